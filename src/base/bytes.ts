@@ -1,0 +1,89 @@
+/** Bytes, hex and UTF-8 under the names the whole client uses. Pure: the relay and the core build on it too. */
+
+const HEX_PAIRS = (() => {
+  const table = new Uint16Array(256)
+  const digits = '0123456789abcdef'
+  // Two ASCII characters per entry, laid out so that one little-endian write puts the high nibble first.
+  for (let i = 0; i < 256; i++) table[i] = digits.charCodeAt(i >> 4) | (digits.charCodeAt(i & 15) << 8)
+  return table
+})()
+const asciiDecoder = new TextDecoder()
+const utf8Encoder = new TextEncoder()
+const utf8Decoder = new TextDecoder()
+
+/** Exactly 32 lower-case hex characters: a 16-byte id. */
+export const HEX16 = /^[0-9a-f]{32}$/
+/** Exactly 64 lower-case hex characters: a 32-byte key or digest. */
+export const HEX32 = /^[0-9a-f]{64}$/
+
+/** Runs over the whole sealed vault on a save: one output buffer, one text, nothing per byte. */
+export function hex(bytes: ArrayLike<number>): string {
+  if (!(bytes instanceof Uint8Array)) {
+    return Array.from(bytes, (b) => b.toString(16).padStart(2, '0')).join('')
+  }
+  const out = new Uint8Array(bytes.length * 2)
+  for (let i = 0, at = 0; i < bytes.length; i++) {
+    const pair = HEX_PAIRS[bytes[i]!]!
+    out[at++] = pair & 0xff
+    out[at++] = pair >> 8
+  }
+  return asciiDecoder.decode(out)
+}
+
+/** Lenient as stored records need it: odd digits read as zero, text without a single pair raises. */
+export function unhex(text: string): Uint8Array {
+  const pairs = text.trim().match(/../g)
+  if (!pairs) throw new Error('unhex: no hex digits')
+  const out = new Uint8Array(pairs.length)
+  for (let i = 0; i < pairs.length; i++) out[i] = parseInt(pairs[i]!, 16) || 0
+  return out
+}
+
+export function enc(text: string): Uint8Array {
+  return utf8Encoder.encode(text)
+}
+
+export function dec(bytes: Uint8Array): string {
+  return utf8Decoder.decode(bytes)
+}
+
+/** Ordinary comparison, not constant-time: never for secrets that an outsider can probe. */
+export function bytesEq(a: Uint8Array | null | undefined, b: Uint8Array | null | undefined): boolean {
+  if (!a || !b || a.length !== b.length) return false
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
+  return true
+}
+
+/** Best effort: the memory is zeroed, copies the engine made are beyond reach. */
+export function wipeBytes(bytes: Uint8Array | null | undefined): void {
+  try {
+    bytes?.fill(0)
+  } catch {
+    // A detached or foreign buffer holds nothing of ours any more.
+  }
+}
+
+export function gConcat(...parts: Uint8Array[]): Uint8Array {
+  let length = 0
+  for (const part of parts) length += part.length
+  const out = new Uint8Array(length)
+  let at = 0
+  for (const part of parts) {
+    out.set(part, at)
+    at += part.length
+  }
+  return out
+}
+
+/** Four bytes, little-endian, of an unsigned 32-bit number. */
+export function u32le(value: number): Uint8Array {
+  const out = new Uint8Array(4)
+  new DataView(out.buffer).setUint32(0, value >>> 0, true)
+  return out
+}
+
+/** Refuses a byte string of the wrong length, naming it. */
+export function exactly(value: Uint8Array, length: number, name: string): Uint8Array {
+  if (value.length !== length) throw new RangeError(`${name}: expected ${length} bytes, got ${value.length}`)
+  return value
+}

@@ -1,0 +1,50 @@
+/** The clock, local ids and waits of the client. Tests replace the clock or shorten the waits; nothing else reads the time. */
+
+let timeFormat: Intl.DateTimeFormat | undefined
+
+interface Skewed {
+  __skew?: number
+  navigator?: { webdriver?: boolean }
+}
+
+/** Milliseconds since the epoch. A driven browser may skew it, so that days can be played in a test. */
+export function now(): number {
+  const scope = globalThis as unknown as Skewed
+  return Date.now() + (scope.__skew && scope.navigator?.webdriver ? scope.__skew : 0)
+}
+
+/** Unique on this device and no secret: names message records and screen items. */
+export function mid(): string {
+  let tail = ''
+  for (let i = 0; i < 5; i++) tail += Math.floor(Math.random() * 36).toString(36)
+  return now().toString(36) + tail
+}
+
+/** Time of day, "" for an invalid time. One formatter for the life of the page: a repaint formats some 120 times. */
+export function hhmm(ms: number): string {
+  try {
+    timeFormat ??= new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' })
+    return timeFormat.format(ms)
+  } catch {
+    return ''
+  }
+}
+
+/** The one accessor for waits of minutes and days: a test lowers `scale`, or healing is never seen working. */
+export const waits = { scale: 1 }
+export function span(ms: number): number {
+  return ms * waits.scale
+}
+
+export function sleep(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms))
+}
+
+/** Fails with "timeout: <label>" when `work` takes longer; `work` itself is not stopped. */
+export function withTimeout<T>(work: Promise<T>, ms: number, label = 'op'): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const late = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error('timeout: ' + label)), ms)
+  })
+  return Promise.race([work, late]).finally(() => clearTimeout(timer))
+}

@@ -1,0 +1,94 @@
+/**
+ * The whole state of the client, declared empty. Loading the record fills it in one go after everything was decoded;
+ * other code reads it freely and changes it through the functions of each part's owner. Locking discards it with the keys.
+ * All of it belongs to the main loop. Who keeps a contact across a wait checks afterwards that `contacts` still holds
+ * the same object.
+ */
+import type {
+  ChannelRecord, Contact, GroupRecord, Hex, OutboxItem, PeerKey, PendingFirst, SelfStatus, SpoolEntry,
+} from './types.ts'
+
+export const SAVED_KEY = 'saved'
+
+const emptyState = () => ({
+  // Own identity. `account` is the core's opaque blob, replaced whenever a call returns an updated one.
+  account: null as Uint8Array | null,
+  /** The account moved to another device: no ratchet advances and nothing is sent or fetched here. */
+  migrated: false,
+  mySign: null as Uint8Array | null,
+  myKey: '' as PeerKey,
+  myAddr: '',
+  /** Address plus the own default delivery queue. */
+  myCard: '',
+
+  contacts: {} as Record<PeerKey, Contact>,
+  sessions: {} as Record<PeerKey, Uint8Array>,
+  channels: {} as Record<Hex, ChannelRecord>,
+  confirmedChannels: {} as Record<Hex, true>,
+  groups: {} as Record<Hex, GroupRecord>,
+  groupWiped: {} as Record<Hex, number>,
+  pendingGroupMsgs: {} as Record<Hex, [PeerKey, Uint8Array][]>,
+
+  // Counters of the rotating pairwise mailboxes.
+  sendCtr: {} as Record<PeerKey, number>,
+  recvCursor: {} as Record<PeerKey, number>,
+  migStart: {} as Record<PeerKey, number>,
+  recvDone: {} as Record<PeerKey, number[]>,
+  stuckSince: {} as Record<PeerKey, { at: number; ts: number }>,
+  _stuckP: {} as Record<PeerKey, number>,
+  seenFrames: {} as Record<PeerKey, string[]>,
+  /** Sealed frames not yet confirmed on a relay, in strict order. */
+  outFrames: {} as Record<PeerKey, unknown[]>,
+
+  selected: null as PeerKey | null,
+  selfStatus: 'online' as SelfStatus,
+
+  pendingInit: new Set<PeerKey>(),
+  outbox: [] as OutboxItem[],
+  pendingFirst: {} as Record<PeerKey, PendingFirst>,
+  _pfSeq: 0,
+
+  // Inbound ledgers, each with its index.
+  spool: [] as SpoolEntry[],
+  spoolIds: new Set<Hex>(),
+  seen: [] as Hex[],
+  seenSet: new Set<Hex>(),
+  seenInit: [] as Hex[],
+  seenInitSet: new Set<Hex>(),
+  seedHist: {} as Record<PeerKey, Hex[]>,
+
+  // Self-healing of pairwise sessions.
+  ephDead: {} as Record<PeerKey, Hex[]>,
+  rxMid: {} as Record<PeerKey, [string, number][]>,
+  ackRx: {} as Record<PeerKey, unknown>,
+  myEp: 0,
+  rkLog: [] as number[],
+  _rxMidIdx: {} as Record<PeerKey, Set<string>>,
+  _midAck: {} as Record<PeerKey, string[]>,
+  _sidC: {} as Record<PeerKey, Hex>,
+  _initRate: {} as Record<PeerKey, number[]>,
+  _rqAll: new Set<PeerKey>(),
+  _biBase: {} as Record<PeerKey, Uint8Array>,
+  sxStats: {
+    carriers: 0, rekeys: 0, probes: 0, adopts: 0, refusals: 0, dups: 0, resends: 0, tripwire: 0, deadInits: 0,
+    deadGen: 0, lost: 0, handshakes: 0, reinits: 0, dropCarrier: 0, dropDead: 0, dropEp: 0, dropRate: 0, oldSeed: 0,
+  },
+  _healBusy: false,
+  /** Raised by every change that needs a later write; the outbox pass saves when it moved. */
+  _mut: 0,
+
+  // Generation of the record, mirrored in the indexed store: an older record put back is noticed.
+  _vgen: 0,
+  _vgenSer: 0,
+  _vgenLoaded: null as number | null,
+  _vgenMirAt: 0,
+  _vgenMirT: null as ReturnType<typeof setTimeout> | null,
+})
+
+export type State = ReturnType<typeof emptyState>
+export const state: State = emptyState()
+
+/** Puts every field back to its empty value; the object stays the same, so that everybody who holds it sees it. */
+export function clearState(): void {
+  Object.assign(state, emptyState())
+}

@@ -1,0 +1,296 @@
+/** The records the client holds in memory. Times are ms on this device's clock; keys of peers are 64 lower-case hex digits. */
+
+export type PeerKey = string
+export type Hex = string
+
+export interface Quote {
+  /** The quoted message's shared id (older peers: its local one). */
+  id: string
+  name: string
+  text: string
+}
+
+export interface FileRef {
+  /** Local store id, absent until the bytes lie on this device. */
+  id?: string
+  name?: string
+  mime?: string
+  size?: number
+  w?: number
+  h?: number
+  chunks?: number
+  voice?: boolean
+  vnote?: boolean
+  dur?: number
+  wave?: number[]
+  vid?: boolean
+  th?: string
+  fid?: string
+  f2?: unknown
+  [key: string]: unknown
+}
+
+export interface MediaRef {
+  kind?: string
+  mime?: string
+  name?: string
+  size?: number
+  blobId?: string
+  chunked?: boolean
+  blobFail?: number
+  _fetching?: boolean
+  [key: string]: unknown
+}
+
+export interface BotButton {
+  text: string
+  data: string
+}
+
+/** One line of a conversation. Flags are absent when false. */
+export interface Message {
+  who: 'me' | 'them' | 'sys' | 'call'
+  text?: string
+  ts: number
+  /** Local id, never sent: bubbles, menus and retries find the record by it. */
+  id: string
+  expiry?: number
+  psk?: boolean
+  /** Shared id, the same for every resend: receivers drop duplicates by it. */
+  mid?: string
+  pending?: boolean
+  failed?: boolean
+  noRetry?: boolean
+  /** Counter of the frame that carried an own message: 0 rode the first contact, n + 1 for ratchet counter n. */
+  sctr?: number
+  /** 1 reached a relay, 2 delivered. */
+  st?: 1 | 2
+  sat?: number
+  read?: boolean
+  r2?: { n: number; at: number }
+  pskMis?: 1
+  ttlMs?: number
+  ttlView?: boolean
+  reply?: Quote
+  cmid?: string
+  buttons?: BotButton[][]
+  edited?: boolean
+  rctr?: number
+  rctrs?: number[]
+  locked?: boolean
+  fwd?: { feedId: string; name?: string; card?: string; sub?: unknown; signPub?: string; mine?: boolean }
+  media?: MediaRef[]
+  panic?: boolean
+  panicMsg?: string
+  file?: FileRef
+  loc?: Record<string, unknown>
+  prog?: number
+  f2w?: unknown
+  f2g?: unknown
+  f2a?: unknown
+  f2p?: unknown
+  f2bad?: unknown
+  f2na?: unknown
+  gFail?: string[]
+  from?: string
+  name?: string
+  lamport?: number
+  ctr?: number
+  gttl?: number
+  dir?: 'in' | 'out'
+  outcome?: 'answered' | 'missed' | 'noAnswer' | 'declined' | 'busy' | 'failed' | 'canceled'
+  dur?: number
+  archSeq?: number
+  // Work in progress on this device: removed whenever records are saved.
+  _dl?: unknown
+  _fetching?: boolean
+  dlProg?: number
+  dlFail?: unknown
+  dlGone?: boolean
+  _show?: boolean
+  _autoTried?: boolean
+}
+
+export type Presence = 'online' | 'away' | 'dnd'
+export type SelfStatus = Presence | 'invisible'
+
+/** A peer's delivery queue: where first contacts go. */
+export interface QueueRef {
+  id: Hex
+  token: Hex
+  pow: boolean
+}
+
+/** The initiate behind the current session: `r` "i" is ours and carried until confirmed, "r" the peer's, adopted here. */
+export interface InitiateRecord {
+  r: 'i' | 'r'
+  ok?: boolean
+  ib?: Hex
+  g?: number
+  t0: number
+  n?: number
+  at?: number
+  biAt?: number
+  nb?: number
+  ep?: number
+  fresh?: 1
+  mid?: string
+  ot?: 1
+  rk?: Hex
+  sq?: number
+  dg?: number
+  uw?: number
+  lc?: number
+  nf?: number
+}
+
+export interface RekeyClaim {
+  k?: 0 | 1 | null
+  v: Hex
+  fresh?: 1
+  why?: string
+}
+
+/** A frame under a pre-shared key this device lacks. */
+export interface LockedFrame {
+  [key: string]: unknown
+}
+
+/** Self-heal fields of a contact, in the order they are persisted in. */
+export const SH_KEYS = [
+  'oe', 'sx', 'oEp', 'ackRet', 'rkAt', 'rkNext', 'rkPend', 'prB', 'lastIn', 'sync', 'pskT', 'peerPskT',
+  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN',
+] as const
+
+export interface SelfHeal {
+  oe?: Hex
+  sx?: InitiateRecord
+  oEp?: number
+  ackRet?: Hex
+  rkAt?: number[]
+  rkNext?: RekeyClaim
+  rkPend?: { e: Hex; at: number }
+  prB?: string
+  lastIn?: number
+  sync?: boolean
+  pskT?: Hex
+  peerPskT?: Hex
+  lockQ?: LockedFrame[]
+  lastPskAt?: number
+  lsAt?: number
+  twAt?: number
+  dhHold?: 1
+  deadReqAt?: number
+  ctlU?: { p: Hex; n: number; s: Hex; t: number }[]
+  skS?: { s: Hex; r: [number, number][]; t: number }
+  rlAt?: number
+  glAt?: number
+  dgN?: 1
+}
+
+export interface Contact extends SelfHeal {
+  /** Absent only on the Saved chat. */
+  sign?: Uint8Array
+  dh?: Uint8Array | null
+  name: string
+  lastSeen: number
+  unread: number
+  messages: Message[]
+  saved?: boolean
+  presence?: Presence | null
+  caps?: number
+  disappearTtl?: number
+  psk?: string | null
+  lastPsk?: string | null
+  unknown?: boolean
+  blocked?: boolean
+  peerPsk?: boolean
+  pskOk?: boolean
+  pskStrong?: boolean
+  verified?: boolean
+  verifiedManual?: boolean
+  fcAck?: boolean
+  archSeq?: number
+  peerPq?: Hex | null
+  peerPqGen?: number
+  peerPqAt?: number
+  myRefreshAt?: number
+  viaLabel?: number | null
+  viaNick?: string | null
+  introT?: number
+  bot?: boolean
+  botSessionGen?: number
+  botEverIn?: boolean
+  botConfirmed?: boolean
+  q?: QueueRef | null
+  cardBundle?: Hex | null
+  card?: string | null
+  groupOnly?: boolean
+  /** When the chat was pinned; 0 is not pinned. */
+  pinned?: number
+  muted?: boolean
+  avOk?: boolean
+  avMute?: boolean
+  avHide?: boolean
+  avBlob?: string
+  avTag?: Hex
+  avMime?: string
+  bellIn?: Hex
+  bellOut?: Hex
+  bellTx?: { s: string; on: 0 | 1; cap: 0 | 1; at: number }
+  prIn?: number
+  draft?: string
+  open?: 1
+  // Memory only.
+  /** Older messages paged in from the archive. */
+  _older?: Message[]
+  [memoryOnly: `_${string}`]: unknown
+}
+
+/** A text or control item that cannot go yet; per peer they leave in order. */
+export interface OutboxItem {
+  key: PeerKey
+  ts: number
+  text?: string
+  /** Seconds of a view-started timer, or the chat's timer code. */
+  ttl?: number
+  view?: boolean
+  rep?: Quote | null
+  /** Shared id of the text. */
+  mid?: string
+  /** Local id of the text's bubble; control items carry a name of their own. */
+  id?: string
+  /** Put back after a session was replaced: never leaves by itself while Invisible. */
+  rq?: 1
+  made?: 1
+  ctrl?: 'reinit' | 'ginit' | 'frame'
+  /** Body of a re-queued control frame. */
+  p?: Hex
+  at?: number
+  hs?: 1
+}
+
+/** A fetched envelope, saved before it is opened. `rk` and `rn` bind it to a session mailbox and its counter. */
+export interface SpoolEntry {
+  hex: Hex
+  id: Hex
+  tries: number
+  rk?: PeerKey
+  rn?: number
+  st?: PeerKey
+  via?: number
+  sd?: Hex
+  v2?: Hex
+}
+
+/** An un-acknowledged first contact, re-sent byte for byte. Older vaults hold the bare request hex. */
+export type PendingFirst = Hex | { req: Hex; own: string; q?: Hex; sent?: boolean }
+
+export interface GroupRecord {
+  messages: Message[]
+  [field: string]: unknown
+}
+
+export interface ChannelRecord {
+  [field: string]: unknown
+}
