@@ -1,0 +1,172 @@
+/**
+ * What messaging needs from the floors above it, in its own words. `src/app` plugs the real ones in at start.
+ * The defaults let the logic run in Node without a page and without the features that are not built yet.
+ */
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+
+/**
+ * Who takes a frame that is not messaging's own. The compiler proves the table complete; a feature that is not
+ * built yet stands in it as `noOwnerYet`. An awaited owner has stored what it must before the envelope is dropped.
+ */
+export interface Handlers {
+  /** A frame of a file transfer. */
+  FILE(peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number): Promise<void> | void
+  /** A group's frame on the member's pairwise session. */
+  GROUP(peer: PeerKey, data: Uint8Array): Promise<void> | void
+  /** A channel post the peer forwarded. */
+  CHANNEL(peer: PeerKey, data: Uint8Array): Promise<void> | void
+  /** Call signalling. */
+  CALL(peer: PeerKey, data: Uint8Array): Promise<void> | void
+  /** An avatar request or one piece of an avatar. */
+  AVATAR(peer: PeerKey, data: Uint8Array): Promise<void> | void
+  /** The peer deleted the conversation for both: `deleteContact`. */
+  WIPE(peer: PeerKey): Promise<void> | void
+  /** The peer cleared the conversation: `clearChatHistory`. It empties the live list before its first wait. */
+  CLEARCHAT(peer: PeerKey): Promise<void> | void
+}
+
+/** Stands for an owner that is not built yet: the frame is counted and named in the console, and goes no further. */
+export const unowned: Record<string, number> = {}
+export function noOwnerYet(marker: keyof Handlers): () => void {
+  return () => {
+    unowned[marker] = (unowned[marker] ?? 0) + 1
+    console.info(`Zelna: a ${marker} frame arrived, nothing here takes it yet`)
+  }
+}
+
+let handlers: Handlers = {
+  FILE: noOwnerYet('FILE'),
+  GROUP: noOwnerYet('GROUP'),
+  CHANNEL: noOwnerYet('CHANNEL'),
+  CALL: noOwnerYet('CALL'),
+  AVATAR: noOwnerYet('AVATAR'),
+  WIPE: noOwnerYet('WIPE'),
+  CLEARCHAT: noOwnerYet('CLEARCHAT'),
+}
+export function plugHandlers(owners: Handlers): void {
+  handlers = owners
+}
+export const frameOwner = <K extends keyof Handlers>(marker: K): Handlers[K] => handlers[marker]
+
+/** An out record of files by mail may have a hold mark waiting; its owner sends it. */
+export interface FileMarks {
+  owns(mailbox: Uint8Array): boolean
+  send(mailbox: Uint8Array, untilHour: number, bits: number): void
+}
+
+/** One relay of the name service's catalogue. `group` is its family, 16 hex digits. */
+export interface CatalogueRow {
+  relay_pub: Hex
+  group: Hex
+  level: number
+}
+/** The name service's way to relays that are none of the client's own: one cell through an entry relay. */
+export interface MailStem {
+  /** A hold mark to some far relay whose family and host are none of `avoid`'s. `wanted` is asked right before it leaves. */
+  mark(request: Uint8Array, avoid: readonly Hex[], wanted: () => boolean): Promise<{ answer: Uint8Array; relay: Hex }>
+  /** One call to one elder relay. Fails with `code` "relays" when that relay is out of reach now. */
+  call(relay: Hex, request: Uint8Array): Promise<Uint8Array>
+  /** Catalogue rows the stem reaches now. */
+  elders(): CatalogueRow[]
+}
+
+export interface Neighbours {
+  // Files
+  /** Sends what was attached before the peer's session existed. */
+  drainPendingFiles(peer: PeerKey): void
+  /** An incoming transfer of this peer was touched less than `ms` ago. */
+  xferFrom(peer: PeerKey, ms: number): boolean
+  /** The file behind a bubble reached a relay whole: the retained source may go. */
+  fileDeposited(peer: PeerKey, id: string): void
+  /** Files by mail: the work of one poll tick, the member of the saved delivery record, its return, Invisible. */
+  fileMailTick(): void
+  fileMailSaved(): unknown
+  fileMailLoaded(stored: unknown): void
+  fileMailInvisible(): void
+  fileMarks(): FileMarks | undefined
+
+  // Channels, groups
+  flushChannelOutboxes(): Promise<void>
+  groups(): Record<Hex, GroupRecord>
+
+  // Calls
+  callSupported(): boolean
+  /** The peer of a call in progress, and whether media already flows. */
+  call(): { peer: PeerKey; active: boolean } | undefined
+  /** A call frame to the peer is waiting or a call with it runs: its frames go first. */
+  callHot(peer: PeerKey): boolean
+
+  // Contacts
+  avatarTag(peer: PeerKey): Uint8Array | undefined
+  onAvatarTag(peer: PeerKey, tag: Uint8Array): void
+  /** The invite behind an own queue label. */
+  invite(label: number): { name?: string; web: boolean } | undefined
+
+  // Name service
+  stem(): MailStem | undefined
+  catalogue(): CatalogueRow[]
+}
+
+const nobody: Neighbours = {
+  drainPendingFiles() {},
+  xferFrom: () => false,
+  fileDeposited() {},
+  fileMailTick() {},
+  fileMailSaved: () => undefined,
+  fileMailLoaded() {},
+  fileMailInvisible() {},
+  fileMarks: () => undefined,
+  flushChannelOutboxes: async () => {},
+  groups: () => ({}),
+  callSupported: () => false,
+  call: () => undefined,
+  callHot: () => false,
+  avatarTag: () => undefined,
+  onAvatarTag() {},
+  invite: () => undefined,
+  stem: () => undefined,
+  catalogue: () => [],
+}
+
+/** The features above messaging, as far as they are built. */
+export const neighbours: Neighbours = { ...nobody }
+/** Each feature plugs its own part; what nobody plugged keeps its harmless default. */
+export function plugNeighbours(real: Partial<Neighbours>): void {
+  Object.assign(neighbours, real)
+}
+
+/** What the person sees, hears and feels when a message lands, and where they look. */
+export interface Surroundings {
+  pageHidden(): boolean
+  /** The page is visible and, in a desktop shell, its window has the focus. */
+  chatFocused(): boolean
+  appBackgrounded(): boolean
+  /** This 1:1 chat is the pane on screen: no group and no channel covers it. */
+  onScreen(peer: PeerKey): boolean
+  playIncomingSound(): void
+  /** The quiet cue of an open chat; false when the person switched it off. */
+  playInChatSound(): boolean
+  vibrateMsg(): void
+  /** The operating system's notice, which names nobody. */
+  maybeNotify(peer: PeerKey): void
+  inAppCard(peer: PeerKey): void
+  /** "⚠ n message(s) not processed" in the status line, for some seconds. */
+  showDropped(count: number): void
+}
+
+const nobodyLooks: Surroundings = {
+  pageHidden: () => false,
+  chatFocused: () => false,
+  appBackgrounded: () => false,
+  onScreen: () => false,
+  playIncomingSound() {},
+  playInChatSound: () => false,
+  vibrateMsg() {},
+  maybeNotify() {},
+  inAppCard() {},
+  showDropped() {},
+}
+export const surroundings: Surroundings = { ...nobodyLooks }
+export function plugSurroundings(real: Partial<Surroundings>): void {
+  Object.assign(surroundings, real)
+}
