@@ -1,0 +1,77 @@
+/**
+ * What the road takes from outside the program: time, chance, sockets and what the device says of its network. The real
+ * ones stand as defaults and are looked up at each call, so a test may replace the globals or hand in its own.
+ */
+import { now } from '../base/time.ts'
+import type { RelaySocket } from './types.ts'
+
+export type Timer = unknown
+
+export interface World {
+  now(): number
+  /** Never steps back: measures round trips and spaces uploads. */
+  monotonic(): number
+  after(ms: number, run: () => void): Timer
+  cancel(timer: Timer): void
+  /** At least 0 and below 1. For jitter and for drawing relays. */
+  random(): number
+  webSocket(address: string): RelaySocket
+  /** The page is hidden, or a desktop shell hid its window to the tray. */
+  hidden(): boolean
+  online(): boolean
+  /** What the platform says of the line: "cellular", "wifi"… and "4g", "3g"…; empty where it says nothing. */
+  connection(): { type: string; effectiveType: string }
+  userAgent(): string
+  /** Where the page was loaded from; empty texts in Node. */
+  page(): { https: boolean; host: string }
+  /** A flag of the build configuration, as text. */
+  config(name: string): string
+}
+
+interface PageGlobals {
+  document?: { hidden: boolean }
+  location?: { protocol: string; hostname: string }
+  navigator?: { onLine?: boolean; userAgent?: string; connection?: { type?: string; effectiveType?: string } }
+  WebSocket?: new (address: string) => RelaySocket & { binaryType: string }
+  __zelnaHidden?: boolean
+}
+const page = globalThis as unknown as PageGlobals & Record<string, unknown>
+
+export const world: World = {
+  now,
+  monotonic: () => performance.now(),
+  after: (ms, run) => setTimeout(run, ms),
+  cancel: (timer) => clearTimeout(timer as ReturnType<typeof setTimeout> | undefined),
+  random: () => Math.random(),
+  webSocket(address) {
+    if (!page.WebSocket) throw new Error('no WebSocket here')
+    const socket = new page.WebSocket(address)
+    socket.binaryType = 'arraybuffer'
+    return socket
+  },
+  hidden: () => !!page.document?.hidden || !!page.__zelnaHidden,
+  online: () => page.navigator?.onLine !== false,
+  connection: () => ({
+    type: page.navigator?.connection?.type ?? '',
+    effectiveType: page.navigator?.connection?.effectiveType ?? '',
+  }),
+  userAgent: () => page.navigator?.userAgent ?? '',
+  page: () => ({ https: page.location?.protocol === 'https:', host: page.location?.hostname ?? '' }),
+  config: (name) => (typeof page[name] === 'string' ? (page[name] as string) : ''),
+}
+
+/** For tests and simulations. Returns the way back. */
+export function plugWorld(part: Partial<World>): () => void {
+  const before = { ...world }
+  Object.assign(world, part)
+  return () => void Object.assign(world, before)
+}
+
+/** A whole number from 0 up to, not including, `span`. */
+export function below(span: number): number {
+  return Math.floor(world.random() * span)
+}
+
+export function rest(ms: number): Promise<void> {
+  return new Promise((resolve) => void world.after(ms, resolve))
+}
