@@ -1,16 +1,78 @@
-/** Text lookup. Rows live one file an area in texts/, joined by texts/index.ts. */
+/**
+ * Text lookup: every word the client shows has a key, and a key has one row. Rows live one file an area in texts/,
+ * joined by texts/index.ts. The table is part of the code and trusted; what comes from outside is only ever a value.
+ */
 import { texts } from './texts/index.ts'
 
-export type PluralSet = { one?: string; few?: string; many?: string; other?: string }
+export type PluralCategory = 'one' | 'few' | 'many' | 'other'
+export type PluralSet = { [category in PluralCategory]?: string }
 export type TextEntry = string | PluralSet
+/** Russian and English always; a language that a row lacks shows the English text. */
 export type TextRow = { ru: TextEntry; en: TextEntry } & { [language: string]: TextEntry }
 export type TextTable = Record<string, TextRow>
+export type TextVars = Record<string, string | number | null | undefined>
 
-export const current = { language: 'ru' }
+/** Code and own name, in the order of the language picker. */
+export const LANGS: readonly (readonly [code: string, name: string])[] = [
+  ['ru', 'Русский'], ['uk', 'Українська'], ['en', 'English'], ['es', 'Español'], ['it', 'Italiano'], ['fr', 'Français'],
+  ['de', 'Deutsch'], ['sr', 'Српски'], ['hr', 'Hrvatski'], ['me', 'Crnogorski'], ['mk', 'Македонски'], ['sq', 'Shqip'],
+  ['el', 'Ελληνικά'], ['eo', 'Esperanto'], ['sw', 'Kiswahili'], ['pcm', 'Naijá'], ['ha', 'Hausa'], ['yo', 'Yorùbá'],
+  ['om', 'Afaan Oromoo'], ['am', 'አማርኛ'], ['ig', 'Igbo'], ['pt', 'Português'], ['tr', 'Türkçe'],
+]
+export const I18N_DEFAULT = 'ru'
 
-export function t(key: string, _vars?: Record<string, string | number | null | undefined>): string {
-  const row = Object.hasOwn(texts, key) ? texts[key] : undefined
-  const entry = row?.[current.language] ?? row?.en
-  return typeof entry === 'string' ? entry : key
+/** The current language. Everybody reads it, `useLanguage` alone writes it. */
+export let LANG = I18N_DEFAULT
+
+export function isLanguage(code: unknown): code is string {
+  return LANGS.some(([known]) => known === code)
 }
+
+/** Changes the words that `t` finds and nothing on the screen: the switch that people use is `setLang`. */
+export function useLanguage(code: string): void {
+  if (isLanguage(code)) LANG = code
+}
+
+/**
+ * The text of a key, with `{name}` replaced by the value given under that name. Counts go under `n` and choose the form.
+ * Never fails: an unknown key comes back as itself. Values are inserted as they are, so whoever puts the result into
+ * markup escapes it first.
+ */
+export function t(key: string, vars?: TextVars): string {
+  const row = own(texts, key)
+  const entry = row && (own(row, LANG) ?? own(row, 'en') ?? own(row, 'ru'))
+  if (entry === undefined) return key
+  const text = typeof entry === 'string' ? entry : pluralForm(entry, Number(vars?.n ?? 0)) ?? key
+  if (!vars) return text
+  return text.replace(/\{(\w+)\}/g, (_mark, name: string) => String(own(vars, name) ?? ''))
+}
+/** `t` for places where a local value already has that name. */
 export const tr = t
+
+const oneOther = new Set(
+  ['en', 'es', 'it', 'de', 'el', 'sq', 'mk', 'eo', 'sw', 'pcm', 'ha', 'yo', 'om', 'am', 'ig', 'pt', 'tr'],
+)
+
+export function plCat(lang: string, n: number): PluralCategory {
+  const hundreds = Math.abs(n) % 100
+  const tens = hundreds % 10
+  if (oneOther.has(lang)) return hundreds === 1 ? 'one' : 'other'
+  if (lang === 'fr') return hundreds <= 1 ? 'one' : 'other'
+  if (hundreds > 10 && hundreds < 20) return 'many'
+  if (tens > 1 && tens < 5) return 'few'
+  return tens === 1 ? 'one' : 'many'
+}
+
+/** The locale for date and number formatters: without it Serbian would come out in Cyrillic beside Latin texts. */
+export function intlLang(code: string = LANG): string {
+  return code === 'sr' || code === 'me' ? 'sr-Latn' : code
+}
+
+function pluralForm(set: PluralSet, n: number): string | undefined {
+  return set[plCat(LANG, n)] ?? set.many ?? set.other ?? set.one
+}
+
+/** Own properties only: a key or a placeholder named "constructor" must not find what every object inherits. */
+function own<T>(table: Record<string, T>, name: string): T | undefined {
+  return Object.hasOwn(table, name) ? table[name] : undefined
+}

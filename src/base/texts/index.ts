@@ -1,4 +1,9 @@
-/** The one list that joins the areas' texts. */
+/** The one list that joins the areas' texts. A key lives in one area; the text check finds one that is written twice. */
 import type { TextTable } from '../text.ts'
+import { boot } from './boot.ts'
+import { common } from './common.ts'
 
-export const texts: TextTable = {}
+export const texts: TextTable = {
+  ...common,
+  ...boot,
+}

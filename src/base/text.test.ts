@@ -1,0 +1,47 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { intlLang, plCat, t, useLanguage } from './text.ts'
+
+vi.mock('./texts/index.ts', () => ({
+  texts: {
+    'new': {
+      ru: { one: 'Новое сообщение', few: 'Новых сообщения', many: 'Новых сообщений' },
+      en: { one: 'New message', other: 'New messages' },
+      hr: { one: 'Nova poruka', other: 'Nove poruke' },
+    },
+    'hello': { ru: 'Привет, {who}! {mark}', en: 'Hello, {who}! {mark}' },
+    'empty': { ru: '', en: 'not this' },
+    'hollow': { ru: {}, en: {} },
+  },
+}))
+
+afterEach(() => useLanguage('ru'))
+
+test.each([
+  ['ru', [1, 21, 101], 'Новое сообщение'],
+  ['ru', [2, 3, 4, 22, -2], 'Новых сообщения'],
+  ['ru', [0, 5, 11, 12, 14, 25, 111], 'Новых сообщений'],
+  ['en', [1, 101], 'New message'],
+  ['en', [0, 2, 5], 'New messages'],
+  ['de', [1], 'New message'],
+  ['hr', [3], 'Nove poruke'],
+])('counts in %s: %j', (language, counts, text) => {
+  useLanguage(language)
+  for (const n of counts) expect(t('new', { n })).toBe(text)
+})
+
+test('French counts nothing as one', () => {
+  expect([0, 1, 2, 100, 101].map((n) => plCat('fr', n))).toEqual(['one', 'one', 'other', 'one', 'one'])
+})
+
+test('values go in as they are, once, and a missing one leaves nothing behind', () => {
+  expect(t('hello', { who: '{mark}<b>', mark: null })).toBe('Привет, {mark}<b>! ')
+  expect(t('hello')).toBe('Привет, {who}! {mark}')
+  expect(t('hello', {})).toBe('Привет, ! ')
+})
+
+test('what every object inherits is neither a text nor a value', () => {
+  expect(t('constructor')).toBe('constructor')
+  expect(t('hollow')).toBe('hollow')
+  expect(t('empty')).toBe('')
+  expect(intlLang('me')).toBe('sr-Latn')
+})

@@ -1,0 +1,35 @@
+import type { TextTable } from '../text.ts'
+
+/** Words that every screen shares. */
+export const common: TextTable = {
+  'common.close': {
+    ru: 'Закрыть', uk: 'Закрити', en: 'Close', es: 'Cerrar', it: 'Chiudi', fr: 'Fermer', de: 'Schließen', sr: 'Zatvori',
+    hr: 'Zatvori', me: 'Zatvori', mk: 'Затвори', sq: 'Mbyll', el: 'Κλείσιμο', eo: 'Fermi', sw: 'Funga', pcm: 'Close',
+    ha: 'Rufe', yo: 'Ti', om: 'Cufi', am: 'ዝጋ', ig: 'Mechie', pt: 'Fechar', tr: 'Kapat',
+  },
+  'common.apply': { ru: 'Применить', en: 'Apply' },
+  'common.ok': { ru: 'OK', en: 'OK' },
+  'common.cancel': { ru: 'Отмена', en: 'Cancel' },
+  'common.done': { ru: 'Готово', en: 'Done' },
+  'common.back': { ru: '← Назад', en: '← Back' },
+  'common.next': { ru: 'Далее', en: 'Next' },
+  'common.continue': { ru: 'Продолжить', en: 'Continue' },
+  'common.add': { ru: 'Добавить', en: 'Add' },
+  'common.save': { ru: 'Сохранить', en: 'Save' },
+  'common.remove': { ru: 'Очистить', en: 'Clear' },
+  'common.create': { ru: 'Создать', en: 'Create' },
+  'common.send': { ru: 'Отправить', en: 'Send' },
+  'common.copy': { ru: 'Копировать', en: 'Copy' },
+  'common.clear': { ru: 'Очистить', en: 'Clear' },
+  'common.delete': { ru: 'Удалить', en: 'Delete' },
+  'common.name': { ru: 'Название', en: 'Name' },
+  'common.address': { ru: 'Адрес', en: 'Address' },
+  'common.actions': { ru: 'Действия', en: 'Actions' },
+  'common.password': { ru: 'Пароль', en: 'Password' },
+  'common.repeat': { ru: 'Повторите', en: 'Repeat' },
+  'common.optional': { ru: '(необязательно)', en: '(optional)' },
+  'common.play': { ru: 'Воспроизвести', en: 'Play' },
+  'common.scan_qr': { ru: 'Сканировать QR', en: 'Scan QR' },
+  'common.tap_to_copy': { ru: 'Нажмите, чтобы скопировать', en: 'Tap to copy' },
+  'common.zelna_addr_ph': { ru: 'Вставьте адрес', en: 'Paste an address' },
+}

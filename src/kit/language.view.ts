@@ -1,0 +1,60 @@
+/** The static screens speak the chosen language: one pass over their keys at start, and again on every switch. */
+import { I18N_DEFAULT, isLanguage, LANG, t, useLanguage } from '../base/text.ts'
+
+const LANG_KEY = 'zelna_lang'
+
+/** Translates what lies inside `root`. Code that inserts markup with keys calls it for the container right after. */
+export function applyI18n(root: ParentNode = document): void {
+  const each = (attribute: string, write: (element: HTMLElement, text: string) => void) => {
+    for (const element of root.querySelectorAll<HTMLElement>(`[${attribute}]`)) {
+      write(element, t(element.getAttribute(attribute)!))
+    }
+  }
+  each('data-i18n', (element, text) => { element.textContent = text })
+  each('data-i18n-html', (element, text) => { element.innerHTML = text })
+  each('data-i18n-ph', (element, text) => element.setAttribute('placeholder', text))
+  each('data-i18n-title', (element, text) => { element.title = text })
+  each('data-i18n-aria', (element, text) => element.setAttribute('aria-label', text))
+  if (root === document) {
+    document.querySelector('meta[name="description"]')?.setAttribute('content', t('meta.description'))
+  }
+  document.documentElement.lang = LANG
+}
+
+/** The stored choice, else the platform's language, else Russian. */
+export function resolveLang(): string {
+  const answers = [() => localStorage.getItem(LANG_KEY), () => navigator.language.split('-')[0]!.toLowerCase()]
+  for (const answer of answers) {
+    try {
+      const code = answer()
+      if (isLanguage(code)) return code
+    } catch {
+      // A closed store or an engine without a language has no answer.
+    }
+  }
+  return I18N_DEFAULT
+}
+
+/** What code writes itself must be written again in the new language: the start names these steps, in their order. */
+let repaints: readonly (() => void)[] = []
+export function plugRelabels(steps: readonly (() => void)[]): void {
+  repaints = steps
+}
+
+export function setLang(code: string): void {
+  if (!isLanguage(code)) return
+  useLanguage(code)
+  try {
+    localStorage.setItem(LANG_KEY, code)
+  } catch {
+    // The switch then holds for this page only.
+  }
+  applyI18n()
+  for (const repaint of repaints) {
+    try {
+      repaint()
+    } catch (error) {
+      console.warn('Zelna: relabel failed:', error instanceof Error ? error.message : error)
+    }
+  }
+}
