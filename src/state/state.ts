@@ -5,7 +5,8 @@
  * the same object.
  */
 import type {
-  ChannelRecord, Contact, GroupRecord, Hex, OutboxItem, PeerKey, PendingFirst, SelfStatus, SpoolEntry,
+  ChannelRecord, Contact, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, PendingFirst,
+  SelfStatus, SpoolEntry,
 } from './types.ts'
 
 export const SAVED_KEY = 'saved'
@@ -38,7 +39,9 @@ const emptyState = () => ({
   _stuckP: {} as Record<PeerKey, number>,
   seenFrames: {} as Record<PeerKey, string[]>,
   /** Sealed frames not yet confirmed on a relay, in strict order. */
-  outFrames: {} as Record<PeerKey, unknown[]>,
+  outFrames: {} as Record<PeerKey, OutFrame[]>,
+  /** The highest read boundary already sent to each peer. */
+  lastReadSent: {} as Record<PeerKey, number>,
 
   selected: null as PeerKey | null,
   selfStatus: 'online' as SelfStatus,
@@ -56,11 +59,27 @@ const emptyState = () => ({
   seenInit: [] as Hex[],
   seenInitSet: new Set<Hex>(),
   seedHist: {} as Record<PeerKey, Hex[]>,
+  /** The highest read boundary already told to each peer. */
+  lastReadSent: {} as Record<PeerKey, number>,
+
+  /** Seals every stored file and the archive. Made with the first stored file, and kept when the password changes. */
+  fileKey: null as Uint8Array | null,
+  incomingFiles: {} as Record<string, IncomingTransfer>,
+  invites: [] as InviteRecord[],
+  /** A panic password was ever set: its missing verifier is then worth a warning. */
+  panicArmed: false,
+  myAvatar: null as OwnAvatar | null,
+  avPolicy: 'contacts' as 'contacts' | 'nobody',
+  avMig: true,
+  /** The name service's own fields of the record, opaque here. */
+  nsVault: {} as Record<string, unknown>,
+  /** Posts waiting in the outboxes of all own channels. */
+  _outqTotal: 0,
 
   // Self-healing of pairwise sessions.
   ephDead: {} as Record<PeerKey, Hex[]>,
   rxMid: {} as Record<PeerKey, [string, number][]>,
-  ackRx: {} as Record<PeerKey, unknown>,
+  ackRx: {} as Record<PeerKey, ReceiveState>,
   myEp: 0,
   rkLog: [] as number[],
   _rxMidIdx: {} as Record<PeerKey, Set<string>>,

@@ -151,9 +151,65 @@ export interface RekeyClaim {
   why?: string
 }
 
-/** A frame under a pre-shared key this device lacks. */
+/** A frame under a pre-shared key this device lacks: `d` its padded inner payload, `r` its shifted counter. */
 export interface LockedFrame {
-  [key: string]: unknown
+  d: Hex
+  r: number
+  /** Its message id, when it had one. */
+  m?: Hex
+  t: number
+}
+
+/** What decrypted from a peer on the current session; acknowledgements are made of it. */
+export interface ReceiveState {
+  /** Every raw counter below is settled. */
+  n: number
+  /** Decrypted counters above `n`, ascending. */
+  hi: number[]
+  /** Start and length of the latest skipped range, and how many were skipped in all. */
+  sk: [number, number] | null
+  sc?: number
+  /** The peer's initial opened here. */
+  ini: 0 | 1
+}
+
+/** Keeps a text beside its sealed frame: its bubble settles by it, and a lost session sends it again. */
+export interface ResendRecord {
+  text: string
+  ttl: number
+  view: boolean
+  rep: Quote | null
+  /** Local id of the bubble. */
+  id: string | null
+  /** Time of the outbox item; absent on a live send. */
+  ts?: number
+  /** The counter the frame was sealed at. */
+  n: number
+  /** Wrapped by the pre-shared-key layer. */
+  w: boolean
+  mid: Hex
+  rq?: 1
+  /** The bubble was deleted while the frame may already lie on a relay: it is retracted once it landed. */
+  del?: 1
+}
+
+/** A frame sealed once and not yet on a relay quorum. `req` its bytes, or `k2` the kit from which they are made. */
+export interface OutFrame {
+  req?: Hex
+  k2?: Hex
+  rs?: ResendRecord
+  /** Queued behind others: its bytes never left this device. */
+  nx?: 1
+  /** Local id of the file bubble it belongs to. */
+  fm?: string
+  /** A presence beacon. */
+  pr?: 1
+  /** A control body that may be sent again, with the counter and time of its sealing. */
+  cf?: Hex
+  n?: number
+  t?: number
+  /** Call signalling. */
+  cl?: 1
 }
 
 /** Self-heal fields of a contact, in the order they are persisted in. */
@@ -293,4 +349,36 @@ export interface GroupRecord {
 
 export interface ChannelRecord {
   [field: string]: unknown
+}
+
+/** An own delivery queue handed to one person. `label` names it to the core. */
+export interface InviteRecord {
+  label: number
+  name?: string
+  [field: string]: unknown
+}
+
+export interface OwnAvatar {
+  /** Record of the file store. */
+  id: string
+  tag: Hex
+  mime: string
+  at: number
+  review?: unknown
+}
+
+/** A file arriving in frames. Its pieces lie in the file store; the record keeps this manifest. */
+export interface IncomingTransfer {
+  meta: Record<string, unknown> | null
+  total: number | null
+  chunks: Record<number, Uint8Array>
+  ts: number
+  sk: PeerKey
+  psk: boolean
+  rctr?: number
+  ho?: number
+  hn?: number
+  /** After a reload: the pieces the record listed, not read back yet. */
+  _pend?: number[]
+  [memoryOnly: string]: unknown
 }
