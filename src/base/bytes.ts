@@ -75,11 +75,38 @@ export function gConcat(...parts: Uint8Array[]): Uint8Array {
   return out
 }
 
-/** Four bytes, little-endian, of an unsigned 32-bit number. */
+/** The low 32 bits, least significant byte first. */
 export function u32le(value: number): Uint8Array {
   const out = new Uint8Array(4)
   new DataView(out.buffer).setUint32(0, value >>> 0, true)
   return out
+}
+
+export function readU32le(bytes: Uint8Array, at = 0): number {
+  return (bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24)) >>> 0
+}
+
+/** Eight bytes, least significant first, of a whole number below 2^53: beyond it a number is no longer exact. */
+export function u64le(value: number): Uint8Array {
+  const out = new Uint8Array(8)
+  for (let i = 0, rest = Math.floor(value); i < 8; i++, rest = Math.floor(rest / 256)) out[i] = rest % 256
+  return out
+}
+
+export function readU64le(bytes: Uint8Array, at = 0): number {
+  return readU32le(bytes, at) + readU32le(bytes, at + 4) * 0x100000000
+}
+
+/** The low 16 bits, most significant byte first. */
+export function u16be(value: number): Uint8Array {
+  return Uint8Array.of((value >> 8) & 0xff, value & 0xff)
+}
+
+export const ZERO32: Uint8Array = new Uint8Array(32)
+
+/** The SHA-256 digest as 64 hex digits. The platform's digest exists on secure origins only: TLS or localhost. */
+export async function sha256hex(bytes: Uint8Array): Promise<string> {
+  return hex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as BufferSource)))
 }
 
 /** Refuses a byte string of the wrong length, naming it. */
