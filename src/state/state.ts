@@ -5,8 +5,8 @@
  * the same object.
  */
 import type {
-  ChannelRecord, Contact, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, PendingFirst,
-  SelfStatus, SpoolEntry,
+  ChannelRecord, Contact, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OutFrame, OwnAvatar, PeerKey,
+  PendingFirst, ReceiveState, SelfStatus, SpoolEntry,
 } from './types.ts'
 
 export const SAVED_KEY = 'saved'
@@ -40,8 +40,6 @@ const emptyState = () => ({
   seenFrames: {} as Record<PeerKey, string[]>,
   /** Sealed frames not yet confirmed on a relay, in strict order. */
   outFrames: {} as Record<PeerKey, OutFrame[]>,
-  /** The highest read boundary already sent to each peer. */
-  lastReadSent: {} as Record<PeerKey, number>,
 
   selected: null as PeerKey | null,
   selfStatus: 'online' as SelfStatus,

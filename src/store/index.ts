@@ -1,0 +1,2 @@
+/** What is kept and shown of people and messages: what other folders may call. */
+export * from './door.ts'

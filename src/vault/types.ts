@@ -1,0 +1,37 @@
+/** The sealed record as it is stored, and what is known of it before it is opened. */
+
+/** Parameters of a password's derivation: memory in KiB, passes, lanes; `ks` binds the key to a phone's key store. */
+export interface KdfMarker {
+  m: number
+  t: number
+  p: number
+  ks?: { v: 1; id: string; kcv: string; lvl: string }
+}
+
+export interface StoredRecord {
+  enc: 1
+  /** The sealed inner state, base64 when `fmt` says so, else hex. */
+  blob: string
+  fmt?: 'b64'
+  /** What opens it: a password's key or the device secret. */
+  mode?: 'pass' | 'dev'
+  salt?: string
+  kdf?: KdfMarker
+}
+export type RecordHeader = Pick<StoredRecord, 'enc' | 'mode' | 'salt' | 'kdf'>
+
+/** Which copy a start may load. An error never leads to the other copy nor to a new account. */
+export type VaultPick =
+  | {
+      src: 'ls' | 'native'
+      /** The record text, or null when there is none: a first run. */
+      raw: string | null
+      /** The web store's counter as seen now: what the next write expects to find. */
+      ver: number | null
+      /** Version of the durable copy, 0 without one. */
+      fileVer: number
+      /** A wipe was undone by a killed browser: finish it before anything else. */
+      wiped?: boolean
+      err?: undefined
+    }
+  | { err: 'io' | 'corrupt' }
