@@ -4,6 +4,8 @@
  */
 export const icons = {
   close: '<path d="M6 6l12 12M18 6L6 18"/>',
+  check: '<path d="M5 12.5l4.5 4.5L19 7.5"/>',
+  chevron: '<path d="M9.5 6l6 6-6 6"/>',
 } as const
 
 export type IconName = keyof typeof icons

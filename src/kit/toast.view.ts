@@ -1,0 +1,19 @@
+import { make } from './element.view.ts'
+
+const LONG = 60
+
+/** A short notice that asks for no answer. Each one comes and goes on its own. */
+export function toast(text: unknown): void {
+  const words = text == null ? '' : String(text)
+  const long = words.length > LONG
+  const card = make('div', long ? 'toast long' : 'toast')
+  card.setAttribute('role', 'status')
+  // A surface may fade its children while it stays opaque itself, so the text is a child.
+  card.append(make('span', '', words))
+  document.body.append(card)
+  requestAnimationFrame(() => card.classList.add('show'))
+  setTimeout(() => {
+    card.classList.remove('show')
+    setTimeout(() => card.remove(), 300)
+  }, long ? Math.min(7000, 1800 + words.length * 40) : 1800)
+}
