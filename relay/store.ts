@@ -1,0 +1,179 @@
+/**
+ * What a relay keeps on disk: records under short binary keys, in one embedded store.
+ *
+ * A promise of `commit` is a promise to a person: it holds when the bytes are on the disk. Commits that arrive while the
+ * disk is busy ride the next write together, so under load one wait for the disk serves many.
+ */
+import { ClassicLevel } from 'classic-level'
+import { sleep } from '../src/base/time.ts'
+
+export interface Change {
+  key: Uint8Array
+  /** Missing: the record goes. */
+  value?: Uint8Array
+}
+
+interface Group {
+  changes: Change[]
+  done: Promise<void>
+  settle(error?: Error): void
+}
+
+const BATCH = 4096
+const REOPEN_MS = 1000
+
+export class Store {
+  private next = newGroup()
+  private writing: Group | undefined
+  private readonly later = new Set<Change>()
+  /** What is not on the disk yet, newest last, by the last bytes of the key (ids and keys, so evenly spread). */
+  private readonly unwritten = new Map<number, Change[]>()
+  private state: 'open' | 'healing' | 'closed' = 'open'
+  private idle: Promise<void> = Promise.resolve()
+
+  private constructor(private readonly db: ClassicLevel<Uint8Array, Uint8Array>) {}
+
+  static async open(folder: string): Promise<Store> {
+    const db = new ClassicLevel<Uint8Array, Uint8Array>(folder, { keyEncoding: 'view', valueEncoding: 'view' })
+    await db.open()
+    return new Store(db)
+  }
+
+  /** Sees every change handed in so far, written or not: reading and changing a record in one go needs no lock. */
+  get(key: Uint8Array): Uint8Array | undefined {
+    const unwritten = this.unwritten.get(tail(key))?.findLast((change) => same(change.key, key))
+    return unwritten ? unwritten.value : this.db.getSync(key)
+  }
+
+  /** Resolves when the changes are durable, all or none. */
+  commit(changes: readonly Change[]): Promise<void> {
+    if (this.state !== 'open') return Promise.reject(new Error('the store is not open'))
+    const group = this.next
+    for (const change of changes) {
+      group.changes.push(change)
+      this.remember(change)
+    }
+    if (!this.writing) this.idle = this.write()
+    return group.done
+  }
+
+  /**
+   * For records that a crash may take back. They wait for `flush` and are then written in the order of their keys, so
+   * that the disk does not tell which client came when.
+   */
+  commitLater(change: Change): void {
+    this.remember(change)
+    this.later.add(change)
+  }
+
+  flush(): Promise<void> {
+    if (!this.later.size) return Promise.resolve()
+    return this.commit([...this.later].sort((a, b) => Buffer.compare(a.key, b.key)))
+  }
+
+  /** Every written record whose key starts with `prefix`, in the order of the keys. */
+  async *entries(prefix: Uint8Array): AsyncGenerator<[key: Uint8Array, value: Uint8Array]> {
+    const iterator = this.db.iterator(within(prefix))
+    try {
+      for (let some = await iterator.nextv(BATCH); some.length; some = await iterator.nextv(BATCH)) yield* some
+    } finally {
+      await iterator.close()
+    }
+  }
+
+  /** Removes every written record whose key starts with `prefix`. */
+  async clear(prefix: Uint8Array): Promise<void> {
+    await this.db.clear(within(prefix))
+  }
+
+  async close(): Promise<void> {
+    if (this.state === 'closed') return
+    const flushed = this.state === 'open' ? this.flush().catch(() => {}) : undefined
+    this.state = 'closed'
+    await flushed
+    await this.idle
+    await this.db.close()
+  }
+
+  private async write(): Promise<void> {
+    while (this.next.changes.length) {
+      const group = this.next
+      this.writing = group
+      this.next = newGroup()
+      try {
+        await this.db.batch(
+          group.changes.map(({ key, value }) => (value ? { type: 'put', key, value } : { type: 'del', key })),
+          { sync: true },
+        )
+        for (const change of group.changes) this.forget(change)
+        group.settle()
+      } catch (error) {
+        for (const change of group.changes) this.forget(change)
+        group.settle(error as Error)
+        await this.heal(error as Error)
+      }
+    }
+    this.writing = undefined
+  }
+
+  /** After a failed write (a full disk) the store refuses every other one until it is opened anew. */
+  private async heal(error: Error): Promise<void> {
+    if (this.state === 'closed') return
+    this.state = 'healing'
+    const stranded = this.next
+    this.next = newGroup()
+    for (const change of stranded.changes) this.forget(change)
+    stranded.settle(error)
+    while (this.state === 'healing') {
+      try {
+        await this.db.close()
+        await this.db.open()
+        break
+      } catch {
+        await sleep(REOPEN_MS)
+      }
+    }
+    if (this.state === 'healing') this.state = 'open'
+  }
+
+  private remember(change: Change): void {
+    const at = tail(change.key)
+    const others = this.unwritten.get(at) ?? []
+    // A change that still waits for its time is overtaken by a newer one; written after it, it would undo it.
+    const stays = others.filter((other) => !(same(other.key, change.key) && this.later.delete(other)))
+    this.unwritten.set(at, [...stays, change])
+  }
+
+  private forget(change: Change): void {
+    const at = tail(change.key)
+    const others = this.unwritten.get(at)
+    if (!others) return
+    others.splice(others.indexOf(change), 1)
+    if (!others.length) this.unwritten.delete(at)
+  }
+}
+
+function newGroup(): Group {
+  let settle!: Group['settle']
+  const done = new Promise<void>((resolve, reject) => {
+    settle = (error) => (error ? reject(error) : resolve())
+  })
+  // Not everybody waits for a commit; a failure still reaches those who do.
+  done.catch(() => {})
+  return { changes: [], done, settle }
+}
+
+function tail(key: Uint8Array): number {
+  const end = key.length
+  return (key[end - 4]! << 24) | (key[end - 3]! << 16) | (key[end - 2]! << 8) | key[end - 1]!
+}
+
+const same = (a: Uint8Array, b: Uint8Array): boolean => Buffer.compare(a, b) === 0
+
+/** The range of all keys that start with `prefix`. */
+function within(prefix: Uint8Array): { gte: Uint8Array; lt: Uint8Array } {
+  const counts = prefix.findLastIndex((byte) => byte < 0xff) + 1
+  const lt = prefix.slice(0, counts)
+  lt[counts - 1]! += 1
+  return { gte: prefix, lt }
+}
