@@ -1,0 +1,71 @@
+/**
+ * The crypto core: every cryptographic operation of the client, under the fixed names of its contract.
+ *
+ * Calls take and return values: what goes in may be wiped or reused as soon as the call returns, what comes out belongs
+ * to the caller. They are synchronous, fail by raising an error, and fail at once before `coreInit` has completed.
+ * Results with a `free` hold copies of secrets: read them once and free them, on every path and before any wait.
+ */
+
+export { coreInit, protocol_version } from './start.ts'
+export type { CoreExports } from './start.ts'
+/** For the diagnostics: results and long-lived objects that nobody has freed yet. */
+export { liveObjects } from './objects.ts'
+
+// Local sealing and key derivation
+export { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local, sha256 } from './sealing.ts'
+
+// Accounts, addresses, links
+export { account_new, account_pq_gen, account_pq_pub, account_sign, my_mailbox, my_queue_id } from './accounts.ts'
+export {
+  account_address, account_key_to_address, account_key_to_address_legacy, addr_canon, addr_canon_contact, addr_kind,
+  address_to_account, card_decode, contact_card_encode, queue_card, queue_card_ext, queue_id_for, queue_token_encode,
+} from './addresses.ts'
+export type { AddressKind, CardError, CardInfo, ContactKind } from './addresses.ts'
+export { link_parse, name_resolve } from './links.ts'
+export type { LinkError, LinkInfo } from './links.ts'
+
+// Prekey bundles and one-time keys
+export {
+  account_bundle, bundle_info_check, bundle_peer_pq, mint_otks, otk_count, peer_bundle_info, rotate_spk_force, rotate_spk_if_due,
+} from './bundles.ts'
+export type { BundleCheck, BundlePq, MintResult, PeerBundleInfo, RotateResult } from './bundles.ts'
+
+// Identity signatures, safety numbers, key transparency
+export {
+  group_sign, group_verify, intro_sign, kt_leaf_hash, kt_verify_inclusion, safety_number, zcc_sign,
+} from './signatures.ts'
+
+// Signed relay lists and release manifests
+export { RELEASE_SIGN_PUB, verify_relay_list, verify_release_manifest } from './publisher.ts'
+export type { RelayList, ReleaseManifest } from './publisher.ts'
+
+// The channel to a relay, its requests and answers, the poll planner: noise.ts, requests.ts, responses.ts, multifetch.ts
+
+// First contact, sessions, envelopes
+export { reseal_initial, send_initiate, send_initiate_queue, send_initiate_queue_ext, session_initiate } from './initials.ts'
+export type { InitResult, SendInit } from './initials.ts'
+export {
+  delivery_v2, send_message, send_message_ext, session_clear_skipped, session_decrypt, session_encrypt, session_recv_mailbox,
+  session_seed, session_sid, set_delivery_v2,
+} from './sessions.ts'
+export type { CryptResult, SendMsg } from './sessions.ts'
+export {
+  env_accept, env_counter_in_window, env_counter_in_window_v2, env_id, env_initial_frame, env_message, env_peek, session_accept,
+} from './envelopes.ts'
+export type { AcceptResult, EnvMsg, Peek, RecvInit } from './envelopes.ts'
+
+// Delivery v2
+export { Mail2Acks, mail2_ack_request, mail2_receipt } from './mailAcks.ts'
+export type { Mail2Receipt } from './mailAcks.ts'
+export { mail2_answer, mail2_cover_deposit, mail2_fetch, mail2_frame_req } from './mailFrames.ts'
+export type { Mail2Fetched } from './mailFrames.ts'
+export { Mail2Holds, mail2_grind_hold, mail2_grind_hold_bits, mail2_hold_request } from './mailHolds.ts'
+export {
+  mail2_elder_schedule, mail2_elder_tier, mail2_keep_d, mail2_missed_resend, mail2_next_resend, mail2_pick_elders,
+} from './oldMail.ts'
+
+// Watch sets and wake tags
+export { wake_tag_derive, watch_decoys, watch_decoys_for, watch_queue, watch_set, watch_window } from './watch.ts'
+export type { WatchSet } from './watch.ts'
+
+// Files (file2_*, file_*), channels (feed_*) and calls (call_*) move in here with their features.

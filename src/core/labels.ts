@@ -1,0 +1,37 @@
+/**
+ * Every text that separates one use of a key from another. Two uses never share one, and none begins like another, so
+ * what follows a label can never turn it into its neighbour. A changed label breaks every peer and every stored blob.
+ * What a relay can see signed, hashed or worked on has its names in src/wire/statements.ts.
+ */
+import { enc } from '../base/bytes.ts'
+
+const label = (text: string): Uint8Array => enc(`Zelna/v1/${text}`)
+
+export const LABELS = {
+  // From the root secret of an account.
+  queueKey: label('Queue/key'),
+  queueToken: label('Queue/token'),
+  watchDecoys: label('WatchDecoys'),
+
+  // Over public values.
+  pskSalt: label('PskSalt'),
+  safetyNumber: label('SafetyNumber'),
+  addressCheck: label('AddressCheck'),
+  transparencyLeaf: label('Transparency/leaf'),
+  transparencyNode: label('Transparency/node'),
+
+  // Sessions: keySchedule.ts shows what comes from what.
+  agreement: label('Session/agreement'),
+  parties: label('Session/parties'),
+  ratchet: label('Session/ratchet'),
+  sessionId: label('Session/id'),
+  /** Mailboxes of the first form, of the mail form, and the one of the first form that has no counter. */
+  depositBoxes: label('Session/deposit-boxes'),
+  mailBoxes: label('Session/mail-boxes'),
+  constantBox: label('Session/constant-box'),
+  acknowledgement: label('Session/acknowledgement'),
+  bell: label('Session/bell'),
+  replyRoute: label('Session/reply-route'),
+  classicalSeal: label('Seal/classical'),
+  hybridSeal: label('Seal/hybrid'),
+} as const
