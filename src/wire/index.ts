@@ -1,0 +1,28 @@
+/** What crosses to a relay, byte for byte. The core writes and reads with it, and so does the relay. */
+
+export { WireError } from './codec.ts'
+export { FETCH_ENTRY_SIZE, FETCH_SLOTS, readFetchEntry, writeFetchEntry } from './parts.ts'
+export type { FetchEntry, Hash } from './parts.ts'
+export { label, statement } from './statements.ts'
+export type { Purpose } from './statements.ts'
+
+export { decodeRequest, encodeRequest, fetchStatement, signedPart, watchStatement } from './requests.ts'
+export type { Request, RequestOf } from './requests.ts'
+export { CAPABILITY, decodeResponse, encodeResponse, MAX_PIECES, PIECE_LEN, REFUSAL } from './responses.ts'
+export type { Response, ResponseOf } from './responses.ts'
+export { ACK_CELL_LEN, holdMark, MAIL_REFUSAL, READ_SLOTS, readDigest } from './mail.ts'
+export type { AckCell, HoldMark, MailAnswer, MailRequest } from './mail.ts'
+
+export { agreementStatement, baseOf, decodeBundle, encodeBundle, MAX_ONE_TIME_KEYS, prekeyStatement } from './bundles.ts'
+export type { Bundle, OneTimeKey } from './bundles.ts'
+export { inboxId, isFileMail, mailboxId, mailId, queueId } from './boxes.ts'
+export {
+  BOX_SIZE, boxOf, dayOf, envelopeId, envV2Statement, MAX_ENVELOPE, readEnvV2, TAIL_SIZE, writeEnvV2,
+} from './envelopes.ts'
+export type { EnvV2 } from './envelopes.ts'
+export {
+  CALL_WORK_BITS, callWork, FEED_WORK_BITS, feedWork, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, QUEUE_WORK_BITS, queueWork,
+} from './work.ts'
+export {
+  ackForm, answerSize, frame, ID_SIZE, MAX_PLAINTEXT, PAD_B, PAD_CALL, PAD_HOLD, PAD_V2, requestSizes, sizeClass,
+} from './frames.ts'

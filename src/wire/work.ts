@@ -1,0 +1,26 @@
+/**
+ * Proof of work: a number that, written as 8 bytes behind a statement, gives their SHA-256 some leading zero bits. The
+ * core's `grind` searches and `grindHolds` checks; here stands what the work is done over and what it costs.
+ */
+import { bigEndian, encode } from './codec.ts'
+import type { HoldMark } from './mail.ts'
+import type { Hash } from './parts.ts'
+import { statement } from './statements.ts'
+
+/** Found inside one synchronous call, on a phone too: some 16,000 tries. */
+export const QUEUE_WORK_BITS = 14
+export const CALL_WORK_BITS = 14
+/** Once in the life of a channel. */
+export const FEED_WORK_BITS = 18
+export const HOLD_WORK_BITS = 20
+/** What a relay may ask on top while its store of hold marks fills. */
+export const HOLD_SURGE_MAX = 4
+
+/** Over a deposit into a public queue; the envelope begins with the queue's id. */
+export const queueWork = (envelope: Uint8Array, hash: Hash): Uint8Array => statement('QueueWork', hash(envelope))
+/** Over a conduit, by the one who opens it. */
+export const callWork = (conduit: Uint8Array, token: Uint8Array): Uint8Array => statement('CallWork', conduit, token)
+export const feedWork = (key: Uint8Array): Uint8Array => statement('FeedWork', key)
+/** With its number this fits one block of SHA-256: the only work that takes millions of tries. */
+export const holdWork = ({ mailbox, untilHour }: Pick<HoldMark, 'mailbox' | 'untilHour'>): Uint8Array =>
+  statement('HoldWork', mailbox, encode(bigEndian(4), untilHour))
