@@ -1,0 +1,197 @@
+/**
+ * The state of one pairwise session as one opaque byte string, and its two moves: sealing the next frame and opening one.
+ * A move never changes the state it was given; whoever keeps the old one after a success can lose frames.
+ */
+import { bytesEq, gConcat } from '../base/bytes.ts'
+import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, u8, type ValueOf } from '../wire/codec.ts'
+import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, TAG_LENGTH, x25519, x25519Public } from './binding.ts'
+import { messageKey, nextChain, ratchetKeys } from './keySchedule.ts'
+import { withSecrets, type Keep } from './secrets.ts'
+
+/**
+ * How far ahead of the last opened frame another may lie. The client looks 4,096 counters ahead after a long absence;
+ * whoever can write to a session can make us derive so many keys, some 25 ms.
+ */
+const MAX_AHEAD = 4200
+/** Keys of frames that were passed over and may still come, 36 bytes each. Beyond, the oldest go. */
+const MAX_SKIPPED = 2000
+/** A frame still missing after so many turns of the conversation is lost, and its key only a risk. */
+const MAX_TURNS = 1000
+
+const VERSION = 1
+const key = fixed(32)
+const SKIPPED_SIZE = 36
+
+const layout = record({
+  version: u8,
+  seed: key,
+  parties: key,
+  root: key,
+  ownSecret: key,
+  ownPublic: key,
+  peerPublic: key,
+  sending: optional(key),
+  receiving: optional(key),
+  /** Frames sealed on the present sending chain and on the one before it; frames passed on the receiving chain. */
+  sent: u32,
+  sentBefore: u32,
+  received: u32,
+  turns: u32,
+  /** By receiving chain, oldest first: pairs of a frame number and its message key, rising. */
+  skipped: list(record({ peerPublic: key, turn: u32, keys: bytes(MAX_SKIPPED * SKIPPED_SIZE) }), MAX_SKIPPED),
+})
+type State = ValueOf<typeof layout>
+
+/** Ratchet key, length of the sender's chain before this one, number in this one. */
+const header = record({ ratchetKey: key, before: bigEndian(4), number: bigEndian(4) })
+const FRAME_OVERHEAD = header.least + NONCE_LENGTH + TAG_LENGTH
+
+export interface Moved {
+  data: Uint8Array
+  session: Uint8Array
+}
+
+function read(session: Uint8Array): State {
+  const from = new Reader(session)
+  const state = layout.read(from)
+  if (state.version !== VERSION || from.left) throw new Error('core: not a readable session')
+  return state
+}
+
+/** Never changes while the session lives. A view. */
+export const seedOf = (session: Uint8Array): Uint8Array => read(session).seed
+
+interface Start {
+  seed: Uint8Array
+  root: Uint8Array
+  parties: Uint8Array
+}
+
+const fresh = { sending: undefined, receiving: undefined, sent: 0, sentBefore: 0, received: 0, turns: 0, skipped: [] }
+
+/** The side that begins: it can seal at once. */
+export function beginSession(start: Start, peerPrekey: Uint8Array): Uint8Array {
+  return withSecrets((keep) => {
+    const ownSecret = keep(randomBytes(32))
+    const { root, chain } = ratchetKeys(start.root, keep(x25519(ownSecret, peerPrekey)), keep)
+    const ownPublic = x25519Public(ownSecret)
+    return encode(layout, {
+      ...fresh, ...start, version: VERSION, root, ownSecret, ownPublic, peerPublic: peerPrekey, sending: chain,
+    })
+  })
+}
+
+/** The side that accepts: the first frame opens the session. */
+export function joinSession(start: Start, prekey: { secret: Uint8Array; publicKey: Uint8Array }, frame: Uint8Array): Moved {
+  return withSecrets((keep) => {
+    const { secret: ownSecret, publicKey: ownPublic } = prekey
+    return openFrame({ ...fresh, ...start, version: VERSION, ownSecret, ownPublic, peerPublic: ownPublic }, frame, keep)
+  })
+}
+
+export function sealNext(session: Uint8Array, text: Uint8Array): Moved {
+  return withSecrets((keep) => {
+    const state = read(session)
+    if (!state.sending) throw new Error('core: not a readable session')
+    const head = encode(header, { ratchetKey: state.ownPublic, before: state.sentBefore, number: state.sent })
+    const nonce = randomBytes(NONCE_LENGTH)
+    const sealed = aeadSeal(keep(messageKey(state.sending)), nonce, text, gConcat(state.parties, head))
+    return {
+      data: gConcat(head, nonce, sealed),
+      session: encode(layout, { ...state, sending: keep(nextChain(state.sending)), sent: state.sent + 1 }),
+    }
+  })
+}
+
+/** Throws when the frame is not of this session, was opened before, or its key is gone; the given state stays good. */
+export const openNext = (session: Uint8Array, frame: Uint8Array): Moved =>
+  withSecrets((keep) => openFrame(read(session), frame, keep))
+
+export const withoutSkipped = (session: Uint8Array): Uint8Array => encode(layout, { ...read(session), skipped: [] })
+
+function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
+  if (frame.length < FRAME_OVERHEAD) throw new Error('core: not a frame')
+  const head = frame.subarray(0, header.least)
+  const { ratchetKey, before: chainLength, number } = header.read(new Reader(head))
+
+  let state = before
+  let frameKey: Uint8Array
+  const skipped = findSkipped(state, ratchetKey, number)
+  if (skipped) {
+    frameKey = state.skipped[skipped.chain]!.keys.subarray(skipped.at + 4, skipped.at + SKIPPED_SIZE)
+    state = withoutKey(state, skipped, keep)
+  } else {
+    if (!state.receiving || !bytesEq(ratchetKey, state.peerPublic)) {
+      state = turn(passOver(state, Math.min(chainLength, state.received + MAX_AHEAD), keep), ratchetKey, keep)
+    }
+    if (number < state.received) throw new Error('core: frame opened before')
+    if (number > state.received + MAX_AHEAD) throw new Error('core: frame too far ahead')
+    state = passOver(state, number, keep)
+    frameKey = keep(messageKey(state.receiving!))
+    state = { ...state, receiving: keep(nextChain(state.receiving!)), received: number + 1 }
+  }
+  const nonce = frame.subarray(header.least, header.least + NONCE_LENGTH)
+  const data = aeadOpen(frameKey, nonce, frame.subarray(header.least + NONCE_LENGTH), gConcat(state.parties, head))
+  return { data, session: encode(layout, { ...state, skipped: bounded(state) }) }
+}
+
+/** A new ratchet key of the peer: a new receiving chain, and with a new key of our own a new sending chain. */
+function turn(state: State, peerPublic: Uint8Array, keep: Keep): State {
+  const receiving = ratchetKeys(state.root, keep(x25519(state.ownSecret, peerPublic)), keep)
+  const ownSecret = keep(randomBytes(32))
+  const sending = ratchetKeys(receiving.root, keep(x25519(ownSecret, peerPublic)), keep)
+  return {
+    ...state, root: sending.root, ownSecret, ownPublic: x25519Public(ownSecret), peerPublic,
+    sending: sending.chain, receiving: receiving.chain,
+    sent: 0, sentBefore: state.sent, received: 0, turns: state.turns + 1,
+  }
+}
+
+/** Keeps the keys of the frames on the receiving chain before `number`: they may come later. */
+function passOver(state: State, number: number, keep: Keep): State {
+  const { receiving, received, peerPublic } = state
+  if (!receiving || number <= received) return state
+  const keys = keep(new Uint8Array((number - received) * SKIPPED_SIZE))
+  const numbers = new DataView(keys.buffer)
+  let chain = receiving
+  for (let i = received, at = 0; i < number; i++, at += SKIPPED_SIZE) {
+    numbers.setUint32(at, i)
+    keys.set(keep(messageKey(chain)), at + 4)
+    chain = keep(nextChain(chain))
+  }
+  const last = state.skipped.at(-1)
+  const others = last && bytesEq(last.peerPublic, peerPublic) ? state.skipped.slice(0, -1) : state.skipped
+  const earlier = others === state.skipped ? new Uint8Array(0) : last!.keys
+  return {
+    ...state, receiving: chain, received: number,
+    skipped: [...others, { peerPublic, turn: state.turns, keys: keep(gConcat(earlier, keys)) }],
+  }
+}
+
+/** Where the key of a skipped frame is kept: its chain, and its place among the keys of that chain. */
+function findSkipped(state: State, ratchetKey: Uint8Array, number: number): { chain: number; at: number } | undefined {
+  const chain = state.skipped.findIndex(({ peerPublic }) => bytesEq(peerPublic, ratchetKey))
+  if (chain < 0) return undefined
+  const { keys } = state.skipped[chain]!
+  const numbers = new DataView(keys.buffer, keys.byteOffset, keys.length)
+  for (let at = 0; at < keys.length; at += SKIPPED_SIZE) if (numbers.getUint32(at) === number) return { chain, at }
+  return undefined
+}
+
+function withoutKey(state: State, { chain, at }: { chain: number; at: number }, keep: Keep): State {
+  const { keys, ...rest } = state.skipped[chain]!
+  const left = keep(gConcat(keys.subarray(0, at), keys.subarray(at + SKIPPED_SIZE)))
+  return { ...state, skipped: state.skipped.with(chain, { ...rest, keys: left }) }
+}
+
+/** What is worth keeping of the skipped keys, the newest first when there are too many. */
+function bounded({ skipped, turns }: State): State['skipped'] {
+  let room = MAX_SKIPPED * SKIPPED_SIZE
+  const kept: State['skipped'] = []
+  for (const chain of skipped.toReversed()) {
+    const keys = chain.keys.subarray(Math.max(0, chain.keys.length - room))
+    room -= keys.length
+    if (keys.length && turns - chain.turn <= MAX_TURNS) kept.unshift({ ...chain, keys })
+  }
+  return kept
+}
