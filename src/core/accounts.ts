@@ -18,8 +18,7 @@
  * Numbers are big-endian. Public keys are kept because making one costs more than reading it.
  */
 import { now } from '../base/time.ts'
-import { queueId, inboxId } from '../wire/boxes.ts'
-import { statement } from '../wire/statements.ts'
+import { agreementStatement, inboxId, queueId } from '../wire/index.ts'
 import { ed25519Public, ed25519Sign, fillRandom, hkdfSha256, kemPublic, sha256, x25519Public } from './binding.ts'
 import { LABELS } from './labels.ts'
 
@@ -191,7 +190,7 @@ export function account_new(): Uint8Array {
   blob.set(ed25519Public(blob.subarray(4, 36)), 36)
   fillRandom(blob.subarray(68, 100))
   blob.set(x25519Public(blob.subarray(68, 100)), 100)
-  blob.set(ed25519Sign(blob.subarray(4, 36), blob.subarray(36, 68), agreementStatement(blob.subarray(100, 132))), 132)
+  blob.set(ed25519Sign(blob.subarray(4, 36), blob.subarray(36, 68), agreementStatement({ agreement: blob.subarray(100, 132) })), 132)
   fillRandom(blob.subarray(196, 228))
   view.setBigUint64(ROTATED_AT, BigInt(now()))
   // Ids and generations count from 1: a generation 0 means "none" to a peer.
@@ -202,9 +201,6 @@ export function account_new(): Uint8Array {
   for (let i = 0; i < ONE_TIME_FIRST; i++) writeOneTime(blob, view, PREKEYS + PREKEY_SIZE + i * ONE_TIME_SIZE, 1 + i)
   return signOff(blob)
 }
-
-/** What the identity key signs to say that an agreement key is its own. */
-export const agreementStatement = (agreement: Uint8Array): Uint8Array => statement('BundleAgreement', agreement)
 
 export const account_sign = (account: Uint8Array): Uint8Array => new Account(account).identity.slice()
 export const account_pq_gen = (account: Uint8Array): number => new Account(account).current.id

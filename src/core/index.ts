@@ -25,10 +25,10 @@ export { link_parse, name_resolve } from './links.ts'
 export type { LinkError, LinkInfo } from './links.ts'
 
 // Prekey bundles and one-time keys
-export {
-  account_bundle, bundle_info_check, bundle_peer_pq, mint_otks, otk_count, peer_bundle_info, rotate_spk_force, rotate_spk_if_due,
-} from './bundles.ts'
-export type { BundleCheck, BundlePq, MintResult, PeerBundleInfo, RotateResult } from './bundles.ts'
+export { account_bundle, bundle_info_check, bundle_peer_pq, peer_bundle_info } from './bundles.ts'
+export type { BundleCheck, BundlePq, PeerBundleInfo } from './bundles.ts'
+export { mint_otks, otk_count, rotate_spk_force, rotate_spk_if_due } from './prekeys.ts'
+export type { MintResult, RotateResult } from './prekeys.ts'
 
 // Identity signatures, safety numbers, key transparency
 export {
