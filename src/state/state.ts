@@ -42,6 +42,9 @@ const emptyState = () => ({
   outFrames: {} as Record<PeerKey, OutFrame[]>,
 
   selected: null as PeerKey | null,
+  /** The chat to reopen after the phone locked an account without a password: written at the lock, read at the next start. */
+  _relockSel: null as PeerKey | null,
+  _bootSel: null as PeerKey | null,
   selfStatus: 'online' as SelfStatus,
 
   pendingInit: new Set<PeerKey>(),
@@ -69,6 +72,8 @@ const emptyState = () => ({
   myAvatar: null as OwnAvatar | null,
   avPolicy: 'contacts' as 'contacts' | 'nobody',
   avMig: true,
+  /** The own picture's bytes are on this device; null is unchecked. */
+  _avHere: null as boolean | null,
   /** The name service's own fields of the record, opaque here. */
   nsVault: {} as Record<string, unknown>,
   /** Posts waiting in the outboxes of all own channels. */
@@ -105,7 +110,9 @@ const emptyState = () => ({
 export type State = ReturnType<typeof emptyState>
 export const state: State = emptyState()
 
-/** Puts every field back to its empty value; the object stays the same, so that everybody who holds it sees it. */
-export function clearState(): void {
-  Object.assign(state, emptyState())
+/** Puts fields back to their empty value; the object stays the same, so that everybody who holds it sees it. */
+export function clearState(spared: readonly (keyof State)[] = []): void {
+  const empty: Partial<State> = emptyState()
+  for (const field of spared) delete empty[field]
+  Object.assign(state, empty)
 }
