@@ -69,3 +69,8 @@ export { wake_tag_derive, watch_decoys, watch_decoys_for, watch_queue, watch_set
 export type { WatchSet } from './watch.ts'
 
 // Files (file2_*, file_*), channels (feed_*) and calls (call_*) move in here with their features.
+
+// For the relay: the answering side of the channel, and the checks behind every right it grants
+export { acceptNoise } from './noise.ts'
+export { ed25519Verify, grindHolds, randomBytes, x25519Public } from './binding.ts'
+export { bundleHolds } from './bundles.ts'
