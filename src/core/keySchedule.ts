@@ -22,7 +22,7 @@
  *
  *  Mailboxes, from `seed`, which never changes while the session lives:
  *    session id   = H(SESSION ID | seed), 8 bytes
- *    direction    = HMAC(seed, DEPOSIT BOXES or MAIL BOXES | sender.sign | receiver.sign)
+ *    direction    = HMAC(seed, DEPOSIT, MAIL or CONSTANT BOX | sender.sign | receiver.sign)
  *    box key of frame n = Ed25519 key from HMAC(direction, n as 8 bytes); the box id is a hash of its public half
  *
  *  Sealed sender, around every frame and initial. `eph` is fresh for each seal. `head` is all that stands in clear before
@@ -68,11 +68,12 @@ export const nextChain = (chain: Uint8Array): Uint8Array => hmacSha256(chain, CH
 
 export const sessionId = (seed: Uint8Array): Uint8Array => sha256(LABELS.sessionId, seed).slice(0, 8)
 
-/** `deposit`: the first form. `mail`: delivery v2. */
-export type BoxForm = 'deposit' | 'mail'
+/** Mailboxes of delivery v2, those of the first form, and the one box of sessions from before each frame had its own. */
+const BOXES = { mail: LABELS.mailBoxes, deposit: LABELS.depositBoxes, constant: LABELS.constantBox }
+export type BoxForm = keyof typeof BOXES
 
 export function directionSecret(seed: Uint8Array, form: BoxForm, senderSign: Uint8Array, receiverSign: Uint8Array): Uint8Array {
-  return hmacSha256(seed, form === 'mail' ? LABELS.mailBoxes : LABELS.depositBoxes, senderSign, receiverSign)
+  return hmacSha256(seed, BOXES[form], senderSign, receiverSign)
 }
 
 export function boxSeed(direction: Uint8Array, counter: number | bigint): Uint8Array {

@@ -25,7 +25,6 @@ export const LABELS = {
   parties: label('Session/parties'),
   ratchet: label('Session/ratchet'),
   sessionId: label('Session/id'),
-  /** Mailboxes of the first form, of the mail form, and the one of the first form that has no counter. */
   depositBoxes: label('Session/deposit-boxes'),
   mailBoxes: label('Session/mail-boxes'),
   constantBox: label('Session/constant-box'),

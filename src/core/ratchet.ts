@@ -44,7 +44,8 @@ type State = ValueOf<typeof layout>
 
 /** Ratchet key, length of the sender's chain before this one, number in this one. */
 const header = record({ ratchetKey: key, before: bigEndian(4), number: bigEndian(4) })
-const FRAME_OVERHEAD = header.least + NONCE_LENGTH + TAG_LENGTH
+/** What a frame is longer than its text. */
+export const FRAME_OVERHEAD = header.least + NONCE_LENGTH + TAG_LENGTH
 
 export interface Moved {
   data: Uint8Array

@@ -37,6 +37,15 @@ export interface Receiver {
   pqGeneration: number
 }
 
+/** A peer keeps its ML-KEM keys for weeks, so one learned within six days is certain to open. */
+const PQ_FRESH_MS = 518_400_000
+
+/** Hybrid only with a fresh key. A time in the future counts as stale: the clock was wrong then or is now. */
+export function receiver(dh: Uint8Array, pq: Uint8Array, pqGeneration: number, learnedMs: number, nowMs: number): Receiver {
+  const age = nowMs - learnedMs
+  return { dh, pq: age >= 0 && age < PQ_FRESH_MS ? pq : NOTHING, pqGeneration }
+}
+
 /** Sealed anew at every call: two seals of one content have nothing in common. */
 export function seal(box: Uint8Array, content: Uint8Array, to: Receiver, bell: Uint8Array = NOTHING): Uint8Array {
   return withSecrets((keep) => {

@@ -1,98 +1,144 @@
 /** Established sessions: sealing one frame into a ready deposit, opening one, and what the client asks of a session. */
+import { encodeRequest } from '../wire/index.ts'
+import { started } from './binding.ts'
+import { FRAME_EXT_LENGTH, padExt, writeContent } from './contents.ts'
+import { bellTag, sessionId, type BoxForm } from './keySchedule.ts'
+import { layFrame, writeKit, type WaitingFrame } from './mailFrames.ts'
+import { directionOf, mailboxOf, type Mailbox } from './mailboxes.ts'
+import { result, type CoreResult } from './objects.ts'
+import { openNext, sealNext, seedOf, withoutSkipped, type Moved } from './ratchet.ts'
+import { receiver, seal, type Receiver } from './seal.ts'
+import { withSecrets, type Keep } from './secrets.ts'
 
-const unbuilt = (): never => {
-  throw new Error('not built yet')
-}
+const NOTHING = new Uint8Array(0)
+/** Relays keep a deposit of the first form that long. */
+const DEPOSIT_DAYS = 365
 
-export interface SendMsg {
+export interface SendMsg extends CoreResult {
+  /** Delivery v2 only: what the vault keeps of the frame while it waits. `mail2_frame_req` makes each attempt from it. */
   readonly kit2: Uint8Array
   readonly legacyRequest: Uint8Array
+  /** My post-quantum key rode along. */
   readonly refreshed: boolean
   readonly request: Uint8Array
+  /** Takes the place of the session at once: two seals from one state spend one key twice. */
   readonly session: Uint8Array
   readonly usedHybrid: boolean
-  free(): void
 }
 
-export interface CryptResult {
+export interface CryptResult extends CoreResult {
   readonly data: Uint8Array
   readonly session: Uint8Array
-  free(): void
 }
 
-export function set_delivery_v2(_on: boolean): void {
-  unbuilt()
-}
+let deliveryV2 = false
 
+/** Whether frames leave as mail of delivery v2 or as deposits of the first form. Set once, before any is sealed. */
+export function set_delivery_v2(on: boolean): void {
+  started()
+  deliveryV2 = on
+}
 export function delivery_v2(): boolean {
-  return unbuilt()
+  started()
+  return deliveryV2
+}
+
+interface Outgoing {
+  session: Uint8Array
+  peerSign: Uint8Array
+  mySign: Uint8Array
+  text: Uint8Array
+  counter: bigint
+  to: Receiver
+  nowMs: number
+  ext: Uint8Array
+  /** My post-quantum key, when it is its turn. */
+  refresh: { key: Uint8Array; generation: number } | undefined
+  bellKey: Uint8Array | undefined
+  /** Also into the one mailbox of sessions from before each frame had its own. */
+  legacy: boolean
+}
+
+function sealFrame(out: Outgoing): SendMsg {
+  const { to, nowMs } = out
+  return withSecrets((keep) => {
+    const mailbox = (form: BoxForm, counter: bigint) => mailboxToPeer(out, form, counter, keep)
+    const { data: frame, session } = sealNext(out.session, out.text)
+    // A key without its generation would make the peer seal what I cannot open.
+    const refresh = out.refresh?.key.length && out.refresh.generation ? out.refresh : undefined
+    const content = writeContent({ kind: 'Message', sender: out.mySign, ext: padExt(out.ext, FRAME_EXT_LENGTH), refresh, frame })
+    const deposit = (box: Uint8Array, receiver: Receiver, bell?: Uint8Array) =>
+      encodeRequest({ kind: 'Deposit', inbox: false, days: DEPOSIT_DAYS, envelope: seal(box, content, receiver, bell) })
+
+    const hybrid = to.pq.length > 0
+    const { id, key, seed } = mailbox(deliveryV2 ? 'mail' : 'deposit', out.counter)
+    const bell = out.bellKey && bellTag(out.bellKey, id)
+    const waiting: WaitingFrame = { mailboxSeed: seed, peerDh: to.dh, content, bell, hybrid }
+    return result<SendMsg>('SendMsg', {
+      kit2: deliveryV2 ? writeKit(waiting) : NOTHING,
+      legacyRequest: out.legacy ? deposit(mailbox('constant', 0n).id, { ...to, pq: NOTHING }) : NOTHING,
+      refreshed: !!refresh,
+      request: deliveryV2 ? layFrame(waiting, to, nowMs, key) : deposit(id, to, bell),
+      session,
+      usedHybrid: hybrid,
+    })
+  })
+}
+
+function mailboxToPeer({ session, mySign, peerSign }: Outgoing, form: BoxForm, counter: bigint, keep: Keep): Mailbox {
+  const direction = directionOf(session, form, mySign, peerSign)
+  keep(direction.secret)
+  const mailbox = mailboxOf(direction, counter)
+  keep(mailbox.seed)
+  return mailbox
 }
 
 export function send_message_ext(
-  _session: Uint8Array,
-  _peer_sign: Uint8Array,
-  _peer_dh: Uint8Array,
-  _my_sign: Uint8Array,
-  _plaintext: Uint8Array,
-  _ctr: bigint,
-  _peer_pq: Uint8Array,
-  _peer_pq_gen: number,
-  _peer_pq_learned_ms: number,
-  _now_ms: number,
-  _my_pq_gen: number,
-  _my_pq: Uint8Array,
-  _refresh: boolean,
-  _ext: Uint8Array,
-  _bell?: Uint8Array,
+  session: Uint8Array, peer_sign: Uint8Array, peer_dh: Uint8Array, my_sign: Uint8Array, plaintext: Uint8Array, ctr: bigint,
+  peer_pq: Uint8Array, peer_pq_gen: number, peer_pq_learned_ms: number, now_ms: number, my_pq_gen: number, my_pq: Uint8Array,
+  refresh: boolean, ext: Uint8Array, bell?: Uint8Array,
 ): SendMsg {
-  return unbuilt()
+  return sealFrame({
+    session, peerSign: peer_sign, mySign: my_sign, text: plaintext, counter: ctr, nowMs: now_ms, ext, bellKey: bell, legacy: false,
+    to: receiver(peer_dh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms),
+    refresh: refresh ? { key: my_pq, generation: my_pq_gen } : undefined,
+  })
 }
 
 export function send_message(
-  _session: Uint8Array,
-  _peer_sign: Uint8Array,
-  _peer_dh: Uint8Array,
-  _my_sign: Uint8Array,
-  _plaintext: Uint8Array,
-  _ctr: bigint,
-  _legacy: boolean,
-  _peer_pq: Uint8Array,
-  _peer_pq_gen: number,
-  _peer_pq_learned_ms: number,
-  _now_ms: number,
-  _my_pq_gen: number,
-  _my_pq: Uint8Array,
-  _refresh: boolean,
-  _bell?: Uint8Array,
+  session: Uint8Array, peer_sign: Uint8Array, peer_dh: Uint8Array, my_sign: Uint8Array, plaintext: Uint8Array, ctr: bigint,
+  legacy: boolean, peer_pq: Uint8Array, peer_pq_gen: number, peer_pq_learned_ms: number, now_ms: number, my_pq_gen: number,
+  my_pq: Uint8Array, refresh: boolean, bell?: Uint8Array,
 ): SendMsg {
-  return unbuilt()
+  return sealFrame({
+    session, peerSign: peer_sign, mySign: my_sign, text: plaintext, counter: ctr, nowMs: now_ms, ext: NOTHING, bellKey: bell, legacy,
+    to: receiver(peer_dh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms),
+    refresh: refresh ? { key: my_pq, generation: my_pq_gen } : undefined,
+  })
 }
 
-export function session_encrypt(_session: Uint8Array, _plaintext: Uint8Array): CryptResult {
-  return unbuilt()
+const moved = ({ data, session }: Moved): CryptResult => result<CryptResult>('CryptResult', { data, session })
+
+export const session_encrypt = (session: Uint8Array, plaintext: Uint8Array): CryptResult => moved(sealNext(session, plaintext))
+
+/** Each frame opens once. When it fails, the session that was passed in stays good. */
+export const session_decrypt = (session: Uint8Array, message: Uint8Array): CryptResult => moved(openNext(session, message))
+
+/** Both sides have the same, for as long as the session lives; a replayed initial gives it again. */
+export const session_seed = (session: Uint8Array): Uint8Array => seedOf(session).slice()
+
+export const session_sid = (session: Uint8Array): Uint8Array => sessionId(seedOf(session))
+
+/** Where the peer lays its frame number `n` under delivery v2. */
+export function session_recv_mailbox(session: Uint8Array, peer_sign: Uint8Array, my_sign: Uint8Array, n: number): Uint8Array {
+  return withSecrets((keep) => {
+    const direction = directionOf(session, 'mail', peer_sign, my_sign)
+    keep(direction.secret)
+    const { id, seed } = mailboxOf(direction, n)
+    keep(seed)
+    return id
+  })
 }
 
-export function session_decrypt(_session: Uint8Array, _message: Uint8Array): CryptResult {
-  return unbuilt()
-}
-
-export function session_seed(_session: Uint8Array): Uint8Array {
-  return unbuilt()
-}
-
-export function session_sid(_session: Uint8Array): Uint8Array {
-  return unbuilt()
-}
-
-export function session_recv_mailbox(
-  _session: Uint8Array,
-  _peer_sign: Uint8Array,
-  _my_sign: Uint8Array,
-  _n: number,
-): Uint8Array {
-  return unbuilt()
-}
-
-export function session_clear_skipped(_session: Uint8Array): Uint8Array {
-  return unbuilt()
-}
+/** Gives up the frames that are still missing, so that a flood of gaps cannot fill the vault. */
+export const session_clear_skipped = (session: Uint8Array): Uint8Array => withoutSkipped(session)
