@@ -12,6 +12,7 @@ export const LABELS = {
   queueKey: label('Queue/key'),
   queueToken: label('Queue/token'),
   watchDecoys: label('WatchDecoys'),
+  fetchDecoys: label('FetchDecoyKey'),
 
   // Over public values.
   pskSalt: label('PskSalt'),

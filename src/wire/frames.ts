@@ -14,6 +14,12 @@ export const PAD_CALL: readonly number[] = [96, 128, 136, 160, 176, 256]
 /** In `padTo`: the answer must stay in the class asked for. `|` makes it negative: follow it with `>>> 0`. */
 export const PAD_HOLD = 0x80000000
 
+/**
+ * In `padTo`, with PAD_HOLD: which piece of an envelope too big for the class the answer shall carry. Five bits from bit
+ * 16 on hold the slot and one, so that 0 asks for none; 31 leaves the choice to the relay. Six bits follow for the piece.
+ */
+export const pieceSelector = (slot: number, index: number): number => (slot < 0 ? 31 : (slot + 1) | ((index & 63) << 5)) << 16
+
 /** The first size that holds `length` bytes; above the last one they travel as they are. */
 export const sizeClass = (length: number, sizes: readonly number[]): number => sizes.find((size) => size >= length) ?? length
 

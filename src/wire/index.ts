@@ -1,16 +1,21 @@
 /** What crosses to a relay, byte for byte. The core writes and reads with it, and so does the relay. */
 
-export { WireError } from './codec.ts'
+// The serialisation itself, which the core's own records use too
+export {
+  bigEndian, bytes, count, decode, encode, fixed, flag, list, optional, Reader, record, u16, u32, u64, u8, utf8, variants, WireError, Writer,
+} from './codec.ts'
+export type { Field, ValueOf } from './codec.ts'
+
 export { FETCH_ENTRY_SIZE, FETCH_SLOTS, readFetchEntry, writeFetchEntry } from './parts.ts'
 export type { FetchEntry, Hash } from './parts.ts'
 export { label, statement } from './statements.ts'
 export type { Purpose } from './statements.ts'
 
 export { decodeRequest, encodeRequest, fetchStatement, signedPart, watchStatement } from './requests.ts'
-export type { Request, RequestOf } from './requests.ts'
+export type { Request, RequestOf, SignedRequest } from './requests.ts'
 export { CAPABILITY, decodeResponse, encodeResponse, MAX_PIECES, PIECE_LEN, REFUSAL } from './responses.ts'
 export type { Response, ResponseOf } from './responses.ts'
-export { ACK_CELL_LEN, holdMark, MAIL_REFUSAL, READ_SLOTS, readDigest } from './mail.ts'
+export { ACK_CELL_LEN, ackCell, holdMark, MAIL_REFUSAL, READ_SLOTS, readDigest } from './mail.ts'
 export type { AckCell, HoldMark, MailAnswer, MailRequest } from './mail.ts'
 
 export { agreementStatement, baseOf, decodeBundle, encodeBundle, MAX_ONE_TIME_KEYS, prekeyStatement } from './bundles.ts'
@@ -24,5 +29,5 @@ export {
   CALL_WORK_BITS, callWork, FEED_WORK_BITS, feedWork, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, QUEUE_WORK_BITS, queueWork,
 } from './work.ts'
 export {
-  ackForm, answerSize, frame, ID_SIZE, MAX_PLAINTEXT, PAD_B, PAD_CALL, PAD_HOLD, PAD_V2, requestSizes, sizeClass,
+  ackForm, answerSize, frame, ID_SIZE, MAX_PLAINTEXT, PAD_B, PAD_CALL, PAD_HOLD, PAD_V2, pieceSelector, requestSizes, sizeClass,
 } from './frames.ts'

@@ -2,6 +2,7 @@
  * Every request a client may send to a relay: its number, then its fields in their order. The relay reads with the same
  * table that the core writes with.
  */
+import { exactly } from '../base/bytes.ts'
 import { bundle, oneTimePool } from './bundles.ts'
 import { bytes, count, decode, encode, fixed, flag, list, optional, record, u16, u32, u8, variants, type Field, type ValueOf } from './codec.ts'
 import { BOX_SIZE, MAX_ENVELOPE } from './envelopes.ts'
@@ -80,20 +81,27 @@ export const decodeRequest = (from: Uint8Array): Request => decode(request, from
 
 type Signed = Extract<Request, { signature?: Uint8Array }>
 type Unsigned<R> = R extends Signed ? Omit<R, 'signature'> : never
+export type SignedRequest = Unsigned<Signed>
 
-/** What the signature of a request covers. `relay` is the static key of the relay it is for. */
-export function signedPart(r: Unsigned<Signed>, relay: Uint8Array): Uint8Array {
+/**
+ * What the signature of a request covers. `relay` is the static key of the relay it is for: most requests are bound to
+ * it, and the three that hold anywhere ignore it.
+ */
+export function signedPart(r: SignedRequest, relay?: Uint8Array): Uint8Array {
   switch (r.kind) {
     case 'PublishBundle': return statement(r.kind, encode(bundle, r.base), encode(oneTimePool, r.oneTime))
     case 'BundleInfo': return statement(r.kind, r.account)
-    case 'ReplaceOneTime': return statement(r.kind, r.account, encode(count, r.sequence), encode(oneTimePool, r.oneTime), relay)
-    case 'RegisterQueue': return statement(r.kind, r.id, r.token, encode(flag, r.requireWork), relay)
-    case 'RegisterWake': return statement(r.kind, r.id, r.tag, relay)
-    case 'DeleteQueue': return statement(r.kind, r.id, relay)
-    case 'FetchQueue':
-    case 'FetchQueueAck': return statement('FetchQueue', r.id, relay)
-    case 'FetchInbox': return statement(r.kind, r.account, relay)
     case 'PurgeFeed': return statement(r.kind, r.key, encode(count, r.epoch))
+  }
+  const bound = exactly(relay ?? new Uint8Array(0), 32, 'relay key')
+  switch (r.kind) {
+    case 'ReplaceOneTime': return statement(r.kind, r.account, encode(count, r.sequence), encode(oneTimePool, r.oneTime), bound)
+    case 'RegisterQueue': return statement(r.kind, r.id, r.token, encode(flag, r.requireWork), bound)
+    case 'RegisterWake': return statement(r.kind, r.id, r.tag, bound)
+    case 'DeleteQueue': return statement(r.kind, r.id, bound)
+    case 'FetchQueue':
+    case 'FetchQueueAck': return statement('FetchQueue', r.id, bound)
+    case 'FetchInbox': return statement(r.kind, r.account, bound)
     default: return r satisfies never
   }
 }
