@@ -1,5 +1,61 @@
-/** The road to the relays: what other folders may call. */
-export * from './door.ts'
-export { plugNet, type NetPorts, type MessagingPort, type StatusPort, type CallsPort, type FeaturesPort } from './ports.ts'
-export { plugWorld, type World, type Timer } from './world.ts'
+/**
+ * The road to the relays: a pool of encrypted channels that finds its way, the upkeep of the account at each relay, and
+ * deposits that leave at a steady rhythm. The banner of a changed relay key is in index.view.ts.
+ */
+export { plugNet } from './ports.ts'
+export type { CallsPort, FeaturesPort, MessagingPort, NetPorts, StatusPort } from './ports.ts'
+export { plugWorld, shuffled } from './world.ts'
+export type { Timer, World } from './world.ts'
 export type * from './types.ts'
+
+// The pool and its channels
+export { anyReady, relayOffers, relays, relayUp } from './relays.ts'
+export { bringUpAll, makeChannel } from './pool.ts'
+export { NUP_BULK_RPC_MS, RPC_TIMEOUT } from './channel.ts'
+export { openRelaySocket } from './sockets.ts'
+export { poolCounts, updateStatus, applyTransportPolicy } from './status.ts'
+export { _callHeld, callHolds } from './holds.ts'
+export type { CallRung } from './holds.ts'
+
+// Deposits
+export {
+  _clWait, callHot, callPeer, depositAll, depositBulk, depositResilient, depRefusal, egressPromote, slotLoop, vaultGate,
+} from './deposits.ts'
+
+// The account at the relays
+export { onChannelUp, registerAnon, registerId } from './upkeep.ts'
+export {
+  accountDurable, bundleHeal, bundleHealthLabel, bundleRelay, bundleSelfCheck, fetchBundleAny, isDurable, markDurable,
+  maybeRotateSpk, maybeTopUp, noteBundleRelay, scheduleBundleCheck,
+} from './prekeys.ts'
+export {
+  idInboxRetired, ownedLabels, pollQueues, powLabels, pushSecret, qregArmOne, registerQueues,
+} from './queues.ts'
+export { nupPollVersion } from './version.ts'
+
+// How mail is polled
+export {
+  autoLoadMedia, callsAllowed, classRelay, COVER_PAD, COVER_PAD_TOP, DETECT_MAX, FANOUT_MAX, FAR_BOOST, fileFast, HOLD_HEX,
+  HOLD_MS, HOLD_SPAN, HOT_MS, LANE_IDLE_MS, LANE_PAD, masking, MSG_TTL_MS, nearOf, PIECE_ASM_MAX, PIECE_MISS_MAX,
+  PIECE_STALE_MS, POLL_RPS, POLL_SLOTS, pollTier, SESSION_POLL_PAD, SPOOL_CAP, SPOOL_MAX, STRANGER_EVERY, STUCK_MIN,
+  verSettled, W_LEVELS,
+} from './tuning.ts'
+export { loopMult, loopSleep, loopWake } from './pacing.ts'
+
+// Which relays carry the traffic
+export { isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, transportMode } from './transport.ts'
+export { capParked, probeRelayRanks, startRelayProbe } from './cap.ts'
+export { measureRelayPing, noteRelayNeed, relayPingMs } from './ranking.ts'
+export { maybeFailover, seedCachedFallback } from './failover.ts'
+export { dirFbMay, isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
+
+// The server list
+export {
+  acceptServerKey, checkServers, coreRelays, currentServersText, defaultRelay, defaultServersText, effectiveServerKey,
+  isPlaceholderRelay, keyFp, parseServers, parseSpec, relayDefaultsKept, saveServers, scrubPlaceholderRelays, tofuKeyChanged,
+} from './servers.ts'
+export type { ServersCheck } from './servers.ts'
+
+// The engines of the shells
+export { nativePlainWsBlocked, netTransport, netTransportPlatform, plugShell } from './shell.ts'
+export type { ShellEngine } from './shell.ts'

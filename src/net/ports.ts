@@ -15,11 +15,11 @@ export interface MessagingPort {
   fcBackoffClear(): void
   /** Pad value of one queue fetch at this relay. */
   queuePad(relay: RelayEntry): number
-  /** Takes the envelopes of a queue reply (the core's list; the taker frees it) into the saved spool. */
-  spoolEnvelopes(list: unknown, via: number): void
+  /** Takes what a queue handed out into the saved spool; `via` is the queue's label. */
+  spoolEnvelopes(envelopes: readonly Uint8Array[], via: number): void
   drainSpool(): Promise<void>
-  /** An envelope is half applied: the account must not be written now. */
-  applyingEnvelope(): boolean
+  /** A deposit of junk for a tick without a real one, or null while cover is off. */
+  coverDeposit(): Uint8Array | null
 }
 
 export interface StatusPort {
@@ -72,7 +72,7 @@ export const ports: NetPorts = {
     queuePad: () => 0,
     spoolEnvelopes() {},
     drainSpool: nothing,
-    applyingEnvelope: () => false,
+    coverDeposit: () => null,
   },
   status: { setStatus() {}, netSummary() {}, znsStatusClickable() {} },
   calls: { activeCall: () => null, callChannelUp() {} },

@@ -44,10 +44,10 @@ export interface RelaySocket {
   /** A native stream: the class of its last error and the route it took. */
   readonly errClass?: number
   readonly via?: string
-  onopen: ((event: unknown) => void) | null
-  onmessage: ((event: { data: unknown }) => void) | null
-  onerror: ((event: { cls?: number }) => void) | null
-  onclose: ((event: { code?: number; reason?: string; wasClean?: boolean }) => void) | null
+  onopen: ((event: never) => void) | null
+  onmessage: ((event: { data: ArrayBuffer }) => void) | null
+  onerror: ((event: never) => void) | null
+  onclose: ((event: { code: number; reason: string; wasClean: boolean }) => void) | null
   send(bytes: Uint8Array): void
   close(code?: number): void
 }
@@ -89,7 +89,10 @@ export interface RelayChannel {
   ready(): boolean
   /** A socket on its way: connecting, or open with its handshake unfinished. */
   connecting(): boolean
+  /** Opens a fresh socket; rejects with the reason when no handshake comes of it. Callers mostly want `dial`. */
   connect(): Promise<void>
+  /** Connects by hand, lifts a parking, and brings the relay up to date; never rejects, the back-off takes over. */
+  dial(): Promise<void>
   rpc(request: Uint8Array): Promise<Uint8Array>
   push(request: Uint8Array): boolean
   drop(why: string, sentAt?: number): void
@@ -132,7 +135,7 @@ export interface BundleFacts {
   needRotate: boolean
   foreign: number
   pool: number
-  seq: number
+  seq: bigint
 }
 
 /** One element of the pool. Only `bringUpAll` adds and removes entries; one that stays keeps all its fields. */
@@ -148,9 +151,9 @@ export interface RelayEntry extends RelaySpec {
   capPark?: boolean
   penAt?: number
 
-  // Identity upkeep.
+  // Identity upkeep. What is in flight is named by the socket generation it began on.
   pubPending?: boolean
-  regIdInFlight?: boolean
+  regIdInFlight?: number | null
   toppingUp?: boolean
   bchkBusy?: boolean
   bchk?: BundleVerdict
@@ -158,7 +161,7 @@ export interface RelayEntry extends RelaySpec {
   replAt?: number
 
   // Anonymous upkeep.
-  regAnonInFlight?: boolean
+  regAnonInFlight?: number | null
   /** Re-registration timers by queue label; replaced as a whole on every connect. */
   qregT?: Map<number, unknown>
   /** When the next big queue poll is due. */

@@ -13,9 +13,11 @@ export interface World {
   monotonic(): number
   after(ms: number, run: () => void): Timer
   cancel(timer: Timer): void
-  /** At least 0 and below 1. For jitter and for drawing relays. */
+  /** At least 0 and below 1, unguessable: it draws relays and spreads requests, and nobody may foresee either. */
   random(): number
   webSocket(address: string): RelaySocket
+  /** A plain request that tells nothing about this page; null for anything but success. */
+  fetchText(url: string): Promise<string | null>
   /** The page is hidden, or a desktop shell hid its window to the tray. */
   hidden(): boolean
   online(): boolean
@@ -42,12 +44,20 @@ export const world: World = {
   monotonic: () => performance.now(),
   after: (ms, run) => setTimeout(run, ms),
   cancel: (timer) => clearTimeout(timer as ReturnType<typeof setTimeout> | undefined),
-  random: () => Math.random(),
+  random: () => crypto.getRandomValues(new Uint32Array(1))[0]! / 2 ** 32,
   webSocket(address) {
     if (!page.WebSocket) throw new Error('no WebSocket here')
     const socket = new page.WebSocket(address)
     socket.binaryType = 'arraybuffer'
     return socket
+  },
+  async fetchText(url) {
+    try {
+      const answer = await fetch(url, { cache: 'no-store', redirect: 'error', referrerPolicy: 'no-referrer' })
+      return answer.ok ? await answer.text() : null
+    } catch {
+      return null
+    }
   },
   hidden: () => !!page.document?.hidden || !!page.__zelnaHidden,
   online: () => page.navigator?.onLine !== false,
@@ -72,6 +82,28 @@ export function below(span: number): number {
   return Math.floor(world.random() * span)
 }
 
+/** Every order equally likely. */
+export function shuffled<T>(list: readonly T[]): T[] {
+  const out = [...list]
+  for (let i = out.length - 1; i > 0; i--) {
+    const j = below(i + 1)
+    ;[out[i], out[j]] = [out[j]!, out[i]!]
+  }
+  return out
+}
+
 export function rest(ms: number): Promise<void> {
   return new Promise((resolve) => void world.after(ms, resolve))
+}
+
+/** Settles with the work or after `ms`, whichever comes first, and leaves no timer behind. Never rejects. */
+export function within(work: Promise<unknown>, ms: number): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = world.after(ms, resolve)
+    const done = () => {
+      world.cancel(timer)
+      resolve()
+    }
+    work.then(done, done)
+  })
 }

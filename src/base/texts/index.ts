@@ -2,8 +2,10 @@
 import type { TextTable } from '../text.ts'
 import { boot } from './boot.ts'
 import { common } from './common.ts'
+import { net } from './net.ts'
 
 export const texts: TextTable = {
   ...common,
   ...boot,
+  ...net,
 }

@@ -1,0 +1,212 @@
+/**
+ * How sealed bytes reach the relays. Senders never choose a relay nor a moment: they queue a request, one leaves at each
+ * tick of a steady loop, goes unchanged to three relays at once, and counts as delivered when two of them took it.
+ */
+import { resp_error, resp_is_ok } from '../core/index.ts'
+import { state } from '../state/state.ts'
+import { vaultDurable } from '../vault/index.ts'
+import { loopMult, loopSleep } from './pacing.ts'
+import { ports } from './ports.ts'
+import { anyReady, relays } from './relays.ts'
+import { netTransport } from './shell.ts'
+import { isYggGroupRelay, transportMode } from './transport.ts'
+import { fileFast } from './tuning.ts'
+import type { ChannelKind, RelayChannel, RelayEntry } from './types.ts'
+import { below, rest, shuffled, world } from './world.ts'
+
+const SLOT_T = 1500
+const SLOT_JIT = 500
+/** Deposits in one tick. */
+const SLOT_K = 1
+const EGRESS_QCAP = 2000
+/** Relays a request goes to at once, and how many of them must take it. */
+export const K_DEPOSIT = 3
+export const DEPOSIT_QUORUM = 2
+/** Spacing of the direct lane. */
+const BULK_GAP = 100
+const BULK_JIT = 30
+const RESILIENT_MS = 90_000
+
+interface EgressJob {
+  kind: ChannelKind
+  bytes: Uint8Array
+  settle(done: boolean): void
+  /** Goes to this relay alone. */
+  only?: RelayEntry
+  pri: boolean
+  /** The peer whose frame it is. */
+  pk?: string
+}
+
+const egressQueue: EgressJob[] = []
+
+/** True once every write issued so far is on the disk: no byte of a sealed frame leaves before its session is. */
+export const vaultGate = (): Promise<boolean> => vaultDurable()
+
+/** Queues one sealed request. True once a quorum took it; on false the caller tries the same bytes again. */
+export async function depositAll(
+  kind: ChannelKind, bytes: Uint8Array, only?: RelayEntry, pri = false, pk?: string,
+): Promise<boolean> {
+  if (!await vaultGate() || egressQueue.length >= EGRESS_QCAP) return false
+  return new Promise((settle) => {
+    const job: EgressJob = { kind, bytes, settle, pri, ...(only && { only }), ...(pk && { pk }) }
+    if (pri) egressFront(job)
+    else egressQueue.push(job)
+  })
+}
+
+/** Behind the priority jobs, before all others. */
+function egressFront(...jobs: EgressJob[]): void {
+  const at = egressQueue.findIndex((job) => !job.pri)
+  egressQueue.splice(at < 0 ? egressQueue.length : at, 0, ...jobs)
+}
+
+/** A call frame to this peer is about to wait for frames queued before it: they move up together. */
+export function egressPromote(pk: string): void {
+  const jobs = egressQueue.filter((job) => job.pk === pk && !job.pri)
+  if (jobs.length === 0) return
+  for (const job of jobs) {
+    egressQueue.splice(egressQueue.indexOf(job), 1)
+    job.pri = true
+  }
+  egressFront(...jobs)
+}
+
+// ── Calls go first ───────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Call frames waiting for a peer's send lock or holding it, by peer; the calls count. */
+export const _clWait = new Map<string, number>()
+
+export function callPeer(peer: string): boolean {
+  const call = ports.calls.activeCall()
+  return !!call && !call.done && call.key === peer
+}
+
+export function callHot(peer: string): boolean {
+  return callPeer(peer) || _clWait.has(peer) || !!state.outFrames[peer]?.some((frame) => frame.cl)
+}
+
+// ── The steady loop ──────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Started once; gives its end. Its tempo follows the page's visibility and nothing else. */
+export function slotLoop(): () => void {
+  let running = true
+  void (async () => {
+    while (running) {
+      await loopSleep(SLOT_T + below(SLOT_JIT), loopMult())
+      if (running && !state.migrated) await slotTick()
+    }
+  })()
+  return () => void (running = false)
+}
+
+async function slotTick(): Promise<void> {
+  for (let slot = 0; slot < SLOT_K; slot++) {
+    const job = egressQueue.shift()
+    if (!job) {
+      const cover = anyReady('anonCh') ? ports.messaging.coverDeposit() : null
+      if (!cover) return
+      await depositNow('anonCh', cover)
+      continue
+    }
+    const done = await depositNow(job.kind, job.bytes, job.only)
+    job.settle(done)
+    // The jobs behind it would meet the same outage.
+    if (!done) return
+  }
+}
+
+/** Sends at once, the primary transport group before the other. Never rejects. */
+async function depositNow(kind: ChannelKind, bytes: Uint8Array, only?: RelayEntry): Promise<boolean> {
+  try {
+    const yggOnly = netTransport() === 'ygg-only'
+    if (only) return (!yggOnly || isYggGroupRelay(only)) && await depositTo(kind, bytes, [only])
+    const order = transportMode()
+    if (order === 'all') return await depositTo(kind, bytes, relays)
+    const ygg = relays.filter(isYggGroupRelay)
+    const clear = yggOnly ? [] : relays.filter((relay) => !isYggGroupRelay(relay))
+    const [first, second] = order === 'ygg' ? [ygg, clear] : [clear, ygg]
+    return await depositTo(kind, bytes, first) || await depositTo(kind, bytes, second)
+  } catch (error) {
+    console.warn('Zelna: deposit failed:', error instanceof Error ? error.message : error)
+    return false
+  }
+}
+
+function depositTo(kind: ChannelKind, bytes: Uint8Array, list: readonly RelayEntry[]): Promise<boolean> {
+  return depositQuorum(list.map((relay) => relay[kind]).filter((channel) => channel.ready()), bytes)
+}
+
+const refusals = new WeakMap<Uint8Array, string>()
+
+/** Why a relay refused these very bytes. By identity of the array: a copy knows nothing. */
+export function depRefusal(request: Uint8Array): string | undefined {
+  return refusals.get(request)
+}
+
+/** A miss brings in the next relay, also after the quorum is reached: a request usually ends up at three. */
+function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Promise<boolean> {
+  const untried = shuffled(channels)
+  const want = Math.min(DEPOSIT_QUORUM, untried.length)
+  if (want === 0) return Promise.resolve(false)
+  return new Promise((resolve) => {
+    let accepted = 0
+    let inFlight = 0
+    const launch = async (): Promise<void> => {
+      const channel = untried.pop()
+      if (!channel) return
+      inFlight++
+      const taken = await deposited(channel, bytes)
+      inFlight--
+      if (taken) accepted++
+      else void launch()
+      if (accepted >= want) resolve(true)
+      else if (inFlight === 0) resolve(false)
+    }
+    for (let i = 0; i < K_DEPOSIT; i++) void launch()
+  })
+}
+
+async function deposited(channel: RelayChannel, bytes: Uint8Array): Promise<boolean> {
+  try {
+    const reply = await channel.rpc(bytes)
+    if (resp_is_ok(reply)) return true
+    refusals.set(bytes, resp_error(reply) || 'refused')
+  } catch {
+    // Time-out, closed line: a miss without a reason.
+  }
+  return false
+}
+
+// ── File chunks: faster, and seen as a transfer on the wire ──────────────────────────────────────────────────────
+
+let lastBulkMs = 0
+
+/** One paced deposit beside the loop. */
+export async function depositBulk(kind: ChannelKind, bytes: Uint8Array): Promise<boolean> {
+  const now = world.monotonic()
+  // Reserved before any wait, so that uploads started together leave one after another.
+  const launchAt = lastBulkMs = Math.max(now, lastBulkMs + BULK_GAP + below(BULK_JIT))
+  await rest(launchAt - now)
+  return await vaultGate() && await depositNow(kind, bytes)
+}
+
+/** One sealed request across outages, the same bytes each time, for up to 90 s. `onWait` is called at the first miss. */
+export async function depositResilient(
+  kind: ChannelKind, bytes: Uint8Array, onWait?: () => void, stop?: () => boolean,
+): Promise<boolean> {
+  const start = world.monotonic()
+  for (let wait = 600, first = true; !stop?.(); wait = Math.min(4000, Math.round(wait * 1.6)), first = false) {
+    if (await (fileFast() ? depositBulk(kind, bytes) : depositAll(kind, bytes))) return true
+    if (world.monotonic() - start > RESILIENT_MS) return false
+    if (first) {
+      try {
+        onWait?.()
+      } catch {
+        // The screen's affair.
+      }
+    }
+    await rest(wait)
+  }
+  return false
+}

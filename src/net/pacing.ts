@@ -1,0 +1,55 @@
+/**
+ * The tempo of every network loop: it follows whether the client is in front and nothing else. No mail, call or press
+ * ever speeds a loop up, so its rhythm tells nobody anything.
+ */
+import { world, type Timer } from './world.ts'
+
+const HIDDEN_LOOP_MULT = 20
+
+interface LoopSleep {
+  base: number
+  end: number
+  timer: Timer
+  wake(): void
+}
+
+const stretched = new Set<LoopSleep>()
+
+/** Read at the moment a sleep starts. */
+export function loopMult(): number {
+  try {
+    return world.hidden() ? HIDDEN_LOOP_MULT : 1
+  } catch {
+    return 1
+  }
+}
+
+export function loopSleep(base: number, mult: number): Promise<void> {
+  return new Promise((resolve) => {
+    const sleep: LoopSleep = {
+      base,
+      end: world.now() + base * mult,
+      timer: null,
+      wake() {
+        stretched.delete(sleep)
+        resolve()
+      },
+    }
+    sleep.timer = world.after(base * mult, sleep.wake)
+    if (mult > 1) stretched.add(sleep)
+  })
+}
+
+/**
+ * The client came to the front: no loop keeps its twentyfold wait, or an answered ring would reach the caller only after
+ * he gave up.
+ */
+export function loopWake(): void {
+  for (const sleep of [...stretched]) {
+    stretched.delete(sleep)
+    if (sleep.end - world.now() <= sleep.base) continue
+    world.cancel(sleep.timer)
+    sleep.end = world.now() + sleep.base
+    sleep.timer = world.after(sleep.base, sleep.wake)
+  }
+}

@@ -1,0 +1,123 @@
+/**
+ * Makes the pool what the configuration says. Entries that stay keep their channels and everything stored on them; the
+ * others are torn down, new ones are made and dialled, and what the policy or the cap hold back is parked.
+ */
+import { t } from '../base/text.ts'
+import { Channel, type ChannelWatch } from './channel.ts'
+import { applyConnCap, capParked } from './cap.ts'
+import { callHolds } from './holds.ts'
+import { ports } from './ports.ts'
+import { relayPenalty, relayRow } from './ranking.ts'
+import { _fbRelaySpecs, relays, relayUp, replacePool } from './relays.ts'
+import { relayOrder } from './select.ts'
+import { parseServers } from './servers.ts'
+import { netTransport, shellEngine } from './shell.ts'
+import { applyTransportPolicy, updateStatus } from './status.ts'
+import { clocks, isYggGroupRelay, yggHoldActive, yggNoteSilence } from './transport.ts'
+import type { ChannelLabel, ChannelOptions, RelayAddress, RelayChannel, RelayEntry, RelaySpec } from './types.ts'
+import { onChannelUp } from './upkeep.ts'
+import { world } from './world.ts'
+
+// ── Channels ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const entryOf = (channel: RelayChannel): RelayEntry | undefined =>
+  relays.find((relay) => (relay as RelayAddress) === channel.relay)
+
+const watch: ChannelWatch = {
+  changed: updateStatus,
+  up: onChannelUp,
+  heard(channel) {
+    if (!clocks.yggSilentAt || !isYggGroupRelay(channel.relay)) return
+    clocks.yggSilentAt = 0
+    world.after(0, updateStatus)
+  },
+  unanswered(channel, sentAt) {
+    if (isYggGroupRelay(channel.relay)) yggNoteSilence(sentAt)
+  },
+  penalty: (channel, sentAt) => relayPenalty(entryOf(channel), sentAt),
+}
+
+/** Inert until it is dialled. */
+export function makeChannel(label: ChannelLabel, relay: RelayAddress, options: ChannelOptions = {}): RelayChannel {
+  return new Channel(label, relay, options, watch)
+}
+
+// ── Bringing up ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Settles when every dial of this call has. Boot does not wait for it: everything works on what is ready. */
+export async function bringUpAll(specText: string, options: { onDial?: () => void } = {}): Promise<void> {
+  const mode = netTransport()
+  reconcile(wantedSpecs(specText))
+  // An engine must know a relay before the first dial, or it declines the connection.
+  await shellEngine()?.prepare(relays.map((relay) => relay.url))
+  if (netTransport() !== mode) return bringUpAll(specText, options)
+
+  if (relays.some(relayUp)) updateStatus()
+  else ports.status.setStatus(false, t(relays.length > 0 ? 'status.connecting' : 'status.noServers'))
+  if (!clocks.bootAt) clocks.bootAt = clocks.yggDownSince = world.now()
+  const hold = netTransport() === 'ygg-only' || yggHoldActive(world.now())
+  const dials = relayOrder(relays.map((relay) => ({ ...relayRow(relay), relay })))
+    .flatMap(({ relay }) => bringUp(relay, hold))
+  applyTransportPolicy()
+  try {
+    options.onDial?.()
+  } catch {
+    // The caller's own affair.
+  }
+  await Promise.all(dials)
+  updateStatus()
+}
+
+function wantedSpecs(specText: string): RelaySpec[] {
+  const yggOnly = netTransport() === 'ygg-only'
+  const wanted = [
+    ...(yggOnly ? [] : parseServers(specText)),
+    ...shellEngine()?.specs() ?? [],
+    ...(yggOnly ? [] : parseServers(_fbRelaySpecs.join('\n'), true)),
+  ]
+  const merged = new Map<string, RelaySpec>()
+  for (const spec of wanted) {
+    const first = merged.get(spec.url)
+    merged.set(spec.url, first ? { ...first, ygg: !!first.ygg || !!spec.ygg, native: first.native ?? spec.native ?? null } : spec)
+  }
+  return [...merged.values()]
+}
+
+/** Synchronous: nobody ever sees a half-built pool. */
+function reconcile(wanted: RelaySpec[]): void {
+  for (const relay of relays) {
+    if (!wanted.some((spec) => spec.url === relay.url)) for (const channel of channelsOf(relay)) channel.close()
+  }
+  const rekeyed: RelayEntry[] = []
+  replacePool(wanted.map(({ spec, url, key, dial, native = null, ygg = false }) => {
+    const fields = { spec, url, key, dial, native, ygg }
+    const kept = relays.find((relay) => relay.url === url)
+    if (kept) {
+      if (kept.key !== key) rekeyed.push(kept)
+      return Object.assign(kept, fields)
+    }
+    const entry = fields as RelayEntry
+    entry.idCh = makeChannel('id', entry)
+    entry.anonCh = makeChannel('anon', entry)
+    return entry
+  }))
+  // A live session stays bound to the key it began with: it ends here, and the next one asks for the new key.
+  for (const relay of rekeyed) for (const channel of channelsOf(relay)) channel.drop('relay key changed')
+}
+
+const channelsOf = (relay: RelayEntry): RelayChannel[] =>
+  [relay.idCh, relay.anonCh, ...(relay.callCh ? [relay.callCh] : [])]
+
+/** Live channels stay as they are, and what is on its way is never dialled twice. */
+function bringUp(relay: RelayEntry, hold: boolean): Promise<void>[] {
+  const capped = capParked(relay)
+  if (capped) relay.capPark = true
+  const parked = capped || (hold && !isYggGroupRelay(relay))
+  return [relay.idCh, relay.anonCh].flatMap((channel) => {
+    channel.manualClose = false
+    if (channel.ready()) onChannelUp(channel)
+    else if (parked && !callHolds(relay, channel)) channel.manualClose = true
+    else if (!channel.connecting()) return [channel.dial()]
+    return []
+  })
+}

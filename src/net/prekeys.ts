@@ -1,0 +1,293 @@
+/**
+ * The own prekeys at the relays. Each relay keeps a copy of the account's bundle, so that strangers can write while this
+ * device is off; here the copies are published, checked, repaired and kept in stock. One rule runs through all of it: a
+ * bundle leaves only after the record with its secrets is on the disk, or relays would hand out keys that nobody holds.
+ */
+import { unhex } from '../base/bytes.ts'
+import { t } from '../base/text.ts'
+import { span } from '../base/time.ts'
+import {
+  bundle_info_check, bundle_peer_pq, mint_otks, req_bundle_info, req_fetch_bundle, req_prekey_count, req_publish,
+  req_replace_otks, resp_bundle, resp_count, resp_error, resp_is_ok, rotate_spk_force, rotate_spk_if_due,
+} from '../core/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import { amSecondary, save, saveAhead } from '../vault/index.ts'
+import { relays } from './relays.ts'
+import { orderedRelays } from './transport.ts'
+import type { BundleFacts, BundleVerdict, RelayEntry } from './types.ts'
+import { below, rest, world, type Timer } from './world.ts'
+
+/** A relay with fewer one-time keys is topped up to the target. */
+const OTK_LOW = 6
+const OTK_TARGET = 16
+/** Least time between two forced rotations, two key replacements at one relay, two probing passes. */
+const BCHK_ROT_MS = 3_600_000
+const BCHK_REPL_MS = 60_000
+const BCHK_HEAL_MS = 3_600_000
+
+const health = { healed: 0, healedAt: 0 }
+let rotating = false
+let forcedRotationAt = -Infinity
+let healAt = -Infinity
+let checkTimer: Timer = null
+
+/** Key upkeep belongs to the one writer of the one device that holds the account. */
+export const ownsPrekeys = (): boolean => !amSecondary() && !state.migrated && !!state.account
+
+// ── Durable before published ─────────────────────────────────────────────────────────────────────────────────────
+
+/** Weak: an older copy of the account, with one-time keys long used up, must not live on by this. */
+let durable: WeakRef<Uint8Array> | null = null
+
+/** By identity of the blob, not by content. */
+export function isDurable(account: Uint8Array | null): boolean {
+  return !!account && durable?.deref() === account
+}
+
+/** For the vault's loader: this very account was just read from a record on the disk. */
+export function markDurable(account: Uint8Array): void {
+  durable = new WeakRef(account)
+}
+
+/** The account that a record on the disk holds: publish exactly what this returns. Null when nothing can be proven. */
+export async function accountDurable(tag: string): Promise<Uint8Array | null> {
+  if (amSecondary()) return null
+  // A half-applied envelope is never written.
+  for (let wait = 0; run._envBusy > 0 && !isDurable(state.account) && wait < 200; wait++) await rest(50)
+  const { account } = state
+  if (!account || isDurable(account)) return account
+  if (run._envBusy > 0 || !await saveAhead(tag)) return null
+  markDurable(account)
+  return account
+}
+
+export async function publish(relay: RelayEntry, account: Uint8Array): Promise<boolean> {
+  return resp_is_ok(await relay.idCh.rpc(req_publish(account)))
+}
+
+async function publishDurable(relay: RelayEntry, tag: string): Promise<boolean> {
+  const account = await accountDurable(tag)
+  return !!account && publish(relay, account)
+}
+
+/** To every relay: none may go on serving an older generation. True when one took it. */
+async function publishAll(tag: string): Promise<boolean> {
+  const account = await accountDurable(tag)
+  let taken = false
+  for (const relay of account ? relays : []) {
+    if (!relay.idCh.ready()) continue
+    try {
+      taken = await publish(relay, account!) || taken
+    } catch {
+      // This relay gets it on its next connect.
+    }
+  }
+  return taken
+}
+
+// ── One-time keys ────────────────────────────────────────────────────────────────────────────────────────────────
+
+export async function maybeTopUp(relay: RelayEntry): Promise<void> {
+  if (!ownsPrekeys() || relay.toppingUp || !relay.idCh.ready()) return
+  relay.toppingUp = true
+  try {
+    const held = resp_count(await relay.idCh.rpc(req_prekey_count(state.account!)))
+    if (held !== undefined && held < OTK_LOW && mint(OTK_TARGET - held)) await publishDurable(relay, 'otk-mint')
+  } catch {
+    // The next turn of the loop asks again.
+  } finally {
+    relay.toppingUp = false
+  }
+}
+
+/** False at the ceiling of the pool. */
+function mint(count: number): boolean {
+  const minted = mint_otks(state.account!, count)
+  try {
+    if (minted.minted > 0) state.account = minted.account
+    return minted.minted > 0
+  } finally {
+    minted.free()
+  }
+}
+
+// ── Rotation ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The core says when: every seven days. It keeps earlier generations, so what was written to an old bundle opens. */
+export async function maybeRotateSpk(): Promise<void> {
+  if (!ownsPrekeys() || rotating) return
+  rotating = true
+  try {
+    if (adopt(rotate_spk_if_due(state.account!, world.now()), 'spk-rot')) await publishAll('spk-rot')
+  } catch {
+    // The next hourly check tries again.
+  } finally {
+    rotating = false
+  }
+}
+
+/** A generation above the one a relay serves in our name with keys we lost: nothing else heals that relay. */
+async function forceRotate(relayGen: number): Promise<boolean> {
+  const now = world.now()
+  if (rotating || now - forcedRotationAt < span(BCHK_ROT_MS)) return false
+  rotating = true
+  forcedRotationAt = now
+  try {
+    adopt(rotate_spk_force(state.account!, now, relayGen), 'spk-heal')
+    return await publishAll('spk-heal')
+  } catch {
+    return false
+  } finally {
+    rotating = false
+  }
+}
+
+/** Takes the rotated account and lets go of the core's copies before any request leaves. */
+function adopt(result: ReturnType<typeof rotate_spk_if_due>, tag: string): boolean {
+  try {
+    if (result.changed) {
+      state.account = result.account
+      save(tag)
+    }
+    return result.rotated
+  } finally {
+    result.free()
+  }
+}
+
+// ── Does the relay serve what this device can open? ──────────────────────────────────────────────────────────────
+
+/** Compares and repairs one relay's copy. `probe` may use up a one-time key at an older relay. Null: nothing learned. */
+export async function bundleSelfCheck(relay: RelayEntry, probe = false): Promise<BundleVerdict | null> {
+  if (!ownsPrekeys() || relay.bchkBusy || !relay.idCh.ready()) return null
+  relay.bchkBusy = true
+  try {
+    const found = await lookAtBundle(relay, probe)
+    if (!found) return null
+    if (found === 'old') return relay.bchk = 'old'
+    relay.bchkRes = found
+    const healed = await repairBundle(relay, found)
+    if (healed) {
+      health.healed++
+      health.healedAt = world.now()
+    }
+    return relay.bchk = healed ? 'healed' : found.kind === 2 ? 'old' : found.needRotate || found.foreign > 0 ? 'bad' : 'ok'
+  } catch {
+    return null
+  } finally {
+    relay.bchkBusy = false
+  }
+}
+
+async function lookAtBundle(relay: RelayEntry, probe: boolean): Promise<BundleFacts | 'old' | null> {
+  let reply = await relay.idCh.rpc(req_bundle_info(state.account!))
+  const facts = readFacts(reply)
+  if (facts.kind !== 0) return facts
+  // Busy is no verdict; only an old relay does not know the question.
+  if (resp_error(reply) !== 'bad request') return null
+  if (!probe) return 'old'
+  reply = await relay.idCh.rpc(req_fetch_bundle(state.mySign!))
+  const sample = readFacts(reply)
+  return sample.kind === 0 ? 'old' : sample
+}
+
+/** Against the account as it is now: a rotation during the wait must not read as a relay that is ahead. */
+function readFacts(reply: Uint8Array): BundleFacts {
+  const check = bundle_info_check(state.account!, reply)
+  try {
+    const { kind, present, verified, baseMatch, relayGen, localGen, needRotate, foreign, pool, seq } = check
+    return { kind, present, verified, baseMatch, relayGen, localGen, needRotate, foreign, pool, seq }
+  } finally {
+    check.free()
+  }
+}
+
+async function repairBundle(relay: RelayEntry, found: BundleFacts): Promise<boolean> {
+  let healed = false
+  if (found.needRotate) healed = await forceRotate(found.relayGen)
+  else if (!found.present || !found.baseMatch) await publishDurable(relay, 'prekey')
+
+  const now = world.now()
+  if (found.foreign > 0 && found.kind === 1 && now - (relay.replAt ?? -Infinity) > span(BCHK_REPL_MS)) {
+    relay.replAt = now
+    const account = await accountDurable('prekey')
+    const request = account && req_replace_otks(account, unhex(relay.key), found.seq + 1n)
+    if (request && resp_is_ok(await relay.idCh.rpc(request))) healed = true
+  }
+  return healed
+}
+
+/** A first contact arrived: another relay may still hold the one-time key it used up. */
+export function scheduleBundleCheck(): void {
+  checkTimer ??= world.after(5000 + below(15_000), () => {
+    checkTimer = null
+    for (const relay of relays) void bundleSelfCheck(relay)
+  })
+}
+
+/** A first contact could not be opened: look everywhere, at most once an hour. */
+export function bundleHeal(): void {
+  const now = world.now()
+  if (now - healAt < span(BCHK_HEAL_MS)) return
+  healAt = now
+  for (const relay of relays) void bundleSelfCheck(relay, true)
+}
+
+/** One line for the diagnostics. */
+export function bundleHealthLabel(): string {
+  const verdicts = relays.map((relay) => relay.bchk ?? '—')
+  const head = health.healed > 0 ? healedText()
+    : verdicts.includes('bad') ? t('bchk.bad')
+      : verdicts.length > 0 && verdicts.every((verdict) => verdict === 'ok') ? t('bchk.ok')
+        : verdicts.includes('ok') ? t('bchk.partly') : '—'
+  return `${head} · ${verdicts.join(' ')}`
+}
+
+function healedText(): string {
+  const at = new Date(health.healedAt)
+  const time = [at.getHours(), at.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
+  return t('bchk.healed', { time }) + (health.healed > 1 ? ` (×${health.healed})` : '')
+}
+
+// ── A peer's bundle ──────────────────────────────────────────────────────────────────────────────────────────────
+
+const servedBy = new WeakMap<Uint8Array, string>()
+
+/** The relay whose pool this very bundle's one-time key came from. */
+export function bundleRelay(bundle: Uint8Array): string | undefined {
+  return servedBy.get(bundle)
+}
+export function noteBundleRelay(bundle: Uint8Array, relayKey: string): void {
+  servedBy.set(bundle, relayKey)
+}
+
+/**
+ * For first contact. Each fetch uses up one of the peer's one-time keys, so the first good answer wins; a bundle that
+ * the peer did not sign counts as none, and the next relay is asked. `reached`: some relay answered at all.
+ */
+export async function fetchBundleAny(sign: Uint8Array): Promise<{ bundle: Uint8Array | null; reached: boolean }> {
+  let reached = false
+  for (const relay of orderedRelays()) {
+    if (!relay.idCh.ready()) continue
+    try {
+      const bundle = resp_bundle(await relay.idCh.rpc(req_fetch_bundle(sign)))
+      reached = true
+      if (!bundle || !signedBy(bundle, sign)) continue
+      noteBundleRelay(bundle, relay.key)
+      return { bundle, reached }
+    } catch {
+      // The next relay may do better.
+    }
+  }
+  return { bundle: null, reached }
+}
+
+function signedBy(bundle: Uint8Array, sign: Uint8Array): boolean {
+  const read = bundle_peer_pq(bundle, sign)
+  try {
+    return read.verified
+  } finally {
+    read.free()
+  }
+}

@@ -1,0 +1,165 @@
+/**
+ * The own delivery queues: mailboxes with unlinkable ids into which strangers write first. Relays keep a registration
+ * for a limited time, so each queue is registered on every connect and every few hours, and fetched from every relay.
+ */
+import { hex, unhex } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
+import { span } from '../base/time.ts'
+import {
+  open_local, queue_id_for, req_fetch_queue, req_register_queue, req_register_wake, resp_envelopes, seal_local,
+  wake_tag_derive,
+} from '../core/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import { amSecondary, keys, yieldWriterLock } from '../vault/index.ts'
+import { ports } from './ports.ts'
+import { ownsPrekeys } from './prekeys.ts'
+import { anyReady, relays } from './relays.ts'
+import { SPOOL_MAX, verSettled } from './tuning.ts'
+import type { RelayEntry } from './types.ts'
+import { world, type Timer } from './world.ts'
+
+/** Mean time between two registrations of one queue at one relay. */
+const QREG_EVERY = 21_600_000
+/** Envelopes taken from one reply. */
+const FETCH_LIST_CAP = 128
+const PUSH_SECRET = 'zelna_push_secret'
+
+// ── Which queues ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+function storedLabels(key: string): number[] {
+  try {
+    const list: unknown = JSON.parse(device.get(key) ?? '[]')
+    return Array.isArray(list) ? list.filter((label): label is number => Number.isSafeInteger(label) && label >= 0) : []
+  } catch {
+    return []
+  }
+}
+
+/** 0 is the queue of the public card, the others were made for invites. */
+export function ownedLabels(): number[] {
+  return [...new Set([0, ...storedLabels('zelna_qlabels')])]
+}
+
+/** Anybody may find these queues, so whoever writes into them brings proof of work. */
+export function powLabels(): number[] {
+  return [...new Set([0, ...storedLabels('zelna_qpow')])]
+}
+
+/** First contacts come by the queues, and the account always owns one: the older identity inbox is never fetched. */
+export function idInboxRetired(): boolean {
+  return ownedLabels().length > 0
+}
+
+// ── Registration ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The first failure ends it; the next connect or timer does the rest. An account that moved registers elsewhere. */
+export async function registerQueues(relay: RelayEntry, labels: number[] = ownedLabels()): Promise<void> {
+  if (state.migrated || !state.account) return
+  const relayKey = unhex(relay.key)
+  const pow = powLabels()
+  try {
+    for (const label of labels) {
+      await relay.anonCh.rpc(req_register_queue(state.account!, BigInt(label), pow.includes(label), relayKey))
+    }
+    const secret = pushConfigured() && pushSecret()
+    if (!secret) return
+    for (const label of labels) {
+      const tag = wake_tag_derive(secret, queue_id_for(state.account!, BigInt(label)))
+      await relay.anonCh.rpc(req_register_wake(state.account!, BigInt(label), tag, relayKey))
+    }
+  } catch {
+    // As above.
+  }
+}
+
+/** One timer for each relay and queue, all at random moments: the queues of one owner never refresh together. */
+export function qregArm(relay: RelayEntry): void {
+  for (const timer of relay.qregT?.values() ?? []) world.cancel(timer)
+  relay.qregT = new Map()
+  for (const label of ownedLabels()) qregArmOne(relay, label)
+}
+
+export function qregArmOne(relay: RelayEntry, label: number): void {
+  const timers: Map<number, Timer> = relay.qregT ??= new Map()
+  world.cancel(timers.get(label))
+  timers.set(label, world.after(span(QREG_EVERY) * (0.5 + world.random()), async () => {
+    const current = () => relay.qregT === timers && relays.includes(relay) && ownedLabels().includes(label)
+    if (!current()) return void timers.delete(label)
+    if (ownsPrekeys() && relay.anonCh.ready()) await registerQueues(relay, [label])
+    if (current()) qregArmOne(relay, label)
+  }))
+}
+
+// ── Waking a closed client ───────────────────────────────────────────────────────────────────────────────────────
+
+function pushConfigured(): boolean {
+  return device.get('zelna_notify') === '1' && !!world.config('ZELNA_PUSH_URL') && !!world.config('ZELNA_PUSH_VAPID')
+}
+
+/**
+ * From it each queue's wake tag is derived. Kept sealed under the device secret: a copy of the small settings alone must
+ * not tell which queues are one person's. Null while either store is closed; then no tag is made and push stays off.
+ */
+export function pushSecret(): Uint8Array | null {
+  const { deviceSecret } = keys
+  if (!deviceSecret) return null
+  const stored = device.get(PUSH_SECRET)
+  if (stored) {
+    try {
+      return open_local(deviceSecret, unhex(stored))
+    } catch {
+      // The device secret was changed meanwhile: a new one takes its place, and the tags follow.
+    }
+  }
+  const secret = crypto.getRandomValues(new Uint8Array(32))
+  return device.set(PUSH_SECRET, hex(seal_local(deviceSecret, secret))) ? secret : null
+}
+
+// ── Fetching ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What a relay hands out it deletes: nothing is fetched that could not be saved here. */
+function mayFetch(): boolean {
+  return !amSecondary() && !run._yieldPending && !state.migrated && !run._adopting && !run.saveWedged && !run._fetchFrozen
+    && !!state.account
+}
+
+/** Every own queue from every ready relay, into the spool, which is then drained once. Never fails. */
+export async function pollQueues(): Promise<void> {
+  if (!mayFetch() || run.pollingQueues || !anyReady('anonCh')) return
+  run.pollingQueues = true
+  try {
+    // A full spool would push out saved mail for new.
+    if (spoolFull()) await ports.messaging.drainSpool()
+    const pads = new Map(relays.map((relay) => [relay, verSettled(relay) ? ports.messaging.queuePad(relay) : 0]))
+    for (const label of ownedLabels()) {
+      if (spoolFull() || !mayFetch()) break
+      await Promise.all(relays.map((relay) => fetchQueue(relay, label, pads.get(relay) ?? 0)))
+    }
+    await ports.messaging.drainSpool()
+    await ports.messaging.pollStrangers()
+  } catch (error) {
+    console.warn('Zelna: queue poll:', error instanceof Error ? error.message : error)
+  } finally {
+    run.pollingQueues = false
+    if (run._yieldPending) yieldWriterLock()
+  }
+}
+
+const spoolFull = (): boolean => state.spool.length >= SPOOL_MAX
+
+async function fetchQueue(relay: RelayEntry, label: number, pad: number): Promise<void> {
+  if (!relay.anonCh.ready() || !verSettled(relay)) return
+  try {
+    const request = req_fetch_queue(state.account!, BigInt(label), unhex(relay.key), pad)
+    const list = resp_envelopes(await relay.anonCh.rpc(request))
+    try {
+      const envelopes = Array.from({ length: Math.min(list.len, FETCH_LIST_CAP) }, (_, at) => list.get(at))
+      ports.messaging.spoolEnvelopes(envelopes.filter((envelope) => envelope !== undefined), label)
+    } finally {
+      list.free()
+    }
+  } catch {
+    // This relay adds nothing to this pass.
+  }
+}

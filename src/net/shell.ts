@@ -1,0 +1,40 @@
+/**
+ * The network engine of an Android or desktop shell, as far as the road to the relays asks for it. A plain browser has
+ * none: it opens WebSockets, has no choice of transport, and every question below has the answer that stands here.
+ */
+import type { NetTransport, RelayAddress, RelaySocket, RelaySpec } from './types.ts'
+
+export interface ShellEngine {
+  /** How relays count this platform: 2 Android, 3 Windows, 4 another desktop. */
+  platform: number
+  /** Relays named without a scheme are dialled over TLS, although the page itself is local. */
+  secureOnly: boolean
+  /** The chosen transport; only a shell has a choice. */
+  transport(): NetTransport
+  /** Relays of the overlay table that may enter the pool now. */
+  specs(): RelaySpec[]
+  /** A release engine refuses relays on unencrypted addresses. */
+  plainWsBlocked(): boolean
+  /** 3: the proxy fails, 9: relays out of reach, 0: nothing to tell. */
+  errorHint(): 0 | 3 | 9
+  openSocket(relay: RelayAddress, ephemeral: boolean): RelaySocket
+  /** How long a socket and its handshake may take, by what carries them. */
+  connectMs(socket: RelaySocket, isolated: boolean): number | null
+  /** Before the first dial the engine must know the pool. Bounded, never fails. */
+  prepare(urls: string[]): Promise<void>
+  /** An HTTPS fetch under the engine's policy; nothing when it failed. */
+  fetchText(url: string): Promise<string | null>
+}
+
+let engine: ShellEngine | null = null
+
+export function plugShell(real: ShellEngine | null): void {
+  engine = real
+}
+export const shellEngine = (): ShellEngine | null => engine
+
+export const nativePlainWsBlocked = (): boolean => engine?.plainWsBlocked() ?? false
+/** True where a person can choose the transport. */
+export const netTransportPlatform = (): boolean => engine !== null
+/** The transport mode; a browser always counts as ClearNet. */
+export const netTransport = (): NetTransport => engine?.transport() ?? 'clearnet'

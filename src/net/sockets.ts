@@ -1,0 +1,12 @@
+/** The one place where a relay's socket comes from. */
+import { shellEngine } from './shell.ts'
+import type { RelayAddress, RelaySocket } from './types.ts'
+import { world } from './world.ts'
+
+/** Throws when this platform can not serve the relay. `ident` "eph" asks a shell for a socket apart from the main identity. */
+export function openRelaySocket(relay: RelayAddress, options: { ident?: 'eph' } = {}): RelaySocket {
+  const engine = shellEngine()
+  if (engine) return engine.openSocket(relay, options.ident === 'eph')
+  if (relay.native) throw new Error('native transport unavailable')
+  return world.webSocket(relay.dial || relay.url)
+}

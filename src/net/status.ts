@@ -1,0 +1,119 @@
+/**
+ * The pool's heartbeat. Every change of a channel comes by here: the one connection status is painted, the clocks of the
+ * fallbacks are kept, and the transport policy and the connection cap are applied again. Each step is safe to repeat.
+ */
+import { span } from '../base/time.ts'
+import { t } from '../base/text.ts'
+import { applyConnCap, capParked, probeRelayRanks, relayProbeAt, relayProbing } from './cap.ts'
+import { callHolds } from './holds.ts'
+import { ports } from './ports.ts'
+import { capOn, clearNetRelays, ownRelays } from './ranking.ts'
+import { relays, relayUp } from './relays.ts'
+import { ACTIVE_RELAY_CAP } from './select.ts'
+import { netTransport, shellEngine } from './shell.ts'
+import { isParked, policyStep } from './transport.ts'
+import { world, type Timer } from './world.ts'
+
+const EARLY_PROBE_GAP_MS = 30_000
+
+/** Since when no relay at all, and since when one of the person's own, holds a session; 0 for neither. */
+export const outage = { poolDownSince: 0, ownUpSince: 0 }
+
+let updating = false
+let missed = false
+
+export function updateStatus(): void {
+  // What the policy closes and opens reports back here at once.
+  if (updating) {
+    missed = true
+    return
+  }
+  updating = true
+  try {
+    noteOutage()
+    paintStatus()
+    guarded(ports.features.netChanged)
+    guarded(applyTransportPolicy)
+    guarded(applyConnCap)
+    guarded(probeEarly)
+  } finally {
+    updating = false
+  }
+  if (missed) {
+    missed = false
+    world.after(0, updateStatus)
+  }
+}
+
+function guarded(step: () => void): void {
+  try {
+    step()
+  } catch (error) {
+    console.warn('Zelna: pool status:', error instanceof Error ? error.message : error)
+  }
+}
+
+function noteOutage(): void {
+  const now = world.now()
+  outage.poolDownSince = relays.some(relayUp) ? 0 : outage.poolDownSince || now
+  outage.ownUpSince = ownRelays().some(relayUp) ? outage.ownUpSince || now : 0
+}
+
+/** Relays that the cap holds closed are idle, not down: they don't count. */
+export function poolCounts(): { up: number; total: number } {
+  const counted = relays.filter((relay) => !capParked(relay) || callHolds(relay, relay.anonCh)).length
+  return { up: relays.filter(relayUp).length, total: counted || relays.length }
+}
+
+function paintStatus(): void {
+  const { setStatus, znsStatusClickable, netSummary } = ports.status
+  const { up, total } = poolCounts()
+  const hint = up === 0 ? shellEngine()?.errorHint() ?? 0 : 0
+  const yggOnly = netTransport() === 'ygg-only'
+  const text = up > 0 ? t('status.online', { up, total })
+    : yggOnly ? t('status.noLinkYggOnly')
+      : relays.length === 0 ? t('status.noServers')
+        : t(hint === 3 ? 'status.noLinkProxy' : hint === 9 ? 'status.noLinkUnreach' : 'status.noLink')
+  guarded(() => setStatus(up > 0, text))
+  guarded(() => znsStatusClickable(hint !== 0 && !yggOnly))
+  guarded(() => netSummary(`${up}/${total}`))
+}
+
+/** All plain relays down: the parked ones are tried now, not at the next ten-minute probe. */
+function probeEarly(): void {
+  if (!capOn() || relayProbing || world.now() - relayProbeAt <= span(EARLY_PROBE_GAP_MS)) return
+  const plain = clearNetRelays()
+  if (plain.length > ACTIVE_RELAY_CAP && !plain.some(relayUp) && !plain.every(isParked)) void probeRelayRanks()
+}
+
+// ── The transport policy, applied ────────────────────────────────────────────────────────────────────────────────
+
+let policyTimer: Timer = null
+let policyDue = 0
+
+/** Closes the secondary group while the primary answers, and opens it when the primary fell silent. */
+export function applyTransportPolicy(): void {
+  const now = world.now()
+  const { secondary, action, due } = policyStep(now)
+  armPolicy(due, now)
+  if (action === 'leave') return
+  for (const relay of secondary) {
+    for (const channel of [relay.idCh, relay.anonCh]) {
+      if (action === 'park') {
+        if (!callHolds(relay, channel)) channel.close()
+      } else if (channel.manualClose && !capParked(relay)) void channel.dial()
+    }
+    // Nothing may cross the ClearNet in the overlay-only mode, a live call included.
+    if (netTransport() === 'ygg-only' && relay.callCh && !relay.callCh.manualClose) relay.callCh.close()
+  }
+}
+
+function armPolicy(due: number, now: number): void {
+  if (due === policyDue) return
+  world.cancel(policyTimer)
+  policyDue = due
+  policyTimer = due === 0 ? null : world.after(Math.max(100, due - now + 50), () => {
+    policyDue = 0
+    updateStatus()
+  })
+}
