@@ -30,6 +30,7 @@ const ONE_TIME_CEILING = 100
 /** Several relays hand out of one pool, each on its own: a larger pool makes it rarer that two give away the same. */
 const ONE_TIME_FIRST = 32
 
+const NO_SALT = new Uint8Array(0)
 const MAGIC = Uint8Array.of(0x5a, 0x41, 0x43, 1)
 const ROTATED_AT = 228
 const NEXT_ONE_TIME = 236
@@ -224,11 +225,4 @@ export function queueOf(account: Account, label: bigint): Queue {
   return { id: queueId(key, sha256), key, seed, token: hkdfSha256(account.root, NO_SALT, [LABELS.queueToken, name], 16) }
 }
 
-export const NO_SALT = new Uint8Array(0)
-
 export const my_mailbox = (account: Uint8Array): Uint8Array => inboxId(new Account(account).identity, sha256)
-export function my_queue_id(account: Uint8Array, label: bigint): Uint8Array {
-  const queue = queueOf(new Account(account), label)
-  queue.seed.fill(0)
-  return queue.id
-}

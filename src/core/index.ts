@@ -8,6 +8,7 @@
 
 export { coreInit, protocol_version } from './start.ts'
 export type { CoreExports } from './start.ts'
+export type { DerivationAnswer, DerivationRequest } from './derivation.worker.ts'
 /** For the diagnostics: results and long-lived objects that nobody has freed yet. */
 export { liveObjects } from './objects.ts'
 
@@ -15,14 +16,16 @@ export { liveObjects } from './objects.ts'
 export { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local, sha256 } from './sealing.ts'
 
 // Accounts, addresses, links
-export { account_new, account_pq_gen, account_pq_pub, account_sign, my_mailbox, my_queue_id } from './accounts.ts'
+export { account_new, account_pq_gen, account_pq_pub, account_sign, my_mailbox } from './accounts.ts'
 export {
   account_address, account_key_to_address, account_key_to_address_legacy, addr_canon, addr_canon_contact, addr_kind,
-  address_to_account, card_decode, contact_card_encode, queue_card, queue_card_ext, queue_id_for, queue_token_encode,
+  address_to_account, card_decode, contact_card_encode, my_queue_id, queue_card, queue_card_ext, queue_id_for, queue_token_encode,
 } from './addresses.ts'
 export type { AddressKind, CardError, CardInfo, ContactKind } from './addresses.ts'
 export { link_parse, name_resolve } from './links.ts'
-export type { LinkError, LinkInfo } from './links.ts'
+export type { LinkError, LinkForm, LinkInfo } from './links.ts'
+/** Shared with the name service. */
+export { ZONE_NICK, ZONES } from './zones.ts'
 
 // Prekey bundles and one-time keys
 export { account_bundle, bundle_info_check, bundle_peer_pq, peer_bundle_info } from './bundles.ts'
@@ -39,7 +42,24 @@ export {
 export { RELEASE_SIGN_PUB, verify_relay_list, verify_release_manifest } from './publisher.ts'
 export type { RelayList, ReleaseManifest } from './publisher.ts'
 
-// The channel to a relay, its requests and answers, the poll planner: noise.ts, requests.ts, responses.ts, multifetch.ts
+// The channel to a relay, its requests and answers, the poll planner
+export { NoiseSession } from './noise.ts'
+export {
+  req_bundle_info, req_bundle_info_for, req_cover_deposit, req_delete_queue, req_feed_beacon, req_feed_stats, req_fetch_bundle,
+  req_fetch_feed, req_fetch_mailbox, req_fetch_queue, req_hello, req_prekey_count, req_publish, req_register_queue,
+  req_register_wake, req_release_chunk, req_release_manifest, req_replace_otks, req_version,
+} from './requests.ts'
+export {
+  req_fetch_many, req_fetch_many_proof, req_fetch_session, req_fetch_session_proof, req_fetch_session_static,
+} from './sessionFetches.ts'
+export {
+  resp_bundle, resp_conduit, resp_count, resp_envelopes, resp_error, resp_feed_items, resp_is_ok, resp_release_chunk,
+  resp_release_manifest, resp_version,
+} from './responses.ts'
+export type {
+  ConduitEvent, EnvelopeList, FeedItemList, RelayVersion, ReleaseChunkReply, ReleaseManifestReply,
+} from './responses.ts'
+export { fetch_decoy_key, MultiFetch, piece_len, piece_sel } from './multifetch.ts'
 
 // First contact, sessions, envelopes
 export { reseal_initial, send_initiate, send_initiate_queue, send_initiate_queue_ext, session_initiate } from './initials.ts'
@@ -72,5 +92,6 @@ export type { WatchSet } from './watch.ts'
 
 // For the relay: the answering side of the channel, and the checks behind every right it grants
 export { acceptNoise } from './noise.ts'
+export type { NoiseChannel } from './noise.ts'
 export { ed25519Verify, grindHolds, randomBytes, x25519Public } from './binding.ts'
 export { bundleHolds } from './bundles.ts'

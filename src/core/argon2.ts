@@ -1,0 +1,54 @@
+/**
+ * Argon2id (RFC 9106) from the argon2id package. Its compiled code travels as text inside this module: whoever has
+ * verified the module has verified it too, and no thread fetches anything. Each derivation works in memory of its own,
+ * up to a gigabyte, which the page gets back; the core's other memory never grows by it.
+ */
+import argon2id from 'argon2id/lib/argon2id.js'
+import { PLAIN, SIMD } from './argon2Code.ts'
+
+export interface Argon2idInput {
+  password: Uint8Array
+  salt: Uint8Array
+  memoryKiB: number
+  passes: number
+  lanes: number
+  length?: number
+  secret?: Uint8Array
+  data?: Uint8Array
+}
+
+const PAGE = 65536
+/** The package's code asks for at least so many pages, and needs a little more than the blocks themselves. */
+const LEAST_PAGES = 1040
+const EXTRA_BYTES = 16384
+
+/** The faster form needs an engine of 2021 or later. */
+function instantiate(memory: WebAssembly.Memory): WebAssembly.Instance {
+  const from = (code: string) =>
+    new WebAssembly.Instance(new WebAssembly.Module(Uint8Array.from(atob(code), (c) => c.charCodeAt(0))), { env: { memory } })
+  try {
+    return from(SIMD)
+  } catch {
+    return from(PLAIN)
+  }
+}
+
+export function deriveArgon2id(input: Argon2idInput): Uint8Array {
+  const pages = Math.max(LEAST_PAGES, Math.ceil((input.memoryKiB * 1024 + EXTRA_BYTES) / PAGE))
+  const memory = new WebAssembly.Memory({ initial: pages, maximum: 65536 })
+  try {
+    return argon2id({
+      // The package refuses an empty password but takes an absent one, which hashes the same.
+      password: input.password.length ? input.password : undefined,
+      salt: input.salt,
+      memorySize: input.memoryKiB,
+      passes: input.passes,
+      parallelism: input.lanes,
+      tagLength: input.length ?? 32,
+      secret: input.secret,
+      ad: input.data,
+    }, { memory, instance: instantiate(memory) })
+  } finally {
+    new Uint8Array(memory.buffer).fill(0)
+  }
+}

@@ -1,0 +1,47 @@
+/**
+ * The thread that derives keys from typed texts and searches proofs of work, so that the page never freezes. One request,
+ * one answer, in the order in which they came. It holds nothing after an answer but the started core.
+ */
+import { mail2_grind_hold_bits } from './mailHolds.ts'
+import { argon2_derive, argon2_derive_ex, psk_key } from './sealing.ts'
+import { coreInit } from './start.ts'
+
+export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } & (
+  | { op: 'argon2'; pw: string; salt: Uint8Array }
+  | { op: 'argon2ex'; pw: string; salt: Uint8Array; m: number; t: number; p: number }
+  | { op: 'psk'; pw: string; aSign: Uint8Array; bSign: Uint8Array }
+  | { op: 'hold'; mb: Uint8Array; until: number; bits: number; start: number; iters: number }
+)
+export type DerivationAnswer = { id: number; ok: true; key: Uint8Array } | { id: number; ok: false; err: string }
+
+function derive(request: DerivationRequest): Uint8Array {
+  switch (request.op) {
+    case 'argon2ex': return argon2_derive_ex(request.pw, request.salt, request.m >>> 0, request.t >>> 0, request.p >>> 0)
+    case 'psk': return psk_key(request.pw, request.aSign, request.bSign)
+    case 'hold': return mail2_grind_hold_bits(
+      request.mb, request.until >>> 0, request.bits >>> 0, request.start, request.iters >>> 0,
+    ) ?? new Uint8Array(0)
+    // Also whatever an older page calls otherwise.
+    default: return argon2_derive(request.pw, request.salt)
+  }
+}
+
+/** The worker's own side of the channel: the page's types do not know it. */
+const thread = self as unknown as {
+  onmessage: ((event: MessageEvent<DerivationRequest>) => void) | null
+  postMessage(answer: DerivationAnswer, moved: Transferable[]): void
+}
+
+let starting: Promise<unknown> | undefined
+
+thread.onmessage = async ({ data: request }) => {
+  try {
+    // The first start counts: one that failed fails every later request of this worker.
+    starting ??= coreInit(request.mod ?? undefined)
+    await starting
+    const key = derive(request)
+    thread.postMessage({ id: request.id, ok: true, key }, [key.buffer as ArrayBuffer])
+  } catch (error) {
+    thread.postMessage({ id: request.id, ok: false, err: error instanceof Error ? error.message : String(error) }, [])
+  }
+}
