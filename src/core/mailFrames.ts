@@ -1,5 +1,5 @@
 /** Delivery v2 frames: the deposit of a queued frame at each attempt, cover deposits, and what relays answer. */
-import { bytes, decode, encode, fixed, flag, optional, record, type ValueOf } from '../wire/codec.ts'
+import { bytes, fixed, flag, optional, record, type ValueOf } from '../wire/codec.ts'
 import {
   dayOf, decodeRequest, decodeResponse, encodeRequest, MAIL_REFUSAL, MAX_ENVELOPE, mailId, readEnvV2, WireError, writeEnvV2,
   type MailAnswer, type RequestOf,
@@ -7,6 +7,7 @@ import {
 import {
   ed25519Public, ed25519Sign, KEM_SEED_LENGTH, kemPublic, randomBytes, randomFraction, sha256, started, x25519Public,
 } from './binding.ts'
+import { blob } from './blobs.ts'
 import { FRAME_EXT_LENGTH, readContent, writeContent } from './contents.ts'
 import { ackKey } from './keySchedule.ts'
 import { result, type CoreResult } from './objects.ts'
@@ -19,7 +20,7 @@ const NOTHING = new Uint8Array(0)
  * A frame for a mailbox of the mail form: all that a new envelope of it needs, without another step of the ratchet. The
  * client keeps it while the frame waits. Secret, since it can sign for the mailbox.
  */
-const waitingFrame = record({
+const layout = record({
   mailboxSeed: fixed(32),
   peerDh: fixed(32),
   content: bytes(MAX_ENVELOPE),
@@ -28,8 +29,8 @@ const waitingFrame = record({
   /** How it was sealed first: it never goes with less, unless the caller allows it. */
   hybrid: flag,
 })
-export type WaitingFrame = ValueOf<typeof waitingFrame>
-export const writeKit = (frame: WaitingFrame): Uint8Array => encode(waitingFrame, frame)
+export type WaitingFrame = ValueOf<typeof layout>
+export const kit = blob('frame kit', layout)
 
 /** Relays take dates from seven days ago to today. */
 const OLDEST_DAYS = 7
@@ -65,10 +66,10 @@ function stillTaken(request: Uint8Array, nowMs: number): boolean {
 }
 
 export function mail2_frame_req(
-  kit: Uint8Array, cached: Uint8Array, peer_pq: Uint8Array, peer_pq_gen: number, peer_pq_learned_ms: number, now_ms: number,
+  waiting: Uint8Array, cached: Uint8Array, peer_pq: Uint8Array, peer_pq_gen: number, peer_pq_learned_ms: number, now_ms: number,
   classical_ok: boolean,
 ): Uint8Array {
-  const frame = decode(waitingFrame, kit)
+  const frame = kit.read(waiting)
   if (stillTaken(cached, now_ms)) return cached.slice()
   const to = receiver(frame.peerDh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms)
   // The caller looks for "pq stale" and first tries to learn a fresh key.

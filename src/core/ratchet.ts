@@ -3,8 +3,9 @@
  * A move never changes the state it was given; whoever keeps the old one after a success can lose frames.
  */
 import { bytesEq, gConcat } from '../base/bytes.ts'
-import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, u8, type ValueOf } from '../wire/codec.ts'
+import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, type ValueOf } from '../wire/codec.ts'
 import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, TAG_LENGTH, x25519, x25519Public } from './binding.ts'
+import { blob } from './blobs.ts'
 import { messageKey, nextChain, ratchetKeys } from './keySchedule.ts'
 import { withSecrets, type Keep } from './secrets.ts'
 
@@ -18,12 +19,10 @@ const MAX_SKIPPED = 2000
 /** A frame still missing after so many turns of the conversation is lost, and its key only a risk. */
 const MAX_TURNS = 1000
 
-const VERSION = 1
 const key = fixed(32)
 const SKIPPED_SIZE = 36
 
 const layout = record({
-  version: u8,
   seed: key,
   parties: key,
   root: key,
@@ -41,6 +40,7 @@ const layout = record({
   skipped: list(record({ peerPublic: key, turn: u32, keys: bytes(MAX_SKIPPED * SKIPPED_SIZE) }), MAX_SKIPPED),
 })
 type State = ValueOf<typeof layout>
+const { read, write } = blob('session', layout)
 
 /** Ratchet key, length of the sender's chain before this one, number in this one. */
 const header = record({ ratchetKey: key, before: bigEndian(4), number: bigEndian(4) })
@@ -50,13 +50,6 @@ export const FRAME_OVERHEAD = header.least + NONCE_LENGTH + TAG_LENGTH
 export interface Moved {
   data: Uint8Array
   session: Uint8Array
-}
-
-function read(session: Uint8Array): State {
-  const from = new Reader(session)
-  const state = layout.read(from)
-  if (state.version !== VERSION || from.left) throw new Error('core: not a readable session')
-  return state
 }
 
 /** Never changes while the session lives. A view. */
@@ -76,9 +69,7 @@ export function beginSession(start: Start, peerPrekey: Uint8Array): Uint8Array {
     const ownSecret = keep(randomBytes(32))
     const { root, chain } = ratchetKeys(start.root, keep(x25519(ownSecret, peerPrekey)), keep)
     const ownPublic = x25519Public(ownSecret)
-    return encode(layout, {
-      ...fresh, ...start, version: VERSION, root, ownSecret, ownPublic, peerPublic: peerPrekey, sending: chain,
-    })
+    return write({ ...fresh, ...start, root, ownSecret, ownPublic, peerPublic: peerPrekey, sending: chain })
   })
 }
 
@@ -86,7 +77,7 @@ export function beginSession(start: Start, peerPrekey: Uint8Array): Uint8Array {
 export function joinSession(start: Start, prekey: { secret: Uint8Array; publicKey: Uint8Array }, frame: Uint8Array): Moved {
   return withSecrets((keep) => {
     const { secret: ownSecret, publicKey: ownPublic } = prekey
-    return openFrame({ ...fresh, ...start, version: VERSION, ownSecret, ownPublic, peerPublic: ownPublic }, frame, keep)
+    return openFrame({ ...fresh, ...start, ownSecret, ownPublic, peerPublic: ownPublic }, frame, keep)
   })
 }
 
@@ -99,7 +90,7 @@ export function sealNext(session: Uint8Array, text: Uint8Array): Moved {
     const sealed = aeadSeal(keep(messageKey(state.sending)), nonce, text, gConcat(state.parties, head))
     return {
       data: gConcat(head, nonce, sealed),
-      session: encode(layout, { ...state, sending: keep(nextChain(state.sending)), sent: state.sent + 1 }),
+      session: write({ ...state, sending: keep(nextChain(state.sending)), sent: state.sent + 1 }),
     }
   })
 }
@@ -108,7 +99,7 @@ export function sealNext(session: Uint8Array, text: Uint8Array): Moved {
 export const openNext = (session: Uint8Array, frame: Uint8Array): Moved =>
   withSecrets((keep) => openFrame(read(session), frame, keep))
 
-export const withoutSkipped = (session: Uint8Array): Uint8Array => encode(layout, { ...read(session), skipped: [] })
+export const withoutSkipped = (session: Uint8Array): Uint8Array => write({ ...read(session), skipped: [] })
 
 function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
   if (frame.length < FRAME_OVERHEAD) throw new Error('core: not a frame')
@@ -133,7 +124,7 @@ function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
   }
   const nonce = frame.subarray(header.least, header.least + NONCE_LENGTH)
   const data = aeadOpen(frameKey, nonce, frame.subarray(header.least + NONCE_LENGTH), gConcat(state.parties, head))
-  return { data, session: encode(layout, { ...state, skipped: bounded(state) }) }
+  return { data, session: write({ ...state, skipped: bounded(state) }) }
 }
 
 /** A new ratchet key of the peer: a new receiving chain, and with a new key of our own a new sending chain. */

@@ -3,7 +3,7 @@ import { encodeRequest } from '../wire/index.ts'
 import { started } from './binding.ts'
 import { FRAME_EXT_LENGTH, padExt, writeContent } from './contents.ts'
 import { bellTag, sessionId, type BoxForm } from './keySchedule.ts'
-import { layFrame, writeKit, type WaitingFrame } from './mailFrames.ts'
+import { kit, layFrame, type WaitingFrame } from './mailFrames.ts'
 import { directionOf, mailboxOf, type Mailbox } from './mailboxes.ts'
 import { result, type CoreResult } from './objects.ts'
 import { openNext, sealNext, seedOf, withoutSkipped, type Moved } from './ratchet.ts'
@@ -75,7 +75,7 @@ function sealFrame(out: Outgoing): SendMsg {
     const bell = out.bellKey && bellTag(out.bellKey, id)
     const waiting: WaitingFrame = { mailboxSeed: seed, peerDh: to.dh, content, bell, hybrid }
     return result<SendMsg>('SendMsg', {
-      kit2: deliveryV2 ? writeKit(waiting) : NOTHING,
+      kit2: deliveryV2 ? kit.write(waiting) : NOTHING,
       legacyRequest: out.legacy ? deposit(mailbox('constant', 0n).id, { ...to, pq: NOTHING }) : NOTHING,
       refreshed: !!refresh,
       request: deliveryV2 ? layFrame(waiting, to, nowMs, key) : deposit(id, to, bell),
