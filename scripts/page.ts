@@ -19,7 +19,7 @@ import { fileURLToPath } from 'node:url'
 import { texts } from '../src/base/texts/index.ts'
 import { icons } from '../src/kit/icons.ts'
 
-export const PAGE_DIR = fileURLToPath(new URL('../page/', import.meta.url))
+const PAGE_DIR = fileURLToPath(new URL('../page/', import.meta.url))
 
 const attributeOf: Record<string, string> = { ph: 'placeholder', title: 'title', aria: 'aria-label' }
 
@@ -27,7 +27,7 @@ const attributeOf: Record<string, string> = { ph: 'placeholder', title: 'title',
  * The whole document, with `%name%` places left for those who know the files, and what is wrong with it: the
  * development server says it and goes on, a build stops.
  */
-export function assemblePage(): { html: string; problems: string[] } {
+export function assemblePage(folder = PAGE_DIR): { html: string; problems: string[] } {
   const problems: string[] = []
   const placed = new Set<string>()
 
@@ -37,7 +37,7 @@ export function assemblePage(): { html: string; problems: string[] } {
     placed.add(name)
     let source = ''
     try {
-      source = readFileSync(join(PAGE_DIR, name), 'utf8')
+      source = readFileSync(join(folder, name), 'utf8')
     } catch {
       say('is on the page but not in the folder')
     }
@@ -48,7 +48,7 @@ export function assemblePage(): { html: string; problems: string[] } {
   }
 
   const html = include('index.html').replace('<!-- icons -->', iconSheet)
-  for (const name of readdirSync(PAGE_DIR)) {
+  for (const name of readdirSync(folder)) {
     if (name.endsWith('.html') && !placed.has(name)) problems.push(`page/${name}: add its line to page/index.html`)
   }
   return { html, problems }
