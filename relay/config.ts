@@ -1,10 +1,46 @@
-/** What an operator may set, with the values that hold when nothing is set. */
+/** What an operator may set, and what holds when nothing is set. */
 
 export interface Limits {
-  /** Requests of one connection; a client keeps to 40 fetches or 50 release chunks a second. */
+  /** Of one connection. Clients keep to 40 fetches or 50 release chunks. */
   requestsPerSecond: number
+  /** Many people may share one address: a home, an office, an exit of an overlay network. */
   connectionsPerAddress: number
   handshakesPerMinute: number
-  /** Each fetch of a bundle uses up one of somebody's one-time keys. */
+  /** Of one address: each uses up one of somebody's one-time keys. */
   bundleFetchesPerHour: number
+  /** In all. A client that was refused one goes to the next relay. */
+  signatureChecksPerSecond: number
+  envelopesPerQueue: number
+  bytesPerQueue: number
+  /** Envelopes of all queues and mailboxes together. */
+  storedBytes: number
+  /** How long mail waits for its reader. Clients are told, and look for older mail elsewhere. */
+  keepMailDays: number
+}
+
+export const LIMITS: Readonly<Limits> = {
+  requestsPerSecond: 60,
+  connectionsPerAddress: 1000,
+  handshakesPerMinute: 1000,
+  bundleFetchesPerHour: 1000,
+  signatureChecksPerSecond: 3000,
+  envelopesPerQueue: 1024,
+  bytesPerQueue: 16 * 2 ** 20,
+  storedBytes: 64 * 2 ** 30,
+  keepMailDays: 30,
+}
+
+/** Ceiling of `keepMailDays`: no envelope lives longer anywhere. Below 1 a relay would only pass mail on. */
+const KEEP_MAIL_DAYS = [1, 97] as const
+
+/** Fails with a sentence for the operator. */
+export function limitsFrom(settings: Readonly<Record<string, unknown>>): Limits {
+  for (const [name, value] of Object.entries(settings)) {
+    if (!(name in LIMITS)) throw new Error(`there is no limit named "${name}"; there are ${Object.keys(LIMITS).join(', ')}`)
+    if (!Number.isSafeInteger(value) || (value as number) < 0) throw new Error(`the limit "${name}" must be a whole number`)
+  }
+  const limits = { ...LIMITS, ...settings } as Limits
+  const [least, most] = KEEP_MAIL_DAYS
+  if (limits.keepMailDays < least || limits.keepMailDays > most) throw new Error(`"keepMailDays" goes from ${least} to ${most}`)
+  return limits
 }

@@ -57,15 +57,15 @@ test('what may wait is written with the flush in the order of its keys, and neve
   expect([get('r/aaaa'), get('r/kkkk'), get('r/zzzz')]).toEqual(['a', 'k', 'new'])
 })
 
-test('entries and clear keep to their prefix, also at its upper end', async () => {
+test('entries keep to their prefix, also at its upper end, and clear to its range', async () => {
   const keys = [[1, 254, 9], [1, 255], [1, 255, 255, 3], [2, 0]].map((bytes) => Uint8Array.from(bytes))
   const prefix = Uint8Array.of(1, 255)
   await store.commit(keys.map((key) => ({ key, value: enc('v') })))
   const found: Uint8Array[] = []
   for await (const [key] of store.entries(prefix)) found.push(Uint8Array.from(key))
   expect(found).toEqual(keys.slice(1, 3))
-  await store.clear(prefix)
-  expect(keys.map((key) => store.get(key) !== undefined)).toEqual([true, false, false, true])
+  await store.clear(prefix, Uint8Array.of(1, 255, 255))
+  expect(keys.map((key) => store.get(key) !== undefined)).toEqual([true, false, true, true])
 })
 
 test('a failed write is told to everyone who waits, changes nothing, and the store heals', async () => {

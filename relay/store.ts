@@ -20,6 +20,8 @@ interface Group {
 }
 
 const BATCH = 4096
+/** Of these an iterator hands out one lot at a time. */
+const LOT_BYTES = 2 ** 20
 const REOPEN_MS = 1000
 
 export class Store {
@@ -47,7 +49,7 @@ export class Store {
 
   /** Resolves when the changes are durable, all or none. */
   commit(changes: readonly Change[]): Promise<void> {
-    if (this.state !== 'open') return Promise.reject(new Error('the store is not open'))
+    if (this.state !== 'open') return optional(Promise.reject(new Error('the store is not open')))
     const group = this.next
     for (const change of changes) {
       group.changes.push(change)
@@ -73,7 +75,7 @@ export class Store {
 
   /** Every written record whose key starts with `prefix`, in the order of the keys. */
   async *entries(prefix: Uint8Array): AsyncGenerator<[key: Uint8Array, value: Uint8Array]> {
-    const iterator = this.db.iterator(within(prefix))
+    const iterator = this.db.iterator({ ...within(prefix), highWaterMarkBytes: LOT_BYTES })
     try {
       for (let some = await iterator.nextv(BATCH); some.length; some = await iterator.nextv(BATCH)) yield* some
     } finally {
@@ -81,9 +83,9 @@ export class Store {
     }
   }
 
-  /** Removes every written record whose key starts with `prefix`. */
-  async clear(prefix: Uint8Array): Promise<void> {
-    await this.db.clear(within(prefix))
+  /** Removes every written record from one key up to another, without that one. */
+  async clear(from: Uint8Array, to: Uint8Array): Promise<void> {
+    await this.db.clear({ gte: from, lt: to })
   }
 
   async close(): Promise<void> {
@@ -158,9 +160,13 @@ function newGroup(): Group {
   const done = new Promise<void>((resolve, reject) => {
     settle = (error) => (error ? reject(error) : resolve())
   })
-  // Not everybody waits for a commit; a failure still reaches those who do.
+  return { changes: [], done: optional(done), settle }
+}
+
+/** Not everybody waits for a commit; a failure reaches those who do. */
+function optional(done: Promise<void>): Promise<void> {
   done.catch(() => {})
-  return { changes: [], done, settle }
+  return done
 }
 
 function tail(key: Uint8Array): number {

@@ -1,0 +1,94 @@
+/**
+ * Envelopes in their boxes: delivery queues are one set of boxes, mailboxes another. The bytes lie on disk, a label of
+ * each in memory. An envelope can be fetched once it is durable, and is gone once it was removed, whatever the disk says.
+ */
+import { gConcat } from '../src/base/bytes.ts'
+import { Shelf, type Handle } from './shelf.ts'
+import type { Change, Store } from './store.ts'
+
+const MARK = 16
+const LABEL_VALUE = 6 + MARK
+/** Between two of these, others have their turn. */
+const EXPIRE_AT_ONCE = 1000
+
+export interface Envelope {
+  box: Uint8Array
+  id: Uint8Array
+  bytes: Uint8Array
+  day: number
+  until: number
+  /** 16 bytes kept beside the envelope: what shows the right to remove it, or to have laid it. */
+  mark: Uint8Array
+}
+
+export class Boxes {
+  private readonly labels: Uint8Array
+  private readonly bodies: Uint8Array
+
+  private constructor(private readonly store: Store, readonly shelf: Shelf, name: string) {
+    this.labels = Uint8Array.of(name.charCodeAt(0))
+    this.bodies = Uint8Array.of(name.toUpperCase().charCodeAt(0))
+  }
+
+  /** `name` is one lower-case letter that no other records of the store begin with, in either case. */
+  static async open(store: Store, name: string, seed: number): Promise<Boxes> {
+    const boxes = new Boxes(store, new Shelf(seed), name)
+    for await (const [key, value] of store.entries(boxes.labels)) {
+      const view = new DataView(value.buffer, value.byteOffset, value.length)
+      const day = key[17]! * 256 + key[18]!
+      boxes.shelf.add(key.subarray(1, 17), key.subarray(19), { day, until: view.getUint16(0), size: view.getUint32(2) })
+    }
+    return boxes
+  }
+
+  /** Resolves when the envelope is durable. */
+  async put(envelope: Envelope): Promise<void> {
+    const { box, id, bytes, day, until, mark } = envelope
+    const value = new Uint8Array(LABEL_VALUE)
+    const view = new DataView(value.buffer)
+    view.setUint16(0, until)
+    view.setUint32(2, bytes.length)
+    value.set(mark, 6)
+    await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: gConcat(this.bodies, id), value: bytes }])
+    // The same envelope may have come twice while the disk was busy.
+    if (!this.shelf.find(box, id)) this.shelf.add(box, id, { day, until, size: bytes.length })
+  }
+
+  bytesOf(handle: Handle): Uint8Array | undefined {
+    return this.store.get(gConcat(this.bodies, this.shelf.idOf(handle)))
+  }
+
+  markOf(handle: Handle): Uint8Array | undefined {
+    return this.store.get(this.labelKeyOf(handle))?.subarray(6)
+  }
+
+  /** They are out of reach at once; resolves when no restart brings them back. `also` rides the same commit. */
+  remove(handles: readonly Handle[], also: readonly Change[] = []): Promise<void> {
+    const changes = [...also]
+    for (const handle of handles) {
+      if (!this.shelf.has(handle)) continue
+      changes.push({ key: this.labelKeyOf(handle) }, { key: gConcat(this.bodies, this.shelf.idOf(handle)) })
+      this.shelf.remove(handle)
+    }
+    return changes.length ? this.store.commit(changes) : Promise.resolve()
+  }
+
+  /** Removes what is past its last day. */
+  async expire(today: number): Promise<void> {
+    let some: Handle[] = []
+    for (const handle of this.shelf.outdated(today)) {
+      if (some.push(handle) < EXPIRE_AT_ONCE) continue
+      await this.remove(some)
+      some = []
+    }
+    await this.remove(some)
+  }
+
+  private labelKeyOf(handle: Handle): Uint8Array {
+    return this.labelKey(this.shelf.boxOf(handle), this.shelf.labelOf(handle).day, this.shelf.idOf(handle))
+  }
+
+  private labelKey(box: Uint8Array, day: number, id: Uint8Array): Uint8Array {
+    return gConcat(this.labels, box, Uint8Array.of(day >> 8, day), id)
+  }
+}

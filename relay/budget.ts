@@ -1,0 +1,27 @@
+/** So many a second, saved up for at most one burst. Costs two numbers, so every connection can have one. */
+export class Budget {
+  private left: number
+  private at: number
+
+  constructor(private readonly perSecond: number, private readonly clock: () => number, private readonly burst = perSecond) {
+    this.left = burst
+    this.at = clock()
+  }
+
+  /** False when nothing is left; then nothing is taken. */
+  take(): boolean {
+    const now = this.clock()
+    // A clock that is set back must not dry the budget up.
+    const passed = Math.max(0, now - this.at)
+    this.at = now
+    this.left = Math.min(this.burst, this.left + (passed / 1000) * this.perSecond)
+    if (this.left < 1) return false
+    this.left--
+    return true
+  }
+
+  /** Nothing was taken lately: it may be forgotten and made anew. */
+  get isFull(): boolean {
+    return this.left + (Math.max(0, this.clock() - this.at) / 1000) * this.perSecond >= this.burst
+  }
+}

@@ -1,0 +1,49 @@
+import type { Handle } from './shelf.ts'
+
+/** A request id is 32 bits long; what a client acknowledges are the low 16 bits of one just below its own. */
+const distance = (later: number, earlier: number): number => (later - earlier) >>> 0
+const EARLY_MS = 15_000
+
+/**
+ * What a relay remembers of one connection while it lasts: never an account, a queue or a mailbox, only which envelopes
+ * it has not let go of yet.
+ */
+export class Client {
+  /** Said so at its start; from then on nothing is answered here that names an account. */
+  anonymous = false
+  private lent: { requestId: number; handles: readonly Handle[] }[] = []
+  private undoing: { at: number; undo: () => void }[] = []
+
+  constructor(private readonly clock: () => number, readonly mayFetchBundle: () => boolean = () => true) {}
+
+  /** These left in the answer to a request and stay the client's until it says that the answer came. */
+  lend(requestId: number, handles: readonly Handle[]): void {
+    if (handles.length) this.lent.push({ requestId, handles })
+  }
+
+  isLent(handle: Handle): boolean {
+    return this.lent.some(({ handles }) => handles.includes(handle))
+  }
+
+  /** In request `requestId` the client says that every answer up to `receivedUpTo` has arrived: what those carried. */
+  received(requestId: number, receivedUpTo: number): Handle[] {
+    const since = ((requestId - receivedUpTo) & 0xffff) || 0x10000
+    const arrived = this.lent.filter((lent) => distance(requestId, lent.requestId) >= since)
+    this.lent = this.lent.filter((lent) => !arrived.includes(lent))
+    return arrived.flatMap(({ handles }) => handles)
+  }
+
+  /** If the connection ends within moments, the answer just given probably never arrived. */
+  onEarlyEnd(undo: () => void): void {
+    const at = this.clock()
+    this.undoing = this.undoing.filter((one) => at - one.at < EARLY_MS)
+    this.undoing.push({ at, undo })
+  }
+
+  ended(): void {
+    const now = this.clock()
+    for (const { at, undo } of this.undoing) if (now - at < EARLY_MS) undo()
+    this.undoing = []
+    this.lent = []
+  }
+}

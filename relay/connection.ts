@@ -1,0 +1,156 @@
+/**
+ * One client from its first message to its last. Whatever it sends, what goes wrong here ends at most this connection.
+ */
+import { acceptNoise, type NoiseChannel } from '../src/core/index.ts'
+import {
+  answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, REFUSAL, sizeClass, PAD_B, WireError, type Request,
+} from '../src/wire/index.ts'
+import type { Answer, Answers } from './answers.ts'
+import { Budget } from './budget.ts'
+import { Client } from './client.ts'
+import type { Journal } from './journal.ts'
+import { refusal } from './refusal.ts'
+
+/** The road to a client: a socket, or an object in the same process. */
+export interface Road {
+  /** What it returns settles when there is room for more. */
+  send(message: Uint8Array): void | Promise<void>
+  /** Delivers no further messages until it is told to go on. */
+  pause(): void
+  resume(): void
+  close(): void
+}
+
+/** What all connections of a relay share. */
+export interface House {
+  keys: { secret: Uint8Array; publicKey: Uint8Array }
+  answers: Answers
+  journal: Journal
+  clock: () => number
+  requestsPerSecond: number
+}
+
+/** Frames of a call are never answered, also when they are wrong, and do not count as requests. */
+const CALL_FRAME = 19
+/** Messages that may wait while one is worked on. */
+const MAX_WAITING = 16
+
+export class Connection {
+  private channel: NoiseChannel | undefined
+  private waiting: Uint8Array[] | undefined
+  private isWorking = false
+  private isOver = false
+  private readonly requests: Budget
+
+  constructor(private readonly house: House, private readonly road: Road, private readonly client = new Client(house.clock)) {
+    this.requests = new Budget(house.requestsPerSecond, house.clock)
+  }
+
+  get isReady(): boolean {
+    return this.channel !== undefined
+  }
+
+  /** Requests are served one at a time, in the order in which they came. */
+  receive(message: Uint8Array): void {
+    if (this.isOver) return
+    if (!this.isWorking) return this.work(message)
+    this.waiting ??= []
+    if (this.waiting.push(message) === MAX_WAITING) this.road.pause()
+  }
+
+  /** The road has ended, or is to end now. */
+  end(): void {
+    if (this.isOver) return
+    this.isOver = true
+    this.waiting = undefined
+    this.channel?.free()
+    this.client.ended()
+    this.road.close()
+  }
+
+  private work(first: Uint8Array): void {
+    for (let message: Uint8Array | undefined = first; message && !this.isOver; message = this.waiting?.shift()) {
+      const busy = this.channel ? this.serve(this.channel, message) : this.greet(message)
+      if (!busy) continue
+      this.isWorking = true
+      void busy.then(() => {
+        this.isWorking = false
+        const next = this.waiting?.shift()
+        if (next) this.work(next)
+        else this.rest()
+      })
+      return
+    }
+    this.rest()
+  }
+
+  private rest(): void {
+    if (!this.waiting || this.isOver) return
+    this.waiting = undefined
+    this.road.resume()
+  }
+
+  private greet(message: Uint8Array): void | Promise<void> {
+    try {
+      const { answer, channel } = acceptNoise(this.house.keys, message)
+      this.channel = channel
+      return this.road.send(answer)
+    } catch {
+      this.refuse('handshake')
+    }
+  }
+
+  private serve(channel: NoiseChannel, message: Uint8Array): void | Promise<void> {
+    let plaintext: Uint8Array
+    try {
+      plaintext = channel.decrypt(message)
+    } catch {
+      return this.refuse('message does not open')
+    }
+    if (plaintext.length < ID_SIZE) return this.refuse('short frame')
+    const id = new DataView(plaintext.buffer, plaintext.byteOffset).getUint32(0, true)
+    if (!id) return this.refuse('request without an id')
+
+    const body = plaintext.subarray(ID_SIZE)
+    let request: Request | undefined
+    let answer: Answer | Promise<Answer>
+    try {
+      request = decodeRequest(body)
+      answer = body[0] === CALL_FRAME || this.requests.take() ? this.house.answers.to(request, this.client, id) : refusal(REFUSAL.rateLimited)
+    } catch (error) {
+      answer = this.failure(error, request)
+    }
+    const give = (answer: Answer) => {
+      const busy = answer && body[0] !== CALL_FRAME && !this.isOver ? this.reply(channel, id, request, answer) : undefined
+      // It may name an account or a queue; nothing of that stays in memory.
+      plaintext.fill(0)
+      return busy
+    }
+    if (answer instanceof Promise) return answer.catch((error) => this.failure(error, request)).then(give)
+    return give(answer)
+  }
+
+  private failure(error: unknown, request: Request | undefined): Answer {
+    if (!request && error instanceof WireError) {
+      this.house.journal.count('bad request')
+      return refusal(REFUSAL.badRequest)
+    }
+    this.house.journal.trouble(error)
+    return refusal(REFUSAL.busy)
+  }
+
+  private reply(channel: NoiseChannel, id: number, request: Request | undefined, answer: NonNullable<Answer>): void | Promise<void> {
+    const bytes = encodeResponse(answer)
+    const size = request ? answerSize(request, bytes.length) : sizeClass(ID_SIZE + bytes.length, PAD_B)
+    const plaintext = frame(id, bytes, size)
+    const message = channel.encrypt(plaintext)
+    bytes.fill(0)
+    plaintext.fill(0)
+    return this.road.send(message)
+  }
+
+  private refuse(kind: string): void {
+    this.house.journal.count(kind)
+    this.end()
+  }
+}

@@ -1,0 +1,26 @@
+/**
+ * The log of a relay: how often what kind of thing happened. No ids, keys, addresses or texts of errors, which may carry
+ * any of them.
+ */
+export class Journal {
+  private readonly counts = new Map<string, number>()
+
+  constructor(private readonly write: (line: string) => void) {}
+
+  count(kind: string): void {
+    this.counts.set(kind, (this.counts.get(kind) ?? 0) + 1)
+  }
+
+  /** Something that should not have happened here. */
+  trouble(error: unknown): void {
+    const { name, code } = error as { name?: string; code?: string }
+    this.count(`trouble ${code ?? name ?? typeof error}`)
+  }
+
+  /** One line for everything since the last one; none when nothing happened. */
+  report(): void {
+    if (!this.counts.size) return
+    this.write([...this.counts].sort().map(([kind, count]) => `${count} × ${kind}`).join(', '))
+    this.counts.clear()
+  }
+}

@@ -1,0 +1,40 @@
+import { chmod, open, readFile, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { HEX32, hex, unhex } from '../src/base/bytes.ts'
+import { x25519Public } from '../src/core/index.ts'
+
+export interface Keys {
+  secret: Uint8Array
+  publicKey: Uint8Array
+}
+
+/**
+ * The static key of a relay: made at its first start, and from then on what clients know it by. A damaged file is never
+ * replaced, since every client would take the relay for another one.
+ */
+export async function relayKeys(folder: string, random: (length: number) => Uint8Array): Promise<Keys> {
+  const file = join(folder, 'relay.key')
+  const known = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return undefined
+    throw error
+  })
+  if (known === undefined) await write(file, hex(random(32)))
+  const text = (known ?? (await readFile(file, 'utf8'))).trim()
+  if (!HEX32.test(text)) throw new Error(`${file} is not a relay key; put back the one that was there, or remove it for a new one`)
+  const secret = unhex(text)
+  return { secret, publicKey: x25519Public(secret) }
+}
+
+/** Whole or not at all, and readable by the relay's own user only. */
+async function write(file: string, text: string): Promise<void> {
+  const draft = `${file}.new`
+  const handle = await open(draft, 'w', 0o600)
+  try {
+    await handle.writeFile(`${text}\n`)
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+  await chmod(draft, 0o600)
+  await rename(draft, file)
+}

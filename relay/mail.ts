@@ -1,0 +1,147 @@
+/** Mail: envelopes of sessions, kept until someone shows that he opened them, or until their time is over. */
+import { bytesEq, gConcat } from '../src/base/bytes.ts'
+import { digest, ed25519Verify } from '../src/core/index.ts'
+import {
+  boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId,
+  MAIL_REFUSAL, readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
+} from '../src/wire/index.ts'
+import { Boxes } from './boxes.ts'
+import { Room } from './room.ts'
+import type { Client } from './client.ts'
+import type { Setting } from './setting.ts'
+import type { Handle } from './shelf.ts'
+
+/** An envelope's date lies at most so many days back when it is laid. */
+const MAX_AGE_DAYS = 7
+/** No envelope lives longer than this from its date, on any relay. */
+const MAX_LIFE_DAYS = 97
+/** Copies of an acknowledged envelope may still be on their way; so long from its date they are taken and dropped. */
+const REMEMBER_DAYS = 14
+const MAX_PER_MAILBOX = 1024
+const MAX_PER_ANSWER = 255
+/** What was handed out and not acknowledged is offered again. */
+const OFFER_AGAIN_S = 86_400
+const GONE = 'g'.charCodeAt(0)
+
+const refused = (code: number): MailAnswer => ({ kind: 'Refused', code })
+
+export class Mail {
+  private constructor(private readonly setting: Setting, private readonly boxes: Boxes) {}
+
+  static async open(setting: Setting): Promise<Mail> {
+    return new Mail(setting, await Boxes.open(setting.mail, 'm', setting.seed))
+  }
+
+  answer(request: RequestOf<'Mail'>, client: Client): MailAnswer | Promise<MailAnswer> {
+    const { mail } = request
+    switch (mail.kind) {
+      case 'Deposit': return this.deposit(mail.envelope)
+      case 'Fetch': return this.fetch(request, mail, client)
+      case 'Ack': return this.acknowledge(mail.cell)
+      // Files by mail and long holds: clients ask for them only where a capability or the stem offers them.
+      case 'Hold':
+      case 'Read': return refused(MAIL_REFUSAL.malformed)
+      default: return mail satisfies never
+    }
+  }
+
+  get storedBytes(): number {
+    return this.boxes.shelf.bytes
+  }
+
+  async expire(): Promise<void> {
+    const today = dayOf(this.setting.clock())
+    await this.boxes.expire(today)
+    await this.setting.mail.clear(goneKey(0), goneKey(today - REMEMBER_DAYS))
+  }
+
+  private async deposit(bytes: Uint8Array): Promise<MailAnswer> {
+    let env: EnvV2
+    try {
+      env = readEnvV2(bytes)
+    } catch (error) {
+      if (error instanceof WireError) return refused(MAIL_REFUSAL.malformed)
+      throw error
+    }
+    const today = dayOf(this.setting.clock())
+    if (env.day < today - MAX_AGE_DAYS || env.day > today) return refused(MAIL_REFUSAL.date)
+    const box = boxOf(env.envelope)
+    const id = envelopeId(bytes, digest)
+    const { shelf } = this.boxes
+    if (shelf.find(box, id) || this.setting.mail.get(goneKey(env.day, id))) return { kind: 'Ok' }
+
+    if (isFileMail(box)) return refused(MAIL_REFUSAL.malformed)
+    if (!bytesEq(mailId(env.depositKey, 'session', digest), box)) return refused(MAIL_REFUSAL.proof)
+    if (!this.setting.checks.take()) return refused(MAIL_REFUSAL.budget)
+    if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
+    if (!this.setting.hasRoom()) return refused(MAIL_REFUSAL.busy)
+
+    const inBox = shelf.of(box)
+    if (inBox.length >= MAX_PER_MAILBOX) {
+      // A random one: whoever floods a mailbox cannot aim at an envelope.
+      void this.boxes.remove([inBox[Math.floor(this.setting.chance() * inBox.length)]!])
+    }
+    const until = Math.min(today + this.setting.limits.keepMailDays, env.day + MAX_LIFE_DAYS)
+    await this.boxes.put({ box, id, bytes, day: env.day, until, mark: env.ackTag })
+    return { kind: 'Ok' }
+  }
+
+  /**
+   * Most mailboxes of a poll are decoys or still empty, and one look tells. A proof counts only where there is something
+   * to hand out, so it is checked there; an entry whose proof fails gets what an empty mailbox gets.
+   */
+  private fetch(request: RequestOf<'Mail'>, { entries }: Extract<MailRequest, { kind: 'Fetch' }>, client: Client): MailAnswer {
+    const seconds = Math.floor(this.setting.clock() / 1000)
+    const envelopes: Uint8Array[] = []
+    const taken: Handle[] = []
+    const room = new Room(request)
+    let left = false
+    for (let i = 0; i * FETCH_ENTRY_SIZE < entries.length && !left; i++) {
+      const box = entries.subarray(i * FETCH_ENTRY_SIZE, i * FETCH_ENTRY_SIZE + 16)
+      const waiting = this.offered(box, seconds)
+      if (!waiting.length || !this.proves(readFetchEntry(entries, i))) continue
+      for (const handle of waiting) {
+        // The first that does not fit ends the answer: what comes later in a request must not overtake it.
+        left = envelopes.length === MAX_PER_ANSWER || !room.takes(this.boxes.shelf.labelOf(handle).size)
+        if (left) break
+        const bytes = this.boxes.bytesOf(handle)
+        if (!bytes) continue
+        envelopes.push(bytes)
+        taken.push(handle)
+      }
+    }
+    for (const handle of taken) this.boxes.shelf.markServed(handle, seconds)
+    if (taken.length) client.onEarlyEnd(() => taken.forEach((handle) => this.boxes.shelf.markServed(handle, 0)))
+    return { kind: 'Fetched', keepDays: this.setting.limits.keepMailDays, left, envelopes }
+  }
+
+  private offered(box: Uint8Array, seconds: number): readonly Handle[] {
+    const all = this.boxes.shelf.of(box)
+    if (!all.length) return all
+    const today = dayOf(seconds * 1000)
+    return all.filter((handle) => {
+      const served = this.boxes.shelf.served(handle)
+      return (!served || seconds - served >= OFFER_AGAIN_S) && this.boxes.shelf.labelOf(handle).until > today
+    })
+  }
+
+  private proves({ id, key, signature }: ReturnType<typeof readFetchEntry>): boolean {
+    return bytesEq(mailId(key, isFileMail(id) ? 'file' : 'session', digest), id)
+      && ed25519Verify(key, signature, fetchStatement(id, this.setting.relayKey))
+  }
+
+  private async acknowledge({ mailbox, opened }: AckCell): Promise<MailAnswer> {
+    if (!opened.every(({ tag, key }) => bytesEq(digest(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
+    const { shelf } = this.boxes
+    const gone = shelf.of(mailbox).filter((handle) => {
+      const mark = this.boxes.markOf(handle)
+      return opened.some(({ tag }) => bytesEq(tag, mark))
+    })
+    await this.boxes.remove(gone, gone.map((handle) => ({
+      key: goneKey(shelf.labelOf(handle).day, shelf.idOf(handle)), value: new Uint8Array(0),
+    })))
+    return { kind: 'Ok' }
+  }
+}
+
+const goneKey = (day: number, id: Uint8Array = new Uint8Array(0)): Uint8Array => gConcat(Uint8Array.of(GONE, day >> 8, day), id)

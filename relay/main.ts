@@ -1,0 +1,74 @@
+/** Starts a relay from the command line. The one line on the standard output is what clients need to know of it. */
+import { readFile } from 'node:fs/promises'
+import { parseArgs } from 'node:util'
+import { startRelay, type RelayOptions } from './index.ts'
+
+const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--config FILE]
+
+  --data    folder of the key and the store, ./data without it
+  --port    9099 without it
+  --name    host that clients reach this relay by, localhost without it; wss://HOST when a proxy answers for it
+  --listen  address to listen on: all of them, or only this machine for a local name
+  --config  JSON file with any of: data, port, name, listen, cert, key, proxy, limits
+  --cert, --key  certificate and key files, to serve wss itself`
+
+interface Config {
+  data?: string
+  port?: number | string
+  name?: string
+  listen?: string
+  cert?: string
+  key?: string
+  /** A proxy in front names each visitor's address in `x-forwarded-for`. */
+  proxy?: boolean
+  limits?: RelayOptions['limits']
+}
+
+async function settings(): Promise<Config & { help?: boolean }> {
+  const text = { type: 'string' } as const
+  const { values } = parseArgs({
+    options: {
+      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, help: { type: 'boolean', short: 'h' },
+    },
+  })
+  const { config, ...given } = values
+  const file = config ? (JSON.parse(await readFile(config, 'utf8')) as Config) : {}
+  const { DATA: data, PORT: port, NAME: name } = process.env
+  return { data: './data', port: 9099, name: 'localhost', ...file, ...defined({ data, port, name }), ...given }
+}
+
+const defined = <T extends object>(of: T): Partial<T> =>
+  Object.fromEntries(Object.entries(of).filter(([, value]) => value !== undefined)) as Partial<T>
+
+async function main(): Promise<void> {
+  const { help, cert, key, port, ...options } = await settings()
+  if (help) return console.log(USAGE)
+  if (!cert !== !key) throw new Error('a certificate needs its key file beside it: give both --cert and --key')
+  if (!/^\d{1,5}$/.test(String(port))) throw new Error(`"${port}" is no port`)
+  const tls = cert && key ? { cert: await readFile(cert), key: await readFile(key) } : undefined
+  const log = (line: string) => console.error(`${new Date().toISOString().slice(0, 16)}Z ${line}`)
+
+  const relay = await startRelay({ ...options, port: Number(port), tls, log })
+  console.log(relay.line)
+
+  let isStopping = false
+  const stop = () => {
+    // Once more means now: whoever presses twice does not want to wait.
+    if (isStopping) process.exit(1)
+    isStopping = true
+    void relay.stop().finally(() => process.exit(0))
+  }
+  process.on('SIGINT', stop)
+  process.on('SIGTERM', stop)
+}
+
+main().catch((error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }) => {
+  console.error(reason(error))
+  process.exit(1)
+})
+
+function reason(error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }): string {
+  if (error.code === 'EADDRINUSE') return 'The port is in use: another program, or another relay, listens there. Choose one with --port.'
+  if (error.cause?.code === 'LEVEL_LOCKED') return 'Another relay works in this data folder. Choose one with --data.'
+  return `The relay did not start: ${error.message}`
+}

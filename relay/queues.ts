@@ -1,0 +1,184 @@
+/** Delivery queues: where strangers lay their first message. Owners register them, and only their key empties them. */
+import { bytesEq, gConcat } from '../src/base/bytes.ts'
+import { digest, ed25519Verify, grindHolds } from '../src/core/index.ts'
+import {
+  boxOf, dayOf, envelopeId, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL, signedPart, type RequestOf, type Response,
+} from '../src/wire/index.ts'
+import { Boxes } from './boxes.ts'
+import type { Client } from './client.ts'
+import { refusal } from './refusal.ts'
+import { Room } from './room.ts'
+import type { Setting } from './setting.ts'
+
+/** Envelopes and registrations live equally long: an owner who was away for months is still reachable. */
+const KEEP_DAYS = 365
+/** A registration is written again after so many days and not at every connect, which would log who came when. */
+const RENEW_DAYS = 30
+const MAX_PER_ANSWER = 16
+/** In the 16 KB class a client expects no more. */
+const MAX_PER_SMALL_ANSWER = 4
+const SMALL_CLASS = 16_379
+
+const OK: Response = { kind: 'Ok' }
+const NO_MARK = new Uint8Array(16)
+
+interface Registration {
+  day: number
+  requireWork: boolean
+  /** The write token only as its hash: a stolen disk lays nothing into a queue. */
+  tokenHash: Uint8Array
+  wakeTag: Uint8Array | undefined
+}
+
+type Signed = RequestOf<'RegisterQueue' | 'RegisterWake' | 'DeleteQueue' | 'FetchQueue' | 'FetchQueueAck'>
+
+export class Queues {
+  private constructor(private readonly setting: Setting, private readonly boxes: Boxes) {}
+
+  static async open(setting: Setting): Promise<Queues> {
+    return new Queues(setting, await Boxes.open(setting.mail, 'q', setting.seed))
+  }
+
+  register(request: RequestOf<'RegisterQueue'>): Response {
+    const refused = this.check(request) ?? (this.isDeleted(request.id) ? refusal('this queue was deleted') : undefined)
+    if (refused) return refused
+    const known = this.registration(request.id)
+    const tokenHash = hashOf(request.token)
+    this.dropForeign(request.id, tokenHash)
+    const isSame = known && known.requireWork === request.requireWork && bytesEq(known.tokenHash, tokenHash)
+    if (!isSame || this.today() - known.day >= RENEW_DAYS) {
+      this.keep(request.id, { day: this.today(), requireWork: request.requireWork, tokenHash, wakeTag: known?.wakeTag })
+    }
+    return OK
+  }
+
+  registerWake(request: RequestOf<'RegisterWake'>): Response {
+    const refused = this.check(request)
+    if (refused) return refused
+    const known = this.registration(request.id)
+    if (!known) return refusal('register this queue first')
+    if (!bytesEq(known.wakeTag, request.tag)) this.keep(request.id, { ...known, wakeTag: request.tag.slice() })
+    return OK
+  }
+
+  async delete(request: RequestOf<'DeleteQueue'>): Promise<Response> {
+    const refused = this.check(request)
+    if (refused) return refused
+    // One answer ends a revocation for good: it must outlive any restart.
+    await this.boxes.remove(this.boxes.shelf.of(request.id), [
+      { key: key('d', request.id), value: new Uint8Array(0) },
+      { key: key('r', request.id) },
+    ])
+    return OK
+  }
+
+  async deposit({ token, work, envelope }: RequestOf<'DepositQueue'>): Promise<Response> {
+    const box = boxOf(envelope)
+    const owner = this.registration(box)
+    const tokenHash = hashOf(token)
+    if (this.isDeleted(box) || (owner && !bytesEq(owner.tokenHash, tokenHash))) return refusal(REFUSAL.writeToken)
+    const id = envelopeId(envelope, digest)
+    const { shelf } = this.boxes
+    if (shelf.find(box, id)) return OK
+    // Nobody vouches for a queue that is not registered: then the work does, and the token is checked when its owner comes.
+    const needsWork = !owner || owner.requireWork
+    if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, digest), QUEUE_WORK_BITS, work))) {
+      return refusal(REFUSAL.work)
+    }
+    const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
+    const others = shelf.of(box)
+    const bytes = others.reduce((sum, handle) => sum + shelf.labelOf(handle).size, envelope.length)
+    if (others.length >= envelopesPerQueue || bytes > bytesPerQueue) return refusal('this queue has no room')
+    if (!this.setting.hasRoom()) return refusal(REFUSAL.busy)
+    const day = this.today()
+    await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash })
+    return OK
+  }
+
+  /**
+   * What leaves in an answer to the plain form is gone. A client that acknowledges gets it again if the connection dies
+   * first, here or at the next start, since nothing was removed yet.
+   */
+  fetch(request: RequestOf<'FetchQueue' | 'FetchQueueAck'>, client: Client, requestId: number): Response {
+    const refused = this.check(request)
+    if (refused) return refused
+    if (request.kind === 'FetchQueueAck') void this.boxes.remove(client.received(requestId, request.receivedUpTo))
+    const { shelf } = this.boxes
+    const room = new Room(request)
+    const most = ((request.padTo ?? 0) & 0xffff) === SMALL_CLASS ? MAX_PER_SMALL_ANSWER : MAX_PER_ANSWER
+    const envelopes: Uint8Array[] = []
+    const taken = []
+    for (const handle of shelf.of(request.id)) {
+      if (client.isLent(handle) || shelf.labelOf(handle).until <= this.today()) continue
+      if (envelopes.length === most || !room.takes(shelf.labelOf(handle).size)) break
+      const bytes = this.boxes.bytesOf(handle)
+      if (!bytes) continue
+      envelopes.push(bytes)
+      taken.push(handle)
+    }
+    if (request.kind === 'FetchQueueAck') client.lend(requestId, taken)
+    else void this.boxes.remove(taken)
+    return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) }
+  }
+
+  get storedBytes(): number {
+    return this.boxes.shelf.bytes
+  }
+
+  async expire(): Promise<void> {
+    const today = this.today()
+    await this.boxes.expire(today)
+    const silent = []
+    for await (const [key, value] of this.setting.mail.entries(Uint8Array.of('r'.charCodeAt(0)))) {
+      if (read(value).day + KEEP_DAYS < today) silent.push({ key })
+    }
+    if (silent.length) await this.setting.mail.commit(silent)
+  }
+
+  private check(request: Signed): Response | undefined {
+    if (!this.setting.checks.take()) return refusal(REFUSAL.busy)
+    const holds = bytesEq(queueId(request.key, digest), request.id)
+      && ed25519Verify(request.key, request.signature, signedPart(request, this.setting.relayKey))
+    return holds ? undefined : refusal('signature does not fit')
+  }
+
+  /** While nobody was registered, envelopes came with any token: only those with the owner's stay. */
+  private dropForeign(queue: Uint8Array, tokenHash: Uint8Array): void {
+    const foreign = this.boxes.shelf.of(queue).filter((handle) => {
+      const mark = this.boxes.markOf(handle)
+      return !bytesEq(mark, NO_MARK) && !bytesEq(mark, tokenHash)
+    })
+    void this.boxes.remove(foreign)
+  }
+
+  private isDeleted(queue: Uint8Array): boolean {
+    return this.setting.mail.get(key('d', queue)) !== undefined
+  }
+
+  private registration(queue: Uint8Array): Registration | undefined {
+    const value = this.setting.mail.get(key('r', queue))
+    return value && read(value)
+  }
+
+  /** A crash may take it back: the owner connects again and registers again. */
+  private keep(queue: Uint8Array, { day, requireWork, tokenHash, wakeTag = new Uint8Array(0) }: Registration): void {
+    const value = gConcat(Uint8Array.of(day >> 8, day, requireWork ? 1 : 0), tokenHash, wakeTag)
+    this.setting.mail.commitLater({ key: key('r', queue), value })
+  }
+
+  private today(): number {
+    return dayOf(this.setting.clock())
+  }
+}
+
+const key = (kind: 'r' | 'd', queue: Uint8Array): Uint8Array => gConcat(Uint8Array.of(kind.charCodeAt(0)), queue)
+const hashOf = (token: Uint8Array): Uint8Array => digest(token).subarray(0, 16)
+
+function read(value: Uint8Array): Registration {
+  return {
+    day: value[0]! * 256 + value[1]!,
+    requireWork: value[2] === 1,
+    tokenHash: value.subarray(3, 19),
+    wakeTag: value.length > 19 ? value.subarray(19) : undefined,
+  }
+}

@@ -1,0 +1,26 @@
+import type { Limits } from './config.ts'
+import type { Budget } from './budget.ts'
+import type { Store } from './store.ts'
+
+/** What every part of a relay works with. */
+export interface Setting {
+  /** The public half of the static key: what requests are bound to. */
+  relayKey: Uint8Array
+  limits: Limits
+  clock: () => number
+  /** Uniform in [0, 1). */
+  chance: () => number
+  /** Secret and new at each start. */
+  seed: number
+  /** Prekeys, by account. */
+  accounts: Store
+  /**
+   * Queues and mailboxes, in a store of their own: in one with the accounts, neighbours in the log of writes would tell
+   * whose queue is whose.
+   */
+  mail: Store
+  /** Signature checks: the one thing a relay does that costs much more than asking for it. */
+  checks: Budget
+  /** False while the relay keeps as many bytes as it may. */
+  hasRoom: () => boolean
+}
