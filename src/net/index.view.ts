@@ -1,0 +1,1 @@
+export { tofuBanner } from './tofu.view.ts'
