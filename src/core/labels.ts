@@ -21,6 +21,9 @@ export const LABELS = {
   transparencyLeaf: label('Transparency/leaf'),
   transparencyNode: label('Transparency/node'),
 
+  // Signed by the publisher.
+  relayList: label('RelayList'),
+
   // Sessions: keySchedule.ts shows what comes from what.
   agreement: label('Session/agreement'),
   parties: label('Session/parties'),
