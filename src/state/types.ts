@@ -68,6 +68,8 @@ export interface Message {
   sat?: number
   read?: boolean
   r2?: { n: number; at: number }
+  /** The session and counter for which a reported loss already sent this text again. */
+  rsd?: string
   pskMis?: 1
   ttlMs?: number
   ttlView?: boolean
