@@ -122,11 +122,11 @@ export const u64: Field<bigint> = {
       const group = from.byte()
       value |= BigInt(group & 0x7f) << shift
       if (group < 0x80) {
-        if (value >> 64n) break
+        if (value >> 64n || (group === 0 && shift > 0n)) break
         return value
       }
     }
-    throw new WireError('integer too large')
+    throw new WireError('not a 64-bit integer in its shortest form')
   },
 }
 
