@@ -13,7 +13,9 @@ export type { DerivationAnswer, DerivationRequest } from './derivation.worker.ts
 export { liveObjects } from './objects.ts'
 
 // Local sealing and key derivation
-export { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local, sha256 } from './sealing.ts'
+export { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local } from './sealing.ts'
+/** Over one byte string, or several in a row. */
+export { sha256 } from './binding.ts'
 
 // Accounts, addresses, links
 export { account_new, account_pq_gen, account_pq_pub, account_sign, my_mailbox } from './accounts.ts'

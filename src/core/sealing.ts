@@ -1,7 +1,7 @@
 /** Sealing of what stays on this device, and the keys that come from something a person types. */
 import { enc } from '../base/bytes.ts'
 import { deriveArgon2id } from './argon2.ts'
-import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, sha256 as hash, started, TAG_LENGTH } from './binding.ts'
+import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, sha256, started, TAG_LENGTH } from './binding.ts'
 import { LABELS } from './labels.ts'
 
 /** Bound into every local blob. Another value would open none of those that exist. */
@@ -59,7 +59,7 @@ export function argon2_derive_ex(
 
 /** The same key on both sides of a conversation: the salt comes from both identity keys, whatever their order. */
 export function psk_key(passphrase: string, a: Uint8Array, b: Uint8Array): Uint8Array {
-  return derive(passphrase, hash(LABELS.pskSalt, ...ordered(a, b)), LEGACY)
+  return derive(passphrase, sha256(LABELS.pskSalt, ...ordered(a, b)), LEGACY)
 }
 
 /** Two keys in the order of their bytes: both sides compute the same from them. */
@@ -67,6 +67,3 @@ export function ordered(a: Uint8Array, b: Uint8Array): [Uint8Array, Uint8Array] 
   for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return a[i]! < b[i]! ? [a, b] : [b, a]
   return [a, b]
 }
-
-/** One byte string: the binding's own takes parts and must not leak through this door. */
-export const sha256 = (data: Uint8Array): Uint8Array => hash(data)

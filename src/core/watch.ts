@@ -6,11 +6,12 @@
  */
 import { encodeRequest, watchStatement, type RequestOf } from '../wire/index.ts'
 import { Account, queueOf } from './accounts.ts'
-import { ed25519Public, ed25519Sign, hkdfSha256, hmacSha256, randomBytes, randomFraction } from './binding.ts'
+import { ed25519Public, ed25519Sign, hkdfSha256, hmacSha256, randomBytes } from './binding.ts'
 import { bellTag } from './keySchedule.ts'
 import { LABELS } from './labels.ts'
 import { directionOf, mailboxOf } from './mailboxes.ts'
 import { result, type CoreResult } from './objects.ts'
+import { shuffled } from './shuffle.ts'
 
 export interface WatchSet extends CoreResult {
   /** What each entry's deposits must end in to ring, 16 bytes an entry; zeros ring for every deposit. */
@@ -107,11 +108,7 @@ export function watch_set(entries: Uint8Array, relayCount: number): WatchSet {
   const size = entrySize(relayCount)
   const count = entries.length / size
   if (relayCount < 1 || !Number.isInteger(count) || count > MOST_ENTRIES) throw new RangeError('core: no row of watch entries')
-  const order = Array.from({ length: count }, (_, i) => i)
-  for (let last = count - 1; last > 0; last--) {
-    const chosen = Math.floor(randomFraction() * (last + 1))
-    ;[order[last], order[chosen]] = [order[chosen]!, order[last]!]
-  }
+  const order = shuffled(Array.from({ length: count }, (_, i) => i))
 
   const expect = new Uint8Array(count * 16)
   order.forEach((entry, i) => expect.set(entries.subarray(entry * size + 33, entry * size + PROOFS), i * 16))
