@@ -51,7 +51,8 @@ describe('published vectors', () => {
       unhex('e6db6867583030db3594c1a424b15f7c726624ec26b3353b10a903a6d0ab1c4c'),
     ))).toBe('c3da55379de9c6908e94ea4df28d084f32eccf03491c71f754b4075577a28552')
 
-    let [secret, point] = [Uint8Array.of(9, ...new Uint8Array(31)), Uint8Array.of(9, ...new Uint8Array(31))]
+    const nine = Uint8Array.of(9, ...new Uint8Array(31))
+    let [secret, point]: [Uint8Array, Uint8Array] = [nine, nine]
     expect(x25519Public(secret)).toEqual(x25519(secret, point))
     for (let i = 0; i < 1000; i++) [secret, point] = [x25519(secret, point), secret]
     expect(hex(secret)).toBe('684cf59ba83309552800ef566f2f4d3c1c3887c49360e3875f2eb94d99532c51')
@@ -116,7 +117,7 @@ describe('the binding', () => {
     // The scalar that an Ed25519 seed expands to is as good as the seed.
     secrets.scalar = new Uint8Array(createHash('sha512').update(key).digest().subarray(1, 31))
     const found = Object.entries(secrets).filter(([, secret]) =>
-      [0, secret.length - 12].some((at) => memory().includes(secret.subarray(at, at + 12))))
+      [0, secret.length - 12].some((at) => memory().includes(Buffer.from(secret.subarray(at, at + 12)))))
     expect(found.map(([name]) => name)).toEqual([])
   })
 
