@@ -1,4 +1,47 @@
-/** The sealed record, saving, keys, and the one writer among the open tabs: what other folders may call. */
-export * from './door.ts'
+/**
+ * The sealed record, saving, keys, and the one writer among the open tabs: what other folders may call.
+ * Latches and counters of work in flight are `run` in src/state/run.ts. The browser's side is plugged from index.view.ts.
+ */
 export { plugVault, type VaultPorts } from './ports.ts'
+export { plugPage, type Surroundings } from './surroundings.ts'
+export { startVault } from './life.ts'
 export type { KdfMarker, RecordHeader, StoredRecord, VaultPick } from './types.ts'
+
+// Saving. What came of a save stands in `run.saveWedged`; that it is on the disk, only `saveAhead` and `vaultDurable` say.
+export {
+  coalesceOn, isQuota, save, saveAhead, saveFlush, saveKeySwap, saveNow, saveSoft, saveStats, vaultDurable, vaultInFlight,
+  vaultSettle, verifyPersisted, wedgeRetry,
+} from './saving/saving.ts'
+export { forgetBaseline, saveDrop } from './saving/pending.ts'
+export { vgenBump, vgenCheck } from './saving/generation.ts'
+
+// The record at a start and after another tab wrote
+export { adoptPick, readVaultV, removeDeviceTraces, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
+export { loadInner, stateToInner } from './saving/inner.ts'
+export { rehydrateFromVault, syncIdentity } from './saving/reread.ts'
+export { stageRekey } from './saving/rekey.ts'
+export { hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader, vaultBlobDecode } from './record/record.ts'
+export { plugFields, xferIndices, avMyFromJson, type OwnedField } from './record/fields.ts'
+export { AV_MIMES, avFields, bellFields, shFields } from './record/contact-fields.ts'
+export { fixFileMeta, safeMeta, sanitizeChanPosts, sanitizeMsgs } from './record/sanitize.ts'
+export { isLegacyAutoName, legacyShortOf } from './record/legacy-name.ts'
+
+// Keys
+export { keys } from './secrets.ts'
+export {
+  BACKUP_KDF, checkKdfParams, checkPassStrength, deriveBackupKey, deriveInteractiveKey, deriveKey, deriveNewVaultKey, derivePsk,
+  deriveVaultKey, devKsOn, ksCall, ksErr, ksOn, type KeyStoreError,
+} from './keys/derive.ts'
+export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWorker, type StagedError } from './keys/worker.ts'
+export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './keys/device-secret.ts'
+export {
+  rememberCfg, sessKeyClear, sessKeyReadWrapped, sessKeyWrite, setRememberCfg, trySessUnlockWrapped,
+} from './keys/session-key.ts'
+
+// One writer among the open tabs
+export { amSecondary, myTabId } from './role.ts'
+export { awaitWriterRole, ensureWriterLock, lockWanted, relayBusy, yieldWriterLock } from './tabs/writer.ts'
+export { postToTabs, type TabMessage } from './tabs/channel.ts'
+export {
+  broadcastWipe, deleteIndexedStores, forgetKeys, vaultClearNative, wipeReload, wipeSessionTraces,
+} from './tabs/wipe.ts'

@@ -1,12 +1,10 @@
 /** What saving and the writer role need from further down the house. `src/app` plugs it in; the defaults do nothing. */
-import type { PeerKey } from '../state/types.ts'
-
 export interface VaultPorts {
   /** Sheds what can be had again, for a full store. Settles when the history it moves lies in the archive. */
   pruneForQuota(dropTimed: boolean): Promise<void>
   /** A line in the connection status; without a text the pool's own summary returns. */
   status(text?: string): void
-  /** The stored record is older than this device already wrote: its ratchets must never seal again. */
+  /** The stored record is older than this device already wrote: its ratchets must never seal again. Must be plugged. */
   abandonSessions(): void
   /** This tab became the writer: prekeys, outbox, polls, the open chat's receipt. */
   catchUp(): void
@@ -21,23 +19,23 @@ export interface VaultPorts {
   originDropped(origin: string): void
   /** The name service's memory and sockets, for a wipe. */
   wipeNames(): void
+  /** Stores of other generations, caches and service workers. */
+  wipeLeftovers(): void
   /** The alert record is sealed under both keys: read before a key changes, sealed again after the new record landed. */
-  loadSos(): Promise<unknown>
-  sosReseal(sos: unknown, where: string): Promise<void>
+  loadSos(): unknown
+  sosReseal(sos: unknown, where: string): void
   /** Repairs contacts' session bookkeeping after a load and queues texts that a crash left behind. */
   loadSelfHeal(inner: Record<string, unknown>): void
   /** The account just read from a durable record counts as durable: its prekeys may be published. */
   accountLoaded(account: Uint8Array): void
-  /** A stored name that only repeats an address of the older scheme. */
-  isLegacyAutoName(name: string, sign: Uint8Array): boolean
-  /** A line of the system in a chat. */
-  addSystemLine(peer: PeerKey, text: string): void
 }
 
 export const ports: VaultPorts = {
   pruneForQuota: async () => {},
   status() {},
-  abandonSessions() {},
+  abandonSessions() {
+    throw new Error('nobody abandons the sessions')
+  },
   catchUp() {},
   resumeFiles() {},
   stateReplaced() {},
@@ -45,12 +43,11 @@ export const ports: VaultPorts = {
   fileDropped() {},
   originDropped() {},
   wipeNames() {},
-  loadSos: async () => undefined,
-  sosReseal: async () => {},
+  wipeLeftovers() {},
+  loadSos: () => undefined,
+  sosReseal() {},
   loadSelfHeal() {},
   accountLoaded() {},
-  isLegacyAutoName: () => false,
-  addSystemLine() {},
 }
 
 export function plugVault(real: Partial<VaultPorts>): void {

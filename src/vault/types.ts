@@ -28,8 +28,9 @@ export type VaultPick =
       raw: string | null
       /** The web store's counter as seen now: what the next write expects to find. */
       ver: number | null
-      /** Version of the durable copy, 0 without one. */
+      /** Version of the durable copy, 0 without one, and the life of the account it belongs to. */
       fileVer: number
+      lineage: string | null
       /** A wipe was undone by a killed browser: finish it before anything else. */
       wiped?: boolean
       err?: undefined

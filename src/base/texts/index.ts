@@ -3,9 +3,11 @@ import type { TextTable } from '../text.ts'
 import { boot } from './boot.ts'
 import { common } from './common.ts'
 import { net } from './net.ts'
+import { vault } from './vault.ts'
 
 export const texts: TextTable = {
   ...common,
   ...boot,
   ...net,
+  ...vault,
 }

@@ -1,0 +1,94 @@
+/**
+ * Keys from what a person types: the only places that start an Argon2id derivation. They run on a thread of their own;
+ * where none can run, the calling one computes the same key and stands still meanwhile.
+ */
+import { t } from '../../base/text.ts'
+import { argon2_derive, argon2_derive_ex, psk_key } from '../../core/index.ts'
+import { mobileAgent } from './mobile.ts'
+import { INTERACTIVE_KDF } from '../record/record.ts'
+import type { KdfMarker } from '../types.ts'
+import { _argonCall, _argonOnce, bkTag, type StagedError } from './worker.ts'
+
+type Profile = Pick<KdfMarker, 'm' | 't' | 'p'>
+
+/** Export files. A phone's page can't have 768 MiB: a third of the memory, and four passes. */
+export const BACKUP_KDF = (): Profile => (mobileAgent() ? { m: 262_144, t: 4, p: 1 } : { m: 786_432, t: 1, p: 1 })
+const BACKUP_MS = 300_000
+/** Bounds of a profile that a file names; memory times passes is one GiB-pass. */
+const KDF_MAX = { memory: 1_048_576, passes: 4, lanes: 8, work: 1_048_576 }
+/** Argon2id itself asks for so much memory a lane. */
+const KIB_PER_LANE = 8
+
+const elsewhereOrHere = (there: Promise<Uint8Array>, here: () => Uint8Array): Promise<Uint8Array> => there.catch(here)
+
+/** The old derivation, for records and files without a marker. */
+export const deriveKey = (pw: string, salt: Uint8Array): Promise<Uint8Array> =>
+  elsewhereOrHere(_argonCall({ op: 'argon2', pw, salt }), () => argon2_derive(pw, salt))
+
+export function deriveInteractiveKey(pw: string, salt: Uint8Array): Promise<Uint8Array> {
+  const { m, t: passes, p } = INTERACTIVE_KDF
+  return elsewhereOrHere(_argonCall({ op: 'argon2ex', pw, salt, m, t: passes, p }), () => argon2_derive_ex(pw, salt, m, passes, p))
+}
+
+/** The key of one conversation's extra layer; both sides get the same one. */
+export const derivePsk = (pass: string, aSign: Uint8Array, bSign: Uint8Array): Promise<Uint8Array> =>
+  elsewhereOrHere(_argonCall({ op: 'psk', pw: pass, aSign, bSign }), () => psk_key(pass, aSign, bSign))
+
+/** The key that opens a record with this marker. Its numbers choose the profile and are not used themselves. */
+export async function deriveVaultKey(pw: string, salt: Uint8Array, kdf?: KdfMarker | null): Promise<Uint8Array> {
+  // Bound to a phone's key store: not this device's record.
+  if (kdf?.ks) throw ksErr('unavailable')
+  return kdf?.m ? deriveInteractiveKey(pw, salt) : deriveKey(pw, salt)
+}
+
+/** The key for a record about to be made or re-keyed. */
+export const deriveNewVaultKey = deriveInteractiveKey
+
+/** The key of an export file, whose profile may come from the file itself. */
+export async function deriveBackupKey(pw: string, salt: Uint8Array, kdf: Partial<Profile> = {}): Promise<Uint8Array> {
+  const usual = BACKUP_KDF()
+  const { m, t: passes, p } = checkKdfParams({ m: kdf.m || usual.m, t: kdf.t || usual.t, p: kdf.p || usual.p })
+  try {
+    return await _argonOnce({ op: 'argon2ex', pw, salt, m, t: passes, p }, BACKUP_MS)
+  } catch (error) {
+    // Where a thread ran and failed, this one would fail the same way and keep the memory.
+    if (!(error as StagedError).noWorker) throw error
+  }
+  try {
+    return argon2_derive_ex(pw, salt, m, passes, p)
+  } catch (error) {
+    throw bkTag(error, 'kdf')
+  }
+}
+
+/** Refuses a profile that would ask for gigabytes or minutes, before anything derives. */
+export function checkKdfParams(kdf: unknown): Profile {
+  const { m, t: passes, p } = (kdf ?? {}) as Profile
+  const sound = [m, passes, p].every(Number.isInteger) && p >= 1 && p <= KDF_MAX.lanes && passes >= 1 && passes <= KDF_MAX.passes
+    && m >= KIB_PER_LANE * p && m <= KDF_MAX.memory && m * passes <= KDF_MAX.work
+  if (!sound) throw new Error('bad-kdf-params')
+  return { m, t: passes, p }
+}
+
+const NEW_PASSWORD_RULES: [broken: (pw: string) => boolean, text: string][] = [
+  [(pw) => pw.length < 8, 'ss.pwMin8'],
+  [(pw) => !/[A-ZА-ЯЁ]/.test(pw), 'ss.pwUpper'],
+  [(pw) => !/[0-9]/.test(pw), 'ss.pwDigit'],
+  [(pw) => !/[^A-Za-zА-яЁё0-9]/.test(pw), 'ss.pwSpecial'],
+]
+/** The text of the first rule a new password breaks, or null. Never asked of a password that only opens something. */
+export function checkPassStrength(pw: string): string | null {
+  const broken = NEW_PASSWORD_RULES.find(([isBroken]) => isBroken(pw))
+  return broken ? t(broken[1]) : null
+}
+
+// ── A phone's key store: what a browser answers ──────────────────────────────────────────────────────────────────
+
+export interface KeyStoreError extends Error {
+  /** The key store's own code: never a wrong password. */
+  ks: string
+}
+export const ksErr = (code: string): KeyStoreError => Object.assign(new Error('ks-' + code), { ks: code })
+export const ksCall = (_method: string, _args?: object): Promise<Record<string, unknown>> => Promise.reject(ksErr('unavailable'))
+export const ksOn = (): boolean => false
+export const devKsOn = (): boolean => false

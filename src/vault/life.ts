@@ -1,0 +1,53 @@
+/** Binds saving and the writer role to the life of the page and to the other tabs. */
+import { run } from '../state/run.ts'
+import { RECORD_KEY, VERSION_KEY } from './saving/copies.ts'
+import { ports } from './ports.ts'
+import { roleWanted } from './role.ts'
+import { saveFlush } from './saving/saving.ts'
+import { page } from './surroundings.ts'
+import { openTabChannel } from './tabs/channel.ts'
+import { _applyRemoteWipe } from './tabs/wipe.ts'
+import {
+  beatLiveness, dropLiveness, ensureWriterLock, onPageHidden, onPageVisible, onWantLock, scheduleMirror, yieldWriterLock,
+} from './tabs/writer.ts'
+
+const TAB_BEAT_MS = 2000
+
+/** Starts the beat, the flushes of a page that may go, and the talk between tabs; gives their end. */
+export function startVault(): () => void {
+  const beat = setInterval(beatLiveness, TAB_BEAT_MS)
+  const ends = [
+    () => clearInterval(beat),
+    roleWanted.on(ensureWriterLock),
+    page.onPage('visibilitychange', () => (page.hidden() ? onPageHidden() : onPageVisible())),
+    page.onPage('freeze', () => {
+      saveFlush()
+      // A page that cannot run must not be handed the lock straight back.
+      yieldWriterLock(false)
+    }),
+    page.onPage('resume', ensureWriterLock),
+    page.onPage('pagehide', saveFlush),
+    page.onPage('beforeunload', () => {
+      saveFlush()
+      dropLiveness()
+    }),
+    page.onStorage((key, value) => {
+      if (key === VERSION_KEY && value !== null) scheduleMirror()
+      if (key === RECORD_KEY && value === null) void _applyRemoteWipe()
+    }),
+    openTabChannel((message) => {
+      switch (message.type) {
+        case 'want-lock': return onWantLock()
+        case 'wiped': return void _applyRemoteWipe()
+        case 'content-wiped':
+          // This memory still holds what was wiped: it must not be saved again.
+          run.locking = true
+          return page.reload()
+        case 'file-dropped': return ports.fileDropped(message.id)
+        case 'origin-dropped': return ports.originDropped(message.o)
+        default: return message satisfies never
+      }
+    }),
+  ]
+  return () => ends.forEach((end) => end())
+}

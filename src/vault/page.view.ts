@@ -1,0 +1,37 @@
+import derivationWorker from '../core/derivation.worker.ts?worker&url'
+import { sriWorkerUrl } from '../base/verified.ts'
+import { mobileAgent } from './keys/mobile.ts'
+import type { Surroundings } from './surroundings.ts'
+import type { WorkerSource } from './keys/worker.ts'
+
+/** The browser's own page, for `plugPage`. */
+export function realPage(): Surroundings {
+  return {
+    hidden: () => document.hidden,
+    reload: () => location.reload(),
+    killedWhenHidden: mobileAgent() ?? true,
+    locks: typeof navigator.locks?.request === 'function' ? navigator.locks : undefined,
+    onPage(event, listener) {
+      const target: EventTarget = event === 'pagehide' || event === 'beforeunload' ? window : document
+      target.addEventListener(event, listener)
+      return () => target.removeEventListener(event, listener)
+    },
+    onStorage(listener) {
+      const follow = (event: StorageEvent): void => {
+        if (event.storageArea === localStorage) listener(event.key, event.newValue)
+      }
+      window.addEventListener('storage', follow)
+      return () => window.removeEventListener('storage', follow)
+    },
+    openChannel: (name) => (typeof BroadcastChannel === 'function' ? new BroadcastChannel(name) : undefined),
+  }
+}
+
+/** The derivation thread from verified bytes, for `plugWorker`. `core`: the compiled core, where the start kept it. */
+export function realWorker(core: WorkerSource['core'] = () => undefined): WorkerSource {
+  return {
+    core,
+    start: async () => new Worker(await sriWorkerUrl(derivationWorker), { type: 'module' }),
+    prepare: () => void sriWorkerUrl(derivationWorker).catch(() => {}),
+  }
+}

@@ -1,0 +1,267 @@
+/**
+ * The fields of the inner state in their fixed order, each with the one who writes, checks and loads it. A load first
+ * checks all of them and touches nothing; only when the whole record proved sound does it take them into memory.
+ */
+import { HEX32, hex, unhex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { SEEN_CAP, SEEN_INIT_CAP } from '../../state/ledgers.ts'
+import { state, type State } from '../../state/state.ts'
+import type {
+  ChannelRecord, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
+} from '../../state/types.ts'
+import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fields.ts'
+import { isPlain } from './record.ts'
+import { fixFileMeta, postsOf, sanitizeChanPosts, sanitizeMsgs } from './sanitize.ts'
+
+export const SEED_HIST_CAP = 16
+const EPH_DEAD_CAP = 256
+const RXMID_CAP = 8192
+const RK_ALL_DAY = 30
+const GROUP_RECENT = 400
+
+export interface RecordField<T> {
+  /** What stands in the record; undefined leaves the member out. */
+  save(): unknown
+  /** Decodes and repairs a stored value, undefined when absent. Raises only where the account cannot live without it. */
+  check(stored: unknown): T
+  /** Takes the checked value into memory. Must not fail. */
+  load(value: T): void
+}
+/** A field whose owner stands further down the house. Until it is plugged, what was stored is carried through as it is. */
+export interface OwnedField {
+  save(): unknown
+  load(stored: unknown): void
+}
+
+/** A field that lies in `state` under its own name. */
+function held<K extends keyof State>(name: K, check: (stored: unknown) => State[K], save: () => unknown = () => state[name]): RecordField<State[K]> {
+  return { save, check, load: (value) => void (state[name] = value) }
+}
+
+function carried(): RecordField<unknown> & { owner?: OwnedField } {
+  let stored: unknown
+  return {
+    save() {
+      return this.owner ? this.owner.save() : stored
+    },
+    check: (value) => value,
+    load(value) {
+      stored = value
+      try {
+        this.owner?.load(value)
+      } catch (error) {
+        // The rest of the account must not stay half loaded for one feature's sake.
+        console.error('Zelna: a part of the record did not load:', error instanceof Error ? error.message : error)
+      }
+    },
+  }
+}
+
+const table = <T = never>(stored: unknown): Record<string, T> => (isPlain(stored) ? (stored as Record<string, T>) : {})
+const list = <T>(stored: unknown): T[] => (Array.isArray(stored) ? (stored as T[]) : [])
+const mapValues = <A, B>(map: Record<string, A>, change: (value: A, key: string) => B): Record<string, B> =>
+  Object.fromEntries(Object.entries(map).map(([key, value]) => [key, change(value, key)]))
+const pickValues = <B>(stored: unknown, read: (value: unknown, key: string) => B | undefined): Record<string, B> =>
+  Object.fromEntries(Object.entries(table<unknown>(stored)).flatMap(([key, value]) => {
+    const taken = read(value, key)
+    return taken === undefined ? [] : [[key, taken]]
+  }))
+const bytesOf = (stored: unknown): Uint8Array | undefined =>
+  typeof stored === 'string' && /^(?:[0-9a-f]{2})+$/i.test(stored) ? unhex(stored) : undefined
+/** A message id or the head of an initiate's key: 8 bytes. */
+const isShortHex = (value: unknown): value is Hex => typeof value === 'string' && /^[0-9a-f]{16}$/.test(value)
+const integer = (value: unknown): number | undefined => (Number.isInteger(value) ? (value as number) : undefined)
+
+export const RECORD_FIELDS = {
+  account: held('account', (stored) => {
+    const account = bytesOf(stored)
+    if (!account) throw new Error('vault: the record holds no account')
+    return account
+  }, () => hex(state.account!)),
+  sessions: held('sessions', (stored) => pickValues(stored, bytesOf), () => mapValues(state.sessions, hex)),
+  contacts: held(
+    'contacts',
+    (stored) => mapValues(table<unknown>(stored), (contact, peer) => readContact(peer, contact)),
+    () => mapValues(state.contacts, (contact, peer) => writeContact(peer, contact, peer === state._relockSel)),
+  ),
+  channels: held('channels', (stored) => pickValues(stored, readChannel), () => mapValues(state.channels, writeChannel)),
+  groups: held('groups', (stored) => pickValues(stored, readGroup), () => mapValues(state.groups, writeGroup)),
+  groupWiped: held('groupWiped', table),
+  confirmedChannels: held('confirmedChannels', table),
+  sendCtr: held('sendCtr', table),
+  recvCursor: held('recvCursor', table),
+  migStart: held('migStart', table),
+  recvDone: held('recvDone', (stored) => mapValues(table<unknown>(stored), list<number>)),
+  stuckSince: held('stuckSince', table),
+  outFrames: held('outFrames', (stored) => mapValues(table<unknown>(stored), list) as State['outFrames']),
+  pendingInit: held('pendingInit', (stored) => new Set(list<PeerKey>(stored)), () => [...state.pendingInit]),
+  pendingFirst: held('pendingFirst', table),
+  outbox: held('outbox', (stored) => list<OutboxItem>(stored).filter(isPlain as never)),
+  spool: {
+    save: () => state.spool,
+    check: (stored) => list<SpoolEntry>(stored).filter(isPlain as never),
+    load(spool) {
+      state.spool = spool
+      state.spoolIds = new Set(spool.map((entry) => entry.id))
+    },
+  } satisfies RecordField<SpoolEntry[]>,
+  seen: {
+    save: () => state.seen,
+    check: (stored) => list<Hex>(stored).slice(-SEEN_CAP),
+    load(seen) {
+      state.seen = seen
+      state.seenSet = new Set(seen)
+    },
+  } satisfies RecordField<Hex[]>,
+  seenInit: {
+    save: () => state.seenInit,
+    check: (stored) => list<Hex>(stored).slice(-SEEN_INIT_CAP),
+    load(seen) {
+      state.seenInit = seen
+      state.seenInitSet = new Set(seen)
+    },
+  } satisfies RecordField<Hex[]>,
+  seedHist: held('seedHist', (stored) => pickValues(stored, (seeds) =>
+    Array.isArray(seeds) ? seeds.filter((seed) => typeof seed === 'string').slice(-SEED_HIST_CAP) : undefined)),
+  ephDead: held('ephDead', (stored) => pickValues(stored, (dead) =>
+    Array.isArray(dead) ? dead.filter(isShortHex).slice(-EPH_DEAD_CAP) : undefined)),
+  rxMid: held('rxMid', (stored) => pickValues(stored, (pairs) => (Array.isArray(pairs) ? pairs.filter(isSeenMid).slice(-RXMID_CAP) : undefined))),
+  ackRx: held('ackRx', (stored) => pickValues(stored, readReceived)),
+  // Both only ever rise: an older record must not take them back.
+  myEp: held('myEp', (stored) => Math.max(state.myEp, typeof stored === 'number' ? stored >>> 0 : 0)),
+  rkLog: held('rkLog', (stored) => list<number>(stored).filter(Number.isFinite).slice(-RK_ALL_DAY)),
+  vgen: {
+    save: () => (state._vgenSer = state._vgen),
+    check: (stored) => (typeof stored === 'number' ? stored : null),
+    load(generation) {
+      state._vgenLoaded = generation
+      state._vgen = Math.max(state._vgen, generation ?? 0)
+    },
+  } satisfies RecordField<number | null>,
+  migrated: held('migrated', Boolean),
+  xfer: held('incomingFiles', (stored) => mapValues(table<unknown>(stored), readTransfer), () => mapValues(state.incomingFiles, writeTransfer)),
+  fileKey: held(
+    'fileKey',
+    (stored) => (typeof stored === 'string' && HEX32.test(stored) ? unhex(stored) : null),
+    () => (state.fileKey ? hex(state.fileKey) : null),
+  ),
+  invites: held('invites', (stored) => list<InviteRecord>(stored).filter(isPlain as never), () => list(state.invites)),
+  panicArmed: held('panicArmed', Boolean),
+  lastReadSent: held('lastReadSent', table),
+  myAvatar: held('myAvatar', avMyFromJson),
+  avPolicy: held('avPolicy', (stored) => (stored === 'nobody' ? 'nobody' : 'contacts')),
+  avMig: held('avMig', Boolean),
+  /** The name service's fields; absent while it holds none. */
+  nsv: carried(),
+  /** Delivery v2 and files by mail. */
+  m2: carried(),
+}
+
+/** Hands a carried field to the feature that owns it; before the first load. */
+export function plugFields(owners: { nsv?: OwnedField; m2?: OwnedField }): void {
+  if (owners.nsv) RECORD_FIELDS.nsv.owner = owners.nsv
+  if (owners.m2) RECORD_FIELDS.m2.owner = owners.m2
+}
+
+const isSeenMid = (pair: unknown): pair is [Hex, number] =>
+  Array.isArray(pair) && isShortHex(pair[0]) && typeof pair[1] === 'number'
+
+function readReceived(stored: unknown): ReceiveState | undefined {
+  if (!isPlain(stored) || !Number.isInteger(stored['n']) || !Array.isArray(stored['hi'])) return undefined
+  return {
+    n: stored['n'] as number,
+    hi: stored['hi'].filter(Number.isInteger).slice(-64),
+    sk: Array.isArray(stored['sk']) ? stored['sk'] : null,
+    sc: (Number(stored['sc']) >>> 0) & 0xffff,
+    ini: stored['ini'] ? 1 : 0,
+  } as ReceiveState
+}
+
+function writeGroup(group: GroupRecord): GroupRecord {
+  return { ...group, messages: sanitizeMsgs((group.messages ?? []).slice(-GROUP_RECENT)) }
+}
+
+function readGroup(stored: unknown): GroupRecord | undefined {
+  if (!isPlain(stored)) return undefined
+  const group = stored as GroupRecord
+  group.messages = list<GroupRecord['messages'][number]>(group.messages).filter(isPlain as never)
+  group.messages.forEach(fixFileMeta)
+  return group
+}
+
+function writeChannel(channel: ChannelRecord): ChannelRecord {
+  const kept = Object.entries(channel).filter(([field]) => !field.startsWith('_'))
+  return { ...Object.fromEntries(kept), posts: sanitizeChanPosts(postsOf(channel)) }
+}
+
+/** A deposit of the channel's own outbox or caches: the request itself, or the name of its stored bytes. */
+interface Deposit {
+  i: number
+  req?: string
+  fid?: string
+}
+
+function readChannel(stored: unknown, id: string): ChannelRecord | undefined {
+  if (!isPlain(stored)) return undefined
+  const channel = stored as ChannelRecord
+  channel['posts'] = sanitizeChanPosts(postsOf(channel))
+  const queue = list<Deposit>(channel['outq']).filter((entry) =>
+    isPlain(entry) && typeof entry.i === 'number' && (typeof entry.req === 'string' || typeof entry.fid === 'string'))
+  keepOrDrop(channel, 'outq', queue.length ? queue : undefined)
+  const cache = Array.isArray(channel['arch'])
+    ? (channel['arch'] as Deposit[]).filter((entry) => isPlain(entry) && typeof entry.i === 'number' && typeof entry.req === 'string')
+    : undefined
+  keepOrDrop(channel, 'arch', cache)
+  keepOrDrop(channel, 'archAv', isAvatarDeposit(channel['archAv'], id) ? channel['archAv'] : undefined)
+  keepOrDrop(channel, 'avRepubAt', typeof channel['avRepubAt'] === 'number' ? channel['avRepubAt'] : undefined)
+  return channel
+}
+
+function keepOrDrop(channel: ChannelRecord, field: string, value: unknown): void {
+  if (value === undefined) delete channel[field]
+  else channel[field] = value
+}
+
+function isAvatarDeposit(stored: unknown, id: string): boolean {
+  if (!isPlain(stored)) return false
+  const { i, fid, req } = stored as unknown as Deposit
+  if (!Number.isInteger(i) || i < 0) return false
+  return fid === `fo:${id}:${i}` || (typeof req === 'string' && /^[0-9a-f]{1,65536}$/.test(req))
+}
+
+/** The pieces a transfer holds, or those the record listed while they are not read back yet. */
+export function xferIndices(transfer: IncomingTransfer | undefined): number[] {
+  if (transfer?._pend?.length) return transfer._pend
+  return Object.keys(transfer?.chunks ?? {}).map(Number)
+}
+
+function writeTransfer(transfer: IncomingTransfer): unknown {
+  const { meta, total, ts, sk, psk, rctr, ho, hn } = transfer
+  const place = hn === undefined ? {} : { ho, hn }
+  return { meta, total, have: xferIndices(transfer), ts, sk, psk: !!psk, rctr: rctr ?? null, ...place }
+}
+
+function readTransfer(stored: unknown, key: string): IncomingTransfer {
+  const { meta, total, have, ts, sk, psk, rctr, ho, hn } = table<unknown>(stored)
+  const counter = integer(rctr)
+  const place = integer(ho) !== undefined && integer(hn) !== undefined ? { ho: ho as number, hn: hn as number } : {}
+  return {
+    meta: isPlain(meta) ? meta : null,
+    total: integer(total) ?? null,
+    chunks: {},
+    ts: typeof ts === 'number' ? ts : now(),
+    sk: typeof sk === 'string' ? sk : key.split('/')[0]!,
+    psk: !!psk,
+    ...(counter === undefined ? {} : { rctr: counter >>> 0 }),
+    ...place,
+    _pend: [...list<number>(have)],
+  }
+}
+
+/** The record of the own picture, or none: the picture itself lies in the file store. */
+export function avMyFromJson(stored: unknown): OwnAvatar | null {
+  if (!isPlain(stored)) return null
+  const { id, tag, mime, at, review } = stored as unknown as OwnAvatar
+  if (!AVATAR_BLOB.test(id) || !isShortHex(tag) || /^0+$/.test(tag) || !AV_MIMES.includes(mime)) return null
+  return { id, tag, mime, at: typeof at === 'number' ? at : 0, ...(review ? { review } : {}) }
+}

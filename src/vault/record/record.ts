@@ -1,0 +1,68 @@
+/** The sealed record from outside: how it is told apart, decoded, opened and made. Its inside is fields.ts. */
+import { b64dec, b64enc } from '../../base/base64.ts'
+import { dec, enc, hex, unhex } from '../../base/bytes.ts'
+import { device } from '../../base/device.ts'
+import { open_local, seal_local } from '../../core/index.ts'
+import { keys } from '../secrets.ts'
+import type { KdfMarker, RecordHeader, StoredRecord } from '../types.ts'
+
+/** What every record under a password of today says: 256 MiB, one pass, one lane. */
+export const INTERACTIVE_KDF: KdfMarker = { m: 262_144, t: 1, p: 1 }
+
+export function parseRecord(text: string | null | undefined): StoredRecord | null {
+  try {
+    const parsed: unknown = JSON.parse(text ?? '')
+    return isPlain(parsed) && parsed['enc'] === 1 ? (parsed as unknown as StoredRecord) : null
+  } catch {
+    return null
+  }
+}
+
+export function isPlain(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** What a record says of itself, or null for anything that is not one. */
+export function hdrOf(record: unknown): RecordHeader | null {
+  if (!isPlain(record)) return null
+  const { enc: sealed, mode, salt, kdf } = record as unknown as StoredRecord
+  return { enc: sealed, mode, salt, kdf }
+}
+
+const active: { header: RecordHeader | null | undefined } = { header: undefined }
+/** The header of the record this run lives on: null when there is none, undefined while none was read. */
+export function setHeader(header: RecordHeader | null): void {
+  active.header = header
+}
+
+/** A password protects the account. A record sealed under the device secret opens without one and does not count. */
+export function hasVault(): boolean {
+  const header = active.header === undefined ? parseRecord(device.get('zelna')) : active.header
+  return header?.enc === 1 && header.mode !== 'dev' && !!header.salt
+}
+
+/** The sealed bytes; null without any. Raises on text that is neither hex nor base64. */
+export function vaultBlobDecode(record: Pick<StoredRecord, 'blob' | 'fmt'>): Uint8Array | null {
+  const { blob, fmt } = record
+  if (typeof blob !== 'string' || !blob) return null
+  const looksHex = blob.length % 2 === 0 && /^[0-9a-f]*$/i.test(blob)
+  return fmt !== 'b64' && looksHex ? unhex(blob) : b64dec(blob)
+}
+
+/** The inner text, or an error when the key is not this record's or the record is damaged. */
+export function openRecord(record: StoredRecord, key: Uint8Array): string {
+  const blob = vaultBlobDecode(record)
+  if (!blob) throw new Error('vault: the record holds nothing')
+  return dec(open_local(key, blob))
+}
+
+/** Seals the inner text under the live key. Without one this raises: secrets are never written open. */
+export function sealRecord(inner: string, asHex: boolean): StoredRecord {
+  if (!keys.vaultKey) throw new Error('no-vault-key')
+  const blob = seal_local(keys.vaultKey, enc(inner))
+  const record: StoredRecord = asHex ? { enc: 1, blob: hex(blob) } : { enc: 1, blob: b64enc(blob), fmt: 'b64' }
+  if (!keys.vaultSaltHex) return { ...record, mode: 'dev' }
+  return {
+    ...record, mode: 'pass', salt: keys.vaultSaltHex, ...(keys.vaultKdfLegacy ? {} : { kdf: INTERACTIVE_KDF }),
+  }
+}

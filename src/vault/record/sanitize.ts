@@ -1,0 +1,87 @@
+/** Keeps out of the record what is work in progress or what a hostile peer made up. */
+import { now } from '../../base/time.ts'
+import type { ChannelRecord, Message } from '../../state/types.ts'
+import { isPlain } from './record.ts'
+
+const DAY = 86_400_000
+/** A day more than relays keep such a deposit: afterwards the locator finds nothing. */
+export const LOC_KEEP_MS = 366 * DAY
+const CHANNEL_POSTS = 500
+const IN_PROGRESS = ['_dl', '_fetching', 'dlProg', 'dlFail', 'dlGone', '_show', '_autoTried'] as const
+
+/** Runs over every message on every save: a clean one comes back as the same object. */
+export function sanitizeMsgs(list: readonly Message[] | undefined): Message[] {
+  const locatorsFrom = now() - LOC_KEEP_MS
+  return (list ?? []).map((message) => {
+    const spent = message.loc !== undefined && message.who === 'me' && message.ts < locatorsFrom
+    if (!spent && !IN_PROGRESS.some((field) => message[field] !== undefined)) return message
+    const clean = { ...message }
+    for (const field of IN_PROGRESS) delete clean[field]
+    if (spent) delete clean.loc
+    return clean
+  })
+}
+
+/** Repairs, in place, the file of a message stored before peers' descriptions were filtered. */
+export function fixFileMeta(message: Message): Message {
+  const file = message.file as Record<string, unknown> | undefined
+  if (!isPlain(file)) return message
+  if (typeof file['name'] !== 'string') file['name'] = 'file'
+  if (typeof file['mime'] !== 'string') file['mime'] = 'application/octet-stream'
+  for (const field of ['size', 'w', 'h', 'dur']) {
+    if (field in file && !Number.isFinite(file[field])) delete file[field]
+  }
+  if ('wave' in file && !isWave(file['wave'])) delete file['wave']
+  return message
+}
+
+const isWave = (value: unknown): boolean => Array.isArray(value) && value.every(Number.isFinite)
+
+/** A peer's description of a file, reduced to plain values. Always a new object, never an error. */
+export function safeMeta(value: unknown): Record<string, unknown> {
+  if (!isPlain(value)) return {}
+  return Object.fromEntries(Object.entries(value).slice(0, 32).flatMap(([key, entry]): [string, unknown][] => {
+    if (key === '__proto__') return []
+    if (typeof entry === 'string' || typeof entry === 'boolean' || Number.isFinite(entry)) return [[key, entry]]
+    if (key === 'wave' && isWave(entry) && (entry as number[]).length <= 4096) return [[key, entry]]
+    if (key === 'loc' && isPlain(entry)) {
+      const texts = Object.entries(entry).slice(0, 16).filter(([name, text]) => name !== '__proto__' && typeof text === 'string')
+      return [[key, Object.fromEntries(texts)]]
+    }
+    return []
+  }))
+}
+
+export interface ChannelMedia {
+  blobFail?: unknown
+  _fetching?: unknown
+  [field: string]: unknown
+}
+export interface ChannelPost {
+  pend?: unknown
+  lost?: unknown
+  /** An unfinished post: only its outer form is known. */
+  shell?: unknown
+  media?: ChannelMedia[]
+  [field: string]: unknown
+}
+
+export const postsOf = (channel: ChannelRecord): ChannelPost[] =>
+  Array.isArray(channel['posts']) ? (channel['posts'] as ChannelPost[]) : []
+
+/** The newest posts, and every older one that is still to be delivered or was lost. */
+export function sanitizeChanPosts(list: readonly (ChannelPost | null | undefined)[] | undefined): ChannelPost[] {
+  const posts = list ?? []
+  const recentFrom = posts.length - CHANNEL_POSTS
+  return posts.flatMap((post, at) => {
+    if (!post || post.shell || (at < recentFrom && !post.pend && !post.lost)) return []
+    if (!Array.isArray(post.media) || !post.media.some((entry) => entry && ('blobFail' in entry || '_fetching' in entry))) return [post]
+    return [{ ...post, media: post.media.map(withoutStrikes) }]
+  })
+}
+
+function withoutStrikes(entry: ChannelMedia): ChannelMedia {
+  if (!entry || (!('blobFail' in entry) && !('_fetching' in entry))) return entry
+  const { blobFail: _strikes, _fetching: _mark, ...rest } = entry
+  return rest
+}

@@ -1,0 +1,98 @@
+/**
+ * The sealed record lies in two places. The key-value store is what other tabs see at once, but a killed browser brings
+ * back an old one; the durable copy is what the disk surely has. This decides which of them counts.
+ */
+import { device } from '../../base/device.ts'
+import { withTimeout } from '../../base/time.ts'
+import { newLineage, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
+import { hdrOf, parseRecord, setHeader } from '../record/record.ts'
+import { tickets } from './tickets.ts'
+import type { VaultPick } from '../types.ts'
+
+export const RECORD_KEY = 'zelna'
+export const VERSION_KEY = 'zelna_v'
+/** Written once a durable copy exists; from then on an unreadable one is an error and not an absence. */
+export const LINEAGE_KEY = 'zelna_lineage'
+const FILE_READ_MS = 8000
+
+/** What this run knows of the stored copies. */
+export const vaultCopy = {
+  _vaultSrc: 'ls' as 'ls' | 'native',
+  /** The key-value store's counter as last read or written; null: there was none. The next write expects to find it. */
+  _loadedV: null as number | null,
+  /** The highest version of the durable copy that this run has met or made. */
+  _fileV: 0,
+  _lineage: null as string | null,
+  /** Length of the record text last read or written. */
+  _lastRecLen: 0,
+}
+
+export interface WebCopy {
+  raw: string | null
+  ver: number | null
+  lineage: string | null
+}
+
+export function readVaultV(): number | null {
+  const stored = device.get(VERSION_KEY)
+  if (stored === null) return null
+  const version = Number(stored)
+  return Number.isFinite(version) ? version : 0
+}
+
+const readWeb = (): WebCopy => ({ raw: device.get(RECORD_KEY), ver: readVaultV(), lineage: device.get(LINEAGE_KEY) })
+
+/** Which copy a start may load. An unreadable durable copy is an error, never a reason to take the other one. */
+export function pickCopy(web: WebCopy, file: FileAnswer<StoredCopy | Gone | null>): VaultPick {
+  const fromWeb = { src: 'ls', raw: web.raw, ver: web.ver, fileVer: 0, lineage: web.lineage } as const
+  // Without a lineage the record is from before durable copies, and there is none to be missed.
+  if (!file.ok) return web.raw !== null && web.lineage === null ? fromWeb : { err: 'io' }
+  if (!file.r) return { ...fromWeb, lineage: web.lineage ?? newLineage() }
+  if ('next' in file.r) {
+    const { next } = file.r
+    const wiped = web.raw !== null && web.lineage !== next
+    return wiped ? { ...fromWeb, raw: null, ver: null, lineage: next, wiped } : { ...fromWeb, lineage: next }
+  }
+  const { lineage, ver, data } = file.r
+  const newer = web.lineage === lineage && (web.ver ?? 0) > ver
+  const onlySound = !parseRecord(data) && !!parseRecord(web.raw)
+  if (web.raw !== null && (newer || onlySound)) return { ...fromWeb, fileVer: ver, lineage }
+  return { src: 'ls', raw: data, ver: web.ver, fileVer: ver, lineage }
+}
+
+/**
+ * Reads both copies; another tab may write between the two, then they are read again. Of a wiped account that a killed
+ * browser brought back, every trace in the key-value store is removed here; `wiped` tells the start to finish the rest.
+ */
+export async function vaultBootPick(): Promise<VaultPick> {
+  for (;;) {
+    const before = readVaultV()
+    const file = await withTimeout(tickets.file.read(), FILE_READ_MS, 'vault read').catch(() => ({ ok: false, code: 'io' }) as const)
+    const web = readWeb()
+    if (web.ver !== before) continue
+    const pick = pickCopy(web, file)
+    if (!pick.err && pick.wiped) removeDeviceTraces()
+    return pick
+  }
+}
+
+/** Every key of the client in the device's key-value store. */
+export function removeDeviceTraces(spared: readonly string[] = []): void {
+  for (const key of device.keys()) {
+    if ((key === RECORD_KEY || key.startsWith('zelna_') || key === 'disp') && !spared.includes(key)) device.remove(key)
+  }
+}
+
+/** Makes a pick the record that this run continues. */
+export function adoptPick(pick: VaultPick): void {
+  if (pick.err) return
+  Object.assign(vaultCopy, {
+    _vaultSrc: pick.src, _loadedV: pick.ver, _fileV: pick.fileVer, _lineage: pick.lineage, _lastRecLen: pick.raw?.length ?? 0,
+  })
+  setHeader(hdrOf(parseRecord(pick.raw)))
+}
+
+/** Another tab wrote since this one last read or wrote. */
+export function vaultMoved(): boolean {
+  return readVaultV() !== vaultCopy._loadedV
+}

@@ -1,0 +1,68 @@
+/**
+ * The durable copy of the sealed record. A browser's key-value store answers from memory and reaches the disk minutes
+ * later, so a killed browser would bring back spent ratchets; here a write is answered only once the disk has it. In the
+ * shells a file of the shell takes this place behind the same interface.
+ */
+import { hex } from '../../base/bytes.ts'
+import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
+
+const NAME = 'zelna-vault'
+const STORE = 'vault'
+const KEY = 'record'
+
+export interface StoredCopy {
+  /** Random name of one life of the account: versions of different lives don't compare. */
+  lineage: string
+  ver: number
+  /** The record text, as the key-value store holds it. */
+  data: string
+}
+/**
+ * Left by a wipe, since a killed browser's key-value store brings the wiped record back. Only a record of the life named
+ * here may be opened again.
+ */
+export interface Gone {
+  next: string
+}
+export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' | 'cas' | 'corrupt'; stored?: number }
+
+export interface VaultFile {
+  /** Null: there is none, for certain. */
+  read(): Promise<FileAnswer<StoredCopy | Gone | null>>
+  /** Answers the version under which the copy now lies. */
+  write(copy: StoredCopy): Promise<FileAnswer<number>>
+  /** Removes the copy and leaves the mark of a wipe. */
+  clear(): Promise<boolean>
+}
+
+export const newLineage = (): string => hex(crypto.getRandomValues(new Uint8Array(16)))
+
+const put = (value: StoredCopy | Gone) =>
+  idbRun(NAME, STORE, 'readwrite', (store) => {
+    store.put(value, KEY)
+    // Committed by the browser itself: the last write of a closing page lands too.
+    store.transaction.commit?.()
+  }, { strict: true })
+
+export const indexedFile: VaultFile = {
+  async read() {
+    const found = await idbGet<StoredCopy | Gone>(NAME, STORE, KEY)
+    return found.ok ? { ok: true, r: found.value ?? null } : { ok: false, code: 'io' }
+  },
+  async write(copy) {
+    const landed = await put(copy)
+    if (landed.ok) return { ok: true, r: copy.ver }
+    return { ok: false, code: landed.err === 'QuotaExceededError' ? 'too-large' : 'io' }
+  },
+  async clear() {
+    const found = await indexedFile.read()
+    // The wipe of another tab or of the last run left its mark, and a new life may have begun under it.
+    if (found.ok && found.r && 'next' in found.r) return true
+    const mark = { next: newLineage() }
+    // The mark first, so that no moment is without one; then the database, since only that takes the bytes off the disk.
+    const marked = await put(mark)
+    const deleted = await idbDelete(NAME)
+    const markedAgain = await put(mark)
+    return markedAgain.ok || (marked.ok && !deleted)
+  },
+}

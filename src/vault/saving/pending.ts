@@ -1,0 +1,34 @@
+/** What waits to be written: marks, timers and the baseline of the last write. Knows nothing of how a write goes. */
+import { run } from '../../state/run.ts'
+
+export const pending = {
+  dirty: false,
+  coalesce: undefined as ReturnType<typeof setTimeout> | undefined,
+  soft: undefined as ReturnType<typeof setTimeout> | undefined,
+  /** Who changed the state since the last write. */
+  tags: new Set<string>(),
+  /**
+   * The last record written: an equal state is not written again. The key is compared by instance, because a swapped key
+   * must always write.
+   */
+  baseline: null as { inner: string; key: Uint8Array; salt: string | null; legacy: boolean } | null,
+}
+
+export function stopTimers(): void {
+  clearTimeout(pending.coalesce)
+  clearTimeout(pending.soft)
+  pending.coalesce = pending.soft = undefined
+}
+
+/** Forgets what waits, writing nothing: memory equals storage, or must never reach it again. */
+export function saveDrop(): void {
+  stopTimers()
+  pending.dirty = run._spoolDirty = false
+  pending.tags.clear()
+  pending.baseline = null
+}
+
+/** The next save writes even an equal state. */
+export function forgetBaseline(): void {
+  pending.baseline = null
+}

@@ -1,0 +1,340 @@
+/**
+ * Every change of the state reaches the disk through here. One rule governs all: what a ratchet or a counter has spent
+ * must never exist in memory only when bytes sealed with it leave the device. So a save that fails or is unproven raises
+ * `run.saveWedged`, which stops every send, deposit and fetch until one lands, and a retry keeps trying.
+ */
+import { device } from '../../base/device.ts'
+import { t } from '../../base/text.ts'
+import { now } from '../../base/time.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import { LINEAGE_KEY, readVaultV, RECORD_KEY, vaultCopy, vaultMoved, VERSION_KEY } from './copies.ts'
+import { newLineage, type StoredCopy } from './file.ts'
+import { mirrorGeneration, vgenLanded } from './generation.ts'
+import { forgetOldInvites, settleQueueLabels, stateToInner } from './inner.ts'
+import { keys } from '../secrets.ts'
+import { forgetBaseline, pending, saveDrop, stopTimers } from './pending.ts'
+import { ports } from '../ports.ts'
+import { hdrOf, sealRecord, setHeader } from '../record/record.ts'
+import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
+import { rehydrateFromVault } from './reread.ts'
+import { amSecondary, role, roleWanted } from '../role.ts'
+import { noteWrite, saveTimes, writeCensus } from './stats.ts'
+import { page } from '../surroundings.ts'
+import { tickets, type Landing } from './tickets.ts'
+
+export const SAVE_COALESCE_MS = 1000
+const SOFT_MS = 30_000
+const HANDLER_STEP_MS = 50
+const MIRROR_WAIT_MS = 400
+const TRIM_NOTICE_MS = 5000
+const RETRY_FIRST_MS = 2000
+const RETRY_MAX_MS = 30_000
+
+/** Switches of this device, read once: a restart applies a change. */
+let flags: { coalesce: boolean; base64: boolean } | undefined
+const flag = (name: 'coalesce' | 'base64'): boolean => {
+  flags ??= { coalesce: device.get('zelna_save_coalesce') !== '0', base64: device.get('zelna_vault_b64') !== '0' }
+  return flags[name]
+}
+export const coalesceOn = (): boolean => flag('coalesce')
+
+let lastAt = 0
+/** The last save failed before it could issue a ticket: an older one landing proves nothing. */
+let failedEarly = false
+
+const noteTag = (tag: string | undefined): void => void (tag && pending.tags.add(tag))
+
+// ── Three strengths ──────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Marks the state changed; at most one write a second. Never raises. */
+export function save(tag?: string): void {
+  if (!coalesceOn()) return saveNow(tag)
+  if (run.locking || run._wiped) {
+    run.saveWedged = true
+    return saveDrop()
+  }
+  noteTag(tag)
+  pending.dirty = true
+  if (page.hidden() && page.killedWhenHidden) return saveNow(tag)
+  if (pending.coalesce) return
+  const wait = SAVE_COALESCE_MS - (now() - lastAt)
+  if (wait <= 0 && run._envBusy === 0) return saveNow(tag)
+  pending.coalesce = setTimeout(writeWhenIdle, Math.max(wait, 0))
+}
+
+/** A timer never writes between an envelope's session advance and its leaving the spool. */
+function writeWhenIdle(): void {
+  if (run._envBusy > 0) pending.coalesce = setTimeout(writeWhenIdle, HANDLER_STEP_MS)
+  else saveFlush()
+}
+
+/** For state that is safe to replay: rides the next write, at the latest after 30 s. */
+export function saveSoft(tag?: string): void {
+  if (!coalesceOn() || run.locking || run._wiped || (page.hidden() && page.killedWhenHidden)) return save(tag)
+  noteTag(tag)
+  pending.dirty = true
+  if (pending.soft || pending.coalesce) return
+  pending.soft = setTimeout(() => {
+    pending.soft = undefined
+    if (pending.dirty) save(tag)
+  }, SOFT_MS)
+}
+
+/** Writes now what waits for its second; for a page that is about to go. */
+export function saveFlush(): void {
+  clearTimeout(pending.coalesce)
+  pending.coalesce = undefined
+  if (pending.dirty || run._spoolDirty) saveNow()
+}
+
+/** Seals and writes at once. What came of it stands in `run.saveWedged`; that it is safe, only `vaultDurable` says. */
+export function saveNow(tag?: string): void {
+  noteTag(tag)
+  stopTimers()
+  lastAt = now()
+  if (run.locking || run._wiped) {
+    // Without the latch a send that waits somewhere would deposit what only this dying memory knows.
+    run.saveWedged = true
+    pending.dirty = run._spoolDirty = false
+    return
+  }
+  const error = attempt()
+  if (isQuota(error)) void shed()
+}
+
+/**
+ * Writes and waits until the disk has it. True: a killed browser cannot come back with less than this. Await it before
+ * bytes leave that were sealed with newly spent state. A read-only tab writes nothing, so there it is false.
+ */
+export async function saveAhead(tag?: string): Promise<boolean> {
+  const readOnly = amSecondary()
+  saveNow(tag)
+  if (readOnly) return false
+  await shedding
+  const landed = await vaultDurable(tickets.issued)
+  if (landed) await Promise.race([mirrorGeneration(), new Promise((resolve) => setTimeout(resolve, MIRROR_WAIT_MS))])
+  return landed
+}
+
+/** After `keys.vaultKey` changed: true when the record under the new key is on the disk, so the old key may die. */
+export const saveKeySwap = (): Promise<boolean> => saveAhead('rekey')
+
+// ── One write ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+function attempt(): unknown {
+  const started = saveTimes.start()
+  const issued = tickets.issued
+  pending.dirty = run._spoolDirty = false
+  let failure: unknown
+  try {
+    persist()
+    failedEarly = false
+    // Nothing new to write, and all that was written is safe: the latch has no reason left.
+    if (tickets.issued === issued && !tickets.inFlight && tickets.acked >= issued) unwedge()
+  } catch (error) {
+    failure = error ?? new Error('save failed')
+    failedEarly = true
+    run.saveWedged = true
+    forgetBaseline()
+  }
+  if (run.saveWedged) pending.dirty = true
+  if (tickets.issued === issued) {
+    noteWrite(0, started, run.saveWedged ? [] : takeTags())
+  }
+  return failure
+}
+
+function takeTags(): string[] {
+  const tags = pending.tags.size ? [...pending.tags] : ['?']
+  pending.tags.clear()
+  return tags
+}
+
+function unwedge(): void {
+  if (!run.saveWedged) return
+  run.saveWedged = false
+  ports.status()
+}
+
+function persist(): void {
+  if (amSecondary()) {
+    if (page.locks && !role._lockRole) {
+      roleWanted.emit()
+      throw new Error('writer-undecided')
+    }
+    return
+  }
+  applyPendingRekey()
+  settleQueueLabels()
+  const inner = saveTimes.serialize(stateToInner)
+  const key = keys.vaultKey
+  if (!key) throw new Error('no-vault-key')
+  const baseline = { inner, key, salt: keys.vaultSaltHex, legacy: keys.vaultKdfLegacy }
+  if (coalesceOn() && sameAsLast(baseline) && !sosWaits()) {
+    if (vaultMoved()) onVaultConflict()
+    return
+  }
+  const record = saveTimes.seal(() => sealRecord(inner, !flag('base64')))
+  const generation = state._vgenSer
+  writeVaultRec(JSON.stringify(record), [() => vgenLanded(generation), forgetOldInvites, resealSos])
+  setHeader(hdrOf(record))
+  pending.baseline = baseline
+}
+
+function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {
+  const last = pending.baseline
+  return !!last && last.key === next.key && last.salt === next.salt && last.legacy === next.legacy && last.inner === next.inner
+}
+
+/**
+ * First the record, then its version, which other tabs watch; then the durable copy under the same version. A stored
+ * version that is not the expected one means another tab wrote, or wiped: nothing is written over it.
+ */
+function writeVaultRec(text: string, land: Landing[]): void {
+  if (vaultMoved()) onVaultConflict()
+  const version = Math.max(vaultCopy._loadedV ?? 0, vaultCopy._fileV) + 1
+  const lineage = vaultCopy._lineage ?? newLineage()
+  saveTimes.store(() => {
+    if (vaultCopy._lineage) device.set(LINEAGE_KEY, lineage)
+    device.put(RECORD_KEY, text)
+    // When only the counter fails, memory must follow what is stored, or the next own write reads as a foreign one.
+    if (device.set(VERSION_KEY, String(version))) vaultCopy._loadedV = version
+  })
+  vaultCopy._fileV = version
+  vaultCopy._lastRecLen = text.length
+  tickets.write({ lineage, ver: version, data: text }, land, takeTags())
+}
+
+/** Raises; on the next turn memory follows what the other tab stored. Its ratchets are never rolled back. */
+function onVaultConflict(): never {
+  console.warn(`[vault] version conflict: loaded ${vaultCopy._loadedV}, stored ${readVaultV()} — write refused, re-reading`)
+  setTimeout(async () => {
+    if (run.locking || run._wiped) return
+    if (await rehydrateFromVault()) {
+      failedEarly = false
+      unwedge()
+    } else {
+      page.reload()
+    }
+  }, 0)
+  throw new Error('vault-conflict')
+}
+
+// ── What the durable copy answers ────────────────────────────────────────────────────────────────────────────────
+
+tickets.watch = {
+  landed({ lineage, data }: StoredCopy, tags, clean) {
+    if (!vaultCopy._lineage) {
+      vaultCopy._lineage = lineage
+      device.set(LINEAGE_KEY, lineage)
+    }
+    noteWrite(data.length, saveTimes.last, tags)
+    if (clean && !failedEarly) unwedge()
+  },
+  refused(code, tags) {
+    console.warn('[vault] durable write failed:', code)
+    tags.forEach(noteTag)
+    forgetBaseline()
+    run.saveWedged = pending.dirty = true
+    ports.status()
+    if (code === 'too-large') void shed(true)
+  },
+  hung() {
+    run.saveWedged = pending.dirty = true
+  },
+}
+
+/** The gate before a deposit and before the spool is opened: true once every write issued so far is on the disk. */
+export const vaultDurable = async (ticket = tickets.issued): Promise<boolean> =>
+  (await tickets.durable(ticket)) && verifyPersisted(ticket)
+export const vaultInFlight = (): boolean => tickets.inFlight
+export const vaultSettle = (ms?: number): Promise<boolean> => tickets.settle(ms)
+
+/** As far as can be said without waiting. */
+export function verifyPersisted(ticket = tickets.issued): boolean {
+  return !run.saveWedged && vaultCopy._lastRecLen > 64 && tickets.acked >= ticket && !vaultMoved()
+}
+
+// ── A full store ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The store is full, in whichever form the platform says so. */
+export function isQuota(error: unknown): boolean {
+  const { name, code } = (error ?? {}) as { name?: string; code?: number }
+  return name === 'QuotaExceededError' || name === 'NS_ERROR_DOM_QUOTA_REACHED' || code === 22 || code === 1014
+}
+
+let shedding: Promise<void> | undefined
+let trimTold = false
+let shedForDisk = false
+
+/**
+ * Sheds what can be had again and writes anew, a second time more strictly. Old messages leave the record only once the
+ * archive has them, so this takes a moment; sending waits meanwhile.
+ */
+function shed(diskFull = false): Promise<void> {
+  if (diskFull && shedForDisk) {
+    ports.status(t('status.quotaStop'))
+    return Promise.resolve()
+  }
+  shedForDisk ||= diskFull
+  shedding ??= (async () => {
+    for (const dropTimed of diskFull ? [true] : [false, true]) {
+      await ports.pruneForQuota(dropTimed).catch((error: unknown) => console.warn('Zelna: shedding failed:', error))
+      if (run.locking || run._wiped) return
+      noteTag('quota')
+      if (!isQuota(attempt())) return tellTrimmed()
+    }
+    ports.status(t('status.quotaStop'))
+  })().finally(() => (shedding = undefined))
+  return shedding
+}
+
+function tellTrimmed(): void {
+  if (trimTold || failedEarly) return
+  trimTold = true
+  ports.status(t('status.quotaTrim'))
+  setTimeout(() => ports.status(), TRIM_NOTICE_MS)
+}
+
+// ── Trying again ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+let retryWait = RETRY_FIRST_MS
+let triedAt = 0
+
+/** One step of the retry, every 2 s. */
+export async function wedgeRetry(): Promise<void> {
+  if (!run.saveWedged) {
+    retryWait = RETRY_FIRST_MS
+    return
+  }
+  const idle = !!keys.vaultKey && run._stateLoaded && !run.locking && !run._wiped && run._batchSealing === 0 && run._envBusy === 0
+  if (!idle || shedding || tickets.inFlight || amSecondary() || now() - triedAt < retryWait) return
+  triedAt = now()
+  saveNow('wedge')
+  await tickets.settle()
+  retryWait = run.saveWedged ? Math.min(retryWait * 2, RETRY_MAX_MS) : RETRY_FIRST_MS
+}
+
+/** For the diagnostics. */
+export function saveStats() {
+  const frames = Object.values(state.outFrames).flat()
+  return {
+    ...writeCensus(),
+    vaultLen: vaultCopy._lastRecLen,
+    dirty: pending.dirty,
+    dirtyAge: pending.dirty ? now() - lastAt : 0,
+    coalesce: coalesceOn(),
+    b64: flag('base64'),
+    wedged: run.saveWedged,
+    backend: vaultCopy._vaultSrc,
+    acked: tickets.acked,
+    inflight: tickets.inFlight,
+    queues: {
+      outbox: state.outbox.length,
+      outFrames: frames.length,
+      pr: frames.filter((frame) => frame.pr).length,
+      spool: state.spool.length,
+    },
+  }
+}

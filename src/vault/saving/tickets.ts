@@ -1,0 +1,169 @@
+/**
+ * The queue before the durable copy. Every write has a ticket; an acknowledged ticket proves that its record is on the
+ * disk. One write is under way and at most one waits, always the newest: a burst of saves costs two writes.
+ */
+import { run } from '../../state/run.ts'
+import { indexedFile, type StoredCopy, type VaultFile } from './file.ts'
+
+/** A write under way for longer has hung: nothing may rely on it until it answers. It is not issued again. */
+export const VAULT_WD_MS = 10_000
+
+/** What follows once a record has landed. It is never lost: after a failure it follows the next record that lands. */
+export type Landing = () => void
+
+interface Job {
+  copy: StoredCopy
+  ticket: number
+  land: Landing[]
+  tags: string[]
+  issuedAt: number
+}
+
+export interface QueueWatch {
+  /** The newest record on the disk; `clean` when nothing newer has failed. */
+  landed(copy: StoredCopy, tags: string[], clean: boolean): void
+  refused(code: string, tags: string[], stored: number | undefined): void
+  hung(): void
+}
+
+const unwatched: QueueWatch = { landed() {}, refused() {}, hung() {} }
+
+export class WriteQueue {
+  issued = 0
+  acked = 0
+  /** Every ticket up to here that is not acknowledged failed. */
+  voided = 0
+  watch = unwatched
+  #busy: Job | 'clear' | undefined
+  #waiting: Job | undefined
+  #clear: { done: Promise<boolean>; resolve: (cleared: boolean) => void } | undefined
+  #carried: Landing[] = []
+  #tail: Promise<void> = Promise.resolve()
+
+  constructor(public file: VaultFile = indexedFile, private readonly clock: () => number = Date.now) {}
+
+  get inFlight(): boolean {
+    return !!this.#busy || !!this.#waiting
+  }
+
+  write(copy: StoredCopy, land: Landing[], tags: string[]): void {
+    const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0 }
+    if (this.#clear) {
+      // Nothing may land after a wipe.
+      this.voided = job.ticket
+      return
+    }
+    if (this.#waiting) {
+      // A newer whole record takes the place of the one that waits, and what should follow it.
+      job.land.unshift(...this.#waiting.land)
+      job.tags.unshift(...this.#waiting.tags)
+      this.#waiting = undefined
+    }
+    if (this.#busy) this.#waiting = job
+    else this.#issue(job)
+  }
+
+  /** Deletes the copy behind the write under way; what waited is dropped. */
+  clear(): Promise<boolean> {
+    if (this.#clear) return this.#clear.done
+    this.#carried = []
+    this.#waiting = undefined
+    this.voided = this.issued
+    let resolve!: (cleared: boolean) => void
+    const done = new Promise<boolean>((settle) => (resolve = settle))
+    this.#clear = { done, resolve }
+    if (!this.#busy) void this.#runClear()
+    return done
+  }
+
+  /** Memory was read again from what is stored: nothing issued before matters any more. */
+  forgive(): void {
+    this.acked = this.issued
+  }
+
+  /** True once the write with this ticket, by default the newest, is on the disk and no save failed since. */
+  async durable(ticket = this.issued): Promise<boolean> {
+    for (;;) {
+      if (this.acked >= ticket) return !run.saveWedged
+      if (this.voided >= ticket || !this.#busy) return false
+      const left = this.#busy === 'clear' ? VAULT_WD_MS : this.#busy.issuedAt + VAULT_WD_MS - this.clock()
+      if (left <= 0) return false
+      await this.#tailFor(left)
+    }
+  }
+
+  /** True when nothing is under way any more within the time. */
+  async settle(ms = VAULT_WD_MS): Promise<boolean> {
+    const until = this.clock() + ms
+    while (this.inFlight) {
+      const left = until - this.clock()
+      if (left <= 0) return false
+      await this.#tailFor(left)
+    }
+    return true
+  }
+
+  #tailFor(ms: number): Promise<void> {
+    let timer: ReturnType<typeof setTimeout>
+    const late = new Promise<void>((resolve) => (timer = setTimeout(resolve, ms)))
+    return Promise.race([this.#tail, late]).finally(() => clearTimeout(timer))
+  }
+
+  #issue(job: Job): void {
+    job.land.unshift(...this.#carried)
+    this.#carried = []
+    job.issuedAt = this.clock()
+    this.#busy = job
+    this.#tail = this.#run(job)
+  }
+
+  async #run(job: Job): Promise<void> {
+    const watchdog = setTimeout(() => this.watch.hung(), VAULT_WD_MS)
+    const answer = await this.file.write(job.copy).catch(() => ({ ok: false, code: 'io' }) as const)
+    clearTimeout(watchdog)
+    this.#busy = undefined
+    if (answer.ok) this.#landed({ ...job.copy, ver: answer.r }, job)
+    else this.#refused(answer, job)
+    if (this.#clear) {
+      await this.#runClear()
+      return
+    }
+    // What followed the landing may have saved, and issued, something newer already.
+    if (this.#waiting && !this.#busy) {
+      const next = this.#waiting
+      this.#waiting = undefined
+      this.#issue(next)
+    }
+  }
+
+  #landed(copy: StoredCopy, job: Job): void {
+    this.acked = Math.max(this.acked, job.ticket)
+    this.watch.landed(copy, job.tags, job.ticket > this.voided)
+    for (const follow of job.land) {
+      try {
+        follow()
+      } catch (error) {
+        console.error('Zelna: after a landed save:', error instanceof Error ? error.message : error)
+      }
+    }
+  }
+
+  #refused(answer: { code: string; stored?: number }, job: Job): void {
+    const dropped = this.#waiting
+    this.#waiting = undefined
+    this.voided = Math.max(job.ticket, dropped?.ticket ?? 0, this.voided)
+    this.#carried.push(...job.land, ...(dropped?.land ?? []))
+    this.watch.refused(answer.code, [...job.tags, ...(dropped?.tags ?? [])], answer.stored)
+  }
+
+  async #runClear(): Promise<void> {
+    const { resolve } = this.#clear!
+    this.#busy = 'clear'
+    const cleared = await this.file.clear().catch(() => false)
+    this.#busy = undefined
+    this.#clear = undefined
+    resolve(cleared)
+  }
+}
+
+export const tickets = new WriteQueue()

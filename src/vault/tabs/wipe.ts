@@ -1,0 +1,65 @@
+/** The vault's part in a wipe, and what a tab does when another one wiped everything. */
+import { wipeBytes } from '../../base/bytes.ts'
+import { device, tabStore } from '../../base/device.ts'
+import { idbDelete } from '../../base/indexed.ts'
+import { IDB_ARCH, IDB_FILES, IDB_NS } from '../../base/store-names.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import { RECORD_KEY, removeDeviceTraces } from '../saving/copies.ts'
+import { KV_NAME } from '../keys/device-secret.ts'
+import { keys } from '../secrets.ts'
+import { saveDrop } from '../saving/pending.ts'
+import { ports } from '../ports.ts'
+import { page } from '../surroundings.ts'
+import { postToTabs } from './channel.ts'
+import { tickets } from '../saving/tickets.ts'
+
+const RELOAD_WAIT_MS = 1500
+/** Makes the next start finish what the reload cut short. */
+export const WIPE_FLAG = 'zelna_wipe_sw'
+const SPARED = ['zelna_servers', WIPE_FLAG, 'zelna_quiet_boot']
+
+/**
+ * Deletes the durable record behind the write under way, and leaves the mark without which a killed browser would bring
+ * the account back. True once that is certain.
+ */
+export const vaultClearNative = (): Promise<boolean> => tickets.clear()
+
+/** After a wipe: waits for its clear, at most 1.5 s, then reloads. */
+export async function wipeReload(): Promise<void> {
+  await Promise.race([tickets.clear(), new Promise((resolve) => setTimeout(resolve, RELOAD_WAIT_MS))])
+  page.reload()
+}
+
+export const broadcastWipe = (): void => postToTabs({ type: 'wiped' })
+
+/** What only this tab can reach: a parked invite would otherwise greet the next account. */
+export function wipeSessionTraces(): void {
+  for (const key of tabStore.keys()) if (key === RECORD_KEY || key.startsWith('zelna_')) tabStore.remove(key)
+}
+
+/** The indexed stores of the living account. Left-over generations go with the wipe's last step. */
+export const deleteIndexedStores = (): Promise<unknown> =>
+  Promise.all([...new Set([KV_NAME, 'zelna-files', 'zelna-arch', 'zelna-names', IDB_FILES(), IDB_ARCH(), IDB_NS()])].map((name) => idbDelete(name)))
+
+/** No save may write any more, and the keys leave the memory. */
+export function forgetKeys(): void {
+  run.locking = run._wiped = true
+  saveDrop()
+  for (const secret of [keys.vaultKey, keys.deviceSecret, state.fileKey, state.account]) wipeBytes(secret)
+}
+
+/** Another tab wiped the client's data. */
+export async function _applyRemoteWipe(): Promise<void> {
+  if (run._wiped) return
+  forgetKeys()
+  wipeSessionTraces()
+  ports.wipeNames()
+  // The notice may reach a tab that slept, when a new account lives here already: without the flag only this old memory
+  // goes. Whoever wiped does all the rest, and the next start finishes it.
+  if (device.get(WIPE_FLAG) !== '1') return page.reload()
+  removeDeviceTraces(SPARED)
+  void deleteIndexedStores()
+  ports.wipeLeftovers()
+  await wipeReload()
+}

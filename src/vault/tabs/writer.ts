@@ -1,0 +1,275 @@
+/**
+ * Of all open tabs exactly one writes: it holds a named lock, which the browser takes back when the tab closes or dies.
+ * The others are read-only and follow its saves. The role moves without losing work: whoever gives it up first ends what
+ * is in flight and saves it, and whoever takes it first reads the stored record again.
+ */
+import { device } from '../../base/device.ts'
+import { now } from '../../base/time.ts'
+import { run } from '../../state/run.ts'
+import { vaultCopy, vaultMoved } from '../saving/copies.ts'
+import { vgenCheck } from '../saving/generation.ts'
+import { keys } from '../secrets.ts'
+import { pending } from '../saving/pending.ts'
+import { ports } from '../ports.ts'
+import { rereadVault } from '../saving/reread.ts'
+import { amSecondary, myTabId, readLiveness, role, TAB_ALIVE_KEY } from '../role.ts'
+import { saveFlush, saveNow, vaultInFlight, vaultSettle, wedgeRetry } from '../saving/saving.ts'
+import { page } from '../surroundings.ts'
+import { postToTabs } from './channel.ts'
+
+const WRITER_LOCK = 'zelna-writer'
+const ROLE_WAIT_MS = 1500
+const HIDE_GRACE_MS = 8000
+const MIRROR_MS = 1200
+const YIELD_SETTLE_MS = 2000
+
+/** Ends the hold; present exactly while this tab holds the lock. */
+let release: (() => void) | undefined
+let probing = false
+let queued = false
+let everHeld = false
+
+export const lockWanted = (): boolean => !!keys.vaultKey && run._stateLoaded && !run._wiped && !run.locking
+
+function setRole(next: typeof role._lockRole): void {
+  role._lockRole = next
+  showRole()
+}
+/** The read-only banner follows; an undecided tab shows none. */
+function showRole(): void {
+  ports.roleChanged(page.locks ? run._stateLoaded && role._lockRole === 'secondary' : amSecondary())
+}
+
+// ── Taking the role ──────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Asks for the lock, keeps it or gives it back, as it is wanted. Cheap to repeat. */
+export function ensureWriterLock(): void {
+  if (!page.locks) return
+  if (!lockWanted()) {
+    release?.()
+    if (role._lockRole === 'secondary') setRole(null)
+    return
+  }
+  if (probing || release || queued) return
+  probing = true
+  page.locks.request(WRITER_LOCK, { ifAvailable: true }, async (lock) => {
+    if (!lock || !lockWanted()) return false
+    await holdWriterLock(everHeld)
+    return true
+  }).then((held) => {
+    probing = false
+    if (held) return
+    if (lockWanted()) {
+      setRole('secondary')
+      queueForLock()
+      // Only now: a hidden writer that yields at once must find this request waiting.
+      postToTabs({ type: 'want-lock' })
+    }
+    settleRole()
+  }, () => {
+    // Undecided is read-only; the next beat asks again.
+    probing = false
+    settleRole()
+  })
+}
+
+function queueForLock(): void {
+  if (queued) return
+  queued = true
+  page.locks!.request(WRITER_LOCK, async () => {
+    queued = false
+    if (lockWanted()) await holdWriterLock(true)
+    else setRole(null)
+  }).catch(() => {
+    queued = false
+  })
+}
+
+async function holdWriterLock(reread: boolean): Promise<void> {
+  const held = new Promise<void>((resolve) => (release = resolve))
+  try {
+    // Another tab may have written while this one sat at the unlock screen or before a fresh account.
+    const promoted = reread || startIsLate || vaultMoved()
+    // A failed promotion has a reload under way: the lock stays, so that nobody writes in between.
+    if (promoted && !(await promoteFresh())) await new Promise(() => {})
+    if (!everHeld) await vgenCheck()
+    everHeld = true
+    run._yieldPending = false
+    setRole('leader')
+    settleRole()
+    if (promoted) ports.resumeFiles()
+    setTimeout(catchUp, 0)
+    await held
+  } finally {
+    release = undefined
+    if (role._lockRole === 'leader') setRole(null)
+  }
+}
+
+function catchUp(): void {
+  if (amSecondary()) return
+  if (run.saveWedged || pending.dirty || run._spoolDirty) saveNow('catch-up')
+  ports.catchUp()
+}
+
+/** The stored record is always read again: an equal version proves nothing after a long unlock. */
+async function promoteFresh(): Promise<boolean> {
+  const stored = await rereadVault()
+  // No record is fine for an account that was never saved; otherwise it was wiped, and must not be written back.
+  if (stored === 'read' || (stored === 'none' && vaultCopy._lastRecLen === 0)) return true
+  setRole(null)
+  page.reload()
+  return false
+}
+
+let roleDecided: (() => void) | undefined
+/** The start went on before the role was known. */
+let startIsLate = false
+function settleRole(): void {
+  roleDecided?.()
+  roleDecided = undefined
+}
+
+/**
+ * At the start, once the state is loaded and before the first write or poll: at most 1.5 s. Whoever becomes the writer
+ * here has looked at the stored record again, and a rolled-back one has been noticed.
+ */
+export async function awaitWriterRole(): Promise<void> {
+  if (!page.locks || !lockWanted() || role._lockRole) return
+  const decided = new Promise<void>((resolve) => (roleDecided = resolve))
+  ensureWriterLock()
+  let timer: ReturnType<typeof setTimeout>
+  const late = new Promise<void>((resolve) => (timer = setTimeout(resolve, ROLE_WAIT_MS)))
+  await Promise.race([decided, late]).finally(() => clearTimeout(timer))
+  startIsLate = role._lockRole === null
+}
+
+// ── Handing it on ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Work is in flight whose end this tab must still save. */
+export function relayBusy(): boolean {
+  return run.pollingSess || run.pollingQueues || run.pollingId || run.draining || run.flushing
+    || run._sendsInFlight > 0 || run._chFlushing > 0 || vaultInFlight()
+}
+
+/** Whether the tab that yields stands in the queue again. */
+let requeue = true
+let settling = false
+
+/**
+ * Hands the role to a waiting tab. While something is in flight it only marks the wish, and every such work calls this
+ * again when it ends. `again` false: the tab is about to freeze and could not use the lock.
+ */
+export function yieldWriterLock(again?: boolean): void {
+  if (!page.locks || role._lockRole !== 'leader' || !release) {
+    run._yieldPending = false
+    return
+  }
+  requeue = again ?? requeue
+  if (relayBusy()) {
+    run._yieldPending = true
+    void waitForSaves()
+    return
+  }
+  saveFlush()
+  if (vaultInFlight()) {
+    run._yieldPending = true
+    void waitForSaves()
+    return
+  }
+  run._yieldPending = false
+  setRole('secondary')
+  // Behind those who wait already, ahead of those who come later.
+  if (requeue) queueForLock()
+  release()
+}
+
+async function waitForSaves(): Promise<void> {
+  if (settling || !vaultInFlight()) return
+  settling = true
+  await vaultSettle(YIELD_SETTLE_MS)
+  settling = false
+  if (run._yieldPending) yieldWriterLock()
+}
+
+let hideTimer: ReturnType<typeof setTimeout> | undefined
+
+export function onPageHidden(): void {
+  saveFlush()
+  clearTimeout(hideTimer)
+  hideTimer = setTimeout(() => void maybeYieldOnHide(), HIDE_GRACE_MS)
+}
+
+async function maybeYieldOnHide(): Promise<void> {
+  const mayYield = (): boolean => page.hidden() && role._lockRole === 'leader' && !!release
+  if (!mayYield()) return
+  const asked = await page.locks!.query().catch(() => undefined)
+  if (asked?.pending?.some((request) => request.name === WRITER_LOCK) && mayYield()) yieldWriterLock(true)
+}
+
+export function onPageVisible(): void {
+  clearTimeout(hideTimer)
+  // After a hand-over between two hidden tabs nobody else would ask.
+  if (role._lockRole === 'secondary' && queued) postToTabs({ type: 'want-lock' })
+  ensureWriterLock()
+  if (mirrorDue) scheduleMirror()
+}
+
+export function onWantLock(): void {
+  if (role._lockRole === 'leader' && page.hidden()) yieldWriterLock(true)
+}
+
+// ── Following the writer ─────────────────────────────────────────────────────────────────────────────────────────
+
+let mirrorTimer: ReturnType<typeof setTimeout> | undefined
+let mirrorDue = false
+
+/** The writer saved: a read-only tab reads again, once after a burst, and not while nobody sees it. */
+export function scheduleMirror(): void {
+  if (!amSecondary()) return
+  mirrorDue = page.hidden()
+  if (mirrorDue) return
+  clearTimeout(mirrorTimer)
+  mirrorTimer = setTimeout(async () => {
+    if (!amSecondary()) return
+    const stored = await rereadVault()
+    if (stored === 'read' || stored === 'silent' || !amSecondary()) return
+    // Another key, or a wipe: nothing of this memory may be written any more.
+    run.locking = true
+    page.reload()
+  }, MIRROR_MS)
+}
+
+// ── The beat ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+let wasSecondary = false
+
+/** Every 2 s. */
+export function beatLiveness(): void {
+  void wedgeRetry()
+  if (page.locks) {
+    if (run._yieldPending) yieldWriterLock()
+    ensureWriterLock()
+    showRole()
+    return
+  }
+  // Without locks a record tells that the writer lives; a tab at the unlock screen owns nothing.
+  if (!lockWanted()) {
+    wasSecondary = false
+    return
+  }
+  const readOnly = amSecondary()
+  if (wasSecondary && !readOnly) {
+    wasSecondary = false
+    void promoteFresh()
+    return
+  }
+  wasSecondary = readOnly
+  if (!readOnly) device.set(TAB_ALIVE_KEY, JSON.stringify({ id: myTabId(), ts: now() }))
+  showRole()
+}
+
+/** A survivor need not wait until this tab's beat is stale. */
+export function dropLiveness(): void {
+  if (readLiveness()?.id === myTabId()) device.remove(TAB_ALIVE_KEY)
+}
