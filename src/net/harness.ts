@@ -12,6 +12,8 @@ interface Due {
 /** Time stands still between calls of `pass`. */
 export class HandClock {
   now = 1_700_000_000_000
+  /** How what a timer started comes to rest. */
+  rest = settle
   #due = new Set<Due>()
 
   /** What of the world follows this clock. */
@@ -35,14 +37,14 @@ export class HandClock {
   /** Runs every timer in its order, and lets what it started come to rest before the next. */
   async pass(ms: number): Promise<void> {
     const end = this.now + ms
-    await settle()
+    await this.rest()
     for (;;) {
       const next = [...this.#due].filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)[0]
       if (!next) break
       this.#due.delete(next)
       this.now = Math.max(this.now, next.at)
       next.run()
-      await settle()
+      await this.rest()
     }
     this.now = end
   }
