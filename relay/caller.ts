@@ -24,7 +24,7 @@ export function dial(line: string, localAddress?: string): RelaySocket {
 
 export class Caller {
   private readonly waiting = new Map<number, { resolve(response: Uint8Array): void; reject(error: Error): void }>()
-  private nextId = 1
+  nextId = 1
   /** Bytes of the last frame from the relay, padding included. */
   lastFrame = 0
   isOpen = true

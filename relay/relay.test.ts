@@ -147,23 +147,24 @@ describe('delivery queues', () => {
     expect(envelopes(await caller.ask(queue.fetch()))).toEqual([gConcat(queue.id, letter)])
   })
 
-  test('what a client did not acknowledge is offered again when its connection ends, also by a crash', async () => {
+  test('offer again what a client did not acknowledge before its connection ended, and let go of the rest', async () => {
     const queue = new TestQueue(relayKey)
     let caller = await anonymous()
     await caller.ask(queue.register())
     await caller.ask(queue.deposit(text()))
-    const [first] = envelopes(await caller.ask(queue.fetch(16_379, 4))) as Uint8Array[]
-    expect(envelopes(await caller.ask(queue.fetch(16_379, 4)))).toEqual([])
+    const fetch = async (receivedUpTo = caller.nextId - 1) => envelopes(await caller.ask(queue.fetch(16_379, receivedUpTo)))
+    const before = caller.nextId - 1
+    const first = await fetch()
+    expect(first).toHaveLength(1)
+    expect(await fetch(before)).toEqual([])
+    caller.close()
+
+    caller = await anonymous()
+    expect(await fetch()).toEqual(first)
+    expect(await fetch()).toEqual([])
     caller.close()
     caller = await anonymous()
-    expect(envelopes(await caller.ask(queue.fetch(16_379, 2)))).toEqual([first])
-    await caller.ask(queue.deposit(text()))
-    // Request 3 was the last answered fetch: this one lets go of it.
-    expect(envelopes(await caller.ask(queue.fetch(16_379, 4)))).toHaveLength(1)
-    caller.close()
-    caller = await anonymous()
-    const [second, ...others] = envelopes(await caller.ask(queue.fetch())) as Uint8Array[]
-    expect([others.length, second]).not.toEqual([0, first])
+    expect(await fetch()).toEqual([])
   })
 
   test('answer in the class asked for, with as many envelopes as a client takes', async () => {

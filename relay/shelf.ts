@@ -4,7 +4,7 @@
  * garbage collector has nothing to walk through.
  */
 
-/** Names one kept envelope; it turns stale when that envelope goes, also when its place is taken again. */
+/** Names one kept envelope, never 0; it turns stale when that envelope goes, also when its place is taken again. */
 export type Handle = number
 
 export interface Label {
@@ -100,7 +100,7 @@ export class Shelf {
   }
 
   has(handle: Handle): boolean {
-    return this.serials[placeOf(handle)] === Math.floor(handle / PLACES)
+    return this.handle(placeOf(handle)) === handle
   }
 
   boxOf(handle: Handle): Uint8Array {
@@ -133,7 +133,7 @@ export class Shelf {
   }
 
   private handle(place: number): Handle {
-    return this.serials[place]! * PLACES + place
+    return this.serials[place]! * PLACES + place + 1
   }
 
   private chain(first: number, second: number): number {
@@ -178,7 +178,7 @@ export class Shelf {
   }
 }
 
-const placeOf = (handle: Handle): number => handle % PLACES
+const placeOf = (handle: Handle): number => (handle - 1) % PLACES
 
 /** Big-endian, so that words compare as their bytes do. */
 function word(bytes: Uint8Array, at: number): number {

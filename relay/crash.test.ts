@@ -1,0 +1,79 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { gConcat, hex } from '../src/base/bytes.ts'
+import { coreInit, randomBytes } from '../src/core/index.ts'
+import { dayOf } from '../src/wire/index.ts'
+import { Caller, dial, keyOf, TestMailbox, TestQueue } from './caller.ts'
+
+const MAIN = fileURLToPath(new URL('main.ts', import.meta.url))
+
+let data: string
+let child: ChildProcess
+beforeEach(async () => {
+  await coreInit()
+  data = await mkdtemp(join(tmpdir(), 'zelna-crash-'))
+})
+afterEach(async () => {
+  await kill()
+  await rm(data, { recursive: true })
+})
+
+async function start(): Promise<string> {
+  child = spawn(process.execPath, ['--import', 'tsx', MAIN, '--data', data, '--port', '0'], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const [line] = (await once(createInterface(child.stdout!), 'line')) as [string]
+  return line
+}
+
+async function kill(): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+}
+
+test('killed under load, a relay still has every deposit it accepted, and offers again what nobody acknowledged', async () => {
+  const line = await start()
+  const relayKey = keyOf(line)
+  const queue = new TestQueue(relayKey)
+  const owner = await Caller.connect(dial(line), relayKey)
+  await owner.ask(queue.register())
+  await owner.ask(queue.deposit(randomBytes(200)))
+  const handedOut = await owner.ask(queue.fetch(16_379, owner.nextId - 1))
+
+  const accepted: { box: TestMailbox; envelope: Uint8Array }[] = []
+  let isStopping = false
+  const load = Array.from({ length: 40 }, async () => {
+    const caller = await Caller.connect(dial(line), relayKey)
+    while (!isStopping) {
+      const box = new TestMailbox()
+      const envelope = box.envelope(dayOf(Date.now()), randomBytes(500))
+      const answer = await caller.mail({ kind: 'Deposit', envelope }).catch(() => undefined)
+      if (answer?.kind === 'Ok') accepted.push({ box, envelope })
+      else return answer && expect(answer).toEqual({ kind: 'Refused', code: 6 })
+    }
+  })
+  await new Promise((resolve) => setTimeout(resolve, 700))
+  await kill()
+  isStopping = true
+  await Promise.all(load)
+  expect(accepted.length).toBeGreaterThan(100)
+
+  const again = await start()
+  expect(keyOf(again)).toEqual(relayKey)
+  let reader = await Caller.connect(dial(again), relayKey)
+  const found = new Set<string>()
+  for (let i = 0; i < accepted.length; i += 18) {
+    // One connection may ask only so much a second.
+    if (i % (18 * 50) === 0) reader = await Caller.connect(dial(again), relayKey)
+    const boxes = accepted.slice(i, i + 18).map(({ box }) => box.entry(relayKey))
+    const answer = await reader.mail({ kind: 'Fetch', entries: gConcat(...boxes), padTo: 16_384 })
+    if (answer.kind === 'Fetched') for (const envelope of answer.envelopes) found.add(hex(envelope))
+  }
+  expect(accepted.filter(({ envelope }) => !found.has(hex(envelope)))).toEqual([])
+  expect(await reader.ask(queue.fetch(16_379, reader.nextId - 1))).toEqual(handedOut)
+}, 30_000)
