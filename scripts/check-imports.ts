@@ -56,8 +56,9 @@ function breachOf({ from, to }: Import, hasDoor: (folder: string) => boolean): s
     return `${breach}${other} stands below ${home}. Move the helper or type up to where both reach it, or declare a port `
       + `in ${home}/ports.ts and let src/app plug it in.`
   }
-  if (hasDoor(other) && !/^index(\.view)?\.ts$/.test(file)) {
-    return `${breach}others come in by the door. Import src/${other}/index.ts (screens: index.view.ts), and export it there by name.`
+  if (hasDoor(other) && !/^index(\.view)?\.ts$|\.worker\.ts$/.test(file)) {
+    return `${breach}others come in by the door. Import src/${other}/index.ts (screens: index.view.ts, threads: a `
+      + `.worker.ts by its address), and export it there by name.`
   }
   return undefined
 }

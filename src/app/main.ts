@@ -1,9 +1,9 @@
 /** The page's own module: the last script of the page, and the only one it names. */
 import { plugScreens } from '../base/screens.ts'
 import { useLanguage } from '../base/text.ts'
-import { applyI18n, resolveLang, screens } from '../kit/index.view.ts'
+import { applyI18n, resolveLang, screens, startLooks } from '../kit/index.view.ts'
 
 plugScreens(screens)
 useLanguage(resolveLang())
+startLooks()
 applyI18n()
-document.getElementById('bootSplash')?.remove()

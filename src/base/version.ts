@@ -1,2 +1,2 @@
-/** The build's product version, "x.y.z": relays hear these three numbers, and people read them under "About". */
-export const CLIENT_VERSION = '0.1.0'
+/** The build's product version, three numbers: relays hear them, and people read them under "About". */
+export { version as CLIENT_VERSION } from '../../package.json'

@@ -9,7 +9,16 @@ export { uiAutoAccept, uiDialog } from './dialogs.view.ts'
 export { applyI18n, plugRelabels, resolveLang, setLang } from './language.view.ts'
 export { closeMsgMenu, justClosed, menuOpen, showListMenu, type MenuItem, type MenuItemOptions, type MenuOptions } from './menu.view.ts'
 export { plugPainters, type Painters } from './repaint.view.ts'
+export { startLooks } from './looks.view.ts'
 export { closeModal, openModal } from './sheets.view.ts'
+export {
+  _fsDiag, a11yDiag, FS_DETENT_KEYS, FS_DETENTS, FS_MAX, FS_MIN, fsDetentIndex, fsK, fsNow, fsOs, fsPreview, fsSetUser, fsTotal, fsUser,
+  plugTextShell, type OsText, type TextScaleChange, type TextShell,
+} from './text-scale.view.ts'
+export {
+  applyChatBg, bindThemeAuto, CHATBG_VALUES, chatBgPref, effectiveTheme, setThemePref, themeChosen, themePref, updateThemeHint,
+  type ChatBg, type Look, type ThemePref,
+} from './theme.view.ts'
 
 /** Notices, questions and repaints, for `plugScreens`. Everybody calls them through src/base/screens.ts. */
 export const screens: Screens = { toast, uiAlert, uiConfirm, uiPrompt, markDirty }

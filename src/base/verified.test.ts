@@ -1,0 +1,85 @@
+import { createHash } from 'node:crypto'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+
+const files: Record<string, string> = { '/a.js': 'export const a = 1', '/dep.js': 'export {}', '/changed.js': 'evil()', '/new.js': 'new' }
+const digest = (text: string) => `sha384-${createHash('sha384').update(text).digest('base64')}`
+let server: Server
+let origin = ''
+let requests: string[] = []
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    requests.push(request.url!)
+    const text = files[request.url!]
+    response.writeHead(text === undefined ? 404 : 200).end(text)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterAll(() => void server.close())
+beforeEach(() => {
+  vi.resetModules()
+  requests = []
+})
+
+async function loader(table: string | undefined) {
+  vi.stubGlobal('location', { href: `${origin}/add#x` })
+  const verified = await import('./verified.ts')
+  const addScript = vi.fn(async () => true)
+  verified.plugPageFiles({ importMap: () => table, addScript })
+  return { ...verified, addScript }
+}
+const listed = () => JSON.stringify({
+  integrity: { './a.js': digest(files['/a.js']!), '/dep.js': `sha256-AAAA ${digest(files['/dep.js']!)}`, '/changed.js': digest('good()') },
+})
+
+test('a deployed page loads what its table covers, and nothing else', async () => {
+  const { sriEnforced, sriImport, sriScript, sriText, addScript } = await loader(listed())
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const load = vi.fn(async () => 'module')
+  const url = (path: string) => origin + path
+  expect(sriEnforced()).toBe(true)
+  expect(await sriImport(load, [url('/a.js'), url('/dep.js')])).toBe('module')
+  for (const wrong of ['/changed.js', '/new.js']) {
+    await expect(sriImport(load, [url('/a.js'), url(wrong)])).rejects.toThrow(`SRI: integrity check failed for ${url('/a.js')}`)
+  }
+  await expect(sriImport(load)).rejects.toThrow('SRI: integrity check failed')
+  expect(load).toHaveBeenCalledOnce()
+
+  expect(await sriText(url('/a.js'))).toBe(files['/a.js'])
+  await expect(sriText(url('/changed.js'))).rejects.toThrow()
+  await expect(sriText(url('/new.js'))).rejects.toThrow(`SRI: no integrity for ${url('/new.js')}`)
+  expect([await sriScript(url('/new.js')), addScript.mock.calls]).toEqual([false, []])
+  expect([await sriScript('/a.js'), addScript.mock.calls]).toEqual([true, [['/a.js', digest(files['/a.js']!)]]])
+})
+
+test('a worker is verified once for everybody, and a failure is not remembered', async () => {
+  const { sriWorkerUrl } = await loader(listed())
+  const [one, two] = await Promise.all([sriWorkerUrl(`${origin}/a.js`), sriWorkerUrl(`${origin}/a.js`)])
+  expect(one).toMatch(/^blob:/)
+  expect([two, requests]).toEqual([one, ['/a.js']])
+  requests = []
+  await expect(sriWorkerUrl(`${origin}/changed.js`)).rejects.toThrow()
+  await expect(sriWorkerUrl(`${origin}/changed.js`)).rejects.toThrow()
+  expect(requests).toEqual(['/changed.js', '/changed.js'])
+})
+
+test('a page in development loads plainly', async () => {
+  for (const table of [undefined, '{}', '{"integrity":{}}']) {
+    const { sriImport, sriPrefetch, sriWorkerUrl } = await loader(table)
+    expect([await sriImport(async () => 1), await sriPrefetch('/x.js'), await sriWorkerUrl('/x.js'), requests]).toEqual([1, true, '/x.js', []])
+  }
+})
+
+test('a deployed page that lost its table refuses instead of passing for one in development', async () => {
+  vi.stubGlobal('__DEPLOYED__', true)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  for (const table of [undefined, '{}', 'not a table']) {
+    const { sriImport, sriWorkerUrl } = await loader(table)
+    await expect(sriImport(async () => 1, [`${origin}/a.js`])).rejects.toThrow('SRI')
+    await expect(sriWorkerUrl(`${origin}/a.js`)).rejects.toThrow('SRI')
+  }
+  vi.unstubAllGlobals()
+})
