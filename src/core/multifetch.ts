@@ -42,16 +42,16 @@ export class MultiFetch extends CoreObject {
 
   /** The counters `from` to `from + count - 1` of messages from the peer to me, as window `part`. */
   add(session: Uint8Array, peer_sign: Uint8Array, my_sign: Uint8Array, from: number, count: number, part: number): void {
-    this.#add(sessionBoxes(session, peer_sign, my_sign), run(from, count), part)
+    this.#add(run(from, count), sessionBoxes(session, peer_sign, my_sign), part)
   }
 
   add_many(session: Uint8Array, peer_sign: Uint8Array, my_sign: Uint8Array, counters: ArrayLike<number>, part: number): void {
-    this.#add(sessionBoxes(session, peer_sign, my_sign), counters, part)
+    this.#add(counters, sessionBoxes(session, peer_sign, my_sign), part)
   }
 
   /** Decoys `first` to `first + count - 1` of the key: the same place in the same request takes the same ones. */
   add_decoys(decoy_key: Uint8Array, first: number, count: number): void {
-    this.#add(decoyBoxes(decoy_key), run(first, count), DECOY)
+    this.#add(run(first, count), decoyBoxes(decoy_key), DECOY)
   }
 
   /** The window's lowest slot goes before every slot of windows that are not marked: relays serve in this order. */
@@ -112,7 +112,7 @@ export class MultiFetch extends CoreObject {
     for (const boxes of this.#sources) boxes.wipe()
   }
 
-  #add(boxes: Boxes, numbers: ArrayLike<number>, part: number): void {
+  #add(numbers: ArrayLike<number>, boxes: Boxes, part: number): void {
     this.alive()
     this.#sources.push(boxes)
     if (this.len + numbers.length > FETCH_SLOTS) throw new RangeError(`core: a poll has ${FETCH_SLOTS} slots`)

@@ -7,14 +7,14 @@ import { exactly, hex } from '../base/bytes.ts'
 import { fetchStatement, writeFetchEntry } from '../wire/index.ts'
 import { ed25519Sign, sha256 } from './binding.ts'
 import { directionSecret, type BoxForm } from './keySchedule.ts'
-import { mailboxOf, type Direction } from './mailboxes.ts'
+import { mailboxOf, type Direction, type Mailbox } from './mailboxes.ts'
 import { seedOf } from './ratchet.ts'
 
-/** A series of mailboxes that can be emptied. Holds secrets until `wipe`. */
+/** A series of mailboxes that can be emptied. Holds their secrets until `wipe`. */
 export interface Boxes {
   /** Names the series in the cache without telling anything of its secrets. */
   readonly name: string
-  direction(form: BoxForm): Direction
+  mailbox(form: BoxForm, number: number | bigint): Mailbox
   wipe(): void
 }
 
@@ -23,25 +23,33 @@ export function sessionBoxes(session: Uint8Array, senderSign: Uint8Array, receiv
   const sender = exactly(senderSign, 32, 'sender').slice()
   const receiver = exactly(receiverSign, 32, 'receiver').slice()
   const seed = seedOf(session).slice()
-  const directions = new Map<BoxForm, Direction>()
-  return {
-    name: hex(sha256(seed, sender, receiver)),
-    direction(form) {
-      let direction = directions.get(form)
-      if (!direction) directions.set(form, (direction = { form, secret: directionSecret(seed, form, sender, receiver) }))
-      return direction
-    },
-    wipe() {
-      seed.fill(0)
-      for (const { secret } of directions.values()) secret.fill(0)
-    },
-  }
+  return series(hex(sha256(seed, sender, receiver)), seed, (form) => directionSecret(seed, form, sender, receiver))
 }
 
 /** Mailboxes that nobody writes to, always the same for one key. To a relay they look like a contact who is silent. */
 export function decoyBoxes(decoyKey: Uint8Array): Boxes {
   const secret = exactly(decoyKey, 32, 'decoy key').slice()
-  return { name: hex(sha256(secret)), direction: (form) => ({ form, secret }), wipe: () => void secret.fill(0) }
+  return series(hex(sha256(secret)), secret, () => secret)
+}
+
+function series(name: string, root: Uint8Array, secretOf: (form: BoxForm) => Uint8Array): Boxes {
+  const directions = new Map<BoxForm, Direction>()
+  const made = new Map<string, Mailbox>()
+  return {
+    name,
+    mailbox(form, number) {
+      let direction = directions.get(form)
+      if (!direction) directions.set(form, (direction = { form, secret: secretOf(form) }))
+      let mailbox = made.get(`${form} ${number}`)
+      if (!mailbox) made.set(`${form} ${number}`, (mailbox = mailboxOf(direction, number)))
+      return mailbox
+    },
+    wipe() {
+      root.fill(0)
+      for (const { secret } of directions.values()) secret.fill(0)
+      for (const { seed } of made.values()) seed.fill(0)
+    },
+  }
 }
 
 interface Known {
@@ -63,8 +71,7 @@ function look(boxes: Boxes, form: BoxForm, number: number | bigint): Known {
   if (box) {
     known.delete(name)
   } else {
-    const { id, key, seed } = mailboxOf(boxes.direction(form), number)
-    seed.fill(0)
+    const { id, key } = boxes.mailbox(form, number)
     box = { id, key, entries: new Map() }
   }
   known.set(name, box)
@@ -80,9 +87,8 @@ export function fetchEntry(boxes: Boxes, form: BoxForm, number: number | bigint,
   const name = hex(relay)
   let entry = entries.get(name)
   if (!entry) {
-    const { seed } = mailboxOf(boxes.direction(form), number)
+    const { seed } = boxes.mailbox(form, number)
     const signature = ed25519Sign(seed, key, fetchStatement(id, exactly(relay, 32, 'relay key')))
-    seed.fill(0)
     entry = writeFetchEntry({ id, key, signature })
     if (entries.size >= RELAYS_MAX) entries.clear()
     entries.set(name, entry)
