@@ -2,7 +2,8 @@
  * What messaging needs from the floors above it, in its own words. `src/app` plugs the real ones in at start.
  * The defaults let the logic run in Node without a page and without the features that are not built yet.
  */
-import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { state } from '../state/state.ts'
+import type { Hex, Message, PeerKey } from '../state/types.ts'
 
 /**
  * Who takes a frame that is not messaging's own. The compiler proves the table complete; a feature that is not
@@ -85,22 +86,24 @@ export interface Neighbours {
   fileMailInvisible(): void
   fileMarks(): FileMarks | undefined
 
-  // Channels, groups
+  // Channels
   flushChannelOutboxes(): Promise<void>
-  groups(): Record<Hex, GroupRecord>
 
   // Calls
   callSupported(): boolean
   /** The peer of a call in progress, and whether media already flows. */
   call(): { peer: PeerKey; active: boolean } | undefined
-  /** A call frame to the peer is waiting or a call with it runs: its frames go first. */
-  callHot(peer: PeerKey): boolean
 
   // Contacts
   avatarTag(peer: PeerKey): Uint8Array | undefined
   onAvatarTag(peer: PeerKey, tag: Uint8Array): void
   /** The invite behind an own queue label. */
   invite(label: number): { name?: string; web: boolean } | undefined
+
+  // The conversation
+  /** Removes one message with everything that hangs on it: its queued send, its file, its archive copy. */
+  deleteSingleMessage(peer: PeerKey, m: Message): Promise<void> | void
+  freeFileBytes(m: Message): void
 
   // Name service
   stem(): MailStem | undefined
@@ -117,13 +120,18 @@ const nobody: Neighbours = {
   fileMailInvisible() {},
   fileMarks: () => undefined,
   flushChannelOutboxes: async () => {},
-  groups: () => ({}),
   callSupported: () => false,
   call: () => undefined,
-  callHot: () => false,
   avatarTag: () => undefined,
   onAvatarTag() {},
   invite: () => undefined,
+  deleteSingleMessage(peer, m) {
+    const c = state.contacts[peer]
+    if (!c) return
+    c.messages = c.messages.filter((other) => other !== m)
+    if (c._older) c._older = c._older.filter((other) => other !== m)
+  },
+  freeFileBytes() {},
   stem: () => undefined,
   catalogue: () => [],
 }

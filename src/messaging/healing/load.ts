@@ -1,0 +1,62 @@
+/** What the saved record holds of healing, made sound again, and texts that a crash left between the press and the send. */
+import { HEX32 } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { Contact, Message, PeerKey } from '../../state/types.ts'
+import { eachMine, itemHit, rsHit } from '../session/bubbles.ts'
+import { sidDrop } from '../session/identity.ts'
+import { isMid, newMid } from '../session/mids.ts'
+import { isClr, REQ_AGE, requeueMsgs } from '../session/requeue.ts'
+
+const DAY = 86_400_000
+
+/** After the contacts, the outbox and the frame queues stand. */
+export function loadSelfHeal(): void {
+  sidDrop()
+  state._rxMidIdx = {}
+  for (const [key, c] of Object.entries(state.contacts)) {
+    if (c.saved) continue
+    repairFields(c)
+    requeueOrphans(key, c)
+  }
+}
+
+function repairFields(c: Contact): void {
+  if (c.oe !== undefined && !HEX32.test(c.oe)) delete c.oe
+  if (c.sx !== undefined && c.sx?.r !== 'i' && c.sx?.r !== 'r') delete c.sx
+  for (const field of ['rkAt', 'lockQ', 'ctlU'] as const) if (c[field] !== undefined && !Array.isArray(c[field])) delete c[field]
+  // A deposited clear-chat is never sent again.
+  if (c.ctlU) c.ctlU = c.ctlU.filter((sent) => sent?.p && !isClr(sent.p))
+  // Older records kept the times of repairs under another name; they count against the same budget.
+  const old = c as Contact & { irAt?: unknown }
+  if (Array.isArray(old.irAt)) {
+    const today = old.irAt.filter((at): at is number => typeof at === 'number' && now() - at < DAY)
+    if (today.length) c.rkAt = [...new Set([...(c.rkAt ?? []), ...today])].sort((a, b) => a - b)
+  }
+  delete old.irAt
+}
+
+/** The page died between the press and the send: neither the outbox nor a sealed frame holds the text. */
+function requeueOrphans(key: PeerKey, c: Contact): void {
+  const items = state.outbox.filter((item) => item.key === key && !item.ctrl)
+  const frames = state.outFrames[key] ?? []
+  const orphans: Message[] = []
+  eachMine(c, (m) => {
+    if (!m.pending || m.failed || !m.text || m.file || m.fwd || now() - m.ts >= REQ_AGE) return
+    if (items.some((item) => itemHit(item)(m)) || frames.some((frame) => frame.rs && rsHit(frame.rs)(m))) return
+    orphans.push(m)
+  })
+  if (!orphans.length) return
+  if (!c.sync) {
+    // It may have gone out, and this peer would show it twice: the person decides.
+    for (const m of orphans) {
+      delete m.pending
+      m.failed = true
+    }
+    state._mut++
+    return
+  }
+  orphans.sort((a, b) => a.ts - b.ts)
+  for (const m of orphans) if (!isMid(m.mid)) m.mid = newMid()
+  requeueMsgs(key, orphans)
+}

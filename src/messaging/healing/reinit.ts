@@ -1,0 +1,198 @@
+/**
+ * Broken sessions heal without anybody pressing anything. The old one is retired, what the peer has not acknowledged is
+ * queued again, and the next initiate says which session or initiate it replaces.
+ */
+import { hex, HEX32 } from '../../base/bytes.ts'
+import { markDirty } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { now, span } from '../../base/time.ts'
+import type { Peek } from '../../core/index.ts'
+import { SAVED_KEY, state } from '../../state/state.ts'
+import type { Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
+import { addMessage, ensureContact } from '../../store/index.ts'
+import { amSecondary, save } from '../../vault/index.ts'
+import { noteDrop } from '../drops.ts'
+import { learnRoute } from '../sending/first-contact.ts'
+import { flushOutboxSoon } from '../sending/outbox.ts'
+import { RK_PEER_DAY, rkOk, rkSpend, rkToday } from '../session/budget.ts'
+import { repaintChat } from '../session/bubbles.ts'
+import { deadAdd, deadHas, retireSession, sidOf } from '../session/identity.ts'
+import { withSendLock } from '../session/lock.ts'
+import { isMid } from '../session/mids.ts'
+import { resetCounters } from '../session/reset.ts'
+
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+
+export type Why = 'rollback' | 'dead' | 'dead-gen' | 'gone' | 'carrier-cap' | 'glare' | 'lost' | 'probe'
+export type Claim = Pick<RekeyClaim, 'k' | 'v'> | null
+
+function dropSession(key: PeerKey): void {
+  if (state.sessions[key]) {
+    retireSession(key)
+    resetCounters(key)
+  }
+  state.pendingInit.delete(key)
+  delete state.contacts[key]?.sx
+}
+
+/** The control item that starts a session without a text. One that waits for its moment becomes this one, now. */
+export function queueReinit(key: PeerKey, later: { at?: number; hs?: 1 } = {}): void {
+  const waiting = state.outbox.find((item) => item.key === key && item.ctrl === 'reinit')
+  if (waiting) {
+    delete waiting.at
+    delete waiting.hs
+  } else {
+    state.outbox.push({ key, ctrl: 'reinit', ts: now(), id: `reinit:${key}`, ...later })
+  }
+  state._mut++
+}
+
+/** True when it was set up. `force` passes the budget; `fresh` marks the one initiate made after the carriers ran out. */
+export async function reinitiate(
+  key: PeerKey, claim: Claim, why: Why, o: { force?: boolean; fresh?: boolean } = {},
+): Promise<boolean> {
+  const c = state.contacts[key]
+  if (!c || c.saved || c.blocked || c.unknown || c.dhHold || c.bot || !c.q || state.migrated || amSecondary()) return false
+  if (!o.force && !rkOk(c)) return false
+  const done = await withSendLock(key, () => {
+    if (state.contacts[key] !== c) return false
+    // What rode the lost generation was most likely never opened: it goes again even to a peer that may show it twice.
+    if (why === 'dead-gen') state._rqAll.add(key)
+    try {
+      dropSession(key)
+    } finally {
+      state._rqAll.delete(key)
+    }
+    delete state.pendingFirst[key]
+    c.rkNext = { k: claim?.k ?? null, v: claim?.v ?? '', why, ...(o.fresh && { fresh: 1 }) }
+    // A text that waits initiates by itself and carries the claim.
+    const textWaits = state.outbox.some((item) => item.key === key && !item.ctrl)
+    const reinitWaits = state.outbox.some((item) => item.key === key && item.ctrl === 'reinit')
+    if (reinitWaits || !textWaits) queueReinit(key)
+    return true
+  })
+  if (!done) return false
+  rkSpend(c)
+  save('rekey')
+  flushOutboxSoon()
+  return true
+}
+
+/**
+ * The peer settled counters that this device never used: its record was put back to an older state. The session dies at
+ * once, since its next seal would reuse a key and nonce the peer has seen.
+ */
+export function tripwire(key: PeerKey): void {
+  const c = state.contacts[key]
+  if (!c || (c.twAt && now() - c.twAt < span(HOUR))) return
+  const claim = { k: 0, v: sidOf(key) ?? '' } as const
+  dropSession(key)
+  c.twAt = now()
+  state.sxStats.tripwire++
+  state._mut++
+  if (rkToday(c) <= RK_PEER_DAY) void reinitiate(key, claim, 'rollback', { force: true }).catch(() => {})
+  save('tripwire')
+}
+
+/** New bytes under a counter that already decrypted: the peer was rolled back, or a relay serves junk. Hence the budget. */
+export function peerRollback(key: PeerKey): void {
+  const c = state.contacts[key]
+  if (c?.sync && rkOk(c)) tripwire(key)
+}
+
+/**
+ * An initial that cannot be opened here: its prekey is gone, or it is stale. A known peer that authenticated its route is
+ * answered by a re-key after a while, so that no relay sees a fetch followed at once by a deposit.
+ */
+export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
+  noteDrop(error, 'initAccept')
+  state.sxStats.deadInits++
+  if (state.migrated || amSecondary() || key === state.myKey || key === SAVED_KEY) return
+  let c = state.contacts[key]
+  if (c?.blocked) return
+  const eph = hex(peek.eph)
+  const e8 = eph.slice(0, 16)
+  if (!isMid(e8) || deadHas(key, e8)) return
+  const told = now() - (c?.deadReqAt ?? 0) < span(DAY)
+
+  if (peek.rq.length !== 37) {
+    // Anyone who holds the public bundle could have made it: never a re-key, at most a line.
+    const heard = now() - (c?.lastIn ?? 0) < span(HOUR)
+    if (!c || c.unknown || c.sync || !c.q || c.bot || heard || told) return
+    deadAdd(key, e8)
+    c.deadReqAt = now()
+    addMessage(key, 'sys', t('sys.peerCouldNotDecrypt'))
+    state._mut++
+    return
+  }
+  deadAdd(key, e8)
+  if (!c) {
+    ensureContact(key, peek.sender)
+    c = state.contacts[key]
+    if (!c) return
+  }
+  learnRoute(key, peek.rq)
+  if (c.unknown) {
+    // Nothing is sent to a stranger unprompted; a reply re-initiates past the dead initiate.
+    c.rkNext = { k: 1, v: eph }
+    if (!told) {
+      c.deadReqAt = now()
+      addMessage(key, 'sys', t('sys.deadInitReq'))
+      markDirty('contacts')
+    }
+  } else {
+    c.rkPend = { e: eph, at: now() + span(120_000 + Math.random() * 1_680_000) }
+  }
+  state._mut++
+}
+
+/** The peer's initiate replaced a session that was working. */
+export function recoveredLine(key: PeerKey): void {
+  const c = state.contacts[key]
+  if (!c || c.blocked || c.unknown || (c.rlAt && now() - c.rlAt < span(DAY))) return
+  c.rlAt = now()
+  addMessage(key, 'sys', t('sys.secureRestored'))
+  repaintChat(key)
+}
+
+// ── After a rollback, an import or a return ──────────────────────────────────────────────────────────────────────
+
+const everybody = () => Object.entries(state.contacts).filter(([key, c]) => key !== SAVED_KEY && !c.saved)
+
+/**
+ * No session here may seal again: the record is older than what was already sent, or another device went on with them.
+ * Texts the peers have not acknowledged are queued again; each next initiate names the session it replaces.
+ */
+export function abandonAllSessions(): void {
+  for (const key of Object.keys(state.sessions)) {
+    const c = state.contacts[key]
+    const sid = sidOf(key)
+    if (c && !c.saved && sid) c.rkNext = { k: 0, v: sid, why: 'abandon' }
+    retireSession(key)
+    resetCounters(key)
+  }
+  for (const [, c] of everybody()) {
+    delete c.sx
+    delete c.ackRet
+  }
+  Object.assign(state, {
+    sessions: {}, sendCtr: {}, recvCursor: {}, recvDone: {}, stuckSince: {}, seenFrames: {}, outFrames: {}, pendingFirst: {},
+    lastReadSent: {}, ackRx: {}, pendingInit: new Set(),
+  })
+  state._mut++
+}
+
+/** Spread over half an hour: the initiations must not leave as one burst that names the whole contact list. */
+export function queueReinitAll(): void {
+  for (const [key, c] of everybody()) {
+    const talked = !!state.seedHist[key]?.length || c.messages.some((m) => m.who === 'them' || m.who === 'me')
+    if (c.blocked || c.unknown || c.bot || !c.q || !talked) continue
+    if (state.outbox.some((item) => item.key === key && item.ctrl === 'reinit')) continue
+    queueReinit(key, { at: now() + span(60_000 + Math.floor(Math.random() * 1_740_000)) })
+  }
+}
+
+/** A due re-key names the ephemeral key of the peer's dead initiate. */
+export const deadClaim = (eph: Hex): Claim => (HEX32.test(eph) ? { k: 1, v: eph } : null)
+export const sessionClaim = (key: PeerKey): Claim => ({ k: 0, v: sidOf(key) ?? '' })

@@ -1,0 +1,127 @@
+/**
+ * The single reader of what peers send: the first byte of an opened payload names its one owner. Text and replies become
+ * bubbles here, small frames have their handlers beside this file, the rest goes to the features that `src/app` names.
+ */
+import { markDirty, toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { now } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { Hex, Message, PeerKey, Quote } from '../../state/types.ts'
+import { addMessage } from '../../store/index.ts'
+import { save } from '../../vault/index.ts'
+import { memory } from '../memory.ts'
+import { readText } from '../payload/format.ts'
+import {
+  AVATAR, BELL, CALL, CAP_AVATAR, CAP_SYNC, CHANNEL, CLEARCHAT, CTRL, FILE, GROUP, MSGDEL, PANIC, PSKSIG, READ, REPLY, SERVICE,
+  SERVICE_VER, TIMED, TIMEDV, userFrame, WIPE,
+} from '../payload/markers.ts'
+import { QUOTE_CHARS, readReply } from '../payload/reply.ts'
+import { inboundTtlMs, secsForTtl } from '../payload/timers.ts'
+import { markHot } from '../peers.ts'
+import { frameOwner, neighbours } from '../ports.ts'
+import { handleBell } from '../sending/bells.ts'
+import { learnRoute } from '../sending/first-contact.ts'
+import { handleReadReceipt } from '../sending/receipts.ts'
+import { repaintChat } from '../session/bubbles.ts'
+import { midDup, midRebind } from './acks.ts'
+import { incoming } from './arrival.ts'
+import { addPanicAlert, handleMsgDelete, handlePskSignal } from './handlers.ts'
+import { notePskDesync } from './locked.ts'
+import { handleServiceFrame } from './service-frames.ts'
+
+/** Presence frames delivered: a drain that brought nothing else needs no write of its own. */
+export const seen = { presence: 0 }
+
+/** What the sender wraps under a shared secret; everything else goes plain even under a live layer. */
+const isPskContentFrame = (data: Uint8Array): boolean =>
+  data.length > 0 && (data[0]! >= 0x20 || data[0] === TIMED || data[0] === TIMEDV || data[0] === REPLY)
+
+/**
+ * `psk`: opened under the shared secret, or arrived plain. `rctr`: the frame's counter in its sender's shifted space. An
+ * owner that must store something has done so when this resolves, for the envelope is dropped right after.
+ */
+export async function deliverPayload(
+  peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number, mid: Hex | undefined,
+): Promise<void> {
+  memory.beaconUnacked.set(peer, 0)
+  memory.lastFrameAt.set(peer, now())
+  memory.botSentAt.delete(peer)
+  const c = state.contacts[peer]
+  if (c && mid && isPskContentFrame(data) && midDup(peer, mid)) return midRebind(peer, mid, rctr)
+  if (psk === false && c?.psk && c.pskOk && !c.sync && isPskContentFrame(data)) notePskDesync(peer)
+  if (!c || c.blocked) return
+  if (userFrame(data) && !c.unknown) markHot(peer)
+
+  const marker = data[0]
+  const atLeast = (length: number): boolean => data.length >= length
+  if (marker === undefined || marker >= 0x20) return addText(peer, data, 0, psk, rctr, mid)
+  if (marker === CTRL && atLeast(2)) return takePresence(peer, data)
+  if (marker === PSKSIG && atLeast(2)) return handlePskSignal(peer, data[1]!)
+  if (marker === FILE && atLeast(10)) return frameOwner('FILE')(peer, data, psk, rctr)
+  if (marker === TIMED && atLeast(2)) return addText(peer, data.subarray(2), secsForTtl(data[1]!), psk, rctr, mid)
+  if (marker === TIMEDV && atLeast(2)) return addText(peer, data.subarray(2), data[1]! * 1000, psk, rctr, mid)
+  if (marker === READ && atLeast(5)) return handleReadReceipt(peer, data)
+  if (marker === PANIC) return addPanicAlert(peer, data.subarray(1))
+  if (marker === WIPE) return frameOwner('WIPE')(peer)
+  if (marker === CLEARCHAT) return clearChat(peer)
+  if (marker === MSGDEL && atLeast(14)) return handleMsgDelete(peer, data)
+  // Awaited: a forwarded post with media is on the screen only once those are stored.
+  if (marker === CHANNEL && atLeast(3)) return frameOwner('CHANNEL')(peer, data)
+  if (marker === GROUP) return frameOwner('GROUP')(peer, data)
+  if (marker === CALL && atLeast(2)) return frameOwner('CALL')(peer, data)
+  if (marker === SERVICE && atLeast(3) && data[1] === SERVICE_VER) return handleServiceFrame(peer, data, psk)
+  if (marker === REPLY && atLeast(2)) return addReply(peer, data, psk, rctr, mid)
+  if (marker === AVATAR && atLeast(10)) return frameOwner('AVATAR')(peer, data)
+  if (marker === BELL && atLeast(34)) return handleBell(peer, data)
+  // A marker of a later build, or one that carries nothing: never shown as text.
+}
+
+function addText(
+  peer: PeerKey, body: Uint8Array, senderMs: number, psk: boolean | undefined, rctr: number, mid: Hex | undefined, reply?: Quote,
+): void {
+  const m = addMessage(peer, 'them', readText(body), 0, psk)
+  if (!m) return
+  m.rctr = rctr
+  if (mid) m.mid = mid
+  if (reply) m.reply = reply
+  stampLifetime(peer, m, senderMs)
+  incoming(peer)
+}
+
+/** Every lifetime counts from the moment the person sees the message, not from its arrival. */
+export function stampLifetime(peer: PeerKey, m: Message, senderMs: number): void {
+  const ttlMs = inboundTtlMs(peer, senderMs)
+  if (ttlMs) Object.assign(m, { ttlMs, ttlView: true })
+}
+
+function addReply(peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number, mid: Hex | undefined): void {
+  const read = readReply(data)
+  if (!read) return
+  const { quote, inner } = read
+  const timed = inner.length >= 2 && (inner[0] === TIMED || inner[0] === TIMEDV)
+  if (!timed && inner.length && inner[0]! < 0x20) return // Only a text can be a reply.
+  const body = timed ? inner.subarray(2) : inner
+  const senderMs = !timed ? 0 : inner[0] === TIMED ? secsForTtl(inner[1]!) : inner[1]! * 1000
+  const text = quote.text || readText(body).slice(0, QUOTE_CHARS)
+  addText(peer, body, senderMs, psk, rctr, mid, { ...quote, text })
+}
+
+const STATUS = ['online', 'away', 'dnd'] as const
+
+function takePresence(peer: PeerKey, data: Uint8Array): void {
+  const c = state.contacts[peer]!
+  seen.presence++
+  c.presence = STATUS[data[1]!] ?? null
+  c.lastSeen = c.prIn = now()
+  c.caps = data[2] ?? 0
+  if (c.caps & CAP_SYNC) c.sync = true // Never cleared: the peer's build has shown that it reads the records.
+  if (data.length >= 36 && learnRoute(peer, data.subarray(3, 36))) save('route')
+  if (c.caps & CAP_AVATAR && data.length >= 44) neighbours.onAvatarTag(peer, data.slice(36, 44))
+}
+
+function clearChat(peer: PeerKey): void {
+  void Promise.resolve(frameOwner('CLEARCHAT')(peer)).catch(() => {}) // Its live list is empty before its first wait.
+  toast(t('toast.peerCleared'))
+  repaintChat(peer)
+  markDirty('contacts')
+}

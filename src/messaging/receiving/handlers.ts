@@ -1,0 +1,65 @@
+/** Small frames that change the chat of the contact that sent them, and nothing else. */
+import { dec } from '../../base/bytes.ts'
+import { markDirty } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { mid as localId, now } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { Message, PeerKey } from '../../state/types.ts'
+import { addMessage, archDelete, archFind, capMessages } from '../../store/index.ts'
+import { save } from '../../vault/index.ts'
+import { msgDelHash, msgDelKey, readMsgDel } from '../payload/retract.ts'
+import { neighbours } from '../ports.ts'
+import { findMessage, repaintChat } from '../session/bubbles.ts'
+import { incoming } from './arrival.ts'
+
+const PANIC_CHARS = 2000
+
+/**
+ * The peer takes one message back on both sides, or asks for one of mine. Counters start anew with each session, so one
+ * counter may name several messages: the right one is where the hash matches too, live, paged in or archived.
+ */
+export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<void> {
+  const c = state.contacts[peer]
+  if (!c) return
+  const { theirs, ctr, hash } = readMsgDel(data)
+  const meant = (m: Message): boolean => (theirs
+    ? m.who === 'them' && (m.rctr === ctr || !!m.rctrs?.includes(ctr))
+    : m.who === 'me' && m.sctr === ctr) && !!msgDelKey(m) && msgDelHash(m) === hash
+  const loaded = findMessage(c, meant)
+  if (loaded) {
+    await neighbours.deleteSingleMessage(peer, loaded)
+    return repaint(peer)
+  }
+  const archived = await archFind(peer, meant)
+  if (!archived || state.contacts[peer] !== c) return
+  neighbours.freeFileBytes(archived[1])
+  if (await archDelete(archived[0])) repaint(peer)
+}
+
+function repaint(peer: PeerKey): void {
+  repaintChat(peer)
+  markDirty('contacts')
+}
+
+/** The peer set a shared secret, or removed it. The own one stays: a signal is no proof that removing it was agreed. */
+export function handlePskSignal(peer: PeerKey, set: number): void {
+  const c = state.contacts[peer]
+  if (!c) return
+  c.peerPsk = set === 1
+  if (!c.peerPsk) addMessage(peer, 'sys', t(c.psk ? 'sys.pskPeerResetKept' : 'sys.pskPeerReset'))
+  else if (!c.psk) addMessage(peer, 'sys', t('sys.pskPeerOn'))
+  save('psk')
+  repaint(peer)
+}
+
+/** A distress alert, with the sender's own words. */
+export function addPanicAlert(peer: PeerKey, words: Uint8Array): void {
+  const c = state.contacts[peer]
+  if (!c) return
+  c.messages.push({
+    who: 'them', panic: true, panicMsg: dec(words).slice(0, PANIC_CHARS), text: t('panic.compromise'), ts: now(), id: localId(),
+  })
+  capMessages(c, peer)
+  c.lastSeen = now()
+  incoming(peer)
+}

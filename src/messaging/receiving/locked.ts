@@ -1,0 +1,92 @@
+/**
+ * The pre-shared-key layer on the receiving side: two short tags tell both people whether they hold the same key, and
+ * frames under a key this device lacks are kept until the person enters it.
+ */
+import { hex } from '../../base/bytes.ts'
+import { markDirty } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { mid as localId, now } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { Hex, Message, PeerKey } from '../../state/types.ts'
+import { addMessage, capMessages } from '../../store/index.ts'
+import { memory } from '../memory.ts'
+import { pskTag } from '../payload/psk-tag.ts'
+import { flushOutboxSoon } from '../sending/outbox.ts'
+import { eachMine, repaintChat } from '../session/bubbles.ts'
+import { isMid } from '../session/mids.ts'
+import { requeueMsgs } from '../session/requeue.ts'
+import { incoming } from './arrival.ts'
+
+const MIS_RESEND_MS = 7 * 86_400_000
+const LOCKQ_MAX = 64
+const LOCKQ_HEX = 131_072
+/** Texts and small control frames; a longer one leaves only the placeholder. */
+const LOCKQ_FRAME = 4097
+
+/** The peer's tag changed, or the own key. Nothing is ever downgraded: a mismatch is told once, and the wrapping stays. */
+export function pskTagCheck(peer: PeerKey): void {
+  const c = state.contacts[peer]
+  if (!c?.sync) return
+  const mine = c.psk ? hex(pskTag(c)) : ''
+  if (mine && mine === c.peerPskT) {
+    memory.pskDesyncNoted.delete(peer)
+    const again: Message[] = []
+    eachMine(c, (m) => {
+      if (m.pskMis && isMid(m.mid) && m.text && !m.pending && now() - m.ts < MIS_RESEND_MS) again.push(m)
+    })
+    for (const m of again) {
+      delete m.pskMis
+      delete m.sctr
+    }
+    if (!again.length) return
+    requeueMsgs(peer, again)
+    flushOutboxSoon()
+    return
+  }
+  if (!mine || c.peerPskT === undefined || memory.pskDesyncNoted.has(peer)) return
+  tellOnce(peer, c.peerPskT ? 'sys.pskMismatch' : 'sys.pskDesync')
+}
+
+function tellOnce(peer: PeerKey, text: string): void {
+  memory.pskDesyncNoted.add(peer)
+  addMessage(peer, 'sys', t(text))
+  repaintChat(peer)
+}
+
+/** The peer sends plain what it used to wrap: one line, until the layer confirms again. */
+export function notePskDesync(peer: PeerKey): void {
+  const c = state.contacts[peer]
+  if (!c || c.blocked || memory.pskDesyncNoted.has(peer)) return
+  tellOnce(peer, 'sys.pskDesync')
+  markDirty('contacts')
+}
+
+/** The key was set or cleared by the person: its tag is another, and a mismatch may be told again. */
+export function pskChanged(peer: PeerKey): void {
+  const c = state.contacts[peer]
+  if (c) delete c.pskT
+  memory.pskDesyncNoted.delete(peer)
+}
+
+/** `payload`: still padded and wrapped. */
+export function lockPush(peer: PeerKey, payload: Uint8Array, counter: number, mid: Hex | undefined): void {
+  const c = state.contacts[peer]
+  if (!c || c.blocked) return
+  if (payload.length <= LOCKQ_FRAME) {
+    const queue = (c.lockQ ??= [])
+    queue.push({ d: hex(payload), r: counter, ...(mid && { m: mid }), t: now() })
+    let size = queue.reduce((sum, frame) => sum + frame.d.length, 0)
+    while (queue.length > LOCKQ_MAX || size > LOCKQ_HEX) size -= queue.shift()!.d.length
+    state._mut++
+  }
+  lockedPlaceholder(peer)
+}
+
+/** Says that a message stays closed for lack of the shared secret; never twice in a row. */
+function lockedPlaceholder(peer: PeerKey): void {
+  const c = state.contacts[peer]
+  if (!c || c.blocked || c.messages.at(-1)?.locked) return
+  c.messages.push({ who: 'sys', text: t('sys.pskLockedHint'), ts: now(), locked: true, id: localId() })
+  capMessages(c, peer)
+  incoming(peer)
+}

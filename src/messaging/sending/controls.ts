@@ -1,0 +1,25 @@
+/** Small frames that change the peer's copy of the conversation. All go plain, so it reads them whatever key it holds. */
+import { state } from '../../state/state.ts'
+import type { Hex, PeerKey } from '../../state/types.ts'
+import { save } from '../../vault/index.ts'
+import { CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
+import { msgDelBody } from '../payload/retract.ts'
+import { sendControl } from './frames.ts'
+
+/** The peer's history goes too. True when the frame was committed. */
+export const sendClearChat = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(CLEARCHAT), true)
+
+/** `ctr`: the message's counter in its author's shifted space; `mine`: I wrote it. */
+export async function sendMsgDelete(key: PeerKey, ctr: number, h8hex: Hex, mine: boolean): Promise<boolean> {
+  const body = msgDelBody(ctr, h8hex, mine)
+  return !!body && sendControl(key, body, true)
+}
+
+/** Delete for both: the peer erases the contact and the chat. */
+export const sendWipe = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(WIPE), false)
+
+/** 1: I set the shared secret; 0: I removed it. */
+export async function sendPskSignal(key: PeerKey, set: 0 | 1): Promise<void> {
+  if (state.contacts[key]?.blocked) return
+  if (await sendControl(key, Uint8Array.of(PSKSIG, set), false)) save('psk')
+}

@@ -1,0 +1,264 @@
+/**
+ * Every frame on an established session passes here. Under the peer's lock it is sealed exactly once; the advanced
+ * session is saved before a byte leaves; the frame joins the peer's queue, and the queue is deposited strictly in order,
+ * the same frame until a relay quorum has it. A ratchet state and its counter are so spent once, and relays never hold a
+ * later frame of a peer without the earlier one.
+ */
+import { hex, unhex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { account_pq_gen, account_pq_pub, delivery_v2, send_message_ext } from '../../core/index.ts'
+import { anyReady, callHot, depositAll } from '../../net/index.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import type { Contact, Hex, OutFrame, PeerKey, ResendRecord } from '../../state/types.ts'
+import { save, saveAhead, saveSoft, vgenBump } from '../../vault/index.ts'
+import { handingOver, inFlight, maySeal } from '../gates.ts'
+import { markHot } from '../peers.ts'
+import { PSK_PLAIN, unpad } from '../payload/format.ts'
+import { wirePlain } from '../payload/layer.ts'
+import { userFrame } from '../payload/markers.ts'
+import { msgDelBody, msgDelHash } from '../payload/retract.ts'
+import { extFor } from '../session/ext.ts'
+import { established, sidOf, sxHold } from '../session/identity.ts'
+import { sendLockBusy, withSendLock } from '../session/lock.ts'
+import { PQ_REFRESH_MS } from '../session/peer-keys.ts'
+import { isClr } from '../session/requeue.ts'
+import { bellKeyFor } from './bells.ts'
+import { m2FrameReq, rememberRequest } from './frame-request.ts'
+import { settleFileDeposit, settleTextDeposit } from './settle.ts'
+
+/** At most one of them, besides `bell`, is kept with the queued frame: the first that is given, in this order. */
+export interface FrameTags {
+  /** The text the frame carries: its bubble settles by it. */
+  rs?: ResendRecord
+  /** Local id of the file bubble the frame belongs to. */
+  fm?: string
+  /** A presence beacon. */
+  pr?: boolean
+  /** Hex of a control body that is sent again after a session replacement. */
+  cf?: Hex
+  /** Call signalling. */
+  cl?: boolean
+  /** The frame should ring the peer's phone. Texts always do. */
+  bell?: boolean
+}
+
+/** Sealed by this page and never handed to a deposit: such a frame can still be taken back. */
+const untried = new WeakSet<OutFrame>()
+export const neverLeft = (frame: OutFrame): boolean => !!frame.nx || untried.has(frame)
+
+const CTL_MAX = 16
+
+/**
+ * With the peer's lock held: seals, saves ahead, queues and deposits. True: committed, whether or not a relay has the
+ * frame yet. False: either nothing was sealed, or the write-ahead failed; then the queue is longer than before, it holds
+ * the plaintext, and sealing that again would deliver it twice.
+ */
+export async function sendFrame(key: PeerKey, payload: Uint8Array, tags: FrameTags = {}): Promise<boolean> {
+  if (handingOver()) return false
+  return inFlight(async () => {
+    if (!sealFrameInner(key, payload, tags)) return false
+    if (!(await saveAhead('send'))) {
+      run.saveWedged = true
+      return false
+    }
+    await flushFrames(key)
+    return true
+  })
+}
+
+/**
+ * Seals and queues without saving or depositing. Nothing interrupts it between reading the session and committing the
+ * advanced one. An error of the core leaves everything as it was.
+ */
+export function sealFrameInner(key: PeerKey, payload: Uint8Array, tags: FrameTags = {}): boolean {
+  const c = state.contacts[key]
+  const session = state.sessions[key]
+  if (!maySeal() || !c?.sign || !c.dh || !session || !state.mySign) return false
+  const n = state.sendCtr[key] ?? 0
+  const t = now()
+  const refresh = !!c.peerPq && t - (c.myRefreshAt ?? 0) > PQ_REFRESH_MS
+  const mine = refresh ? ownPqKey() : noPqKey
+  const sealed = send_message_ext(
+    session, c.sign, c.dh, state.mySign, payload, BigInt(n),
+    c.peerPq ? unhex(c.peerPq) : new Uint8Array(), c.peerPqGen ?? 0, c.peerPqAt ?? 0, t,
+    mine.gen, mine.pub, refresh, extFor(key, tags.rs?.mid), bellKeyFor(c, !!tags.bell || !!tags.rs),
+  )
+  try {
+    if (sealed.refreshed) c.myRefreshAt = t
+    const kit = delivery_v2() ? sealed.kit2 : undefined
+    const frame: OutFrame = kit?.length ? { k2: hex(kit) } : { req: hex(sealed.request) }
+    const queue = (state.outFrames[key] ??= [])
+    if (tags.rs) {
+      frame.rs = tags.rs
+      if (queue.length) frame.nx = 1
+    } else if (tags.fm) frame.fm = tags.fm
+    else if (tags.pr) frame.pr = 1
+    else if (tags.cf) Object.assign(frame, { cf: tags.cf, n, t })
+    else if (tags.cl) frame.cl = 1
+    if (frame.k2) rememberRequest(frame, sealed.request)
+
+    state.sessions[key] = sealed.session
+    state.sendCtr[key] = n + 1
+    queue.push(frame)
+    untried.add(frame)
+    vgenBump()
+  } finally {
+    sealed.free()
+  }
+  const inner = unpad(payload)
+  if (tags.rs || tags.fm || tags.bell || (inner[0] === PSK_PLAIN && userFrame(inner.subarray(1)))) markHot(key)
+  if (tags.rs && !tags.rs.rq) carrySoon(key, c, t)
+  return true
+}
+
+interface PqKey {
+  gen: number
+  pub: Uint8Array
+}
+const noPqKey: PqKey = { gen: 0, pub: new Uint8Array() }
+function ownPqKey(): PqKey {
+  const key = { ...noPqKey }
+  try {
+    key.gen = account_pq_gen(state.account!)
+    key.pub = account_pq_pub(state.account!)
+  } catch {
+    // The refresh is asked all the same; an empty key simply does not ride.
+  }
+  return key
+}
+
+/** An invisible user carries no initiate unprompted; their own text may take one carrier along. */
+function carrySoon(key: PeerKey, c: Contact, t: number): void {
+  if (state.selfStatus !== 'invisible' || !c.sx || !sxHold(key)) return
+  c.sx.uw = t
+  c.sx.at = Math.min(c.sx.at ?? Infinity, t + 2000 + Math.random() * 3000)
+}
+
+/** With the peer's lock held. True when the peer's queue is empty afterwards, or was dropped by a session reset. */
+export async function flushFrames(key: PeerKey): Promise<boolean> {
+  if (state.migrated) return true // The device that took the account over delivers this queue.
+  if (run.saveWedged || run._batchSealing) return false
+  const queue = state.outFrames[key]
+  if (!queue?.length) return true
+  const current = (): boolean => state.outFrames[key] === queue
+  let landed: 'nothing' | 'beacons' | 'frames' = 'nothing'
+  while (queue.length && current()) {
+    const frame = queue[0]!
+    untried.delete(frame) // From here on a relay may hold it, whatever this attempt returns.
+    if (frame.nx && !(await admitLeaving(queue))) break
+    if (!current()) break
+    let accepted = false
+    try {
+      const bytes = frame.k2 ? m2FrameReq(key, frame) : unhex(frame.req!)
+      accepted = await depositAll('anonCh', bytes, undefined, callHot(key), key)
+    } catch {
+      break // The peer's key is being renewed: the same frame goes on the next pass.
+    }
+    if (!accepted || !current()) break
+    queue.shift()
+    if (!frame.pr) landed = 'frames'
+    else if (landed === 'nothing') landed = 'beacons'
+    settle(key, queue, frame)
+  }
+  if (landed !== 'nothing' && current()) {
+    if (!queue.length) delete state.outFrames[key]
+    // A beacon deposited twice after a reload is one envelope; it needs no write of its own.
+    if (landed === 'frames') save('frames')
+    else saveSoft('frames-pr')
+  }
+  return !current() || !queue.length
+}
+
+/** Before their bytes may leave, the saved record must no longer claim that these frames never left. */
+async function admitLeaving(queue: OutFrame[]): Promise<boolean> {
+  const marked = queue.filter((frame) => frame.nx)
+  for (const frame of marked) delete frame.nx
+  if (await saveAhead('frames-nx')) return true
+  for (const frame of marked) frame.nx = 1
+  return false
+}
+
+function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void {
+  const { fm, rs, cf } = frame
+  if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key, fm)
+  if (rs) {
+    settleTextDeposit(key, rs)
+    if (rs.del) setTimeout(() => void retractText(key, rs))
+  }
+  const c = state.contacts[key]
+  if (cf && !isClr(cf) && c?.sync) {
+    const sent = { p: cf, n: frame.n!, s: sidOf(key) ?? '', t: frame.t! }
+    c.ctlU = [...(c.ctlU ?? []), sent].slice(-CTL_MAX)
+  }
+}
+
+let flushing = false
+
+/** One pass over every peer's queue, a call's peer first. */
+export async function flushAllFrames(): Promise<void> {
+  if (state.migrated || run._adopting || run.saveWedged || run._batchSealing || flushing || !anyReady('anonCh')) return
+  flushing = true
+  try {
+    const peers = Object.keys(state.outFrames)
+    const hot = new Set(peers.filter(callHot))
+    for (const key of [...hot, ...peers.filter((peer) => !hot.has(peer))]) {
+      await withSendLock(key, () => flushFrames(key)).catch(() => {}) // Its frames wait for the next pass.
+    }
+  } finally {
+    flushing = false
+  }
+}
+
+/**
+ * Seals frames for many peers under one write-ahead. A peer whose lock is busy is passed by: waiting for it here would
+ * make its holder's own deposits refuse. `seal` runs with the peer's lock held; nothing is deposited before all is saved.
+ */
+export async function sealBatch(
+  tag: string, peers: readonly PeerKey[],
+  seal: (key: PeerKey, one: (payload: Uint8Array, tags?: FrameTags) => boolean) => void,
+): Promise<{ saved: boolean; busy: PeerKey[] }> {
+  const busy: PeerKey[] = []
+  let sealed = 0
+  let saved = true
+  run._batchSealing++
+  try {
+    await inFlight(async () => {
+      for (const key of peers) {
+        if (handingOver() || run.saveWedged) break
+        if (sendLockBusy(key)) {
+          busy.push(key)
+          continue
+        }
+        const one = (payload: Uint8Array, tags?: FrameTags): boolean => {
+          const done = sealFrameInner(key, payload, tags)
+          if (done) sealed++
+          return done
+        }
+        await withSendLock(key, () => seal(key, one)).catch(() => {}) // One peer's failure is its own.
+      }
+      if (!sealed) return
+      saved = await saveAhead(tag)
+      if (!saved) run.saveWedged = true
+    })
+  } finally {
+    run._batchSealing--
+  }
+  return { saved, busy }
+}
+
+/** A small frame that may be sent again on the next session: it is kept with its body until the peer confirms it. */
+export function sendControl(key: PeerKey, body: Uint8Array, again: boolean): Promise<boolean> {
+  if (state.migrated || !established(key)) return Promise.resolve(false)
+  return withSendLock(key, () => sendFrame(key, wirePlain(body), again ? { cf: hex(body) } : {})).catch(() => false)
+}
+
+/** The bubble was deleted while its frame may already have lain on a relay: now that it landed, it is taken back. */
+async function retractText(key: PeerKey, rs: ResendRecord): Promise<void> {
+  try {
+    const body = msgDelBody(rs.n + 1, msgDelHash({ text: rs.text }), true)
+    if (body) await sendControl(key, body, true)
+  } catch {
+    // The text stays at the peer, as it would have without the deletion.
+  }
+}

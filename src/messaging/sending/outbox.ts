@@ -1,0 +1,293 @@
+/**
+ * Texts that cannot go at once. They wait in the saved record with an hourglass, and a pass on every poll tick and every
+ * reconnect delivers them, per peer in order. Deleting one means that it never leaves; retrying uses the same bubble.
+ */
+import { markDirty, toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { mid as localId, now, sleep, span } from '../../base/time.ts'
+import { anyReady } from '../../net/index.ts'
+import { pfGc, pfMine, pfSent } from '../../state/ledgers.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import type { Contact, Hex, Message, OutboxItem, PeerKey, Quote } from '../../state/types.ts'
+import { armSweep, capMessages } from '../../store/index.ts'
+import { amSecondary, save, saveNow } from '../../vault/index.ts'
+import { handingOver, yieldIfAsked } from '../gates.ts'
+import { memory } from '../memory.ts'
+import { plainText } from '../payload/format.ts'
+import { expiryFor, secsForTtl, ttlWireFor } from '../payload/timers.ts'
+import { neighbours } from '../ports.ts'
+import { findMsgAny, inOutFrames, rsHit } from '../session/bubbles.ts'
+import { retireSession } from '../session/identity.ts'
+import { withSendLock } from '../session/lock.ts'
+import { isMid, newMid } from '../session/mids.ts'
+import { pqDeferring } from '../session/peer-keys.ts'
+import { resetCounters } from '../session/reset.ts'
+import { tdNo, tryDeliver } from './deliver.ts'
+import { flushAllFrames, flushFrames, neverLeft } from './frames.ts'
+import { takeReply } from './reply-target.ts'
+import { pendingOf } from './settle.ts'
+
+// ── Bubbles that wait ────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What a timer means for the sender's own copy: a view timer waits for the reader, the chat's counts from now. */
+export function stampTimer(m: Message, ttl: number, view: boolean): void {
+  if (!ttl) return
+  m.ttlMs = view ? ttl * 1000 : secsForTtl(ttl)
+  if (view) m.ttlView = true
+}
+
+interface Typed {
+  text: string
+  ttl: number
+  view: boolean
+  rep: Quote | null
+  ts: number
+  mid: Hex
+}
+
+function pendingBubble(key: PeerKey, c: Contact, typed: Typed): Message {
+  const m: Message = { who: 'me', text: typed.text, ts: typed.ts, id: localId(), mid: typed.mid, pending: true }
+  if (typed.rep) m.reply = typed.rep
+  if (c.psk) m.psk = true // As expected; the frame's own wrap decides in the end.
+  stampTimer(m, typed.ttl, typed.view)
+  if (!typed.view && typed.ttl) {
+    m.expiry = expiryFor(typed.ttl)
+    armSweep(m.expiry)
+  }
+  c.messages.push(m)
+  capMessages(c, key)
+  return m
+}
+
+/** Paints the bubble of a typed text at the press, before any network work; `sendTo` gets its local id. */
+export function showPendingMe(key: PeerKey, text: string, ttl: number, view: boolean, rep: Quote | null): string | null {
+  const c = state.contacts[key]
+  if (!c) return null
+  const m = pendingBubble(key, c, { text: plainText(text), ttl, view, rep: takeReply(key, rep), ts: now(), mid: newMid() })
+  save('typed')
+  markDirty('chat', 'contacts')
+  return m.id
+}
+
+export interface QueueOptions {
+  ttl?: number
+  view?: boolean
+  /** Local id of the text's bubble; without one a bubble is painted. */
+  existingId?: string | null
+  /** Not given at all: the reply armed in the composer. */
+  rep?: Quote | null
+  mid?: Hex
+}
+
+export function queueOutbox(key: PeerKey, text: string, o: QueueOptions = {}): OutboxItem {
+  const ttl = o.ttl ?? 0
+  const view = !!o.view
+  const rep = takeReply(key, o.rep)
+  const bubble = o.existingId ? findMsgAny(key, o.existingId) : null
+  const mid = [o.mid, bubble?.mid].find(isMid) ?? newMid()
+  if (bubble) bubble.mid = mid
+  const item: OutboxItem = {
+    key, text: plainText(text), ts: now(), ttl, view, rep, mid, ...(o.existingId && { id: o.existingId }),
+  }
+  state.outbox.push(item)
+  state._mut++
+  const c = state.contacts[key]
+  if (!o.existingId && c) pendingBubble(key, c, { text: item.text!, ttl, view, rep, ts: item.ts, mid })
+  save('queued')
+  if (!o.existingId) markDirty('chat', 'contacts')
+  return item
+}
+
+// ── The pass ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function flushOutboxSoon(): void {
+  setTimeout(() => void flushOutbox())
+}
+
+/** One pass. Never fails; a pass that moves nothing writes nothing, however often it runs. */
+export async function flushOutbox(): Promise<void> {
+  const away = (): boolean => amSecondary() || run._yieldPending || state.migrated || run._adopting
+  if (away()) return
+  await flushAllFrames()
+  await neighbours.flushChannelOutboxes().catch(() => {})
+  // Frames sealed earlier may drain while someone takes over; no new delivery starts.
+  if (away() || handingOver() || run.saveWedged || run.flushing || !state.outbox.length) return
+  run.flushing = true
+  const before = state._mut
+  try {
+    const delivered = await deliverAll()
+    pfGc()
+    if (delivered) saveNow('outbox')
+    else if (state._mut !== before) save('outbox')
+    if (delivered || state._mut !== before) markDirty(...(state.selected ? ['chat', 'contacts'] as const : ['contacts'] as const))
+  } finally {
+    run.flushing = false
+    yieldIfAsked()
+  }
+}
+
+/**
+ * Always takes the first item of the live list it has not tried, so that texts put back ahead of others go first, and
+ * what someone else removes meanwhile is gone. The first item of a peer that stays holds back the peer's later ones.
+ */
+async function deliverAll(): Promise<boolean> {
+  const tried = new Set<OutboxItem>()
+  const blocked = new Set<PeerKey>()
+  let delivered = false
+  for (;;) {
+    const item = state.outbox.find((other) => !tried.has(other) && !blocked.has(other.key))
+    if (!item) return delivered
+    tried.add(item)
+    const c = state.contacts[item.key]
+    if (!c) {
+      dequeue(item)
+      delete state.pendingFirst[item.key]
+      continue
+    }
+    const sealed = state.outFrames[item.key]?.length ?? 0
+    let done: boolean
+    try {
+      done = await tryDeliver(item, c)
+    } catch (error) {
+      done = tdNo(item, 'throw:' + (error instanceof Error ? error.message : String(error)))
+    }
+    txStallNote(item, c, done, sealed)
+    if (done) {
+      delivered = true
+      memory.tdWhy.delete(item.key)
+      dequeue(item)
+    } else if (item.ctrl !== 'frame' || state.sessions[item.key]) {
+      // A control frame without a session waits for the one that a text behind it starts.
+      blocked.add(item.key)
+    }
+  }
+}
+
+function dequeue(item: OutboxItem): void {
+  const at = state.outbox.indexOf(item)
+  if (at < 0) return
+  state.outbox.splice(at, 1)
+  state._mut++
+}
+
+const TX_FAIL_N = 20
+const TX_FAIL_MS = 90_000
+const TX_FAIL_GAP = 20_000
+
+/**
+ * A head that keeps failing while relays are reachable turns the peer's queued texts red. They are retried all the same,
+ * and a delivery clears the mark. `sealed`: length of the peer's frame queue before the attempt.
+ */
+export function txStallNote(item: OutboxItem, c: Contact, ok: boolean, sealed: number): void {
+  const { key } = item
+  const { txStall } = memory
+  if (item.ctrl) return
+  if (ok) return void txStall.delete(key)
+  const waits = run.saveWedged || (state.outFrames[key]?.length ?? 0) > sealed || !anyReady('anonCh') || pqDeferring(key)
+    || !(state.pendingFirst[key] || (state.sessions[key] && c.dh))
+  if (waits) return
+  const t = now()
+  let seen = txStall.get(key)
+  if (!seen || t - seen.last > span(TX_FAIL_GAP)) txStall.set(key, seen = { since: t, last: t, n: 0 })
+  seen.n++
+  seen.last = t
+  if (seen.n < TX_FAIL_N || t - seen.since < span(TX_FAIL_MS)) return
+  for (const other of state.outbox) {
+    if (other.key !== key || other.ctrl || inOutFrames(key, other.text)) continue
+    const m = pendingOf(other)
+    if (!m || m.failed) continue
+    m.failed = true
+    state._mut++
+  }
+}
+
+// ── Deleting and retrying ────────────────────────────────────────────────────────────────────────────────────────
+
+/** Rewriting the queue of a running pass would race with its item in hand. At most 20 s. */
+async function passDone(): Promise<void> {
+  for (let i = 0; i < 80 && run.flushing; i++) await sleep(250)
+}
+
+const itemOf = (key: PeerKey, m: Message): OutboxItem | undefined => state.outbox.find((item) =>
+  item.key === key && !item.ctrl && (item.id ? item.id === m.id : item.ts === m.ts && item.text === m.text))
+
+/** The person deleted a waiting or failed text: it must never go out, or be taken back if it may have. */
+export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
+  const frames = state.outFrames[key]
+  const frame = frames?.find((other) => other.rs && rsHit(other.rs)(m))
+  if (frames && frame) {
+    if (neverLeft(frame)) {
+      frames.splice(frames.indexOf(frame), 1)
+      if (!frames.length) delete state.outFrames[key]
+    } else {
+      frame.rs!.del = 1
+    }
+    state._mut++
+  }
+  await passDone()
+  const item = itemOf(key, m)
+  if (item) {
+    const first = state.outbox.find((other) => other.key === key) === item
+    const cached = first && state.pendingFirst[key] !== undefined && pfMine(item)
+    state.outbox.splice(state.outbox.indexOf(item), 1)
+    if (cached) forgetCachedText(key)
+  }
+  if (item || frame) save('dropped')
+}
+
+/** The cached first contact is this very text: its session goes with it, unless the peer adopts it in any case. */
+function forgetCachedText(key: PeerKey): void {
+  const sent = pfSent(key)
+  delete state.pendingFirst[key]
+  if (sent) return
+  retireSession(key)
+  state.pendingInit.delete(key)
+  resetCounters(key)
+  memory.txStall.delete(key)
+  const c = state.contacts[key]
+  if (c) delete c.sx
+}
+
+/** Sends a failed text again into its own bubble; its plaintext is the bubble's text, so this works after a reload too. */
+export async function retryText(key: PeerKey, m: Message): Promise<void> {
+  if (!state.contacts[key] || !m.text) return
+  await passDone()
+  memory.txStall.delete(key)
+  const offline = async (): Promise<void> => {
+    await sleep(500)
+    delete m.failed
+    toast(t('msg.retryOffline'))
+  }
+  const failAgain = (): void => {
+    m.failed = true
+    toast(t('msg.retryFail'))
+  }
+  if (!itemOf(key, m) && inOutFrames(key, m.text)) {
+    // Sealed already: its frame is driven on, the plaintext never goes a second time.
+    if (!anyReady('anonCh')) return offline()
+    await withSendLock(key, () => flushFrames(key)).catch(() => false)
+    if (!inOutFrames(key, m.text)) {
+      delete m.failed
+      delete m.pending
+    } else if (!run.saveWedged) failAgain()
+    return
+  }
+  m.pending = true
+  if (itemOf(key, m)) {
+    save('retry')
+  } else {
+    const viewSecs = m.ttlView ? Math.round((m.ttlMs ?? 0) / 1000) : 0
+    const { ttlWire, useView } = ttlWireFor(key, viewSecs)
+    queueOutbox(key, m.text, {
+      ttl: ttlWire, view: useView, existingId: m.id, rep: m.reply ?? null, ...(m.mid && { mid: m.mid }),
+    })
+  }
+  if (!anyReady('anonCh')) return offline()
+  await flushOutbox()
+  await passDone()
+  if (!m.pending || run.flushing) return
+  if (!anyReady('anonCh')) return offline()
+  if (run.saveWedged) delete m.failed // Sending is paused, and a sealed frame may exist.
+  else failAgain()
+}

@@ -1,0 +1,115 @@
+/**
+ * When the user looks at an open chat, messages that disappear after being seen start their count here; and, if receipts
+ * are on, the peer learns how far was read: its bubbles show an eye, and its copies start counting too.
+ */
+import { gConcat, readU32le, u32le } from '../../base/bytes.ts'
+import { device } from '../../base/device.ts'
+import { markDirty } from '../../base/screens.ts'
+import { now, span } from '../../base/time.ts'
+import { anyReady } from '../../net/index.ts'
+import { state } from '../../state/state.ts'
+import type { Message, PeerKey } from '../../state/types.ts'
+import { armSweep } from '../../store/index.ts'
+import { amSecondary, save } from '../../vault/index.ts'
+import { memory } from '../memory.ts'
+import { wireOutCtl } from '../payload/layer.ts'
+import { READ } from '../payload/markers.ts'
+import { supportsRead } from '../payload/timers.ts'
+import { neighbours, surroundings } from '../ports.ts'
+import { allMessages, eachMine, repaintChat } from '../session/bubbles.ts'
+import { established } from '../session/identity.ts'
+import { withSendLock } from '../session/lock.ts'
+import { kickPqRefresh, pqStale } from '../session/peer-keys.ts'
+import { sendFrame } from './frames.ts'
+
+const READ_DEBOUNCE_MS = 350
+const CALL_WAIT_MS = 10_000
+
+export const readReceiptsOn = (): boolean => device.get('zelna_read_receipts') !== '0'
+
+function startCount(m: Message): boolean {
+  if (!m.ttlView || !m.ttlMs || m.expiry) return false
+  m.expiry = now() + m.ttlMs
+  armSweep(m.expiry)
+  return true
+}
+
+/** True when some message of the peer started to count. */
+export function startViewTtls(key: PeerKey): boolean {
+  let started = false
+  for (const m of state.contacts[key]?.messages ?? []) if (m.who === 'them' && startCount(m)) started = true
+  return started
+}
+
+/**
+ * How far everything was received without a gap, in the sender's shifted counter space: its first contact is 0, ratchet
+ * counter n is n + 1. A receipt must not cover a message that is still missing. -1: nothing.
+ */
+export function highestRecv(key: PeerKey): number {
+  const cursor = state.recvCursor[key] ?? 0
+  if (cursor > 0) return cursor
+  const c = state.contacts[key]
+  if (c) for (const m of allMessages(c)) if (m.who === 'them') return 0
+  return -1
+}
+
+export async function maybeSendRead(key: PeerKey): Promise<void> {
+  const c = state.contacts[key]
+  if (!c || amSecondary() || !surroundings.chatFocused()) return
+  if (startViewTtls(key)) {
+    save('viewed')
+    repaintChat(key)
+  }
+  if (!supportsRead(c) || !readReceiptsOn() || state.selfStatus === 'invisible') return
+  const call = neighbours.call()
+  if (call?.peer === key && !call.active) {
+    // The answer to the call must not queue behind a receipt.
+    setTimeout(() => void maybeSendRead(key), span(CALL_WAIT_MS))
+    return
+  }
+  const read = highestRecv(key)
+  const before = state.lastReadSent[key]
+  if (read < 0 || read <= (before ?? -1) || !established(key) || !anyReady('anonCh')) return
+  if (pqStale(key)) return kickPqRefresh(key)
+  state.lastReadSent[key] = read // Before the first wait: two triggers at once send one receipt.
+  save('read')
+  const sent = await withSendLock(key, () => {
+    if (pqStale(key)) {
+      void kickPqRefresh(key)
+      return false
+    }
+    return sendFrame(key, wireOutCtl(key, gConcat(Uint8Array.of(READ), u32le(read))))
+  }).catch(() => false)
+  // A session reset meanwhile started the counters anew: then the old boundary must not come back.
+  if (sent || state.lastReadSent[key] !== read) return
+  if (before === undefined) delete state.lastReadSent[key]
+  else state.lastReadSent[key] = before
+  save('read')
+}
+
+/** A burst into the open chat gives one receipt. */
+export function scheduleRead(key: PeerKey): void {
+  if (memory.readTimers.has(key)) return
+  memory.readTimers.set(key, setTimeout(() => {
+    memory.readTimers.delete(key)
+    void maybeSendRead(key)
+  }, READ_DEBOUNCE_MS))
+}
+
+export function handleReadReceipt(peer: PeerKey, data: Uint8Array): void {
+  const c = state.contacts[peer]
+  if (!c || data.length < 5) return
+  const upTo = readU32le(data, 1)
+  let changed = false
+  eachMine(c, (m) => {
+    if (m.sctr === undefined || m.sctr > upTo) return
+    if (startCount(m)) changed = true
+    if (m.read) return
+    m.read = true
+    changed = true
+  })
+  if (!changed) return
+  save('read')
+  repaintChat(peer)
+  markDirty('contacts')
+}

@@ -1,0 +1,53 @@
+/** The one reply the composer may have armed. The next text of that chat carries the quote. */
+import { signal } from '../../base/signal.ts'
+import { t } from '../../base/text.ts'
+import { state } from '../../state/state.ts'
+import type { Message, Quote } from '../../state/types.ts'
+import { nameOf } from '../../store/index.ts'
+import { QUOTE_CHARS, wrapReplyBytes } from '../payload/reply.ts'
+
+export interface ReplyTarget extends Quote {
+  /** A contact key, or "g:" and a group id. */
+  key: string
+}
+
+let target: ReplyTarget | null = null
+/** The reply bar follows it. */
+export const replyChanged = signal()
+
+export const replyTarget = (): ReplyTarget | null => target
+
+export const authorNameFor = (key: string, m: Message): string =>
+  m.who === 'me' ? t('reply.you') : m.name || nameOf(state.contacts[key])
+
+/** `keyOverride`: group replies name "g:" and their group. */
+export function startReply(m: Message, keyOverride?: string): void {
+  const key = keyOverride ?? state.selected
+  if (!key || !m.id) return
+  // The shared id: the peer knows the quoted message under no other.
+  target = { key, id: m.mid ?? m.id, name: authorNameFor(key, m), text: (m.text ?? '').slice(0, QUOTE_CHARS) }
+  replyChanged.emit()
+}
+
+export function cancelReply(): void {
+  if (!target) return
+  target = null
+  replyChanged.emit()
+}
+
+const quoteOf = ({ id, name, text }: Quote): Quote => ({ id, name, text: text.slice(0, QUOTE_CHARS) })
+
+/**
+ * The quote a text goes out with. A caller that gives none at all takes the armed one of that chat, which is spent by
+ * it; null means that this text is no reply.
+ */
+export function takeReply(key: string, rep: Quote | null | undefined): Quote | null {
+  if (rep) return quoteOf(rep)
+  if (rep === null || target?.key !== key) return null
+  const quote = quoteOf(target)
+  cancelReply()
+  return quote
+}
+
+export const wrapReply = (inner: Uint8Array, key: string): Uint8Array =>
+  wrapReplyBytes(inner, target?.key === key ? target : null)

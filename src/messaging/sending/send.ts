@@ -1,0 +1,255 @@
+/**
+ * One text to one contact, from the press of the send button on. It goes at once on the established session, starts a
+ * first contact, or waits in the outbox; afterwards its bubble says what really happened.
+ *
+ * A text never overtakes an earlier one to the same peer. Once sealed, its plaintext is never sealed again. One message
+ * id stays with it through every attempt, so that the peer shows it once.
+ */
+import { markDirty, toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { anyReady } from '../../net/index.ts'
+import { pfLiveTag } from '../../state/ledgers.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import type { Contact, Hex, Message, PeerKey, Quote, ResendRecord } from '../../state/types.ts'
+import { addMessage } from '../../store/index.ts'
+import { amSecondary, save, saveNow } from '../../vault/index.ts'
+import { memory } from '../memory.ts'
+import { buildPayload, plainText, textFits } from '../payload/format.ts'
+import { pskWrapOn, wireOutMsg } from '../payload/layer.ts'
+import { wrapReplyBytes } from '../payload/reply.ts'
+import { ttlWireFor } from '../payload/timers.ts'
+import { neighbours } from '../ports.ts'
+import { findMsgAny } from '../session/bubbles.ts'
+import { established, holdFull, sidOf } from '../session/identity.ts'
+import { withSendLock } from '../session/lock.ts'
+import { isMid, newMid } from '../session/mids.ts'
+import { pqDeferSend } from '../session/peer-keys.ts'
+import { requeueMsgs } from '../session/requeue.ts'
+import { botCheckBeforeSend } from './bots.ts'
+import { firstContactBundle, handOver, startSession } from './first-contact.ts'
+import { sendFrame } from './frames.ts'
+import { flushOutboxSoon, queueOutbox, stampTimer } from './outbox.ts'
+import { sendPresence } from './presence.ts'
+import { takeReply } from './reply-target.ts'
+import { awaitBot, markSent, markWrapped } from './settle.ts'
+
+/** One text on its way: what it says, and the bubble that stands for it. */
+interface Text {
+  key: PeerKey
+  c: Contact
+  text: string
+  ttl: number
+  view: boolean
+  expiry: number
+  rep: Quote | null
+  mid: Hex
+  /** Local id of the bubble painted at the press; a text without one gets its bubble with its outcome. */
+  existingId: string | null
+}
+
+/**
+ * Resolves with nothing in every case and never fails; what happened stands in the chat. `rep` not given at all takes
+ * the reply armed in the composer for this chat, null takes none.
+ */
+export async function sendTo(
+  key: PeerKey, typed: string, viewTtl = 0, existingId: string | null = null, rep?: Quote | null,
+): Promise<void> {
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (state.migrated) {
+    dropPendingMe(key, existingId)
+    return systemLine(key, t('sys.migratedSend'))
+  }
+  const c = state.contacts[key]
+  if (!c) return
+  const text = plainText(typed)
+  if (!textFits(text)) return refuseLong(key, existingId)
+  const quote = takeReply(key, rep)
+  if (c.bot) await botCheckBeforeSend(key)
+
+  const { ttlWire, addExp, useView } = ttlWireFor(key, viewTtl)
+  const bubble = existingId ? findMsgAny(key, existingId) : null
+  const mid = isMid(bubble?.mid) ? bubble.mid : newMid()
+  const one: Text = { key, c, text, ttl: ttlWire, view: useView, expiry: addExp, rep: quote, mid, existingId }
+  if (othersWait(key) || holdFull(key)) queue(one)
+  else if (established(key)) await sendDirect(one)
+  else await sendFirst(one)
+}
+
+/** Something earlier has not gone yet: whatever comes now stands behind it. */
+const othersWait = (key: PeerKey): boolean => state.pendingFirst[key] !== undefined || memory.firstRunning.has(key)
+  || state.outbox.some((item) => item.key === key)
+
+const queue = ({ key, text, ttl, view, existingId, rep, mid }: Text) =>
+  queueOutbox(key, text, { ttl, view, existingId, rep, mid })
+
+// ── On the established session ───────────────────────────────────────────────────────────────────────────────────
+
+async function sendDirect(one: Text): Promise<void> {
+  const { key, c } = one
+  if (!anyReady('anonCh') || pqDeferSend(key)) return void queue(one)
+  const sent = await withSendLock(key, async () => {
+    // Whoever held the lock may have had to queue an earlier text.
+    if (othersWait(key)) return void queue(one)
+    const n = state.sendCtr[key] ?? 0
+    const sid = sidOf(key)
+    const queued = state.outFrames[key]?.length ?? 0
+    const w = pskWrapOn(key)
+    const rs: ResendRecord = {
+      text: one.text, ttl: one.ttl, view: one.view, rep: one.rep, id: one.existingId, n, w, mid: one.mid,
+    }
+    const ok = await sendFrame(key, textBody(one), { rs }).catch(() => false)
+    const frames = state.outFrames[key] ?? []
+    // Sealed with its write-ahead failed: the frame queue owns the text, and sends it once saving recovers.
+    const wedged = !ok && frames.length > queued
+    // In here, so that the next holder finds it waiting and stands behind it.
+    if (!ok && !wedged) return void queue(one)
+    return { rs, w, n, wedged, replaced: sid !== null && sidOf(key) !== sid, waits: frames.some((frame) => frame.rs === rs) }
+  })
+  if (!sent || state.contacts[key] !== c) return
+  const m = bubbleOf(one, sent.w)
+  if (m) sent.rs.id ??= m.id
+  if (!sent.wedged && sent.replaced) return sendOnceMore(one, m)
+  if (m) {
+    if (sent.wedged || sent.waits) {
+      m.pending = true
+      delete m.failed
+    } else {
+      land(one, m, sent.w, sent.n + 1)
+    }
+  }
+  save('sent')
+  markDirty('chat', 'contacts')
+  if (!sent.wedged) void sendPresence(key)
+}
+
+const textBody = ({ key, text, ttl, view, rep }: Text): Uint8Array =>
+  wireOutMsg(key, wrapReplyBytes(buildPayload(text, ttl, view), rep))
+
+// ── A first contact ──────────────────────────────────────────────────────────────────────────────────────────────
+
+async function sendFirst(one: Text): Promise<void> {
+  const { key } = one
+  memory.firstRunning.add(key)
+  try {
+    await contactFirst(one)
+  } finally {
+    memory.firstRunning.delete(key)
+  }
+}
+
+async function contactFirst(one: Text): Promise<void> {
+  const { key, c } = one
+  if (!c.q) return noQueue(one)
+  if (run.saveWedged || (!c.cardBundle && !anyReady('idCh'))) return void queue(one)
+  const found = await firstContactBundle(c)
+  if (state.contacts[key] !== c) return
+  // The peer wrote first meanwhile, or a group started a session: the outbox takes that road.
+  if (established(key) || state.pendingFirst[key]) {
+    queue(one)
+    return flushOutboxSoon()
+  }
+  if (!found.bundle) {
+    queue(one)
+    if (found.reached) systemLine(key, t('sys.queuedOffline'))
+    return
+  }
+  const w = pskWrapOn(key)
+  let outcome
+  try {
+    // A live tag matches no outbox item, so that no pass takes these bytes for its own text.
+    outcome = await startSession(key, c, found.bundle, textBody(one), pfLiveTag(), { mid: one.mid, user: true })
+  } catch (error) {
+    dropPendingMe(key, one.existingId)
+    return systemLine(key, t('sys.cryptoErr', { e: error instanceof Error ? error.message : String(error) }))
+  }
+  switch (outcome.kind) {
+    case 'noQueue':
+    case 'held': return noQueue(one)
+    case 'gone': return
+    case 'cached': {
+      const item = queue(one)
+      if (!outcome.superseded) handOver(key, outcome.record, item)
+      return save('first')
+    }
+    case 'landed': {
+      const m = bubbleOf(one, w)
+      if (outcome.superseded) return sendOnceMore(one, m)
+      if (m) land(one, m, w, 0)
+      saveNow('send') // The committed session is on relays now.
+      markDirty('chat', 'contacts')
+      void sendPresence(key)
+      return neighbours.drainPendingFiles(key)
+    }
+    default: return outcome satisfies never
+  }
+}
+
+/** Nothing can reach this contact before it shares a queue. */
+function noQueue({ key, existingId }: Text): void {
+  dropPendingMe(key, existingId)
+  toast(t('send.noQueueReply'))
+}
+
+// ── The bubble of an outcome ─────────────────────────────────────────────────────────────────────────────────────
+
+/** The bubble painted at the press, or a new one. Nothing when the person deleted it meanwhile. */
+function bubbleOf(one: Text, wrapped: boolean): Message | undefined {
+  const m = one.existingId
+    ? findMsgAny(one.key, one.existingId)
+    : addMessage(one.key, 'me', one.text, one.expiry, wrapped)
+  if (!m) return undefined
+  m.mid = one.mid
+  if (one.rep) m.reply = one.rep
+  stampTimer(m, one.ttl, one.view)
+  return m
+}
+
+function land({ key }: Text, m: Message, wrapped: boolean, sctr: number): void {
+  delete m.pending
+  delete m.failed
+  markSent(m, sctr)
+  markWrapped(key, m, wrapped)
+  awaitBot(key)
+}
+
+/** The session was replaced while the text travelled. Who tells resends apart gets it again; for others the person decides. */
+function sendOnceMore({ key, c }: Text, m: Message | undefined): void {
+  if (m && !state.outbox.some((item) => item.id === m.id)) {
+    if (c.sync) requeueMsgs(key, [m])
+    else {
+      delete m.pending
+      m.failed = true
+    }
+  }
+  save('requeued')
+  markDirty('chat', 'contacts')
+  flushOutboxSoon()
+}
+
+/** Takes a bubble back whose text came to nothing and is told in words instead. */
+export function dropPendingMe(key: PeerKey, id: string | null): void {
+  const c = state.contacts[key]
+  const at = c && id ? c.messages.findIndex((m) => m.id === id && m.pending) : -1
+  if (at < 0) return
+  c!.messages.splice(at, 1)
+  save('dropped')
+  markDirty('chat', 'contacts')
+}
+
+/** A frame that no relay takes would block this chat for good. The words stay on the screen, to be copied and shortened. */
+function refuseLong(key: PeerKey, existingId: string | null): void {
+  const m = existingId ? findMsgAny(key, existingId) : null
+  if (m) {
+    delete m.pending
+    Object.assign(m, { failed: true, noRetry: true })
+    save('too-long')
+    markDirty('chat', 'contacts')
+  }
+  toast(t('send.tooLong'))
+}
+
+function systemLine(key: PeerKey, text: string): void {
+  addMessage(key, 'sys', text)
+  markDirty('chat', 'contacts')
+}

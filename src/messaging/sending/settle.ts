@@ -1,0 +1,78 @@
+/** A bubble never claims more than is true: it settles when its frame lies on a relay quorum. */
+import { markDirty } from '../../base/screens.ts'
+import { now } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { Message, OutboxItem, PeerKey, ResendRecord } from '../../state/types.ts'
+import { memory } from '../memory.ts'
+import { pskMisMark } from '../payload/psk-tag.ts'
+import { neighbours } from '../ports.ts'
+import { findMessage, itemHit, repaintChat, rsHit } from '../session/bubbles.ts'
+import { isMid } from '../session/mids.ts'
+
+/** On a relay, under this shifted counter: 0 for what rode a first contact, n + 1 for ratchet counter n. */
+export function markSent(m: Message, sctr: number): void {
+  m.sctr = sctr
+  if (m.st === 2) return
+  m.st = 1
+  m.sat = now()
+}
+
+/** The padlock shows what the peer received, not what was expected when the text was typed. */
+export function markWrapped(key: PeerKey, m: Message, wrapped: boolean | undefined): void {
+  if (wrapped) m.psk = true
+  else if (wrapped === false) delete m.psk
+  const c = state.contacts[key]
+  if (c) pskMisMark(c, m, wrapped === true)
+}
+
+/** The bot can see the text from this moment; a long silence after it means that the bot restarted. */
+export function awaitBot(key: PeerKey): void {
+  if (state.contacts[key]?.bot && !memory.botSentAt.has(key)) memory.botSentAt.set(key, now())
+}
+
+export function settleTextDeposit(key: PeerKey, rs: ResendRecord): void {
+  const c = state.contacts[key]
+  const m = c && findMessage(c, rsHit(rs))
+  if (!m) return
+  delete m.pending
+  delete m.failed
+  markSent(m, m.sctr ?? rs.n + 1)
+  if (isMid(rs.mid)) m.mid = rs.mid
+  awaitBot(key)
+  markWrapped(key, m, rs.w)
+  repaintChat(key)
+  markDirty('contacts')
+}
+
+export function settleFileDeposit(key: PeerKey, id: string): void {
+  neighbours.fileDeposited(key, id)
+  repaintChat(key)
+}
+
+/** The pending bubble of an outbox text. */
+export function pendingOf(item: OutboxItem): Message | undefined {
+  const c = state.contacts[item.key]
+  const hit = itemHit(item)
+  return c && findMessage(c, (m) => !!m.pending && hit(m))
+}
+
+/** An outbox text was delivered. `wrapped` and `sctr` as far as they are known. */
+export function clearPending(item: OutboxItem, wrapped?: boolean, sctr?: number): void {
+  const m = pendingOf(item)
+  if (!m) return
+  delete m.pending
+  delete m.failed
+  state._mut++
+  if (isMid(item.mid)) m.mid = item.mid
+  if (sctr !== undefined) markSent(m, sctr)
+  markWrapped(item.key, m, wrapped)
+}
+
+/** It never left and will not by itself: the bubble says so and offers a retry. */
+export function failPending(item: OutboxItem): void {
+  const m = pendingOf(item)
+  if (!m) return
+  delete m.pending
+  m.failed = true
+  state._mut++
+}

@@ -1,0 +1,60 @@
+/** Own messages of a chat, and which of them still ride a sealed frame that no relay holds. */
+import { markDirty } from '../../base/screens.ts'
+import { state } from '../../state/state.ts'
+import type { Contact, Message, OutboxItem, PeerKey, ResendRecord } from '../../state/types.ts'
+
+/** The live list, then the older messages paged in from the archive. */
+export function* allMessages(c: Contact): Generator<Message> {
+  yield* c.messages
+  if (c._older) yield* c._older
+}
+
+export function eachMine(c: Contact, f: (m: Message) => void): void {
+  for (const m of allMessages(c)) if (m.who === 'me') f(m)
+}
+
+/** By local id, or by the id a message shares with its copy at the peer: a quote names either. */
+export function findMsgAny(key: PeerKey, id: string): Message | null {
+  const c = state.contacts[key]
+  if (!c || !id) return null
+  let shared: Message | null = null
+  for (const m of allMessages(c)) {
+    if (m.id === id) return m
+    if (m.mid === id) shared ??= m
+  }
+  return shared
+}
+
+/**
+ * The bubble a resend record belongs to. A record that names neither id nor time matches nothing: two bubbles may hold
+ * the same text, and settling the wrong one would claim that an unsent text was sent.
+ */
+export const rsHit = (rs: ResendRecord) => (m: Message): boolean =>
+  m.who === 'me' && (rs.id ? m.id === rs.id : rs.ts !== undefined && m.ts === rs.ts && m.text === rs.text)
+
+/** The bubble an outbox text belongs to. */
+export const itemHit = (item: OutboxItem) => (m: Message): boolean =>
+  m.who === 'me' && (item.id ? m.id === item.id : m.ts === item.ts && m.text === item.text)
+
+export function findMessage(c: Contact, hit: (m: Message) => boolean): Message | undefined {
+  for (const m of allMessages(c)) if (hit(m)) return m
+  return undefined
+}
+
+/** The text is sealed already: queueing its plaintext again would deliver it twice. */
+export const inOutFrames = (key: PeerKey, text: string | undefined): boolean =>
+  !!state.outFrames[key]?.some((frame) => frame.rs && frame.rs.text === text)
+
+/** Some frame of the file still waits for a relay. Read from the queue itself, so a reload cannot make it stale. */
+export const fileUndeposited = (key: PeerKey, id: string): boolean =>
+  !!state.outFrames[key]?.some((frame) => frame.fm === id)
+
+/** Counters start anew with each session: a small one must not find an old message. */
+export function clearSctr(key: PeerKey): void {
+  const c = state.contacts[key]
+  if (c) eachMine(c, (m) => delete m.sctr)
+}
+
+export function repaintChat(key: PeerKey): void {
+  if (state.selected === key) markDirty('chat')
+}

@@ -1,0 +1,28 @@
+/** Sessions heal by themselves, but not without end: automatic initiates share one budget per contact and one for all. */
+import { now, span } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { Contact } from '../../state/types.ts'
+
+export const RK_GAP = 600_000
+export const RK_PEER_DAY = 3
+const RK_ALL_DAY = 30
+const DAY = 86_400_000
+
+/** Times of the last 24 hours. */
+const ofToday = (times: readonly number[] | undefined): number[] => (times ?? []).filter((at) => now() - at < span(DAY))
+
+export function rkToday(c: Contact): number {
+  c.rkAt = ofToday(c.rkAt)
+  return c.rkAt.length
+}
+
+export function rkOk(c: Contact): boolean {
+  state.rkLog = ofToday(state.rkLog)
+  return rkToday(c) < RK_PEER_DAY && state.rkLog.length < RK_ALL_DAY && now() - (c.rkAt!.at(-1) ?? 0) >= span(RK_GAP)
+}
+
+export function rkSpend(c: Contact): void {
+  const t = now()
+  c.rkAt = [...(c.rkAt ?? []), t]
+  state.rkLog.push(t)
+}

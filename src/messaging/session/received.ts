@@ -1,0 +1,117 @@
+/**
+ * What decrypted from a peer on the current session. Acknowledgements are made of it and ride frames that go out anyway.
+ */
+import { gConcat, readU32le, u32le, unhex } from '../../base/bytes.ts'
+import { state } from '../../state/state.ts'
+import type { PeerKey, ReceiveState } from '../../state/types.ts'
+import { sidOf } from './identity.ts'
+import { isMid } from './mids.ts'
+
+const HI_CAP = 64
+/** Locked frames are held here; your initial opened; the name of an initiate of mine that I retired follows. */
+const HOLDS_LOCKED = 1
+const INITIAL_OPENED = 2
+const RETIRED_FOLLOWS = 4
+
+export function rxSt(peer: PeerKey): ReceiveState {
+  return (state.ackRx[peer] ??= { n: 0, hi: [], sk: null, ini: 0 })
+}
+
+function runOn(st: ReceiveState): void {
+  while (st.hi[0] === st.n) {
+    st.hi.shift()
+    st.n++
+  }
+}
+
+/** A frame decrypted under this raw counter. */
+export function rxNote(peer: PeerKey, counter: number): void {
+  const st = rxSt(peer)
+  if (counter < st.n || st.hi.includes(counter)) return
+  const at = st.hi.findIndex((known) => known > counter)
+  st.hi.splice(at < 0 ? st.hi.length : at, 0, counter)
+  runOn(st)
+  if (st.hi.length > HI_CAP) st.hi.splice(0, st.hi.length - HI_CAP)
+}
+
+/** The receive cursor passed [from, to) undecrypted. */
+export function rxSkip(peer: PeerKey, from: number, to: number): void {
+  const st = rxSt(peer)
+  const start = Math.max(from, st.n)
+  if (to <= start) return
+  st.sk = [start, Math.min(to - start, 0xffff)]
+  st.sc = Math.min((st.sc ?? 0) + to - start, 0xffff)
+  rxPassed(peer, to)
+}
+
+/**
+ * Everything below `cursor` is settled. The list of decrypted counters is bounded and may have dropped the next one, so
+ * the cursor, which saw them all, pulls the acknowledgement along; otherwise a long gap would silence it for good.
+ */
+export function rxPassed(peer: PeerKey, cursor: number): void {
+  const st = state.ackRx[peer]
+  if (!st || cursor <= st.n) return
+  st.n = cursor
+  st.hi = st.hi.filter((counter) => counter >= cursor)
+  runOn(st)
+}
+
+const retiredName = (peer: PeerKey): Uint8Array | undefined => {
+  const name = state.contacts[peer]?.ackRet
+  return isMid(name) ? unhex(name) : undefined
+}
+
+export function ackBytes(peer: PeerKey): Uint8Array | undefined {
+  const st = state.ackRx[peer]
+  const sid = sidOf(peer)
+  if (!st || !sid) return undefined
+  let bits = 0
+  for (const counter of st.hi) {
+    const bit = counter - st.n - 1
+    if (bit >= 0 && bit < 32) bits |= 1 << bit
+  }
+  const [start, length] = st.sk ?? [0, 0]
+  const total = st.sc ?? 0
+  const retired = retiredName(peer)
+  const flags = (state.contacts[peer]?.lockQ?.length ? HOLDS_LOCKED : 0)
+    | (st.ini ? INITIAL_OPENED : 0)
+    | (retired ? RETIRED_FOLLOWS : 0)
+  return gConcat(
+    unhex(sid), u32le(st.n), u32le(bits), u32le(start),
+    Uint8Array.of(length & 0xff, length >> 8, total & 0xff, total >> 8, flags),
+    retired ?? new Uint8Array(),
+  )
+}
+
+/** Settles nothing at the peer and only tells it never to adopt the initiate I retired: all an invisible user says. */
+export function retOnly(peer: PeerKey): Uint8Array | undefined {
+  const sid = sidOf(peer)
+  const retired = retiredName(peer)
+  if (!sid || !retired) return undefined
+  return gConcat(unhex(sid), new Uint8Array(16), Uint8Array.of(RETIRED_FOLLOWS), retired)
+}
+
+export interface Ack {
+  sid: Uint8Array
+  n: number
+  bits: number
+  skip: [start: number, length: number]
+  skipped: number
+  initialOpened: boolean
+  retired?: Uint8Array
+}
+
+/** Nothing for a body that is too short. */
+export function readAck(body: Uint8Array): Ack | undefined {
+  if (body.length < 25) return undefined
+  const flags = body[24]!
+  return {
+    sid: body.subarray(0, 8),
+    n: readU32le(body, 8),
+    bits: readU32le(body, 12),
+    skip: [readU32le(body, 16), body[20]! | (body[21]! << 8)],
+    skipped: body[22]! | (body[23]! << 8),
+    initialOpened: !!(flags & INITIAL_OPENED),
+    ...(flags & RETIRED_FOLLOWS && body.length >= 33 && { retired: body.subarray(25, 33) }),
+  }
+}

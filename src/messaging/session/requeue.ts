@@ -1,0 +1,93 @@
+/**
+ * What the peer has not acknowledged goes back into the outbox when its session is replaced. The message ids stay, and
+ * an ext-aware peer shows each id once, so sending again on the new session loses nothing and doubles nothing.
+ */
+import { now } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
+import { CLEARCHAT } from '../payload/markers.ts'
+import { TTL_SECS } from '../payload/timers.ts'
+import { eachMine, findMessage, itemHit, rsHit } from './bubbles.ts'
+import { isMid } from './mids.ts'
+
+export const REQ_AGE = 30 * 86_400_000
+const REQ_MAX = 200
+
+/** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
+export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
+
+function textItem(key: PeerKey, m: Message): OutboxItem {
+  const seconds = Math.round((m.ttlMs ?? 0) / 1000)
+  const view = !!m.ttlView && seconds > 0
+  return {
+    key, text: m.text ?? '', ts: m.ts,
+    ttl: view ? seconds : Math.max(0, TTL_SECS.indexOf(seconds)),
+    view,
+    rep: m.reply ? { id: m.reply.id, name: m.reply.name, text: m.reply.text } : null,
+    id: m.id,
+    ...(m.mid && { mid: m.mid }),
+    rq: 1,
+  }
+}
+
+/**
+ * Puts texts, and the control frames sent between them, back into the outbox at the place their time gives them among
+ * what waits for the peer: older ones go first, also while an outbox pass runs, which takes its next item from the live
+ * list. A newer text must not slip past them.
+ */
+export function requeueMsgs(
+  key: PeerKey, messages: readonly Message[], extra: readonly (readonly [at: number, item: OutboxItem])[] = [],
+): void {
+  const c = state.contacts[key]
+  if (!c || (!messages.length && !extra.length)) return
+  const timed = messages.map((m): readonly [number, OutboxItem] => {
+    m.pending = true
+    delete m.failed
+    return [m.ts, textItem(key, m)]
+  })
+  // An item was queued later than its text was typed; the bubble knows when.
+  const typedAt = (item: OutboxItem): number => (item.ctrl ? undefined : findMessage(c, itemHit(item)))?.ts ?? item.ts
+  for (const [at, item] of [...timed, ...extra].sort(([a], [b]) => a - b)) {
+    const newer = state.outbox.findIndex((other) => other.key === key && typedAt(other) > at)
+    state.outbox.splice(newer < 0 ? state.outbox.length : newer, 0, item)
+  }
+  state.sxStats.resends += messages.length
+  state._mut++
+}
+
+/** Gives the local ids of the bubbles that went back. Called before the old session's queue is dropped. */
+export function requeueUnacked(key: PeerKey): Set<string> {
+  const c = state.contacts[key]
+  if (!c || c.saved) return new Set()
+  // Others cannot tell a resend from a new text: only what never left this device goes again.
+  const aware = (!!c.sync || state._rqAll.has(key)) && !c.bot
+  const frames = state.outFrames[key] ?? []
+  const t = now()
+  const due: Message[] = []
+  eachMine(c, (m) => {
+    if (!isMid(m.mid) || m.st === 2 || m.file || m.fwd || !m.text) return
+    const own = frames.filter((frame) => frame.rs && rsHit(frame.rs)(m))
+    const left = aware
+      ? (m.st === 1 && !!c.sync) || m.sctr !== undefined || own.length > 0
+      : own.some((frame) => frame.nx)
+    const waits = !own.length && state.outbox.some((item) => item.key === key && item.id === m.id)
+    if (left && !waits && t - m.ts <= REQ_AGE && !(m.expiry && m.expiry <= t)) due.push(m)
+  })
+  due.sort((a, b) => a.ts - b.ts)
+  due.splice(0, due.length - REQ_MAX)
+
+  const controls: [number, OutboxItem][] = []
+  if (aware) {
+    const bodies = new Set<Hex>()
+    const add = (at: number, p: Hex): void => {
+      if (bodies.has(p)) return
+      bodies.add(p)
+      controls.push([at, { key, ctrl: 'frame', p, ts: t, id: `cf:${p.slice(0, 24)}` }])
+    }
+    for (const frame of frames) if (frame.cf) add(frame.t ?? t, frame.cf)
+    for (const sent of c.ctlU ?? []) if (!isClr(sent.p)) add(sent.t ?? 0, sent.p)
+    delete c.ctlU
+  }
+  requeueMsgs(key, due, controls)
+  return new Set(due.map((m) => m.id))
+}

@@ -1,0 +1,48 @@
+/** A peer's session was replaced: its counters start anew, and what rode the old one is queued again or fails visibly. */
+import { now } from '../../base/time.ts'
+import { state } from '../../state/state.ts'
+import type { PeerKey } from '../../state/types.ts'
+import { forgetWindow } from '../memory.ts'
+import { clearSctr, findMessage, repaintChat, rsHit } from './bubbles.ts'
+import { requeueUnacked } from './requeue.ts'
+
+export function resetCounters(key: PeerKey): void {
+  state._mut++
+  abandonFileFrames(key, requeueUnacked(key))
+  state.sendCtr[key] = 0
+  state.recvCursor[key] = 0
+  for (const part of [
+    state.ackRx, state.recvDone, state.stuckSince, state._stuckP, state.seenFrames, state.outFrames, state.lastReadSent,
+  ]) delete part[key]
+  forgetWindow(key)
+  const c = state.contacts[key]
+  if (c) delete c.ackRet
+  clearSctr(key)
+  state.migStart[key] = now()
+}
+
+/**
+ * The peer's frame queue is about to be dropped. Bubbles of its frames turn failed, so that the person can send them
+ * again, except texts that went back into the outbox (`requeued`).
+ */
+export function abandonFileFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
+  const c = state.contacts[key]
+  const frames = state.outFrames[key]
+  if (!c || !frames?.length) return
+  let lost = false
+  const files = new Set(frames.flatMap((frame) => frame.fm ?? []))
+  for (const m of c.messages) {
+    if (m.who !== 'me' || !files.has(m.id)) continue
+    delete m.prog
+    m.failed = true
+    lost = true
+  }
+  for (const { rs } of frames) {
+    const m = rs && findMessage(c, rsHit(rs))
+    if (!m || m.st === 2 || requeued.has(m.id)) continue
+    delete m.pending
+    m.failed = true
+    lost = true
+  }
+  if (lost) repaintChat(key)
+}
