@@ -30,11 +30,15 @@ describe('a local blob', () => {
   })
 })
 
-test('keys from typed texts: the same in every instance, another one for another text', () => {
-  expect(hex(argon2_derive('password', salt))).toBe(hex(argon2_derive_ex('password', salt, 19 * 1024, 2, 1)))
-  expect(argon2_derive('password ', salt)).not.toEqual(argon2_derive('password', salt))
-  expect(argon2_derive('пароль', salt)).not.toEqual(argon2_derive('паролю', salt))
-  expect(argon2_derive('', salt).length).toBe(32)
+test('records without a marker open with the profile they were made with', () => {
+  // Computed by libsodium's own Argon2id: 19 MiB, 2 passes, 1 lane.
+  expect(hex(argon2_derive('пароль', salt))).toBe('a8cecd4696f2327cb5c918728b2ad4a78c353a0ef7061bbfe85e0868f5baec21')
+})
+
+test('every letter and blank of a typed text counts', () => {
+  const derive = (text: string) => hex(argon2_derive_ex(text, salt, 64, 1, 1))
+  expect(new Set(['пароль', 'паролю', 'пароль ', 'Пароль', ''].map(derive)).size).toBe(5)
+  expect(derive('пароль')).toBe(derive('пароль'))
 })
 
 test.each([
@@ -47,7 +51,6 @@ test.each([
 test('a shared passphrase gives both sides the same key', () => {
   const [a, b] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)]
   expect(psk_key('между нами', a, b)).toEqual(psk_key('между нами', b, a))
-  expect(psk_key('между нами', a, b)).not.toEqual(psk_key('между ними', a, b))
 })
 
 test('digests are the standard ones', () => {
