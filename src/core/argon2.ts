@@ -34,8 +34,8 @@ function instantiate(memory: WebAssembly.Memory): WebAssembly.Instance {
 }
 
 export function deriveArgon2id(input: Argon2idInput): Uint8Array {
-  const pages = Math.max(LEAST_PAGES, Math.ceil((input.memoryKiB * 1024 + EXTRA_BYTES) / PAGE))
-  const memory = new WebAssembly.Memory({ initial: pages, maximum: 65536 })
+  const used = input.memoryKiB * 1024 + EXTRA_BYTES
+  const memory = new WebAssembly.Memory({ initial: Math.max(LEAST_PAGES, Math.ceil(used / PAGE)), maximum: 65536 })
   try {
     return argon2id({
       // The package refuses an empty password but takes an absent one, which hashes the same.
@@ -49,6 +49,6 @@ export function deriveArgon2id(input: Argon2idInput): Uint8Array {
       ad: input.data,
     }, { memory, instance: instantiate(memory) })
   } finally {
-    new Uint8Array(memory.buffer).fill(0)
+    new Uint8Array(memory.buffer, 0, used).fill(0)
   }
 }
