@@ -12,6 +12,7 @@ export class WireError extends Error {
   override name = 'WireError'
 }
 
+/** Session states pass through here too, so no buffer is left behind with its contents. */
 export class Writer {
   private bytes = new Uint8Array(256)
   private end = 0
@@ -33,13 +34,17 @@ export class Writer {
   }
 
   finish(): Uint8Array {
-    return this.bytes.slice(0, this.end)
+    const written = this.bytes.slice(0, this.end)
+    this.bytes.fill(0, 0, this.end)
+    this.end = 0
+    return written
   }
 
   private room(more: number): Uint8Array {
     if (this.end + more > this.bytes.length) {
       const grown = new Uint8Array(Math.max(this.bytes.length * 2, this.end + more))
       grown.set(this.bytes.subarray(0, this.end))
+      this.bytes.fill(0)
       this.bytes = grown
     }
     return this.bytes

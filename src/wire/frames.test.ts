@@ -25,6 +25,7 @@ test.each([
   ['the 8 KB class', poll(8187), 1, 8192],
   ['the 16 KB class', poll(16379), 1, 16384],
   ['the top class', poll(16384), 1, 65_519],
+  ['more than a message can hold', poll(0xffff), 1, 65_519],
   ['the same for a poll of mail', mail(16384), 1, 65_519],
   ['a file read by cursor', read(60_011), 1, 60_016],
 ])('an answer fills the class that was asked for: %s', (_case, request, length, size) => {

@@ -34,7 +34,7 @@ export const requestSizes = (variant: number): readonly number[] =>
 export function answerSize(request: Request, length: number): number {
   const asked = request.kind === 'Mail' ? request.mail : request
   const padTo = ('padTo' in asked && asked.padTo) || 0
-  const least = padTo & 0xffff ? (padTo & 0xffff) + 1 : 0
+  const least = padTo & 0xffff ? Math.min((padTo & 0xffff) + 1, MAX_PLAINTEXT - ID_SIZE) : 0
   const wraps = request.kind === 'Names' || request.kind === 'Stem' || request.kind === 'Mail'
   // A poll of mail looks like a poll of the first form, its answer too.
   const sizes = wraps && asked.kind !== 'Fetch' ? PAD_V2 : PAD_B
