@@ -1,6 +1,6 @@
 /** Mail: envelopes of sessions, kept until someone shows that he opened them, or until their time is over. */
 import { bytesEq, gConcat } from '../src/base/bytes.ts'
-import { digest, ed25519Verify } from '../src/core/index.ts'
+import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
   boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId,
   MAIL_REFUSAL, readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
@@ -66,12 +66,12 @@ export class Mail {
     const today = dayOf(this.setting.clock())
     if (env.day < today - MAX_AGE_DAYS || env.day > today) return refused(MAIL_REFUSAL.date)
     const box = boxOf(env.envelope)
-    const id = envelopeId(bytes, digest)
+    const id = envelopeId(bytes, sha256)
     const { shelf } = this.boxes
     if (shelf.find(box, id) || this.setting.mail.get(goneKey(env.day, id))) return { kind: 'Ok' }
 
     if (isFileMail(box)) return refused(MAIL_REFUSAL.malformed)
-    if (!bytesEq(mailId(env.depositKey, 'session', digest), box)) return refused(MAIL_REFUSAL.proof)
+    if (!bytesEq(mailId(env.depositKey, 'session', sha256), box)) return refused(MAIL_REFUSAL.proof)
     if (!this.setting.checks.take()) return refused(MAIL_REFUSAL.budget)
     if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
     if (!this.setting.hasRoom()) return refused(MAIL_REFUSAL.busy)
@@ -126,12 +126,12 @@ export class Mail {
   }
 
   private proves({ id, key, signature }: ReturnType<typeof readFetchEntry>): boolean {
-    return bytesEq(mailId(key, isFileMail(id) ? 'file' : 'session', digest), id)
+    return bytesEq(mailId(key, isFileMail(id) ? 'file' : 'session', sha256), id)
       && ed25519Verify(key, signature, fetchStatement(id, this.setting.relayKey))
   }
 
   private async acknowledge({ mailbox, opened }: AckCell): Promise<MailAnswer> {
-    if (!opened.every(({ tag, key }) => bytesEq(digest(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
+    if (!opened.every(({ tag, key }) => bytesEq(sha256(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
     const { shelf } = this.boxes
     const gone = shelf.of(mailbox).filter((handle) => {
       const mark = this.boxes.markOf(handle)

@@ -1,6 +1,6 @@
 /** Delivery queues: where strangers lay their first message. Owners register them, and only their key empties them. */
 import { bytesEq, gConcat } from '../src/base/bytes.ts'
-import { digest, ed25519Verify, grindHolds } from '../src/core/index.ts'
+import { ed25519Verify, grindHolds, sha256 } from '../src/core/index.ts'
 import {
   boxOf, dayOf, envelopeId, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL, signedPart, type RequestOf, type Response,
 } from '../src/wire/index.ts'
@@ -77,12 +77,12 @@ export class Queues {
     const owner = this.registration(box)
     const tokenHash = hashOf(token)
     if (this.isDeleted(box) || (owner && !bytesEq(owner.tokenHash, tokenHash))) return refusal(REFUSAL.writeToken)
-    const id = envelopeId(envelope, digest)
+    const id = envelopeId(envelope, sha256)
     const { shelf } = this.boxes
     if (shelf.find(box, id)) return OK
     // Nobody vouches for a queue that is not registered: then the work does, and the token is checked when its owner comes.
     const needsWork = !owner || owner.requireWork
-    if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, digest), QUEUE_WORK_BITS, work))) {
+    if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, sha256), QUEUE_WORK_BITS, work))) {
       return refusal(REFUSAL.work)
     }
     const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
@@ -137,7 +137,7 @@ export class Queues {
 
   private check(request: Signed): Response | undefined {
     if (!this.setting.checks.take()) return refusal(REFUSAL.busy)
-    const holds = bytesEq(queueId(request.key, digest), request.id)
+    const holds = bytesEq(queueId(request.key, sha256), request.id)
       && ed25519Verify(request.key, request.signature, signedPart(request, this.setting.relayKey))
     return holds ? undefined : refusal('signature does not fit')
   }
@@ -172,7 +172,7 @@ export class Queues {
 }
 
 const key = (kind: 'r' | 'd', queue: Uint8Array): Uint8Array => gConcat(Uint8Array.of(kind.charCodeAt(0)), queue)
-const hashOf = (token: Uint8Array): Uint8Array => digest(token).subarray(0, 16)
+const hashOf = (token: Uint8Array): Uint8Array => sha256(token).subarray(0, 16)
 
 function read(value: Uint8Array): Registration {
   return {
