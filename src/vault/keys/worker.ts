@@ -38,6 +38,8 @@ interface Request {
 const requests = new Map<number, Request>()
 let lastId = 0
 let worker: Promise<Worker> | undefined
+/** The same once it runs: it must be gone before anybody starts its work again. */
+let running: Worker | undefined
 
 function shared(): Promise<Worker> {
   if (worker) return worker
@@ -50,6 +52,8 @@ function shared(): Promise<Worker> {
       else request.reject(new Error(data.err || 'argon'))
     }
     thread.onerror = () => end('argon worker error')
+    if (worker === starting) running = thread
+    else thread.terminate()
     return thread
   })
   worker = starting
@@ -65,9 +69,8 @@ function settle(id: number): void {
 }
 
 function end(why: string): void {
-  const ending = worker
-  worker = undefined
-  ending?.then((thread) => thread.terminate(), () => {})
+  running?.terminate()
+  worker = running = undefined
   for (const [id, request] of [...requests]) {
     settle(id)
     request.reject(new Error(why))
@@ -83,9 +86,9 @@ export function _argonCall(derivation: Derivation): Promise<Uint8Array> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
       settle(id)
-      reject(new Error('argon timeout'))
       // It would go on computing while the caller starts the same work: a weak phone has no memory for both.
       end('worker recycled')
+      reject(new Error('argon timeout'))
     }, ANSWER_MS)
     requests.set(id, { resolve, reject, timer })
     shared().then(

@@ -44,4 +44,6 @@ export async function vgenCheck(): Promise<void> {
   }
   state._vgen = Math.max(state._vgen, mirror)
   vgenBump()
+  // The verdict is given once: what is held now is current.
+  state._vgenLoaded = state._vgen
 }

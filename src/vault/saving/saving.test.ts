@@ -1,0 +1,111 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { Browser, type Tab } from '../tab.fixture.ts'
+
+let chrome: Browser
+let tab: Tab
+beforeEach(async () => {
+  chrome = new Browser()
+  tab = await chrome.open()
+  await tab.start()
+  await tab.vault.saveAhead()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await chrome.kill()
+})
+const version = () => Number(chrome.held.get('zelna_v'))
+const change = () => void (tab.state.sendCtr['peer'] = (tab.state.sendCtr['peer'] ?? 0) + 1)
+
+describe('saving', () => {
+  it('writes at most once a second, never into a half-applied envelope, and an equal state not at all', async () => {
+    vi.useFakeTimers({ now: Date.now() + 5000 })
+    const start = version()
+    change()
+    tab.vault.save()
+    expect(version()).toBe(start + 1)
+    vi.advanceTimersByTime(200)
+    change()
+    tab.vault.save()
+    tab.run._envBusy = 1
+    vi.advanceTimersByTime(3000)
+    expect(version()).toBe(start + 1)
+    tab.run._envBusy = 0
+    vi.advanceTimersByTime(50)
+    expect(version()).toBe(start + 2)
+    tab.vault.saveNow()
+    expect(version()).toBe(start + 2)
+    change()
+    tab.vault.saveSoft()
+    vi.advanceTimersByTime(29_000)
+    expect(version()).toBe(start + 2)
+    vi.advanceTimersByTime(1001)
+    expect(version()).toBe(start + 3)
+  })
+
+  it('stops all sending when a write fails, and resumes by itself once one lands', async () => {
+    const { tickets } = tab
+    const { file } = tickets
+    tickets.file = { ...file, write: async () => ({ ok: false, code: 'io' }) }
+    change()
+    expect(await tab.vault.saveAhead('send')).toBe(false)
+    expect([tab.run.saveWedged, await tab.vault.vaultDurable()]).toEqual([true, false])
+    tickets.file = file
+    vi.useFakeTimers({ now: Date.now() + 3000, toFake: ['Date'] })
+    await tab.vault.wedgeRetry()
+    expect([tab.run.saveWedged, await tab.vault.vaultDurable()]).toEqual([false, true])
+  })
+
+  it('never writes over what another tab stored, and follows it', async () => {
+    chrome.held.set('zelna_v', String(version() + 1))
+    const stored = chrome.held.get('zelna')
+    change()
+    tab.vault.saveNow()
+    expect([tab.run.saveWedged, chrome.held.get('zelna')]).toEqual([true, stored])
+    await vi.waitFor(() => expect(tab.run.saveWedged).toBe(false))
+    expect(tab.state.sendCtr['peer']).toBeUndefined()
+  })
+
+  it('does not write a wiped account back', async () => {
+    chrome.held.delete('zelna')
+    chrome.held.delete('zelna_v')
+    change()
+    tab.vault.saveNow()
+    expect(chrome.held.has('zelna')).toBe(false)
+  })
+
+  it('sheds history when the store is full, and says so only when it helped', async () => {
+    const said: (string | undefined)[] = []
+    const passes: boolean[] = []
+    tab.vault.plugVault({
+      status: (text) => said.push(text),
+      pruneForQuota: async (dropTimed) => {
+        passes.push(dropTimed)
+        if (passes.length === 2) tab.full = false
+      },
+    })
+    tab.full = true
+    change()
+    expect(await tab.vault.saveAhead('send')).toBe(true)
+    expect([passes, tab.run.saveWedged]).toEqual([[false, true], false])
+    expect(said).toContain('⚠ хранилище заполнено — старая история убрана')
+
+    tab.full = true
+    change()
+    expect(await tab.vault.saveAhead('send')).toBe(false)
+    expect([said.at(-1), tab.run.saveWedged]).toEqual(['⚠ хранилище переполнено — отправка приостановлена', true])
+  })
+
+  it('keeps no word readable in any store, and changes the key only with a landed record', async () => {
+    const { vault, state } = tab
+    state.contacts['saved'] = { saved: true, name: 'Тайна', lastSeen: 0, unread: 0, messages: [], draft: 'nobody may read this' }
+    const old = vault.keys.vaultKey!
+    Object.assign(vault.keys, { vaultKey: new Uint8Array(32).fill(7), vaultSaltHex: 'ab'.repeat(16) })
+    expect(await vault.saveKeySwap()).toBe(true)
+    const text = chrome.held.get('zelna')!
+    expect(JSON.parse(text)).toMatchObject({ enc: 1, fmt: 'b64', mode: 'pass', salt: 'ab'.repeat(16), kdf: { m: 262144, t: 1, p: 1 } })
+    expect(Object.keys(JSON.parse(text))).toEqual(['enc', 'blob', 'fmt', 'mode', 'salt', 'kdf'])
+    expect(vault.hasVault()).toBe(true)
+    expect(() => vault.openRecord(vault.parseRecord(text)!, old)).toThrow()
+    for (const word of ['Тайна', 'nobody', state.myKey]) expect([...chrome.held.values()].join()).not.toContain(word)
+  })
+})

@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { run } from '../../state/run.ts'
+import type { FileAnswer, StoredCopy, VaultFile } from './file.ts'
+import { WriteQueue } from './tickets.ts'
+
+/** A durable store whose every answer the test gives. */
+class SlowFile implements VaultFile {
+  writes: { copy: StoredCopy; answer(result: FileAnswer<number>): void }[] = []
+  cleared = 0
+  read = async () => ({ ok: true, r: null }) as const
+  write = (copy: StoredCopy) => new Promise<FileAnswer<number>>((answer) => this.writes.push({ copy, answer }))
+  clear = async () => ++this.cleared > 0
+  async land(at: number): Promise<void> {
+    this.writes[at]!.answer({ ok: true, r: this.writes[at]!.copy.ver })
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  async refuse(at: number, code: 'io' | 'too-large' = 'io'): Promise<void> {
+    this.writes[at]!.answer({ ok: false, code })
+    await vi.advanceTimersByTimeAsync(0)
+  }
+}
+const copy = (ver: number): StoredCopy => ({ lineage: 'l', ver, data: `record ${ver}` })
+
+let file: SlowFile
+let queue: WriteQueue
+let log: string[]
+beforeEach(() => {
+  vi.useFakeTimers()
+  run.saveWedged = false
+  file = new SlowFile()
+  queue = new WriteQueue(file, Date.now)
+  log = []
+  queue.watch = {
+    landed: ({ ver }, tags, clean) => log.push(`landed ${ver} ${tags.join()}${clean ? '' : ' unclean'}`),
+    refused: (code, tags) => log.push(`refused ${code} ${tags.join()}`),
+    hung: () => log.push('hung'),
+  }
+})
+afterEach(() => void vi.useRealTimers())
+const write = (ver: number, ...land: string[]) => queue.write(copy(ver), land.map((name) => () => log.push(name)), [`t${ver}`])
+
+describe('the queue before the durable copy', () => {
+  it('writes the first and the newest of a burst, and lets one answer prove them all', async () => {
+    write(1, 'after 1')
+    write(2, 'after 2')
+    write(3)
+    const second = queue.durable(2)
+    await file.land(0)
+    expect(file.writes.map((job) => job.copy.ver)).toEqual([1, 3])
+    await file.land(1)
+    expect(await second).toBe(true)
+    expect(log).toEqual(['landed 1 t1', 'after 1', 'landed 3 t2,t3', 'after 2'])
+    expect(queue.inFlight).toBe(false)
+  })
+
+  it('voids what waited behind a refused write, and never loses what should follow a landed one', async () => {
+    write(1, 'after 1')
+    write(2, 'after 2')
+    const answers = Promise.all([queue.durable(1), queue.durable(2)])
+    await file.refuse(0)
+    expect(await answers).toEqual([false, false])
+    expect(file.writes).toHaveLength(1)
+    write(3)
+    await file.land(1)
+    expect(log).toEqual(['refused io t1,t2', 'landed 3 t3', 'after 1', 'after 2'])
+  })
+
+  it('trusts nothing while a write hangs, and takes its late answer', async () => {
+    write(1)
+    const answer = queue.durable()
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await answer).toBe(false)
+    expect(log).toEqual(['hung'])
+    await file.land(0)
+    expect(await queue.durable()).toBe(true)
+  })
+
+  it('a save made by what follows a landing overtakes the one that waited', async () => {
+    queue.write(copy(1), [() => write(3)], [])
+    write(2)
+    await file.land(0)
+    expect(file.writes.map((job) => job.copy.ver)).toEqual([1, 3])
+  })
+
+  it('lets nothing land after a clear', async () => {
+    write(1)
+    write(2)
+    const cleared = queue.clear()
+    write(3)
+    expect(file.cleared).toBe(0)
+    await file.land(0)
+    expect(await cleared).toBe(true)
+    expect(file.writes).toHaveLength(1)
+    expect(await queue.durable(3)).toBe(false)
+  })
+})

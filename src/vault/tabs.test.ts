@@ -1,0 +1,191 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { Browser, type Tab } from './tab.fixture.ts'
+
+const browsers: Browser[] = []
+function browser(): Browser {
+  const made = new Browser()
+  browsers.push(made)
+  return made
+}
+afterEach(async () => {
+  for (const open of browsers.splice(0)) await open.kill()
+})
+const settled = (ms = 30) => new Promise((resolve) => setTimeout(resolve, ms))
+const isWriter = (tab: Tab) => tab.run._stateLoaded && !tab.vault.amSecondary()
+
+describe('a killed browser', () => {
+  it('comes back with what the last answered save held', async () => {
+    const chrome = browser()
+    const first = await chrome.open()
+    expect(await first.start()).toBe('new')
+    const me = first.state.myKey
+    chrome.flush()
+    first.state.sendCtr['peer'] = 41
+    expect(await first.vault.saveAhead('send')).toBe(true)
+    await chrome.kill()
+
+    const next = await chrome.open()
+    expect(await next.start()).toBe('loaded')
+    expect([next.state.myKey, next.state.sendCtr['peer']]).toEqual([me, 41])
+    // The key-value store, which other tabs follow, is ahead of every older copy again.
+    expect(Number(chrome.held.get('zelna_v'))).toBeGreaterThan(2)
+  })
+
+  it('does not bring a wiped account back', async () => {
+    const chrome = browser()
+    const first = await chrome.open()
+    await first.start()
+    const wiped = first.state.myKey
+    await first.vault.saveAhead()
+    chrome.flush()
+    first.vault.forgetKeys()
+    first.vault.removeDeviceTraces()
+    expect(await first.vault.vaultClearNative()).toBe(true)
+    await chrome.kill()
+    expect(chrome.held.has('zelna')).toBe(true)
+
+    const next = await chrome.open()
+    expect(await next.vault.vaultBootPick()).toMatchObject({ raw: null, wiped: true })
+    expect(await next.start()).toBe('new')
+    expect(next.state.myKey).not.toBe(wiped)
+    // The new life counts from its first write on, even when the tab closes before the disk answered.
+    const reopened = await chrome.open()
+    expect((await reopened.vault.vaultBootPick())).toMatchObject({ raw: chrome.held.get('zelna') })
+  })
+
+  it('with an hour-old copy put back abandons every session before it may write', async () => {
+    const chrome = browser()
+    const first = await chrome.open()
+    await first.start()
+    first.vault.vgenBump()
+    await first.vault.saveAhead()
+    const old = { web: new Map(chrome.held), pick: await first.vault.vaultBootPick() }
+    first.vault.vgenBump()
+    first.state.sendCtr['peer'] = 9
+    await first.vault.saveAhead()
+    await settled()
+    await chrome.kill()
+
+    chrome.held = old.web
+    const { indexedFile } = await import('./saving/file.ts')
+    const { plugIndexedDB } = await import('../base/indexed.ts')
+    plugIndexedDB(chrome.indexed)
+    if (old.pick.err) throw new Error()
+    await indexedFile.write({ lineage: old.pick.lineage!, ver: old.pick.fileVer, data: old.pick.raw! })
+    const next = await chrome.open()
+    const roles: boolean[] = []
+    next.vault.plugVault({ abandonSessions: () => roles.push(isWriter(next)) })
+    await next.start()
+    expect(roles).toEqual([false])
+    expect(isWriter(next)).toBe(true)
+    expect(next.state._vgen).toBeGreaterThan(first.state._vgen)
+    // Once noticed, it is over.
+    await next.vault.vgenCheck()
+    expect(roles).toHaveLength(1)
+  })
+})
+
+describe('two tabs', () => {
+  it('one writes, the other follows, and takes over with all that was saved', async () => {
+    const chrome = browser()
+    const writer = await chrome.open()
+    await writer.start()
+    await writer.vault.saveAhead()
+    const reader = await chrome.open()
+    expect(await reader.start()).toBe('loaded')
+    expect([isWriter(writer), isWriter(reader)]).toEqual([true, false])
+
+    reader.state.sendCtr['peer'] = 999
+    expect(await reader.vault.saveAhead()).toBe(false)
+    writer.state.sendCtr['peer'] = 7
+    writer.vault.saveNow()
+    await writer.close()
+    await vi.waitFor(() => expect(isWriter(reader)).toBe(true))
+    expect(reader.state.sendCtr['peer']).toBe(7)
+    expect(await reader.vault.saveAhead()).toBe(true)
+  })
+
+  it('a hidden writer hands over at once, after its work in flight; a visible one keeps the role', async () => {
+    const chrome = browser()
+    const writer = await chrome.open()
+    await writer.start()
+    await writer.vault.saveAhead()
+    const other = await chrome.open()
+    await other.start()
+    await settled()
+    expect(isWriter(writer)).toBe(true)
+
+    writer.run.pollingSess = true
+    writer.show(false)
+    other.show(true)
+    await settled()
+    expect([writer.run._yieldPending, isWriter(writer)]).toEqual([true, true])
+    writer.state.sendCtr['peer'] = 5
+    writer.vault.save()
+    writer.run.pollingSess = false
+    writer.vault.yieldWriterLock()
+    await vi.waitFor(() => expect(isWriter(other)).toBe(true))
+    expect(isWriter(writer)).toBe(false)
+    expect(other.state.sendCtr['peer']).toBe(5)
+  })
+
+  it('an invite left open in one while the other made and used the account: the used account lives', async () => {
+    const chrome = browser()
+    const waiting = await chrome.open()
+    const { vault, state, run, core } = waiting
+    const pick = await vault.vaultBootPick()
+    vault.adoptPick(pick)
+    vault.keys.vaultKey = vault.keys.deviceSecret = await vault.idbDeviceSecret()
+
+    const used = await chrome.open()
+    await used.start()
+    used.state.sendCtr['peer'] = 3
+    await used.vault.saveAhead()
+    await used.close()
+
+    state.account = core.account_new()
+    run._stateLoaded = true
+    await vault.awaitWriterRole()
+    expect(state.sendCtr['peer']).toBe(3)
+    expect(state.myKey).toBe(used.state.myKey)
+  })
+
+  it('a wipe in one ends the other; a late notice spares the account made since', async () => {
+    const chrome = browser()
+    const wiping = await chrome.open()
+    await wiping.start()
+    await wiping.vault.saveAhead()
+    const other = await chrome.open()
+    await other.start()
+    const asleep = await chrome.open()
+    await asleep.start()
+
+    const { vault } = wiping
+    vault.forgetKeys()
+    vault.removeDeviceTraces()
+    chrome.held.set('zelna_wipe_sw', '1')
+    void vault.deleteIndexedStores()
+    const heard = vi.spyOn(asleep.vault.keys.vaultKey!, 'fill')
+    chrome.tabs.delete(asleep)
+    await vault.vaultClearNative()
+    vault.broadcastWipe()
+    await vi.waitFor(() => expect(other.reloads).toBe(1))
+    expect(other.vault.keys.vaultKey!.every((byte) => byte === 0)).toBe(true)
+    other.vault.saveNow()
+    expect(chrome.held.has('zelna')).toBe(false)
+
+    chrome.held.delete('zelna_wipe_sw')
+    await wiping.close()
+    await other.close()
+    chrome.drop(asleep)
+    const next = await chrome.open()
+    expect(await next.start()).toBe('new')
+    await next.vault.saveAhead()
+    chrome.tabs.add(asleep)
+    next.vault.broadcastWipe()
+    await vi.waitFor(() => expect(asleep.reloads).toBe(1))
+    expect(heard).toHaveBeenCalled()
+    expect(chrome.held.has('zelna')).toBe(true)
+    expect(await next.vault.idbDeviceSecret()).toEqual(next.vault.keys.deviceSecret)
+  })
+})
