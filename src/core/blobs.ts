@@ -1,5 +1,5 @@
 /** State that only the core writes and reads, as bytes that the client keeps sealed. */
-import { encode, Reader, WireError, type Field } from '../wire/codec.ts'
+import { encode, Reader, WireError, type Field } from '../wire/index.ts'
 
 const VERSION = 1
 

@@ -1,7 +1,6 @@
 /** What a seal holds: a frame of a session, or the initial that begins one. */
 import { gConcat } from '../base/bytes.ts'
-import { bytes, decode, encode, fixed, optional, record, u32, variants, type ValueOf } from '../wire/codec.ts'
-import { MAX_ENVELOPE } from '../wire/index.ts'
+import { bytes, decode, encode, fixed, MAX_ENVELOPE, optional, record, u32, variants, type ValueOf } from '../wire/index.ts'
 import { KEM_CIPHERTEXT_LENGTH, KEM_PUBLIC_LENGTH } from './binding.ts'
 
 /**

@@ -27,7 +27,7 @@
  *
  *  Sealed sender, around every frame and initial. `eph` is fresh for each seal. `head` is all that stands in clear before
  *  the sealed part: the form, eph [, the generation of the receiver's pq key, the KEM ciphertext].
- *    seal key     = HKDF([KEM to receiver.pq |] X25519(eph, receiver.dh), none, CLASSICAL or HYBRID SEAL | head | receiver.dh)
+ *    seal key     = HKDF([KEM to receiver.pq |] X25519(eph, receiver.dh), none, CLASSICAL or HYBRID SEAL | H(head | receiver.dh))
  *    sealed       = AEAD(seal key, zeros, content, box id); each key seals once
  *
  *  Proofs that relays see:
@@ -85,7 +85,7 @@ export function boxSeed(direction: Uint8Array, counter: number | bigint): Uint8A
 /** `shared`: the ML-KEM secret, if any, then that of X25519. */
 export function sealKey(hybrid: boolean, shared: readonly Uint8Array[], head: Uint8Array, receiverDh: Uint8Array, keep: Keep): Uint8Array {
   const label = hybrid ? LABELS.hybridSeal : LABELS.classicalSeal
-  return keep(hkdfSha256(keep(gConcat(...shared)), NONE, [label, head, receiverDh], 32))
+  return keep(hkdfSha256(keep(gConcat(...shared)), NONE, [label, sha256(head, receiverDh)], 32))
 }
 
 export const ackKey = (frame: Uint8Array): Uint8Array => sha256(LABELS.acknowledgement, frame).slice(0, 16)

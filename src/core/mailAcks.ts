@@ -3,9 +3,10 @@
  * the proofs, packs them into cells of one size, and lets each cell go at its own random moment.
  */
 import { bytesEq, exactly } from '../base/bytes.ts'
-import { bytes, count, decode, encode, fixed, flag, list, record, u16, u32, u8, utf8, type ValueOf } from '../wire/codec.ts'
-import { boxOf, dayOf, encodeRequest, readEnvV2 } from '../wire/index.ts'
-import { ackCell } from '../wire/mail.ts'
+import {
+  ackCell, boxOf, bytes, count, dayOf, decode, encode, encodeRequest, fixed, flag, list, readEnvV2, record, u16, u32, u8, utf8,
+  type ValueOf,
+} from '../wire/index.ts'
 import { Account } from './accounts.ts'
 import { sha256 } from './binding.ts'
 import { blob } from './blobs.ts'

@@ -1,8 +1,7 @@
 /** Delivery v2 frames: the deposit of a queued frame at each attempt, cover deposits, and what relays answer. */
-import { bytes, fixed, flag, optional, record, type ValueOf } from '../wire/codec.ts'
 import {
-  dayOf, decodeRequest, decodeResponse, encodeRequest, MAIL_REFUSAL, MAX_ENVELOPE, mailId, readEnvV2, WireError, writeEnvV2,
-  type MailAnswer, type RequestOf,
+  bytes, dayOf, decodeRequest, decodeResponse, encodeRequest, fixed, flag, MAIL_REFUSAL, mailId, MAX_ENVELOPE, optional,
+  readEnvV2, record, WireError, writeEnvV2, type MailAnswer, type RequestOf, type ValueOf,
 } from '../wire/index.ts'
 import {
   ed25519Public, ed25519Sign, KEM_SEED_LENGTH, kemPublic, randomBytes, randomFraction, sha256, started, x25519Public,

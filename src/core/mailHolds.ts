@@ -3,8 +3,10 @@
  * mailboxes are to be marked and when; each mark is paid for with work.
  */
 import { exactly, gConcat, hex } from '../base/bytes.ts'
-import { bigEndian, count, decode, encode, fixed, flag, list, record, u32, u8, utf8, type ValueOf } from '../wire/codec.ts'
-import { encodeRequest, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdMark, holdWork } from '../wire/index.ts'
+import {
+  bigEndian, count, decode, encode, encodeRequest, fixed, flag, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdMark, holdWork, list, record,
+  u32, u8, utf8, type ValueOf,
+} from '../wire/index.ts'
 import { grind, randomFraction } from './binding.ts'
 import { blob } from './blobs.ts'
 import { CoreObject } from './objects.ts'

@@ -1,5 +1,6 @@
 /** After an absence: how far back the home relays reach, which elder relays to ask, and when a text goes again. */
-import { randomFraction, started } from './binding.ts'
+import { randomFraction } from './binding.ts'
+import { shuffled } from './shuffle.ts'
 
 const DAY_MS = 86_400_000
 const HOUR_MS = 3_600_000
@@ -37,7 +38,7 @@ export function mail2_pick_elders(groups: Uint8Array, levels: Uint8Array, need: 
   if (groups.length !== levels.length * FAMILY_SIZE) throw new RangeError('core: families and levels differ in number')
   const family = (row: number) => groups.subarray(row * FAMILY_SIZE, (row + 1) * FAMILY_SIZE).join()
   const picked = new Map<string, number>()
-  for (const row of shuffled(levels.length)) {
+  for (const row of shuffled(levels.keys())) {
     if (picked.size === ELDERS) break
     if (levels[row]! >= Math.max(need, LEAST_ELDER_LEVEL) && !picked.has(family(row))) picked.set(family(row), row)
   }
@@ -48,21 +49,11 @@ export function mail2_pick_elders(groups: Uint8Array, levels: Uint8Array, need: 
 export function mail2_elder_schedule(n: number): Float64Array {
   const plan = new Float64Array(n * 2)
   let delay = 0
-  shuffled(n).forEach((call, i) => {
+  shuffled(Array(n).keys()).forEach((call, i) => {
     delay += Math.min(randomWait(MINUTE_MS), 10 * MINUTE_MS)
     plan.set([call, delay], i * 2)
   })
   return plan
-}
-
-function shuffled(n: number): number[] {
-  started()
-  const order = Array.from({ length: n }, (_, i) => i)
-  for (let i = n - 1; i > 0; i--) {
-    const other = Math.floor(randomFraction() * (i + 1))
-    ;[order[i], order[other]] = [order[other]!, order[i]!]
-  }
-  return order
 }
 
 const RESEND_DAYS = [1, 7, 14]

@@ -3,7 +3,7 @@
  * A move never changes the state it was given; whoever keeps the old one after a success can lose frames.
  */
 import { bytesEq, gConcat } from '../base/bytes.ts'
-import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, type ValueOf } from '../wire/codec.ts'
+import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, type ValueOf } from '../wire/index.ts'
 import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, TAG_LENGTH, x25519, x25519Public } from './binding.ts'
 import { blob } from './blobs.ts'
 import { messageKey, nextChain, ratchetKeys } from './keySchedule.ts'
@@ -108,12 +108,16 @@ function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
 
   let state = before
   let frameKey: Uint8Array
-  const skipped = findSkipped(state, ratchetKey, number)
-  if (skipped) {
-    frameKey = state.skipped[skipped.chain]!.keys.subarray(skipped.at + 4, skipped.at + SKIPPED_SIZE)
-    state = withoutKey(state, skipped, keep)
+  const present = state.receiving !== undefined && bytesEq(ratchetKey, state.peerPublic)
+  const chain = state.skipped.findIndex(({ peerPublic }) => bytesEq(peerPublic, ratchetKey))
+  const at = chain < 0 ? -1 : placeOf(state.skipped[chain]!.keys, number)
+  if (at >= 0) {
+    frameKey = state.skipped[chain]!.keys.subarray(at + 4, at + SKIPPED_SIZE)
+    state = withoutKey(state, chain, at, keep)
   } else {
-    if (!state.receiving || !bytesEq(ratchetKey, state.peerPublic)) {
+    // Of an earlier chain only the skipped frames can still open: no need to try this as a new one.
+    if (chain >= 0 && !present) throw new Error('core: frame opened before')
+    if (!present) {
       state = turn(passOver(state, Math.min(chainLength, state.received + MAX_AHEAD), keep), ratchetKey, keep)
     }
     if (number < state.received) throw new Error('core: frame opened before')
@@ -160,17 +164,14 @@ function passOver(state: State, number: number, keep: Keep): State {
   }
 }
 
-/** Where the key of a skipped frame is kept: its chain, and its place among the keys of that chain. */
-function findSkipped(state: State, ratchetKey: Uint8Array, number: number): { chain: number; at: number } | undefined {
-  const chain = state.skipped.findIndex(({ peerPublic }) => bytesEq(peerPublic, ratchetKey))
-  if (chain < 0) return undefined
-  const { keys } = state.skipped[chain]!
+/** Where the key of a skipped frame stands among those of its chain; -1 when it is not there. */
+function placeOf(keys: Uint8Array, number: number): number {
   const numbers = new DataView(keys.buffer, keys.byteOffset, keys.length)
-  for (let at = 0; at < keys.length; at += SKIPPED_SIZE) if (numbers.getUint32(at) === number) return { chain, at }
-  return undefined
+  for (let at = 0; at < keys.length; at += SKIPPED_SIZE) if (numbers.getUint32(at) === number) return at
+  return -1
 }
 
-function withoutKey(state: State, { chain, at }: { chain: number; at: number }, keep: Keep): State {
+function withoutKey(state: State, chain: number, at: number, keep: Keep): State {
   const { keys, ...rest } = state.skipped[chain]!
   const left = keep(gConcat(keys.subarray(0, at), keys.subarray(at + SKIPPED_SIZE)))
   return { ...state, skipped: state.skipped.with(chain, { ...rest, keys: left }) }

@@ -7,8 +7,7 @@
  * two look alike.
  */
 import { exactly, gConcat } from '../base/bytes.ts'
-import { bigEndian, decode, encode } from '../wire/codec.ts'
-import { BOX_SIZE, boxOf, TAIL_SIZE } from '../wire/envelopes.ts'
+import { bigEndian, BOX_SIZE, boxOf, decode, encode, TAIL_SIZE } from '../wire/index.ts'
 import type { Account } from './accounts.ts'
 import {
   aeadSeal, aeadTryOpen, KEM_CIPHERTEXT_LENGTH, kemDecapsulate, kemEncapsulate, NONCE_LENGTH, randomBytes, TAG_LENGTH, x25519,
