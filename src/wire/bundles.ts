@@ -45,6 +45,4 @@ export const prekeyStatement = (of: Pick<Bundle, 'prekeyId' | 'prekey' | 'pq'>):
   statement('BundlePrekeys', encode(prekeys, of))
 
 /** The bundle without its one-time prekey: what a relay keeps and an address embeds. */
-export function baseOf({ oneTime: _, ...base }: Bundle): Bundle {
-  return base
-}
+export const baseOf = (of: Bundle): Bundle => ({ ...of, oneTime: undefined })
