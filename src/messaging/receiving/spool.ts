@@ -20,6 +20,9 @@ import { seen } from './dispatch.ts'
 import { processEnvelope, type Acceptance, type Origin } from './envelope.ts'
 import { holdBack, inSendOrder, spooledFrames, type Ordered } from './spool-order.ts'
 
+/** Envelopes taken from one reply of the older form. */
+export const FETCH_LIST_CAP = 128
+
 export const spoolFull = (): boolean => state.spool.length >= SPOOL_MAX
 
 /** Raised by every new entry: a running drain notices newcomers by it. */

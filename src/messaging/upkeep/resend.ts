@@ -1,0 +1,33 @@
+/** A text without a delivery mark goes again after a day, a week and two weeks, then never. The peer shows it once. */
+import { mail2_missed_resend, mail2_next_resend } from '../../core/index.ts'
+import { state } from '../../state/state.ts'
+import type { Message } from '../../state/types.ts'
+import { m2Stats } from '../mail/cells.ts'
+import { flushOutboxSoon } from '../sending/outbox.ts'
+import { eachMine } from '../session/bubbles.ts'
+import { isMid } from '../session/mids.ts'
+import { requeueMsgs } from '../session/requeue.ts'
+
+/** `online`: since when this client is online. What fell due before is scattered over hours, never sent in one burst. */
+export function m2Resend(t: number, online: number): void {
+  for (const key of Object.keys(state.sessions)) {
+    const c = state.contacts[key]
+    // A bot knows no message ids: it would carry a command out again.
+    if (!c || c.saved || c.bot) continue
+    const due: Message[] = []
+    eachMine(c, (m) => {
+      if (m.st === 2 || m.pending || m.sctr === undefined || !isMid(m.mid) || !m.text || m.file || !m.ts) return
+      const plan = (m.r2 ??= { n: 0, at: mail2_next_resend(m.ts, m.ts, 0) })
+      if (plan.at >= 0 && plan.at < online) plan.at = mail2_missed_resend(plan.at, online)
+      if (plan.at < 0 || plan.at > t) return
+      plan.n++
+      plan.at = mail2_next_resend(m.ts, t, plan.n)
+      delete m.sctr
+      due.push(m)
+    })
+    if (!due.length) continue
+    m2Stats.resent += due.length
+    requeueMsgs(key, due)
+    flushOutboxSoon()
+  }
+}

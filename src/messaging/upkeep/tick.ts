@@ -1,0 +1,41 @@
+/** What delivery needs besides fetching and sending: done once a poll tick, and never as part of its requests. */
+import { now } from '../../base/time.ts'
+import { amSecondary, saveSoft } from '../../vault/index.ts'
+import { m2PlanHolds } from '../mail/holds.ts'
+import { m2Inv, mail, mailMoved } from '../mail/state.ts'
+import { awaySince, m2CameOnline, m2OldTry } from './old-mail.ts'
+import { m2Resend } from './resend.ts'
+
+/** The first tick after a longer pause begins a new online session. */
+const M2_SESSION_GAP_MS = 600_000
+const ONLINE_MARK_MS = 300_000
+const RESEND_EVERY_MS = 60_000
+
+/** Time of the last tick, start of the online session, time of the last look at texts without a mark. */
+const last = { tick: 0, online: 0, resend: 0 }
+
+export function m2Tick(): void {
+  const { m2 } = mail
+  if (!m2 || amSecondary()) return
+  const t = now()
+  const fresh = t - last.tick > M2_SESSION_GAP_MS
+  last.tick = t
+  if (fresh) {
+    m2CameOnline(awaySince(m2.on))
+    last.online = t
+    m2.keep.clear()
+    m2.q.sessionStart(t)
+    m2.h.sessionStart(t)
+  }
+  m2OldTry()
+  let dirty = t - m2.on > ONLINE_MARK_MS
+  if (dirty) m2.on = t
+  m2Inv()
+  if (m2PlanHolds(t, fresh)) dirty = true
+  if (t - last.resend > RESEND_EVERY_MS) {
+    last.resend = t
+    m2Resend(t, last.online)
+  }
+  if (dirty) saveSoft('m2')
+  mailMoved.emit()
+}
