@@ -1,8 +1,10 @@
 /** The page's own module: the last script of the page, and the only one it names. */
 import { plugScreens } from '../base/screens.ts'
 import { useLanguage } from '../base/text.ts'
-import { applyI18n, resolveLang, screens, startLooks } from '../kit/index.view.ts'
+import { plugPageFiles } from '../base/verified.ts'
+import { applyI18n, pageFiles, resolveLang, screens, startLooks } from '../kit/index.view.ts'
 
+plugPageFiles(pageFiles)
 plugScreens(screens)
 useLanguage(resolveLang())
 startLooks()

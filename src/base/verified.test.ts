@@ -24,11 +24,13 @@ beforeEach(() => {
   requests = []
 })
 
+let core: { href: string; integrity: string } | undefined
 async function loader(table: string | undefined) {
   vi.stubGlobal('location', { href: `${origin}/add#x` })
   const verified = await import('./verified.ts')
   const addScript = vi.fn(async () => true)
-  verified.plugPageFiles({ importMap: () => table, addScript })
+  const preloaded = () => core
+  verified.plugPageFiles({ importMap: () => table, addScript, preloaded })
   return { ...verified, addScript }
 }
 const listed = () => JSON.stringify({
@@ -66,10 +68,25 @@ test('a worker is verified once for everybody, and a failure is not remembered',
   expect(requests).toEqual(['/changed.js', '/changed.js'])
 })
 
+test('the core starts from verified bytes, whatever type the server gives them, and from nothing else', async () => {
+  const image = Buffer.from('0061736d01000000', 'hex').toString('latin1')
+  files['/core.wasm'] = image
+  const { compileCore } = await loader(listed())
+  core = { href: `${origin}/core.wasm`, integrity: digest(image) }
+  expect(await compileCore()).toBeInstanceOf(WebAssembly.Module)
+  core = { href: `${origin}/core.wasm`, integrity: digest('another core') }
+  await expect(compileCore()).rejects.toThrow()
+  for (const missing of [undefined, { href: `${origin}/core.wasm`, integrity: '' }]) {
+    core = missing
+    await expect(compileCore()).rejects.toThrow('SRI: no integrity for the core')
+  }
+})
+
 test('a page in development loads plainly', async () => {
   for (const table of [undefined, '{}', '{"integrity":{}}']) {
-    const { sriImport, sriPrefetch, sriWorkerUrl } = await loader(table)
-    expect([await sriImport(async () => 1), await sriPrefetch('/x.js'), await sriWorkerUrl('/x.js'), requests]).toEqual([1, true, '/x.js', []])
+    const { compileCore, sriImport, sriPrefetch, sriWorkerUrl } = await loader(table)
+    expect([await sriImport(async () => 1), await sriPrefetch('/x.js'), await sriWorkerUrl('/x.js'), await compileCore(), requests])
+      .toEqual([1, true, '/x.js', undefined, []])
   }
 })
 

@@ -13,8 +13,10 @@ export interface PageFiles {
   importMap(): string | null | undefined
   /** Adds a plain script, says whether it loaded. */
   addScript(path: string, integrity: string | undefined): Promise<boolean>
+  /** The file that the page began to load ahead under a name like this. */
+  preloaded(name: string): { href: string; integrity: string } | undefined
 }
-let page: PageFiles = { importMap: () => undefined, addScript: async () => false }
+let page: PageFiles = { importMap: () => undefined, addScript: async () => false, preloaded: () => undefined }
 export function plugPageFiles(real: PageFiles): void {
   page = real
   table = undefined
@@ -109,4 +111,28 @@ export function sriWorkerUrl(path: string): Promise<string> {
     url.catch(() => workers.delete(path))
   }
   return url
+}
+
+/** The core's compiled code, once it was verified: workers get it by message and fetch nothing. */
+export let _wasmMod: WebAssembly.Module | null = null
+
+/**
+ * Compiles the crypto core from bytes under the digest that the page names, while they arrive. Nothing in development,
+ * where the core brings its own copy.
+ */
+export async function compileCore(): Promise<WebAssembly.Module | undefined> {
+  if (!sriEnforced()) return undefined
+  const hint = page.preloaded('zelna_wasm_bg')
+  if (!hint?.integrity) throw new Error('SRI: no integrity for the core')
+  // The digest goes with every fetch: one that misses the page's preload is not bound by the preload's.
+  const get = () => fetch(hint.href, { integrity: hint.integrity })
+  try {
+    _wasmMod = await WebAssembly.compileStreaming(get())
+  } catch {
+    // A server that names another type cannot be compiled from as it answers; the bytes are held to the same digest.
+    const response = await get()
+    if (!response.ok) throw new Error(`HTTP ${response.status} ${hint.href}`)
+    _wasmMod = await WebAssembly.compile(await response.arrayBuffer())
+  }
+  return _wasmMod
 }

@@ -1,0 +1,12 @@
+/** `npm run build`: the folder to serve, for relays of one's own. */
+import { deployPage } from './deploy.ts'
+import { flagsFor } from './flags.ts'
+import { Plain } from './setting.ts'
+
+const lines = (process.env.RELAYS ?? '').split(/[\s,]+/).filter(Boolean)
+if (!lines.length) {
+  throw new Plain('Name the relays of this page, as they print themselves when they start: RELAYS="wss://relay.example.org?key=…" npm run build')
+}
+const out = process.env.OUT ?? 'dist'
+await deployPage(out, flagsFor(lines))
+console.log(`Ready to serve: ${out}/`)

@@ -1,0 +1,115 @@
+/**
+ * The page as it is deployed. The order is the point: final files, their digests, the table of digests, the digests of the
+ * two inline scripts, the page's policy. Nothing may touch a file afterwards.
+ */
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build, minifySync, type Plugin, type Rolldown } from 'vite'
+import { configScript, type Flags } from './flags.ts'
+import { assemblePage } from './page.ts'
+
+const ROOT = fileURLToPath(new URL('..', import.meta.url))
+
+export async function deployPage(out: string, flags: Flags): Promise<void> {
+  const { html, problems } = assemblePage()
+  if (problems.length) throw new Error(problems.join('\n'))
+
+  const { output } = (await build({
+    root: ROOT,
+    logLevel: 'warn',
+    define: { __DEPLOYED__: 'true' },
+    plugins: [lateModules()],
+    build: {
+      outDir: out,
+      emptyOutDir: true,
+      modulePreload: false,
+      reportCompressedSize: false,
+      rolldownOptions: {
+        input: { zelna: 'src/app/main.ts', style: 'page/style.css' },
+        output: { entryFileNames: 'assets/[name]-[hash].js', chunkFileNames: 'assets/[name]-[hash].js', assetFileNames: 'assets/[name]-[hash][extname]' },
+      },
+    },
+  })) as Rolldown.RolldownOutput
+  const config = configScript(flags)
+  const configFile = `assets/config-${createHash('sha256').update(config).digest('hex').slice(0, 8)}.js`
+  writeFileSync(join(out, configFile), config)
+
+  const digests = new Map(readdirSync(join(out, 'assets')).map((name) => [`/assets/${name}`, digest(readFileSync(join(out, 'assets', name)), 'sha384')]))
+  const table = [...digests].filter(([path]) => /\.(js|wasm)$/.test(path))
+  const module = output.find((file) => file.type === 'chunk' && file.isEntry && file.name === 'zelna')!
+  const find = (name: RegExp) => [...digests.keys()].find((path) => name.test(path))
+  const style = find(/\/style-[^/]*\.css$/)
+  const core = find(/\/zelna_wasm_bg-/)
+  if (!table.length || !style) throw new Error('the build lacks a file: modules or style are missing')
+
+  const attributes = (path: string) => `="${path}" integrity="${digests.get(path)}"`
+  const importMap = JSON.stringify({ integrity: Object.fromEntries(table) })
+  const prepaint = minifySync('prepaint.js', readFileSync(join(ROOT, 'page/prepaint.js'), 'utf8')).code.trim()
+  const startFiles = [`/${module.fileName}`, ...('imports' in module ? module.imports.map((file) => `/${file}`) : [])]
+  const head = [
+    `<meta http-equiv="Content-Security-Policy" content="${policy([importMap, prepaint], flags)}">`,
+    `<script type="importmap">${importMap}</script>`,
+    `<script>${prepaint}</script>`,
+    `<link rel="stylesheet" href${attributes(style)}>`,
+    ...startFiles.map((path) => `<link rel="modulepreload" href${attributes(path)}>`),
+    ...(core ? [`<link rel="preload" as="fetch" type="application/wasm" crossorigin href${attributes(core)}>`] : []),
+  ]
+  const scripts = [
+    `<script src${attributes(`/${configFile}`)}></script>`,
+    `<script type="module" src${attributes(`/${module.fileName}`)}></script>`,
+  ]
+  // Replacements as functions: a "$" in a script is a "$".
+  writeFileSync(join(out, 'index.html'), html.replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  ')))
+}
+
+function digest(bytes: Buffer | string, algorithm: 'sha256' | 'sha384'): string {
+  return `${algorithm}-${createHash(algorithm).update(bytes).digest('base64')}`
+}
+
+function policy(inlineScripts: string[], flags: Flags): string {
+  const hashes = inlineScripts.map((script) => `'${digest(script, 'sha256')}'`).join(' ')
+  const notifier = flags.ZELNA_PUSH_URL ? ` ${new URL(flags.ZELNA_PUSH_URL).origin}` : ''
+  return [
+    "default-src 'self'",
+    `script-src 'self' 'wasm-unsafe-eval' ${hashes}`,
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    `connect-src 'self' ws: wss: blob:${notifier}`,
+    "object-src 'none'",
+    "worker-src 'self' blob:",
+    "media-src 'self' blob:",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; ')
+}
+
+/**
+ * `sriImport(() => import('./x.ts'))` has to know every file that the module brings along. Their names carry digests, so
+ * the list is written while the names are still placeholders, or a changed file would hide behind an unchanged name.
+ */
+function lateModules(): Plugin {
+  const mark = '__LATE_FILES__'
+  return {
+    name: 'zelna-late-modules',
+    transform(code) {
+      const marked = code.replace(/(\bsriImport\(\s*\(\)\s*=>\s*import\([^()]+\))\s*,?\s*\)/g, `$1, ${mark})`)
+      return marked === code ? undefined : { code: marked, map: null }
+    },
+    renderChunk(code, chunk, _options, { chunks }) {
+      const marked = code.replace(new RegExp(`(import\\(["'\`]\\./([^"'\`]+)["'\`]\\)[^]{0,80}?)${mark}`, 'g'), (_all, call: string, name: string) => {
+        const files = new Set<string>()
+        const add = (file: string): void => {
+          if (files.has(file)) return
+          files.add(file)
+          for (const next of chunks[file]?.imports ?? []) add(next)
+        }
+        add(join(chunk.fileName, '..', name))
+        return call + JSON.stringify([...files].map((file) => `/${file}`))
+      })
+      if (marked.includes(mark)) this.error('a late module was not found: write sriImport(() => import("./file.ts"))')
+      return marked === code ? undefined : { code: marked, map: null }
+    },
+  }
+}

@@ -1,0 +1,36 @@
+/**
+ * The configuration script: what one deployment differs by. Public values only, each with a meaning when it is absent.
+ * The operator's settings come from the environment, under the same names.
+ */
+import { parseSpec } from '../src/net/index.ts'
+
+const SETTINGS = ['ZELNA_TRANSPORT_DEFAULT', 'ZELNA_YGG_RELAYS', 'ZELNA_SITE_URL', 'ZELNA_PUSH_VAPID', 'ZELNA_PUSH_URL'] as const
+
+export interface Flags extends Partial<Record<(typeof SETTINGS)[number], string>> {
+  /** The main relay's address, and the key that the client pins on first use. */
+  ZELNA_RELAY: string
+  ZELNA_SERVER_KEY: string
+  /** The other relays, a line each. */
+  ZELNA_CORE_RELAYS: string
+}
+
+/** From relay lines as the relays print them: `wss://relay.example.org:9099?key=<64 hex digits>`. */
+export function flagsFor(lines: readonly string[], environment: NodeJS.ProcessEnv = process.env): Flags {
+  const relays = lines.map((line) => {
+    const relay = parseSpec(line)
+    if (!relay) throw new Error(`"${line}" is no relay line. A relay prints its own when it starts: wss://host:port?key=…`)
+    return relay
+  })
+  const [main, ...others] = relays
+  if (!main) throw new Error('a page needs the line of at least one relay')
+  return {
+    ZELNA_RELAY: main.url,
+    ZELNA_SERVER_KEY: main.key,
+    ZELNA_CORE_RELAYS: others.map(({ spec }) => spec).join('\n'),
+    ...Object.fromEntries(SETTINGS.flatMap((name) => (environment[name] ? [[name, environment[name]]] : []))),
+  }
+}
+
+export function configScript(flags: Flags): string {
+  return Object.entries(flags).map(([name, value]) => `window.${name} = ${JSON.stringify(value)};\n`).join('')
+}

@@ -1,0 +1,23 @@
+/** Settings of the commands, and the sentences that say what is wrong with them. */
+import { createServer } from 'node:net'
+
+/** A wrong setting or a busy port: the sentence is all that a person needs to see. */
+export class Plain extends Error {}
+
+export function port(name: string, standard: number): number {
+  const text = process.env[name] ?? String(standard)
+  const value = Number(text)
+  if (!/^\d+$/.test(text) || value < 1 || value > 65535) throw new Plain(`${name}=${text} is no port: choose one from 1 to 65535.`)
+  return value
+}
+
+/** Before anything is started, so that nothing has to be ended again. */
+export async function freePorts(ports: readonly (readonly [setting: string, port: number])[]): Promise<void> {
+  for (const [setting, wanted] of ports) {
+    await new Promise<void>((resolve, reject) => {
+      const probe = createServer()
+      probe.once('error', () => reject(new Plain(`Port ${wanted} is in use. Choose another: ${setting}=${wanted + 100} npm start`)))
+      probe.listen(wanted, 'localhost', () => probe.close(() => resolve()))
+    })
+  }
+}
