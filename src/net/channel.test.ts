@@ -111,6 +111,21 @@ test('a dead relay is tried after 1.5, 3, 6, 12 and then every 20 seconds', asyn
   expect(clock.armed).toBe(0)
 })
 
+test('a relay that takes and drops us at once gets no faster, one that held is back promptly', async () => {
+  const ch = channel()
+  const gaps: number[] = []
+  await ch.dial()
+  for (const held of [0, 0, 0, 20_000]) {
+    await clock.pass(held)
+    relay.socket.end()
+    const ended = clock.now
+    while (!ch.ready()) await clock.pass(500)
+    gaps.push(clock.now - ended)
+  }
+  expect(gaps).toEqual([1500, 3000, 6000, 1500])
+  ch.close()
+})
+
 test('a handshake that never comes is given up', async () => {
   relay.greets = false
   const ch = channel('bulk')

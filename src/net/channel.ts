@@ -27,6 +27,7 @@ const LOOPBACK_CONNECT_TIMEOUT = 45_000
 /** Unasked pushes an identity channel takes on one socket. */
 const RELAY_JUNK_MAX = 8
 const BACKOFF_MS = 1500
+/** Also how long a connection must have held for the back-off to begin anew: a relay that takes and drops us gets no faster. */
 const BACKOFF_MAX_MS = 20_000
 
 /** What a channel tells the pool about itself. */
@@ -73,6 +74,7 @@ export class Channel implements RelayChannel {
   readonly #bulkLike: boolean
   readonly #returns: boolean
   readonly #rpcMs: number
+  #upAt = 0
   #attempt: Attempt | null = null
   #window: Timer = null
 
@@ -146,7 +148,7 @@ export class Channel implements RelayChannel {
       this.reconnect()
       return
     }
-    this.retries = 0
+    this.#upAt = world.now()
     // First of all: an anonymous channel declares itself before anybody else can send on it.
     if (this.label !== 'call') this.#watch.up(this)
     else {
@@ -349,6 +351,8 @@ export class Channel implements RelayChannel {
 
   reconnect(): void {
     if (!this.#returns || this.manualClose || this.timer || this.connecting() || this.ready()) return
+    if (this.#upAt && world.now() - this.#upAt >= BACKOFF_MAX_MS) this.retries = 0
+    this.#upAt = 0
     const wait = Math.min(BACKOFF_MAX_MS, BACKOFF_MS * 2 ** this.retries) + below(500)
     this.retries++
     this.timer = world.after(wait, () => {

@@ -7,6 +7,7 @@ import { Channel, type ChannelWatch } from './channel.ts'
 import { applyConnCap, capParked } from './cap.ts'
 import { callHolds } from './holds.ts'
 import { ports } from './ports.ts'
+import { qregStop } from './queues.ts'
 import { relayPenalty, relayRow } from './ranking.ts'
 import { _fbRelaySpecs, relays, relayUp, replacePool } from './relays.ts'
 import { relayOrder } from './select.ts'
@@ -86,7 +87,9 @@ function wantedSpecs(specText: string): RelaySpec[] {
 /** Synchronous: nobody ever sees a half-built pool. */
 function reconcile(wanted: RelaySpec[]): void {
   for (const relay of relays) {
-    if (!wanted.some((spec) => spec.url === relay.url)) for (const channel of channelsOf(relay)) channel.close()
+    if (wanted.some((spec) => spec.url === relay.url)) continue
+    qregStop(relay)
+    for (const channel of channelsOf(relay)) channel.close()
   }
   const rekeyed: RelayEntry[] = []
   replacePool(wanted.map(({ spec, url, key, dial, native = null, ygg = false }) => {

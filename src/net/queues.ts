@@ -75,9 +75,13 @@ export async function registerQueues(relay: RelayEntry, labels: number[] = owned
 
 /** One timer for each relay and queue, all at random moments: the queues of one owner never refresh together. */
 export function qregArm(relay: RelayEntry): void {
+  qregStop(relay)
+  for (const label of ownedLabels()) qregArmOne(relay, label)
+}
+
+export function qregStop(relay: RelayEntry): void {
   for (const timer of relay.qregT?.values() ?? []) world.cancel(timer)
   relay.qregT = new Map()
-  for (const label of ownedLabels()) qregArmOne(relay, label)
 }
 
 export function qregArmOne(relay: RelayEntry, label: number): void {

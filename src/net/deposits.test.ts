@@ -1,0 +1,150 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
+import { clearState, state } from '../state/state.ts'
+import { encodeResponse, type Response } from '../wire/index.ts'
+import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.ts'
+import { depositAll, depositBulk, depositResilient, depRefusal, egressPromote, makeChannel, slotLoop } from './index.ts'
+import { replacePool } from './relays.ts'
+import type { RelayEntry } from './types.ts'
+
+let durable = true
+vi.mock('../vault/index.ts', () => ({ amSecondary: () => false, vaultDurable: async () => durable, keys: {} }))
+
+beforeAll(() => coreInit())
+
+const OK: Response = { kind: 'Ok' }
+const refused = (text: string): Response => ({ kind: 'Error', text })
+
+let clock: HandClock
+let relays: RelayInHand[]
+/** First byte of each deposit, in the order in which relays first saw it. */
+let left: number[]
+const ends: (() => void)[] = []
+
+beforeEach(() => {
+  clock = new HandClock()
+  durable = true
+  left = []
+  clearState()
+})
+afterEach(async () => {
+  for (const end of ends.splice(0).reverse()) end()
+  await settle()
+})
+
+/** A pool of relays that answer as told, and the loop that feeds them. */
+async function pool(...answers: (Response | null)[]): Promise<void> {
+  relays = answers.map((answer) => {
+    const secret = randomBytes(32)
+    const relay = new RelayInHand({ secret, publicKey: x25519Public(secret) })
+    relay.answer = ([tag]) => {
+      if (!left.includes(tag!)) left.push(tag!)
+      return answer ? encodeResponse(answer) : undefined
+    }
+    return relay
+  })
+  const sockets = relays.map((relay, at) => [`wss://r${at}.test`, () => new HandSocket(relay)] as const)
+  ends.push(plugRelays(clock, Object.fromEntries(sockets)))
+  const entries = relays.map((relay, at) => ({ url: `wss://r${at}.test`, key: relay.key }) as RelayEntry)
+  for (const entry of entries) {
+    entry.idCh = makeChannel('id', entry)
+    entry.anonCh = makeChannel('anon', entry)
+    await entry.anonCh.connect()
+  }
+  replacePool(entries)
+  ends.push(() => {
+    for (const entry of entries) entry.anonCh.close()
+    replacePool([])
+  }, slotLoop())
+}
+
+const bytes = (tag: number) => new Uint8Array(50).fill(tag)
+const counts = () => relays.map((relay) => relay.heard.length)
+const sum = (numbers: number[]) => numbers.reduce((a, b) => a + b, 0)
+
+/** Runs the clock until the work is done, and says how it ended and after how long. */
+async function outcome<T>(work: Promise<T>, patience = 120_000): Promise<{ result: T | 'waiting'; ms: number }> {
+  const start = clock.now
+  let result: T | 'waiting' = 'waiting'
+  void work.then((value) => (result = value))
+  while (result === 'waiting' && clock.now - start < patience) await clock.pass(100)
+  return { result, ms: clock.now - start }
+}
+
+describe('a deposit is done when two relays took it', () => {
+  test.each<[string, (Response | null)[], boolean, number]>([
+    ['five relays: three get it', [OK, OK, OK, OK, OK], true, 3],
+    ['two relays: both must take it', [OK, OK], true, 2],
+    ['one of two refuses', [OK, refused('busy')], false, 2],
+    ['a single relay is enough', [OK], true, 1],
+    ['none is there', [], false, 0],
+  ])('%s', async (_case, answers, done, sent) => {
+    await pool(...answers)
+    expect((await outcome(depositAll('anonCh', bytes(70)))).result).toBe(done)
+    expect(sum(counts())).toBe(sent)
+  })
+
+  test('a refusal brings in the next relay, and its reason stays with these very bytes', async () => {
+    await pool(refused('mailbox full'), refused(''), OK, OK, refused('mailbox full'))
+    for (let tag = 70; tag < 80; tag++) {
+      const request = bytes(tag)
+      expect((await outcome(depositAll('anonCh', request))).result).toBe(true)
+      expect(['mailbox full', 'refused', undefined]).toContain(depRefusal(request))
+      expect(depRefusal(request.slice())).toBeUndefined()
+    }
+    expect(counts().slice(2, 4)).toEqual([10, 10])
+  })
+
+  test('a silent relay holds nobody up', async () => {
+    await pool(null, OK, OK, OK)
+    for (let tag = 70; tag < 76; tag++) {
+      const { result, ms } = await outcome(depositAll('anonCh', bytes(tag)))
+      expect([result, ms < 2100]).toEqual([true, true])
+    }
+  })
+})
+
+test('nothing leaves before the record behind it is on the disk', async () => {
+  await pool(OK, OK)
+  durable = false
+  const roads = [depositAll('anonCh', bytes(70)), depositBulk('anonCh', bytes(71))]
+  expect([(await outcome(Promise.all(roads))).result, sum(counts())]).toEqual([[false, false], 0])
+})
+
+test('one deposit a tick, call frames first, and what they wait for moves up with them', async () => {
+  await pool(OK)
+  for (const [tag, pri, peer] of [[1, false, 'a'], [2, false, 'b'], [3, true, 'c'], [5, false, 'a'], [6, false, 'b'], [7, true, 'c']] as const) {
+    void depositAll('anonCh', bytes(tag), undefined, pri, peer)
+  }
+  await settle()
+  egressPromote('b')
+  await clock.pass(1500)
+  expect(left).toEqual([3])
+  await clock.pass(9000)
+  expect(left).toEqual([3, 7, 2, 6, 1, 5])
+})
+
+test('an account that moved away sends nothing more', async () => {
+  await pool(OK)
+  state.migrated = true
+  expect((await outcome(depositAll('anonCh', bytes(70)), 20_000)).result).toBe('waiting')
+  expect(counts()).toEqual([0])
+})
+
+test('file chunks leave at least 100 ms apart, even when started at once', async () => {
+  await pool(OK)
+  const times: number[] = []
+  relays[0]!.answer = () => {
+    times.push(clock.now)
+    return encodeResponse(OK)
+  }
+  await outcome(Promise.all([70, 71, 72].map((tag) => depositBulk('anonCh', bytes(tag)))))
+  expect(times.slice(1).map((at, i) => at - times[i]!)).toEqual([100, 100])
+})
+
+test('a transfer waits out a dead pool for a minute and a half, and says so once', async () => {
+  await pool()
+  const waiting = vi.fn()
+  const { result, ms } = await outcome(depositResilient('anonCh', bytes(70), waiting))
+  expect([result, ms > 90_000, ms < 95_000, waiting.mock.calls.length]).toEqual([false, true, true, 1])
+})
