@@ -51,17 +51,17 @@ export function ingestRelayListBlob(b64: string, reconnect: boolean): boolean {
 
 function readList(b64: string): RelayList | null {
   try {
-    const list = verify_relay_list(b64dec(b64.trim()))
-    return typeof list.version === 'number' && Array.isArray(list.relays) ? list : null
+    return verify_relay_list(b64dec(b64.trim()))
   } catch {
     return null
   }
 }
 
-function specOf(entry: Partial<RelayList['relays'][number]> | null): string | undefined {
-  if (typeof entry?.addr !== 'string' || typeof entry.key !== 'string' || !/^[0-9a-f]{64}$/i.test(entry.key)) return undefined
+/** The publisher signed the entry, not its form: one that is malformed is left out. */
+function specOf({ addr, key }: RelayList['relays'][number]): string | undefined {
+  if (typeof addr !== 'string' || typeof key !== 'string' || !/^[0-9a-f]{64}$/i.test(key)) return undefined
   const scheme = world.page().https || shellEngine()?.secureOnly ? 'wss' : 'ws'
-  return parseSpec(`${scheme}://${entry.addr}?key=${entry.key.toLowerCase()}`)?.spec
+  return parseSpec(`${scheme}://${addr}?key=${key.toLowerCase()}`)?.spec
 }
 
 /** At start: the list of an earlier run is verified again, without any request. */
