@@ -72,6 +72,7 @@ export { m2Grind } from './mail/holds.ts'
 export { loadSelfHeal } from './healing/load.ts'
 
 // Loops and joints
+export { joinMessaging } from './joints.ts'
 export { bgFast, jitterLoop, onVisibility, pollIdentity, setBgCalls, startMessaging } from './schedule.ts'
 export {
   noOwnerYet, plugHandlers, plugNeighbours, plugSurroundings,

@@ -1,0 +1,105 @@
+/**
+ * One client of the simulation: the logic of the whole client without its page. The bundle made of this file is evaluated
+ * once for each client and each start, so that every client has a state of its own.
+ */
+import { hex } from '../../src/base/bytes.ts'
+import { device, type TextStore } from '../../src/base/device.ts'
+import { plugIndexedDB } from '../../src/base/indexed.ts'
+import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
+import {
+  broadcastPresence, joinMessaging, messagingFigures, queueReinit, sendTo, showPendingMe, startMessaging, statusChanged, ttlWireFor,
+} from '../../src/messaging/index.ts'
+import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
+import { clearRun, run } from '../../src/state/run.ts'
+import { state } from '../../src/state/state.ts'
+import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
+import {
+  adoptPick, awaitWriterRole, idbDeviceSecret, keys, loadInner, openRecord, parseRecord, saveNow, startVault, syncIdentity,
+  vaultBootPick, vgenCheck,
+} from '../../src/vault/index.ts'
+
+export interface Surroundings {
+  store: TextStore
+  indexedDB: IDBFactory
+  /** The relays' lines, as a person would enter them. */
+  servers: string
+  dial(address: string): RelaySocket
+  v2: boolean
+}
+
+export interface Line {
+  who: Message['who']
+  text: string
+  mid: string | undefined
+  pending: boolean
+  failed: boolean
+  st: number
+}
+
+export async function start(around: Surroundings) {
+  await coreInit()
+  set_delivery_v2(around.v2)
+  device.plug(around.store)
+  plugIndexedDB(around.indexedDB)
+  plugWorld({ webSocket: around.dial })
+  joinMessaging()
+  clearRun()
+
+  const pick = await vaultBootPick()
+  keys.vaultKey = keys.deviceSecret = await idbDeviceSecret()
+  if (pick.err) throw new Error('pick: ' + pick.err)
+  adoptPick(pick)
+  const record = parseRecord(pick.raw)
+  if (record) loadInner(openRecord(record, keys.vaultKey!))
+  else state.account = account_new()
+  syncIdentity()
+  run._stateLoaded = true
+  await awaitWriterRole()
+  if (record) await vgenCheck()
+  saveNow('boot')
+  startVault()
+  void bringUpAll(around.servers)
+  startMessaging()
+  void slotLoop()
+
+  return {
+    state, run,
+    key: state.myKey,
+    /** With the own prekey bundle inside, as people share it. */
+    card: (): string => queue_card_ext(state.account!, 0n, true),
+    /** `shake`: starts the session before the first text, as adding a contact does. */
+    add(card: string, name: string, shake: boolean): PeerKey {
+      const seen = card_decode(card)
+      const key = hex(seen.sign)
+      const known = state.contacts[key]
+      const q = { id: hex(seen.queue_id), token: hex(seen.write_token), pow: seen.require_pow }
+      if (known) Object.assign(known, { name, unknown: false, q: known.q ?? q })
+      else {
+        state.contacts[key] = {
+          sign: seen.sign, dh: null, name, lastSeen: 0, unread: 0, messages: [], q,
+          ...(seen.has_bundle && { cardBundle: hex(seen.bundle) }),
+        }
+      }
+      seen.free()
+      if (shake && !state.sessions[key]) queueReinit(key, { at: Date.now() + 1000 + Math.random() * 2000, hs: 1 })
+      saveNow('add')
+      return key
+    },
+    /** As the composer does: the bubble first, the rest in the background. */
+    say(key: PeerKey, text: string): void {
+      const { ttlWire, useView } = ttlWireFor(key, 0)
+      void sendTo(key, text, 0, showPendingMe(key, text, ttlWire, useView, null), null)
+    },
+    lines: (key: PeerKey): Line[] => (state.contacts[key]?.messages ?? []).map((m) => ({
+      who: m.who, text: m.text ?? '', mid: m.mid, pending: !!m.pending, failed: !!m.failed, st: m.st ?? 0,
+    })),
+    status(status: SelfStatus): void {
+      state.selfStatus = status
+      statusChanged()
+    },
+    figures: messagingFigures,
+    beacon: broadcastPresence,
+    rotate: maybeRotateSpk,
+  }
+}
+export type SimClient = Awaited<ReturnType<typeof start>>

@@ -1,0 +1,41 @@
+/** What the floors above ask of messaging. Called once by `src/app`, before the record is loaded. */
+import { plugNet, pollQueues, registerId, relays } from '../net/index.ts'
+import { state } from '../state/state.ts'
+import { plugFields, plugVault } from '../vault/index.ts'
+import { loadSelfHeal } from './healing/load.ts'
+import { abandonAllSessions, queueReinitAll } from './healing/reinit.ts'
+import { coverDeposit } from './mail/cover.ts'
+import { m2Load, m2Vault } from './mail/state.ts'
+import { pollSessions } from './polling/poll.ts'
+import { pollStrangers, queuePad } from './polling/strangers.ts'
+import { drainSpool, spoolEnvelopes } from './receiving/spool.ts'
+import { pollIdentity } from './schedule.ts'
+import { fcBackoffClear } from './sending/first-contact.ts'
+import { flushOutbox } from './sending/outbox.ts'
+import { broadcastPresence } from './sending/presence.ts'
+import { maybeSendRead } from './sending/receipts.ts'
+
+export function joinMessaging(): void {
+  plugNet({
+    messaging: {
+      pollIdentity, pollSessions, pollStrangers, flushOutbox, broadcastPresence, fcBackoffClear, queuePad, spoolEnvelopes, drainSpool,
+      coverDeposit,
+    },
+  })
+  plugFields({ m2: { save: m2Vault, load: m2Load } })
+  plugVault({
+    loadSelfHeal,
+    abandonSessions() {
+      abandonAllSessions()
+      queueReinitAll()
+    },
+    /** This tab became the writer: what waited for one goes on now. */
+    catchUp() {
+      for (const relay of relays) void registerId(relay)
+      void flushOutbox()
+      void pollSessions()
+      void pollQueues()
+      if (state.selected) void maybeSendRead(state.selected)
+    },
+  })
+}
