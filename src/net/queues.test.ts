@@ -1,0 +1,105 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { device, memoryStore } from '../base/device.ts'
+import { account_new, coreInit, randomBytes } from '../core/index.ts'
+import { clearRun, run } from '../state/run.ts'
+import { clearState, state } from '../state/state.ts'
+import { decodeRequest, encodeResponse, type Request } from '../wire/index.ts'
+import { HandClock, settle } from './harness.ts'
+import { ownedLabels, plugNet, plugWorld, pollQueues, pushSecret, registerQueues, type RelayEntry } from './index.ts'
+import { ports } from './ports.ts'
+import { qregArm } from './queues.ts'
+import { replacePool } from './relays.ts'
+import { SPOOL_MAX } from './tuning.ts'
+
+const vault = vi.hoisted(() => ({ keys: { deviceSecret: null as Uint8Array | null }, yieldWriterLock: vi.fn() }))
+vi.mock('../vault/index.ts', () => ({ amSecondary: () => false, ...vault }))
+
+const clock = new HandClock()
+let asked: Request[]
+let relay: RelayEntry
+
+beforeAll(() => coreInit())
+beforeEach(() => {
+  device.plug(memoryStore())
+  clearState()
+  clearRun()
+  state.account = account_new()
+  vault.keys.deviceSecret = randomBytes(32)
+  asked = []
+  const anonCh = {
+    gen: 1, ready: () => true,
+    rpc: async (request: Uint8Array) => {
+      asked.push(decodeRequest(request))
+      return encodeResponse({ kind: 'Ok' })
+    },
+  }
+  relay = { url: 'wss://relay.test', key: 'ab'.repeat(32), anonCh, verTriedGen: 1 } as unknown as RelayEntry
+  replacePool([relay])
+  plugNet({ messaging: { ...ports.messaging, drainSpool: async () => {} } })
+})
+
+const kinds = () => asked.map(({ kind }) => kind)
+
+test.each([['[3,0,7,3,"x"]', [0, 3, 7]], ['nonsense', [0]], ['{}', [0]]])('the queues in %s are %j', (stored, labels) => {
+  device.set('zelna_qlabels', stored)
+  expect(ownedLabels()).toEqual(labels)
+})
+
+test('queues that anybody can find ask strangers for work', async () => {
+  device.set('zelna_qlabels', '[7,9]')
+  device.set('zelna_qpow', '[7]')
+  await registerQueues(relay)
+  expect(asked.map((request) => request.kind === 'RegisterQueue' && request.requireWork)).toEqual([true, true, false])
+})
+
+test('wake tags go out only where notices are on, from one secret that lies sealed', async () => {
+  const unplug = plugWorld({ config: () => 'set' })
+  await registerQueues(relay)
+  device.set('zelna_notify', '1')
+  await registerQueues(relay)
+  unplug()
+  expect(kinds()).toEqual(['RegisterQueue', 'RegisterQueue', 'RegisterWake'])
+  const secret = pushSecret()!
+  expect([pushSecret(), device.get('zelna_push_secret')!.length > 64]).toEqual([secret, true])
+  vault.keys.deviceSecret = randomBytes(32)
+  expect(pushSecret()).not.toEqual(secret)
+})
+
+test('each queue is registered again every three to nine hours, until it is given up', async () => {
+  const unplug = plugWorld(clock.world)
+  device.set('zelna_qlabels', '[7]')
+  qregArm(relay)
+  qregArm(relay)
+  await clock.pass(3 * 3_600_000)
+  expect([kinds(), clock.armed]).toEqual([['RegisterQueue', 'RegisterQueue'], 2])
+  device.remove('zelna_qlabels')
+  await clock.pass(3 * 3_600_000)
+  expect([asked.length, clock.armed]).toEqual([3, 1])
+  replacePool([])
+  await clock.pass(9 * 3_600_000)
+  expect([asked.length, clock.armed]).toEqual([3, 0])
+  unplug()
+})
+
+test.each<[string, () => void]>([
+  ['an account that moved', () => void (state.migrated = true)],
+  ['a save that failed', () => void (run.saveWedged = true)],
+  ['a last record already written', () => void (run._fetchFrozen = true)],
+  ['another tab taking over', () => void (run._yieldPending = true)],
+  ['a spool that stays full', () => void (state.spool.length = SPOOL_MAX)],
+  ['a relay that has not told its version', () => void (relay.verTriedGen = 0)],
+])('nothing is fetched that could be lost: %s', async (_case, become) => {
+  become()
+  await pollQueues()
+  expect(kinds()).not.toContain('FetchQueue')
+})
+
+test('a second poll waits for nobody, and the writer role passes on when the first has ended', async () => {
+  device.set('zelna_qlabels', '[7]')
+  const first = pollQueues()
+  await pollQueues()
+  run._yieldPending = true
+  await first
+  await settle()
+  expect([kinds(), vault.yieldWriterLock.mock.calls.length]).toEqual([['FetchQueue'], 1])
+})
