@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { seeded } from '../../test/seeded.ts'
 import { FRAME_EXT_LENGTH } from './contents.ts'
 import { env_message, env_peek } from './envelopes.ts'
 import {
@@ -10,17 +11,6 @@ import {
 } from './sessions.ts'
 import { coreInit } from './start.ts'
 
-const SEED = Number(process.env.SEED ?? Math.floor(Math.random() * 2 ** 32))
-
-/** Plays the same game for the same seed; the keys are new each time. */
-function dice(seed = SEED): (sides: number) => number {
-  let state = seed >>> 0
-  return (sides) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0
-    return Math.floor((state / 2 ** 32) * sides)
-  }
-}
-
 function text(name: string, size = 128): Uint8Array {
   const padded = new Uint8Array(size)
   padded.set(new TextEncoder().encode(name))
@@ -30,8 +20,7 @@ function text(name: string, size = 128): Uint8Array {
 beforeAll(() => coreInit())
 beforeEach(() => set_delivery_v2(true))
 
-test(`1,000 frames each way, shuffled, some lost, all repeated: each text opens once, for its receiver (SEED=${SEED})`, () => {
-  const roll = dice()
+test('1,000 frames each way, shuffled, some lost, all repeated: each text opens once, for its receiver', () => seeded(({ below }) => {
   const [a, b] = acquainted()
   const stranger = person()
   // Most of the time goes into the outer seal, which knows nothing of the order of frames: one in eight wears it.
@@ -52,30 +41,30 @@ test(`1,000 frames each way, shuffled, some lost, all repeated: each text opens 
   const expected: string[] = []
 
   while (sides.some(({ written }) => written < 1000) || waiting.length) {
-    const side = sides[roll(2)]!
-    if (side.written < 1000 && roll(5) < 3) {
+    const side = sides[below(2)]!
+    if (side.written < 1000 && below(5) < 3) {
       const { from, to } = side
       const name = `${from === a ? 'a' : 'b'}${side.written++}`
       if (side.written === 500) from.account = rotate_spk_force(from.account, NOW, 0).account
       const message = side.written % 8 ? ratchetOnly(from, text(name)) : throughEnvelope(from, to, text(name))
-      if (roll(50) === 0) continue // lost
+      if (below(50) === 0) continue // lost
       expected.push(name)
       waiting.push({ to, name, message })
     } else if (waiting.length) {
-      const [frame] = waiting.splice(roll(waiting.length), 1)
+      const [frame] = waiting.splice(below(waiting.length), 1)
       const { data, session } = session_decrypt(frame!.to.session, frame!.message)
       frame!.to.session = session
       expect(data).toEqual(text(frame!.name))
       expect(() => session_decrypt(session, frame!.message)).toThrow()
       opened.push(frame!.name)
-      if (roll(10) === 0) repeats.push(frame!)
+      if (below(10) === 0) repeats.push(frame!)
     }
   }
   expect(opened.sort()).toEqual(expected.sort())
   // Long afterwards too, when the conversation has turned many times.
   for (const { to, message } of repeats) expect(() => session_decrypt(to.session, message)).toThrow()
   expect(read(b, envelopeOf(write(a, text('last')).request))).toEqual(text('last'))
-})
+}))
 
 describe('order', () => {
   test.each([
