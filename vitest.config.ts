@@ -1,5 +1,27 @@
 import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
-  test: { include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'] },
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'unit',
+          include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'],
+        },
+      },
+      {
+        test: {
+          name: 'browser',
+          include: ['test/**/*.test.ts'],
+          globalSetup: 'test/setup.ts',
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          // Two browsers a file: more files at once would wait for each other's processor.
+          maxWorkers: 3,
+          // After the units, which answer sooner.
+          sequence: { groupOrder: 1 },
+        },
+      },
+    ],
+  },
 })

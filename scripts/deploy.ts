@@ -7,19 +7,22 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, minifySync, type Plugin, type Rolldown } from 'vite'
-import { configScript, type Flags } from './flags.ts'
+import { configScript, publisherKeys, type Flags } from './flags.ts'
 import { assemblePage } from './page.ts'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
+const HASHED = 'assets/[name]-[hash].js'
 
 export async function deployPage(out: string, flags: Flags): Promise<void> {
-  const { html, problems } = assemblePage()
-  if (problems.length) throw new Error(problems.join('\n'))
+  writePage(out, await buildFiles(out), flags)
+}
 
+/** Everything but the page and its configuration. Answers with the files of the page's own module, that module first. */
+export async function buildFiles(out: string): Promise<string[]> {
   const { output } = (await build({
     root: ROOT,
     logLevel: 'warn',
-    define: { __DEPLOYED__: 'true' },
+    define: { __DEPLOYED__: 'true', __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()) },
     plugins: [lateModules()],
     build: {
       outDir: out,
@@ -28,26 +31,32 @@ export async function deployPage(out: string, flags: Flags): Promise<void> {
       reportCompressedSize: false,
       rolldownOptions: {
         input: { zelna: 'src/app/main.ts', style: 'page/style.css' },
-        output: { entryFileNames: 'assets/[name]-[hash].js', chunkFileNames: 'assets/[name]-[hash].js', assetFileNames: 'assets/[name]-[hash][extname]' },
+        output: { entryFileNames: HASHED, chunkFileNames: HASHED, assetFileNames: 'assets/[name]-[hash][extname]' },
       },
     },
   })) as Rolldown.RolldownOutput
+  const module = output.find((file) => file.type === 'chunk' && file.isEntry && file.name === 'zelna') as Rolldown.OutputChunk
+  return [module.fileName, ...module.imports].map((file) => `/${file}`)
+}
+
+/** For files that are final: may be called again for other relays. */
+export function writePage(out: string, startFiles: readonly string[], flags: Flags): void {
+  const { html, problems } = assemblePage()
+  if (problems.length) throw new Error(problems.join('\n'))
   const config = configScript(flags)
-  const configFile = `assets/config-${createHash('sha256').update(config).digest('hex').slice(0, 8)}.js`
+  const configFile = `/assets/config-${createHash('sha256').update(config).digest('hex').slice(0, 8)}.js`
   writeFileSync(join(out, configFile), config)
 
   const digests = new Map(readdirSync(join(out, 'assets')).map((name) => [`/assets/${name}`, digest(readFileSync(join(out, 'assets', name)), 'sha384')]))
   const table = [...digests].filter(([path]) => /\.(js|wasm)$/.test(path))
-  const module = output.find((file) => file.type === 'chunk' && file.isEntry && file.name === 'zelna')!
   const find = (name: RegExp) => [...digests.keys()].find((path) => name.test(path))
   const style = find(/\/style-[^/]*\.css$/)
   const core = find(/\/zelna_wasm_bg-/)
-  if (!table.length || !style) throw new Error('the build lacks a file: modules or style are missing')
+  if (!table.length || !style) throw new Error('the build lacks its modules or its style')
 
   const attributes = (path: string) => `="${path}" integrity="${digests.get(path)}"`
   const importMap = JSON.stringify({ integrity: Object.fromEntries(table) })
   const prepaint = minifySync('prepaint.js', readFileSync(join(ROOT, 'page/prepaint.js'), 'utf8')).code.trim()
-  const startFiles = [`/${module.fileName}`, ...('imports' in module ? module.imports.map((file) => `/${file}`) : [])]
   const head = [
     `<meta http-equiv="Content-Security-Policy" content="${policy([importMap, prepaint], flags)}">`,
     `<script type="importmap">${importMap}</script>`,
@@ -56,12 +65,10 @@ export async function deployPage(out: string, flags: Flags): Promise<void> {
     ...startFiles.map((path) => `<link rel="modulepreload" href${attributes(path)}>`),
     ...(core ? [`<link rel="preload" as="fetch" type="application/wasm" crossorigin href${attributes(core)}>`] : []),
   ]
-  const scripts = [
-    `<script src${attributes(`/${configFile}`)}></script>`,
-    `<script type="module" src${attributes(`/${module.fileName}`)}></script>`,
-  ]
+  const scripts = [`<script src${attributes(configFile)}></script>`, `<script type="module" src${attributes(startFiles[0]!)}></script>`]
   // Replacements as functions: a "$" in a script is a "$".
-  writeFileSync(join(out, 'index.html'), html.replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  ')))
+  const page = html.replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  '))
+  writeFileSync(join(out, 'index.html'), page)
 }
 
 function digest(bytes: Buffer | string, algorithm: 'sha256' | 'sha384'): string {

@@ -2,6 +2,7 @@
  * The configuration script: what one deployment differs by. Public values only, each with a meaning when it is absent.
  * The operator's settings come from the environment, under the same names.
  */
+import { HEX32 } from '../src/base/bytes.ts'
 import { parseSpec } from '../src/net/index.ts'
 
 const SETTINGS = ['ZELNA_TRANSPORT_DEFAULT', 'ZELNA_YGG_RELAYS', 'ZELNA_SITE_URL', 'ZELNA_PUSH_VAPID', 'ZELNA_PUSH_URL'] as const
@@ -33,4 +34,14 @@ export function flagsFor(lines: readonly string[], environment: NodeJS.ProcessEn
 
 export function configScript(flags: Flags): string {
   return Object.entries(flags).map(([name, value]) => `window.${name} = ${JSON.stringify(value)};\n`).join('')
+}
+
+/** Whose signed relay lists and releases the client believes. Without them it believes none. */
+export function publisherKeys(environment: NodeJS.ProcessEnv = process.env): { relayList?: string; release?: string } {
+  const key = (name: string) => {
+    const value = environment[name]?.toLowerCase()
+    if (value !== undefined && !HEX32.test(value)) throw new Error(`${name} is no public key: 64 hex digits`)
+    return value
+  }
+  return { relayList: key('ZELNA_LIST_PUB'), release: key('ZELNA_RELEASE_PUB') }
 }

@@ -9,3 +9,7 @@ plugScreens(screens)
 useLanguage(resolveLang())
 startLooks()
 applyI18n()
+
+const page = globalThis as { __hideBootSplash?(): void; __zelnaBootOk?(): void }
+page.__hideBootSplash?.()
+page.__zelnaBootOk?.()

@@ -1,0 +1,73 @@
+/** A real browser on a profile of its own: it can be closed, opened again, and killed as by a power cut. */
+import { spawn } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { chromium, type BrowserContext } from 'playwright-core'
+
+/** The one in CHROMIUM, or the first on PATH. */
+export function findChromium(): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+  return [process.env.CHROMIUM, ...names.flatMap((name) => folders.map((folder) => join(folder, name)))].find((path) => {
+    try {
+      accessSync(path!, constants.X_OK)
+      return true
+    } catch {
+      return false
+    }
+  })
+}
+
+export interface Browser {
+  context: BrowserContext
+  /** Every process at once: nothing gets the time to write. */
+  kill(): Promise<void>
+  /** Politely, as by its window. */
+  close(): Promise<void>
+}
+
+export async function openChromium(profile: string, flags: readonly string[] = []): Promise<Browser> {
+  const path = findChromium()
+  if (!path) throw new Error('no Chromium: set CHROMIUM to its path')
+  const program = spawn(path, [
+    '--headless=new', '--no-sandbox', '--no-first-run', '--disable-gpu', '--disable-dev-shm-usage', '--disable-background-networking',
+    '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required',
+    '--remote-debugging-port=0', `--user-data-dir=${profile}`, ...flags, 'about:blank',
+  ], { detached: true, stdio: ['ignore', 'ignore', 'pipe'] })
+  const gone = new Promise<void>((resolve) => program.once('exit', () => resolve()))
+  const killAll = () => {
+    try {
+      process.kill(-program.pid!, 'SIGKILL')
+    } catch {
+      // Already gone.
+    }
+  }
+  // A test that is stopped half-way leaves no browser behind.
+  process.once('exit', killAll)
+  const address = await new Promise<string>((resolve, reject) => {
+    let said = ''
+    program.stderr!.on('data', (text) => {
+      said += text
+      const found = /DevTools listening on (ws:\S+)/.exec(said)
+      if (found) resolve(found[1]!)
+    })
+    void gone.then(() => reject(new Error(`the browser did not start: ${said.slice(-500)}`)))
+  })
+  const link = await chromium.connectOverCDP(address)
+  const kill = async () => {
+    killAll()
+    process.off('exit', killAll)
+    await gone
+    await link.close().catch(() => {})
+  }
+  return {
+    context: link.contexts()[0]!,
+    kill,
+    async close() {
+      const session = await link.newBrowserCDPSession()
+      await session.send('Browser.close').catch(() => {})
+      await Promise.race([gone, new Promise((resolve) => setTimeout(resolve, 5000))])
+      await kill()
+    },
+  }
+}
