@@ -301,7 +301,16 @@ export interface Contact extends SelfHeal {
   open?: 1
   // Memory only.
   /** Older messages paged in from the archive. */
-  _older?: Message[]
+  _older?: Message[] | null
+  /** Every archived sequence number below it may still be paged in. */
+  _archCursor?: number | null
+  /** Raised by every clearing of the chat: what began before it comes to nothing. */
+  _clr?: number
+  // Derived from the key and the card, computed once.
+  _addr?: string
+  _color?: string
+  _an?: string
+  _anK?: string
   [memoryOnly: `_${string}`]: unknown
 }
 

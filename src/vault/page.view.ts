@@ -1,5 +1,5 @@
 import derivationWorker from '../core/derivation.worker.ts?worker&url'
-import { sriWorkerUrl } from '../base/verified.ts'
+import { _wasmMod, sriWorkerUrl } from '../base/verified.ts'
 import { mobileAgent } from './keys/mobile.ts'
 import type { Surroundings } from './surroundings.ts'
 import type { WorkerSource } from './keys/worker.ts'
@@ -27,10 +27,10 @@ export function realPage(): Surroundings {
   }
 }
 
-/** The derivation thread from verified bytes, for `plugWorker`. `core`: the compiled core, where the start kept it. */
-export function realWorker(core: WorkerSource['core'] = () => undefined): WorkerSource {
+/** The derivation thread from verified bytes, for `plugWorker`. It gets the core that the page verified and compiled. */
+export function realWorker(): WorkerSource {
   return {
-    core,
+    core: () => _wasmMod,
     start: async () => new Worker(await sriWorkerUrl(derivationWorker), { type: 'module' }),
     prepare: () => void sriWorkerUrl(derivationWorker).catch(() => {}),
   }

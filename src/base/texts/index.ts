@@ -3,11 +3,13 @@ import type { TextTable } from '../text.ts'
 import { boot } from './boot.ts'
 import { common } from './common.ts'
 import { net } from './net.ts'
+import { people } from './people.ts'
 import { vault } from './vault.ts'
 
 export const texts: TextTable = {
   ...common,
   ...boot,
   ...net,
+  ...people,
   ...vault,
 }

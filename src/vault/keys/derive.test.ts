@@ -27,7 +27,7 @@ class Thread {
     this.onmessage?.({ data: { id: this.asked[at]!.id, ok: true, key } })
   }
 }
-const withThreads = () => plugWorker({ start: async () => new Thread() as unknown as Worker, prepare() {}, core: () => undefined })
+const withThreads = () => plugWorker({ start: async () => new Thread() as unknown as Worker, prepare() {}, core: () => null })
 afterEach(() => {
   _terminateArgonWorker()
   Thread.made = []

@@ -15,14 +15,14 @@ export interface WorkerSource {
   /** Verifies the thread's file early, so that the first unlock finds it ready. */
   prepare(): void
   /** The core's verified code, as the page compiled it at its own start. */
-  core(): WebAssembly.Module | undefined
+  core(): WebAssembly.Module | null
 }
 let source: WorkerSource = {
   start: async () => {
     throw new Error('no worker here')
   },
   prepare() {},
-  core: () => undefined,
+  core: () => null,
 }
 export function plugWorker(real: WorkerSource): void {
   source = real
@@ -92,7 +92,7 @@ export function _argonCall(derivation: Derivation): Promise<Uint8Array> {
     }, ANSWER_MS)
     requests.set(id, { resolve, reject, timer })
     shared().then(
-      (thread) => requests.has(id) && thread.postMessage({ ...derivation, id, mod: source.core() ?? null }),
+      (thread) => requests.has(id) && thread.postMessage({ ...derivation, id, mod: source.core() }),
       (error: Error) => {
         settle(id)
         reject(error)
@@ -127,7 +127,7 @@ export async function _argonOnce(derivation: Derivation, ms: number): Promise<Ui
       thread.onmessage = ({ data }: MessageEvent<DerivationAnswer>) =>
         data.ok ? resolve(data.key) : reject(bkTag(new Error(data.err || 'argon'), 'kdf'))
       thread.onerror = () => reject(Object.assign(new Error('argon worker error'), { noWorker: true }))
-      thread.postMessage({ ...derivation, id: 1, mod: source.core() ?? null })
+      thread.postMessage({ ...derivation, id: 1, mod: source.core() })
     })
   } finally {
     clearTimeout(timer)

@@ -1,0 +1,91 @@
+/**
+ * The sealed archive: every message that left the live list of a chat, one record each, in the order of its sequence
+ * number. No operation raises; a store that gives no answer says nothing about what it holds.
+ */
+import { dec, enc } from '../base/bytes.ts'
+import { idbRun } from '../base/indexed.ts'
+import { IDB_ARCH } from '../base/store-names.ts'
+import { open_local, seal_local } from '../core/index.ts'
+import { state } from '../state/state.ts'
+import type { Message, PeerKey } from '../state/types.ts'
+import { sanitizeMsgs } from '../vault/index.ts'
+import { ensureFileKey } from './files.ts'
+
+const STORE = 'arch'
+
+/** Leading zeros make the order of keys the order of numbers. */
+const archKey = (k: PeerKey, seq: number): string => `${k}/${String(seq).padStart(12, '0')}`
+const rangeOf = (k: PeerKey): IDBKeyRange => IDBKeyRange.bound(`${k}/`, `${k}/\uffff`)
+
+/** The highest number stored for the contact, -1 without any; null when the store can't tell: then nothing may be written. */
+export async function archMaxSeq(k: PeerKey): Promise<number | null> {
+  const found = await idbRun<number>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
+    const request = store.openKeyCursor(rangeOf(k), 'prev')
+    request.onsuccess = () => give(request.result ? Number(String(request.result.key).slice(k.length + 1)) || 0 : -1)
+  })
+  return found.ok ? (found.value ?? null) : null
+}
+
+/** Writes the messages from `first` on in one transaction; true once the disk has them, for they leave the record next. */
+export async function archPutAll(k: PeerKey, first: number, messages: readonly Message[]): Promise<boolean> {
+  try {
+    const key = ensureFileKey()
+    const sealed = sanitizeMsgs(messages).map((message, at) => seal_local(key, enc(JSON.stringify({ ...message, archSeq: first + at }))))
+    const written = await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => {
+      sealed.forEach((value, at) => store.put(value, archKey(k, first + at)))
+    }, { strict: true })
+    return written.ok
+  } catch {
+    return false
+  }
+}
+
+function openMessage(value: unknown): Message | null {
+  try {
+    return JSON.parse(dec(open_local(state.fileKey!, value as Uint8Array))) as Message
+  } catch {
+    return null
+  }
+}
+
+/** The messages with numbers from `low` up to below `high`; null when the store gives no answer. */
+export async function archRead(k: PeerKey, low: number, high: number): Promise<Message[] | null> {
+  if (!state.fileKey) return null
+  const found = await idbRun<unknown[]>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
+    const request = store.getAll(IDBKeyRange.bound(archKey(k, low), archKey(k, high), false, true))
+    request.onsuccess = () => give(request.result)
+  })
+  return found.ok ? (found.value ?? []).map(openMessage).filter((message) => message !== null) : null
+}
+
+/** Walks the contact's history from its oldest message on; for rare needs. */
+export async function archFind(k: PeerKey, pred: (m: Message) => boolean): Promise<[key: string, m: Message] | null> {
+  if (!state.fileKey) return null
+  const found = await idbRun<[string, Message]>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
+    const request = store.openCursor(rangeOf(k))
+    request.onsuccess = () => {
+      const cursor = request.result
+      if (!cursor) return
+      const message = openMessage(cursor.value)
+      if (message && pred(message)) give([String(cursor.key), message])
+      else cursor.continue()
+    }
+  })
+  return (found.ok && found.value) || null
+}
+
+const remove = async (what: () => string | IDBKeyRange): Promise<boolean> =>
+  (await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => void store.delete(what()))).ok
+
+export const archDelete = (recordKey: string): Promise<boolean> => remove(() => recordKey)
+export const archDelMsg = (k: PeerKey, seq: number): Promise<boolean> => remove(() => archKey(k, seq))
+export const archDelRange = (k: PeerKey, first: number, count: number): Promise<boolean> =>
+  remove(() => IDBKeyRange.bound(archKey(k, first), archKey(k, first + count), false, true))
+/** False: the history may still lie there. */
+export const archDeleteContact = (k: PeerKey): Promise<boolean> => remove(() => rangeOf(k))
+
+/** For messages archived before they carried their number. */
+export async function archDropMsgId(k: PeerKey, id: string): Promise<boolean> {
+  const found = await archFind(k, (message) => message.id === id)
+  return !!found && archDelete(found[0])
+}

@@ -1,0 +1,97 @@
+/** Disappearing messages: each leaves when its time is up, and fades first where somebody looks. */
+import { markDirty } from '../base/screens.ts'
+import { now } from '../base/time.ts'
+import { state } from '../state/state.ts'
+import type { Message, PeerKey } from '../state/types.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { idbDelFile } from './files.ts'
+import { ports } from './ports.ts'
+
+export const DISSOLVE_MS = 1050
+
+/** Local ids of bubbles that are fading out. */
+export const dissolving = new Set<string>()
+/** The earliest time known; 0 makes the next sweep look at everything. */
+let nextExpiryAt = 0
+
+/** Whoever sets an `expiry` tells it here. */
+export function armSweep(expiry: number | undefined): void {
+  if (expiry && expiry < nextExpiryAt) nextExpiryAt = expiry
+}
+
+/** Once at the start, then every 3 s; costs a comparison while nothing is due. */
+export function sweepExpired(): void {
+  const at = now()
+  if (at < nextExpiryAt) return
+  nextExpiryAt = Infinity
+  let changed = false
+
+  for (const [key, c] of Object.entries(state.contacts)) {
+    if (key === state.selected) changed = fadeExpired(key, c.messages, at) || changed
+    const kept = keepLiving(c.messages, at)
+    if (kept !== c.messages) {
+      c.messages = kept
+      changed = true
+    }
+    const older = c._older?.filter((message) => !isOver(message, at))
+    if (older && older.length !== c._older!.length) {
+      c._older = older
+      changed = true
+    }
+    noteNext(c.messages, c._older ?? [])
+  }
+  for (const group of Object.values(state.groups)) {
+    const kept = keepLiving(group.messages, at)
+    changed ||= kept !== group.messages
+    group.messages = kept
+    noteNext(kept)
+  }
+  if (changed) repaintAndSave()
+}
+
+const isOver = (message: Message, at: number): boolean => !!message.expiry && message.expiry <= at
+
+function fadeExpired(key: PeerKey, messages: readonly Message[], at: number): boolean {
+  const fading = messages.filter((message) => isOver(message, at) && !dissolving.has(message.id) && ports.fadeBubble(message.id))
+  for (const { id } of fading) {
+    dissolving.add(id)
+    setTimeout(() => removeFaded(key, id), DISSOLVE_MS)
+  }
+  return fading.length > 0
+}
+
+/** The same list when nothing went. */
+function keepLiving(messages: Message[], at: number): Message[] {
+  const kept = messages.filter((message) => !isOver(message, at) || dissolving.has(message.id))
+  if (kept.length === messages.length) return messages
+  const living = new Set(kept)
+  messages.filter((message) => !living.has(message)).forEach(dropFile)
+  return kept
+}
+
+/** A read-only tab only drops the line from view: the stored bytes are the writer's. */
+function dropFile(message: Message): void {
+  const id = message.file?.id
+  if (id && !amSecondary()) void idbDelFile(id)
+}
+
+function noteNext(...lists: readonly Message[][]): void {
+  for (const message of lists.flat()) if (message.expiry) nextExpiryAt = Math.min(nextExpiryAt, message.expiry)
+}
+
+function removeFaded(key: PeerKey, id: string): void {
+  dissolving.delete(id)
+  const c = state.contacts[key]
+  const list = c?.messages.some((message) => message.id === id) ? c.messages : c?._older
+  const at = list?.findIndex((message) => message.id === id) ?? -1
+  if (!list || at < 0) return
+  dropFile(list[at]!)
+  list.splice(at, 1)
+  nextExpiryAt = 0
+  repaintAndSave()
+}
+
+function repaintAndSave(): void {
+  save('expiry')
+  markDirty('contacts', 'chat')
+}

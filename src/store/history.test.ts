@@ -1,0 +1,124 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { device, memoryStore } from '../base/device.ts'
+import { plugIndexedDB } from '../base/indexed.ts'
+import { now } from '../base/time.ts'
+import { coreInit } from '../core/index.ts'
+import { clearState, SAVED_KEY, state } from '../state/state.ts'
+import type { Contact, Message } from '../state/types.ts'
+import { archFind, archMaxSeq, archPutAll } from './archive.ts'
+import { dissolving, sweepExpired } from './expiry.ts'
+import { archiveOverflow, archiveSweep, loadOlder } from './history.ts'
+import { addMessage } from './messages.ts'
+import { plugStore } from './ports.ts'
+import { pruneForQuota } from './prune.ts'
+
+const DAY = 86_400_000
+let c: Contact
+const line = (i: number, more: Partial<Message> = {}): Message => ({ who: 'them', text: `m${i}`, ts: i + 1, id: `id${i}`, ...more })
+const chat = (count: number, more: (i: number) => Partial<Message> = () => ({})): Contact =>
+  (c = state.contacts['p'] = { name: 'Ann', lastSeen: 0, unread: 0, messages: Array.from({ length: count }, (_, i) => line(i, more(i))) })
+const texts = (list: readonly Message[] | null | undefined) => list?.map((message) => message.text)
+
+beforeAll(async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  await coreInit()
+})
+beforeEach(() => {
+  plugIndexedDB(new IDBFactory())
+  device.plug(memoryStore())
+  clearState()
+  state.account = new Uint8Array(1)
+})
+
+describe('a long chat', () => {
+  it('moves its oldest messages to the archive, and pages them back in without a gap or a double', async () => {
+    chat(450)
+    expect(await archiveOverflow(c, 'p', 400)).toBe(50)
+    expect([c.messages.length, c.archSeq, c._archCursor]).toEqual([400, 50, 50])
+    await archPutAll('p', 200, [line(500), line(60)])
+    c._archCursor = c.archSeq = 202
+    expect(await loadOlder('p')).toBe(true)
+    expect(texts(c._older)).toEqual(['m500'])
+    expect([await loadOlder('p'), await loadOlder('p')]).toEqual([true, true])
+    expect(texts(c._older)).toEqual([...Array.from({ length: 50 }, (_, i) => `m${i}`), 'm500'])
+    expect(await loadOlder('p')).toBe(false)
+  })
+
+  it('loses nothing when the archive can\'t take it', async () => {
+    chat(401)
+    plugIndexedDB({ open: () => { throw new Error('blocked') } } as unknown as IDBFactory)
+    expect(await archiveOverflow(c, 'p', 400)).toBe(0)
+    expect(c.messages).toHaveLength(401)
+    plugIndexedDB(new IDBFactory())
+    addMessage('p', 'me', 'next')
+    await vi.waitFor(() => expect(c.messages).toHaveLength(400))
+    expect([c.messages.at(-1)!.text, (await archFind('p', (message) => message.text === 'm1'))?.[1].archSeq]).toEqual(['next', 1])
+  })
+
+  it('keeps disappearing messages live, and starts the clock of one that is pushed out unread', async () => {
+    chat(403, (i) => (i === 0 ? { expiry: now() + DAY } : i === 1 ? { ttlView: true, ttlMs: 5000 } : {}))
+    await archiveOverflow(c, 'p', 400)
+    expect([c.messages.length, texts(c.messages.slice(0, 3))]).toEqual([402, ['m0', 'm1', 'm3']])
+    expect(c.messages[1]!.expiry).toBeGreaterThan(now())
+  })
+
+  it('is trimmed to a screenful, but for what is still owed or unread', async () => {
+    const own = (age: number): Partial<Message> => ({ who: 'me', ts: now() - age })
+    chat(160)
+    expect(await archiveSweep()).toBe(0)
+    chat(161, (i) => [own(DAY - 60_000), own(DAY), { pending: true }, { f2a: [1] }][i] ?? {})
+    expect(await archiveSweep()).toBe(38)
+    expect(texts(c.messages.slice(0, 4))).toEqual(['m0', 'm2', 'm3', 'm41'])
+  })
+
+  it('never writes over stored records, and leaves none of a chat that was cleared meanwhile', async () => {
+    chat(200)
+    await archPutAll('p', 7, [line(900)])
+    c.archSeq = 3
+    await archiveSweep()
+    expect([c.archSeq, (await archFind('p', (message) => message.text === 'm900'))?.[0]]).toEqual([88, 'p/000000000007'])
+    chat(200)
+    const sweep = archiveSweep()
+    while (c.archSeq === undefined) await new Promise((resolve) => setImmediate(resolve))
+    Object.assign(c, { messages: [], _clr: 1 })
+    expect([await sweep, await archMaxSeq('p')]).toEqual([0, 87])
+  })
+})
+
+describe('a disappearing message', () => {
+  it('goes when its time is up, and fades first where it is seen', async () => {
+    vi.useFakeTimers({ now: 1_000_000 })
+    chat(3, (i) => (i < 2 ? { expiry: 1_000_000 + i * 5000 } : {}))
+    state.contacts[SAVED_KEY] = { name: '', saved: true, lastSeen: 0, unread: 0, messages: [line(9, { expiry: 999_999 })] }
+    state.selected = 'p'
+    plugStore({ fadeBubble: (id) => id === 'id0' })
+    sweepExpired()
+    expect([texts(c.messages), dissolving.has('id0'), state.contacts[SAVED_KEY].messages]).toEqual([['m0', 'm1', 'm2'], true, []])
+    vi.advanceTimersByTime(1050)
+    expect([texts(c.messages), dissolving.size]).toEqual([['m1', 'm2'], 0])
+    vi.advanceTimersByTime(4000)
+    sweepExpired()
+    expect(texts(c.messages)).toEqual(['m2'])
+    vi.useRealTimers()
+  })
+})
+
+it('a full store sheds what can be had again, and nothing else', async () => {
+  chat(60, (i) => (i < 10 ? { expiry: now() + DAY } : {}))
+  state.myKey = 'me'
+  const group = (more: object) => ({ messages: Array.from({ length: 80 }, (_, i) => line(i)), log: [1, 2], ...more })
+  state.groups = { in: group({ myRole: 'member', roster: ['me', 'friend'] }), invited: group({ myRole: 'invited', roster: ['me', 'ghost'] }) }
+  for (const key of ['friend', 'ghost']) state.contacts[key] = { name: key, groupOnly: true, lastSeen: 0, unread: 0, messages: [] }
+  state.channels['f'] = {
+    posts: Array.from({ length: 100 }, (_, i) => (i < 3 ? { pend: 1 } : {})), arch: Array(30).fill({}), outq: Array(40).fill({}), cursor: 9,
+    archAv: { i: 1, req: 'ff' },
+  }
+  await pruneForQuota(false)
+  expect([c.messages.length, Object.keys(state.groups), Object.keys(state.contacts)]).toEqual([60, ['in'], ['p', 'friend']])
+  const { posts, arch, outq, cursor, archAv } = state.channels['f'] as Record<string, unknown[]>
+  expect([posts!.length, arch!.length, outq!.length, cursor, archAv]).toEqual([23, 20, 40, 0, undefined])
+  expect([state.groups['in']!.messages.length, state.groups['in']!['log']]).toEqual([50, [1, 2]])
+  await pruneForQuota(true)
+  expect([c.messages.length, c.messages[0]!.text, state.channels['f']!['arch']]).toEqual([50, 'm10', []])
+})

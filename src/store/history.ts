@@ -1,0 +1,141 @@
+/**
+ * A chat keeps its newest messages in memory and in the record, which is rewritten with every save; the others move to the
+ * archive and are paged back in. They leave the live list only once the disk has them: until then every save still holds
+ * them, and a full disk costs no history.
+ */
+import { now } from '../base/time.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import type { Contact, Message, PeerKey } from '../state/types.ts'
+import { amSecondary, coalesceOn, fixFileMeta, save } from '../vault/index.ts'
+import { archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
+import { armSweep } from './expiry.ts'
+
+export const RECENT_CAP = 400
+const LIVE_N = 120
+const LIVE_SLACK = 40
+const ARCH_PAGE = 100
+const UNREAD_MS = 86_400_000
+
+/** On their way to the archive: no second move takes them along. */
+const moving = new WeakSet<Message>()
+const mayMove = (): boolean => !amSecondary() && !run._yieldPending && !state.migrated
+
+/** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
+const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
+
+/** After every append. A full list's oldest messages go to the archive; disappearing ones stay, with their clock started. */
+export function capMessages(c: Contact, k: PeerKey, cap = RECENT_CAP): void {
+  void archiveOverflow(c, k, cap)
+}
+
+/** The same, settled once what could move has left the live list. */
+export async function archiveOverflow(c: Contact, k: PeerKey, cap: number): Promise<number> {
+  const cut = c.messages.length - cap
+  if (cut <= 0 || !mayMove()) return 0
+  const pushedOut = c.messages.slice(0, cut)
+  for (const message of pushedOut) {
+    if (message.who !== 'them' || message.expiry || !message.ttlView || !message.ttlMs) continue
+    message.expiry = now() + message.ttlMs
+    armSweep(message.expiry)
+  }
+  return moveToArchive(c, k, pushedOut.filter((message) => !isTimed(message)))
+}
+
+/** What the periodic trim leaves live: it is still timed, under way, owed an answer, or waits for its read mark. */
+function isLiveExempt(m: Message, at: number): boolean {
+  const underWay = m.pending || m.failed || m.prog !== undefined || m._dl || m.dlProg !== undefined
+  const owed = m.f2w || m.f2g || m.f2a
+  return isTimed(m) || !!underWay || !!owed || (m.who === 'me' && !m.read && at - m.ts < UNREAD_MS)
+}
+
+let sweeping = false
+
+/** Keeps the record near one screenful of history a chat. Gives the number of messages moved. */
+export async function archiveSweep(): Promise<number> {
+  if (!coalesceOn() || sweeping || !mayMove()) return 0
+  sweeping = true
+  let moved = 0
+  try {
+    for (const [k, c] of Object.entries(state.contacts)) {
+      if (!mayMove()) break
+      if (c.messages.length <= LIVE_N + LIVE_SLACK || isPaged(c, k)) continue
+      const at = now()
+      const older = c.messages.slice(0, c.messages.length - LIVE_N)
+      moved += await moveToArchive(c, k, older.filter((message) => message.id && !isLiveExempt(message, at)), () => !isPaged(c, k))
+    }
+  } finally {
+    sweeping = false
+  }
+  return moved
+}
+
+/** The person reads older pages of this chat: nothing may move under their eyes. */
+const isPaged = (c: Contact, k: PeerKey): boolean => state.selected === k && !!c._older
+
+async function moveToArchive(c: Contact, k: PeerKey, chosen: Message[], stillMay = () => true): Promise<number> {
+  const messages = chosen.filter((message) => !moving.has(message))
+  if (!messages.length) return 0
+  const clearings = c._clr
+  const mayGoOn = (): boolean => state.contacts[k] === c && c._clr === clearings && mayMove() && stillMay()
+  messages.forEach((message) => moving.add(message))
+  try {
+    const highest = await archMaxSeq(k)
+    if (highest === null || !mayGoOn()) return 0
+    // Never over stored records, also where a lost save took the contact's own number back. Reserved before the next wait.
+    const first = Math.max(c.archSeq ?? 0, highest + 1)
+    const atNewest = c._archCursor == null || c._archCursor >= (c.archSeq ?? 0)
+    c.archSeq = first + messages.length
+    if (atNewest) c._archCursor = c.archSeq
+
+    if (!(await archPutAll(k, first, messages))) return 0
+    if (!mayGoOn()) {
+      await archDelRange(k, first, messages.length)
+      return 0
+    }
+    return leaveLiveList(c, k, first, messages, atNewest)
+  } finally {
+    messages.forEach((message) => moving.delete(message))
+  }
+}
+
+function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[], atNewest: boolean): number {
+  const live = new Set(c.messages)
+  const gone = messages.filter((message, at) => {
+    if (live.has(message)) {
+      message.archSeq = first + at
+      return true
+    }
+    // Deleted meanwhile: its copy must not come back from the archive.
+    void archDelMsg(k, first + at)
+    return false
+  })
+  const left = new Set(gone)
+  c.messages = c.messages.filter((message) => !left.has(message))
+  // Paging has passed their numbers already: they stay in view between the pages and the live list.
+  if (!atNewest && c._older) c._older.push(...gone)
+  if (gone.length) save('archive')
+  return gone.length
+}
+
+/** Puts one page of older messages before `_older`; false when there is nothing to read or the store gives no answer. */
+export async function loadOlder(k: PeerKey): Promise<boolean> {
+  const c = state.contacts[k]
+  if (!c || !((c._archCursor ?? 0) > 0)) return false
+  const known = new Set([...c.messages, ...(c._older ?? [])].map((message) => message.id))
+  const page: Message[] = []
+  while (!page.length && c._archCursor! > 0) {
+    const low = Math.max(0, c._archCursor! - ARCH_PAGE)
+    const stored = await archRead(k, low, c._archCursor!)
+    if (!stored || state.contacts[k] !== c) return false
+    for (const message of stored) {
+      if (message.id && known.has(message.id)) continue
+      known.add(message.id)
+      page.push(fixFileMeta(message))
+    }
+    c._archCursor = low
+  }
+  page.sort((a, b) => (a.ts || 0) - (b.ts || 0))
+  c._older = [...page, ...(c._older ?? [])]
+  return true
+}

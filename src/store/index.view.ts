@@ -1,0 +1,2 @@
+/** What stored times look like on every screen that lists them. */
+export { dateSepNode } from './dateSeparator.view.ts'

@@ -1,0 +1,49 @@
+/** How a person is called, and the address that their card shows and shares: the same letters on every screen and on both ends. */
+import { unhex } from '../base/bytes.ts'
+import { account_key_to_address, contact_card_encode } from '../core/index.ts'
+import { state } from '../state/state.ts'
+import type { Contact, PeerKey } from '../state/types.ts'
+import { canonContact } from './links.ts'
+
+/** An address in few letters: the first six, "…", the last four. */
+export const short = (address: string): string => `${address.slice(0, 6)}…${address.slice(-4)}`
+
+/** The address of the identity alone; "" for the Saved chat. */
+export function addrOf(c: Contact): string {
+  if (c.saved) return ''
+  return (c._addr ??= account_key_to_address(c.sign!))
+}
+
+/** A card with the peer's queue, only where the peer itself told it: a group's creator may name any queue. */
+export function queueCardOf(c: Contact | undefined): string | null {
+  if (!c || c.saved || c.groupOnly || !c.q?.id || !c.q.token) return null
+  try {
+    return contact_card_encode(c.sign!, unhex(c.q.id), unhex(c.q.token), c.q.pow ? 1 : 0)
+  } catch {
+    return null
+  }
+}
+
+/** The address a contact's card shows and shares. */
+export const cardOf = (c: Contact): string => (c.card && canonContact(c.card)) || queueCardOf(c) || addrOf(c)
+
+function autoName(c: Contact | undefined): string {
+  if (!c || c.saved) return ''
+  const queue = c.q ? `${c.q.id}${c.q.token}${c.q.pow ? 1 : 0}` : ''
+  const madeOf = `${c.card ?? ''}|${queue}${c.groupOnly ? '|g' : ''}`
+  if (c._anK !== madeOf) Object.assign(c, { _an: short(cardOf(c)), _anK: madeOf })
+  return c._an!
+}
+
+export const nameOf = (c: Contact | undefined): string => c?.name || autoName(c)
+
+/** Also of a peer without a contact. */
+export function nameOfKey(key: PeerKey): string {
+  const known = state.contacts[key]
+  if (known) return nameOf(known)
+  try {
+    return short(account_key_to_address(unhex(key)))
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,52 @@
+/**
+ * Sheds, for a full store, what can be had again. Never touched: keys, sessions, counters, everything waiting to be sent or
+ * opened, and whatever a person wrote that isn't safe in the archive.
+ */
+import { state } from '../state/state.ts'
+import type { ChannelRecord, GroupRecord, PeerKey } from '../state/types.ts'
+import { archiveOverflow } from './history.ts'
+
+const KEPT = 50
+const CHANNEL_KEPT = 20
+
+/** Settles once the history that could go to the archive has left the record. The second pass is the strict one. */
+export async function pruneForQuota(strict: boolean): Promise<void> {
+  Object.values(state.channels).forEach((channel) => pruneChannel(channel, strict))
+  pruneGroups()
+  await Promise.all(Object.entries(state.contacts).map(([k, c]) => archiveOverflow(c, k, KEPT)))
+  if (strict) Object.values(state.contacts).forEach(dropRunningTimers)
+}
+
+/** Their time would come anyway; the oldest go first. */
+function dropRunningTimers(c: { messages: { expiry?: number }[] }): void {
+  let surplus = c.messages.length - KEPT
+  c.messages = c.messages.filter((message) => !(message.expiry && surplus > 0 && surplus--))
+}
+
+function pruneChannel(channel: ChannelRecord, strict: boolean): void {
+  // Kept inline it is up to 64 KiB; the form that names a stored blob is small.
+  if ((channel['archAv'] as { req?: string } | undefined)?.req) delete channel['archAv']
+  if (Array.isArray(channel['arch'])) channel['arch'] = strict ? [] : channel['arch'].slice(-CHANNEL_KEPT)
+  const posts = channel['posts'] as { pend?: unknown; lost?: unknown }[] | undefined
+  if (!Array.isArray(posts) || posts.length <= CHANNEL_KEPT) return
+  const recentFrom = posts.length - CHANNEL_KEPT
+  channel['posts'] = posts.filter((post, at) => at >= recentFrom || post.pend || post.lost)
+  // What went is fetched again.
+  channel['cursor'] = 0
+}
+
+/** Invitations that were never accepted go whole. The log of a joined group is its roster, and stays whole. */
+function pruneGroups(): void {
+  for (const [id, group] of Object.entries(state.groups)) {
+    if (!isJoined(group)) delete state.groups[id]
+    else group.messages = group.messages.slice(-KEPT)
+  }
+  const rosters = new Set(Object.values(state.groups).flatMap(rosterOf))
+  for (const [k, c] of Object.entries(state.contacts)) {
+    if (c.groupOnly && !c.messages.length && !rosters.has(k)) delete state.contacts[k]
+  }
+}
+
+const rosterOf = (group: GroupRecord): PeerKey[] => (Array.isArray(group['roster']) ? (group['roster'] as PeerKey[]) : [])
+const isJoined = (group: GroupRecord): boolean =>
+  (group['myRole'] === 'member' || group['myRole'] === 'creator') && rosterOf(group).includes(state.myKey)
