@@ -1,12 +1,10 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import { account_new, coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { clearState, state } from '../state/state.ts'
 import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.ts'
 import { bringUpAll, poolCounts, relayPingMs, relays, relayUp, startRelayProbe } from './index.ts'
 import { forgetRanking } from './ranking.ts'
-
-vi.mock('../vault/index.ts', () => ({ amSecondary: () => true, vaultDurable: async () => true, keys: {} }))
 
 let clock: HandClock
 let servers: RelayInHand[]

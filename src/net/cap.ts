@@ -91,6 +91,8 @@ export async function probeRelayRanks(): Promise<void> {
     if (probed.some(relayUp)) for (const relay of probed) if (!relayUp(relay)) relayNotGood(relay)
     saveRelayPings()
     relayGoodSave()
+  } catch (error) {
+    console.warn('Zelna: relay probe ended early:', error instanceof Error ? error.message : error)
   } finally {
     relayProbing = false
     applyConnCap()
@@ -104,7 +106,8 @@ export function startRelayProbe(): () => void {
   let running = true
   const arm = (ms: number): void => {
     timer = world.after(ms, async () => {
-      await relayTick()
+      await probeRelayRanks()
+      relayGoodSave()
       if (running) arm(span(REPROBE_MS))
     })
   }
@@ -113,13 +116,4 @@ export function startRelayProbe(): () => void {
     running = false
     world.cancel(timer)
   }
-}
-
-async function relayTick(): Promise<void> {
-  try {
-    await probeRelayRanks()
-  } catch (error) {
-    console.warn('Zelna: relay probe ended early:', error instanceof Error ? error.message : error)
-  }
-  relayGoodSave()
 }

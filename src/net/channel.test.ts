@@ -9,6 +9,7 @@ beforeAll(() => coreInit())
 let clock: HandClock
 let relay: RelayInHand
 let events: string[]
+let saved: boolean
 let unplug: () => void
 
 const newRelay = () => {
@@ -21,6 +22,7 @@ beforeEach(() => {
   relay = newRelay()
   relay.answer = (request) => request.slice(0, 3)
   events = []
+  saved = true
   unplug = plugRelays(clock, { 'wss://relay.test': () => new HandSocket(relay) })
 })
 afterEach(() => {
@@ -33,6 +35,7 @@ const watch: ChannelWatch = {
   heard: () => {},
   up: () => void events.push('up'),
   unanswered: () => void events.push('silence'),
+  saved: () => saved,
   penalty: (_channel, sentAt) => void events.push(sentAt === undefined ? 'misbehaved' : 'slow'),
 }
 
@@ -186,6 +189,12 @@ test('fetches acknowledge what arrived, on the socket where the relay takes it',
   expect(send(9)).toEqual([33, 3, 0])
   relay.socket.reply(fourth(), request(1))
   expect(send(9)).toEqual([33, 4, 0])
+  for (const { frame } of relay.heard.slice(4)) relay.socket.reply(frame, request(1))
+  // What these answers brought is not on the disk yet: the relay keeps it.
+  saved = false
+  expect(send(9)).toEqual([33, 4, 0])
+  saved = true
+  expect(send(9)).toEqual([33, 6, 0])
   relay.socket.end()
   await clock.pass(1500)
   expect(send(9)).toEqual([9, 9, 9])

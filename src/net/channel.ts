@@ -40,6 +40,8 @@ export interface ChannelWatch {
   unanswered(channel: RelayChannel, sentAt: number): void
   /** Counts as a slow measurement; without a send time the relay misbehaved. */
   penalty(channel: RelayChannel, sentAt?: number): void
+  /** Everything that answers have brought so far is on the disk. */
+  saved(): boolean
 }
 
 interface Attempt {
@@ -47,7 +49,7 @@ interface Attempt {
   reject(error: Error): void
 }
 
-const text = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+const reason = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 export class Channel implements RelayChannel {
   ws: RelaySocket | null = null
@@ -74,6 +76,8 @@ export class Channel implements RelayChannel {
   readonly #bulkLike: boolean
   readonly #returns: boolean
   readonly #rpcMs: number
+  /** Every answer up to this id has arrived, and what it brought is saved. */
+  #keptUpTo = 0
   #upAt = 0
   #attempt: Attempt | null = null
   #window: Timer = null
@@ -103,6 +107,7 @@ export class Channel implements RelayChannel {
     this.#cancelTimer()
     const gen = this.#leaveSocket('reconnect')
     this.junk = 0
+    this.#keptUpTo = this.nextId - 1
     return new Promise((resolve, reject) => {
       this.#attempt = { resolve, reject }
       let key: Uint8Array
@@ -115,14 +120,14 @@ export class Channel implements RelayChannel {
       try {
         noise = this.noise = new NoiseSession(key)
       } catch (error) {
-        return this.#fail('noise: ' + text(error))
+        return this.#fail('noise: ' + reason(error))
       }
       let socket: RelaySocket
       try {
         socket = this.ws = openRelaySocket(this.relay, this.#isolated ? { ident: 'eph' } : {})
       } catch (error) {
         this.freeNoise()
-        return this.#fail('open: ' + text(error), error)
+        return this.#fail('open: ' + reason(error), error)
       }
       this.#window = world.after(this.#connectMs(socket), () => {
         if (gen !== this.gen || this.ready()) return
@@ -186,7 +191,7 @@ export class Channel implements RelayChannel {
       try {
         socket.send(noise.handshake_write())
       } catch (error) {
-        this.#fail('onopen-send: ' + text(error), error)
+        this.#fail('onopen-send: ' + reason(error), error)
       }
     }
     socket.onmessage = ({ data }: { data: ArrayBuffer | string }) => {
@@ -256,7 +261,7 @@ export class Channel implements RelayChannel {
     try {
       noise.handshake_read(message)
     } catch (error) {
-      return this.#fail('handshake: ' + text(error))
+      return this.#fail('handshake: ' + reason(error))
     }
     this.#cancelWindow()
     this.#settle()
@@ -280,7 +285,7 @@ export class Channel implements RelayChannel {
   async rpc(request: Uint8Array): Promise<Uint8Array> {
     if (!this.ready()) throw new Error('not connected')
     const id = this.#spendId()
-    const frame = requestFrame(id, request, this.ackGen === this.gen ? this.#receivedUpTo(id) : undefined)
+    const frame = requestFrame(id, request, this.ackGen === this.gen ? this.#acknowledged(id) : undefined)
     const sealed = this.noise!.encrypt(frame)
     const at = world.now()
     return new Promise((resolve, reject) => {
@@ -319,10 +324,14 @@ export class Channel implements RelayChannel {
     return id
   }
 
-  /** Every reply up to this id has arrived: just below the oldest request that still waits, else below the new one. */
-  #receivedUpTo(id: number): number {
+  /**
+   * The relay lets go of what the answers up to this id carried, so it moves on only while nothing waits to be saved: up
+   * to the oldest request without an answer, or to the new one.
+   */
+  #acknowledged(id: number): number {
     const [oldest = id] = this.pending.keys()
-    return oldest - 1
+    if (this.#watch.saved()) this.#keptUpTo = oldest - 1
+    return this.#keptUpTo
   }
 
   /** A frame that was sealed and never left would put both ends out of step. */
@@ -368,11 +377,11 @@ export class Channel implements RelayChannel {
     this.ws?.close()
   }
 
-  rejectAll(reason: string): void {
+  rejectAll(why: string): void {
     const waiting = this.pending
     // Fresh before anybody hears of it: who sends again at once finds an empty list.
     this.pending = new Map()
-    for (const request of waiting.values()) request.reject(new Error(reason))
+    for (const request of waiting.values()) request.reject(new Error(why))
   }
 
   freeNoise(): void {

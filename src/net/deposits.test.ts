@@ -8,7 +8,7 @@ import { replacePool } from './relays.ts'
 import type { RelayEntry } from './types.ts'
 
 let durable = true
-vi.mock('../vault/index.ts', () => ({ amSecondary: () => false, vaultDurable: async () => durable, keys: {} }))
+vi.mock('../vault/index.ts', () => ({ amSecondary: () => false, vaultDurable: async () => durable, vaultInFlight: () => false, keys: {} }))
 
 beforeAll(() => coreInit())
 

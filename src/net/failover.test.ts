@@ -11,8 +11,6 @@ import { bringUpAll } from './pool.ts'
 import { _fbRelaySpecs, relays } from './relays.ts'
 import { plugWorld } from './world.ts'
 
-vi.mock('../vault/index.ts', () => ({ amSecondary: () => false, vaultDurable: async () => true, keys: {} }))
-
 /** The build believes this publisher. */
 const publisher = vi.hoisted(() => {
   const { generateKeyPairSync } = process.getBuiltinModule('node:crypto')

@@ -17,7 +17,7 @@ import { ports } from './ports.ts'
 import { forgetRanking } from './ranking.ts'
 
 vi.mock('../vault/index.ts', () => ({
-  amSecondary: () => false, save() {}, saveAhead: async () => true, vaultDurable: async () => true, yieldWriterLock() {},
+  amSecondary: () => false, save() {}, saveAhead: async () => true, vaultDurable: async () => true, vaultInFlight: () => false, yieldWriterLock() {},
   keys: { deviceSecret: null },
 }))
 

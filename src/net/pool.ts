@@ -3,6 +3,8 @@
  * others are torn down, new ones are made and dialled, and what the policy or the cap hold back is parked.
  */
 import { t } from '../base/text.ts'
+import { run } from '../state/run.ts'
+import { vaultInFlight } from '../vault/index.ts'
 import { Channel, type ChannelWatch } from './channel.ts'
 import { applyConnCap, capParked } from './cap.ts'
 import { callHolds } from './holds.ts'
@@ -36,6 +38,7 @@ const watch: ChannelWatch = {
     if (isYggGroupRelay(channel.relay)) yggNoteSilence(sentAt)
   },
   penalty: (channel, sentAt) => relayPenalty(entryOf(channel), sentAt),
+  saved: () => !run._spoolDirty && !run.saveWedged && !vaultInFlight(),
 }
 
 /** Inert until it is dialled. */

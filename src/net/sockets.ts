@@ -8,5 +8,10 @@ export function openRelaySocket(relay: RelayAddress, options: { ident?: 'eph' } 
   const engine = shellEngine()
   if (engine) return engine.openSocket(relay, options.ident === 'eph')
   if (relay.native) throw new Error('native transport unavailable')
-  return world.webSocket(relay.dial || relay.url)
+  try {
+    return world.webSocket(relay.dial || relay.url)
+  } catch (error) {
+    // Engines quote the address in their words; its token must not get into a diagnosis.
+    throw new Error(String(error instanceof Error ? error.message : error).replace(/tok=[0-9a-f]*/gi, 'tok=…'))
+  }
 }

@@ -1,12 +1,10 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.ts'
 import { _callHeld, bringUpAll, isParked, plugShell, relays, type NetTransport, type RelaySocket, type ShellEngine } from './index.ts'
 import { forgetRanking } from './ranking.ts'
 import { clocks } from './transport.ts'
-
-vi.mock('../vault/index.ts', () => ({ amSecondary: () => true, vaultDurable: async () => true, keys: {} }))
 
 let clock: HandClock
 let overlay: RelayInHand
