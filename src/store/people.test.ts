@@ -28,7 +28,7 @@ describe('a person', () => {
     c.q = { id: 'ab'.repeat(16), token: 'cd'.repeat(16), pow: true }
     expect([addr_kind(cardOf(c)), nameOf(c)]).toEqual(['contact', short(cardOf(c))])
     expect(nameOf(person({ q: c.q, groupOnly: true }))).toBe(short(identity))
-    const card = queue_card(account, 0n)
+    const card = queue_card(account, 0n, false)
     expect([cardOf(person({ card })), nameOf(person({ card, name: 'Ann' }))]).toEqual([canonContact(card), 'Ann'])
     expect([nameOfKey(hex(sign)), nameOfKey('zz'), nameOf(undefined)]).toEqual([short(identity), '', ''])
   })

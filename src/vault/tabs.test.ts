@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { Browser, type Tab } from './tab.fixture.ts'
+import { Browser, type Tab } from '../../test/vault/tabs.ts'
 
 const browsers: Browser[] = []
 function browser(): Browser {

@@ -5,10 +5,10 @@
  */
 import { IDBFactory } from 'fake-indexeddb'
 import { vi } from 'vitest'
-import type { TextStore } from '../base/device.ts'
-import type { Surroundings } from './surroundings.ts'
+import type { TextStore } from '../../src/base/device.ts'
+import type { Surroundings } from '../../src/vault/surroundings.ts'
 
-let shared: typeof import('../core/index.ts') | undefined
+let shared: typeof import('../../src/core/index.ts') | undefined
 
 interface Waiting {
   grant(lock: object | null): Promise<unknown>
@@ -67,13 +67,13 @@ export class Browser {
 
   async open(): Promise<Tab> {
     // The core holds nothing between calls: one serves all tabs.
-    const core = (shared ??= await import('../core/index.ts'))
+    const core = (shared ??= await import('../../src/core/index.ts'))
     await core.coreInit()
     vi.resetModules()
-    vi.doMock('../core/index.ts', () => core)
+    vi.doMock('../../src/core/index.ts', () => core)
     const [vault, { state }, { run }, { device }, { plugIndexedDB }, { tickets }] = await Promise.all([
-      import('./index.ts'), import('../state/state.ts'), import('../state/run.ts'), import('../base/device.ts'),
-      import('../base/indexed.ts'), import('./saving/tickets.ts'),
+      import('../../src/vault/index.ts'), import('../../src/state/state.ts'), import('../../src/state/run.ts'), import('../../src/base/device.ts'),
+      import('../../src/base/indexed.ts'), import('../../src/vault/saving/tickets.ts'),
     ])
     const tab = new Tab(this, vault, state, run, core, tickets)
     device.plug(tab.store)
@@ -98,11 +98,11 @@ export class Tab {
 
   constructor(
     readonly browser: Browser,
-    readonly vault: typeof import('./index.ts'),
-    readonly state: typeof import('../state/state.ts').state,
-    readonly run: typeof import('../state/run.ts').run,
-    readonly core: typeof import('../core/index.ts'),
-    readonly tickets: typeof import('./saving/tickets.ts').tickets,
+    readonly vault: typeof import('../../src/vault/index.ts'),
+    readonly state: typeof import('../../src/state/state.ts').state,
+    readonly run: typeof import('../../src/state/run.ts').run,
+    readonly core: typeof import('../../src/core/index.ts'),
+    readonly tickets: typeof import('../../src/vault/saving/tickets.ts').tickets,
   ) {}
 
   readonly store: TextStore = ((tab: Tab) => ({
