@@ -3,7 +3,7 @@ import { device, memoryStore } from '../base/device.ts'
 import { account_new, coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { clearState, state } from '../state/state.ts'
 import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.ts'
-import { bringUpAll, poolCounts, relayPingMs, relays, relayUp, startRelayProbe } from './index.ts'
+import { bringUpAll, installNetHooks, poolCounts, relayPingMs, relays, relayUp, startRelayProbe } from './index.ts'
 import { forgetRanking } from './ranking.ts'
 
 let clock: HandClock
@@ -48,6 +48,9 @@ test('of ten relays three hold sockets, and the others count as idle, not as dow
   await clock.pass(1000)
   expect([open(), poolCounts()]).toEqual([[0, 1, 2], { up: 3, total: 3 }])
   expect(servers.map(({ sockets }) => sockets.length)).toEqual([2, 2, 2, 0, 0, 0, 0, 0, 0, 0])
+  const page: { __zelnaConnCap?: () => object } = {}
+  installNetHooks(page)
+  expect(page.__zelnaConnCap!()).toMatchObject({ on: true, clearNetCap: 3, active: [url(0), url(1), url(2)], cut: [] })
 })
 
 test('when all three are gone the parked ones are tried within half a minute', async () => {

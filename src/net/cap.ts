@@ -5,7 +5,7 @@
 import { span } from '../base/time.ts'
 import { callHolds } from './holds.ts'
 import {
-  capOn, clearNetCap, clearNetRelays, measureRelayPing, noteRelayPing, ownRelays, relayGoodSave, relayNotGood, relayPlan,
+  capOn, clearNetCap, clearNetRelays, measureRelayPing, noteRelayNeed, noteRelayPing, ownRelays, relayGoodSave, relayNotGood, relayPlan,
   relayRanked, saveRelayPings,
 } from './ranking.ts'
 import { relays, relayUp } from './relays.ts'
@@ -66,6 +66,12 @@ function reopen(channel: RelayChannel): void {
     channel.retries = 0
   }
   if (!channel.ready() && !channel.connecting() && !channel.timer) void channel.dial()
+}
+
+/** The name service needs this relay for a while: being slow is no reason to close it. */
+export function needRelay(key: string): void {
+  noteRelayNeed(key)
+  applyConnCap()
 }
 
 /** Measures every ranked relay, the parked ones too, one at a time and at random moments, and ranks them anew. */

@@ -44,8 +44,9 @@ export { loopMult, loopSleep, loopWake } from './pacing.ts'
 
 // Which relays carry the traffic
 export { isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, transportMode } from './transport.ts'
-export { capParked, probeRelayRanks, startRelayProbe } from './cap.ts'
-export { measureRelayPing, noteRelayNeed, relayPingMs } from './ranking.ts'
+export { capParked, needRelay, probeRelayRanks, startRelayProbe } from './cap.ts'
+export { installNetHooks } from './hooks.ts'
+export { measureRelayPing, relayPingMs } from './ranking.ts'
 export { maybeFailover, seedCachedFallback } from './failover.ts'
 export { dirFbMay, isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
 

@@ -3,15 +3,16 @@
  * stays closed while the primary answers. Everything here reads and decides; `applyTransportPolicy` acts.
  */
 import { device } from '../base/device.ts'
+import { span } from '../base/time.ts'
 import { relays, relayUp } from './relays.ts'
 import { netTransport, netTransportPlatform } from './shell.ts'
 import type { GroupOrder, RelayAddress, RelayChannel, RelayEntry } from './types.ts'
 import { world } from './world.ts'
 
 /** Silence of the primary group after which the secondary opens. */
-export const YGG_FAILOVER_MS = 15_000
+const YGG_FAILOVER_MS = 15_000
 /** Stable answers of the primary group after which the secondary closes again. */
-export const YGG_FAILBACK_MS = 30_000
+const YGG_FAILBACK_MS = 30_000
 /** A request unanswered this long: the path is slow, if not dead. */
 const YGG_STALL_MS = 4000
 
@@ -91,7 +92,7 @@ function yggStalling(t: number): boolean {
 /** In 'auto' the ClearNet group waits while the overlay answers, and for a while after it fell silent. */
 export function yggHoldActive(t: number): boolean {
   if (!netTransportPlatform() || netTransport() !== 'auto' || !relays.some(isYggGroupRelay)) return false
-  return primaryHealthy() || t - (clocks.yggDownSince || t) < YGG_FAILOVER_MS
+  return primaryHealthy() || t - (clocks.yggDownSince || t) < span(YGG_FAILOVER_MS)
 }
 
 /** The policy keeps this relay closed. Whoever opens a socket or calls a relay dead asks this first. */
@@ -119,15 +120,15 @@ export function policyStep(t: number): PolicyStep {
 
   const yggOnly = netTransport() === 'ygg-only'
   const stalling = healthy && order === 'ygg' && yggStalling(t)
-  const stable = healthy && !stalling && t - clocks.primaryUpSince >= YGG_FAILBACK_MS
+  const stable = healthy && !stalling && t - clocks.primaryUpSince >= span(YGG_FAILBACK_MS)
   const hold = yggOnly || yggHoldActive(t)
   const secondary = relays.filter((relay) => !inPrimary(relay, order))
   const live = secondary.some((relay) => [relay.idCh, relay.anonCh].some((ch) => !ch.manualClose || ch.ready()))
 
   let due = 0
-  if (!yggOnly && hold && !healthy) due = (clocks.yggDownSince || t) + YGG_FAILOVER_MS
+  if (!yggOnly && hold && !healthy) due = (clocks.yggDownSince || t) + span(YGG_FAILOVER_MS)
   else if (!yggOnly && healthy && !stable && live) {
-    due = Math.max(clocks.primaryUpSince + YGG_FAILBACK_MS, stalling ? t + 1000 : 0)
+    due = Math.max(clocks.primaryUpSince + span(YGG_FAILBACK_MS), stalling ? t + 1000 : 0)
   }
   return { secondary, action: stable || yggOnly ? 'park' : hold ? 'leave' : 'open', due }
 }
