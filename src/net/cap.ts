@@ -4,11 +4,11 @@
  */
 import { span } from '../base/time.ts'
 import { callHolds } from './holds.ts'
+import { noteRelayPing, relayGoodSave, relayNotGood, saveRelayPings } from './history.ts'
 import {
-  capOn, clearNetCap, clearNetRelays, measureRelayPing, noteRelayNeed, noteRelayPing, ownRelays, relayGoodSave, relayNotGood, relayPlan,
-  relayRanked, saveRelayPings,
+  capOn, clearNetCap, clearNetRelays, measureRelayPing, noteRelayNeed, relayPlan, relayRanked,
 } from './ranking.ts'
-import { relays, relayUp } from './relays.ts'
+import { ownRelays, relays, relayUp } from './relays.ts'
 import { isParked, isYggGroupRelay } from './transport.ts'
 import type { RelayChannel, RelayEntry } from './types.ts'
 import { below, rest, shuffled, within, world, type Timer } from './world.ts'

@@ -1,114 +1,48 @@
-/**
- * What is known of the relays' speed and reliability, kept over restarts: the round trips measured last, and who held a
- * session when this device was last in use. From it follows who may hold a socket.
- */
+/** Who may hold a socket: the pool's groups, the rank of each relay, and the plan that follows from both. */
 import { device } from '../base/device.ts'
 import { state } from '../state/state.ts'
-import { run } from '../state/run.ts'
 import { req_prekey_count } from '../core/index.ts'
 import { CAPABILITY } from '../wire/index.ts'
 import { RPC_TIMEOUT } from './channel.ts'
 import { catalogueGroup, isDirRelay } from './directory.ts'
-import { relayOffers, relays, relayUp } from './relays.ts'
-import { ACTIVE_RELAY_CAP, RELAY_FAST_MIN, relayMedian, relaySelect, type RelayRankRow } from './select.ts'
+import { forgetHistory, noteRelayPing, pingOf, saveRelayPings, wasGood } from './history.ts'
+import { ownRelays, relayOffers, relays, relayUp } from './relays.ts'
+import { ACTIVE_RELAY_CAP, RELAY_FAST_MIN, relaySelect, type RelayRankRow } from './select.ts'
 import { isYggGroupRelay } from './transport.ts'
 import type { RelayEntry } from './types.ts'
 import { world } from './world.ts'
 
-const PINGS = 'zelna_relay_ping'
-const GOOD = 'zelna_relay_good'
-const STORE_MAX = 64
-const SAMPLES = 3
-const GOOD_FRESH_MS = 1_500_000
 const PENALTY_GAP_MS = 300_000
 const NEED_MS = 900_000
 const NEED_MAX = 8
 
-export interface Ping {
-  /** Median of the samples. */
-  ms: number
-  at: number
-  s: number[]
-}
-
-interface Memory {
+interface Marks {
   capOn: boolean
-  pings: Map<string, Ping>
-  good: Map<string, number>
-  savedPings: string
+  /** Relays past the latency cutoff, by group. */
   slowClear: Set<string>
   slowYgg: Set<string>
+  /** Until when the name service needs a relay, by its key. */
   need: Map<string, number>
 }
 
-let memory: Memory | null = null
+let marks: Marks | null = null
 
-/** Read once, at the first question: before the first bring-up, so that it dials the right relays at once. */
-function known(): Memory {
-  return memory ??= {
-    capOn: device.get('zelna_conncap') !== '0',
-    pings: loadPings(parse(device.get(PINGS))),
-    good: loadGood(parse(device.get(GOOD)), world.now()),
-    savedPings: device.get(PINGS) ?? '',
-    slowClear: new Set(),
-    slowYgg: new Set(),
-    need: new Map(),
-  }
+/** The switch is read once, at the first question. */
+function marked(): Marks {
+  return marks ??= { capOn: device.get('zelna_conncap') !== '0', slowClear: new Set(), slowYgg: new Set(), need: new Map() }
 }
 
 /** For tests: a page that has just been loaded. */
 export function forgetRanking(): void {
-  memory = null
-}
-
-const idOf = (relay: { url: string }): string => relay.url.toLowerCase()
-
-// ── Reading the stores ───────────────────────────────────────────────────────────────────────────────────────────
-
-function parse(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    return null
-  }
-}
-
-function entriesOf(value: unknown): [string, unknown][] {
-  return typeof value === 'object' && value !== null ? Object.entries(value).slice(0, STORE_MAX) : []
-}
-
-const isRelayId = (key: string): boolean => key.length <= 300 && /^(?:wss?|native):\/\/\S+$/.test(key)
-
-function loadPings(stored: unknown): Map<string, Ping> {
-  const pings = new Map<string, Ping>()
-  for (const [url, value] of entriesOf(stored)) {
-    if (!isRelayId(url) || typeof value !== 'object' || value === null) continue
-    const { ms, at, s } = value as { ms?: unknown; at?: unknown; s?: unknown }
-    // Older builds kept the last measurement alone.
-    const samples = (Array.isArray(s) ? s : [ms])
-      .filter((sample): sample is number => typeof sample === 'number' && sample >= 0 && sample < 600_000).slice(-SAMPLES)
-    if (samples.length > 0) {
-      pings.set(url, { ms: relayMedian(samples), at: Number.isFinite(at) ? (at as number) : 0, s: samples })
-    }
-  }
-  return pings
-}
-
-function loadGood(stored: unknown, now: number): Map<string, number> {
-  const { at, good } = (stored ?? {}) as { at?: unknown; good?: unknown }
-  if (typeof at !== 'number' || !Number.isFinite(at)) return new Map()
-  const fresh = (time: unknown) => typeof time === 'number' && time <= at && at - time <= GOOD_FRESH_MS
-  return new Map(entriesOf(good).filter(([url, time]) => isRelayId(url) && fresh(time)).map(([url]) => [url, now]))
+  marks = null
+  forgetHistory()
 }
 
 // ── Groups ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Without it every relay stays open, and nothing is measured or charged. */
-export const capOn = (): boolean => known().capOn
+export const capOn = (): boolean => marked().capOn
 
-export function ownRelays(): RelayEntry[] {
-  return relays.filter((relay) => relay.url && !isDirRelay(relay))
-}
 export function clearNetRelays(): RelayEntry[] {
   return ownRelays().filter((relay) => !isYggGroupRelay(relay))
 }
@@ -137,12 +71,10 @@ export interface RelayPlan {
   active: Set<string>
   /** Taken out for being slow. */
   cut: Set<string>
-  /** The ClearNet part of `active`. */
-  cn: Set<string>
 }
 
 export function relayPlan(): RelayPlan {
-  const { slowClear, slowYgg } = known()
+  const { slowClear, slowYgg } = marked()
   const clear = relaySelect(clearNetRelays().map(relayRow), clearNetCap(), relayRttRelative(), slowClear)
   const ygg = relaySelect(yggRelays().map(relayRow), Infinity, true, slowYgg)
   // Borrowed relays are in the pool only while no own relay works: they never take one's place.
@@ -150,26 +82,20 @@ export function relayPlan(): RelayPlan {
   return {
     active: new Set([...clear.active, ...ygg.active, ...borrowed]),
     cut: new Set([...clear.cut, ...ygg.cut]),
-    cn: new Set(clear.active),
   }
 }
 
-export function activeRelaySet(): Set<string> {
-  return capOn() ? relayPlan().cn : new Set(clearNetRelays().map((relay) => relay.url))
-}
-
 export function relayRow(relay: RelayEntry): RelayRankRow {
-  const { pings, good, need } = known()
-  const ping = pings.get(idOf(relay))
+  const ping = pingOf(relay)
   return {
     url: relay.url,
     est: ping?.ms ?? Infinity,
     n: ping?.s.length ?? 0,
-    good: good.has(idOf(relay)),
+    good: wasGood(relay),
     up: relayUp(relay),
     caps: Number(relayOffers(relay, CAPABILITY.names)) + 2 * Number(relayOffers(relay, CAPABILITY.names2)),
     op: relayOpOf(relay),
-    need: (need.get(relay.key) ?? 0) > world.now(),
+    need: (marked().need.get(relay.key) ?? 0) > world.now(),
   }
 }
 
@@ -193,33 +119,13 @@ function relayRttRelative(): boolean {
 /** The name service needs this relay: it is spared the latency cutoff for a while. */
 export function noteRelayNeed(key: string): void {
   if (!ownRelays().some((relay) => relay.key === key.toLowerCase())) return
-  const { need } = known()
+  const { need } = marked()
   need.delete(key.toLowerCase())
   need.set(key.toLowerCase(), world.now() + NEED_MS)
   if (need.size > NEED_MAX) need.delete(need.keys().next().value!)
 }
 
 // ── Measurements ─────────────────────────────────────────────────────────────────────────────────────────────────
-
-export function relayPingMs(url: string): number {
-  return known().pings.get(url.toLowerCase())?.ms ?? Infinity
-}
-
-export function noteRelayPing(url: string, ms: number | null): void {
-  if (ms === null) return
-  const { pings } = known()
-  const s = [...(pings.get(url.toLowerCase())?.s ?? []), ms].slice(-SAMPLES)
-  pings.set(url.toLowerCase(), { ms: relayMedian(s), at: world.now(), s })
-  const own = new Set(ownRelays().map(idOf))
-  for (const known of pings.keys()) if (!own.has(known)) pings.delete(known)
-}
-
-export function saveRelayPings(): void {
-  const { pings } = known()
-  const text = JSON.stringify(Object.fromEntries([...pings].slice(0, STORE_MAX)))
-  if (text === known().savedPings) return
-  if (device.set(PINGS, text)) known().savedPings = text
-}
 
 /**
  * One round trip in whole ms, or null. On the identity channel only: the request names the account, and an anonymous
@@ -247,30 +153,4 @@ export function relayPenalty(relay: RelayEntry | undefined, sentAt?: number): vo
   relay.penAt = now
   noteRelayPing(relay.url, RPC_TIMEOUT)
   saveRelayPings()
-}
-
-// ── Who held a session ───────────────────────────────────────────────────────────────────────────────────────────
-
-export function relayNoteGood(relay: RelayEntry): void {
-  if (isDirRelay(relay)) return
-  const { good } = known()
-  const isNew = !good.has(idOf(relay))
-  good.set(idOf(relay), world.now())
-  if (isNew) relayGoodSave()
-}
-
-export function relayNotGood(relay: RelayEntry): void {
-  known().good.delete(idOf(relay))
-}
-
-/** A run in which nothing worked leaves the last run's answer standing. */
-export function relayGoodSave(): void {
-  const own = ownRelays()
-  if (run._wiped || run.locking || !own.some(relayUp)) return
-  const { good } = known()
-  const now = world.now()
-  for (const relay of own) if (relayUp(relay)) good.set(idOf(relay), now)
-  const ids = new Set(own.map(idOf))
-  for (const url of good.keys()) if (!ids.has(url)) good.delete(url)
-  device.set(GOOD, JSON.stringify({ v: 1, at: now, good: Object.fromEntries([...good].slice(0, STORE_MAX)) }))
 }

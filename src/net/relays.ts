@@ -1,4 +1,5 @@
 /** The pool: one entry for each relay the client holds channels to. */
+import { isDirRelay } from './directory.ts'
 import type { ChannelKind, RelayEntry } from './types.ts'
 
 /** In configured order. Everybody walks it; `bringUpAll` alone replaces it, always as a whole. */
@@ -6,6 +7,11 @@ export let relays: RelayEntry[] = []
 
 export function replacePool(next: RelayEntry[]): void {
   relays = next
+}
+
+/** The person's own: all but those borrowed from the catalogue. */
+export function ownRelays(): RelayEntry[] {
+  return relays.filter((relay) => relay.url && !isDirRelay(relay))
 }
 
 /**

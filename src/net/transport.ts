@@ -58,7 +58,6 @@ export const clocks = {
   /** Send time of the earliest request that the overlay group left unanswered since it was last heard. */
   yggSilentAt: 0,
   primaryUpSince: 0,
-  primaryEverUp: false,
 }
 
 function yggChannels(): RelayChannel[] {
@@ -137,7 +136,6 @@ function tickClocks(t: number, healthy: boolean): void {
   if (healthy) {
     clocks.primaryUpSince ||= t
     clocks.yggDownSince = 0
-    clocks.primaryEverUp = true
     return
   }
   clocks.primaryUpSince = 0
