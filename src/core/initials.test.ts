@@ -1,7 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import { gConcat } from '../base/bytes.ts'
-import { decodeRequest, queueWork, type RequestOf } from '../wire/index.ts'
-import { grindHolds, sha256 } from './binding.ts'
+import { decodeBundle, decodeRequest, encodeBundle, prekeyStatement, queueWork, type RequestOf } from '../wire/index.ts'
+import { Account } from './accounts.ts'
+import { ed25519Sign, grindHolds, sha256 } from './binding.ts'
 import { account_bundle } from './bundles.ts'
 import { INITIAL_EXT_LENGTH } from './contents.ts'
 import { env_accept, env_id, env_initial_frame, env_peek, session_accept } from './envelopes.ts'
@@ -96,6 +97,18 @@ test('a bundle of somebody else, or a changed one, begins nothing', () => {
   changed[200]! ^= 1
   expect(() => initiate(a, b, text, { bundle: changed })).toThrow()
   expect(a.session).toEqual(NOTHING)
+})
+
+test('a peer without a post-quantum key is reached classically', () => {
+  const [a, b] = [person(), person()]
+  const own = new Account(b.account)
+  const modest = { ...decodeBundle(account_bundle(b.account)), pq: undefined, oneTime: undefined }
+  const bundle = encodeBundle({ ...modest, prekeySignature: ed25519Sign(own.identitySeed, own.identity, prekeyStatement(modest)) })
+  const sent = initiate(a, b, text, { bundle })
+  expect([sent.peer_pq, sent.peer_pq_gen, sent.oneTimeId]).toEqual([NOTHING, 0, undefined])
+  const envelope = envelopeOf(sent.request)
+  expect(envelope[16]).toBe(1)
+  expect(accept(b, envelope)).toEqual(text)
 })
 
 test('a deposit into a public queue carries the work that relays ask for', () => {

@@ -11,7 +11,7 @@ import { FRAME_EXT_LENGTH, readContent, writeContent } from './contents.ts'
 import { ackKey } from './keySchedule.ts'
 import { result, type CoreResult } from './objects.ts'
 import { FRAME_OVERHEAD } from './ratchet.ts'
-import { receiver, seal, type Receiver } from './seal.ts'
+import { receiverNow, seal, type Receiver } from './seal.ts'
 
 const NOTHING = new Uint8Array(0)
 
@@ -70,7 +70,7 @@ export function mail2_frame_req(
 ): Uint8Array {
   const frame = kit.read(waiting)
   if (stillTaken(cached, now_ms)) return cached.slice()
-  const to = receiver(frame.peerDh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms)
+  const to = receiverNow(frame.peerDh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms)
   // The caller looks for "pq stale" and first tries to learn a fresh key.
   if (frame.hybrid && !to.pq.length && !classical_ok) throw new Error('core: pq stale')
   return layFrame(frame, to, now_ms)
@@ -84,7 +84,7 @@ export function mail2_cover_deposit(
   now_ms: number, peer_pq_gen: number, peer_has_pq: boolean, peer_pq_learned_ms: number,
 ): Uint8Array {
   const pq = peer_has_pq ? kemPublic(randomBytes(KEM_SEED_LENGTH)) : NOTHING
-  const to = receiver(x25519Public(randomBytes(32)), pq, peer_pq_gen, peer_pq_learned_ms, now_ms)
+  const to = receiverNow(x25519Public(randomBytes(32)), pq, peer_pq_gen, peer_pq_learned_ms, now_ms)
   const content = writeContent({
     kind: 'Message', sender: randomBytes(32), ext: new Uint8Array(FRAME_EXT_LENGTH), refresh: undefined,
     frame: randomBytes(FRAME_OVERHEAD + COVER_TEXT),

@@ -117,9 +117,7 @@ function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
   } else {
     // Of an earlier chain only the skipped frames can still open: no need to try this as a new one.
     if (chain >= 0 && !present) throw new Error('core: frame opened before')
-    if (!present) {
-      state = turn(passOver(state, Math.min(chainLength, state.received + MAX_AHEAD), keep), ratchetKey, keep)
-    }
+    if (!present) state = follow(passOver(state, Math.min(chainLength, state.received + MAX_AHEAD), keep), ratchetKey, keep)
     if (number < state.received) throw new Error('core: frame opened before')
     if (number > state.received + MAX_AHEAD) throw new Error('core: frame too far ahead')
     state = passOver(state, number, keep)
@@ -128,19 +126,22 @@ function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
   }
   const nonce = frame.subarray(header.least, header.least + NONCE_LENGTH)
   const data = aeadOpen(frameKey, nonce, frame.subarray(header.least + NONCE_LENGTH), gConcat(state.parties, head))
+  // Only a frame that has opened is worth a new key of our own.
+  if (state.turns > before.turns) state = answer(state, keep)
   return { data, session: write({ ...state, skipped: bounded(state) }) }
 }
 
-/** A new ratchet key of the peer: a new receiving chain, and with a new key of our own a new sending chain. */
-function turn(state: State, peerPublic: Uint8Array, keep: Keep): State {
-  const receiving = ratchetKeys(state.root, keep(x25519(state.ownSecret, peerPublic)), keep)
+/** A new ratchet key of the peer begins a new receiving chain… */
+function follow(state: State, peerPublic: Uint8Array, keep: Keep): State {
+  const { root, chain } = ratchetKeys(state.root, keep(x25519(state.ownSecret, peerPublic)), keep)
+  return { ...state, root, receiving: chain, peerPublic, received: 0, turns: state.turns + 1 }
+}
+
+/** …and with a new key of our own a new sending chain. */
+function answer(state: State, keep: Keep): State {
   const ownSecret = keep(randomBytes(32))
-  const sending = ratchetKeys(receiving.root, keep(x25519(ownSecret, peerPublic)), keep)
-  return {
-    ...state, root: sending.root, ownSecret, ownPublic: x25519Public(ownSecret), peerPublic,
-    sending: sending.chain, receiving: receiving.chain,
-    sent: 0, sentBefore: state.sent, received: 0, turns: state.turns + 1,
-  }
+  const { root, chain } = ratchetKeys(state.root, keep(x25519(ownSecret, state.peerPublic)), keep)
+  return { ...state, root, sending: chain, ownSecret, ownPublic: x25519Public(ownSecret), sent: 0, sentBefore: state.sent }
 }
 
 /** Keeps the keys of the frames on the receiving chain before `number`: they may come later. */

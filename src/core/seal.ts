@@ -40,7 +40,7 @@ export interface Receiver {
 const PQ_FRESH_MS = 518_400_000
 
 /** Hybrid only with a fresh key. A time in the future counts as stale: the clock was wrong then or is now. */
-export function receiver(dh: Uint8Array, pq: Uint8Array, pqGeneration: number, learnedMs: number, nowMs: number): Receiver {
+export function receiverNow(dh: Uint8Array, pq: Uint8Array, pqGeneration: number, learnedMs: number, nowMs: number): Receiver {
   const age = nowMs - learnedMs
   return { dh, pq: age >= 0 && age < PQ_FRESH_MS ? pq : NOTHING, pqGeneration }
 }

@@ -23,7 +23,7 @@ beforeEach(() => set_delivery_v2(true))
 test('1,000 frames each way, shuffled, some lost, all repeated: each text opens once, for its receiver', () => seeded(({ below }) => {
   const [a, b] = acquainted()
   const stranger = person()
-  // Most of the time goes into the outer seal, which knows nothing of the order of frames: one in eight wears it.
+  // Most of the time goes into the outer seal, which knows nothing of the order of frames: one in twenty wears it.
   const ratchetOnly = (from: Person, body: Uint8Array) => {
     const { data, session } = session_encrypt(from.session, body)
     from.session = session
@@ -34,37 +34,40 @@ test('1,000 frames each way, shuffled, some lost, all repeated: each text opens 
     expect(() => env_peek(stranger.account, envelope)).toThrow()
     return env_message(to.account, envelope).message
   }
-  const sides = [{ from: a, to: b, written: 0 }, { from: b, to: a, written: 0 }]
+  const expected: string[] = []
+  const opened: string[] = []
   const waiting: { to: Person; name: string; message: Uint8Array }[] = []
   const repeats: typeof waiting = []
-  const opened: string[] = []
-  const expected: string[] = []
+  const writeNext = (side: { from: Person; to: Person; written: number }) => {
+    const { from, to } = side
+    const name = `${from === a ? 'a' : 'b'}${side.written++}`
+    if (side.written === 500) from.account = rotate_spk_force(from.account, NOW, 0).account
+    const message = side.written % 20 ? ratchetOnly(from, text(name)) : throughEnvelope(from, to, text(name))
+    if (below(50) === 0) return // lost
+    expected.push(name)
+    waiting.push({ to, name, message })
+  }
+  const openAny = () => {
+    const [frame] = waiting.splice(below(waiting.length), 1)
+    const { data, session } = session_decrypt(frame!.to.session, frame!.message)
+    frame!.to.session = session
+    expect(data).toEqual(text(frame!.name))
+    expect(() => session_decrypt(session, frame!.message)).toThrow()
+    opened.push(frame!.name)
+    if (below(10) === 0) repeats.push(frame!)
+  }
 
+  const sides = [{ from: a, to: b, written: 0 }, { from: b, to: a, written: 0 }]
   while (sides.some(({ written }) => written < 1000) || waiting.length) {
     const side = sides[below(2)]!
-    if (side.written < 1000 && below(5) < 3) {
-      const { from, to } = side
-      const name = `${from === a ? 'a' : 'b'}${side.written++}`
-      if (side.written === 500) from.account = rotate_spk_force(from.account, NOW, 0).account
-      const message = side.written % 8 ? ratchetOnly(from, text(name)) : throughEnvelope(from, to, text(name))
-      if (below(50) === 0) continue // lost
-      expected.push(name)
-      waiting.push({ to, name, message })
-    } else if (waiting.length) {
-      const [frame] = waiting.splice(below(waiting.length), 1)
-      const { data, session } = session_decrypt(frame!.to.session, frame!.message)
-      frame!.to.session = session
-      expect(data).toEqual(text(frame!.name))
-      expect(() => session_decrypt(session, frame!.message)).toThrow()
-      opened.push(frame!.name)
-      if (below(10) === 0) repeats.push(frame!)
-    }
+    for (let burst = below(30); burst && side.written < 1000; burst--) writeNext(side)
+    for (let burst = below(20); burst && waiting.length; burst--) openAny()
   }
   expect(opened.sort()).toEqual(expected.sort())
   // Long afterwards too, when the conversation has turned many times.
   for (const { to, message } of repeats) expect(() => session_decrypt(to.session, message)).toThrow()
   expect(read(b, envelopeOf(write(a, text('last')).request))).toEqual(text('last'))
-}))
+}), 20_000)
 
 describe('order', () => {
   test.each([

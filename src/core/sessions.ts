@@ -7,7 +7,7 @@ import { kit, layFrame, type WaitingFrame } from './mailFrames.ts'
 import { directionOf, mailboxOf, type Mailbox } from './mailboxes.ts'
 import { result, type CoreResult } from './objects.ts'
 import { openNext, sealNext, seedOf, withoutSkipped, type Moved } from './ratchet.ts'
-import { receiver, seal, type Receiver } from './seal.ts'
+import { receiverNow, seal, type Receiver } from './seal.ts'
 import { withSecrets, type Keep } from './secrets.ts'
 
 const NOTHING = new Uint8Array(0)
@@ -100,7 +100,7 @@ export function send_message_ext(
 ): SendMsg {
   return sealFrame({
     session, peerSign: peer_sign, mySign: my_sign, text: plaintext, counter: ctr, nowMs: now_ms, ext, bellKey: bell, legacy: false,
-    to: receiver(peer_dh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms),
+    to: receiverNow(peer_dh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms),
     refresh: refresh ? { key: my_pq, generation: my_pq_gen } : undefined,
   })
 }
@@ -112,7 +112,7 @@ export function send_message(
 ): SendMsg {
   return sealFrame({
     session, peerSign: peer_sign, mySign: my_sign, text: plaintext, counter: ctr, nowMs: now_ms, ext: NOTHING, bellKey: bell, legacy,
-    to: receiver(peer_dh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms),
+    to: receiverNow(peer_dh, peer_pq, peer_pq_gen, peer_pq_learned_ms, now_ms),
     refresh: refresh ? { key: my_pq, generation: my_pq_gen } : undefined,
   })
 }
