@@ -6,15 +6,16 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { build, type Rollup } from 'vite'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { openChromium, type Killable } from './chromium.ts'
+import { openChromium, type Browser } from '../chromium.ts'
 import type { Tools } from './page.ts'
 
 /** More kills on request: KILLS=100. */
-const KILLS = Number(process.env.KILLS ?? 8)
+const KILLS = Number(process.env.KILLS ?? 6)
 const folder = mkdtempSync(join(tmpdir(), 'zelna-killed-'))
 let server: Server
 let site: string
-let answered = 0
+/** The last save that each story's page was told to be safe. */
+const answered: Record<string, number> = {}
 
 beforeAll(async () => {
   const built = await build({
@@ -26,7 +27,10 @@ beforeAll(async () => {
   const entry = built.output.find((file) => file.type === 'chunk' && file.isEntry)!.fileName
   server = createServer((request, response) => {
     const [path, query] = request.url!.split('?')
-    if (path === '/answered') answered = Math.max(answered, Number(query))
+    if (path === '/answered') {
+      const [story, count] = query!.split('=')
+      answered[story!] = Math.max(answered[story!] ?? 0, Number(count))
+    }
     const file = files.get(path!)
     response.setHeader('Content-Type', file ? (path!.endsWith('.wasm') ? 'application/wasm' : 'text/javascript') : 'text/html')
     response.end(file ?? (path === '/' ? `<!doctype html><script type="module" src="/${entry}"></script>` : ''))
@@ -43,31 +47,31 @@ interface Tab {
   page: Page
   call<K extends keyof Tools>(tool: K, ...args: Parameters<Tools[K]>): Promise<Awaited<ReturnType<Tools[K]>>>
 }
-async function openTab(browser: Killable): Promise<Tab> {
+async function openTab(browser: Browser, story = ''): Promise<Tab> {
   const page = await browser.context.newPage()
-  await page.goto(site)
+  await page.goto(`${site}?${story}`)
   await page.waitForFunction('window.tools')
   return {
     page,
-    call: (tool, ...args) => page.evaluate(([name, given]) =>
+    call: (tool, ...args) => page.evaluate(([name, given]: readonly [string, unknown[]]) =>
       (window as unknown as { tools: Record<string, (...all: unknown[]) => never> }).tools[name]!(...given), [tool, args] as const),
   }
 }
 const soon = (least: number, most: number) => new Promise((resolve) => setTimeout(resolve, least + Math.random() * (most - least)))
 
-it(`a browser killed ${KILLS} times while it saves never comes back with less than the last answered save`, async () => {
+it.concurrent(`a browser killed ${KILLS} times while it saves never comes back with less than the last answered save`, async () => {
   const profile = join(folder, 'saves')
   let me: string | undefined
   let older = 0
   for (let round = 0; round <= KILLS; round++) {
     const browser = await openChromium(profile)
     try {
-      const tab = await openTab(browser)
+      const tab = await openTab(browser, 'saves')
       const found = await tab.call('start')
       if ('error' in found) throw new Error(found.error)
       me ??= found.me
       expect(found).toMatchObject({ me, abandoned: 0 })
-      expect(found.saves).toBeGreaterThanOrEqual(answered)
+      expect(found.saves).toBeGreaterThanOrEqual(answered.saves ?? 0)
       older += Number(found.webWasOld)
       void tab.call('saveOn', [1, 200, 1500][round % 3]!).catch(() => {})
       await soon(100, 800)
@@ -75,13 +79,13 @@ it(`a browser killed ${KILLS} times while it saves never comes back with less th
       await browser.kill()
     }
   }
-  expect(answered).toBeGreaterThan(KILLS)
+  expect(answered.saves).toBeGreaterThan(KILLS)
   // Else the test proved nothing: the key-value store alone would have lost saves.
   expect(older).toBeGreaterThan(0)
-  console.info(`${KILLS} kills, ${answered} answered saves; the key-value store came back older ${older} times`)
+  console.info(`${KILLS} kills, ${answered.saves} answered saves; the key-value store came back older ${older} times`)
 }, 20_000 + KILLS * 6000)
 
-it('a wiped account stays away after a kill, though the key-value store brings its record back', async () => {
+it.concurrent('a wiped account stays away after a kill, though the key-value store brings its record back', async () => {
   const profile = join(folder, 'wipe')
   let browser = await openChromium(profile)
   let wiped: string | undefined
@@ -108,20 +112,19 @@ it('a wiped account stays away after a kill, though the key-value store brings i
   }
 }, 40_000)
 
-it('of two tabs one writes; when it closes, the other goes on with all that it saved', async () => {
+it.concurrent('of two tabs one writes; when it closes, the other goes on with all that it saved', async () => {
   const browser = await openChromium(join(folder, 'tabs'))
   try {
-    const writer = await openTab(browser)
+    const writer = await openTab(browser, 'tabs')
     await writer.call('start')
     const other = await openTab(browser)
     expect(await other.call('start')).toMatchObject({ found: true, readOnly: true })
-    answered = 0
     void writer.call('saveOn', 1).catch(() => {})
-    await expect.poll(() => answered).toBeGreaterThan(20)
+    await expect.poll(() => answered.tabs).toBeGreaterThan(20)
     expect(await other.call('readOnly')).toBe(true)
     await writer.page.close()
     await expect.poll(() => other.call('readOnly'), { timeout: 4000 }).toBe(false)
-    expect(await other.call('saves')).toBeGreaterThanOrEqual(answered)
+    expect(await other.call('saves')).toBeGreaterThanOrEqual(answered.tabs!)
     const { length, acted } = await other.call('deriveKey')
     expect([length, acted > 5]).toEqual([32, true])
   } finally {

@@ -41,7 +41,7 @@ async function saveOn(kilobytes: number): Promise<void> {
     state.sendCtr[COUNTER] = (state.sendCtr[COUNTER] ?? 0) + 1
     vgenBump()
     const count = state.sendCtr[COUNTER]
-    if (await saveAhead('send')) await fetch(`/answered?${count}`)
+    if (await saveAhead('send')) await fetch(`/answered${location.search}=${count}`)
     else await new Promise((resolve) => setTimeout(resolve, 5))
   }
 }
