@@ -1,8 +1,8 @@
 /** Binds saving and the writer role to the life of the page and to the other tabs. */
 import { run } from '../state/run.ts'
-import { RECORD_KEY, VERSION_KEY } from './saving/copies.ts'
 import { ports } from './ports.ts'
 import { roleWanted } from './role.ts'
+import { RECORD_KEY, VERSION_KEY } from './saving/copies.ts'
 import { saveFlush } from './saving/saving.ts'
 import { page } from './surroundings.ts'
 import { openTabChannel } from './tabs/channel.ts'

@@ -1,8 +1,8 @@
-import derivationWorker from '../core/derivation.worker.ts?worker&url'
 import { _wasmMod, sriWorkerUrl } from '../base/verified.ts'
+import derivationWorker from '../core/derivation.worker.ts?worker&url'
 import { mobileAgent } from './keys/mobile.ts'
-import type { Surroundings } from './surroundings.ts'
 import type { WorkerSource } from './keys/worker.ts'
+import type { Surroundings } from './surroundings.ts'
 
 /** The browser's own page, for `plugPage`. */
 export function realPage(): Surroundings {

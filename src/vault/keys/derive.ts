@@ -4,9 +4,9 @@
  */
 import { t } from '../../base/text.ts'
 import { argon2_derive, argon2_derive_ex, psk_key } from '../../core/index.ts'
-import { mobileAgent } from './mobile.ts'
 import { INTERACTIVE_KDF } from '../record/record.ts'
 import type { KdfMarker } from '../types.ts'
+import { mobileAgent } from './mobile.ts'
 import { _argonCall, _argonOnce, bkTag, type StagedError } from './worker.ts'
 
 type Profile = Pick<KdfMarker, 'm' | 't' | 'p'>

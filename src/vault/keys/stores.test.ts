@@ -1,7 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { idbOpen, idbRun, plugIndexedDB } from '../../base/indexed.ts'
 import { device, memoryStore } from '../../base/device.ts'
+import { idbOpen, idbRun, plugIndexedDB } from '../../base/indexed.ts'
 import { coreInit } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import { sealRecord, setHeader } from '../record/record.ts'

@@ -4,10 +4,10 @@
  */
 import { device } from '../../base/device.ts'
 import { withTimeout } from '../../base/time.ts'
-import { newLineage, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
 import { hdrOf, parseRecord, setHeader } from '../record/record.ts'
-import { tickets } from './tickets.ts'
 import type { VaultPick } from '../types.ts'
+import { newLineage, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
+import { tickets } from './tickets.ts'
 
 export const RECORD_KEY = 'zelna'
 export const VERSION_KEY = 'zelna_v'

@@ -24,7 +24,7 @@ export interface StoredCopy {
 export interface Gone {
   next: string
 }
-export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' | 'cas' | 'corrupt'; stored?: number }
+export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' }
 
 export interface VaultFile {
   /** Null: there is none, for certain. */

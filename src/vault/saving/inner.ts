@@ -2,10 +2,10 @@
 import { device } from '../../base/device.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
-import { RECORD_FIELDS, type RecordField } from '../record/fields.ts'
-import { saveDrop } from './pending.ts'
 import { ports } from '../ports.ts'
+import { RECORD_FIELDS, type RecordField } from '../record/fields.ts'
 import { isPlain } from '../record/record.ts'
+import { saveDrop } from './pending.ts'
 
 const QUEUE_LABELS = 'zelna_qlabels'
 const OLD_INVITES = 'zelna_invites'

@@ -1,9 +1,9 @@
 /** A new key found at the unlock, which the writer puts in force right before its next record. */
 import { wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
-import { keys } from '../secrets.ts'
-import { ports } from '../ports.ts'
 import { sessKeyWrite } from '../keys/session-key.ts'
+import { ports } from '../ports.ts'
+import { keys } from '../secrets.ts'
 
 export interface StagedKey {
   key: Uint8Array

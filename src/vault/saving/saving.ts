@@ -5,22 +5,22 @@
  */
 import { device } from '../../base/device.ts'
 import { t } from '../../base/text.ts'
-import { now } from '../../base/time.ts'
+import { now, withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
+import { ports } from '../ports.ts'
+import { hdrOf, sealRecord, setHeader } from '../record/record.ts'
+import { amSecondary, role, roleWanted } from '../role.ts'
+import { keys } from '../secrets.ts'
+import { page } from '../surroundings.ts'
 import { LINEAGE_KEY, readVaultV, RECORD_KEY, vaultCopy, vaultMoved, VERSION_KEY } from './copies.ts'
 import { newLineage, type StoredCopy } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
 import { forgetOldInvites, settleQueueLabels, stateToInner } from './inner.ts'
-import { keys } from '../secrets.ts'
 import { forgetBaseline, pending, saveDrop, stopTimers } from './pending.ts'
-import { ports } from '../ports.ts'
-import { hdrOf, sealRecord, setHeader } from '../record/record.ts'
 import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
 import { rehydrateFromVault } from './reread.ts'
-import { amSecondary, role, roleWanted } from '../role.ts'
 import { noteWrite, saveTimes, writeCensus } from './stats.ts'
-import { page } from '../surroundings.ts'
 import { tickets, type Landing } from './tickets.ts'
 
 export const SAVE_COALESCE_MS = 1000
@@ -113,7 +113,7 @@ export async function saveAhead(tag?: string): Promise<boolean> {
   if (readOnly) return false
   await shedding
   const landed = await vaultDurable(tickets.issued)
-  if (landed) await Promise.race([mirrorGeneration(), new Promise((resolve) => setTimeout(resolve, MIRROR_WAIT_MS))])
+  if (landed) await withTimeout(mirrorGeneration(), MIRROR_WAIT_MS).catch(() => {})
   return landed
 }
 

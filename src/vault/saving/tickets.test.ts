@@ -92,5 +92,7 @@ describe('the queue before the durable copy', () => {
     expect(await cleared).toBe(true)
     expect(file.writes).toHaveLength(1)
     expect(await queue.durable(3)).toBe(false)
+    void queue.clear()
+    expect(await queue.settle()).toBe(true)
   })
 })

@@ -22,7 +22,7 @@ interface Job {
 export interface QueueWatch {
   /** The newest record on the disk; `clean` when nothing newer has failed. */
   landed(copy: StoredCopy, tags: string[], clean: boolean): void
-  refused(code: string, tags: string[], stored: number | undefined): void
+  refused(code: string, tags: string[]): void
   hung(): void
 }
 
@@ -49,8 +49,10 @@ export class WriteQueue {
   write(copy: StoredCopy, land: Landing[], tags: string[]): void {
     const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0 }
     if (this.#clear) {
-      // Nothing may land after a wipe.
+      // Nothing of the wiped account may land; a new one's first record is tried again.
       this.voided = job.ticket
+      this.#carried.push(...land)
+      this.watch.refused('io', tags)
       return
     }
     if (this.#waiting) {
@@ -72,7 +74,7 @@ export class WriteQueue {
     let resolve!: (cleared: boolean) => void
     const done = new Promise<boolean>((settle) => (resolve = settle))
     this.#clear = { done, resolve }
-    if (!this.#busy) void this.#runClear()
+    if (!this.#busy) this.#tail = this.#runClear()
     return done
   }
 
@@ -148,12 +150,12 @@ export class WriteQueue {
     }
   }
 
-  #refused(answer: { code: string; stored?: number }, job: Job): void {
+  #refused(answer: { code: string }, job: Job): void {
     const dropped = this.#waiting
     this.#waiting = undefined
     this.voided = Math.max(job.ticket, dropped?.ticket ?? 0, this.voided)
     this.#carried.push(...job.land, ...(dropped?.land ?? []))
-    this.watch.refused(answer.code, [...job.tags, ...(dropped?.tags ?? [])], answer.stored)
+    this.watch.refused(answer.code, [...job.tags, ...(dropped?.tags ?? [])])
   }
 
   async #runClear(): Promise<void> {

@@ -5,14 +5,14 @@ import { idbDelete } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES, IDB_NS } from '../../base/store-names.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
-import { RECORD_KEY, removeDeviceTraces } from '../saving/copies.ts'
 import { KV_NAME } from '../keys/device-secret.ts'
-import { keys } from '../secrets.ts'
-import { saveDrop } from '../saving/pending.ts'
 import { ports } from '../ports.ts'
+import { RECORD_KEY, removeDeviceTraces } from '../saving/copies.ts'
+import { saveDrop } from '../saving/pending.ts'
+import { tickets } from '../saving/tickets.ts'
+import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
 import { postToTabs } from './channel.ts'
-import { tickets } from '../saving/tickets.ts'
 
 const RELOAD_WAIT_MS = 1500
 /** Makes the next start finish what the reload cut short. */

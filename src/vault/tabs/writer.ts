@@ -6,14 +6,14 @@
 import { device } from '../../base/device.ts'
 import { now } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
+import { ports } from '../ports.ts'
+import { amSecondary, myTabId, readLiveness, role, TAB_ALIVE_KEY } from '../role.ts'
 import { vaultCopy, vaultMoved } from '../saving/copies.ts'
 import { vgenCheck } from '../saving/generation.ts'
-import { keys } from '../secrets.ts'
 import { pending } from '../saving/pending.ts'
-import { ports } from '../ports.ts'
 import { rereadVault } from '../saving/reread.ts'
-import { amSecondary, myTabId, readLiveness, role, TAB_ALIVE_KEY } from '../role.ts'
 import { saveFlush, saveNow, vaultInFlight, vaultSettle, wedgeRetry } from '../saving/saving.ts'
+import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
 import { postToTabs } from './channel.ts'
 
@@ -88,22 +88,29 @@ function queueForLock(): void {
 async function holdWriterLock(reread: boolean): Promise<void> {
   const held = new Promise<void>((resolve) => (release = resolve))
   try {
-    // Another tab may have written while this one sat at the unlock screen or before a fresh account.
-    const promoted = reread || startIsLate || vaultMoved()
+    const promoted = await lookAgain(reread || startIsLate)
     // A failed promotion has a reload under way: the lock stays, so that nobody writes in between.
-    if (promoted && !(await promoteFresh())) await new Promise(() => {})
-    if (!everHeld) await vgenCheck()
+    if (promoted === 'failed') await new Promise(() => {})
     everHeld = true
     run._yieldPending = false
     setRole('leader')
     settleRole()
-    if (promoted) ports.resumeFiles()
+    if (promoted === 'read') ports.resumeFiles()
     setTimeout(catchUp, 0)
     await held
   } finally {
     release = undefined
     if (role._lockRole === 'leader') setRole(null)
   }
+}
+
+/** Before the first write: what another tab stored meanwhile counts, and a rolled-back record is noticed. */
+async function lookAgain(reread: boolean): Promise<'read' | 'as it was' | 'failed'> {
+  // Written by another tab while this one sat at the unlock screen, or before its fresh account.
+  const stale = reread || vaultMoved()
+  if (stale && !(await promoteFresh())) return 'failed'
+  if (!everHeld) await vgenCheck()
+  return stale ? 'read' : 'as it was'
 }
 
 function catchUp(): void {
@@ -135,7 +142,11 @@ function settleRole(): void {
  * here has looked at the stored record again, and a rolled-back one has been noticed.
  */
 export async function awaitWriterRole(): Promise<void> {
-  if (!page.locks || !lockWanted() || role._lockRole) return
+  if (!lockWanted() || role._lockRole) return
+  if (!page.locks) {
+    if (!amSecondary()) await lookAgain(false)
+    return
+  }
   const decided = new Promise<void>((resolve) => (roleDecided = resolve))
   ensureWriterLock()
   let timer: ReturnType<typeof setTimeout>
