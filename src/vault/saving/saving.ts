@@ -9,7 +9,7 @@ import { now, withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { ports } from '../ports.ts'
-import { hdrOf, sealRecord, setHeader } from '../record/record.ts'
+import { hdrOf, recordText, sealRecord, setHeader } from '../record/record.ts'
 import { amSecondary, role, roleWanted } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
@@ -177,7 +177,7 @@ function persist(): void {
   }
   const record = saveTimes.seal(() => sealRecord(inner, !flag('base64')))
   const generation = state._vgenSer
-  writeVaultRec(JSON.stringify(record), [() => vgenLanded(generation), forgetOldInvites, resealSos])
+  writeVaultRec(recordText(record), [() => vgenLanded(generation), forgetOldInvites, resealSos])
   setHeader(hdrOf(record))
   pending.baseline = baseline
 }
