@@ -1,8 +1,4 @@
-/** `npm run check`: types and imports, in two seconds. */
-import { spawnSync } from 'node:child_process'
-import { checkImports } from './check-imports.ts'
+/** `npm run check`: types, imports and texts, in a few seconds. */
+import { runChecks } from './checks.ts'
 
-const types = spawnSync(process.execPath, ['node_modules/typescript7/bin/tsc', '--noEmit'], { stdio: 'inherit' })
-const breaches = checkImports()
-for (const breach of breaches) console.error(breach)
-process.exitCode = types.status || breaches.length ? 1 : 0
+process.exitCode = (await runChecks()).some(({ sound }) => !sound) ? 1 : 0

@@ -1,50 +1,9 @@
 /** `npm run dev`: the page from its sources with hot reload, beside relays of its own. The gallery of all pieces is /gallery. */
-import { createServer, type Plugin } from 'vite'
-import { readFileSync } from 'node:fs'
+import { createServer } from 'vite'
 import { configScript, flagsFor } from './flags.ts'
-import { assemblePage } from './page.ts'
 import { startRelays } from './relays.ts'
 import { freePorts, port } from './setting.ts'
-
-const client = { folder: 'page/', styles: ['/page/style.css'], module: '/src/app/main.ts' }
-/** Every piece of the interface on one page; never deployed. */
-const gallery = {
-  folder: 'test/gallery/',
-  styles: ['/page/style.css', '/test/gallery/gallery.css'],
-  module: '/test/gallery/gallery.ts',
-}
-
-/** The page assembled anew for every request. It carries no policy and an empty table of digests: nothing is refused. */
-function sourcePage(config: string): Plugin {
-  return {
-    name: 'zelna-source-page',
-    configureServer(server) {
-      server.watcher.on('all', (_event, file) => {
-        if (/\/(page\/.*\.(html|js)|test\/gallery\/.*\.html)$/.test(file)) server.ws.send({ type: 'full-reload' })
-      })
-      server.middlewares.use(async (request, response, next) => {
-        const path = request.url?.split('?')[0]
-        const shown = path === '/gallery' ? gallery : path === '/' || path === '/add' ? client : undefined
-        if (!shown) return next()
-        try {
-          const { html, problems } = assemblePage(shown.folder)
-          for (const problem of problems) server.config.logger.warn(problem)
-          const head = [
-            '<script type="importmap">{"integrity":{}}</script>',
-            shown === client ? `<script>${readFileSync('page/prepaint.js', 'utf8')}</script>` : '',
-            ...shown.styles.map((href) => `<link rel="stylesheet" href="${href}">`),
-          ]
-          const scripts = [`<script>${config}</script>`, `<script type="module" src="${shown.module}"></script>`]
-          const filled = html.replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  '))
-          response.setHeader('Content-Type', 'text/html')
-          response.end(await server.transformIndexHtml('/', filled))
-        } catch (error) {
-          next(error)
-        }
-      })
-    },
-  }
-}
+import { sourcePage } from './source-page.ts'
 
 const pagePort = port('PORT', 5173)
 const relayPort = port('RELAY_PORT', 9099)

@@ -7,4 +7,23 @@ export const boot: TextTable = {
     en: 'Zelna — a secure messenger with end-to-end encryption.',
   },
   'boot.connectingTitle': { ru: 'ZELNA — подключение', en: 'ZELNA — connecting' },
+  'boot.loading': { ru: 'Загрузка Zelna…', en: 'Loading Zelna…' },
+  'boot.failTitle': { ru: 'Не удалось запустить Zelna', en: 'Couldn’t start Zelna' },
+  'boot.failBody': {
+    ru: 'Проверьте соединение и перезагрузите страницу.',
+    en: 'Check your connection and reload the page.',
+  },
+  'boot.reload': { ru: 'Перезагрузить', en: 'Reload' },
+  'boot.vaultIo': {
+    ru: 'Хранилище аккаунта сейчас недоступно — ваши данные не тронуты. Перезапустите приложение.',
+    en: 'The account storage is unavailable right now — your data is untouched. Restart the app.',
+  },
+  'boot.storeUnavail': {
+    ru: 'Браузер не даёт открыть хранилище этого устройства. Ваши данные не тронуты: перезагрузите страницу или перезапустите браузер.',
+    en: 'The browser does not open this device’s storage. Your data is untouched: reload the page or restart the browser.',
+  },
+  'boot.decryptFail': {
+    ru: 'Не удалось расшифровать аккаунт на этом устройстве. Сбросить его и создать новый? Ключи и переписка будут потеряны навсегда.',
+    en: 'Couldn’t decrypt the local account on this device. Reset and create a new one? Keys and history will be lost permanently.',
+  },
 }
