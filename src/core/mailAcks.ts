@@ -157,6 +157,8 @@ export class Mail2Acks extends CoreObject {
     this.alive()
     exactly(mailbox_id, 16, 'mailbox')
     exactly(erase_place, 32, 'erase place')
+    // What could not be stored would keep the whole vault from being saved.
+    if (!Number.isInteger(born_d) || born_d < 0 || born_d > 0xffff) throw new RangeError(`core: no day ${born_d}`)
     if (this.#invisible) return true
     const place = { tag: erase_place.slice(0, 16), key: erase_place.slice(16) }
     if (this.#cells().some(({ erase, places }) => erase && bytesEq(places[0]!.tag, place.tag))) return true

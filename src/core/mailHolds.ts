@@ -18,12 +18,18 @@ const TERM_MS = 90 * DAY_MS
 const MAX_PLANNED = 4096
 const MAX_WORK_BITS = 30
 
+function checkBits(bits: number): void {
+  if (!Number.isInteger(bits) || bits < HOLD_WORK_BITS || bits > MAX_WORK_BITS) {
+    throw new RangeError(`core: a mark of ${bits} bits of work`)
+  }
+}
+
 /** A mark of `bits` work over the tries from `start` on. The numbers pass 2^32; the same slice always gives the same. */
 export function mail2_grind_hold_bits(
   mailbox_id: Uint8Array, until_h: number, bits: number, start: number, iters: number,
 ): Uint8Array | undefined {
   exactly(mailbox_id, 16, 'mailbox')
-  if (!(bits >= HOLD_WORK_BITS && bits <= MAX_WORK_BITS)) throw new RangeError(`core: a mark of ${bits} bits of work`)
+  checkBits(bits)
   if (!Number.isSafeInteger(start + iters) || start < 0 || iters < 0) throw new RangeError('core: tries out of range')
   const mark = { mailbox: mailbox_id, untilHour: until_h }
   const work = grind(holdWork(mark), bits, start, iters)
@@ -103,7 +109,7 @@ export class Mail2Holds extends CoreObject {
 
   addFile(mailbox_id: Uint8Array, owner: string, bits: number, now_ms: number): boolean {
     this.alive()
-    if (!(bits >= HOLD_WORK_BITS && bits <= MAX_WORK_BITS)) throw new RangeError(`core: a mark of ${bits} bits of work`)
+    checkBits(bits)
     if (this.#invisible || this.#planned.has(hex(mailbox_id))) return false
     return this.#plan(mailbox_id, { owner, file: true, extraBits: bits - HOLD_WORK_BITS, dueMs: Math.floor(now_ms) }, now_ms)
   }
@@ -133,7 +139,7 @@ export class Mail2Holds extends CoreObject {
       return
     }
     known.taken = false
-    known.markedHour = until_h
+    known.markedHour = until_h >>> 0
     // Half-way through: whenever its owner goes silent, a mailbox stays held for 40 days at least.
     known.dueMs = Math.max(0, until_h * HOUR_MS - between(40 * DAY_MS, 50 * DAY_MS))
   }
