@@ -5,6 +5,7 @@
 import { hex } from '../../src/base/bytes.ts'
 import { device, type TextStore } from '../../src/base/device.ts'
 import { plugIndexedDB } from '../../src/base/indexed.ts'
+import { waits } from '../../src/base/time.ts'
 import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import {
   broadcastPresence, joinMessaging, messagingFigures, queueReinit, sendTo, showPendingMe, startMessaging, statusChanged, ttlWireFor,
@@ -25,6 +26,8 @@ export interface Surroundings {
   servers: string
   dial(address: string): RelaySocket
   v2: boolean
+  /** Shortens waits of minutes and days. */
+  scale: number
 }
 
 export interface Line {
@@ -38,6 +41,7 @@ export interface Line {
 
 export async function start(around: Surroundings) {
   await coreInit()
+  waits.scale = around.scale
   set_delivery_v2(around.v2)
   device.plug(around.store)
   plugIndexedDB(around.indexedDB)
@@ -87,6 +91,7 @@ export async function start(around: Surroundings) {
     },
     /** As the composer does: the bubble first, the rest in the background. */
     say(key: PeerKey, text: string): void {
+      delete state.contacts[key]!.unknown // Whoever answers a stranger has accepted them.
       const { ttlWire, useView } = ttlWireFor(key, 0)
       void sendTo(key, text, 0, showPendingMe(key, text, ttlWire, useView, null), null)
     },

@@ -44,7 +44,7 @@ export function prunePieces(): void {
 export function pieceOf(plan: WindowPlan, n: number): PieceAssembly | undefined {
   const key = pieceKey(plan.k, plan.sd, n)
   const done = pieceDone.get(key)
-  if ((done !== undefined && now() - done < span(DONE_MS)) || n < (state.recvCursor[plan.k] ?? 0)) return undefined
+  if ((done !== undefined && now() - done < DONE_MS) || n < (state.recvCursor[plan.k] ?? 0)) return undefined
   const open = pieceAsm.get(key)
   if (open || pieceAsm.size >= PIECE_ASM_MAX) return open
   const fresh = { k: plan.k, n, sd: plan.sd, tag: '', cnt: 0, have: new Map(), ts: now(), miss: 0 }

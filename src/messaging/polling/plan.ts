@@ -4,7 +4,7 @@
  * depend only on how many contacts the user accepted: never on waiting mail.
  */
 import { t } from '../../base/text.ts'
-import { now, span } from '../../base/time.ts'
+import { now } from '../../base/time.ts'
 import {
   DETECT_MAX, FAR_BOOST, fileFast, LANE_IDLE_MS, MSG_TTL_MS, nearOf, POLL_SLOTS, pollTier, shuffled, STUCK_MIN, W_LEVELS,
 } from '../../net/index.ts'
@@ -136,7 +136,7 @@ export function prepScan(k: PeerKey, width: number): WindowPlan | undefined {
       continue
     }
     const at = failed?.get(cur)
-    if (at === undefined || now() - at <= span(FAIL_GRACE_MS) || ![...done].some((n) => n > cur)) break
+    if (at === undefined || now() - at <= FAIL_GRACE_MS || ![...done].some((n) => n > cur)) break
     rxSkip(k, cur, cur + 1)
     cur++
   }
@@ -282,7 +282,7 @@ export function afterScan(plan: WindowPlan, allUp: boolean): void {
   if (!allUp || !done?.length) return
   const age = now() - stall.ts
   const expired = age > MSG_TTL_MS
-  if (!expired && !(age > span(HOLE_SKIP_MS) && ticks >= HOLE_SKIP_POLLS)) return
+  if (!expired && !(age > HOLE_SKIP_MS && ticks >= HOLE_SKIP_POLLS)) return
   const lowest = Math.min(...done)
   const target = expired ? lowest : Math.min(lowest, cur + plan.near)
   if (target <= cur) return

@@ -3,7 +3,7 @@
  * are shown in send order, and the ratchet never has to reach back further than it keeps keys.
  */
 import { hex, unhex } from '../../base/bytes.ts'
-import { now, span } from '../../base/time.ts'
+import { now } from '../../base/time.ts'
 import { env_peek } from '../../core/index.ts'
 import { HOLD_HEX, HOLD_MS, HOLD_SPAN } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
@@ -102,7 +102,7 @@ export function holdBack(entry: SpoolEntry, spooled: SpooledFrames): boolean {
     if (state.recvDone[rk]?.includes(n) || memory.recvFail.get(rk)?.has(n) || spooled.has(rk, n)) continue
     // All missing counters are stamped in one pass: many lost ones delay the rest once, not once each.
     if (!since.has(n)) since.set(n, now())
-    if (now() - since.get(n)! < span(HOLD_MS)) hold = true
+    if (now() - since.get(n)! < HOLD_MS) hold = true
   }
   return hold
 }

@@ -177,7 +177,7 @@ export function cardFresh(c: Contact): boolean {
 /** Relays answered and none had a bundle: the peer has to publish one first. */
 export function fcBackoff(key: PeerKey, c: Contact, found: FoundBundle): void {
   if (found.reached && !found.bundle && !c.cardBundle) {
-    memory.fcNext.set(key, now() + span(30_000 + Math.floor(Math.random() * 30_000)))
+    memory.fcNext.set(key, now() + 30_000 + Math.floor(Math.random() * 30_000))
   }
 }
 export const fcWaits = (key: PeerKey): boolean => (memory.fcNext.get(key) ?? 0) > now()
@@ -211,16 +211,16 @@ export function pfRefused(key: PeerKey, record: PendingFirst | undefined, reques
   if (typeof record !== 'object') return 'pf-depFail'
   const t = now()
   let seen = memory.pfRefused.get(key)
-  if (!seen || seen.rec !== record || t - seen.last > span(PF_GAP_MS)) seen = { rec: record, n: 0, since: t, last: t }
+  if (!seen || seen.rec !== record || t - seen.last > PF_GAP_MS) seen = { rec: record, n: 0, since: t, last: t }
   memory.pfRefused.set(key, seen)
   seen.n++
   seen.last = t
-  const enough = (ms: number): boolean => seen.n >= PF_REFUSE_N && t - seen.since >= span(ms)
+  const enough = (ms: number): boolean => seen.n >= PF_REFUSE_N && t - seen.since >= ms
 
   const refusal = depRefusal(request)
   if (!refusal) {
     // Should a relay hold a copy whose answer got lost, the new initiate replaces it at the peer.
-    if (enough(PF_STUCK_MS)) pfDrop(key, record)
+    if (enough(span(PF_STUCK_MS))) pfDrop(key, record)
     return 'pf-depFail'
   }
   if (/token/i.test(refusal)) {

@@ -134,7 +134,7 @@ export async function broadcastPresence(force = false): Promise<void> {
 function duePeers(force: boolean): PeerKey[] {
   return shuffled(Object.keys(state.contacts)).filter((key) => {
     const last = memory.lastPresenceAt.get(key)
-    const recent = last !== undefined && now() - last < span(PRESENCE_TTL)
+    const recent = last !== undefined && now() - last < PRESENCE_TTL
     if (!force && recent && !memory.presenceFailed.has(key)) return false
     if (silent(key)) {
       clearFailure(key)

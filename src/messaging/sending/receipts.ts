@@ -5,7 +5,7 @@
 import { gConcat, readU32le, u32le } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { markDirty } from '../../base/screens.ts'
-import { now, span } from '../../base/time.ts'
+import { now } from '../../base/time.ts'
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
@@ -64,7 +64,7 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
   const call = neighbours.call()
   if (call?.peer === key && !call.active) {
     // The answer to the call must not queue behind a receipt.
-    setTimeout(() => void maybeSendRead(key), span(CALL_WAIT_MS))
+    setTimeout(() => void maybeSendRead(key), CALL_WAIT_MS)
     return
   }
   const read = highestRecv(key)

@@ -54,7 +54,7 @@ export function pqDeferSend(key: PeerKey): boolean {
   const t = now()
   const since = pqDeferSince.get(key)
   if (since === undefined || t < since) pqDeferSince.set(key, t)
-  if (t - pqDeferSince.get(key)! < span(PQ_DEFER_CAP_MS)) {
+  if (t - pqDeferSince.get(key)! < PQ_DEFER_CAP_MS) {
     void kickPqRefresh(key)
     return true
   }
@@ -65,7 +65,7 @@ export function pqDeferSend(key: PeerKey): boolean {
 /** The hold-back of the peer's texts is running and within its cap: waiting then is no failure. */
 export function pqDeferring(key: PeerKey): boolean {
   const since = memory.pqDeferSince.get(key)
-  return since !== undefined && now() - since < span(PQ_DEFER_CAP_MS)
+  return since !== undefined && now() - since < PQ_DEFER_CAP_MS
 }
 
 /** `same`: the cached generation will do again, it only needs a new date. */

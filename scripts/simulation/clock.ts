@@ -1,0 +1,172 @@
+/** Time and chance of a simulated world: the same seed plays the same world again, days in a second. */
+import type { Globals } from './bundle.ts'
+
+export class Chance {
+  #state: number
+  constructor(seed: number) {
+    this.#state = (seed * 0x9e3779b1) >>> 0
+  }
+  word(): number {
+    let t = (this.#state = (this.#state + 0x6d2b79f5) >>> 0)
+    t = Math.imul(t ^ (t >>> 15), t | 1)
+    t ^= t + Math.imul(t ^ (t >>> 7), t | 61)
+    return (t ^ (t >>> 14)) >>> 0
+  }
+  /** At least 0 and below 1. */
+  readonly next = (): number => this.word() / 2 ** 32
+  between(from: number, to: number): number {
+    return from + this.next() * (to - from)
+  }
+  whole(below: number): number {
+    return Math.floor(this.next() * below)
+  }
+  oneIn(n: number): boolean {
+    return this.whole(n) === 0
+  }
+  pick<T>(list: readonly T[]): T {
+    return list[this.whole(list.length)]!
+  }
+  readonly bytes = (length: number): Uint8Array => {
+    const out = new Uint8Array(length)
+    for (let i = 0; i < length; i++) out[i] = this.word()
+    return out
+  }
+  /** A chance of its own, so that one more draw here changes nothing there. */
+  fork(): Chance {
+    return new Chance(this.word())
+  }
+}
+
+interface Event {
+  at: number
+  order: number
+  run(): void
+  gone?: boolean
+}
+
+export class Clock {
+  now: number
+  #order = 0
+  #heap: Event[] = []
+  constructor(start: number) {
+    this.now = start
+  }
+
+  after(ms: number, run: () => void): Event {
+    const event: Event = { at: this.now + Math.max(0, Number(ms) || 0), order: this.#order++, run }
+    const heap = this.#heap
+    let i = heap.push(event) - 1
+    while (i > 0) {
+      const up = (i - 1) >> 1
+      if (!before(event, heap[up]!)) break
+      heap[i] = heap[up]!
+      i = up
+    }
+    heap[i] = event
+    return event
+  }
+
+  #take(): Event | undefined {
+    const heap = this.#heap
+    const first = heap[0]
+    const last = heap.pop()
+    if (!first || !last || first === last) return first
+    let i = 0
+    for (;;) {
+      let down = 2 * i + 1
+      if (down >= heap.length) break
+      if (down + 1 < heap.length && before(heap[down + 1]!, heap[down]!)) down++
+      if (!before(heap[down]!, last)) break
+      heap[i] = heap[down]!
+      i = down
+    }
+    heap[i] = last
+    return first
+  }
+
+  /** Runs everything due until `end`, or until `enough` says so. All that follows from one event happens before the next. */
+  async run(end: number, enough?: () => boolean): Promise<void> {
+    await settled()
+    while (this.#heap.length && this.#heap[0]!.at <= end) {
+      const event = this.#take()!
+      if (event.gone) continue
+      this.now = Math.max(this.now, event.at)
+      event.run()
+      await settled()
+      if (enough?.()) return
+    }
+    this.now = Math.max(this.now, end)
+  }
+}
+
+const before = (a: Event, b: Event): boolean => a.at < b.at || (a.at === b.at && a.order < b.order)
+const settled = (): Promise<void> => new Promise((resolve) => setImmediate(resolve))
+
+/** What one run of a program sees as the world around it, until it is killed. */
+export class Life {
+  alive = true
+  /** How far this device's own clock is off. */
+  skew = 0
+  readonly log: string[] = []
+  readonly #clock: Clock
+  readonly #chance: Chance
+
+  constructor(clock: Clock, chance: Chance) {
+    this.#clock = clock
+    this.#chance = chance
+  }
+
+  readonly now = (): number => Math.floor(this.#clock.now + this.skew)
+
+  /** Nothing of a killed program runs any more, not even what it left to a timer. */
+  later(ms: number, run: () => void): Event {
+    return this.#clock.after(ms, () => {
+      if (this.alive) run()
+    })
+  }
+
+  get globals(): Globals {
+    const { now } = this
+    const chance = this.#chance
+    const clock = this.#clock
+    class SimulatedDate extends Date {
+      constructor(...given: []) {
+        super(...(given.length ? given : ([now()] as unknown as [])))
+      }
+      static override now = now
+    }
+    const clear = (event: Event | undefined): void => void (event && (event.gone = true))
+    const say = (...words: unknown[]): void => {
+      this.log.push(`${new Date(now()).toISOString().slice(11, 23)} ${words.map(String).join(' ')}`)
+      if (this.log.length > 200) this.log.shift()
+    }
+    return {
+      Date: SimulatedDate as unknown as DateConstructor,
+      Math: Object.assign(Object.create(Math) as Math, { random: chance.next }),
+      performance: { now: () => clock.now },
+      crypto: {
+        getRandomValues<T extends ArrayBufferView | null>(into: T): T {
+          if (into) new Uint8Array(into.buffer, into.byteOffset, into.byteLength).set(chance.bytes(into.byteLength))
+          return into
+        },
+        subtle: crypto.subtle,
+      },
+      console: { log: say, info: say, warn: say, error: say },
+      setTimeout: (run: () => void, ms: number) => this.later(ms, run),
+      clearTimeout: clear,
+      setInterval: (run: () => void, ms: number) => {
+        const again: Event = { at: 0, order: 0, run }
+        const round = (): void => {
+          this.later(ms, () => {
+            if (again.gone) return
+            run()
+            round()
+          })
+        }
+        round()
+        return again
+      },
+      clearInterval: clear,
+    }
+  }
+}

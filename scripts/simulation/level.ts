@@ -1,0 +1,50 @@
+/** The relay's store in memory, under the name of its folder: a relay that is started again finds what it had. */
+type Range = { gte?: Uint8Array; lt?: Uint8Array }
+type Change = { type: 'put'; key: Uint8Array; value: Uint8Array } | { type: 'del'; key: Uint8Array }
+
+const folders = new Map<string, Map<string, Uint8Array>>()
+/** Text that sorts like the bytes. */
+const nameOf = (key: Uint8Array): string => Buffer.from(key).toString('latin1')
+
+export class ClassicLevel {
+  readonly #rows: Map<string, Uint8Array>
+
+  constructor(folder: string) {
+    this.#rows = folders.get(folder) ?? new Map()
+    folders.set(folder, this.#rows)
+  }
+  async open(): Promise<void> {}
+  async close(): Promise<void> {}
+
+  getSync(key: Uint8Array): Uint8Array | undefined {
+    return this.#rows.get(nameOf(key))?.slice()
+  }
+
+  async batch(changes: readonly Change[]): Promise<void> {
+    for (const change of changes) {
+      if (change.type === 'put') this.#rows.set(nameOf(change.key), change.value.slice())
+      else this.#rows.delete(nameOf(change.key))
+    }
+  }
+
+  #within({ gte, lt }: Range): string[] {
+    const from = gte ? nameOf(gte) : ''
+    const to = lt && nameOf(lt)
+    return [...this.#rows.keys()].filter((name) => name >= from && (to === undefined || name < to)).sort()
+  }
+
+  async clear(range: Range): Promise<void> {
+    for (const name of this.#within(range)) this.#rows.delete(name)
+  }
+
+  iterator(range: Range) {
+    const names = this.#within(range)
+    return {
+      nextv: async (size: number): Promise<[Uint8Array, Uint8Array][]> => names.splice(0, size).flatMap((name) => {
+        const value = this.#rows.get(name)
+        return value ? [[Uint8Array.from(Buffer.from(name, 'latin1')), value.slice()] as [Uint8Array, Uint8Array]] : []
+      }),
+      close: async (): Promise<void> => {},
+    }
+  }
+}

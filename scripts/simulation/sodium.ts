@@ -1,0 +1,41 @@
+/**
+ * One cryptographic library for all programs of a simulation. A simulated day would otherwise be spent on signing poll
+ * proofs, so signatures are stand-ins here: a digest that everybody in this process can make, checked as strictly.
+ */
+import { createHash } from 'node:crypto'
+import load, { type Sodium } from 'libsodium-sumo'
+
+export async function sharedSodium(): Promise<() => Promise<Sodium>> {
+  const sodium = await load({ getRandomValue: () => 0 })
+  const digest = (publicKey: number, message: number, length: number): Uint8Array => createHash('sha512')
+    .update(sodium.HEAPU8.subarray(publicKey, publicKey + 32)).update(sodium.HEAPU8.subarray(message, message + length)).digest()
+  const areas = new Map<number, number>()
+  const own: Partial<Sodium> = {
+    // Each program asks once for an area to work in and leaves it clean after each call: one serves them all.
+    _malloc(length) {
+      if (length < 2 ** 20) return sodium._malloc(length)
+      const at = areas.get(length) ?? sodium._malloc(length)
+      areas.set(length, at)
+      return at
+    },
+    _free(at) {
+      if (![...areas.values()].includes(at)) sodium._free(at)
+    },
+    _crypto_sign_seed_keypair(publicKey, secretKey, seed) {
+      const secret = sodium.HEAPU8.slice(seed, seed + 32)
+      const made = createHash('sha256').update('public').update(secret).digest()
+      sodium.HEAPU8.set(made, publicKey)
+      sodium.HEAPU8.set(secret, secretKey)
+      sodium.HEAPU8.set(made, secretKey + 32)
+      return 0
+    },
+    _crypto_sign_detached(signature, _lengthAt, message, low, _high, secretKey) {
+      sodium.HEAPU8.set(digest(secretKey + 32, message, low), signature)
+      return 0
+    },
+    _crypto_sign_verify_detached: (signature, message, low, _high, publicKey) =>
+      digest(publicKey, message, low).every((byte, i) => byte === sodium.HEAPU8[signature + i]) ? 0 : -1,
+  }
+  const shared = Object.assign(Object.create(sodium) as Sodium, own)
+  return async () => shared
+}

@@ -1,0 +1,100 @@
+/** The lines between devices and relays. Each keeps its order; they delay, break, and now and then swallow everything. */
+import type { RelaySocket } from '../../src/net/index.ts'
+import type { Chance, Clock, Life } from './clock.ts'
+
+export type LineState = 'up' | 'down' | 'silent'
+
+interface RelayEnd {
+  send(message: Uint8Array): void
+  close(): void
+  onopen: (() => void) | null
+  onmessage: ((event: { data: ArrayBuffer }) => void) | null
+  onclose: ((event: { code: number }) => void) | null
+}
+
+export class Line {
+  state: LineState = 'up'
+  readonly sockets = new Set<Socket>()
+  /** Most time a message takes, in ms. */
+  delay = 200
+
+  /** Connections end, with what is on its way. */
+  cut(): void {
+    for (const socket of [...this.sockets]) socket.break()
+  }
+
+  set(state: LineState): void {
+    this.state = state
+    if (state === 'down') this.cut()
+  }
+}
+
+export class Socket implements RelaySocket {
+  readyState = 0
+  readonly bufferedAmount = 0
+  binaryType = 'arraybuffer' as const
+  onopen: RelaySocket['onopen'] = null
+  onmessage: RelaySocket['onmessage'] = null
+  onerror: RelaySocket['onerror'] = null
+  onclose: RelaySocket['onclose'] = null
+  #relay: RelayEnd | undefined
+  /** No message overtakes an earlier one of its direction. */
+  #up = 0
+  #down = 0
+
+  constructor(
+    readonly clock: Clock, readonly life: Life, readonly chance: Chance, readonly line: Line,
+    readonly connect: () => RelayEnd | undefined,
+  ) {
+    line.sockets.add(this)
+    if (line.state === 'silent') return
+    clock.after(chance.between(1, line.delay), () => {
+      if (this.readyState) return
+      const relay = line.state === 'up' ? connect() : undefined
+      if (!relay) return this.break()
+      this.#relay = relay
+      relay.onmessage = ({ data }) => this.#deliver(data)
+      relay.onclose = () => this.break()
+      relay.onopen = () => {
+        if (this.readyState) return
+        this.readyState = 1
+        if (this.life.alive) this.onopen?.({})
+      }
+    })
+  }
+
+  #deliver(data: ArrayBuffer): void {
+    if (this.line.state === 'silent') return
+    this.#down = Math.max(this.#down, this.clock.now + this.chance.between(1, this.line.delay))
+    this.clock.after(this.#down - this.clock.now, () => {
+      if (this.readyState === 1 && this.life.alive) this.onmessage?.({ data })
+    })
+  }
+
+  send(message: Uint8Array): void {
+    if (this.readyState !== 1 || !this.life.alive) return
+    const bytes = new Uint8Array(message)
+    this.#up = Math.max(this.#up, this.clock.now + this.chance.between(1, this.line.delay))
+    this.clock.after(this.#up - this.clock.now, () => {
+      // What had left the device arrives, even if the device is gone by then.
+      if (this.line.state === 'up') this.#relay?.send(bytes)
+    })
+  }
+
+  close(): void {
+    this.break()
+  }
+
+  break(): void {
+    if (this.readyState > 1) return
+    const opened = this.readyState === 1
+    this.readyState = 3
+    this.line.sockets.delete(this)
+    this.#relay?.close()
+    this.clock.after(1, () => {
+      if (!this.life.alive) return
+      if (!opened) this.onerror?.({})
+      this.onclose?.({ code: 1006, reason: '', wasClean: false })
+    })
+  }
+}
