@@ -53,31 +53,32 @@ describe('a killed browser', () => {
     expect((await reopened.vault.vaultBootPick())).toMatchObject({ raw: chrome.held.get('zelna') })
   })
 
-  it('with an hour-old copy put back abandons every session before it may write', async () => {
+  it.each(['in time', 'late'])('with an hour-old copy put back abandons every session before it may write, the role known %s', async (when) => {
     const chrome = browser()
     const first = await chrome.open()
     await first.start()
     first.vault.vgenBump()
     await first.vault.saveAhead()
-    const old = { web: new Map(chrome.held), pick: await first.vault.vaultBootPick() }
+    const old = await first.vault.vaultBootPick()
+    const web = new Map(chrome.held)
     first.vault.vgenBump()
-    first.state.sendCtr['peer'] = 9
     await first.vault.saveAhead()
     await settled()
     await chrome.kill()
+    chrome.held = web
+    if (old.err) throw new Error(old.err)
+    await first.tickets.file.write({ lineage: old.lineage!, ver: old.fileVer, data: old.raw! })
 
-    chrome.held = old.web
-    const { indexedFile } = await import('./saving/file.ts')
-    const { plugIndexedDB } = await import('../base/indexed.ts')
-    plugIndexedDB(chrome.indexed)
-    if (old.pick.err) throw new Error()
-    await indexedFile.write({ lineage: old.pick.lineage!, ver: old.pick.fileVer, data: old.pick.raw! })
     const next = await chrome.open()
     const roles: boolean[] = []
     next.vault.plugVault({ abandonSessions: () => roles.push(isWriter(next)) })
+    let answer = () => {}
+    if (when === 'late') chrome.locksAnswer = new Promise((resolve) => (answer = resolve))
     await next.start()
+    expect(isWriter(next)).toBe(when === 'in time')
+    answer()
+    await vi.waitFor(() => expect(isWriter(next)).toBe(true))
     expect(roles).toEqual([false])
-    expect(isWriter(next)).toBe(true)
     expect(next.state._vgen).toBeGreaterThan(first.state._vgen)
     // Once noticed, it is over.
     await next.vault.vgenCheck()

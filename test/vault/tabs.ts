@@ -22,6 +22,8 @@ export class Browser {
   /** What a kill brings back; the test decides when the key-value store reaches the disk. */
   flushed = new Map<string, string>()
   tabs = new Set<Tab>()
+  /** Holds back every answer about the lock, as a browser under load does. */
+  locksAnswer: Promise<void> = Promise.resolve()
   #holder: object | undefined
   #queue: Waiting[] = []
 
@@ -34,7 +36,8 @@ export class Browser {
     this.held = new Map(this.flushed)
   }
 
-  request(tab: object, options: LockOptions, grant: (lock: object | null) => Promise<unknown>): Promise<unknown> {
+  async request(tab: object, options: LockOptions, grant: (lock: object | null) => Promise<unknown>): Promise<unknown> {
+    await this.locksAnswer
     if (options.ifAvailable && (this.#holder || this.#queue.length)) return grant(null)
     return new Promise((resolve) => {
       this.#queue.push({ grant, resolve, tab })
