@@ -16,6 +16,9 @@ export const HEX16 = /^[0-9a-f]{32}$/
 /** Exactly 64 lower-case hex characters: a 32-byte key or digest. */
 export const HEX32 = /^[0-9a-f]{64}$/
 
+/** No bytes: what an absent key, record or salt is in a call that takes bytes. */
+export const NOTHING = new Uint8Array(0)
+
 /** Runs over the whole sealed vault on a save: one output buffer, one text, nothing per byte. */
 export function hex(bytes: ArrayLike<number>): string {
   if (!(bytes instanceof Uint8Array)) {

@@ -1,5 +1,5 @@
 /** First contact as both sides compute it: PQXDH, and the reply route that a receiver can trust before it accepts. */
-import { gConcat, u32le } from '../base/bytes.ts'
+import { gConcat, NOTHING, u32le } from '../base/bytes.ts'
 import { agreementStatement, type Bundle } from '../wire/index.ts'
 import type { Account } from './accounts.ts'
 import {
@@ -9,8 +9,6 @@ import { INITIAL_EXT_LENGTH, padExt, readExt, writeContent, writeExt, type Initi
 import { agreementKeys, partiesDigest, routeTag } from './keySchedule.ts'
 import { beginSession, joinSession, sealNext, type Moved } from './ratchet.ts'
 import { withSecrets } from './secrets.ts'
-
-const NOTHING = new Uint8Array(0)
 
 /** The record that only the core writes: a route, an epoch and the tag over both. */
 const RQ = 4

@@ -1,5 +1,5 @@
 /** Envelope intake: what a relay handed out, taken apart step by step, nothing consumed before `env_accept`. */
-import { bytesEq } from '../base/bytes.ts'
+import { bytesEq, NOTHING } from '../base/bytes.ts'
 import { boxOf, envelopeId } from '../wire/index.ts'
 import { Account } from './accounts.ts'
 import { accept, replyRoute } from './agreement.ts'
@@ -10,8 +10,6 @@ import { directionOf, mailboxOf } from './mailboxes.ts'
 import { result, type CoreResult } from './objects.ts'
 import { sealedAt, unseal } from './seal.ts'
 import { withSecrets } from './secrets.ts'
-
-const NOTHING = new Uint8Array(0)
 
 /** Nothing in it is proved, but `rq` when it is not empty, and the rest once the envelope's frame has opened. */
 export interface Peek extends CoreResult {

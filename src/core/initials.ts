@@ -2,6 +2,7 @@
  * First contact, the initiator's side: one call verifies the peer's bundle, begins the session, seals the first frame and
  * gives the deposit. Nothing is kept here: what later attempts need is in `request`, `inner` and `session`.
  */
+import { NOTHING } from '../base/bytes.ts'
 import { encodeRequest, inboxId, QUEUE_WORK_BITS, queueWork, type Bundle } from '../wire/index.ts'
 import { Account } from './accounts.ts'
 import { begin, type First } from './agreement.ts'
@@ -11,7 +12,6 @@ import { readInitial, writeContent } from './contents.ts'
 import { result, type CoreResult } from './objects.ts'
 import { seal, type Receiver } from './seal.ts'
 
-const NOTHING = new Uint8Array(0)
 /** Relays keep a deposit of the first form that long. */
 const DEPOSIT_DAYS = 365
 

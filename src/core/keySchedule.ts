@@ -36,12 +36,11 @@
  *  Proof that only the receiver can check, and could have made itself:
  *    route tag    = HMAC(X25519(A.dh, B.dh), REPLY ROUTE | A.sign | B.sign | eph | route | epoch), 16 bytes
  */
-import { gConcat } from '../base/bytes.ts'
+import { gConcat, NOTHING } from '../base/bytes.ts'
 import { hkdfSha256, hmacSha256, sha256 } from './binding.ts'
 import { LABELS } from './labels.ts'
 import type { Keep } from './secrets.ts'
 
-const NONE = new Uint8Array(0)
 /** Keeps the input apart from any encoding of a curve point, as X3DH asks. */
 const PREFIX = new Uint8Array(32).fill(0xff)
 
@@ -49,7 +48,7 @@ const halves = (both: Uint8Array): [Uint8Array, Uint8Array] => [both.subarray(0,
 
 export function agreementKeys(shared: readonly Uint8Array[], keep: Keep): { root: Uint8Array; seed: Uint8Array } {
   const secret = keep(gConcat(PREFIX, ...shared))
-  const [root, seed] = halves(keep(hkdfSha256(secret, NONE, LABELS.agreement, 64)))
+  const [root, seed] = halves(keep(hkdfSha256(secret, NOTHING, LABELS.agreement, 64)))
   return { root, seed }
 }
 
@@ -85,7 +84,7 @@ export function boxSeed(direction: Uint8Array, counter: number | bigint): Uint8A
 /** `shared`: the ML-KEM secret, if any, then that of X25519. */
 export function sealKey(hybrid: boolean, shared: readonly Uint8Array[], head: Uint8Array, receiverDh: Uint8Array, keep: Keep): Uint8Array {
   const label = hybrid ? LABELS.hybridSeal : LABELS.classicalSeal
-  return keep(hkdfSha256(keep(gConcat(...shared)), NONE, [label, sha256(head, receiverDh)], 32))
+  return keep(hkdfSha256(keep(gConcat(...shared)), NOTHING, [label, sha256(head, receiverDh)], 32))
 }
 
 export const ackKey = (frame: Uint8Array): Uint8Array => sha256(LABELS.acknowledgement, frame).slice(0, 16)

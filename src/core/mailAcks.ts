@@ -4,7 +4,7 @@
  */
 import { bytesEq, exactly } from '../base/bytes.ts'
 import {
-  ackCell, boxOf, bytes, count, dayOf, decode, encode, encodeRequest, fixed, flag, list, readEnvV2, record, u16, u32, u8, utf8,
+  ackCell, boxOf, bytes, count, dayOf, decode, encode, encodeRequest, fixed, flag, list, readEnvV2, record, u16, u8, utf8,
   type ValueOf,
 } from '../wire/index.ts'
 import { Account } from './accounts.ts'

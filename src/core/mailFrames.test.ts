@@ -1,8 +1,9 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { NOTHING } from '../base/bytes.ts'
 import { dayOf, encodeResponse, readEnvV2, type MailAnswer } from '../wire/index.ts'
 import { env_message } from './envelopes.ts'
 import { mail2_answer, mail2_cover_deposit, mail2_fetch, mail2_frame_req } from './mailFrames.ts'
-import { acquainted, env2Of, envelopeOf, NOTHING, NOW, read, write } from './people.fixture.ts'
+import { acquainted, env2Of, envelopeOf, NOW, read, write } from './people.fixture.ts'
 import { set_delivery_v2 } from './sessions.ts'
 import { coreInit } from './start.ts'
 

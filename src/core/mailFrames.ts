@@ -1,4 +1,5 @@
 /** Delivery v2 frames: the deposit of a queued frame at each attempt, cover deposits, and what relays answer. */
+import { NOTHING } from '../base/bytes.ts'
 import {
   bytes, dayOf, decodeRequest, decodeResponse, encodeRequest, fixed, flag, MAIL_REFUSAL, mailId, MAX_ENVELOPE, optional,
   readEnvV2, record, WireError, writeEnvV2, type MailAnswer, type RequestOf, type ValueOf,
@@ -12,8 +13,6 @@ import { ackKey } from './keySchedule.ts'
 import { result, type CoreResult } from './objects.ts'
 import { FRAME_OVERHEAD } from './ratchet.ts'
 import { receiverNow, seal, type Receiver } from './seal.ts'
-
-const NOTHING = new Uint8Array(0)
 
 /**
  * A frame for a mailbox of the mail form: all that a new envelope of it needs, without another step of the ratchet. The

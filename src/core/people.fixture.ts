@@ -1,4 +1,5 @@
 /** Two people who write to each other, for tests: what the client would keep, and nothing of its rules. */
+import { NOTHING } from '../base/bytes.ts'
 import { decodeRequest, readEnvV2, type RequestOf } from '../wire/index.ts'
 import { account_new, account_sign, queueOf, Account } from './accounts.ts'
 import { account_bundle } from './bundles.ts'
@@ -6,9 +7,8 @@ import { env_accept, env_message } from './envelopes.ts'
 import { send_initiate_queue_ext } from './initials.ts'
 import { send_message_ext, session_decrypt } from './sessions.ts'
 
+export { NOTHING }
 export const NOW = Date.UTC(2026, 0, 15, 12)
-export const NOTHING = new Uint8Array(0)
-
 export interface Person {
   account: Uint8Array
   sign: Uint8Array

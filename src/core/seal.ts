@@ -6,7 +6,7 @@
  * (1088)] | the sealed content | 16 bytes of tail. The tail is a bell tag outside the seal, or zeros inside it, so that the
  * two look alike.
  */
-import { exactly, gConcat } from '../base/bytes.ts'
+import { exactly, gConcat, NOTHING } from '../base/bytes.ts'
 import { bigEndian, BOX_SIZE, boxOf, decode, encode, TAIL_SIZE } from '../wire/index.ts'
 import type { Account } from './accounts.ts'
 import {
@@ -26,8 +26,6 @@ const SEALED_AT = { [CLASSICAL]: GENERATION_AT, [HYBRID]: CIPHERTEXT_AT + KEM_CI
 /** Each key seals one content, so the nonce has nothing to tell apart. */
 const NONCE = new Uint8Array(NONCE_LENGTH)
 const SILENT = new Uint8Array(TAIL_SIZE)
-const NOTHING = new Uint8Array(0)
-
 export interface Receiver {
   /** The agreement key. */
   dh: Uint8Array

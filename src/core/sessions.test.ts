@@ -1,9 +1,10 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { NOTHING } from '../base/bytes.ts'
 import { seeded } from '../../test/seeded.ts'
 import { FRAME_EXT_LENGTH } from './contents.ts'
 import { env_message, env_peek } from './envelopes.ts'
 import {
-  accept, acquainted, envelopeOf, initiate, NOTHING, NOW, person, read, write, type Person,
+  accept, acquainted, envelopeOf, initiate, NOW, person, read, write, type Person,
 } from './people.fixture.ts'
 import { rotate_spk_force } from './prekeys.ts'
 import {

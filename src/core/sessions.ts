@@ -1,4 +1,5 @@
 /** Established sessions: sealing one frame into a ready deposit, opening one, and what the client asks of a session. */
+import { NOTHING } from '../base/bytes.ts'
 import { encodeRequest } from '../wire/index.ts'
 import { started } from './binding.ts'
 import { FRAME_EXT_LENGTH, padExt, writeContent } from './contents.ts'
@@ -10,7 +11,6 @@ import { openNext, sealNext, seedOf, withoutSkipped, type Moved } from './ratche
 import { receiverNow, seal, type Receiver } from './seal.ts'
 import { withSecrets, type Keep } from './secrets.ts'
 
-const NOTHING = new Uint8Array(0)
 /** Relays keep a deposit of the first form that long. */
 const DEPOSIT_DAYS = 365
 
