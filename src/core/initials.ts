@@ -11,9 +11,7 @@ import { verifiedBundle } from './bundles.ts'
 import { readInitial, writeContent } from './contents.ts'
 import { result, type CoreResult } from './objects.ts'
 import { seal, type Receiver } from './seal.ts'
-
-/** Relays keep a deposit of the first form that long. */
-const DEPOSIT_DAYS = 365
+import { DEPOSIT_DAYS } from './sessions.ts'
 
 export interface SendInit extends CoreResult {
   /** Names this initiate on both sides. */

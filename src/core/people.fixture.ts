@@ -9,6 +9,7 @@ import { send_message_ext, session_decrypt } from './sessions.ts'
 
 export { NOTHING }
 export const NOW = Date.UTC(2026, 0, 15, 12)
+
 export interface Person {
   account: Uint8Array
   sign: Uint8Array

@@ -12,7 +12,7 @@ import { receiverNow, seal, type Receiver } from './seal.ts'
 import { withSecrets, type Keep } from './secrets.ts'
 
 /** Relays keep a deposit of the first form that long. */
-const DEPOSIT_DAYS = 365
+export const DEPOSIT_DAYS = 365
 
 export interface SendMsg extends CoreResult {
   /** Delivery v2 only: what the vault keeps of the frame while it waits. `mail2_frame_req` makes each attempt from it. */
