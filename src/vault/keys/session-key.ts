@@ -16,7 +16,7 @@ const REMEMBER = 'zelna_remember'
 const WRAPPING_KEY = 'sesskek'
 const KEK_WAIT_MS = 4000
 /** Binds the version marker, which lies outside the ciphertext: a marker turned back to 1 no longer opens. */
-export const sessAadV2 = (): Uint8Array => enc('zelna/sesskey/v2')
+const sessAadV2 = (): Uint8Array => enc('zelna/sesskey/v2')
 
 interface Envelope {
   v: 1 | 2
