@@ -16,6 +16,7 @@ export const KEM_PUBLIC_LENGTH = 1184
 export const KEM_CIPHERTEXT_LENGTH = 1088
 const KEM_SECRET_LENGTH = 2400
 
+const EMPTY = new Uint8Array(0)
 /** Holds a whole backup frame of 1 MiB with its key and nonce; larger work borrows memory of its own for the call. */
 const SCRATCH_LENGTH = 2 ** 20 + 2 ** 14
 
@@ -155,18 +156,10 @@ export function hkdfSha256(secret: Uint8Array, salt: Uint8Array, info: Uint8Arra
 // ChaCha20-Poly1305 (RFC 8439): the tag is the last 16 bytes. One key never seals twice with the same nonce.
 
 export function aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, data: Uint8Array = EMPTY): Uint8Array {
-  exact(key, KEY_LENGTH, 'key')
-  exact(nonce, NONCE_LENGTH, 'nonce')
-  return borrow(KEY_LENGTH + NONCE_LENGTH + data.length + plaintext.length + TAG_LENGTH, (at, library) => {
-    const heap = library.HEAPU8
-    const dataAt = at + KEY_LENGTH + NONCE_LENGTH
-    const textAt = dataAt + data.length
-    heap.set(key, at)
-    heap.set(nonce, at + KEY_LENGTH)
-    heap.set(data, dataAt)
-    heap.set(plaintext, textAt)
+  return borrow(AEAD_DATA + data.length + plaintext.length + TAG_LENGTH, (at, library) => {
+    const textAt = layAead(library.HEAPU8, at, key, nonce, data, plaintext)
     library._crypto_aead_chacha20poly1305_ietf_encrypt(
-      textAt, 0, textAt, plaintext.length, 0, dataAt, data.length, 0, 0, at + KEY_LENGTH, at,
+      textAt, 0, textAt, plaintext.length, 0, at + AEAD_DATA, data.length, 0, 0, at + KEY_LENGTH, at,
     )
     return library.HEAPU8.slice(textAt, textAt + plaintext.length + TAG_LENGTH)
   })
@@ -176,22 +169,27 @@ export function aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Arr
 export function aeadTryOpen(
   key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array = EMPTY,
 ): Uint8Array | undefined {
-  exact(key, KEY_LENGTH, 'key')
-  exact(nonce, NONCE_LENGTH, 'nonce')
   if (sealed.length < TAG_LENGTH) return undefined
-  return borrow(KEY_LENGTH + NONCE_LENGTH + data.length + sealed.length, (at, library) => {
-    const heap = library.HEAPU8
-    const dataAt = at + KEY_LENGTH + NONCE_LENGTH
-    const textAt = dataAt + data.length
-    heap.set(key, at)
-    heap.set(nonce, at + KEY_LENGTH)
-    heap.set(data, dataAt)
-    heap.set(sealed, textAt)
+  return borrow(AEAD_DATA + data.length + sealed.length, (at, library) => {
+    const textAt = layAead(library.HEAPU8, at, key, nonce, data, sealed)
     const failed = library._crypto_aead_chacha20poly1305_ietf_decrypt(
-      textAt, 0, 0, textAt, sealed.length, 0, dataAt, data.length, 0, at + KEY_LENGTH, at,
+      textAt, 0, 0, textAt, sealed.length, 0, at + AEAD_DATA, data.length, 0, at + KEY_LENGTH, at,
     )
     return failed ? undefined : library.HEAPU8.slice(textAt, textAt + sealed.length - TAG_LENGTH)
   })
+}
+
+const AEAD_DATA = KEY_LENGTH + NONCE_LENGTH
+
+/** Key, nonce, data and text in a row; gives the place of the text, where the result will stand too. */
+function layAead(heap: Uint8Array, at: number, key: Uint8Array, nonce: Uint8Array, data: Uint8Array, text: Uint8Array): number {
+  exact(key, KEY_LENGTH, 'key')
+  exact(nonce, NONCE_LENGTH, 'nonce')
+  heap.set(key, at)
+  heap.set(nonce, at + KEY_LENGTH)
+  heap.set(data, at + AEAD_DATA)
+  heap.set(text, at + AEAD_DATA + data.length)
+  return at + AEAD_DATA + data.length
 }
 
 export function aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array = EMPTY): Uint8Array {
@@ -199,8 +197,6 @@ export function aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array,
   if (!plaintext) throw new Error('core: sealed bytes do not open')
   return plaintext
 }
-
-const EMPTY = new Uint8Array(0)
 
 // X25519 (RFC 7748). A secret is any 32 random bytes.
 

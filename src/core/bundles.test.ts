@@ -120,7 +120,7 @@ describe("a peer's bundle", () => {
   const account = () => ownBase(new Account(account_new()))
   const other = () => ownBase(new Account(account_new()))
   test.each<[string, (bundle: Bundle) => Bundle]>([
-    ['without its post-quantum key', ({ pq: _, ...rest }) => rest],
+    ['without its post-quantum key', (b) => ({ ...b, pq: undefined })],
     ['with an older post-quantum generation', (b) => ({ ...b, pq: { ...b.pq!, generation: 0 } })],
     ['with another signed prekey', (b) => ({ ...b, prekey: other().prekey })],
     ['with another prekey generation', (b) => ({ ...b, prekeyId: 7 })],
