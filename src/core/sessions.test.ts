@@ -21,7 +21,7 @@ function text(name: string, size = 128): Uint8Array {
 beforeAll(() => coreInit())
 beforeEach(() => set_delivery_v2(true))
 
-test('1,000 frames each way, shuffled, some lost, all repeated: each text opens once, for its receiver', () => seeded(({ below }) => {
+test('1,000 frames each way, shuffled, some lost, all repeated: each text opens once, for its receiver', () => seeded((chance) => {
   const [a, b] = acquainted()
   const stranger = person()
   // Most of the time goes into the outer seal, which knows nothing of the order of frames: one in twenty wears it.
@@ -44,25 +44,25 @@ test('1,000 frames each way, shuffled, some lost, all repeated: each text opens 
     const name = `${from === a ? 'a' : 'b'}${side.written++}`
     if (side.written === 500) from.account = rotate_spk_force(from.account, NOW, 0).account
     const message = side.written % 20 ? ratchetOnly(from, text(name)) : throughEnvelope(from, to, text(name))
-    if (below(50) === 0) return // lost
+    if (chance.below(50) === 0) return // lost
     expected.push(name)
     waiting.push({ to, name, message })
   }
   const openAny = () => {
-    const [frame] = waiting.splice(below(waiting.length), 1)
+    const [frame] = waiting.splice(chance.below(waiting.length), 1)
     const { data, session } = session_decrypt(frame!.to.session, frame!.message)
     frame!.to.session = session
     expect(data).toEqual(text(frame!.name))
     expect(() => session_decrypt(session, frame!.message)).toThrow()
     opened.push(frame!.name)
-    if (below(10) === 0) repeats.push(frame!)
+    if (chance.below(10) === 0) repeats.push(frame!)
   }
 
   const sides = [{ from: a, to: b, written: 0 }, { from: b, to: a, written: 0 }]
   while (sides.some(({ written }) => written < 1000) || waiting.length) {
-    const side = sides[below(2)]!
-    for (let burst = below(30); burst && side.written < 1000; burst--) writeNext(side)
-    for (let burst = below(20); burst && waiting.length; burst--) openAny()
+    const side = sides[chance.below(2)]!
+    for (let burst = chance.below(30); burst && side.written < 1000; burst--) writeNext(side)
+    for (let burst = chance.below(20); burst && waiting.length; burst--) openAny()
   }
   expect(opened.sort()).toEqual(expected.sort())
   // Long afterwards too, when the conversation has turned many times.
