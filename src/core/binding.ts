@@ -1,5 +1,5 @@
 /**
- * The only place that calls cryptographic code: libsodium's raw functions on one scratch area of its memory.
+ * The one place that calls libsodium: its raw functions on one scratch area of its memory. (argon2.ts is the other half.)
  * Every call copies in, works, copies out and zeroes what it used, so no key or plaintext stays behind in there.
  * Everything is synchronous once `startBinding` has completed; before that every call fails at once.
  */
@@ -271,14 +271,14 @@ export function kemPublic(seed: Uint8Array): Uint8Array {
   })
 }
 
-/** Fails on bytes that are no public key. `chance` is for published vectors only. */
-export function kemEncapsulate(publicKey: Uint8Array, chance = randomBytes(32)): { ciphertext: Uint8Array; shared: Uint8Array } {
+/** Fails on bytes that are no public key. `chance`, 32 bytes, is for published vectors only. */
+export function kemEncapsulate(publicKey: Uint8Array, chance?: Uint8Array): { ciphertext: Uint8Array; shared: Uint8Array } {
   exact(publicKey, KEM_PUBLIC_LENGTH, 'public key')
-  exact(chance, 32, 'chance')
   return borrow(64 + KEM_PUBLIC_LENGTH + KEM_CIPHERTEXT_LENGTH, (at, library) => {
     const publicAt = at + 64
     const ciphertextAt = publicAt + KEM_PUBLIC_LENGTH
-    library.HEAPU8.set(chance, at)
+    if (chance) library.HEAPU8.set(chance, at)
+    else fillRandom(library.HEAPU8.subarray(at, at + 32))
     library.HEAPU8.set(publicKey, publicAt)
     if (library._crypto_kem_mlkem768_enc_deterministic(ciphertextAt, at + 32, publicAt, at) !== 0) {
       throw new Error('core: unusable post-quantum key')

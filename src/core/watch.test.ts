@@ -1,10 +1,12 @@
 import { createHmac } from 'node:crypto'
 import { beforeAll, expect, test } from 'vitest'
-import { decodeRequest, watchStatement, type RequestOf } from '../wire/index.ts'
+import { boxOf, decodeRequest, mailId, watchStatement, type RequestOf } from '../wire/index.ts'
 import { account_new } from './accounts.ts'
-import { ed25519Verify } from './binding.ts'
+import { ed25519Verify, randomBytes, sha256 } from './binding.ts'
+import { acquainted, envelopeOf, write } from './people.fixture.ts'
+import { set_delivery_v2 } from './sessions.ts'
 import { coreInit } from './start.ts'
-import { wake_tag_derive, watch_decoys, watch_decoys_for, watch_queue, watch_set } from './watch.ts'
+import { wake_tag_derive, watch_decoys, watch_decoys_for, watch_queue, watch_set, watch_window } from './watch.ts'
 
 beforeAll(() => coreInit())
 
@@ -41,6 +43,23 @@ test('a watch set shows every relay the same entries in one shuffled order, each
   expect(set.expect.subarray(place * 16, place * 16 + 16)).toEqual(new Uint8Array(16))
   expect(first!.map(({ key }) => key)).not.toEqual((decodeRequest(watch_set(entries, 2).request(0)) as RequestOf<'Watch'>).entries.map(({ key }) => key))
   expect(() => watch_set(entries.subarray(1), 2)).toThrow()
+})
+
+test('a window rings for a frame that was sealed with its bell key, at its own mailbox, and for no other', () => {
+  set_delivery_v2(true)
+  const [a, b] = acquainted()
+  const bell = randomBytes(32)
+  const window = watch_window(b.session, a.sign, b.sign, 0, 64, bell, relay(1))
+  expect(window.length).toBe(64 * 113)
+  expect(() => watch_window(b.session, a.sign, b.sign, 0, 65, bell, relay(1))).toThrow()
+
+  const rings = [bell, undefined, bell].map((key, n) => {
+    const envelope = envelopeOf(write(a, new Uint8Array(128), { bell: key }).request)
+    const entry = window.subarray(n * 113, n * 113 + 113)
+    expect(mailId(entry.subarray(1, 33), 'session', sha256)).toEqual(boxOf(envelope).slice())
+    return Buffer.compare(envelope.subarray(-16), entry.subarray(33, 49)) === 0
+  })
+  expect(rings).toEqual([true, false, true])
 })
 
 test('a wake tag is the head of the standard keyed hash', () => {
