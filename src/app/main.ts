@@ -2,14 +2,17 @@
 import { plugScreens } from '../base/screens.ts'
 import { useLanguage } from '../base/text.ts'
 import { plugPageFiles } from '../base/verified.ts'
-import { applyI18n, pageFiles, resolveLang, screens, startLooks } from '../kit/index.view.ts'
+import { pageFiles, resolveLang, screens, startLooks } from '../kit/index.view.ts'
+import { boot } from './boot.ts'
+import { showBootError } from './failure.view.ts'
 
 plugPageFiles(pageFiles)
 plugScreens(screens)
 useLanguage(resolveLang())
 startLooks()
-applyI18n()
 
-const page = globalThis as { __hideBootSplash?(): void; __zelnaBootOk?(): void }
-page.__hideBootSplash?.()
-page.__zelnaBootOk?.()
+// The last net: says what escaped and lets the client run on. Only the error's own words, never what it was about.
+addEventListener('unhandledrejection', ({ reason }) => console.error('Zelna: unhandled rejection', reason?.message || reason))
+addEventListener('error', ({ message }) => console.error('Zelna: error', message))
+
+boot().catch((error: unknown) => showBootError(error))

@@ -26,4 +26,9 @@ export const boot: TextTable = {
     ru: 'Не удалось расшифровать аккаунт на этом устройстве. Сбросить его и создать новый? Ключи и переписка будут потеряны навсегда.',
     en: 'Couldn’t decrypt the local account on this device. Reset and create a new one? Keys and history will be lost permanently.',
   },
+  'boot.loadFail': {
+    ru: 'Эта версия Zelna не может прочитать ваш аккаунт. Возможно, поможет обновление: пока ничего не изменено. Удалить аккаунт и создать новый? Ключи и переписка будут потеряны навсегда.',
+    en: 'This version of Zelna cannot read your account. An update may help: nothing was changed so far. Delete the account and create a new one? Keys and history will be lost permanently.',
+  },
+  'boot.reset': { ru: 'Удалить и начать заново', en: 'Delete and start over' },
 }

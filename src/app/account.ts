@@ -1,0 +1,79 @@
+/** The account of this run: loaded, made, or made anew with its owner's consent. Only the writer's copy reaches the disk. */
+import { bytesEq } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
+import { uiConfirm } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import { account_new, account_sign } from '../core/index.ts'
+import { m2Load } from '../messaging/index.ts'
+import { run } from '../state/run.ts'
+import { clearState, state } from '../state/state.ts'
+import {
+  amSecondary, awaitWriterRole, keys, loadInner, rehydrateFromVault, saveAhead, saveNow, syncIdentity, vaultMoved,
+} from '../vault/index.ts'
+import type { Opened } from './opening.ts'
+
+export type Settled =
+  | { kind: 'running'; fresh: boolean }
+  /** Nothing was changed: the page shows this, or its usual words. */
+  | { kind: 'stopped'; message: string; error?: unknown }
+  | { kind: 'reload' }
+
+/** Ends with an account in memory, the writer role decided, and the first record on its way to the disk. */
+export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }): Promise<Settled> {
+  let reset = opened.kind === 'new' && opened.consented
+  if (opened.kind === 'inner') {
+    try {
+      loadInner(opened.text)
+      identify()
+    } catch (error) {
+      // The record opened, so its owner's account is in there: a fault of this build's loader must not cost it.
+      console.error('Zelna: the account does not load:', error instanceof Error ? error.message : error)
+      reset = !!keys.deviceSecret && (await uiConfirm(t('boot.loadFail'), { danger: true, ok: t('boot.reset') }))
+      if (!reset) return { kind: 'stopped', message: t('boot.vaultIo') }
+    }
+  }
+  const made = opened.kind === 'new' || reset ? makeAccount() : null
+
+  run._stateLoaded = true
+  await awaitWriterRole()
+  // As a reader, this tab follows what the writer stored while it sat at the unlock screen, or instead of its own account.
+  if (amSecondary() && vaultMoved() && !(await rehydrateFromVault())) return { kind: 'reload' }
+  const mine = !!made && bytesEq(state.mySign, made)
+  // Another tab lives on the stored record: what this one could not read must not be taken from it.
+  if (reset && mine && amSecondary()) return { kind: 'stopped', message: t('tab.readonly') }
+
+  if (!made) saveNow('boot')
+  // An address may be given away as soon as it is shown: the account must survive a power cut from here on.
+  else if (mine) await saveAhead('boot')
+  if (reset && mine && !run.saveWedged) forgetOldLogin()
+  return { kind: 'running', fresh: mine && !reset }
+}
+
+/** Gives the identity key, by which the account is known again after its blob has changed. */
+function makeAccount(): Uint8Array {
+  keys.vaultKey = keys.deviceSecret
+  keys.vaultSaltHex = null
+  keys.vaultKdfLegacy = false
+  clearState()
+  state.account = account_new()
+  m2Load(undefined)
+  identify()
+  return account_sign(state.account)
+}
+
+/** Raises for an account that the core cannot read. */
+function identify(): void {
+  account_sign(state.account!)
+  syncIdentity()
+}
+
+/** Belongs to the identity that was replaced, and would warn of a lost panic password or open nothing. */
+function forgetOldLogin(): void {
+  for (const key of ['zelna_sos', 'zelna_panic', 'zelna_emoji', 'zelna_emoji_fail', 'zelna_born']) device.remove(key)
+}
+
+/** A new account's first day counts from here. Only the writer says so: the account of a reading tab was never stored. */
+export function stampBirth(): void {
+  if (!amSecondary()) device.set('zelna_born', String(now()))
+}

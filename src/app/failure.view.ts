@@ -1,0 +1,37 @@
+/** What replaces the page when a start cannot go on. Built from plain text: the page's policy admits no inline script. */
+import { t } from '../base/text.ts'
+import { el, make } from '../kit/index.view.ts'
+
+/** At most one such screen stands, the watchdog's included; a later message replaces the text of its message line. */
+export function showBootError(error?: unknown, message?: string): void {
+  if (error) console.error('Zelna: boot failed', (error as Error).message || error)
+  try {
+    const standing = el('bootErr')
+    if (standing) {
+      if (message) standing.children[1]!.textContent = message
+      return
+    }
+    const screen = make('div')
+    screen.id = 'bootErr'
+    screen.setAttribute('role', 'alert')
+    const reload = make('button', 'btn primary', t('boot.reload'))
+    reload.type = 'button'
+    reload.addEventListener('click', () => location.reload())
+    screen.append(make('h1', '', t('boot.failTitle')), make('p', '', message || t('boot.failBody')), reload)
+    ;(document.body || document.documentElement).append(screen)
+  } catch {
+    // Nothing is left to show it with; the console has the reason.
+  }
+}
+
+/** Covers the page while a record without a password waits for the core. */
+export function showLoadingCover(): void {
+  if (el('bootCover')) return
+  const cover = make('div', '', t('boot.loading'))
+  cover.id = 'bootCover'
+  cover.setAttribute('role', 'status')
+  document.body.append(cover)
+}
+export function hideLoadingCover(): void {
+  el('bootCover')?.remove()
+}

@@ -1,0 +1,8 @@
+/** Does its best: a step of the start that fails is told to the console and stops nothing else. */
+export async function guarded(name: string, step: () => unknown): Promise<void> {
+  try {
+    await step()
+  } catch (error) {
+    console.error(`Zelna: ${name} failed:`, error instanceof Error ? error.message : error)
+  }
+}

@@ -1,0 +1,44 @@
+/**
+ * The running client: what a crash interrupted is taken up, the spool is drained before anything new is fetched, and the
+ * loops start at once. No step waits for a relay; every loop looks by itself whether one is there.
+ */
+import { markDirty } from '../base/screens.ts'
+import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
+import {
+  bringUpAll, currentServersText, maybeFailover, maybeRotateSpk, maybeTopUp, registerId, relayDirLoad, relays, seedCachedFallback,
+  slotLoop, startRelayProbe,
+} from '../net/index.ts'
+import { archiveSweep, sweepExpired } from '../store/index.ts'
+import { coalesceOn } from '../vault/index.ts'
+import { guarded } from './guard.ts'
+
+const every = (ms: number, task: () => unknown): void => void setInterval(task, ms)
+
+export async function startRunning(): Promise<void> {
+  markDirty('contacts', 'chat')
+  await guarded('the spool', drainSpool)
+  await guarded('the expiry sweep', sweepExpired)
+  await guarded('the relay pool', () => {
+    seedCachedFallback()
+    void relayDirLoad()
+    void bringUpAll(currentServersText())
+  })
+  await guarded('the loops', startLoops)
+}
+
+/** They run as long as the page. */
+function startLoops(): void {
+  startMessaging()
+  jitterLoop(() => {
+    for (const relay of relays) void (relay.pubPending ? registerId(relay) : maybeTopUp(relay))
+  }, 25_000, 20_000)
+  every(3_600_000, maybeRotateSpk)
+  jitterLoop(maybeFailover, 4000, 2000)
+  slotLoop()
+  startRelayProbe()
+  every(3000, sweepExpired)
+  if (coalesceOn()) setTimeout(() => {
+    archiveSweep()
+    every(300_000, archiveSweep)
+  }, 30_000)
+}

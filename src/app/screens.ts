@@ -1,0 +1,9 @@
+/**
+ * The one list of what is wired to the page: once, when the vault is open, the own identity known and the writer role
+ * decided. Each control has one owner, who attaches its handlers in the `wire…` function of their door.
+ */
+import { plugPainters } from '../kit/index.view.ts'
+
+export function wireScreens(): void {
+  plugPainters({ renderContacts() {}, renderNav() {}, renderChat() {} })
+}
