@@ -17,6 +17,7 @@
  *
  * Numbers are big-endian. Public keys are kept because making one costs more than reading it.
  */
+import { NOTHING } from '../base/bytes.ts'
 import { now } from '../base/time.ts'
 import { agreementStatement, inboxId, queueId } from '../wire/index.ts'
 import { ed25519Public, ed25519Sign, fillRandom, hkdfSha256, kemPublic, sha256, x25519Public } from './binding.ts'
@@ -30,7 +31,6 @@ const ONE_TIME_CEILING = 100
 /** Several relays hand out of one pool, each on its own: a larger pool makes it rarer that two give away the same. */
 const ONE_TIME_FIRST = 32
 
-const NO_SALT = new Uint8Array(0)
 const MAGIC = Uint8Array.of(0x5a, 0x41, 0x43, 1)
 const ROTATED_AT = 228
 const NEXT_ONE_TIME = 236
@@ -220,9 +220,9 @@ export interface Queue {
 export function queueOf(account: Account, label: bigint): Queue {
   const name = new Uint8Array(8)
   new DataView(name.buffer).setBigUint64(0, label)
-  const seed = hkdfSha256(account.root, NO_SALT, [LABELS.queueKey, name], 32)
+  const seed = hkdfSha256(account.root, NOTHING, [LABELS.queueKey, name], 32)
   const key = ed25519Public(seed)
-  return { id: queueId(key, sha256), key, seed, token: hkdfSha256(account.root, NO_SALT, [LABELS.queueToken, name], 16) }
+  return { id: queueId(key, sha256), key, seed, token: hkdfSha256(account.root, NOTHING, [LABELS.queueToken, name], 16) }
 }
 
 export const my_mailbox = (account: Uint8Array): Uint8Array => inboxId(new Account(account).identity, sha256)

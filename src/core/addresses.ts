@@ -1,5 +1,5 @@
 /** Addresses of people, under the names of the contract. Whatever is shown, copied or stored is in its canonical form. */
-import { exactly, gConcat } from '../base/bytes.ts'
+import { exactly, gConcat, NOTHING } from '../base/bytes.ts'
 import { decodeBundle, encodeBundle } from '../wire/index.ts'
 import { Account, queueOf, type Queue } from './accounts.ts'
 import {
@@ -79,8 +79,8 @@ export function card_decode(text: string): CardInfo {
   const card = typeof address === 'string' ? undefined : cardOf(address)
   if (typeof address === 'string' || !card) {
     return result<CardInfo>('CardInfo', {
-      has_sign: false, sign: new Uint8Array(0), address: '', canon: '', kind: '', has_queue: false, queue_id: new Uint8Array(0),
-      write_token: new Uint8Array(0), require_pow: false, has_bundle: false, bundle: new Uint8Array(0), legacy: false,
+      has_sign: false, sign: NOTHING, address: '', canon: '', kind: '', has_queue: false, queue_id: NOTHING,
+      write_token: NOTHING, require_pow: false, has_bundle: false, bundle: NOTHING, legacy: false,
       err: typeof address === 'string' ? address : 'notcontact',
     })
   }
@@ -92,11 +92,11 @@ export function card_decode(text: string): CardInfo {
     canon: writeAddress(address.kind, address.body),
     kind: address.kind as ContactKind,
     has_queue: !!queue,
-    queue_id: queue?.slice(0, 16) ?? new Uint8Array(0),
-    write_token: queue?.slice(16, 32) ?? new Uint8Array(0),
+    queue_id: queue?.slice(0, 16) ?? NOTHING,
+    write_token: queue?.slice(16, 32) ?? NOTHING,
     require_pow: !!queue && (queue[32]! & 1) === 1,
     has_bundle: !!bundle,
-    bundle: bundle?.slice() ?? new Uint8Array(0),
+    bundle: bundle?.slice() ?? NOTHING,
     legacy: address.legacy,
     err: '',
   })

@@ -3,8 +3,8 @@
  * Every call copies in, works, copies out and zeroes what it used, so no key or plaintext stays behind in there.
  * Everything is synchronous once `startBinding` has completed; before that every call fails at once.
  */
-import load from 'libsodium-sumo'
-import type { Sodium } from 'libsodium-sumo'
+import load, { type Sodium } from 'libsodium-sumo'
+import { NOTHING } from '../base/bytes.ts'
 
 export const KEY_LENGTH = 32
 export const NONCE_LENGTH = 12
@@ -16,7 +16,6 @@ export const KEM_PUBLIC_LENGTH = 1184
 export const KEM_CIPHERTEXT_LENGTH = 1088
 const KEM_SECRET_LENGTH = 2400
 
-const EMPTY = new Uint8Array(0)
 /** Holds a whole backup frame of 1 MiB with its key and nonce; larger work borrows memory of its own for the call. */
 const SCRATCH_LENGTH = 2 ** 20 + 2 ** 14
 
@@ -155,7 +154,7 @@ export function hkdfSha256(secret: Uint8Array, salt: Uint8Array, info: Uint8Arra
 
 // ChaCha20-Poly1305 (RFC 8439): the tag is the last 16 bytes. One key never seals twice with the same nonce.
 
-export function aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, data: Uint8Array = EMPTY): Uint8Array {
+export function aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, data: Uint8Array = NOTHING): Uint8Array {
   return borrow(AEAD_DATA + data.length + plaintext.length + TAG_LENGTH, (at, library) => {
     const textAt = layAead(library.HEAPU8, at, key, nonce, data, plaintext)
     library._crypto_aead_chacha20poly1305_ietf_encrypt(
@@ -167,7 +166,7 @@ export function aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Arr
 
 /** Nothing when the bytes do not authenticate: for callers that try several keys. */
 export function aeadTryOpen(
-  key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array = EMPTY,
+  key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array = NOTHING,
 ): Uint8Array | undefined {
   if (sealed.length < TAG_LENGTH) return undefined
   return borrow(AEAD_DATA + data.length + sealed.length, (at, library) => {
@@ -192,7 +191,7 @@ function layAead(heap: Uint8Array, at: number, key: Uint8Array, nonce: Uint8Arra
   return at + AEAD_DATA + data.length
 }
 
-export function aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array = EMPTY): Uint8Array {
+export function aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array = NOTHING): Uint8Array {
   const plaintext = aeadTryOpen(key, nonce, sealed, data)
   if (!plaintext) throw new Error('core: sealed bytes do not open')
   return plaintext

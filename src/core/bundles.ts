@@ -2,7 +2,7 @@
  * Prekey bundles read and authenticated. A relay is never trusted with one: the identity key signs the agreement key and
  * both prekeys with their generations, so a substituted or downgraded bundle does not verify.
  */
-import { bytesEq } from '../base/bytes.ts'
+import { bytesEq, NOTHING } from '../base/bytes.ts'
 import {
   agreementStatement, baseOf, decodeBundle, decodeResponse, encodeBundle, encodeRequest, prekeyStatement, signedPart,
   type Bundle, type Response,
@@ -60,14 +60,12 @@ export function ownBase(account: Account): Bundle {
   }
 }
 
-const EVERY_RELAY = new Uint8Array(0)
-
 /** Publishes the base and the whole pool, signed together: nobody can lay foreign one-time keys beside our base. */
 export function publishRequest(account: Account): Uint8Array {
   const request = {
     kind: 'PublishBundle', base: ownBase(account), oneTime: account.oneTimeKeys().map(({ id, publicKey }) => ({ id, key: publicKey })),
   } as const
-  const signature = ed25519Sign(account.identitySeed, account.identity, signedPart(request, EVERY_RELAY))
+  const signature = ed25519Sign(account.identitySeed, account.identity, signedPart(request))
   return encodeRequest({ ...request, signature })
 }
 
@@ -146,10 +144,10 @@ export function peer_bundle_info(reply: Uint8Array, peerSign: Uint8Array): PeerB
     kind: info ? 1 : 0,
     present: !!base,
     verified,
-    base: verified ? encodeBundle(baseOf(base)) : new Uint8Array(0),
+    base: verified ? encodeBundle(baseOf(base)) : NOTHING,
     gen: verified ? Math.max(base.prekeyId, base.pq?.generation ?? 0) : 0,
     prekeyId: verified ? base.prekeyId : 0,
-    peerPq: verified && base.pq ? base.pq.key.slice() : new Uint8Array(0),
+    peerPq: verified && base.pq ? base.pq.key.slice() : NOTHING,
     peerPqGen: verified ? (base.pq?.generation ?? 0) : 0,
     pool: info?.pool ?? 0,
     seq: BigInt(info?.sequence ?? 0),
@@ -166,7 +164,7 @@ export function bundle_peer_pq(bytes: Uint8Array, expectedSign: Uint8Array): Bun
   }
   return result<BundlePq>('BundlePq', {
     verified: !!bundle,
-    peerPq: bundle?.pq?.key.slice() ?? new Uint8Array(0),
+    peerPq: bundle?.pq?.key.slice() ?? NOTHING,
     peerPqGen: bundle?.pq?.generation ?? 0,
     prekeyId: bundle?.prekeyId ?? 0,
     oneTimeId: bundle?.oneTime?.id,

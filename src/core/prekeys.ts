@@ -2,6 +2,7 @@
  * Upkeep of the own prekeys. Every change gives a new account and the request that publishes it: the account is saved
  * durably before the request leaves, or relays hand out keys that this device no longer holds.
  */
+import { NOTHING } from '../base/bytes.ts'
 import { Account, SPK_ROTATE_MS } from './accounts.ts'
 import { publishRequest } from './bundles.ts'
 import { result, type CoreResult } from './objects.ts'
@@ -34,7 +35,7 @@ export function rotate_spk_if_due(account: Uint8Array, nowMs: number): RotateRes
   const age = nowMs - own.rotatedAt
   if (age >= 0 && age < SPK_ROTATE_MS) {
     return result<RotateResult>('RotateResult', {
-      account: account.slice(), changed: false, rotated: false, request: new Uint8Array(0),
+      account: account.slice(), changed: false, rotated: false, request: NOTHING,
     })
   }
   return rotate(own, nowMs, own.current.id)

@@ -2,7 +2,7 @@
  * Statements that the identity key vouches for outside the sessions, and the number that two people compare. Each signer
  * takes only messages that begin with its own domain: nobody can turn the identity key into a signing service.
  */
-import { enc, exactly } from '../base/bytes.ts'
+import { enc, exactly, NOTHING } from '../base/bytes.ts'
 import { Account } from './accounts.ts'
 import { ed25519Sign, ed25519Verify, hkdfSha256, sha256 } from './binding.ts'
 import { LABELS } from './labels.ts'
@@ -28,12 +28,10 @@ export const intro_sign = signerOf('zelna/intro/v1/req')
 export const group_verify = (key: Uint8Array, message: Uint8Array, signature: Uint8Array): boolean =>
   ed25519Verify(key, signature, message)
 
-const NO_SALT = new Uint8Array(0)
-
 /** Twelve groups of five digits, the same on both sides: another number means another key between the two. */
 export function safety_number(account: Uint8Array, peerSign: Uint8Array): string {
   const [first, second] = ordered(new Account(account).identity, exactly(peerSign, 32, 'identity key'))
-  const digits = new DataView(hkdfSha256(first, NO_SALT, [LABELS.safetyNumber, second], 60).buffer)
+  const digits = new DataView(hkdfSha256(first, NOTHING, [LABELS.safetyNumber, second], 60).buffer)
   // Five bytes a group: their remainder favours no number by more than one in ten million.
   return Array.from({ length: 12 }, (_, i) => {
     const value = digits.getUint8(i * 5) * 2 ** 32 + digits.getUint32(i * 5 + 1)

@@ -4,6 +4,7 @@
  * A watch entry is 49 bytes and a proof of 64 bytes for each relay it is built for:
  *   kind 1 (1 a delivery queue, 0 a session mailbox), key 32, expected tag 16, signatures
  */
+import { NOTHING } from '../base/bytes.ts'
 import { encodeRequest, watchStatement, type RequestOf } from '../wire/index.ts'
 import { Account, queueOf } from './accounts.ts'
 import { ed25519Public, ed25519Sign, hkdfSha256, hmacSha256, randomBytes } from './binding.ts'
@@ -25,7 +26,6 @@ const MOST_ENTRIES = 640
 const MOST_WINDOW = 64
 const PROOFS = 49
 const ANY_DEPOSIT = new Uint8Array(16)
-const NO_SALT = new Uint8Array(0)
 
 function relayKeys(relays: Uint8Array): Uint8Array[] {
   if (!relays.length || relays.length % 32) throw new RangeError('core: the relay list is no row of 32-byte keys')
@@ -75,7 +75,7 @@ export function watch_window(
  * as he finds the window of a contact who never writes.
  */
 export function watch_decoys_for(account: Uint8Array, count: number, relays: Uint8Array): Uint8Array {
-  const secret = hkdfSha256(new Account(account).root, NO_SALT, LABELS.watchDecoys, 32)
+  const secret = hkdfSha256(new Account(account).root, NOTHING, LABELS.watchDecoys, 32)
   const decoys = decoyEntries(count, relays, (number) => {
     const name = new Uint8Array(5)
     new DataView(name.buffer).setUint32(1, number)
