@@ -1,0 +1,38 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import type { DerivationAnswer } from './derivation.worker.ts'
+import { argon2_derive, argon2_derive_ex, psk_key } from './sealing.ts'
+import { coreInit } from './start.ts'
+
+/** The thread's own side of its channel. */
+const thread = {
+  onmessage: undefined as unknown as (event: { data: unknown }) => Promise<void>,
+  postMessage: vi.fn<(answer: DerivationAnswer, moved: Transferable[]) => void>(),
+}
+beforeAll(async () => {
+  vi.stubGlobal('self', thread)
+  await import('./derivation.worker.ts')
+  await coreInit()
+})
+
+const salt = new Uint8Array(16).fill(4)
+const [a, b] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)]
+
+test.each<[string, object, () => Uint8Array]>([
+  ['argon2', { op: 'argon2', pw: 'пароль', salt }, () => argon2_derive('пароль', salt)],
+  ['argon2ex', { op: 'argon2ex', pw: 'пароль', salt, m: 64, t: 2, p: 2 }, () => argon2_derive_ex('пароль', salt, 64, 2, 2)],
+  ['psk', { op: 'psk', pw: 'между нами', aSign: a, bSign: b }, () => psk_key('между нами', b, a)],
+  ['a slice without a mark', { op: 'hold', mb: salt, until: 9, bits: 20, start: 0, iters: 1 }, () => new Uint8Array(0)],
+  ['an operation of another build', { op: 'new', pw: 'x', salt }, () => argon2_derive('x', salt)],
+])('answers %s with what the page would compute itself', async (_case, request, expected) => {
+  await thread.onmessage({ data: { id: 7, ...request } })
+  const [answer, moved] = thread.postMessage.mock.lastCall!
+  expect(answer).toEqual({ id: 7, ok: true, key: expected() })
+  expect(moved).toEqual([(answer as { key: Uint8Array }).key.buffer])
+})
+
+test('says what went wrong and serves the next request', async () => {
+  await thread.onmessage({ data: { id: 9, op: 'argon2ex', pw: 'x', salt, m: 64, t: 9, p: 1 } })
+  expect(thread.postMessage.mock.lastCall![0]).toEqual({ id: 9, ok: false, err: 'core: derivation parameters out of bounds' })
+  await thread.onmessage({ data: { id: 10, op: 'argon2ex', pw: 'x', salt, m: 64, t: 1, p: 1 } })
+  expect(thread.postMessage.mock.lastCall![0]).toMatchObject({ id: 10, ok: true })
+})
