@@ -8,7 +8,7 @@ import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n } from '../kit/index.view.ts'
-import { finishPendingWipe } from '../lock/index.ts'
+import { armAutoLock, finishPendingWipe } from '../lock/index.ts'
 import { openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
@@ -74,6 +74,7 @@ export async function boot(): Promise<void> {
   if (account.kind === 'stopped') return showBootError(account.error, account.message)
   if (account.fresh) stampBirth()
 
+  await guarded('the automatic lock', armAutoLock)
   await guarded('the wiring', wireScreens)
   await startRunning()
   page.__hideBootSplash?.()

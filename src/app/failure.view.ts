@@ -27,9 +27,11 @@ export function showBootError(error?: unknown, message?: string): void {
 /** Covers the page while a record without a password waits for the core. */
 export function showLoadingCover(): void {
   if (el('bootCover')) return
-  const cover = make('div', '', t('boot.loading'))
+  const cover = make('div')
   cover.id = 'bootCover'
   cover.setAttribute('role', 'status')
+  const mark = document.querySelector('#bootConnect .mark')?.cloneNode(true)
+  cover.append(...(mark ? [mark] : []), make('p', '', t('boot.loading')))
   document.body.append(cover)
 }
 export function hideLoadingCover(): void {

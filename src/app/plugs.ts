@@ -3,6 +3,8 @@
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
 import { markDirty } from '../base/screens.ts'
+import { plugLock, wipeLeftovers } from '../lock/index.ts'
+import { realLockPage } from '../lock/index.view.ts'
 import { joinMessaging } from '../messaging/index.ts'
 import { markDurable, updateStatus } from '../net/index.ts'
 import { pruneForQuota } from '../store/index.ts'
@@ -22,5 +24,7 @@ export function plugFloors(): void {
     },
     stateReplaced: () => markDirty('contacts', 'chat'),
     roleChanged: showRole,
+    wipeLeftovers: () => void wipeLeftovers(),
   })
+  plugLock(realLockPage)
 }

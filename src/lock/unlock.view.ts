@@ -1,9 +1,128 @@
-import type { StoredRecord } from '../vault/index.ts'
+/** The unlock screen: stands before the core is up, takes one password at a time, and says nothing about a wrong one. */
+import { uiConfirm } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { closeModal, el, openModal } from '../kit/index.view.ts'
+import { wipeReload, type StoredRecord } from '../vault/index.ts'
+import { lockInert, maskField } from './page.view.ts'
+import { tryPassword } from './unlock.ts'
+import { triggerPanic, wipeLocalData } from './wipe.ts'
 
-/** Stands before the core is up, its field disabled. */
-export function openUnlockScreen(): void {}
+const RESET_AFTER = 5
+const PASS_MIN = 6
+const FLASH_MS = 600
 
-/** The inner text once the password opened the record; null shows the damaged form, which ends only in a reset. */
-export function unlockFlow(_record: StoredRecord | null): Promise<string> {
-  throw new Error('not built yet')
+const part = <T extends HTMLElement = HTMLElement>(id: string): T => el<T>(id)!
+
+/** Before the core is up: the field waits, disabled. */
+export function openUnlockScreen(): void {
+  const field = part<HTMLInputElement>('unlockPass')
+  field.value = ''
+  field.disabled = true
+  openModal('mUnlock')
+  lockInert(true)
+}
+
+function closeUnlockScreen(): void {
+  part<HTMLInputElement>('unlockPass').value = ''
+  closeModal('mUnlock')
+  lockInert(false)
+}
+
+/** Gives the inner text once a password opened the record. Null: a record that nothing opens, where only a reset leads on. */
+export function unlockFlow(record: StoredRecord | null): Promise<string> {
+  openUnlockScreen()
+  const screen = part('mUnlock')
+  const field = part<HTMLInputElement>('unlockPass')
+  const go = part('unlockGo')
+  const spinner = part('unlockBusy')
+  const trouble = part('unlockErr')
+  const reset = part('unlockReset')
+
+  maskField(field)
+  reset.hidden = !!record
+  screen.classList.toggle('damaged', !record)
+  trouble.textContent = record ? '' : t('unlock.corrupt')
+  reset.addEventListener('click', async () => {
+    if (!(await uiConfirm(t('cf.resetAccount'), { danger: true, ok: t('unlock.reset') }))) return
+    wipeLocalData(true)
+    await wipeReload()
+  })
+  part('unlockForm').addEventListener('submit', (event) => event.preventDefault())
+  // Its form and field stay in the page, closed and useless.
+  if (!record) return new Promise(() => {})
+
+  field.disabled = false
+  focusSoon(field)
+  // A phone raises its keyboard only on a touch: any will do.
+  screen.addEventListener('pointerup', ({ target }) => {
+    if (!field.disabled && target !== field && !(target as Element).closest('button')) field.focus()
+  })
+
+  return new Promise((resolve) => {
+    let tries = 0
+    let working = false
+    const show = (): void => {
+      screen.classList.toggle('working', working)
+      spinner.hidden = !working
+      go.hidden = working || field.value.length < PASS_MIN
+      field.readOnly = working
+    }
+
+    const attempt = async (): Promise<void> => {
+      // One at a time: a held Enter would queue derivations of 256 MiB each.
+      if (working) return
+      working = true
+      show()
+      const outcome = await tryPassword(field.value, record)
+      if (outcome.kind === 'open') {
+        closeUnlockScreen()
+        return resolve(outcome.inner)
+      }
+      field.value = ''
+      if (outcome.kind === 'panic') {
+        closeUnlockScreen()
+        return triggerPanic()
+      }
+      working = false
+      show()
+      if (outcome.kind === 'keystore') {
+        trouble.textContent = t('ks.unavail')
+        return
+      }
+      flashWrong(field)
+      field.focus()
+      reset.hidden = ++tries < RESET_AFTER
+    }
+
+    field.addEventListener('input', () => {
+      field.removeAttribute('aria-invalid')
+      show()
+    })
+    field.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter') return
+      event.preventDefault()
+      if (!event.repeat && !event.isComposing) void attempt()
+    })
+    go.addEventListener('click', () => void attempt())
+    show()
+  })
+}
+
+/** Again after the screen has come up, since an engine may take the focus away meanwhile. */
+function focusSoon(field: HTMLElement): void {
+  const focus = (): void => {
+    if (document.activeElement !== field && !document.querySelector('.dialog.show')) field.focus()
+  }
+  requestAnimationFrame(() => requestAnimationFrame(focus))
+  for (const ms of [90, 300]) setTimeout(focus, ms)
+}
+
+function flashWrong(field: HTMLInputElement): void {
+  const box = field.parentElement!
+  field.setAttribute('aria-invalid', 'true')
+  box.classList.remove('wrong')
+  // The shake starts anew only after a layout without it.
+  void box.offsetWidth
+  box.classList.add('wrong')
+  setTimeout(() => box.classList.remove('wrong'), FLASH_MS)
 }

@@ -1,13 +1,80 @@
+/**
+ * Erases every trace of the client on this device. What the reload cuts short, the next start finishes: the flag for that
+ * stands before any other tab hears of it.
+ */
 import { device } from '../base/device.ts'
 import { withTimeout } from '../base/time.ts'
-import { vaultClearNative } from '../vault/index.ts'
+import {
+  broadcastWipe, deleteIndexedStores, forgetKeys, removeDeviceTraces, sessKeyClear, vaultClearNative, wipeReload, wipeSessionTraces,
+} from '../vault/index.ts'
+import { ports } from './ports.ts'
 
+const WIPE_FLAG = 'zelna_wipe_sw'
+const QUIET = 'zelna_quiet_boot'
 const STEP_MS = 3000
 
-/** What the last wipe could not end before its reload. False: the wiped record may still lie there and must not be read. */
+/**
+ * Only starts it; the caller ends with `wipeReload`. `keepServers`: a fresh start that the person chose keeps the relay
+ * list, and shows no welcome. A panic looks like a first visit.
+ */
+export function wipeLocalData(keepServers: boolean): void {
+  const steps = [
+    // First of all, or a waiting save would bring back what goes now.
+    forgetKeys,
+    sessKeyClear,
+    wipeSessionTraces,
+    () => removeDeviceTraces(keepServers ? ['zelna_servers'] : []),
+    () => void device.set(WIPE_FLAG, '1'),
+    () => void (keepServers && device.set(QUIET, '1')),
+    () => void deleteIndexedStores(),
+    ports.wipeNames,
+    () => void vaultClearNative(),
+    broadcastWipe,
+    ports.disablePush,
+    () => void wipeLeftovers(),
+  ]
+  for (const step of steps) {
+    try {
+      step()
+    } catch {
+      // The others must still happen, and nothing may be told: somebody may be watching.
+    }
+  }
+}
+
+/** The panic password: everything goes, and what comes up again is a client that was never used. */
+export async function triggerPanic(): Promise<void> {
+  wipeLocalData(false)
+  await wipeReload()
+}
+
+/** Stores of accounts that were set aside, offline copies of the page, and its workers. */
+export async function wipeLeftovers(): Promise<void> {
+  const quietly = (work: Promise<unknown>) => work.catch(() => {})
+  await Promise.all([
+    quietly((async () => {
+      for (const { name } of (await globalThis.indexedDB?.databases?.()) ?? []) {
+        if (name && /^zelna-(files|arch|names)\./.test(name)) indexedDB.deleteDatabase(name)
+      }
+    })()),
+    quietly((async () => {
+      const { caches } = globalThis
+      for (const name of (await caches?.keys()) ?? []) await caches.delete(name)
+    })()),
+    quietly((async () => {
+      for (const worker of (await navigator.serviceWorker?.getRegistrations()) ?? []) await worker.unregister()
+    })()),
+  ])
+}
+
+/**
+ * At the start, before any record is read: what the last wipe could not end. False while it isn't certain that the wiped
+ * record is gone; it must not be read then, and the next start tries again.
+ */
 export async function finishPendingWipe(): Promise<boolean> {
-  if (device.get('zelna_wipe_sw') !== '1') return true
-  const cleared = await withTimeout(vaultClearNative(), STEP_MS).catch(() => false)
-  if (cleared) device.remove('zelna_wipe_sw')
+  if (device.get(WIPE_FLAG) !== '1') return true
+  const bounded = <T>(work: Promise<T>) => withTimeout(work, STEP_MS).catch(() => false as const)
+  const [cleared] = await Promise.all([bounded(vaultClearNative()), bounded(wipeLeftovers())])
+  if (cleared) device.remove(WIPE_FLAG)
   return cleared
 }

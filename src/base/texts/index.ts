@@ -2,6 +2,7 @@
 import type { TextTable } from '../text.ts'
 import { boot } from './boot.ts'
 import { common } from './common.ts'
+import { lock } from './lock.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
 import { vault } from './vault.ts'
@@ -9,6 +10,7 @@ import { vault } from './vault.ts'
 export const texts: TextTable = {
   ...common,
   ...boot,
+  ...lock,
   ...net,
   ...people,
   ...vault,

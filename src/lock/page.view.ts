@@ -1,0 +1,33 @@
+import { make } from '../kit/index.view.ts'
+import type { LockPorts } from './ports.ts'
+
+/** The browser's own page, for `plugLock`. */
+export const realLockPage: Pick<LockPorts, 'hidden' | 'reload' | 'onVisibility' | 'onInput'> = {
+  hidden: () => document.hidden,
+  reload: () => location.reload(),
+  onVisibility: (listener) => document.addEventListener('visibilitychange', listener),
+  onInput(listener) {
+    for (const event of ['pointerdown', 'keydown', 'touchstart']) {
+      document.addEventListener(event, listener, { passive: true, capture: true })
+    }
+  },
+}
+
+/** Nothing behind the unlock screen can take the focus. */
+export function lockInert(on: boolean): void {
+  for (const id of ['app', 'mSet']) document.getElementById(id)?.toggleAttribute('inert', on)
+}
+
+/** Where the platform can't draw dots over plain text, the field becomes a password field after all. */
+export function maskField(field: HTMLInputElement): void {
+  field.type = CSS.supports('-webkit-text-security', 'disc') ? 'text' : 'password'
+}
+
+/** A masked field made by code, for sheets. */
+export function maskedField(): HTMLInputElement {
+  const field = make('input', 'field masked')
+  maskField(field)
+  field.autocomplete = 'off'
+  field.spellcheck = false
+  return field
+}

@@ -1,0 +1,76 @@
+/**
+ * The emergency password: typed at the unlock screen under duress, it erases the account. Its verifier lies outside the
+ * sealed record, since it is tested before any key exists, and looks like any other sealed text.
+ */
+import { enc, hex, unhex, wipeBytes } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
+import { open_local, seal_local } from '../core/index.ts'
+import { state } from '../state/state.ts'
+import {
+  deriveInteractiveKey, deriveVaultKey, INTERACTIVE_KDF, openRecord, parseRecord, save, type KdfMarker, type KeyStoreError,
+} from '../vault/index.ts'
+
+const PANIC = 'zelna_panic'
+export const PANIC_MAGIC = (): Uint8Array => enc('ZELNA/panic/v1')
+
+interface Verifier {
+  salt: string
+  kdf?: KdfMarker
+  check: string
+}
+
+function verifier(): Verifier | null {
+  try {
+    const stored = JSON.parse(device.get(PANIC) ?? '') as Partial<Verifier> | null
+    return stored?.salt && stored.check ? (stored as Verifier) : null
+  } catch {
+    return null
+  }
+}
+export const hasPanic = (): boolean => verifier() !== null
+
+/** Replaces an earlier one. Raises when the device can't store it: a password that will not work must not look set. */
+export async function setPanicPassword(password: string): Promise<void> {
+  const salt = crypto.getRandomValues(new Uint8Array(16))
+  const key = await deriveInteractiveKey(password, salt)
+  try {
+    const check = hex(seal_local(key, PANIC_MAGIC()))
+    device.put(PANIC, JSON.stringify({ salt: hex(salt), kdf: INTERACTIVE_KDF, check } satisfies Verifier))
+  } finally {
+    wipeBytes(key)
+  }
+  state.panicArmed = true
+  save('panic')
+}
+
+/** Costs a whole derivation, as every wrong password does. Never raises. */
+export async function isPanicPassword(password: string): Promise<boolean> {
+  const stored = verifier()
+  if (!stored) return false
+  let key: Uint8Array | undefined
+  try {
+    key = await deriveVaultKey(password, unhex(stored.salt), stored.kdf)
+    open_local(key, unhex(stored.check))
+    return true
+  } catch {
+    return false
+  } finally {
+    wipeBytes(key)
+  }
+}
+
+/** "ks-error": a phone's key store gave no answer, which must never pass for "another password". */
+export async function isMainPassword(password: string): Promise<boolean | 'ks-error'> {
+  const record = parseRecord(device.get('zelna'))
+  if (!record?.salt || !record.blob) return false
+  let key: Uint8Array | undefined
+  try {
+    key = await deriveVaultKey(password, unhex(record.salt), record.kdf)
+    openRecord(record, key)
+    return true
+  } catch (error) {
+    return (error as KeyStoreError).ks ? 'ks-error' : false
+  } finally {
+    wipeBytes(key)
+  }
+}

@@ -1,0 +1,76 @@
+/**
+ * Setting and changing what opens the account. The order never leaves an account that nothing opens: the record under the
+ * new key is on the disk before the old key and the device's own secret are destroyed.
+ */
+import { hex, wipeBytes } from '../base/bytes.ts'
+import { toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import {
+  amSecondary, awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite,
+} from '../vault/index.ts'
+import { setPanicPassword } from './panic.ts'
+import { lockBusy, resetIdleTimer } from './relock.ts'
+
+/**
+ * True once the account opens with the new password. `emergency` is set with it, in the same record. False, after a notice:
+ * everything is as it was.
+ */
+export async function setDevicePassword(password: string, emergency?: string): Promise<boolean> {
+  if (amSecondary()) {
+    toast(t('tab.readonly'))
+    return false
+  }
+  lockBusy('keyswap', true)
+  const before = { ...keys }
+  let key: Uint8Array | undefined
+  let landed = false
+  try {
+    // A stronger key that an unlock laid ready belongs to the old password: it must not follow the new one.
+    saveNow('before-rekey')
+    const salt = crypto.getRandomValues(new Uint8Array(16))
+    key = await deriveNewVaultKey(password, salt)
+    Object.assign(keys, { vaultKey: key, vaultSaltHex: hex(salt), vaultKdfLegacy: false })
+    // An account without any key had no writer until now.
+    await awaitWriterRole()
+    if (emergency) await setPanicPassword(emergency)
+    landed = await saveKeySwap()
+    if (!landed) toast(t('status.quotaStop'))
+  } catch (error) {
+    console.error('Zelna: setting a password failed:', error instanceof Error ? error.message : error)
+    toast(t('back.setPwFail'))
+  }
+  try {
+    if (!landed) {
+      Object.assign(keys, before)
+      forgetBaseline()
+      // The key-value store may hold the record under the key that dies here.
+      saveNow('rekey-undone')
+      wipeBytes(key)
+      return false
+    }
+    if (before.vaultKey !== keys.deviceSecret) wipeBytes(before.vaultKey)
+    sessKeyWrite({ rekey: true })
+    // Older copies of the record, in a backup of this disk, still open with the old secret.
+    await rotateDeviceSecret(null)
+    return true
+  } finally {
+    lockBusy('keyswap', false)
+    resetIdleTimer()
+  }
+}
+
+/** A new emergency password for an account that has its own already. */
+export async function setEmergencyPassword(password: string): Promise<boolean> {
+  if (amSecondary()) {
+    toast(t('tab.readonly'))
+    return false
+  }
+  try {
+    await setPanicPassword(password)
+    return true
+  } catch (error) {
+    console.error('Zelna: setting a password failed:', error instanceof Error ? error.message : error)
+    toast(t('back.setPwFail'))
+    return false
+  }
+}

@@ -1,0 +1,128 @@
+/**
+ * From open back to locked there is one road: what is unsaved is written, the keys leave the memory, the page reloads into
+ * the unlock screen. The reload is the real erasure. An account without a password has nothing to lock to.
+ */
+import { wipeBytes } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
+import { now } from '../base/time.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import { forgetBaseline, keys, saveFlush, sessKeyClear, vaultSettle } from '../vault/index.ts'
+import { ports } from './ports.ts'
+
+const AUTOLOCK = 'zelna_autolock'
+const AUTOLOCK_MS = 900_000
+export const LOCK_OFF = 0
+export const LOCK_ON_HIDE = -1
+const SETTLE_MS = 2000
+/** A sleeping laptop stops its timers but not the clock on the wall: this often the two are compared. */
+const GLANCE_MS = 10_000
+
+/** "idle" and "hide" are automatic and wait for work that must not be cut; "manual" does not. */
+export type LockReason = 'idle' | 'hide' | 'manual'
+
+const busy = new Set<string>()
+let idleTimer: ReturnType<typeof setTimeout> | undefined
+let touchedAt = 0
+let hiddenAt = 0
+let armed = false
+
+export function _relock(why: LockReason): void {
+  if (why !== 'manual' && busy.size > 0) {
+    if (why === 'idle') resetIdleTimer()
+    return
+  }
+  if (!keys.vaultSaltHex || run.locking) return
+  guarded(ports.keepDraft)
+  guarded(saveFlush)
+  // From here on nothing can be written any more, whatever still runs.
+  run.locking = true
+  forgetBaseline()
+  sessKeyClear()
+  guarded(ports.revokeMedia)
+  // The last record is on its way to the disk; a reload would cut it off.
+  void vaultSettle(SETTLE_MS).finally(() => {
+    for (const key of [keys.vaultKey, state.fileKey, keys.deviceSecret]) wipeBytes(key)
+    ports.reload()
+  })
+}
+
+function guarded(step: () => void): void {
+  try {
+    step()
+  } catch (error) {
+    // A lock that was asked for happens.
+    console.warn('Zelna: locking:', error instanceof Error ? error.message : error)
+  }
+}
+
+/** In milliseconds without a touch; `LOCK_ON_HIDE`, or `LOCK_OFF`. */
+export function autoLockCfg(): number {
+  const stored = device.get(AUTOLOCK)
+  const ms = stored === null ? NaN : Number(stored)
+  return Number.isFinite(ms) ? ms : AUTOLOCK_MS
+}
+
+export function setAutoLockCfg(ms: number): void {
+  device.set(AUTOLOCK, String(ms))
+  resetIdleTimer()
+}
+
+export function resetIdleTimer(): void {
+  touchedAt = now()
+  watchIdle()
+}
+
+/** Locks when it is time, else looks again. */
+function watchIdle(): void {
+  clearTimeout(idleTimer)
+  const limit = autoLockCfg()
+  if (!keys.vaultSaltHex || limit <= 0) return
+  // A clock set back would otherwise keep the account open for as long.
+  touchedAt = Math.min(touchedAt, now())
+  const left = touchedAt + limit - now()
+  if (left <= 0) _relock('idle')
+  else idleTimer = setTimeout(watchIdle, Math.min(left, GLANCE_MS))
+}
+
+/** The first touch after a sleep comes too late: it finds the account locked. */
+function onInput(): void {
+  watchIdle()
+  if (!run.locking) touchedAt = now()
+}
+
+function onVisibility(): void {
+  if (!keys.vaultSaltHex) return
+  const limit = autoLockCfg()
+  if (ports.hidden()) {
+    hiddenAt = now()
+    if (limit === LOCK_ON_HIDE) _relock('hide')
+  } else if (limit > 0 && hiddenAt > 0 && now() - hiddenAt >= limit) {
+    _relock('hide')
+  } else {
+    resetIdleTimer()
+  }
+}
+
+/** Once for the life of the page, however often it is called. */
+export function armAutoLock(): void {
+  if (armed) return
+  armed = true
+  ports.onVisibility(onVisibility)
+  ports.onInput(onInput)
+  resetIdleTimer()
+}
+
+/**
+ * Holds the automatic lock off while something runs that a reload would spoil: a picker that covers the page, a change of
+ * keys, an export, an import, a call. A lock that came due meanwhile follows.
+ */
+export function lockBusy(why: string, on: boolean): void {
+  if (on) {
+    busy.add(why)
+    return
+  }
+  if (!busy.delete(why) || busy.size > 0) return
+  if (ports.hidden() && autoLockCfg() === LOCK_ON_HIDE) _relock('hide')
+  else resetIdleTimer()
+}

@@ -1,0 +1,54 @@
+/** One password at the unlock screen: what it opens, and what follows. */
+import { hex, unhex, wipeBytes } from '../base/bytes.ts'
+import {
+  _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, sessKeyWrite, stageRekey, type KeyStoreError,
+  type StoredRecord,
+} from '../vault/index.ts'
+import { isPanicPassword } from './panic.ts'
+import { armAutoLock } from './relock.ts'
+
+export type Attempt =
+  | { kind: 'open'; inner: string }
+  | { kind: 'panic' }
+  | { kind: 'wrong' }
+  /** A phone's key store didn't answer: says nothing about the password. */
+  | { kind: 'keystore'; code: string }
+
+export async function tryPassword(password: string, record: StoredRecord): Promise<Attempt> {
+  let key: Uint8Array | undefined
+  let code: string | undefined
+  try {
+    key = await deriveVaultKey(password, unhex(record.salt!), record.kdf)
+    const inner = openRecord(record, key)
+    await takeKey(key, password, record)
+    return { kind: 'open', inner }
+  } catch (error) {
+    wipeBytes(key)
+    code = (error as KeyStoreError).ks
+  }
+  // After every failure, whatever it was: so a wrong password and the emergency one take the same time.
+  if (await isPanicPassword(password)) return { kind: 'panic' }
+  return code ? { kind: 'keystore', code } : { kind: 'wrong' }
+}
+
+async function takeKey(key: Uint8Array, password: string, record: StoredRecord): Promise<void> {
+  Object.assign(keys, { vaultKey: key, vaultSaltHex: record.salt!, vaultKdfLegacy: !record.kdf })
+  sessKeyWrite()
+  if (!record.kdf) await strengthen(key, password)
+  // Its memory never shrinks, and it is not needed again for hours.
+  _terminateArgonWorker()
+  armAutoLock()
+}
+
+/**
+ * An old record was sealed with a cheaper derivation. The stronger key is only laid ready: the tab that writes takes it with
+ * its next record, and until then every tab opens the stored one.
+ */
+async function strengthen(old: Uint8Array, password: string): Promise<void> {
+  try {
+    const salt = crypto.getRandomValues(new Uint8Array(16))
+    stageRekey({ key: await deriveNewVaultKey(password, salt), salt: hex(salt), old })
+  } catch {
+    // The old record stays, and the next unlock tries again.
+  }
+}
