@@ -1,0 +1,51 @@
+/** The one way into a chat, from a row, a search hit, a notice or a link, and the one way out of it. */
+import { markDirty } from '../base/screens.ts'
+import { cancelReply, kickBotProbe, maybeSendRead } from '../messaging/index.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+import type { PeerKey } from '../state/types.ts'
+import { save } from '../vault/index.ts'
+import { chatScreen } from './ports.ts'
+import { ensureSaved } from './saved.ts'
+
+export function selectContact(key: PeerKey): void {
+  chatScreen().leave()
+  if (key === SAVED_KEY) ensureSaved()
+  leaveOpen()
+  cancelReply()
+  state.selected = key
+  const c = state.contacts[key]
+  if (c) Object.assign(c, { unread: 0, unreadMark: false, _older: null, _archCursor: c.archSeq ?? 0 })
+  if (c?.bot) void kickBotProbe(key)
+  chatScreen().show(c?.draft ?? '')
+  save('open')
+  markDirty('contacts')
+  if (c && !c.saved) void maybeSendRead(key)
+}
+
+/** Back to the list. What was typed waits as the chat's draft. */
+export function closeChat(): void {
+  chatScreen().leave()
+  leaveOpen()
+  cancelReply()
+  state.selected = null
+  chatScreen().clear()
+  save('close')
+  markDirty('contacts')
+}
+
+/** The composer's text as the open chat's draft; true when it changed. Whatever ends the page or the view calls it first. */
+export function keepDraft(): boolean {
+  const c = state.selected === null ? undefined : state.contacts[state.selected]
+  if (!c) return false
+  const typed = chatScreen().typed()
+  const changed = typed !== (c.draft ?? '')
+  c.draft = typed
+  return changed
+}
+
+/** Before `selected` changes, or the draft lands in the wrong chat. Paged-in history goes with the pane. */
+function leaveOpen(): void {
+  keepDraft()
+  const c = state.selected === null ? undefined : state.contacts[state.selected]
+  if (c) c._older = null
+}

@@ -1,0 +1,17 @@
+/** How the open conversation is looked at just now. Nothing of it is kept. */
+
+/** How many of the newest messages an opened chat paints, and how many each step into the past adds. */
+export const RENDER_WINDOW = 120
+
+export const view = {
+  renderLimit: RENDER_WINDOW,
+  /** The reader is at the newest message, and new ones keep it in sight. */
+  stickBottom: true,
+  /** Seconds that the next text may be looked at; 0: no such limit. */
+  armedViewTtl: 0,
+}
+
+/** A chat always opens at its newest messages, and nothing armed in another one follows. */
+export function resetView(): void {
+  Object.assign(view, { renderLimit: RENDER_WINDOW, stickBottom: true, armedViewTtl: 0 })
+}
