@@ -300,6 +300,8 @@ export interface Contact extends SelfHeal {
   draft?: string
   open?: 1
   // Memory only.
+  /** Marked unread by hand: counts like one unread message until the chat is opened. */
+  unreadMark?: boolean
   /** Older messages paged in from the archive. */
   _older?: Message[] | null
   /** Every archived sequence number below it may still be paged in. */

@@ -1,7 +1,9 @@
 /** The one list that joins the areas' texts. A key lives in one area; the text check finds one that is written twice. */
 import type { TextTable } from '../text.ts'
 import { boot } from './boot.ts'
+import { chat } from './chat.ts'
 import { common } from './common.ts'
+import { contacts } from './contacts.ts'
 import { lock } from './lock.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
@@ -10,6 +12,8 @@ import { vault } from './vault.ts'
 export const texts: TextTable = {
   ...common,
   ...boot,
+  ...chat,
+  ...contacts,
   ...lock,
   ...net,
   ...people,

@@ -1,0 +1,76 @@
+/** The sheet into which an address is pasted. It says what the text is while it is typed, and offers only what works. */
+import { t } from '../base/text.ts'
+import { closeModal, el, openModal } from '../kit/index.view.ts'
+import { canon, linkAddr } from '../store/index.ts'
+import { addContact, addressVerdict, detectAddCandidate } from './add.ts'
+
+const CHECK_PAUSE_MS = 150
+
+const field = (): HTMLTextAreaElement => el<HTMLTextAreaElement>('addAddr')!
+let pause: ReturnType<typeof setTimeout> | undefined
+
+export function openUnifiedAdd(prefill = ''): void {
+  field().value = canon(prefill) || prefill
+  openModal('mAdd')
+  live()
+  requestAnimationFrame(() => field().focus())
+}
+export const openAddContact = (): void => openUnifiedAdd()
+
+export function showAddErr(text = ''): void {
+  el('addErr')!.textContent = text
+}
+
+function live(): void {
+  clearTimeout(pause)
+  const verdict = addressVerdict(field().value)
+  const line = el('addrLive')!
+  line.hidden = !verdict
+  line.className = `verdict ${verdict?.tone ?? ''}`
+  line.textContent = verdict?.text ?? ''
+  showAddErr()
+  refreshAddOk()
+}
+
+export function refreshAddOk(): void {
+  const found = detectAddCandidate(field().value)
+  el('addOk')!.hidden = !found || 'err' in found
+}
+
+function doAddUnified(): void {
+  const found = detectAddCandidate(field().value)
+  const problem = !found || 'err' in found ? (found?.err ?? t('addr.invalid')) : addContact(found.value, '')
+  if (problem) showAddErr(problem)
+  else closeModal('mAdd')
+  refreshAddOk()
+}
+
+/** A pasted link becomes the address that it carries. */
+function unwrapped(text: string): string {
+  if (!/^\s*(zelna|https?):/i.test(text)) return text
+  const link = linkAddr(text.trim())
+  return link && link.form !== 'bare' ? link.canon : text
+}
+
+async function paste(): Promise<void> {
+  const text = await navigator.clipboard.readText().catch(() => '')
+  if (!text.trim()) return
+  field().value = unwrapped(text.trim())
+  live()
+}
+
+export function wireAdd(): void {
+  field().addEventListener('input', () => {
+    const text = unwrapped(field().value)
+    if (text !== field().value) field().value = text
+    clearTimeout(pause)
+    pause = setTimeout(live, CHECK_PAUSE_MS)
+  })
+  field().addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    doAddUnified()
+  })
+  el('btnPasteAddr')!.addEventListener('click', () => void paste())
+  el('addOk')!.addEventListener('click', doAddUnified)
+}

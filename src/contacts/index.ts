@@ -1,0 +1,10 @@
+/** People: finding, adding, showing, blocking, inviting and deleting them. Their screens are in index.view.ts. */
+export { plugChatScreen, type ChatScreen } from './ports.ts'
+
+// Chats
+export { closeChat, keepDraft, selectContact } from './open.ts'
+export { ensureSaved } from './saved.ts'
+
+// The own address, and the addresses of others
+export { myCardText, refreshMyCard } from './card.ts'
+export { addContact, addressVerdict, contactAdded, detectAddCandidate, readCard, type AddCandidate, type Card, type Verdict } from './add.ts'
