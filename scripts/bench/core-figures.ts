@@ -1,6 +1,7 @@
-/** What the crypto core costs, each figure beside the least that it could cost. Runs in Node and in a page alike. */
+/** What the crypto core costs, each figure beside one to judge it by. Runs in Node and in a page alike. */
+import { deriveArgon2id } from '../../src/core/argon2.ts'
 import {
-  aeadOpen, aeadSeal, ed25519Public, ed25519Sign, kemDecapsulate, kemEncapsulate, kemPublic, randomBytes, x25519, x25519Public,
+  aeadOpen, aeadSeal, argon2idInPlace, ed25519Public, ed25519Sign, kemDecapsulate, kemEncapsulate, kemPublic, randomBytes, x25519, x25519Public,
 } from '../../src/core/binding.ts'
 import * as core from '../../src/core/index.ts'
 import { decodeRequest, encodeResponse } from '../../src/wire/index.ts'
@@ -153,15 +154,19 @@ const PROFILES = [
   ['a backup, phone', 262_144, 4],
 ] as const
 
+/** As the thread for derivations does it, beside the way that leaves the page its memory. */
 function derivations(): Figure[] {
-  const salt = new Uint8Array(16)
-  return PROFILES.map(([name, memoryKiB, passes]) => ({
-    name: `the key of ${name}`,
+  const [password, salt] = [new Uint8Array(10), new Uint8Array(16)]
+  return PROFILES.map(([name, memoryKiB, passes]) => {
     // The heavy ones once: they take seconds.
-    ms: median(memoryKiB * passes > 300_000 ? 1 : 3, 1, () => core.argon2_derive_ex('a password', salt, memoryKiB, passes, 1)),
-    beside: 'touching its memory once',
-    besideMs: median(3, 1, () => new Uint8Array(new WebAssembly.Memory({ initial: memoryKiB / 64 }).buffer).fill(1)),
-  }))
+    const runs = memoryKiB * passes > 300_000 ? 1 : 3
+    return {
+      name: `the key of ${name}`,
+      ms: median(runs, 1, () => void argon2idInPlace(password, salt, memoryKiB, passes)),
+      beside: "on the page's own thread",
+      besideMs: median(runs, 1, () => void deriveArgon2id({ password, salt, memoryKiB, passes, lanes: 1 })),
+    }
+  })
 }
 
 export async function measureCore(): Promise<Figure[]> {

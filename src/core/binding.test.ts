@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { enc, gConcat, hex, unhex } from '../base/bytes.ts'
 import {
-  aeadOpen, aeadSeal, aeadTryOpen, ed25519Public, ed25519Sign, ed25519Verify, grind, grindHolds, hkdfSha256, hmacSha256,
+  aeadOpen, aeadSeal, aeadTryOpen, argon2idInPlace, ed25519Public, ed25519Sign, ed25519Verify, grind, grindHolds, hkdfSha256, hmacSha256,
   kemDecapsulate, kemEncapsulate, kemPublic, randomBytes, sha256, workingMemory, x25519, x25519Public,
 } from './binding.ts'
 import { coreInit } from './start.ts'
@@ -110,6 +110,7 @@ describe('the binding', () => {
     secrets.agreed = x25519(key, x25519Public(randomBytes(32)))
     secrets.mac = hmacSha256(key, plaintext)
     secrets.derived = hkdfSha256(key, nonce, enc('info'), 64)
+    secrets.typed = argon2idInPlace(key, seed.subarray(0, 16), 1024, 1)!
     const { ciphertext, shared } = kemEncapsulate(kemPublic(seed))
     secrets.shared = shared
     kemDecapsulate(seed, ciphertext)

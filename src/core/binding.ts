@@ -152,6 +152,29 @@ export function hkdfSha256(secret: Uint8Array, salt: Uint8Array, info: Uint8Arra
   })
 }
 
+const ARGON2ID = 2
+
+/**
+ * Argon2id on one lane with a salt of 16 bytes: the keys of argon2.ts in two thirds of the time. But the library's memory
+ * grows by what it takes and never shrinks, so this is for threads that end after it. Nothing when there is no such memory.
+ */
+export function argon2idInPlace(password: Uint8Array, salt: Uint8Array, memoryKiB: number, passes: number): Uint8Array | undefined {
+  exact(salt, 16, 'salt')
+  const bytes = memoryKiB * 1024
+  const key = borrow(48 + password.length, (at, library) => {
+    library.HEAPU8.set(salt, at + 32)
+    library.HEAPU8.set(password, at + 48)
+    const failed = library._crypto_pwhash_argon2id(at, 32, 0, at + 48, password.length, 0, at + 32, passes, 0, bytes, ARGON2ID)
+    return failed ? undefined : library.HEAPU8.slice(at, at + 32)
+  })
+  // The library gives its blocks back as they are. What asks for as much again gets the same place.
+  const library = started()
+  const place = library._malloc(bytes)
+  if (place) library.HEAPU8.fill(0, place, place + bytes)
+  library._free(place)
+  return key
+}
+
 // ChaCha20-Poly1305 (RFC 8439): the tag is the last 16 bytes. One key never seals twice with the same nonce.
 
 export function aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, data: Uint8Array = NOTHING): Uint8Array {

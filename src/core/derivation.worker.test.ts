@@ -8,25 +8,30 @@ const thread = {
   onmessage: undefined as unknown as (event: { data: unknown }) => Promise<void>,
   postMessage: vi.fn<(answer: DerivationAnswer, moved: Transferable[]) => void>(),
 }
+const expected = new Map<string, Uint8Array>()
 beforeAll(async () => {
+  await coreInit()
+  // Before the thread's module is there: it computes another way in this same instance.
+  for (const [name, , derive] of requests) expected.set(name, derive())
   vi.stubGlobal('self', thread)
   await import('./derivation.worker.ts')
-  await coreInit()
 })
 
 const salt = new Uint8Array(16).fill(4)
 const [a, b] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)]
 
-test.each<[string, object, () => Uint8Array]>([
+const requests: [string, object, () => Uint8Array][] = [
   ['argon2', { op: 'argon2', pw: 'пароль', salt }, () => argon2_derive('пароль', salt)],
   ['argon2ex', { op: 'argon2ex', pw: 'пароль', salt, m: 64, t: 2, p: 2 }, () => argon2_derive_ex('пароль', salt, 64, 2, 2)],
   ['psk', { op: 'psk', pw: 'между нами', aSign: a, bSign: b }, () => psk_key('между нами', b, a)],
   ['a slice without a mark', { op: 'hold', mb: salt, until: 9, bits: 20, start: 0, iters: 1 }, () => new Uint8Array(0)],
   ['an operation of another build', { op: 'new', pw: 'x', salt }, () => argon2_derive('x', salt)],
-])('answers %s with what the page would compute itself', async (_case, request, expected) => {
+]
+
+test.each(requests)('answers %s with what the page would compute itself', async (name, request) => {
   await thread.onmessage({ data: { id: 7, ...request } })
   const [answer, moved] = thread.postMessage.mock.lastCall!
-  expect(answer).toEqual({ id: 7, ok: true, key: expected() })
+  expect(answer).toEqual({ id: 7, ok: true, key: expected.get(name) })
   expect(moved).toEqual([(answer as { key: Uint8Array }).key.buffer])
 })
 

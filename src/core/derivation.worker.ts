@@ -3,7 +3,7 @@
  * one answer, in the order in which they came. It holds nothing after an answer but the started core.
  */
 import { mail2_grind_hold_bits } from './mailHolds.ts'
-import { argon2_derive, argon2_derive_ex, psk_key } from './sealing.ts'
+import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key } from './sealing.ts'
 import { coreInit } from './start.ts'
 
 export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } & (
@@ -32,6 +32,7 @@ const thread = self as unknown as {
   postMessage(answer: DerivationAnswer, moved: Transferable[]): void
 }
 
+deriveInPlace()
 let starting: Promise<unknown> | undefined
 
 thread.onmessage = async ({ data: request }) => {

@@ -21,6 +21,10 @@ declare module 'libsodium-sumo' {
     _crypto_auth_hmacsha256_final(state: number, out: number): number
     _crypto_kdf_hkdf_sha256_extract(out: number, salt: number, saltLength: number, secret: number, secretLength: number): number
     _crypto_kdf_hkdf_sha256_expand(out: number, length: number, info: number, infoLength: number, key: number): number
+    _crypto_pwhash_argon2id(
+      out: number, low: number, high: number, password: number, passwordLow: number, passwordHigh: number, salt: number,
+      passesLow: number, passesHigh: number, memory: number, algorithm: number,
+    ): number
     _crypto_scalarmult_curve25519_base(out: number, secret: number): number
     _crypto_scalarmult_curve25519(out: number, secret: number, point: number): number
     _crypto_sign_seed_keypair(publicKey: number, secretKey: number, seed: number): number

@@ -1,7 +1,7 @@
 /** Sealing of what stays on this device, and the keys that come from something a person types. */
 import { enc } from '../base/bytes.ts'
 import { deriveArgon2id } from './argon2.ts'
-import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, sha256, started, TAG_LENGTH } from './binding.ts'
+import { aeadOpen, aeadSeal, argon2idInPlace, NONCE_LENGTH, randomBytes, sha256, started, TAG_LENGTH } from './binding.ts'
 import { LABELS } from './labels.ts'
 
 /** Bound into every local blob. Another value would open none of those that exist. */
@@ -35,11 +35,18 @@ function refuseExcess(memoryKiB: number, passes: number, lanes: number): void {
   ) throw new RangeError('core: derivation parameters out of bounds')
 }
 
+let endsSoon = false
+/** For a thread that is ended after heavy derivations: they run faster in memory that only its end gives back. */
+export function deriveInPlace(): void {
+  endsSoon = true
+}
+
 function derive(passphrase: string, salt: Uint8Array, costs: typeof LEGACY): Uint8Array {
   started()
   const password = enc(passphrase)
   try {
-    return deriveArgon2id({ password, salt, ...costs })
+    const inPlace = endsSoon && costs.lanes === 1 && salt.length === 16
+    return (inPlace && argon2idInPlace(password, salt, costs.memoryKiB, costs.passes)) || deriveArgon2id({ password, salt, ...costs })
   } finally {
     password.fill(0)
   }
@@ -59,7 +66,7 @@ export function argon2_derive_ex(
 
 /** The same key on both sides of a conversation: the salt comes from both identity keys, whatever their order. */
 export function psk_key(passphrase: string, a: Uint8Array, b: Uint8Array): Uint8Array {
-  return derive(passphrase, sha256(LABELS.pskSalt, ...ordered(a, b)), LEGACY)
+  return derive(passphrase, sha256(LABELS.pskSalt, ...ordered(a, b)).subarray(0, 16), LEGACY)
 }
 
 /** Two keys in the order of their bytes: both sides compute the same from them. */
