@@ -6,6 +6,7 @@ import { device } from '../base/device.ts'
 import { t } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
+import { openProfile } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n } from '../kit/index.view.ts'
 import { armAutoLock, finishPendingWipe } from '../lock/index.ts'
@@ -77,6 +78,7 @@ export async function boot(): Promise<void> {
   await guarded('the automatic lock', armAutoLock)
   await guarded('the wiring', wireScreens)
   await startRunning()
+  if (account.fresh) await guarded('the first sheet', () => openProfile({ first: true }))
   page.__hideBootSplash?.()
   page.__zelnaBootOk?.()
 }
