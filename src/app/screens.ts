@@ -4,12 +4,62 @@
  */
 import { refreshMyCard } from '../contacts/index.ts'
 import { wireContacts } from '../contacts/index.view.ts'
-import { plugPainters } from '../kit/index.view.ts'
-import { renderChat, wireChat } from '../ui/index.view.ts'
+import {
+  closeMsgMenu, dismissModalEl, el, goBack, menuOpen, plugBack, plugPainters, startBack, wireSheetSwipe, type BackLayers,
+} from '../kit/index.view.ts'
+import { plugNet } from '../net/index.ts'
+import { renderChat, renderContacts, renderNav, statusPort, wireChat, wireList } from '../ui/index.view.ts'
+import { watchFront } from './front.view.ts'
 
 export function wireScreens(): void {
-  plugPainters({ renderContacts() {}, renderNav() {}, renderChat })
+  plugPainters({ renderContacts, renderNav, renderChat })
+  plugNet({ status: statusPort })
   refreshMyCard()
+  wireList()
   wireContacts()
   wireChat()
+  watchFront()
+  wireBack()
+}
+
+/** What "back" closes, the topmost first. A step answers true when it closed something. */
+const backLayers: BackLayers = {
+  over: [
+    () => menuOpen() && (closeMsgMenu(), true),
+  ],
+  sheets: {
+    // Who guards the way in cannot be waved aside.
+    mUnlock: () => true,
+    mSecSetup: () => true,
+  },
+  under: [
+    () => press('.chatopen #chBack'),
+  ],
+}
+
+/** On a phone, where the control shows. */
+function press(selector: string): boolean {
+  const control = document.querySelector<HTMLElement>(selector)
+  if (!control?.offsetParent) return false
+  control.click()
+  return true
+}
+
+const SWIPED_SHEETS = [
+  'mStorage', 'mStatus', 'mAbout', 'mAdd', 'mContact', 'mChanNew', 'mChanMenu', 'mGroupList', 'mFwdPick', 'mCardQR', 'mFileTx', 'mBackup',
+  'mRetire', 'mEmoji', 'mEnc', 'mScan', 'mImportCam', 'mWebAdd', 'mTransfer',
+]
+
+function wireBack(): void {
+  plugBack(backLayers)
+  startBack()
+  for (const id of SWIPED_SHEETS) {
+    const sheet = el(id)
+    const dismiss = (): void => dismissModalEl(sheet!)
+    wireSheetSwipe(sheet, { back: dismiss, dismiss })
+  }
+  // Its vertical gestures are its own.
+  wireSheetSwipe(el('mProfile'), { back: () => dismissModalEl(el('mProfile')!) })
+  // Rows have swipes of their own.
+  wireSheetSwipe(el('contacts'), { back: goBack, ignore: '.contact[data-k], button, a' })
 }

@@ -4,6 +4,7 @@ import { boot } from './boot.ts'
 import { chat } from './chat.ts'
 import { common } from './common.ts'
 import { contacts } from './contacts.ts'
+import { list } from './list.ts'
 import { lock } from './lock.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
@@ -14,6 +15,7 @@ export const texts: TextTable = {
   ...boot,
   ...chat,
   ...contacts,
+  ...list,
   ...lock,
   ...net,
   ...people,
