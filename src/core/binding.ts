@@ -341,11 +341,10 @@ export function grind(prefix: Uint8Array, bits: number, start: number, tries: nu
     const numberAt = at + 32 + prefix.length
     heap.set(prefix, at + 32)
     const view = new DataView(heap.buffer)
-    const hash = library._crypto_hash_sha256
     for (let number = start; number < start + tries; number++) {
       view.setUint32(numberAt, Math.floor(number / 2 ** 32))
       view.setUint32(numberAt + 4, number >>> 0)
-      hash(at, at + 32, length, 0)
+      library._crypto_hash_sha256(at, at + 32, length, 0)
       if (zeroBits(view, at) >= bits) return number
     }
     return -1

@@ -71,7 +71,7 @@ function readers(): { total: Reader[]; raising: Reader[] } {
       ['mail2_receipt', env2, (bytes) => core.mail2_receipt(b.account, bytes)],
       ['mail2_frame_req', frame.kit2, (bytes) => core.mail2_frame_req(bytes, NOTHING, NOTHING, 0, 0, NOW, true)],
       ['Mail2Acks.restore', acks.export(), (bytes) => core.Mail2Acks.restore(bytes, NOW)],
-      ['Mail2Holds.restore', holds.export(), core.Mail2Holds.restore],
+      ['Mail2Holds.restore', holds.export(), (bytes) => core.Mail2Holds.restore(bytes)],
       ['verify_relay_list', text, core.verify_relay_list],
       ['open_local', core.seal_local(file, text), (bytes) => core.open_local(file, bytes)],
       ['watch_set', core.watch_decoys(3, file), (bytes) => core.watch_set(bytes, 1)],
