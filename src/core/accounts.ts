@@ -138,7 +138,7 @@ export class Account {
     next.set(this.blob.subarray(this.#oneTimeStart), PREKEYS + (1 + kept) * PREKEY_SIZE)
     const view = new DataView(next.buffer)
     writePrekey(next, view, PREKEYS, id)
-    view.setBigUint64(ROTATED_AT, BigInt(at))
+    writeTime(view, at)
     next[PREKEY_COUNT] = 1 + kept
     return signOff(next)
   }
@@ -165,6 +165,9 @@ export class Account {
     }
   }
 }
+
+/** Whole milliseconds: a skewed clock may give fractions. */
+const writeTime = (view: DataView, ms: number): void => view.setBigUint64(ROTATED_AT, BigInt(Math.max(0, Math.floor(ms))))
 
 function writeOneTime(blob: Uint8Array, view: DataView, at: number, id: number): void {
   view.setUint32(at, id)
@@ -193,7 +196,7 @@ export function account_new(): Uint8Array {
   blob.set(x25519Public(blob.subarray(68, 100)), 100)
   blob.set(ed25519Sign(blob.subarray(4, 36), blob.subarray(36, 68), agreementStatement({ agreement: blob.subarray(100, 132) })), 132)
   fillRandom(blob.subarray(196, 228))
-  view.setBigUint64(ROTATED_AT, BigInt(now()))
+  writeTime(view, now())
   // Ids and generations count from 1: a generation 0 means "none" to a peer.
   view.setUint32(NEXT_ONE_TIME, 1 + ONE_TIME_FIRST)
   blob[PREKEY_COUNT] = 1
