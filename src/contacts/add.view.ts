@@ -1,7 +1,9 @@
 /** The sheet into which an address is pasted. It says what the text is while it is typed, and offers only what works. */
 import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
-import { canon, linkAddr } from '../store/index.ts'
+import { state } from '../state/state.ts'
+import type { PeerKey } from '../state/types.ts'
+import { canon, cardOf, linkAddr } from '../store/index.ts'
 import { addContact, addressVerdict, detectAddCandidate } from './add.ts'
 
 const CHECK_PAUSE_MS = 150
@@ -16,6 +18,12 @@ export function openUnifiedAdd(prefill = ''): void {
   requestAnimationFrame(() => field().focus())
 }
 export const openAddContact = (): void => openUnifiedAdd()
+
+/** The address with the queue that the stranger told: the bare one could not be added. */
+export function addFromUnknown(key: PeerKey): void {
+  const c = state.contacts[key]
+  if (c) openUnifiedAdd(cardOf(c))
+}
 
 export function showAddErr(text = ''): void {
   el('addErr')!.textContent = text

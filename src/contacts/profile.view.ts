@@ -13,7 +13,7 @@ export function openProfile(options: { first?: boolean } = {}): void {
   openModal('mProfile')
 }
 
-async function copyMyAddr(): Promise<void> {
+export async function copyMyAddr(): Promise<void> {
   toast(t((await copyText(myCardText())) ? 'toast.copied' : 'contact.selectManually'))
 }
 

@@ -1,0 +1,87 @@
+/** The sheet of the open chat's person: their name here, their address to pass on, and what can be done about them. */
+import { toast, uiConfirm } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { closeModal, copyText, el, openModal } from '../kit/index.view.ts'
+import { presenceInfo } from '../messaging/index.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+import type { Contact, PeerKey } from '../state/types.ts'
+import { cardOf, colorOf, initials, nameOf } from '../store/index.ts'
+import { markDirty } from '../base/screens.ts'
+import { save } from '../vault/index.ts'
+import { setCopyHint, showCopied } from './copy-hint.view.ts'
+import { openDeleteChoice } from './delete.view.ts'
+import { blockContact, changeable, unblockContact } from './flags.ts'
+import { clearChatHistory } from './remove.ts'
+
+/** The person of the open chat. Whoever waits for an answer keeps the key: another chat may be opened meanwhile. */
+function open(): [PeerKey, Contact] | undefined {
+  const key = state.selected
+  const c = key === null || key === SAVED_KEY ? undefined : state.contacts[key]
+  return key !== null && c ? [key, c] : undefined
+}
+
+export function openContact(): void {
+  const [key, c] = open() ?? []
+  if (!key || !c) return
+  paintFace(key, c)
+  el<HTMLInputElement>('ctName')!.value = c.name
+  el('ctBotBadge')!.hidden = !c.bot
+  el('ctAddr')!.textContent = cardOf(c)
+  setCopyHint('ctCopyHint')
+  el('ctBlockText')!.textContent = t(c.blocked ? 'contact.blockToggleUnblock' : 'contact.blockToggleBlock')
+  openModal('mContact')
+}
+
+function paintFace(key: PeerKey, c: Contact): void {
+  const { cls, label } = presenceInfo(c, key)
+  el('ctAvp')!.style.setProperty('--face', colorOf(c))
+  el('ctAvatar')!.textContent = initials(nameOf(c))
+  const dot = el('ctPresence')!
+  dot.className = `presence ${cls}`
+  dot.hidden = !['online', 'away', 'dnd'].includes(cls)
+  el('ctSeen')!.textContent = label
+}
+
+export async function copyContactAddr(): Promise<void> {
+  const [, c] = open() ?? []
+  if (c) showCopied('ctCopyHint', await copyText(cardOf(c)))
+}
+
+/** A name is a label on this device. It accepts no stranger: that stays a step of its own. */
+function rename(): void {
+  const [key, c] = open() ?? []
+  const field = el<HTMLInputElement>('ctName')!
+  if (!key || !c) return
+  if (changeable(key)) c.name = field.value.trim()
+  field.value = c.name
+  paintFace(key, c)
+  save('rename')
+  markDirty('chat', 'contacts')
+}
+
+async function toggleBlock(): Promise<void> {
+  const [key, c] = open() ?? []
+  if (!key || !c) return
+  closeModal('mContact')
+  if (c.blocked) unblockContact(key)
+  else if (await uiConfirm(t('cf.blockContact', { name: calledOf(c) }), { danger: true })) blockContact(key)
+}
+
+async function clear(): Promise<void> {
+  const [key, c] = open() ?? []
+  if (!key || !c || !changeable(key)) return
+  if (!(await uiConfirm(t('chat.clearConfirm', { name: calledOf(c) }), { danger: true, ok: t('common.clear') }))) return
+  closeModal('mContact')
+  toast(t((await clearChatHistory(key)) ? 'toast.chatCleared' : 'toast.clearUnproven'))
+}
+
+/** How a question names the person. */
+export const calledOf = (c: Contact): string => c.name || t('contact.defaultName')
+
+export function wireContactSheet(): void {
+  el('ctName')!.addEventListener('change', rename)
+  el('ctCopyAddr')!.addEventListener('click', () => void copyContactAddr())
+  el('ctBlock')!.addEventListener('click', () => void toggleBlock())
+  el('ctClear')!.addEventListener('click', () => void clear())
+  el('ctDelete')!.addEventListener('click', () => state.selected && openDeleteChoice(state.selected))
+}

@@ -1,0 +1,46 @@
+/** Deleting a person: here only, or asking the other side to do the same first. */
+import { toast, uiAlert } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { closeModal, el, openModal } from '../kit/index.view.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+import type { PeerKey } from '../state/types.ts'
+import { amSecondary } from '../vault/index.ts'
+import { canDeleteForBoth, deleteContact, deleteForBoth } from './remove.ts'
+
+let delChoiceKey: PeerKey | null = null
+
+export function openDeleteChoice(key: PeerKey): void {
+  if (amSecondary()) return toast(t('tab.readonly'))
+  const c = state.contacts[key]
+  if (!c || key === SAVED_KEY) return
+  delChoiceKey = key
+  const both = canDeleteForBoth(key)
+  el('delPrompt')!.textContent = t('del.choice_prompt', { name: c.name || t('contact.defaultName') })
+  for (const id of ['delBoth', 'delBothWarn']) el(id)!.hidden = !both
+  el('delNoSession')!.hidden = both
+  closeModal('mContact')
+  openModal('mDelChoice')
+}
+
+/** The chosen person, once: a second press finds nobody. */
+function take(): PeerKey | null {
+  const key = delChoiceKey
+  delChoiceKey = null
+  closeModal('mDelChoice')
+  return key !== null && state.contacts[key] ? key : null
+}
+
+async function both(): Promise<void> {
+  const key = take()
+  if (!key) return
+  if (!canDeleteForBoth(key)) return deleteContact(key)
+  await uiAlert(t((await deleteForBoth(key)) === 'asked' ? 'al.delQueued' : 'al.delUnsent'))
+}
+
+export function wireDeleteChoice(): void {
+  el('delLocal')!.addEventListener('click', () => {
+    const key = take()
+    if (key) deleteContact(key)
+  })
+  el('delBoth')!.addEventListener('click', () => void both())
+}

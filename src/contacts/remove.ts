@@ -1,0 +1,58 @@
+/** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
+import { markDirty } from '../base/screens.ts'
+import { established, purgePeerState, sendWipe } from '../messaging/index.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+import type { Contact, PeerKey } from '../state/types.ts'
+import { archDeleteContact, idbDelFile } from '../store/index.ts'
+import { save } from '../vault/index.ts'
+import { changeable } from './flags.ts'
+import { chatScreen } from './ports.ts'
+
+/** The stored files of what is still in view; archived messages leave theirs to the store's own collection. */
+function dropFiles(c: Contact): void {
+  for (const { file } of [...c.messages, ...(c._older ?? [])]) if (file?.id) void idbDelFile(file.id)
+}
+
+/** False: the store did not confirm that the older messages are gone. */
+export async function clearChatHistory(key: PeerKey): Promise<boolean> {
+  const c = changeable(key)
+  if (!c) return false
+  dropFiles(c)
+  c.messages.length = 0
+  Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
+  const gone = await archDeleteContact(key)
+  save('clear-chat')
+  markDirty('chat', 'contacts')
+  return gone
+}
+
+/** Everything kept under the person's key goes with the record: also what a send in flight commits later (messaging). */
+export function deleteContact(key: PeerKey): void {
+  const c = key === SAVED_KEY ? undefined : changeable(key)
+  if (!c) return
+  dropFiles(c)
+  void archDeleteContact(key)
+  delete state.contacts[key]
+  purgePeerState(key)
+  for (const [id, transfer] of Object.entries(state.incomingFiles)) if (transfer.sk === key) delete state.incomingFiles[id]
+  if (state.selected === key) {
+    state.selected = null
+    chatScreen().clear()
+  }
+  save('delete-contact')
+  markDirty('contacts', 'chat')
+}
+
+/** The peer can be asked only over a session that stands on both sides. */
+export const canDeleteForBoth = (key: PeerKey): boolean => established(key)
+
+/** What is known of the peer's copy: whether its client obeys, nobody learns. */
+export type WipeOutcome = 'asked' | 'unsent'
+
+/** Asks first: the deletion takes along the session and the queue that carry the request. */
+export async function deleteForBoth(key: PeerKey): Promise<WipeOutcome> {
+  const sealed = await sendWipe(key)
+  const left = sealed && !state.outFrames[key]?.length
+  if (state.contacts[key]) deleteContact(key)
+  return left ? 'asked' : 'unsent'
+}
