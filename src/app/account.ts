@@ -1,13 +1,15 @@
 /** The account of this run: loaded, made, or made anew with its owner's consent. Only the writer's copy reaches the disk. */
 import { bytesEq } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
+import { idbClear } from '../base/indexed.ts'
 import { uiConfirm } from '../base/screens.ts'
+import { IDB_ARCH, IDB_FILES } from '../base/store-names.ts'
 import { t } from '../base/text.ts'
-import { now } from '../base/time.ts'
 import { account_new, account_sign } from '../core/index.ts'
 import { m2Load } from '../messaging/index.ts'
 import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
+import { ageNow, BORN_KEY } from '../store/index.ts'
 import {
   amSecondary, awaitWriterRole, keys, loadInner, rehydrateFromVault, saveAhead, saveNow, syncIdentity, vaultMoved,
 } from '../vault/index.ts'
@@ -16,7 +18,7 @@ import type { Opened } from './opening.ts'
 export type Settled =
   | { kind: 'running'; fresh: boolean }
   /** Nothing was changed: the page shows this, or its usual words. */
-  | { kind: 'stopped'; message: string; error?: unknown }
+  | { kind: 'stopped'; message: string }
   | { kind: 'reload' }
 
 /** Ends with an account in memory, the writer role decided, and the first record on its way to the disk. */
@@ -43,10 +45,14 @@ export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }):
   // Another tab lives on the stored record: what this one could not read must not be taken from it.
   if (reset && mine && amSecondary()) return { kind: 'stopped', message: t('tab.readonly') }
 
-  if (!made) saveNow('boot')
-  // An address may be given away as soon as it is shown: the account must survive a power cut from here on.
-  else if (mine) await saveAhead('boot')
-  if (reset && mine && !run.saveWedged) forgetOldLogin()
+  if (!mine) saveNow('boot')
+  else {
+    if (!reset) newborn = made
+    stampBirth()
+    // An address may be given away as soon as it is shown: the account must survive a power cut from here on.
+    const kept = await saveAhead('boot')
+    if (reset && kept) await forgetOld()
+  }
   return { kind: 'running', fresh: mine && !reset }
 }
 
@@ -68,12 +74,19 @@ function identify(): void {
   syncIdentity()
 }
 
-/** Belongs to the identity that was replaced, and would warn of a lost panic password or open nothing. */
-function forgetOldLogin(): void {
-  for (const key of ['zelna_sos', 'zelna_panic', 'zelna_emoji', 'zelna_emoji_fail', 'zelna_born']) device.remove(key)
+/** What belonged to the replaced identity: it would warn of a lost emergency password, open nothing, and fill the disk. */
+async function forgetOld(): Promise<void> {
+  for (const key of ['zelna_sos', 'zelna_panic', 'zelna_emoji', 'zelna_emoji_fail', BORN_KEY]) device.remove(key)
+  await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
 }
 
-/** A new account's first day counts from here. Only the writer says so: the account of a reading tab was never stored. */
+let newborn: Uint8Array | null = null
+/**
+ * A new account's first day counts from here. Only the writer says so, also when it learns late that it is the one: the
+ * account of a reading tab was never stored.
+ */
 export function stampBirth(): void {
-  if (!amSecondary()) device.set('zelna_born', String(now()))
+  if (!newborn || amSecondary()) return
+  if (bytesEq(state.mySign, newborn)) device.set(BORN_KEY, String(ageNow()))
+  newborn = null
 }

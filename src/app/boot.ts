@@ -3,24 +3,28 @@
  * record is chosen before the core exists, the writer role is known before the first write, and no step waits for a relay.
  */
 import { device } from '../base/device.ts'
+import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
-import { openProfile } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n } from '../kit/index.view.ts'
-import { armAutoLock, finishPendingWipe } from '../lock/index.ts'
-import { openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
+import { armAutoLock, finishPendingWipe, hasPanic } from '../lock/index.ts'
+import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
-import { adoptPick, argonWorkerPrecheck, idbDeviceSecret, keys, startVault, vaultBootPick } from '../vault/index.ts'
-import { settleAccount, stampBirth } from './account.ts'
+import { state } from '../state/state.ts'
+import { adoptPick, argonWorkerPrecheck, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick } from '../vault/index.ts'
+import { settleAccount } from './account.ts'
 import { hideLoadingCover, showBootError, showLoadingCover } from './failure.view.ts'
+import { stripTypingAids } from './fields.view.ts'
+import { keepDraftOnLeave } from './front.view.ts'
 import { guarded } from './guard.ts'
 import { openRecord, shapeOf } from './opening.ts'
 import { plugFloors } from './plugs.ts'
 import { startRunning } from './running.ts'
 import { wireScreens } from './screens.ts'
+import { beginVisit, callsDecided, endVisit } from './visit.ts'
 
 const CORE_START_MS = 20_000
 /** With the diagnostic switch the core never answers, to see what a stalled start looks like. */
@@ -36,51 +40,63 @@ const page = globalThis as unknown as PageHooks
 
 export async function boot(): Promise<void> {
   plugFloors()
+  keepDraftOnLeave()
   startVault()
-  effectiveServerKey()
+  await guarded('the relay key', effectiveServerKey)
   await guarded('the banner of a changed relay key', tofuBanner)
+  stripTypingAids()
   applyI18n()
+  document.body.classList.toggle('lowpower', device.get('zelna_lowpower') === '1')
   // A wiped record that may still lie there is not read; the next start tries again.
   if (!(await finishPendingWipe())) return showBootError()
 
   const pick = await vaultBootPick()
-  const shape = shapeOf(pick.err ? null : pick.raw)
-  // Painted before the core is there: on a slow line the wait would otherwise show a page with no prompt.
-  if (shape.kind === 'password') openUnlockScreen()
-  if (shape.kind === 'device') {
-    page.__hideBootSplash?.()
-    showLoadingCover()
-  }
+  const coreReady = startCore()
   const secret = idbDeviceSecret()
+  showWaiting(pick)
   try {
-    await startCore()
+    await coreReady
   } finally {
     hideLoadingCover()
   }
   argonWorkerPrecheck()
-  page.__hideBootSplash?.()
-  page.__zelnaBootOk?.()
+  started()
 
   keys.deviceSecret = await secret
-  if (keys.deviceSecret) {
-    keys.vaultKey = keys.deviceSecret
-    keys.vaultSaltHex = null
-  }
+  keys.vaultKey = keys.deviceSecret
   adoptPick(pick)
   const opened = await openRecord(pick, { unlockFlow })
   if (opened.kind === 'stopped') return showBootError(undefined, opened.message)
+  closeUnlockScreen()
 
+  const visit = beginVisit(!pick.err && pick.raw !== null)
   const account = await settleAccount(opened)
   if (account.kind === 'reload') return location.reload()
-  if (account.kind === 'stopped') return showBootError(account.error, account.message)
-  if (account.fresh) stampBirth()
+  if (account.kind === 'stopped') return showBootError(undefined, account.message)
+  callsDecided()
 
   await guarded('the automatic lock', armAutoLock)
+  // Its verifier was taken off this device behind the owner's back.
+  if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
   await guarded('the wiring', wireScreens)
   await startRunning()
-  if (account.fresh) await guarded('the first sheet', () => openProfile({ first: true }))
+  await guarded('the end of the start', () => endVisit(visit, account.fresh))
+  started()
+}
+
+/** The splash goes, and with it the page's watch over a start that hangs: from here on a person may take their time. */
+function started(): void {
   page.__hideBootSplash?.()
   page.__zelnaBootOk?.()
+}
+
+/** Painted before the core is there: on a slow line the wait would otherwise show a page with no prompt. */
+function showWaiting(pick: VaultPick): void {
+  const { kind } = shapeOf(pick.err ? null : pick.raw)
+  if (kind === 'password' && !rememberCfg()) return openUnlockScreen()
+  if (kind !== 'device' && kind !== 'password') return
+  page.__hideBootSplash?.()
+  showLoadingCover()
 }
 
 async function startCore(): Promise<void> {

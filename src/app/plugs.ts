@@ -3,6 +3,7 @@
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
 import { markDirty } from '../base/screens.ts'
+import { keepDraft, refreshMyCard } from '../contacts/index.ts'
 import { plugLock, wipeLeftovers } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { joinMessaging } from '../messaging/index.ts'
@@ -10,6 +11,7 @@ import { markDurable, updateStatus } from '../net/index.ts'
 import { pruneForQuota } from '../store/index.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
+import { stampBirth } from './account.ts'
 import { showRole } from './role.view.ts'
 
 export function plugFloors(): void {
@@ -22,9 +24,15 @@ export function plugFloors(): void {
     status(text) {
       if (!text) updateStatus()
     },
-    stateReplaced: () => markDirty('contacts', 'chat'),
-    roleChanged: showRole,
+    stateReplaced(identityChanged) {
+      if (identityChanged) refreshMyCard()
+      markDirty('contacts', 'chat')
+    },
+    roleChanged(readOnly) {
+      showRole(readOnly)
+      stampBirth()
+    },
     wipeLeftovers: () => void wipeLeftovers(),
   })
-  plugLock(realLockPage)
+  plugLock({ ...realLockPage, keepDraft })
 }

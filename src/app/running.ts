@@ -2,6 +2,7 @@
  * The running client: what a crash interrupted is taken up, the spool is drained before anything new is fetched, and the
  * loops start at once. No step waits for a relay; every loop looks by itself whether one is there.
  */
+import { ensurePersistentStorage } from '../base/persistence.ts'
 import { markDirty } from '../base/screens.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
@@ -24,6 +25,7 @@ export async function startRunning(): Promise<void> {
     void bringUpAll(currentServersText())
   })
   await guarded('the loops', startLoops)
+  void ensurePersistentStorage()
 }
 
 /** They run as long as the page. */

@@ -113,3 +113,8 @@ export function idbGet<T>(dbName: string, store: string, key: string): Promise<V
     request.onsuccess = () => give(request.result as T)
   })
 }
+
+/** Empties a store and leaves it standing, for tabs that hold it open. */
+export function idbClear(dbName: string, store: string): Promise<Verdict<undefined>> {
+  return idbRun<undefined>(dbName, store, 'readwrite', (records) => void records.clear())
+}

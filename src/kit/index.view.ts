@@ -4,6 +4,7 @@ import { uiAlert, uiConfirm, uiPrompt } from './dialogs.view.ts'
 import { markDirty } from './repaint.view.ts'
 import { toast } from './toast.view.ts'
 
+export { dismissModalEl, goBack, plugBack, startBack, wireSheetSwipe, type BackLayers, type BackStep, type SwipeOptions } from './back.view.ts'
 export { copyText } from './clipboard.view.ts'
 export { el, icon, iconNode, make } from './element.view.ts'
 export { uiAutoAccept, uiDialog } from './dialogs.view.ts'

@@ -9,8 +9,8 @@ export function openModal(id: string): void {
 }
 
 /** A hidden field that kept the focus would hold the on-screen keyboard open, so the focus leaves first. */
-export function closeModal(id: string): void {
-  const sheet = el(id)
+export function closeModal(which: string | HTMLElement): void {
+  const sheet = typeof which === 'string' ? el(which) : which
   const focused = document.activeElement
   if (sheet && focused instanceof HTMLElement && focused !== document.body && sheet.contains(focused)) focused.blur()
   sheet?.classList.remove('show')

@@ -1,3 +1,3 @@
 /** The unlock screen and the security settings. */
 export { realLockPage } from './page.view.ts'
-export { openUnlockScreen, unlockFlow } from './unlock.view.ts'
+export { closeUnlockScreen, openUnlockScreen, unlockFlow } from './unlock.view.ts'

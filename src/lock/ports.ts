@@ -6,7 +6,7 @@ export interface LockPorts {
   /** Every press of a key, a button or a finger. */
   onInput(listener: () => void): void
   /** The half-written text goes into its contact's draft, since a lock ends the page. */
-  keepDraft(): void
+  keepDraft(): unknown
   /** Decrypted pictures and sounds: their addresses die, what plays stops. */
   revokeMedia(): void
   /** The name service's memory and sockets, for a wipe. */

@@ -47,7 +47,7 @@ export function _relock(why: LockReason): void {
   })
 }
 
-function guarded(step: () => void): void {
+function guarded(step: () => unknown): void {
   try {
     step()
   } catch (error) {

@@ -1,4 +1,5 @@
 /** The unlock screen: stands before the core is up, takes one password at a time, and says nothing about a wrong one. */
+import { ensurePersistentStorage } from '../base/persistence.ts'
 import { uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
@@ -22,7 +23,8 @@ export function openUnlockScreen(): void {
   lockInert(true)
 }
 
-function closeUnlockScreen(): void {
+/** Also after the remembered key opened the record. */
+export function closeUnlockScreen(): void {
   part<HTMLInputElement>('unlockPass').value = ''
   closeModal('mUnlock')
   lockInert(false)
@@ -73,6 +75,8 @@ export function unlockFlow(record: StoredRecord | null): Promise<string> {
       if (working) return
       working = true
       show()
+      // A press makes the browser more willing.
+      void ensurePersistentStorage()
       const outcome = await tryPassword(field.value, record)
       if (outcome.kind === 'open') {
         closeUnlockScreen()

@@ -20,3 +20,6 @@ export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 
 // Times in words
 export { dateSepLabel, dayKey, fmtDur, listTime, relTime } from './times.ts'
+
+// The account's age
+export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, DAY_MS, freshEmpty } from './age.ts'

@@ -18,4 +18,8 @@ export const lock: TextTable = {
     ru: 'Аккаунт привязан к ключу телефона на Android, и эта версия приложения не может им воспользоваться. Обновите приложение. Ваши данные не тронуты.',
     en: 'The account is bound to an Android phone key, and this app version cannot use it. Update the app. Your data is untouched.',
   },
+  'panic.checkLost': {
+    ru: 'Проверка экстренного пароля удалена с этого устройства: он больше не сработает. Задайте его заново в настройках безопасности.',
+    en: 'The emergency password’s check was removed from this device: it no longer works. Set it again in the security settings.',
+  },
 }

@@ -1,0 +1,59 @@
+/** What happens when the client goes out of sight and comes back. One listener, so that the order is one. */
+import { keepDraft } from '../contacts/index.ts'
+import { onVisibility, pollSessions } from '../messaging/index.ts'
+import { loopWake } from '../net/index.ts'
+import { chatSeen } from '../ui/index.view.ts'
+import { save } from '../vault/index.ts'
+import { guarded } from './guard.ts'
+
+/** Before saving binds itself to the page: what is half written must stand in the state when the last record is made. */
+export function keepDraftOnLeave(): void {
+  const keep = (): void => {
+    if (keepDraft()) save('draft')
+  }
+  document.addEventListener('visibilitychange', () => document.hidden && keep())
+  addEventListener('pagehide', keep)
+}
+
+export function watchFront(): void {
+  document.addEventListener('visibilitychange', () => (document.hidden ? leave() : comeBack()))
+  // On a desktop another window may cover this one without hiding it.
+  addEventListener('focus', () => chatSeen(true))
+  void requestWakeLock()
+}
+
+function leave(): void {
+  onVisibility(false)
+  releaseWakeLock()
+}
+
+/** No presence goes out here: a return must not show the relays all contacts at once. */
+function comeBack(): void {
+  void requestWakeLock()
+  // A desktop shell hides its window to the tray while the page counts as visible.
+  if (!(globalThis as { __zelnaHidden?: boolean }).__zelnaHidden) loopWake()
+  onVisibility(true)
+  void pollSessions()
+  void guarded('the open chat', chatSeen)
+}
+
+let held: WakeLockSentinel | undefined
+
+/** The screen stays on while the client is in front. */
+export async function requestWakeLock(): Promise<void> {
+  if (held || !navigator.wakeLock) return
+  try {
+    const lock = await navigator.wakeLock.request('screen')
+    held = lock
+    lock.addEventListener('release', () => {
+      if (held === lock) held = undefined
+    })
+  } catch {
+    // A flat battery, or a page that is hidden again.
+  }
+}
+
+export function releaseWakeLock(): void {
+  void held?.release().catch(() => {})
+  held = undefined
+}

@@ -1,0 +1,45 @@
+/** What kind of start this is, and what the person is shown at its end. */
+import { device } from '../base/device.ts'
+import { selectContact } from '../contacts/index.ts'
+import { openAddContact, openProfile } from '../contacts/index.view.ts'
+import { run } from '../state/run.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+import { amSecondary, keys } from '../vault/index.ts'
+
+const CALLS = 'zelna_calls'
+const QUIET = 'zelna_quiet_boot'
+
+export interface Visit {
+  /** The person reset the account themselves: no welcome follows. */
+  quiet: boolean
+}
+
+/** `stored`: a record was found, whatever becomes of it. */
+export function beginVisit(stored: boolean): Visit {
+  // Calls are off for a new account; one that is older than this setting keeps them.
+  if (stored) device.get(CALLS) ?? device.set(CALLS, '1')
+  const quiet = device.get(QUIET) === '1'
+  device.remove(QUIET)
+  return { quiet }
+}
+
+/** After the first save. */
+export function callsDecided(): void {
+  device.get(CALLS) ?? device.set(CALLS, '0')
+}
+
+const sheetOpen = (): boolean => document.querySelector('.modal.show') !== null
+const driven = (): boolean => navigator.webdriver && device.get('zelna_test_onboard') !== '1'
+
+/** Where the start leads: a shortcut's target, the chat that a lock closed, or the own address for a new account. */
+export function endVisit({ quiet }: Visit, fresh: boolean): void {
+  const target = location.hash.slice(1)
+  const reopened = state._bootSel
+  state._bootSel = null
+  if (target === 'saved') selectContact(SAVED_KEY)
+  else if (target === 'new') openAddContact()
+  else if (!target && reopened && state.contacts[reopened] && !sheetOpen()) selectContact(reopened)
+  // Without a saved account there is no address to give away.
+  const welcome = fresh && !quiet && !driven() && !sheetOpen() && !!keys.vaultKey && !amSecondary() && !run.saveWedged
+  if (welcome) openProfile({ first: true })
+}

@@ -1,0 +1,38 @@
+/**
+ * How old the account is. On its first day nobody is nagged about backups and passwords, and one that is still empty may be
+ * replaced without a question.
+ */
+import { device } from '../base/device.ts'
+import { now } from '../base/time.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+
+/** Its creation time; missing for an account from before the stamp. */
+export const BORN_KEY = 'zelna_born'
+export const DAY_MS = 86_400_000
+
+const numberAt = (key: string): number => Number(device.get(key)) || 0
+
+export const acctBorn = (): number => numberAt(BORN_KEY)
+
+/** The clock for rules that count in days. A driven browser may set it ahead. */
+export const ageNow = (): number => now() + (globalThis.navigator?.webdriver ? Math.trunc(numberAt('zelna_test_clock')) : 0)
+
+/** At least a day old; `legacy` answers for an account without a stamp. */
+export function acctAged(legacy: boolean): boolean {
+  const born = acctBorn()
+  return born ? ageNow() - born >= DAY_MS : legacy
+}
+
+/** Nothing would be lost with it: no person, no note, no invite, no name and no money. */
+export function freshEmpty(): boolean {
+  const { contacts, invites, channels, groups, nsVault } = state
+  return acctBorn() > 0
+    && [invites, channels, groups, nsVault].every((held) => Object.keys(held).length === 0)
+    && Object.entries(contacts).every(([key, contact]) => key === SAVED_KEY && contact.messages.length === 0)
+}
+
+/** Once a start: calls back a second after the account's first day, if that falls into the life of this page. */
+export function ageTimerArm(onDay: () => void): void {
+  const left = acctBorn() + DAY_MS - ageNow()
+  if (acctBorn() && left > 0 && left <= DAY_MS) setTimeout(onDay, left + 1000)
+}
