@@ -7,6 +7,7 @@ import { wireContacts } from '../contacts/index.view.ts'
 import {
   closeMsgMenu, dismissModalEl, el, goBack, menuOpen, plugBack, plugPainters, startBack, wireSheetSwipe, type BackLayers,
 } from '../kit/index.view.ts'
+import { wireSecurity } from '../lock/index.view.ts'
 import { plugNet } from '../net/index.ts'
 import { renderChat, renderContacts, renderNav, statusPort, wireChat, wireList } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
@@ -18,6 +19,7 @@ export function wireScreens(): void {
   wireList()
   wireContacts()
   wireChat()
+  wireSecurity()
   watchFront()
   wireBack()
 }

@@ -47,6 +47,9 @@ export function _relock(why: LockReason): void {
   })
 }
 
+/** The lock button. */
+export const lockNow = (): void => _relock('manual')
+
 function guarded(step: () => unknown): void {
   try {
     step()

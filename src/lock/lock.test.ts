@@ -1,0 +1,174 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { enc, hex, unhex } from '../base/bytes.ts'
+import { device, memoryStore, tabStore } from '../base/device.ts'
+import { plugIndexedDB } from '../base/indexed.ts'
+import { account_new, argon2_derive, coreInit, seal_local } from '../core/index.ts'
+import { clearRun, run } from '../state/run.ts'
+import { clearState, state } from '../state/state.ts'
+import { adoptPick, deriveInteractiveKey, idbDeviceSecret, keys, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
+import { hasPanic, isMainPassword } from './panic.ts'
+import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
+import { plugLock } from './ports.ts'
+import { _relock, armAutoLock, autoLockCfg, lockBusy, setAutoLockCfg } from './relock.ts'
+import { tryPassword } from './unlock.ts'
+import { finishPendingWipe, wipeLocalData } from './wipe.ts'
+
+// The real derivation with a thousandth of its memory: what these tests say holds for any.
+vi.mock('../core/index.ts', async (load) => {
+  const core = await load<typeof import('../core/index.ts')>()
+  return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
+})
+
+const page = { hidden: false, reload: vi.fn(), keepDraft: vi.fn(), seen: () => {}, touched: () => {} }
+plugLock({
+  hidden: () => page.hidden, reload: page.reload, keepDraft: page.keepDraft,
+  onVisibility: (listener) => void (page.seen = listener), onInput: (listener) => void (page.touched = listener),
+})
+beforeAll(() => coreInit())
+beforeEach(async () => {
+  vi.useRealTimers()
+  vi.clearAllMocks()
+  page.hidden = false
+  plugIndexedDB(new IDBFactory())
+  device.plug(memoryStore())
+  tabStore.plug(memoryStore())
+  clearRun()
+  clearState()
+  keys.deviceSecret = keys.vaultKey = await idbDeviceSecret()
+  Object.assign(keys, { vaultSaltHex: null, vaultKdfLegacy: false })
+  adoptPick(await vaultBootPick())
+  state.account = account_new()
+  run._stateLoaded = true
+  await saveAhead()
+})
+const stored = () => JSON.parse(device.get('zelna')!)
+
+describe('the automatic lock', () => {
+  const MINUTE = 60_000
+  beforeEach(() => {
+    keys.vaultSaltHex = 'ab'
+    vi.useFakeTimers({ now: 1_800_000_000_000 })
+    armAutoLock()
+    setAutoLockCfg(MINUTE)
+  })
+  const locked = () => run.locking
+
+  it('comes after a time without a touch, and a laptop’s sleep counts although its timers stood still', () => {
+    vi.advanceTimersByTime(40_000)
+    page.touched()
+    vi.advanceTimersByTime(59_000)
+    expect(locked()).toBe(false)
+    vi.setSystemTime(Date.now() + 3 * MINUTE)
+    page.touched()
+    expect([locked(), page.keepDraft.mock.calls.length]).toEqual([true, 1])
+  })
+
+  it('notices the sleep also when nobody touches the page', () => {
+    vi.setSystemTime(Date.now() + 3 * MINUTE)
+    vi.advanceTimersByTime(10_000)
+    expect(locked()).toBe(true)
+  })
+
+  it.each([
+    ['hidden, locks at once', -1, 0, true, false],
+    ['hidden for exactly its time, locks on return', MINUTE, MINUTE, false, true],
+    ['hidden for less, goes on', MINUTE, MINUTE - 1, false, false],
+    ['off, never locks', 0, 100 * MINUTE, false, false],
+    ['nonsense, never locks', -5, 100 * MINUTE, false, false],
+  ])('%s', (_name, setting, away, whenHidden, whenBack) => {
+    setAutoLockCfg(setting)
+    page.hidden = true
+    page.seen()
+    expect(locked()).toBe(whenHidden)
+    if (whenHidden) return
+    vi.setSystemTime(Date.now() + away)
+    page.hidden = false
+    page.seen()
+    expect(locked()).toBe(whenBack)
+  })
+
+  it('waits for what must not be cut off, and then comes', () => {
+    setAutoLockCfg(-1)
+    lockBusy('pick', true)
+    page.hidden = true
+    page.seen()
+    expect(locked()).toBe(false)
+    lockBusy('pick', false)
+    expect(locked()).toBe(true)
+  })
+
+  it('does not concern an account without a password', () => {
+    keys.vaultSaltHex = null
+    _relock('manual')
+    vi.advanceTimersByTime(100 * MINUTE)
+    expect(locked()).toBe(false)
+  })
+
+  it('has a sound time when the stored one is none', () => {
+    device.set('zelna_autolock', 'soon')
+    expect(autoLockCfg()).toBe(900_000)
+  })
+})
+
+describe('the passwords', () => {
+  it('open the account, erase it, or do nothing; and what opened it before is dead', async () => {
+    const before = { key: keys.vaultKey!, secret: await idbDeviceSecret() }
+    expect(await setDevicePassword('Device-Pass1', 'Panic-Pass1')).toBe(true)
+    expect([stored().mode, hasPanic(), state.panicArmed]).toEqual(['pass', true, true])
+    expect([before.key.every((byte) => byte === 0), await idbDeviceSecret()]).toEqual([true, keys.deviceSecret])
+    expect(keys.deviceSecret).not.toEqual(before.secret)
+
+    const record = stored()
+    keys.vaultKey = null
+    expect(await tryPassword('Wrong-Pass1', record)).toEqual({ kind: 'wrong' })
+    expect(await tryPassword('Panic-Pass1', record)).toEqual({ kind: 'panic' })
+    expect(keys.vaultKey).toBeNull()
+    expect(await tryPassword('Device-Pass1', record)).toMatchObject({ kind: 'open' })
+    expect([await isMainPassword('Panic-Pass1'), await isMainPassword('Device-Pass1')]).toEqual([false, true])
+  })
+
+  it('change nothing when the disk does not take the new record', async () => {
+    const before = { ...keys }
+    const secret = await idbDeviceSecret()
+    plugIndexedDB({ open: () => { throw new Error('gone') }, deleteDatabase() {} } as unknown as IDBFactory)
+    expect(await setDevicePassword('Device-Pass1')).toBe(false)
+    expect([keys, stored().mode]).toEqual([before, 'dev'])
+    expect(before.vaultKey).toEqual(secret)
+  })
+
+  it('never look set when the device refuses to keep them', async () => {
+    vi.spyOn(device, 'put').mockImplementationOnce(() => { throw new Error('full') })
+    expect([await setEmergencyPassword('Panic-Pass1'), hasPanic(), state.panicArmed]).toEqual([false, false, false])
+  })
+
+  it('move an old record to the stronger derivation with the next save, and it still opens', async () => {
+    const salt = new Uint8Array(16).fill(7)
+    const blob = hex(seal_local(argon2_derive('Old-Pass12', salt), enc(stateToInner())))
+    const old = { enc: 1, mode: 'pass', salt: hex(salt), blob } as const
+    expect(await tryPassword('Old-Pass12', old)).toMatchObject({ kind: 'open' })
+    await saveAhead()
+    expect(stored()).toMatchObject({ mode: 'pass', kdf: { m: 262_144 } })
+    expect(await deriveInteractiveKey('Old-Pass12', unhex(stored().salt))).toEqual(keys.vaultKey)
+  })
+})
+
+describe('a wipe', () => {
+  it('leaves nothing but its own flags, and no later save brings anything back', async () => {
+    for (const key of ['zelna_servers', 'zelna_panic', 'zelna_theme', 'disp', 'other']) device.set(key, 'x')
+    tabStore.set('zelna_webadd', 'x')
+    const { account } = state
+    wipeLocalData(true)
+    await saveAhead()
+    expect(device.keys().sort()).toEqual(['other', 'zelna_quiet_boot', 'zelna_servers', 'zelna_wipe_sw'])
+    expect([tabStore.keys(), account!.every((byte) => byte === 0)]).toEqual([[], true])
+    await vi.waitFor(async () => expect(await vaultBootPick()).toMatchObject({ raw: null }))
+    wipeLocalData(false)
+    expect(device.keys().sort()).toEqual(['other', 'zelna_wipe_sw'])
+  })
+
+  it('is finished by the next start, which reads no record before that is certain', async () => {
+    device.set('zelna_wipe_sw', '1')
+    expect([await finishPendingWipe(), device.get('zelna_wipe_sw')]).toEqual([true, null])
+  })
+})

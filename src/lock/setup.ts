@@ -1,0 +1,53 @@
+/** Which passwords are set, in which steps, and what is wrong with what was typed. */
+import { t } from '../base/text.ts'
+import { checkPassStrength } from '../vault/index.ts'
+import { hasPanic, isMainPassword, isPanicPassword } from './panic.ts'
+
+export type Step = 'choose' | 'cur' | 'device' | 'panic'
+
+/** The account's first password, and with it an emergency one if wanted. */
+export const FIRST: readonly Step[] = ['device', 'panic']
+export const CHOOSE: readonly Step[] = ['choose']
+/** Both ask for the current password: somebody at an open client must change neither. */
+export const CHANGE_MAIN: readonly Step[] = ['choose', 'cur', 'device']
+export const CHANGE_PANIC: readonly Step[] = ['choose', 'cur', 'panic']
+
+export interface Typed {
+  suCur: string
+  suA: string
+  suB: string
+  suP: string
+  suP2: string
+}
+
+/** The words for the first thing that is wrong with this step, or null. The checks that derive a key come last. */
+export async function faultOf(step: Step, steps: readonly Step[], typed: Typed): Promise<string | null> {
+  switch (step) {
+    case 'choose':
+      return null
+    case 'cur': {
+      if (!typed.suCur) return t('ss.enterCur')
+      const right = await isMainPassword(typed.suCur)
+      return right === 'ks-error' ? t('ks.busyShort') : right ? null : t('ss.wrongCur')
+    }
+    case 'device': {
+      if (!typed.suA) return t('ss.enterDevPw')
+      if (typed.suA !== typed.suB) return t('ss.devPwMismatch')
+      const weak = checkPassStrength(typed.suA)
+      if (weak) return weak
+      if (steps === CHANGE_MAIN && typed.suA === typed.suCur) return t('ss.sameAsCur')
+      // It is tried before the emergency one, which could then never be reached.
+      return hasPanic() && (await isPanicPassword(typed.suA)) ? t('ss.sameAsPanic') : null
+    }
+    case 'panic': {
+      if (!typed.suP) return t('ss.enterEmergPw')
+      if (typed.suP !== typed.suP2) return t('ss.pwMismatch')
+      const weak = checkPassStrength(typed.suP)
+      if (weak) return weak
+      if (steps === FIRST) return typed.suP === typed.suA ? t('ss.pwMustDiffer') : null
+      return typed.suP === typed.suCur ? t('ss.mustDifferDev') : null
+    }
+    default:
+      return step satisfies never
+  }
+}
