@@ -2,7 +2,7 @@
 import { keepDraft } from '../contacts/index.ts'
 import { onVisibility, pollSessions } from '../messaging/index.ts'
 import { loopWake } from '../net/index.ts'
-import { chatSeen } from '../ui/index.view.ts'
+import { chatSeen, flushPendingNotif } from '../ui/index.view.ts'
 import { save } from '../vault/index.ts'
 import { guarded } from './guard.ts'
 
@@ -33,6 +33,7 @@ function comeBack(): void {
   // A desktop shell hides its window to the tray while the page counts as visible.
   if (!(globalThis as { __zelnaHidden?: boolean }).__zelnaHidden) loopWake()
   onVisibility(true)
+  flushPendingNotif()
   void pollSessions()
   void guarded('the open chat', chatSeen)
 }

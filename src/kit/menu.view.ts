@@ -17,7 +17,7 @@ export interface MenuItemOptions {
 export type MenuItem = readonly [label: string, action: () => void, options?: MenuItemOptions]
 
 export interface MenuOptions {
-  /** The button that opened the menu: it says that it is expanded, and gets the focus back. */
+  /** What opened the menu gets the focus back; a button also says that it is expanded. */
   owner?: HTMLElement
   /** Opened from the keyboard: the first item takes the focus. */
   focus?: boolean
@@ -49,8 +49,13 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   // On the next task, or the press that opens the menu would close it.
   setTimeout(() => { if (menu === surface) addEventListener('pointerdown', _msgMenuOutside, true) })
   owner = options.owner ?? null
-  owner?.setAttribute('aria-expanded', 'true')
+  sayExpanded(true)
   if (options.focus) (surface.firstElementChild as HTMLElement | null)?.focus()
+}
+
+/** Of a message or a row the focus comes back as well, but only a button can be expanded. */
+function sayExpanded(expanded: boolean): void {
+  if (owner?.matches('button, [role=button]')) owner.setAttribute('aria-expanded', String(expanded))
 }
 
 function inside(wanted: number, size: number, room: number): number {
@@ -102,7 +107,7 @@ export function closeMsgMenu(): void {
   removeEventListener('pointerdown', _msgMenuOutside, true)
   menu?.remove()
   menu = null
-  owner?.setAttribute('aria-expanded', 'false')
+  sayExpanded(false)
   if (held && owner?.isConnected) owner.focus()
   owner = null
 }

@@ -1,36 +1,44 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
-import { plugChatScreen, closeChat } from '../../contacts/index.ts'
+import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el } from '../../kit/index.view.ts'
-import { maybeSendRead, presenceInfo } from '../../messaging/index.ts'
+import { maybeSendRead } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
-import type { Contact } from '../../state/types.ts'
-import { colorOf, initials, nameOf } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
-import { composer, focusComposer, setComposer, wireComposer } from './composer/composer.view.ts'
-import { clearLog, paintLog } from './log/log.view.ts'
+import { onLayoutChange } from '../frame/layout.view.ts'
+import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
+import { _exitSearchIfOpen } from '../search/search.view.ts'
+import { wireBackSwipe } from './back-swipe.view.ts'
+import { renderChatBanner } from './banner.view.ts'
+import { composer, fitComposer, setComposer, syncPlaceholder, wireComposer } from './composer/composer.view.ts'
+import { closeTtlDial, updateSendArmed } from './composer/dial.view.ts'
+import { focusComposer } from './composer/focus.view.ts'
+import { renderReplyBar } from './composer/reply-bar.view.ts'
+import { wireDeleting } from './deleting/sheets.view.ts'
+import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
+import { syncFloat, wireFloat } from './float.view.ts'
+import { foldTools, paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
+import { wireLog } from './log/gestures.view.ts'
+import { wireJump } from './log/jump.view.ts'
+import { clearLog, paintLog, scrollLogBottom } from './log/log.view.ts'
+import { tickTimers } from './log/rings.view.ts'
+import { wireWebCard } from './text/web-card.view.ts'
 import { resetView, view } from './view.ts'
 
 export function renderChat(): void {
   const key = state.selected
   const c = key === null ? undefined : state.contacts[key]
-  el('chatEmpty')?.toggleAttribute('hidden', !!c)
-  el('chatView')?.toggleAttribute('hidden', !c)
+  const wasHidden = !!el('chatView')?.hidden
+  el('chatEmpty')!.hidden = !!c
+  el('chatView')!.hidden = !c
   if (!key || !c) return clearLog()
-  paintHeader(c)
+  renderReplyBar()
+  paintHeader(c, key)
+  renderChatBanner(c, key)
+  refreshEnc()
+  if (wasHidden) fitComposer()
+  syncFloat()
   paintLog(c, key)
-}
-
-function paintHeader(c: Contact): void {
-  const name = c.saved ? t('menu.saved') : nameOf(c)
-  el('chAvp')?.style.setProperty('--face', colorOf(c))
-  const face = el('chAvatar')
-  if (face) face.textContent = initials(name)
-  const title = el('chName')
-  if (title) title.textContent = name
-  const sub = el('chSub')
-  if (sub) sub.textContent = presenceInfo(c, state.selected ?? undefined).label
 }
 
 /**
@@ -46,31 +54,60 @@ export function chatSeen(focused = false): void {
     save('seen')
     markDirty('contacts')
   }
+  refreshChatPresence()
   if (!c.saved) void maybeSendRead(key)
 }
 
 /** Wires every control of the conversation, once. */
 export function wireChat(): void {
+  wireHeader()
   wireComposer()
+  wireLog()
+  wireEnc()
+  wireDeleting()
+  wireWebCard()
+  wireFloat()
+  wireJump()
+  wireBackSwipe()
   el('chBack')?.addEventListener('click', closeChat)
+
   const log = el('log')
   log?.addEventListener('scroll', () => {
     view.stickBottom = log.scrollHeight - log.scrollTop - log.clientHeight < 80
   }, { passive: true })
+  onViewportFitted(() => view.stickBottom && scrollLogBottom())
+  setInterval(tickTimers, 1000)
+  setInterval(refreshChatPresence, 30_000)
+
+  const fit = (): void => {
+    syncPlaceholder()
+    foldTools()
+    fitComposer()
+  }
+  fit()
+  addEventListener('zelna:fs', fit)
+  onLayoutChange(fit)
+
   plugChatScreen({
     typed: composer.text,
-    leave() {},
+    leave() {
+      _exitSearchIfOpen()
+      closeTtlDial()
+    },
     show(draft) {
       resetView()
+      updateSendArmed()
       setComposer(draft)
       el('app')?.classList.add('chatopen')
       renderChat()
+      refitViewport()
       focusComposer()
     },
     clear() {
       setComposer('')
       el('app')?.classList.remove('chatopen')
       renderChat()
+      refitViewport()
     },
   })
 }

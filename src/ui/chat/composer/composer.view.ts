@@ -1,43 +1,76 @@
-/** The field below the log: it grows with its text, and Enter sends. */
+/** The field below the log and its button. The field grows with its text, and Enter sends. */
+import { t } from '../../../base/text.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
+import { replyChanged } from '../../../messaging/index.ts'
+import { openEnc } from '../encryption/panel.view.ts'
+import { syncFloat } from '../float.view.ts'
+import { startBot } from './bot-start.view.ts'
+import { updateSendArmed, wireDial } from './dial.view.ts'
+import { lpEat } from './gesture-click.ts'
+import { renderReplyBar } from './reply-bar.view.ts'
 import { doSend, type Composer } from './send.ts'
 
 const MAX_HEIGHT = 150
+const field = () => el<HTMLTextAreaElement>('text')
 
 export const composer: Composer = {
-  text: () => el<HTMLTextAreaElement>('text')?.value ?? '',
+  text: () => field()?.value ?? '',
   clear: () => setComposer(''),
+  compareCode: openEnc,
 }
 
 export function setComposer(text: string): void {
-  const field = el<HTMLTextAreaElement>('text')
-  if (!field) return
-  field.value = text
-  grow(field)
+  const area = field()
+  if (!area) return
+  area.value = text
+  typed()
 }
 
-function grow(field: HTMLTextAreaElement): void {
-  field.style.height = ''
-  if (field.offsetParent) field.style.height = `${Math.min(field.scrollHeight, MAX_HEIGHT * fsNow())}px`
+/** After every change of the text, by hand or not. */
+function typed(): void {
+  const area = field()
+  if (!area) return
+  area.style.height = ''
+  if (area.offsetParent) area.style.height = `${Math.min(area.scrollHeight, MAX_HEIGHT * fsNow())}px`
+  el('btnSend')?.classList.toggle('idle', !area.value.trim())
+}
+/** A hidden field has no height: whoever shows it measures again. */
+export const fitComposer = typed
+
+async function send(): Promise<void> {
+  const sending = doSend(composer)
+  updateSendArmed()
+  await sending
+  updateSendArmed()
 }
 
 export function wireComposer(): void {
-  const field = el<HTMLTextAreaElement>('text')
-  field?.addEventListener('input', () => grow(field))
-  field?.addEventListener('keydown', (event) => {
+  field()?.addEventListener('input', typed)
+  field()?.addEventListener('keydown', (event) => {
     // Older input methods report 229 while a word is still being composed.
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return
     event.preventDefault()
-    void doSend(composer)
+    void send()
   })
-  el('btnSend')?.addEventListener('click', () => void doSend(composer))
+  const button = el('btnSend')
+  // The field keeps the focus, and a phone its keyboard.
+  button?.addEventListener('mousedown', (event) => event.preventDefault())
+  button?.addEventListener('click', () => {
+    if (!lpEat()) void send()
+  })
+  el('botStart')?.addEventListener('click', startBot)
+  replyChanged.on(() => {
+    renderReplyBar()
+    syncFloat()
+  })
+  wireDial()
 }
 
-/** On a phone the field would raise the keyboard the moment a chat is opened. */
-export function focusComposer(): void {
-  if (matchMedia('(max-width: 760px)').matches) return
-  setTimeout(() => {
-    const field = el('text')
-    if (field?.offsetParent) field.focus({ preventScroll: true })
-  }, 50)
+/** Large text leaves room for a short hint only. */
+export function syncPlaceholder(): void {
+  const area = field()
+  const key = document.documentElement.classList.contains('fs-l') ? 'composer.phShort' : 'composer.ph'
+  if (!area || area.dataset.i18nPh === key) return
+  area.dataset.i18nPh = key
+  area.placeholder = t(key)
 }

@@ -1,50 +1,76 @@
-/** The messages on the screen. A bubble stays the same node for as long as nothing in it changes. */
+/**
+ * The messages on the screen. A bubble stays the same node for as long as nothing in it changes, so a repaint moves
+ * nothing under the reader's eyes or finger, and costs what has changed.
+ */
 import { t } from '../../../base/text.ts'
+import { now } from '../../../base/time.ts'
 import { el, make } from '../../../kit/index.view.ts'
-import type { Contact, PeerKey } from '../../../state/types.ts'
-import { dayKey, loadOlder } from '../../../store/index.ts'
+import { findMsgAny } from '../../../messaging/index.ts'
+import { state } from '../../../state/state.ts'
+import type { Contact, Message, PeerKey } from '../../../state/types.ts'
+import { dayKey, loadOlder, nameOf } from '../../../store/index.ts'
 import { dateSepNode } from '../../../store/index.view.ts'
+import { previewText } from '../../list/preview.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
-import { bubble, bubbleFacts } from './bubble.view.ts'
-import { rowsOf, type Row } from './rows.ts'
+import { bubbleFacts, messageNode } from './bubble.view.ts'
+import { loadedMessages, rowsOf, type Row } from './rows.ts'
 
 interface Painted {
   node: HTMLElement
-  facts: unknown[]
+  facts: readonly unknown[]
 }
-let paintedFor: Contact | undefined
-let painted = new Map<string, Painted>()
+interface Shown {
+  c: Contact
+  painted: ReadonlyMap<string, Painted>
+  first: Message | undefined
+  last: Message | undefined
+}
+let shown: Shown | undefined
 
 export function paintLog(c: Contact, key: PeerKey): void {
   const log = el('log')
   if (!log) return
-  const fresh = paintedFor !== c
-  const before = fresh ? new Map<string, Painted>() : painted
-  painted = new Map()
-  paintedFor = c
+  const before = shown?.c === c ? shown : undefined
+  if (before && !view.stickBottom) keepFirst(c, before.first)
 
-  const at = log.scrollTop
-  const nodes = rowsOf(c, view.renderLimit).map((row) => {
-    const [name, facts] = nameAndFacts(row, c)
-    const known = before.get(name)
+  const rows = rowsOf(c, view.renderLimit)
+  const painted = new Map<string, Painted>()
+  const nodes = rows.map((row) => {
+    let [name, facts] = describe(row, c)
+    while (painted.has(name)) name += "'"
+    const known = before?.painted.get(name)
     const kept = known && same(known.facts, facts) ? known : { node: build(row, c, key), facts }
     painted.set(name, kept)
     return kept.node
   })
-  place(log, nodes)
-  log.scrollTop = view.stickBottom ? log.scrollHeight : at
+  const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
+  shown = { c, painted, first: messages[0], last: messages.at(-1) }
+
+  const anchor = before && !view.stickBottom ? firstInSight(log) : undefined
+  place(log, nodes, !before)
+  if (view.stickBottom) scrollLogBottom()
+  else anchor?.restore()
+  if (before) announce(c, before.last, messages)
 }
 
 export function clearLog(): void {
-  paintedFor = undefined
-  painted = new Map()
+  shown = undefined
   el('log')?.replaceChildren()
 }
 
-function nameAndFacts(row: Row, c: Contact): [name: string, facts: unknown[]] {
+/** New messages at the end must not push old ones out at the top while somebody reads there. */
+function keepFirst(c: Contact, first: Message | undefined): void {
+  const all = loadedMessages(c)
+  const at = first ? all.indexOf(first) : -1
+  if (at >= 0) view.renderLimit = Math.max(view.renderLimit, all.length - at)
+}
+
+/** The name a row's node is kept by, and all that the node depends on. */
+function describe(row: Row, c: Contact): [name: string, facts: readonly unknown[]] {
   switch (row.kind) {
     case 'earlier': return ['earlier', [row.n, t('chat.showEarlier')]]
-    case 'day': return [`day ${dayKey(row.time)}`, [dayKey(Date.now()), t('date.today')]]
+    // Today is yesterday tomorrow.
+    case 'day': return [`day ${dayKey(row.time)}`, [dayKey(now()), t('date.today')]]
     case 'message': return [row.m.id, bubbleFacts(row.m, c)]
     default: return row satisfies never
   }
@@ -57,21 +83,59 @@ function build(row: Row, c: Contact, key: PeerKey): HTMLElement {
   switch (row.kind) {
     case 'earlier': return earlierButton(row.n, key)
     case 'day': return dateSepNode(row.time)
-    case 'message': return bubble(row.m, c)
+    case 'message': return messageNode(row.m, c, key)
     default: return row satisfies never
   }
 }
 
 /** Touches only what changed: a node that stays keeps its focus and its animation. */
-function place(log: HTMLElement, nodes: readonly HTMLElement[]): void {
+function place(log: HTMLElement, nodes: readonly HTMLElement[], fresh: boolean): void {
+  if (fresh) return log.replaceChildren(...nodes)
   const wanted = new Set<Element>(nodes)
-  const stays = [...log.children].filter((child) => wanted.has(child) || void child.remove())
-  if (!stays.length) return log.append(...nodes)
+  for (const child of [...log.children]) if (!wanted.has(child)) child.remove()
   let next = log.firstElementChild
   for (const node of nodes) {
     if (node === next) next = next.nextElementSibling
     else log.insertBefore(node, next)
   }
+}
+
+/** The topmost message that the reader sees, to be put back where it was. */
+function firstInSight(log: HTMLElement): { restore(): void } | undefined {
+  const top = log.getBoundingClientRect().top
+  const children = log.children as HTMLCollectionOf<HTMLElement>
+  let low = 0
+  let high = children.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (children[middle]!.getBoundingClientRect().bottom <= top) low = middle + 1
+    else high = middle
+  }
+  // The control for older messages goes or stays behind: it holds nobody's place.
+  const node = [...children].slice(low).find((child) => !child.classList.contains('showearlier'))
+  if (!node) return undefined
+  const at = node.getBoundingClientRect().top
+  return {
+    restore() {
+      if (node.isConnected) log.scrollTop += node.getBoundingClientRect().top - at
+    },
+  }
+}
+
+export function scrollLogBottom(): void {
+  const log = el('log')
+  if (log) log.scrollTop = log.scrollHeight
+}
+
+let stickQueued = false
+/** For whatever grows inside the log after it was painted: many pictures, one scroll. */
+export function queueStickBottom(): void {
+  if (stickQueued) return
+  stickQueued = true
+  requestAnimationFrame(() => {
+    stickQueued = false
+    if (view.stickBottom) scrollLogBottom()
+  })
 }
 
 function earlierButton(n: number, key: PeerKey): HTMLElement {
@@ -82,16 +146,48 @@ function earlierButton(n: number, key: PeerKey): HTMLElement {
 }
 
 /** The reader stays at the same message while older ones come in above it. */
-async function showEarlier(key: PeerKey): Promise<void> {
-  const c = paintedFor
-  const log = el('log')
-  if (!c || !log) return
-  const loaded = (c._older?.length ?? 0) + c.messages.length
-  if (loaded <= view.renderLimit) await loadOlder(key)
-  if (paintedFor !== c) return
+export async function showEarlier(key: PeerKey): Promise<void> {
+  const c = state.contacts[key]
+  if (!c || shown?.c !== c) return
   view.stickBottom = false
+  if (loadedMessages(c).length <= view.renderLimit) await loadOlder(key)
+  // Another chat may be open, or this one opened anew.
+  if (shown?.c !== c || state.selected !== key) return
   view.renderLimit += RENDER_WINDOW
-  const below = log.scrollHeight - log.scrollTop
   paintLog(c, key)
-  log.scrollTop = log.scrollHeight - below
+}
+
+export const bubbleOf = (id: string): HTMLElement | undefined => {
+  const node = shown?.painted.get(id)?.node
+  return node?.classList.contains('mfailrow') ? (node.lastElementChild as HTMLElement) : node
+}
+
+/** Brings a loaded message to the middle of the screen and points at it; false when it is gone. */
+export function jumpToMessage(id: string): boolean {
+  const key = state.selected
+  const c = key === null ? undefined : state.contacts[key]
+  const m = key === null ? null : findMsgAny(key, id)
+  if (!key || !c || !m) return false
+  view.stickBottom = false
+  const all = loadedMessages(c)
+  const wanted = Math.min(all.length, all.length - all.indexOf(m) + 5)
+  if (wanted > view.renderLimit) {
+    view.renderLimit = wanted
+    paintLog(c, key)
+  }
+  const bubble = bubbleOf(m.id)
+  if (!bubble) return false
+  bubble.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  bubble.classList.add('flash')
+  setTimeout(() => bubble.classList.remove('flash'), 1200)
+  return true
+}
+
+/** For a screen reader: what came in while the chat is open. The log itself stays silent, or opening it would be a lecture. */
+function announce(c: Contact, last: Message | undefined, messages: readonly Message[]): void {
+  const said = el('chatSaid')
+  const at = last ? messages.indexOf(last) : -1
+  if (last && at < 0) return
+  const fresh = messages.slice(at + 1).filter((m) => m.who === 'them')
+  if (said && fresh.length) said.textContent = fresh.map((m) => `${nameOf(c)}: ${previewText(m)}`).join('. ')
 }

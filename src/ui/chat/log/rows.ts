@@ -8,14 +8,19 @@ export type Row =
   | { kind: 'day'; time: number }
   | { kind: 'message'; m: Message }
 
-export function rowsOf(c: Pick<Contact, 'messages' | '_older' | '_archCursor'>, limit: number): Row[] {
-  const all = c._older?.length ? [...c._older, ...c.messages] : c.messages
+type History = Pick<Contact, 'messages' | '_older' | '_archCursor'>
+
+export const loadedMessages = (c: History): readonly Message[] => (c._older?.length ? [...c._older, ...c.messages] : c.messages)
+
+/** `limit`: how many of the newest messages. */
+export function rowsOf(c: History, limit: number): Row[] {
+  const all = loadedMessages(c)
   const start = Math.max(0, all.length - limit)
   const rows: Row[] = []
   if (start > 0 || (c._archCursor ?? 0) > 0) rows.push({ kind: 'earlier', n: start })
   let day: number | undefined
-  for (let at = start; at < all.length; at++) {
-    const m = all[at]!
+  for (const m of all.slice(start)) {
+    // A message without a time stands where it is, and starts no day.
     const its = m.ts ? dayKey(m.ts) : day
     if (its !== day) rows.push({ kind: 'day', time: m.ts })
     day = its

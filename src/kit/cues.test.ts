@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { device, memoryStore } from '../base/device.ts'
+import { playInChatSound, playIncomingSound, playSentSound, playSound, soundVol, vibrateMsg } from './cues.ts'
+
+/** Frequency and peak of every tone that reaches the speaker. */
+let heard: [frequency: number, peak: number][]
+let felt: unknown[]
+
+class FakeAudio {
+  state = 'running'
+  currentTime = 5
+  destination = {}
+  createOscillator() {
+    const swing = { frequency: { value: 0 }, connect: (gain: { peak: number }) => ({ connect: () => heard.push([swing.frequency.value, gain.peak]) }), start() {}, stop() {} }
+    return swing
+  }
+  createGain() {
+    const node = {
+      peak: 0,
+      gain: {
+        setValueAtTime() {},
+        exponentialRampToValueAtTime(value: number) {
+          node.peak = Math.max(node.peak, Math.round(value * 10_000) / 10_000)
+        },
+      },
+    }
+    return node
+  }
+}
+
+beforeEach(() => {
+  heard = []
+  felt = []
+  device.plug(memoryStore())
+  vi.stubGlobal('AudioContext', FakeAudio)
+  vi.stubGlobal('navigator', { vibrate: (pattern: unknown) => felt.push(pattern) })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+test.each([
+  ['never set', null, 0.7], ['blank', ' ', 0.7], ['no number', 'loud', 0.7], ['too loud', '1.5', 1], ['below silence', '-1', 0], ['quiet', '0.25', 0.25],
+])('the volume, %s', (_case, stored, volume) => {
+  if (stored !== null) device.set('zelna_sound_vol', stored)
+  expect(soundVol()).toBe(volume)
+})
+
+test('each cue follows its own switch', () => {
+  device.set('zelna_sound_vol', '1')
+  playIncomingSound()
+  playInChatSound()
+  playSentSound()
+  expect(heard).toEqual([[680, 0.14], [680, 0.035], [990, 0.1]])
+
+  heard = []
+  device.set('zelna_sound', 'off')
+  playIncomingSound()
+  playInChatSound()
+  playSentSound()
+  expect(heard).toEqual([[990, 0.1]])
+
+  heard = []
+  device.set('zelna_sound_sent', '0')
+  playSentSound()
+  playSound('constructor')
+  expect(heard).toEqual([[680, 0.14]])
+
+  heard = []
+  device.set('zelna_sound_vol', '0')
+  playSound('ding')
+  vibrateMsg()
+  device.set('zelna_vib', '0')
+  vibrateMsg()
+  expect([heard, felt]).toEqual([[], [[30, 50, 30]]])
+})
+
+test('a device without sound or vibration stays silent and fails nobody', () => {
+  vi.stubGlobal('AudioContext', undefined)
+  vi.stubGlobal('navigator', {})
+  expect(() => { playSound('ding'); vibrateMsg() }).not.toThrow()
+})

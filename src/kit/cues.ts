@@ -1,0 +1,94 @@
+/**
+ * What the client lets people hear and feel. Every sound is made here, on one audio context that voice notes and calls
+ * share. The choices belong to this device. A cue that cannot be given is simply missed: nothing here fails.
+ */
+import { device } from '../base/device.ts'
+
+export const SOUND_KEY = 'zelna_sound'
+export const SOUND_VOL_KEY = 'zelna_sound_vol'
+export const SOUND_INCHAT_KEY = 'zelna_sound_inchat'
+export const SOUND_SENT_KEY = 'zelna_sound_sent'
+export const VIB_KEY = 'zelna_vib'
+
+export const soundPref = (): string => device.get(SOUND_KEY) || 'default'
+export const inChatSoundOn = (): boolean => device.get(SOUND_INCHAT_KEY) !== '0'
+export const sentSoundOn = (): boolean => device.get(SOUND_SENT_KEY) !== '0'
+export const vibOn = (): boolean => device.get(VIB_KEY) !== '0'
+
+export function soundVol(): number {
+  const stored = device.get(SOUND_VOL_KEY)
+  const volume = stored?.trim() ? Number(stored) : NaN
+  return Number.isFinite(volume) ? Math.min(1, Math.max(0, volume)) : 0.7
+}
+
+let audioCtx: AudioContext | undefined
+
+/** Made on first need, and woken when the platform put it to sleep. */
+export function ensureAudio(): AudioContext {
+  audioCtx ??= new AudioContext()
+  if (audioCtx.state === 'suspended') void audioCtx.resume().catch(() => {})
+  return audioCtx
+}
+
+/** Hz, seconds from now, seconds long, loudness at full volume. */
+type Tone = readonly [frequency: number, start: number, length: number, peak: number]
+
+const PRESETS: Readonly<Record<string, readonly Tone[]>> = {
+  default: [[680, 0, 0.28, 0.14]],
+  beep2: [[760, 0, 0.13, 0.16], [520, 0.17, 0.17, 0.16]],
+  ding: [[1175, 0, 0.12, 0.09], [1568, 0.055, 0.22, 0.075]],
+  off: [],
+}
+const SENT: readonly Tone[] = [[990, 0, 0.07, 0.1]]
+
+function play(tones: readonly Tone[], volume: number): void {
+  try {
+    for (const one of tones) tone(ensureAudio(), one, volume)
+  } catch {
+    // No audio output here.
+  }
+}
+
+function tone(audio: AudioContext, [frequency, start, length, peak]: Tone, volume: number): void {
+  const loudness = peak * volume
+  if (loudness < 0.0002) return
+  const at = audio.currentTime + start
+  const swing = audio.createOscillator()
+  const gain = audio.createGain()
+  swing.frequency.value = frequency
+  gain.gain.setValueAtTime(0.0001, at)
+  gain.gain.exponentialRampToValueAtTime(loudness, at + 0.012)
+  gain.gain.exponentialRampToValueAtTime(0.0001, at + length)
+  swing.connect(gain).connect(audio.destination)
+  swing.start(at)
+  swing.stop(at + length + 0.02)
+}
+
+/** `volume` replaces the device's own, for a preview. */
+export function playSound(which: string, volume = soundVol()): void {
+  // The recording behind "ooh" comes with voice notes; until then its stand-in plays.
+  const preset = which === 'ooh' ? 'beep2' : which
+  play(Object.hasOwn(PRESETS, preset) ? PRESETS[preset]! : PRESETS.default!, volume)
+}
+
+export const playIncomingSound = (): void => playSound(soundPref())
+/** For a message that lands under the reader's eyes. */
+export const playInChatSound = (): void => playSound(soundPref(), soundVol() / 4)
+export function playSentSound(): void {
+  if (sentSoundOn()) play(SENT, soundVol())
+}
+
+export const canVibrate = (): boolean => typeof navigator !== 'undefined' && typeof navigator.vibrate === 'function'
+
+/** Milliseconds, on and off in turn. */
+export function buzz(pattern: number | number[]): void {
+  if (!vibOn() || !canVibrate()) return
+  try {
+    navigator.vibrate(pattern)
+  } catch {
+    // The platform refuses before the first touch.
+  }
+}
+export const vibrateMsg = (): void => buzz([30, 50, 30])
+export const vibrateCall = (): void => buzz([200, 300, 200])
+export const vibrateTick = (): void => buzz(8)

@@ -1,0 +1,54 @@
+/** The strip below the head: what to do with a stranger, and the way back for somebody who is ignored. */
+import { t } from '../../base/text.ts'
+import { blockContact, unblockContact } from '../../contacts/index.ts'
+import { addFromUnknown } from '../../contacts/index.view.ts'
+import { applyI18n, el, iconNode, make } from '../../kit/index.view.ts'
+import type { Contact, PeerKey } from '../../state/types.ts'
+import { renderBotStart } from './composer/bot-start.view.ts'
+
+export function renderChatBanner(c: Contact, key: PeerKey): void {
+  const banner = el('chBanner')
+  if (!banner) return
+  const kind = c.saved ? '' : c.blocked ? 'blocked' : c.unknown ? 'unknown' : ''
+  // Painted when it changes: a button that somebody is about to press must not be replaced under the finger.
+  const facts = [kind, key, c.viaNick ?? '', t('banner.add')].join(' ')
+  if (banner.dataset.facts !== facts) {
+    banner.dataset.facts = facts
+    banner.replaceChildren(...(kind === 'blocked' ? blocked(key) : kind === 'unknown' ? unknown(c, key) : []))
+  }
+  banner.hidden = !kind
+  el('composeBar')!.hidden = kind === 'blocked'
+  renderBotStart(kind ? undefined : c)
+}
+
+function blocked(key: PeerKey): Node[] {
+  return [words(t('banner.blocked')), actions(['bnUnblock', 'banner.unblock', () => unblockContact(key)])]
+}
+
+function unknown(c: Contact, key: PeerKey): Node[] {
+  const text = words()
+  const question = make('span')
+  // The client's own text, the one row with a bold word in it.
+  question.dataset.i18nHtml = 'banner.unknownSender'
+  text.append(question)
+  applyI18n(text)
+  if (c.viaNick) text.append(make('small', '', t('ct.viaNick', { nick: c.viaNick.replace(/^@/, '') })))
+  return [
+    iconNode('person'), text,
+    actions(['bnIgnore', 'banner.ignore', () => blockContact(key)], ['bnAdd', 'banner.add', () => addFromUnknown(key)]),
+  ]
+}
+
+const words = (text = ''): HTMLElement => make('p', 'words', text)
+
+function actions(...buttons: [id: string, key: string, action: () => void][]): HTMLElement {
+  const row = make('div', 'actions')
+  row.append(...buttons.map(([id, key, action]) => {
+    const button = make('button', 'btn', t(key))
+    button.type = 'button'
+    button.id = id
+    button.addEventListener('click', action)
+    return button
+  }))
+  return row
+}

@@ -1,0 +1,39 @@
+/** A bot that was never started gets a start button in place of the field. */
+import { markDirty, toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { now } from '../../../base/time.ts'
+import { el } from '../../../kit/index.view.ts'
+import { botStarted } from '../../../messaging/index.ts'
+import { state } from '../../../state/state.ts'
+import type { Contact } from '../../../state/types.ts'
+import { amSecondary } from '../../../vault/index.ts'
+import { sendText } from './send.ts'
+
+/** An offline bot must not trap anybody: after this long the field comes back. */
+const WAIT_MS = 15_000
+/** Kept with the contact, so that it goes with it. */
+const tappedAt = (c: Contact): number | undefined => c._startTapAt as number | undefined
+
+/** Without a contact there is nothing to start. */
+export function renderBotStart(c?: Contact): void {
+  const since = c && tappedAt(c)
+  const waits = since !== undefined
+  const on = !!c?.bot && !botStarted(c) && (!waits || now() - since < WAIT_MS)
+  el('composeBar')?.classList.toggle('botstart', on)
+  const button = el<HTMLButtonElement>('botStart')
+  if (!button) return
+  button.hidden = !on
+  button.disabled = waits
+  button.textContent = t(waits ? 'bot.starting' : 'bot.startBtn')
+}
+
+export function startBot(): void {
+  const key = state.selected
+  const c = key === null ? undefined : state.contacts[key]
+  if (!key || !c || tappedAt(c) !== undefined) return
+  if (amSecondary()) return toast(t('tab.readonly'))
+  c._startTapAt = now()
+  setTimeout(() => markDirty('chat'), WAIT_MS + 50)
+  renderBotStart(c)
+  sendText(key, c, '/start')
+}

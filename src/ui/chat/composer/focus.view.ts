@@ -1,0 +1,11 @@
+import { el } from '../../../kit/index.view.ts'
+import { isNarrow } from '../../frame/layout.view.ts'
+
+/** On a phone the field would raise the keyboard the moment a chat is opened. */
+export function focusComposer(): void {
+  if (isNarrow()) return
+  setTimeout(() => {
+    const field = el('text')
+    if (field?.offsetParent) field.focus({ preventScroll: true })
+  }, 50)
+}

@@ -1,0 +1,26 @@
+/** Above the field: whom the next text answers. */
+import { t } from '../../../base/text.ts'
+import { el, iconNode, make } from '../../../kit/index.view.ts'
+import { cancelReply, replyTarget } from '../../../messaging/index.ts'
+import { state } from '../../../state/state.ts'
+
+const QUOTE_SHOWN = 120
+
+export function renderReplyBar(): void {
+  const bar = el('replyBar')
+  if (!bar) return
+  const target = replyTarget()
+  bar.hidden = !target?.text || target.key !== state.selected
+  if (!target || bar.hidden) return bar.replaceChildren()
+  const words = make('div', 'words')
+  const who = make('b', 'clip', target.name)
+  const text = make('span', 'clip', target.text.slice(0, QUOTE_SHOWN))
+  who.dir = text.dir = 'auto'
+  words.append(who, text)
+  const close = make('button', 'iconbtn')
+  close.type = 'button'
+  close.setAttribute('aria-label', t('reply.cancelAria'))
+  close.append(iconNode('close'))
+  close.addEventListener('click', cancelReply)
+  bar.replaceChildren(iconNode('reply'), words, close)
+}

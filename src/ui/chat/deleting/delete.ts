@@ -1,0 +1,73 @@
+/** Taking messages away: here, and by request at the peer. */
+import { markDirty, toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { dropQueuedText, established, findMsgAny, msgDelHash, msgDelKey, sendMsgDelete } from '../../../messaging/index.ts'
+import { SAVED_KEY, state } from '../../../state/state.ts'
+import type { Contact, Message, PeerKey } from '../../../state/types.ts'
+import { archDelMsg, archDropMsgId, idbDelFile } from '../../../store/index.ts'
+import { amSecondary, save } from '../../../vault/index.ts'
+
+function refused(): boolean {
+  if (amSecondary()) toast(t('tab.readonly'))
+  return amSecondary()
+}
+
+/**
+ * Removes one message of a chat from this device with all that hangs on it. Gives back the record, null when nothing was
+ * removed. Its callers are the person's own choice and the peer's request.
+ */
+export async function deleteSingleMessage(key: PeerKey, id: string): Promise<Message | null> {
+  const c = state.contacts[key]
+  // Stored files and the archive belong to all tabs.
+  if (!c || !id || refused()) return null
+  const m = takeOut(c, id)
+  if (!m) return null
+  // A deleted text must not go out later; one that a relay may have already is taken back as soon as it landed.
+  if (m.who === 'me' && !m.file && (m.pending || m.failed)) void dropQueuedText(key, m)
+  freeFileBytes(m)
+  save('delete')
+  await (m.archSeq === undefined ? archDropMsgId(key, id) : archDelMsg(key, m.archSeq)).catch(() => {})
+  return m
+}
+
+function takeOut(c: Contact, id: string): Message | undefined {
+  for (const list of [c.messages, c._older ?? []]) {
+    const at = list.findIndex((m) => m.id === id)
+    if (at < 0) continue
+    if (isUnread(c, list[at]!)) c.unread--
+    return list.splice(at, 1)[0]
+  }
+  return undefined
+}
+
+/** The newest messages of the peer are the unread ones. */
+function isUnread(c: Contact, m: Message): boolean {
+  return c.unread > 0 && c.messages.filter((other) => other.who === 'them').slice(-c.unread).includes(m)
+}
+
+export function freeFileBytes(m: Message): void {
+  if (m.file?.id) void idbDelFile(m.file.id)
+}
+
+/** A note to oneself goes at once. */
+export async function delSavedItem(id: string): Promise<void> {
+  await deleteSingleMessage(SAVED_KEY, id)
+  markDirty('chat', 'contacts')
+}
+
+/** The counter under which the peer knows the message; undefined: it cannot be asked to delete it. */
+function coordinateOf(key: PeerKey, m: Message): number | undefined {
+  return established(key) && msgDelKey(m) ? (m.who === 'me' ? m.sctr : m.rctr) : undefined
+}
+export const canDeleteForAll = (key: PeerKey, m: Message): boolean => coordinateOf(key, m) !== undefined
+
+/** `forAll`: the peer is asked to delete its copy, too. Whether it does, nobody learns. */
+export async function deleteMessage(key: PeerKey, id: string, forAll: boolean): Promise<void> {
+  const m = findMsgAny(key, id)
+  const counter = m && forAll ? coordinateOf(key, m) : undefined
+  const removed = await deleteSingleMessage(key, id)
+  markDirty('chat', 'contacts')
+  if (!removed || counter === undefined) return
+  const asked = await sendMsgDelete(key, counter, msgDelHash(removed), removed.who === 'me').catch(() => false)
+  if (!asked) toast(t('msgDel.notAsked'))
+}

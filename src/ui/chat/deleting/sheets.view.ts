@@ -1,0 +1,66 @@
+/** The questions before a message or a whole history goes. */
+import { markDirty, toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { clearChatHistory } from '../../../contacts/index.ts'
+import { closeModal, el, openModal } from '../../../kit/index.view.ts'
+import { established, findMsgAny, sendClearChat } from '../../../messaging/index.ts'
+import { state } from '../../../state/state.ts'
+import type { PeerKey } from '../../../state/types.ts'
+import { nameOf } from '../../../store/index.ts'
+import { amSecondary } from '../../../vault/index.ts'
+import { previewText } from '../../list/preview.ts'
+import { canDeleteForAll, deleteMessage } from './delete.ts'
+
+/** What each sheet was opened for: the open chat may change while it stands. */
+let message: { key: PeerKey; id: string } | null = null
+let cleared: PeerKey | null = null
+
+/** On exactly when it can be asked for, and not shown otherwise. */
+function offer(row: string, box: string, possible: boolean): void {
+  el(row)!.hidden = !possible
+  el<HTMLInputElement>(box)!.checked = possible
+}
+
+export function openDelMsgModal(key: PeerKey, id: string): void {
+  const m = findMsgAny(key, id)
+  if (!m) return
+  message = { key, id }
+  el('delMsgPreview')!.textContent = previewText(m)
+  offer('delMsgAllRow', 'delMsgAll', canDeleteForAll(key, m))
+  openModal('mDelMsg')
+}
+
+export function openClearChatModal(key: PeerKey): void {
+  const c = state.contacts[key]
+  if (!c) return
+  cleared = key
+  el('ccName')!.textContent = t('cc.for', { name: nameOf(c) })
+  offer('ccPeerRow', 'ccPeer', established(key))
+  openModal('mClearChat')
+}
+
+async function deleteNow(): Promise<void> {
+  const chosen = message
+  message = null
+  closeModal('mDelMsg')
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (chosen) await deleteMessage(chosen.key, chosen.id, el<HTMLInputElement>('delMsgAll')!.checked)
+}
+
+async function clearNow(): Promise<void> {
+  const key = cleared
+  cleared = null
+  closeModal('mClearChat')
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!key || !state.contacts[key]) return
+  const forBoth = el<HTMLInputElement>('ccPeer')!.checked
+  const gone = await clearChatHistory(key)
+  const asked = !forBoth || (established(key) && await sendClearChat(key).catch(() => false))
+  toast(t(!gone ? 'toast.clearUnproven' : asked ? 'toast.chatCleared' : 'cc.notAsked'))
+  markDirty('chat', 'contacts')
+}
+
+export function wireDeleting(): void {
+  el('delMsgOk')?.addEventListener('click', () => void deleteNow())
+  el('ccOk')?.addEventListener('click', () => void clearNow())
+}

@@ -1,0 +1,129 @@
+/** The sheet behind the padlock: the code that two people compare, and the secret that they may add. */
+import { toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { safety_number } from '../../../core/index.ts'
+import { el, iconNode, make, openModal } from '../../../kit/index.view.ts'
+import { state } from '../../../state/state.ts'
+import type { Contact, PeerKey } from '../../../state/types.ts'
+import { nameOf } from '../../../store/index.ts'
+import { clearPsk, layerState, setPsk, toggleVerified } from './layer.ts'
+import { genStrongPsk } from './secret.ts'
+
+const openChat = (): [PeerKey, Contact] | undefined => {
+  const c = state.selected === null ? undefined : state.contacts[state.selected]
+  return c && !c.saved ? [state.selected!, c] : undefined
+}
+
+export function openEnc(): void {
+  const [, c] = openChat() ?? []
+  if (!c) return
+  el('encSafety')!.replaceChildren(...codeGroups(c))
+  el('encWho')!.textContent = t('enc.verify_hint', { name: nameOf(c) })
+  foldInfo(false)
+  renderVerifyState()
+  renderPskState()
+  openModal('mEnc')
+}
+
+/** Twelve groups of five digits: each is one thing to read out. */
+function codeGroups(c: Contact): Node[] {
+  try {
+    return safety_number(state.account!, c.sign!).split(' ').map((group) => make('span', '', `${group} `))
+  } catch {
+    return [document.createTextNode('—')]
+  }
+}
+
+function foldInfo(folded: boolean): void {
+  el('encInfo')!.hidden = folded
+  el('encInfoToggle')!.setAttribute('aria-expanded', String(!folded))
+}
+const toggleEncInfo = (): void => foldInfo(!el('encInfo')!.hidden)
+
+export function renderVerifyState(): void {
+  const [, c] = openChat() ?? []
+  if (!c) return
+  const line = el('verifyState')!
+  line.className = c.verified ? 'encstate good' : 'encstate'
+  line.replaceChildren(iconNode('shield'), make('span', '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo')))
+  el('verifyBtn')!.textContent = t(c.verified ? 'enc.verifyBtnClear' : 'enc.verifyBtnSet')
+}
+
+const LAYER_TEXT = { off: '', peer: 'enc.pskPeerSet', set: 'enc.pskSetUnconfirmed', confirmed: 'enc.pskConfirmed' }
+
+/** `keep`: a secret that somebody is typing stays. */
+export function renderPskState(keep = false): void {
+  const [, c] = openChat() ?? []
+  if (!c) return
+  const layer = layerState(c)
+  const own = layer === 'set' || layer === 'confirmed'
+  if (!keep) {
+    showSecret('', false)
+    el('pskErr')!.textContent = ''
+  }
+  const line = el('pskState')!
+  line.hidden = layer === 'off'
+  line.className = `encstate ${layer === 'confirmed' ? 'good' : 'waits'}`
+  line.replaceChildren(iconNode('lock'), make('span', '', LAYER_TEXT[layer] && t(LAYER_TEXT[layer])))
+  for (const id of ['encPskHint', 'pskRow', 'pskOk']) el(id)!.hidden = own
+  el('pskClear')!.hidden = !own
+  // A secret that the other one chose has to be typed as given.
+  el('pskGen')!.hidden = layer !== 'off'
+}
+
+function showSecret(secret: string, readable: boolean): void {
+  const field = el<HTMLInputElement>('pskA')!
+  field.value = secret
+  field.type = readable ? 'text' : 'password'
+}
+
+/** For what arrives while the sheet is open: the peer set a secret, or proved the own one. */
+export function refreshEnc(): void {
+  if (!el('mEnc')?.classList.contains('show')) return
+  renderVerifyState()
+  renderPskState(true)
+}
+
+async function set(): Promise<void> {
+  const [key] = openChat() ?? []
+  const button = el<HTMLButtonElement>('pskOk')!
+  if (!key || button.disabled) return
+  button.disabled = true
+  const problem = await setPsk(key, el<HTMLInputElement>('pskA')!.value)
+  button.disabled = false
+  if (state.selected !== key) return
+  if (problem !== null) el('pskErr')!.textContent = problem
+  else renderPskState()
+  renderVerifyState()
+}
+
+async function generate(): Promise<void> {
+  const secret = genStrongPsk()
+  showSecret(secret, true)
+  try {
+    await navigator.clipboard.writeText(secret)
+    toast(t('enc.pskGenCopied'))
+  } catch {
+    // It stands readable in the field.
+  }
+}
+
+export function wireEnc(): void {
+  el('encInfoToggle')?.addEventListener('click', toggleEncInfo)
+  el('verifyBtn')?.addEventListener('click', () => {
+    const [key] = openChat() ?? []
+    if (key) toggleVerified(key)
+    renderVerifyState()
+  })
+  el('pskGen')?.addEventListener('click', () => void generate())
+  el('pskOk')?.addEventListener('click', () => void set())
+  el('pskA')?.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing || el('pskOk')!.hidden) return
+    event.preventDefault()
+    void set()
+  })
+  el('pskClear')?.addEventListener('click', () => {
+    const [key] = openChat() ?? []
+    if (key) void clearPsk(key).then(() => renderPskState())
+  })
+}

@@ -1,0 +1,62 @@
+/**
+ * On a phone the head and the composer float over the messages. The styles need their heights, so that nothing ends up
+ * hidden below them. Observers run between layout and painting: the log never shows a jump.
+ */
+import { el } from '../../kit/index.view.ts'
+import { isNarrow } from '../frame/layout.view.ts'
+import { scrollLogBottom } from './log/log.view.ts'
+import { view } from './view.ts'
+
+/** Between the reply card and the composer. */
+const CARD_GAP = 4
+
+const written = new Map<string, number>()
+/** True when the value is another one. */
+function write(name: string, value: number, target: HTMLElement = document.documentElement): boolean {
+  if (written.get(name) === value) return false
+  written.set(name, value)
+  target.style.setProperty(name, `${value}px`)
+  return true
+}
+
+const heightOf = (id: string): number => el(id)?.offsetHeight ?? 0
+
+/** The height of the head. A hidden pane measures nothing and keeps its last value. */
+function syncTop(): void {
+  const pane = el('chatView')
+  const top = el('chTop')
+  if (!pane || !top?.offsetHeight) return
+  write('--chTopB', Math.round(top.getBoundingClientRect().bottom))
+  if (write('--chTopH', top.offsetHeight, pane) && view.stickBottom) scrollLogBottom()
+}
+
+/** The composer and the reply card above it. Called in the task that shows or hides the card, too. */
+export function syncFloat(): void {
+  const pane = el('chatView')
+  if (!pane?.offsetParent) return
+  const composer = heightOf('composeBar')
+  const card = heightOf('replyBar')
+  const zone = write('--cfH', composer, pane)
+  const reply = write('--cfReply', card && card + CARD_GAP, pane)
+  write('--composeH', composer || 74)
+  if (!zone && !reply) return
+  write('--cfZone', composer + (card && card + CARD_GAP))
+  if (view.stickBottom && isNarrow()) scrollLogBottom()
+}
+
+export function wireFloat(): void {
+  if (typeof ResizeObserver === 'undefined') return
+  const watch = (sync: () => void, ...ids: string[]): void => {
+    const observer = new ResizeObserver(sync)
+    for (const id of ids) {
+      const node = el(id)
+      // A safe area that changes with the keyboard only moves the padding.
+      if (node) observer.observe(node, { box: 'border-box' })
+    }
+    sync()
+  }
+  watch(syncTop, 'chTop')
+  watch(syncFloat, 'composeBar', 'replyBar', 'chatView')
+  // Whatever takes height from the log scrolls nothing by itself.
+  watch(() => view.stickBottom && scrollLogBottom(), 'log')
+}

@@ -1,0 +1,125 @@
+/** The head of the pane: who this is, how well they are known, and the tools of the chat. */
+import { t } from '../../base/text.ts'
+import { openContact } from '../../contacts/index.view.ts'
+import { el, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
+import { presenceInfo, TTL_SECS } from '../../messaging/index.ts'
+import { state } from '../../state/state.ts'
+import type { Contact, PeerKey } from '../../state/types.ts'
+import { colorOf, initials, nameOf } from '../../store/index.ts'
+import { isNarrow } from '../frame/layout.view.ts'
+import { layerState } from './encryption/layer.ts'
+import { openEnc } from './encryption/panel.view.ts'
+import { setChatDisappear, timerLabel } from './timer.ts'
+
+const show = (id: string, on: boolean): void => void el(id)?.toggleAttribute('hidden', !on)
+const openChat = (): Contact | undefined => (state.selected === null ? undefined : state.contacts[state.selected])
+
+export function paintHeader(c: Contact, key: PeerKey): void {
+  const person = !c.saved && !c.bot
+  el('chAvp')!.style.setProperty('--face', colorOf(c))
+  el('chAvatar')!.textContent = initials(titleOf(c))
+  const name = el('chName')!
+  name.textContent = titleOf(c)
+  name.setAttribute('aria-label', c.saved ? titleOf(c) : t('chat.about', { name: titleOf(c) }))
+  show('chBot', !!c.bot && !c.saved)
+  show('chVerified', !!c.verified && !c.saved)
+  show('chUnverified', person && !c.unknown && !c.verified)
+  show('chTimer', !c.saved)
+  show('chEnc', person)
+  refreshChatPresence()
+  paintTimer(c)
+  paintLayer(c)
+  foldTools()
+}
+
+const titleOf = (c: Contact): string => (c.saved ? t('menu.saved') : nameOf(c))
+
+/** Also on a timer of its own: "seen 3 min ago" grows old without any news. */
+export function refreshChatPresence(): void {
+  const c = openChat()
+  const sub = el('chSub')
+  const dot = el('chPresence')
+  if (!c || !sub || !dot) return
+  const { cls, label } = presenceInfo(c, state.selected ?? undefined)
+  if (sub.textContent !== label) sub.textContent = label
+  // Nobody's presence is told before they are accepted.
+  dot.hidden = !['online', 'away', 'dnd'].includes(cls) || !!c.blocked || !!c.unknown
+  dot.className = `presence ${cls}`
+}
+
+function label(id: string, text: string): void {
+  const button = el(id)
+  if (!button) return
+  button.title = text
+  button.setAttribute('aria-label', text)
+}
+
+function badge(id: string, text: string): void {
+  const mark = el(id)?.querySelector('.mb')
+  if (mark) mark.textContent = text
+}
+
+function paintTimer(c: Contact): void {
+  const code = c.disappearTtl ?? 0
+  el('chTimer')?.classList.toggle('on', code > 0)
+  badge('chTimer', code ? timerLabel(code) : '')
+  label('chTimer', t('chat.timerPick', { ttl: timerLabel(code) }))
+}
+
+const LAYER_TIP = { off: 'enc.tipDefault', peer: 'enc.tipDefault', set: 'enc.tipSet', confirmed: 'enc.tipConfirmed' }
+
+function paintLayer(c: Contact): void {
+  const layer = layerState(c)
+  for (const id of ['chEnc', 'chMore']) {
+    el(id)?.classList.toggle('on', layer === 'confirmed' && !c.bot)
+    el(id)?.classList.toggle('pending', layer === 'set' && !c.bot)
+  }
+  label('chEnc', t(LAYER_TIP[layer]))
+}
+
+/** On a phone with large text the tools would leave no room for the name: they go behind one button, which keeps their marks. */
+export function foldTools(): void {
+  const c = openChat()
+  if (!c) return
+  const fold = isNarrow() && document.documentElement.classList.contains('fs-l') && !c.saved
+  show('chMore', fold)
+  document.querySelector('.chead .tools')?.classList.toggle('fold', fold)
+  const code = c.disappearTtl ?? 0
+  badge('chMore', code ? timerLabel(code) : '')
+  const layer = layerState(c)
+  label('chMore', [
+    t('chat.moreTools'),
+    ...(code ? [t('chat.timerPick', { ttl: timerLabel(code) })] : []),
+    ...(!c.bot && (layer === 'set' || layer === 'confirmed') ? [t(LAYER_TIP[layer])] : []),
+  ].join(' · '))
+}
+
+function openTools(event: MouseEvent): void {
+  event.stopPropagation()
+  const owner = el('chMore')!
+  const c = openChat()
+  if (!c || justClosed(owner, event)) return
+  const { left, bottom } = owner.getBoundingClientRect()
+  const place = { owner, focus: event.detail === 0 }
+  const open = (items: MenuItem[]): void => showListMenu(left, bottom + 6, items, place)
+  const code = c.disappearTtl ?? 0
+  const timers = TTL_SECS.map((_seconds, at): MenuItem => [timerLabel(at), () => setChatDisappear(at), { checked: at === code }])
+  const layer = { off: '', peer: '', set: ' …', confirmed: ' ✓' }[layerState(c)]
+  open([
+    [t('chat.timerPick', { ttl: timerLabel(code) }), () => open(timers), { sub: true }],
+    ...(c.bot ? [] : [[t('enc.title') + layer, openEnc, { icon: 'lock' }] satisfies MenuItem]),
+  ])
+}
+
+export function wireHeader(): void {
+  el('chContact')?.addEventListener('click', () => {
+    if (openChat() && !openChat()!.saved) openContact()
+  })
+  el('chUnverified')?.addEventListener('click', (event) => {
+    event.stopPropagation()
+    openEnc()
+  })
+  el('chEnc')?.addEventListener('click', openEnc)
+  el('chTimer')?.addEventListener('click', () => setChatDisappear(((openChat()?.disappearTtl ?? 0) + 1) % TTL_SECS.length))
+  el('chMore')?.addEventListener('click', openTools)
+}

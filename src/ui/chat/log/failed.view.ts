@@ -1,0 +1,38 @@
+/** An own message that did not get out: said in its time line, with the way to send it again beside it. */
+import { toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { iconNode, make } from '../../../kit/index.view.ts'
+import type { Message } from '../../../state/types.ts'
+import { hasFailed, retryAvail, retryBusy, retryFailed } from './retry.ts'
+
+/** The bubble itself, or for a failed one the row that holds the retry button and it. */
+export function markFailedUi(bubble: HTMLElement, m: Message): HTMLElement {
+  if (!hasFailed(m)) return bubble
+  bubble.classList.add('failed')
+  bubble.querySelector('.t')?.prepend(make('span', 'tfail', t('file.failed')))
+  const row = make('div', 'mfailrow')
+  // Outside the bubble, so that a long press on it opens no message menu.
+  row.append(retryButton(m), bubble)
+  return row
+}
+
+function retryButton(m: Message): HTMLElement {
+  const busy = retryBusy.has(m.id)
+  const can = busy || retryAvail(m)
+  const label = t(can ? 'file.retry' : 'msg.retryGone')
+  const button = make('button', `iconbtn mretry${busy ? ' spin' : ''}${can ? '' : ' off'}`)
+  button.type = 'button'
+  button.title = label
+  button.setAttribute('aria-label', label)
+  button.disabled = busy
+  button.append(iconNode('refresh'))
+  button.addEventListener('click', (event) => {
+    event.stopPropagation()
+    // An impossible retry says why instead of doing nothing.
+    if (!can) return toast(label)
+    button.disabled = true
+    button.classList.add('spin')
+    void retryFailed(m)
+  })
+  return button
+}

@@ -1,0 +1,118 @@
+/** One set of handlers for the whole log: menus, chips, quotes, and the keyboard's way through the messages. */
+import { toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { el, goBack, wireSheetSwipe } from '../../../kit/index.view.ts'
+import { state } from '../../../state/state.ts'
+import { walk } from '../../frame/keys.view.ts'
+import { sendText } from '../composer/send.ts'
+import { openEnc } from '../encryption/panel.view.ts'
+import { openZelnaLink } from '../text/open-address.view.ts'
+import { openWebCard } from '../text/web-card.view.ts'
+import { jumpToMessage } from './log.view.ts'
+import { messageOf, showMsgMenu, swipeReply } from './menu.view.ts'
+
+const HOLD_MS = 480
+const EDITABLE = 'input, textarea, [contenteditable]:not([contenteditable="false"])'
+
+export function wireLog(): void {
+  const log = el('log')
+  if (!log) return
+  // The browser's own menu stays where one types; it offers nothing else of use here.
+  document.addEventListener('contextmenu', (event) => {
+    if (!(event.target as Element).closest?.(EDITABLE)) event.preventDefault()
+  }, true)
+  log.addEventListener('contextmenu', openMenu)
+  wireHold(log)
+  log.addEventListener('click', (event) => press(event, event.target as Element))
+  log.addEventListener('keydown', keys)
+  wireSheetSwipe(log, {
+    back: goBack,
+    onRight: (start) => swipeReply(start),
+    ignore: '.vwave, audio, video, img, button, a, .qref',
+  })
+}
+
+function openMenu(event: MouseEvent): void {
+  const bubble = (event.target as Element).closest<HTMLElement>('.msg[data-mid]')
+  const m = messageOf(bubble)
+  if (!bubble || !m) return
+  // The menu key names no place: the menu then opens at the message itself.
+  if (event.button === 2 && (event.clientX || event.clientY)) return showMsgMenu(m, { x: event.clientX, y: event.clientY })
+  menuAt(bubble)
+}
+
+function menuAt(bubble: HTMLElement): void {
+  const m = messageOf(bubble)
+  const { left, top, bottom } = bubble.getBoundingClientRect()
+  if (m) showMsgMenu(m, { x: left, y: Math.min(Math.max(top, 80), bottom) + 8, focus: true, owner: bubble })
+}
+
+/** Each finger has a timer of its own: a second one, or a fast double tap, leaves none behind. */
+function wireHold(log: HTMLElement): void {
+  const held = new Map<number, ReturnType<typeof setTimeout>>()
+  const release = ({ pointerId }: PointerEvent): void => {
+    clearTimeout(held.get(pointerId))
+    held.delete(pointerId)
+  }
+  log.addEventListener('pointerdown', (event) => {
+    const target = event.target as Element
+    // A mouse has a button for it; holding the first one still works on a bubble.
+    if (event.button !== 0 || !target.closest('.msg[data-mid]')) return
+    release(event)
+    const { clientX: x, clientY: y } = event
+    held.set(event.pointerId, setTimeout(() => {
+      held.delete(event.pointerId)
+      const m = messageOf(target)
+      if (m) showMsgMenu(m, { x, y })
+    }, HOLD_MS))
+  })
+  for (const end of ['pointerup', 'pointermove', 'pointercancel', 'pointerleave'] as const) log.addEventListener(end, release)
+}
+
+/** True when the target was something to press. */
+function press(event: Event, target: Element): boolean {
+  const pressed = target.closest<HTMLElement>('.zellink, .weblink, .botcmd, .qref, [data-act=enc]')
+  if (!pressed) return false
+  event.preventDefault()
+  event.stopPropagation()
+  const { zelk, zelcard, weburl, cmd } = pressed.dataset
+  if (zelcard) openZelnaLink(zelk ?? 'u', zelcard)
+  else if (weburl) openWebCard(weburl)
+  else if (cmd) sendCommand(cmd)
+  else if (pressed.matches('.qref')) showQuoted(pressed)
+  else openEnc()
+  return true
+}
+
+function sendCommand(text: string): void {
+  const key = state.selected
+  const c = key === null ? undefined : state.contacts[key]
+  if (key && c?.bot) sendText(key, c, text)
+}
+
+function showQuoted(quote: Element): void {
+  const id = messageOf(quote)?.reply?.id
+  if (!id || !jumpToMessage(id)) toast(t('ctx.replyGone'))
+}
+
+/** The log is one stop of the Tab key; arrows lead from message to message, Enter opens the menu of one. */
+function keys(event: KeyboardEvent): void {
+  const log = el('log')!
+  const target = event.target as HTMLElement
+  if (event.key === 'Enter' || event.key === ' ') {
+    if (target.matches('.msg[data-mid]')) {
+      event.preventDefault()
+      menuAt(target)
+    } else if (target.getAttribute('role') === 'button') {
+      press(event, target)
+    }
+    return
+  }
+  const bubbles = [...log.querySelectorAll<HTMLElement>('.msg[data-mid]')]
+  if (target === log && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
+    event.preventDefault()
+    bubbles.at(-1)?.focus()
+  } else if (target.matches('.msg')) {
+    walk(event, bubbles)
+  }
+}

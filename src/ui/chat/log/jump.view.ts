@@ -1,0 +1,189 @@
+/**
+ * The way back down from a long history, with the number of messages that came in meanwhile. It follows the log from
+ * outside: what was painted, how far it is scrolled. Counting runs after a frame is painted and forces no layout.
+ */
+import { el } from '../../../kit/index.view.ts'
+import { state } from '../../../state/state.ts'
+import { isNarrow } from '../../frame/layout.view.ts'
+import { focusComposer } from '../composer/focus.view.ts'
+import { RENDER_WINDOW, view } from '../view.ts'
+import { paintLog, scrollLogBottom } from './log.view.ts'
+
+/** Two thresholds, so that the button does not flicker at one. */
+const JTL_SHOW = 50
+const JTL_HIDE = 45
+const JTL_GLIDE_MS = 240
+
+interface Count {
+  chat: string | null
+  /** Messages on the screen from top to bottom, service lines left out; null after a repaint. */
+  items: HTMLElement[] | null
+  /** Ids of those that the reader has had before the eyes, and the repaint for which that was last settled. */
+  seen: Set<string>
+  seenFor: HTMLElement[] | null
+}
+const unopened = (chat: string | null): Count => ({ chat, items: null, seen: new Set(), seenFor: null })
+let count = unopened(null)
+
+let queued = false
+/** At most one count a frame, right after it was painted. */
+export function jtlQueue(): void {
+  if (queued) return
+  queued = true
+  requestAnimationFrame(() => setTimeout(jtlSync))
+}
+
+function jtlSync(): void {
+  queued = false
+  const log = el('log')
+  if (!log) return
+  const chat = log.offsetParent ? state.selected : null
+  const fresh = chat !== count.chat
+  if (fresh) startAnew(chat)
+  if (chat === null) return
+
+  const stale = !count.items || count.items[0]?.isConnected === false || count.items.at(-1)?.isConnected === false
+  const items = stale ? [...log.querySelectorAll<HTMLElement>('.msg:not(.sys)')] : count.items!
+  count.items = items
+  const firstBelow = atEnd(log) ? items.length : findFrom(items, visibleEnd(log))
+  const below = items.length - firstBelow
+
+  let unseen = 0
+  if (fresh || (below === 0 && count.seenFor !== items)) {
+    count.seen = new Set(items.map(keyOf))
+    count.seenFor = items
+  } else if (below > 0) {
+    unseen = countUnseen(items, firstBelow)
+  }
+  setBadge(unseen)
+  if (!fresh) show(below > (isShown() ? JTL_HIDE : JTL_SHOW))
+}
+
+function startAnew(chat: string | null): void {
+  stopGlide()
+  count = unopened(chat)
+  setBadge(0)
+  show(false, true)
+}
+
+/** From the newest back to the first one read. What the reader has scrolled past counts as read. */
+function countUnseen(items: readonly HTMLElement[], firstBelow: number): number {
+  let unseen = 0
+  for (let at = items.length - 1; at >= 0 && !count.seen.has(keyOf(items[at]!)); at--) {
+    if (!items[at]!.classList.contains('them')) continue
+    if (at >= firstBelow) unseen++
+    else count.seen.add(keyOf(items[at]!))
+  }
+  return unseen
+}
+
+const keyOf = (item: HTMLElement): string => item.dataset.mid ?? ''
+const atEnd = (log: HTMLElement): boolean => log.scrollHeight - log.scrollTop - log.clientHeight < 1
+
+/** Where the messages disappear behind the composer. */
+function visibleEnd(log: HTMLElement): number {
+  const pane = el('chatView')!.style
+  const covered = (name: string, unknown: number): number => parseFloat(pane.getPropertyValue(name)) || unknown
+  const composer = isNarrow() ? covered('--cfH', 64) + 12 : 0
+  return log.getBoundingClientRect().bottom - (isNarrow() ? covered('--cfReply', 0) : 0) - composer
+}
+
+function findFrom(items: readonly HTMLElement[], edge: number): number {
+  let low = 0
+  let high = items.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (items[middle]!.getBoundingClientRect().top < edge) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+function setBadge(n: number): void {
+  const badge = el('jtlN')
+  const text = n > 99 ? '99+' : n ? String(n) : ''
+  if (badge && badge.textContent !== text) badge.textContent = text
+}
+
+const isShown = (): boolean => !!el('jtl')?.classList.contains('on')
+
+function show(on: boolean, atOnce = false): void {
+  const button = el('jtl')
+  if (!button || on === isShown()) return
+  button.classList.toggle('on', on)
+  if (atOnce) for (const animation of button.getAnimations()) animation.finish()
+}
+
+// ── Back to the newest message ───────────────────────────────────────────────────────────────────────────────────────
+
+let glide: number | undefined
+function stopGlide(): void {
+  if (glide !== undefined) cancelAnimationFrame(glide)
+  glide = undefined
+}
+
+function jtlGo(event: MouseEvent): void {
+  stopGlide()
+  const log = el('log')
+  const key = state.selected
+  const c = key === null ? undefined : state.contacts[key]
+  if (!log || !key || !c) return
+  view.stickBottom = true
+  const paged = view.renderLimit > RENDER_WINDOW || !!c._older?.length
+  if (paged) {
+    // As opening the chat does: the history that was paged in goes.
+    Object.assign(c, { _older: null, _archCursor: c.archSeq ?? 0 })
+    view.renderLimit = RENDER_WINDOW
+    const at = log.scrollTop
+    paintLog(c, key)
+    log.scrollTop = at
+  }
+  if (matchMedia('(prefers-reduced-motion: reduce)').matches) scrollLogBottom()
+  else glideDown(log, paged)
+  // From the keyboard: the button is about to go, and takes the focus with it.
+  if (event.detail === 0) focusAfter(log)
+}
+
+function glideDown(log: HTMLElement, paged: boolean): void {
+  const end = (): number => log.scrollHeight - log.clientHeight
+  // Of a long way only the last screen is shown.
+  if (paged || end() - log.scrollTop > log.clientHeight) log.scrollTop = Math.max(0, end() - log.clientHeight)
+  const from = log.scrollTop
+  const since = performance.now()
+  const step = (): void => {
+    const part = Math.min(1, (performance.now() - since) / JTL_GLIDE_MS)
+    log.scrollTop = from + (end() - from) * (1 - (1 - part) ** 3)
+    view.stickBottom = true
+    glide = part < 1 ? requestAnimationFrame(step) : undefined
+  }
+  step()
+}
+
+function focusAfter(log: HTMLElement): void {
+  if (!isNarrow() && el('text')?.offsetParent) focusComposer()
+  else log.focus({ preventScroll: true })
+}
+
+export function wireJump(): void {
+  const button = el('jtl')
+  const log = el('log')
+  if (!button || !log) return
+  button.addEventListener('click', jtlGo)
+  // The composer keeps the focus, and a phone its keyboard.
+  button.addEventListener('mousedown', (event) => event.preventDefault())
+  button.addEventListener('wheel', (event) => {
+    if (event.ctrlKey) return
+    event.preventDefault()
+    stopGlide()
+    const unit = [1, 16, log.clientHeight][event.deltaMode] ?? 1
+    log.scrollBy(event.deltaX * unit, event.deltaY * unit)
+  }, { passive: false })
+  log.addEventListener('scroll', jtlQueue, { passive: true })
+  for (const hold of ['wheel', 'touchstart', 'pointerdown']) log.addEventListener(hold, stopGlide, { passive: true })
+  new MutationObserver(() => {
+    count.items = null
+    if (state.selected !== count.chat) startAnew(null)
+    jtlQueue()
+  }).observe(log, { childList: true })
+  new ResizeObserver(jtlQueue).observe(log)
+}

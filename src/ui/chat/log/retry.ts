@@ -1,0 +1,49 @@
+/** Sending a failed message again, into the bubble it already has. */
+import { markDirty, toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { now, sleep } from '../../../base/time.ts'
+import { fcBackoffClear, retryText } from '../../../messaging/index.ts'
+import { state } from '../../../state/state.ts'
+import type { Message } from '../../../state/types.ts'
+import { amSecondary, save } from '../../../vault/index.ts'
+
+/** Ids of the retries that run. Never saved: a restart leaves no button spinning. */
+export const retryBusy = new Set<string>()
+/** One visible turn of the button, also when the outcome is known at once. */
+const SPIN_MS = 600
+
+export const hasFailed = (m: Message): boolean => m.who === 'me' && !!m.failed
+
+/** Something is there that could be sent again. */
+export const retryAvail = (m: Message): boolean => !m.noRetry && !m.file && !!m.text
+
+/** The only way a retry starts. What came of it stands in the chat. */
+export async function retryFailed(m: Message): Promise<void> {
+  if (!hasFailed(m) || retryBusy.has(m.id)) return
+  fcBackoffClear()
+  if (amSecondary()) return toast(t('tab.readonly'))
+  const key = ownerOf(m)
+  if (key === undefined) {
+    toast(t('msg.retryFail'))
+    return markDirty('chat')
+  }
+  retryBusy.add(m.id)
+  const since = now()
+  markDirty('chat')
+  try {
+    await retryText(key, m)
+  } catch (error) {
+    console.warn('Zelna: retry failed', error instanceof Error ? error.message : error)
+  } finally {
+    await sleep(SPIN_MS - (now() - since))
+    retryBusy.delete(m.id)
+    save('retry')
+    markDirty('chat', 'contacts')
+  }
+}
+
+/** By the record itself: an equal id could be another chat's. */
+const ownerOf = (m: Message): string | undefined => Object.keys(state.contacts).find((key) => {
+  const c = state.contacts[key]!
+  return c.messages.includes(m) || !!c._older?.includes(m)
+})

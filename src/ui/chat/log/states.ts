@@ -1,0 +1,51 @@
+/** What the small marks of a message stand for. */
+import { now } from '../../../base/time.ts'
+import { supportsRead } from '../../../messaging/index.ts'
+import type { Contact, Message } from '../../../state/types.ts'
+
+export interface ReadState {
+  /** 1: on a relay, 2: at the peer. Only peers that acknowledge let the client know. */
+  ticks: 0 | 1 | 2
+  /** Clear once the peer's read receipt came. */
+  eye: '' | 'faint' | 'seen'
+}
+
+export function readState(m: Message, c: Contact | undefined): ReadState {
+  const none: ReadState = { ticks: 0, eye: '' }
+  if (m.who !== 'me' || !c) return none
+  const eye = m.sctr !== undefined && supportsRead(c) ? (m.read ? 'seen' : 'faint') : ''
+  if (m.read || !c.sync || m.pending || m.failed || !m.st) return { ticks: 0, eye }
+  return m.st === 2 ? { ticks: 2, eye: '' } : { ticks: 1, eye }
+}
+
+/** How much of a ring of length 100 is spent; the style animates from one second to the next. */
+export function ringOffset(expiry: number, ttlMs: number, at = now()): string {
+  const left = Math.min(1, Math.max(0, (expiry - at) / ttlMs))
+  return (100 * (1 - left)).toFixed(1)
+}
+
+const CALL_KEYS: Readonly<Record<string, string>> = {
+  missed: 'call.hist.missed', declined: 'call.hist.declined', busy: 'call.hist.busy', failed: 'call.hist.failed',
+  canceled: 'call.hist.canceled',
+}
+/** The text key of a call entry. */
+export function callLabelKey(m: Pick<Message, 'outcome' | 'dir'>): string {
+  if (m.outcome === 'answered') return m.dir === 'in' ? 'call.hist.in' : 'call.hist.out'
+  return CALL_KEYS[m.outcome ?? ''] ?? 'call.hist.noAnswer'
+}
+
+export type SystemSign = 'locked' | 'key' | 'open' | 'timer'
+const SIGNS: readonly (readonly [emoji: string, sign: SystemSign])[] = [
+  ['🟢', 'locked'], ['🔐', 'key'], ['🔒', 'key'], ['🔓', 'open'], ['⏱', 'timer'],
+]
+
+/** A system line may begin with one of five signs, drawn as icons. «Word» in it leads to the encryption panel. */
+export function readSystemLine(text: string, word: string): { sign?: SystemSign; pieces: { text: string; link: boolean }[] } {
+  const found = SIGNS.find(([emoji]) => text.startsWith(emoji))
+  const rest = found ? text.slice(found[0].length).replace(/^\ufe0f/, '').trimStart() : text
+  const link = `«${word}»`
+  const pieces = rest.split(link).flatMap((piece, at) => [
+    ...(at ? [{ text: link, link: true }] : []), ...(piece ? [{ text: piece, link: false }] : []),
+  ])
+  return found ? { sign: found[1], pieces } : { pieces }
+}

@@ -1,0 +1,47 @@
+/** A message's text on the screen. The chips are no links: one handler of the log opens them, so nothing leads away by itself. */
+import { t } from '../../../base/text.ts'
+import { iconNode, make } from '../../../kit/index.view.ts'
+import type { Contact, Message } from '../../../state/types.ts'
+import { messageParts, type Part } from './parts.ts'
+import { webLabel } from './web-link.ts'
+
+export function renderMsgText(m: Pick<Message, 'text'>, c?: Pick<Contact, 'bot'>): Node[] {
+  return messageParts(m.text ?? '', c?.bot).map(nodeOf)
+}
+
+function nodeOf(part: Part): Node {
+  switch (part.kind) {
+    case 'text': return document.createTextNode(part.text)
+    case 'contact': {
+      const chip = linkChip('zellink', 'person', t('link.contact'))
+      Object.assign(chip.dataset, { zelk: 'u', zelcard: part.address })
+      if (part.title) chip.title = part.title
+      return chip
+    }
+    case 'web': {
+      const chip = linkChip('weblink', 'globe', webLabel(part.link))
+      chip.dir = 'ltr'
+      chip.dataset.weburl = chip.title = part.link.href
+      return chip
+    }
+    case 'command': {
+      const chip = pressable(make('span', 'botcmd', part.text))
+      chip.dataset.cmd = part.text
+      return chip
+    }
+    default: return part satisfies never
+  }
+}
+
+function linkChip(kind: string, icon: 'person' | 'globe', label: string): HTMLElement {
+  const chip = pressable(make('span', kind))
+  chip.append(iconNode(icon), '\u00a0', make('span', '', label))
+  return chip
+}
+
+/** Inline, so that a long one wraps like the words around it; a real button could not. */
+function pressable(node: HTMLElement): HTMLElement {
+  node.setAttribute('role', 'button')
+  node.tabIndex = 0
+  return node
+}

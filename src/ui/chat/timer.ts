@@ -1,0 +1,23 @@
+/** The chat's own timer: every text sent from here then disappears after it. The peer is told nothing but the texts' own times. */
+import { markDirty, toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { ttlShort } from '../../messaging/index.ts'
+import { state } from '../../state/state.ts'
+import { addMessage } from '../../store/index.ts'
+import { amSecondary, save } from '../../vault/index.ts'
+
+/** The label of a timer code, "off" included. */
+export const timerLabel = (code: number): string => ttlShort(code) || t('vttl.off')
+
+/** For the open chat. */
+export function setChatDisappear(code: number): void {
+  const key = state.selected
+  const c = key === null ? undefined : state.contacts[key]
+  if (!key || !c) return
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (code === (c.disappearTtl ?? 0)) return
+  c.disappearTtl = code
+  addMessage(key, 'sys', code ? t('sys.disappearOn', { ttl: ttlShort(code) }) : t('sys.disappearOff'))
+  save('timer')
+  markDirty('chat', 'contacts')
+}
