@@ -28,9 +28,8 @@ export interface Rules {
 }
 
 interface Said {
-  from: Person
-  to: Person
   text: string
+  at: number
 }
 
 export async function play(seed: number, rules: Rules = {}): Promise<Story> {
@@ -41,13 +40,19 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
   const began = world.clock.now
   const tell = (what: string): void => void told.push(`${((world.clock.now - began) / SECOND).toFixed(1).padStart(8)} ${what}`)
   const people = [new Person(world, 'a'), new Person(world, 'b')]
+  ;(globalThis as { T?: unknown }).T = (key: string, ...words: unknown[]): void => // TRACE
+    tell(`    ${people.find((person) => keys.get(person) === key)?.name ?? '?'} ${words.join(' ')}`) // TRACE
   const said: Said[] = []
   const keys = new Map<Person, string>()
-  /** What a person has ever seen of another, also what an old copy took away again. */
-  const seen = new Map<Person, Set<string>>(people.map((person) => [person, new Set()]))
+  /** When a person first saw each text, also of those that an old copy took away again. */
+  const seen = new Map<Person, Map<string, number>>(people.map((person) => [person, new Map()]))
+  /** Moments at which some relay was out of somebody's reach. */
+  const troubles: number[] = []
   const look = (): void => {
+    if (!world.whole(people)) troubles.push(world.clock.now)
     for (const person of people) {
-      for (const line of linesOf(person)) if (line.who === 'them') seen.get(person)!.add(line.text)
+      const known = seen.get(person)!
+      for (const { who, text } of linesOf(person)) if (who === 'them' && !known.has(text)) known.set(text, world.clock.now)
     }
   }
   const other = (person: Person): Person => people.find((someone) => someone !== person)!
@@ -62,7 +67,7 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
     const to = keys.get(other(person))!
     if (!client?.state.contacts[to]) return
     const text = `${person.name}${said.length + 1}`
-    said.push({ from: person, to: other(person), text })
+    said.push({ text, at: world.clock.now })
     client.say(to, text)
     tell(`${person.name} says ${text}`)
   }
@@ -72,6 +77,7 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
       const client = (await open(person), person.client!)
       keys.set(person, client.key)
     }
+    await world.pass(SECOND) // Until here an account can still be lost with its device, and another one be made.
     const cards = people.map((person) => person.client!.card())
     const shake = chance.oneIn(2)
     people[0]!.client!.add(cards[1]!, 'b', shake)
@@ -88,11 +94,13 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
 
     await acts.mend()
     tell('everything works again')
-    const done = (): boolean => verdict().length === 0
-    await world.pass(rules.patience ?? 40 * MINUTE, done)
+    const end = world.clock.now + (rules.patience ?? 40 * MINUTE)
+    while (world.clock.now < end && verdict().length) {
+      await world.pass(10 * SECOND)
+      look()
+    }
     // A copy may still be on its way.
-    if (done()) await world.pass(20 * SECOND)
-    look()
+    await world.pass(20 * SECOND)
     faults.push(...verdict())
     if (faults.length) for (const person of people) describe(person)
   } catch (error) {
@@ -117,10 +125,19 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
       }
       const order = theirs.map((text) => said.findIndex((one) => one.text === text))
       if (order.includes(-1)) wrong.push(`${peer.name} shows what nobody said`)
-      const late = order.findIndex((at, i) => i > 0 && at < order[i - 1]!)
+      const late = order.findIndex((at, i) => i > 0 && at < order[i - 1]! && !excused(at, order[i - 1]!, peer))
       if (late >= 0) wrong.push(`with ${peer.name} ${theirs[late]} stands after ${theirs[late - 1]}`)
     }
     return wrong
+  }
+
+  /**
+   * A text whose only copy lies on a relay out of reach comes late, and stands where it came. With one relay, or while all
+   * are within reach, nothing overtakes anything.
+   */
+  function excused(late: number, before: number, reader: Person): boolean {
+    const shown = seen.get(reader)!.get(said[before]!.text) ?? world.clock.now
+    return world.relays.length > 1 && troubles.some((at) => at >= said[late]!.at && at <= shown)
   }
 
   function describe(person: Person): void {

@@ -135,6 +135,11 @@ export class World {
     await rm(this.folder, { recursive: true })
   }
 
+  /** Every relay is within everybody's reach. */
+  whole(people: readonly Person[]): boolean {
+    return people.every((person) => person.lines.every(({ state }, at) => state === 'up' && this.relays[at]!.relay))
+  }
+
   /** Time passes. */
   pass(ms: number, enough?: () => boolean): Promise<void> {
     return this.clock.run(this.clock.now + ms, enough)

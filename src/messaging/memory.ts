@@ -47,6 +47,8 @@ const empty = () => ({
   recvFail: new Map<PeerKey, Map<number, number>>(),
   missSince: new Map<PeerKey, Map<number, number>>(),
   hotUntil: new Map<PeerKey, number>(),
+  /** When a relay last said that it holds more mail of this contact than fitted its reply. */
+  moreAt: new Map<PeerKey, number>(),
   /** Counters whose frames wait at a relay because they are too big for an ordinary reply. */
   heldAt: new Map<PeerKey, Set<number>>(),
   m2Big: new Map<PeerKey, Set<number>>(),
@@ -61,6 +63,6 @@ export function forgetPeer(peer: PeerKey): void {
 
 /** The receive window starts anew with the session's counters. */
 export function forgetWindow(peer: PeerKey): void {
-  const { recvStuck, detectAt, gapAt, recvFail, missSince, heldAt, m2Big } = memory
-  for (const part of [recvStuck, detectAt, gapAt, recvFail, missSince, heldAt, m2Big]) part.delete(peer)
+  const { recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big } = memory
+  for (const part of [recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big]) part.delete(peer)
 }

@@ -7,7 +7,7 @@ import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { stranger } from '../peers.ts'
-import { ringTake, type PollRing } from './plan.ts'
+import { moreWaits, ringTake, type PollRing } from './plan.ts'
 import { slots, type PollRequest } from './request.ts'
 
 /** Slots of a strangers' request open to them, and counters of one contact in it. */
@@ -17,7 +17,7 @@ const M2_BIG_EACH = 3
 export function m2Left({ m, parts }: PollRequest, pad: number, left: boolean, took: number): void {
   if (!left) return
   for (const plan of parts) {
-    plan.pending = true
+    moreWaits(plan)
     if (took) plan.deferred = true
   }
   if (took || (pad & 0xffff) !== SESSION_POLL_PAD) return

@@ -52,6 +52,12 @@ export interface WindowPlan {
   deferred: boolean
 }
 
+/** A relay holds more of this contact's mail than it handed out. */
+export function moreWaits(plan: WindowPlan): void {
+  plan.pending = true
+  memory.moreAt.set(plan.k, now())
+}
+
 // ── How much of the tick each contact gets ───────────────────────────────────────────────────────────────────────
 
 export interface Group {

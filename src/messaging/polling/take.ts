@@ -8,7 +8,7 @@ import { drainSpool, FETCH_LIST_CAP, spoolAddOne } from '../receiving/spool.ts'
 import { m2Stated } from '../upkeep/old-mail.ts'
 import { m2Left } from './big-frames.ts'
 import { pieceIn, pieceMissed, pieceOf } from './pieces.ts'
-import type { WindowPlan } from './plan.ts'
+import { moreWaits, type WindowPlan } from './plan.ts'
 import type { PollRequest } from './request.ts'
 
 /** Keeps a relay's replies inside the class asked; only for relays that have such classes. */
@@ -111,13 +111,15 @@ function takeList(q: PollRequest, pad: number, reply: Uint8Array): Spooled {
     for (const slot of list.held) {
       const plan = q.parts[q.m.part(slot)]
       if (!plan) continue
-      plan.pending = true
+      moreWaits(plan)
       if (stranger(plan.k)) holdForStranger(plan, q.m.counter(slot))
       else if (pieces) pieceOf(plan, q.m.counter(slot))
     }
     for (const slot of list.deferred) {
       const plan = q.parts[q.m.part(slot)]
-      if (plan) plan.pending = plan.deferred = true
+      if (!plan) continue
+      moreWaits(plan)
+      plan.deferred = true
     }
     if (!pieces) return out
     const plan = list.piece_slot < 0 ? undefined : q.parts[q.m.part(list.piece_slot)]

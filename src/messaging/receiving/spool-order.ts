@@ -85,8 +85,11 @@ export function spooledFrames(entries: readonly SpoolEntry[]): SpooledFrames {
   }
 }
 
+/** A backlog of the whole span comes within this, a few frames a tick. */
+const HOLD_MORE_MS = 90_000
+
 /**
- * A frame above a gap waits a little for the lower ones. The sender deposits strictly in order, so the gap was sent; and
+ * A frame above a gap waits a little for the lower ones, and longer while a relay says that it holds more of this contact. The sender deposits strictly in order, so the gap was sent; and
  * the ratchet keeps skipped keys only for two generations.
  */
 export function holdBack(entry: SpoolEntry, spooled: SpooledFrames): boolean {
@@ -97,12 +100,14 @@ export function holdBack(entry: SpoolEntry, spooled: SpooledFrames): boolean {
   if (rn <= cursor || rn - cursor > HOLD_SPAN) return false
   let since = memory.missSince.get(rk)
   if (!since) memory.missSince.set(rk, since = new Map())
+  const more = memory.moreAt.get(rk) ?? 0
   let hold = false
   for (let n = cursor; n < rn; n++) {
     if (state.recvDone[rk]?.includes(n) || memory.recvFail.get(rk)?.has(n) || spooled.has(rk, n)) continue
     // All missing counters are stamped in one pass: many lost ones delay the rest once, not once each.
     if (!since.has(n)) since.set(n, now())
-    if (now() - since.get(n)! < HOLD_MS) hold = true
+    const missing = now() - since.get(n)!
+    if (missing < HOLD_MS || (missing < HOLD_MORE_MS && now() - more < HOLD_MS)) hold = true
   }
   return hold
 }

@@ -7,7 +7,7 @@ import { state } from '../../state/state.ts'
 import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { CLEARCHAT } from '../payload/markers.ts'
 import { TTL_SECS } from '../payload/timers.ts'
-import { eachMine, findMessage, itemHit, rsHit } from './bubbles.ts'
+import { eachMine, itemHit, rsHit } from './bubbles.ts'
 import { isMid } from './mids.ts'
 
 export const REQ_AGE = 30 * 86_400_000
@@ -31,24 +31,28 @@ function textItem(key: PeerKey, m: Message): OutboxItem {
 }
 
 /**
- * Puts texts, and the control frames sent between them, back into the outbox at the place their time gives them among
- * what waits for the peer: older ones go first, also while an outbox pass runs, which takes its next item from the live
- * list. A newer text must not slip past them.
+ * Puts texts, and the control frames sent between them, back into the outbox at their place among what waits for the peer:
+ * the place their bubbles have in the chat, for a clock may jump. That holds while an outbox pass runs too, which takes its
+ * next item from the live list: a newer text must not slip past them.
  */
 export function requeueMsgs(
   key: PeerKey, messages: readonly Message[], extra: readonly (readonly [at: number, item: OutboxItem])[] = [],
 ): void {
   const c = state.contacts[key]
   if (!c || (!messages.length && !extra.length)) return
-  const timed = messages.map((m): readonly [number, OutboxItem] => {
+  const chat = [...c._older ?? [], ...c.messages]
+  const placeOf = (item: OutboxItem): number => {
+    const at = item.ctrl ? -1 : chat.findIndex(itemHit(item))
+    return at < 0 ? Infinity : at
+  }
+  const back = messages.map((m): [number, OutboxItem] => {
     m.pending = true
     delete m.failed
-    return [m.ts, textItem(key, m)]
+    return [chat.indexOf(m), textItem(key, m)]
   })
-  // An item was queued later than its text was typed; the bubble knows when.
-  const typedAt = (item: OutboxItem): number => (item.ctrl ? undefined : findMessage(c, itemHit(item)))?.ts ?? item.ts
-  for (const [at, item] of [...timed, ...extra].sort(([a], [b]) => a - b)) {
-    const newer = state.outbox.findIndex((other) => other.key === key && typedAt(other) > at)
+  for (const [at, item] of extra) back.push([chat.findLastIndex((m) => m.ts <= at) + 0.5, item])
+  for (const [place, item] of back.sort(([a], [b]) => a - b)) {
+    const newer = state.outbox.findIndex((other) => other.key === key && placeOf(other) > place)
     state.outbox.splice(newer < 0 ? state.outbox.length : newer, 0, item)
   }
   state.sxStats.resends += messages.length
@@ -74,7 +78,7 @@ export function requeueUnacked(key: PeerKey): Set<string> {
     if (left && !waits && t - m.ts <= REQ_AGE && !(m.expiry && m.expiry <= t)) due.push(m)
   })
   due.sort((a, b) => a.ts - b.ts)
-  due.splice(0, due.length - REQ_MAX)
+  due.splice(0, due.length - REQ_MAX) // The newest stay.
 
   const controls: [number, OutboxItem][] = []
   if (aware) {
