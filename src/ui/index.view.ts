@@ -1,9 +1,15 @@
 /** The main screens. `src/app` wires each once and plugs the painters into the kit. */
 
 // The conversation
+export { inAppNotify, flushPendingNotif } from './cards/cards.view.ts'
 export { chatSeen, renderChat, wireChat } from './chat/pane.view.ts'
+export { plugChat } from './chat/plugs.view.ts'
+export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
 // The list of chats, the navigation, the connection
-export { renderContacts, wireList } from './list/list.view.ts'
+export { wireList } from './controls/frame.view.ts'
+export { renderContacts } from './list/list.view.ts'
 export { renderNav } from './nav/bars.view.ts'
 export { statusPort } from './own/connection.view.ts'
+export { closePresenceMenu } from './own/presence.view.ts'
+export { settingsBack } from './settings/page.view.ts'

@@ -8,6 +8,7 @@ import { list } from './list.ts'
 import { lock } from './lock.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
+import { settings } from './settings.ts'
 import { vault } from './vault.ts'
 
 export const texts: TextTable = {
@@ -19,5 +20,6 @@ export const texts: TextTable = {
   ...lock,
   ...net,
   ...people,
+  ...settings,
   ...vault,
 }

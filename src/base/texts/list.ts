@@ -16,6 +16,34 @@ export const list: TextTable = {
   'menu.about': { ru: 'О Zelna', en: 'About Zelna' },
   'contacts.add': { ru: 'Добавить контакт', en: 'Add a contact' },
 
+  'contact.verifiedTitle': { ru: 'Ключ проверен', en: 'Key verified' },
+  'contact.ignoredTitle': { ru: 'Игнорируется', en: 'Ignored' },
+  'contact.blockedHdr': { ru: 'Игнорируются · {n}', en: 'Ignored · {n}' },
+  'ctx.pin': { ru: 'Закрепить', en: 'Pin' },
+  'ctx.unpin': { ru: 'Открепить', en: 'Unpin' },
+  'ctx.pinned': { ru: 'Закреплён', en: 'Pinned' },
+  'ctx.clear': { ru: 'Очистить чат…', en: 'Clear the chat…' },
+  'ctx.info': { ru: 'О контакте', en: 'About the contact' },
+  'list.unread': { ru: ' непрочитанных', en: ' unread' },
+  'saved.hide': { ru: 'Свернуть «Избранное»', en: 'Fold “Saved”' },
+  'saved.show': { ru: 'Развернуть «Избранное»', en: 'Unfold “Saved”' },
+
+  // A list without people
+  'list.firstTitle': { ru: 'Начните первый разговор', en: 'Start your first conversation' },
+  'list.firstBody': {
+    ru: 'Вставьте адрес друга или отправьте ему свой — и можно писать.',
+    en: 'Paste a friend’s address, or send them yours, and start writing.',
+  },
+  'list.myAddress': { ru: 'Мой адрес', en: 'My address' },
+  'list.quietTitle': { ru: 'Пока тихо', en: 'All quiet' },
+  'list.quietBody': { ru: 'Ваши люди ждут в контактах. Напишите первым.', en: 'Your people wait in the contacts. Be the first to write.' },
+  'list.choose': { ru: 'Выбрать, кому написать', en: 'Choose whom to write to' },
+  'list.nobodyTitle': { ru: 'Здесь будут ваши люди', en: 'Your people will be here' },
+  'list.nobodyBody': { ru: 'Чтобы добавить кого-то, нужен только адрес.', en: 'All it takes to add somebody is their address.' },
+
+  'search.contacts': { ru: 'Люди', en: 'People' },
+  'search.messages': { ru: 'Сообщения', en: 'Messages' },
+  'search.nothing': { ru: 'Ничего не найдено', en: 'Nothing found' },
   'search.ph': { ru: 'Поиск', en: 'Search' },
 
   'title.unread': {
@@ -34,10 +62,20 @@ export const list: TextTable = {
   'link.channel': { ru: 'Канал', en: 'Channel' },
   'contact.unknown': { ru: 'не в контактах', en: 'not in your contacts' },
 
+  'presence.online': { ru: 'В сети', en: 'Online' },
+  'presence.away': { ru: 'Нет на месте', en: 'Away' },
+  'presence.dnd': { ru: 'Не беспокоить', en: 'Do not disturb' },
+  'presence.invisible': { ru: 'Невидимка', en: 'Invisible' },
+  'presence.invisibleHint': {
+    ru: 'Никто не узнает, что вы здесь, пока вы сами не напишете.', en: 'Nobody learns that you are here until you write to them.',
+  },
+  'presence.my_status': { ru: 'Мой статус', en: 'My status' },
+  'presence.my_status_short': { ru: 'Статус', en: 'Status' },
+  'presence.status_is': { ru: 'Статус: {s}', en: 'Status: {s}' },
   'presence.onlyYou': { ru: 'только вы', en: 'only you' },
   'presence.onlineLc': { ru: 'в сети', en: 'online' },
   'presence.awayLc': { ru: 'отошёл', en: 'away' },
   'presence.dndLc': { ru: 'не беспокоить', en: 'do not disturb' },
   'presence.offline': { ru: 'не в сети', en: 'offline' },
-  'presence.lastSeen': { ru: 'был(а) в сети: {rel}', en: 'last seen: {rel}' },
+  'presence.lastSeen': { ru: 'был(а): {rel}', en: 'last seen: {rel}' },
 }

@@ -1,43 +1,66 @@
-/** The list area: the people of the current view, repainted from the state as often as anybody likes. */
-import { html, render } from 'lit-html'
+/** The list area: what belongs to the current view, repainted from the state as often as anybody likes. */
+import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { t } from '../../base/text.ts'
-import { selectContact } from '../../contacts/index.ts'
-import { openAddContact, openProfile } from '../../contacts/index.view.ts'
 import { el } from '../../kit/index.view.ts'
+import { state } from '../../state/state.ts'
+import type { PeerKey } from '../../state/types.ts'
 import { isNarrow } from '../frame/layout.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
-import { place } from '../nav/place.ts'
+import { place, type NavTab } from '../nav/place.ts'
 import { unreadChats } from '../nav/unread.ts'
-import { people } from './people.ts'
+import { emptyChats, emptyContacts, nobodyWroteYet } from './empty.view.ts'
+import { renderMoreList } from './more.view.ts'
+import { byName, people, type Person } from './people.ts'
 import { contactRow } from './row.view.ts'
+import { savedHidden } from './saved.ts'
+import { savedMinRow, savedRow } from './saved.view.ts'
+
+const TITLES: Partial<Record<NavTab, string>> = { contacts: 'nav.contacts', more: 'nav.more' }
+
+/** The row that the Tab key stops at: where the person was last. */
+let stop: PeerKey | undefined
 
 export function renderContacts(): void {
+  const { navTab } = place
   const title = el('lTitleText')
-  if (title) title.textContent = t(place.navTab === 'contacts' ? 'nav.contacts' : 'nav.chats')
-  document.documentElement.dataset.navtab = place.navTab
+  if (title) title.textContent = t(TITLES[navTab] ?? 'nav.chats')
+  // The layout follows it: which of the header's controls belong to this view.
+  document.documentElement.dataset.navtab = navTab
+  const pin = el('savedPin')
+  if (pin) render(navTab === 'chats' ? savedHidden() ? savedMinRow() : savedRow() : nothing, pin)
   const list = el('contacts')
-  if (list) render(peopleList(), list)
+  if (list) render(navTab === 'more' ? renderMoreList() : peopleList(), list)
   paintTitle()
   renderNav()
 }
 
-function peopleList() {
-  const { active } = people()
-  const shown = place.navTab === 'chats' && isNarrow() ? active.filter(([, c]) => c.messages.length) : active
-  return html`${repeat(shown, ([key]) => key, ([key, c]) => contactRow(key, c))}`
+function peopleList(): TemplateResult {
+  const { active, blocked } = people()
+  const { shown, empty } = visible(active)
+  const keys = [...shown, ...blocked].map(([key]) => key)
+  const here = [stop, state.selected].find((key) => key && keys.includes(key)) ?? keys[0]
+  const rows = (list: readonly Person[], dim: boolean): TemplateResult => html`
+    <ul>${repeat(list, ([key]) => key, ([key, c]) => html`<li>${contactRow(key, c, { dim, stop: key === here })}</li>`)}</ul>`
+  return html`
+    ${shown.length ? rows(shown, false) : empty()}
+    ${blocked.length ? html`<h2 class="list-head">${t('contact.blockedHdr', { n: blocked.length })}</h2>${rows(blocked, true)}` : nothing}`
 }
 
+/** The whole address book by name, or the chats: on a phone only those where something was said. */
+function visible(active: Person[]): { shown: Person[]; empty: () => TemplateResult } {
+  if (place.navTab === 'contacts') return { shown: byName(active), empty: emptyContacts }
+  const shown = isNarrow() ? active.filter(([, c]) => c.messages.length) : active
+  return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
+}
+
+/** The one place that writes the window's title, also while the page is hidden. */
 function paintTitle(): void {
   const unread = unreadChats()
   document.title = unread ? `(${unread}) ${t('title.unread', { n: unread })}` : 'Zelna'
 }
 
-export function wireList(): void {
-  el('contacts')?.addEventListener('click', ({ target }) => {
-    const key = (target as Element).closest<HTMLElement>('[data-k]')?.dataset.k
-    if (key) selectContact(key)
-  })
-  for (const id of ['btnAdd', 'lTitleAdd']) el(id)?.addEventListener('click', () => openAddContact())
-  for (const id of ['btnProfile', 'brandBtn']) el(id)?.addEventListener('click', () => openProfile())
+/** The arrows went on to another row. */
+export function setStop(key: PeerKey | undefined): void {
+  stop = key
 }

@@ -1,14 +1,13 @@
 /** Which people a list shows, and in what order. */
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
-import { addrOf } from '../../store/index.ts'
 
 export type Person = readonly [key: PeerKey, c: Contact]
 
 /** When something was last said or seen: it orders the chats. */
 const lastAt = (c: Contact): number => c.messages.at(-1)?.ts ?? c.lastSeen
 
-/** The newest message that somebody wrote: the time its row shows. */
+/** When somebody last wrote or called: the time a row shows. */
 export function lastMsgTs(c: Contact): number {
   return c.messages.findLast((m) => m.who !== 'sys')?.ts ?? 0
 }
@@ -19,18 +18,14 @@ function byActivity([, a]: Person, [, b]: Person): number {
   return lastAt(b) - lastAt(a)
 }
 
-/** Everybody worth a row: a roster's member or a stranger only once they wrote. `query` is lower case. */
-export function people(query = ''): { active: Person[]; blocked: Person[] } {
-  const active: Person[] = []
-  const blocked: Person[] = []
-  for (const person of Object.entries(state.contacts)) {
-    const c = person[1]
-    if (c.saved || ((c.groupOnly || c.unknown) && !c.messages.length)) continue
-    if (query && !matches(c, query)) continue
-    ;(c.blocked ? blocked : active).push(person)
-  }
-  return { active: active.sort(byActivity), blocked: blocked.sort(byActivity) }
+/** Everybody worth a row: a member of a group, or a stranger, only once they wrote. */
+export function people(): { active: Person[]; blocked: Person[] } {
+  const known = Object.entries(state.contacts)
+    .filter(([, c]) => !c.saved && (c.messages.length > 0 || !(c.groupOnly || c.unknown)))
+    .sort(byActivity)
+  return { active: known.filter(([, c]) => !c.blocked), blocked: known.filter(([, c]) => c.blocked) }
 }
 
-const matches = (c: Contact, query: string): boolean =>
-  c.name.toLowerCase().includes(query) || addrOf(c).toLowerCase().includes(query)
+const names = new Intl.Collator('ru')
+/** For looking somebody up. Who has no name yet stands first, where one sees that it is missing. */
+export const byName = (list: readonly Person[]): Person[] => list.toSorted(([, a], [, b]) => names.compare(a.name, b.name))

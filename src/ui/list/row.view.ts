@@ -1,7 +1,7 @@
 /** One chat in a list. What a peer wrote or is called is only ever set as text. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { icon } from '../../kit/index.view.ts'
+import { icon, type IconName } from '../../kit/index.view.ts'
 import { presenceInfo } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
@@ -10,25 +10,44 @@ import { unreadOf } from '../nav/unread.ts'
 import { lastMsgTs } from './people.ts'
 import { previewText } from './preview.ts'
 
-export function contactRow(key: PeerKey, c: Contact, dim = false): TemplateResult {
-  const chosen = state.selected === key
+export interface RowLook {
+  /** Of somebody who is ignored. */
+  dim?: boolean
+  /** In a long list one row alone is a stop of the Tab key, and arrows lead on. */
+  stop?: boolean
+}
+
+export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true }: RowLook = {}): TemplateResult {
+  const presence = c.blocked || c.unknown ? undefined : presenceInfo(c, key)
   return html`
-    <button class="row contact ${dim ? 'dimmed' : ''}" type="button" data-k=${key} aria-current=${chosen ? 'true' : nothing}>
-      ${face(key, c)}
+    <button class="row contact ${dim ? 'dim-row' : ''}" type="button" data-k=${key} tabindex=${stop ? 0 : -1}
+      aria-current=${state.selected === key ? 'true' : nothing}>
+      ${face(colorOf(c), nameOf(c), presence?.cls)}
       <span class="words">
-        <span class="title"><bdi class="clip">${nameOf(c)}</bdi></span>
+        <span class="title">${nameLine(c)}</span>
         <span class="clip">${previewLine(c)}</span>
       </span>
-      ${meta(c)}
+      ${dim ? html`<span class="meta">${sign('block', 'contact.ignoredTitle')}</span>` : rowMeta(c)}
     </button>`
 }
 
-export function face(key: PeerKey, c: Contact): TemplateResult {
-  const quiet = c.blocked || c.unknown
-  const { cls, label } = quiet ? { cls: '', label: '' } : presenceInfo(c, key)
-  const seen = cls === 'online' || cls === 'away' || cls === 'dnd'
-  return html`<span class="avatar" style="--face:${colorOf(c)}" aria-hidden="true" title=${label}>${initials(nameOf(c))}${
-    seen ? html`<i class="presence ${cls}"></i>` : nothing}</span>`
+/** A circle with letters; the dot in its corner is left out for everybody of whom nothing is known. */
+export function face(color: string, name: string, presence?: string): TemplateResult {
+  const dot = presence === 'online' || presence === 'away' || presence === 'dnd'
+  return html`
+    <span class="avatar" style="--face:${color}" aria-hidden="true">${initials(name)}${
+      dot ? html`<i class="presence ${presence}"></i>` : nothing}</span>`
+}
+
+/** A mark that says in words what it means. */
+function sign(name: IconName, key: string): TemplateResult {
+  return html`<span class="sign" role="img" title=${t(key)} aria-label=${t(key)}>${icon(name)}</span>`
+}
+
+function nameLine(c: Contact): TemplateResult {
+  return html`${c.bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}<bdi class="clip">${nameOf(c)}</bdi>${
+    c.verified ? sign('shield', 'contact.verifiedTitle') : nothing}${
+    c.unknown ? html`<span class="stranger">${t('contact.unknown')}</span>` : nothing}`
 }
 
 function previewLine(c: Contact): string {
@@ -37,10 +56,16 @@ function previewLine(c: Contact): string {
   return (last.who === 'me' ? t('prev.you') : '') + previewText(last)
 }
 
-function meta(c: Contact): TemplateResult {
+/** Always two lines: the row keeps its height, and the time its place. */
+function rowMeta(c: Contact): TemplateResult {
   const unread = unreadOf(c)
-  return html`<span class="meta">
-    <time>${listTime(lastMsgTs(c))}</time>
-    <span>${c.muted ? icon('bell-off') : nothing}${unread ? html`<span class="badge">${unread}</span>` : c.pinned ? icon('pin') : nothing}</span>
-  </span>`
+  return html`
+    <span class="meta">
+      <time>${listTime(lastMsgTs(c))}</time>
+      <span class="marks">
+        ${c.muted ? sign('bell-off', 'toast.muted') : nothing}
+        ${unread ? html`<span class="badge ${c.muted ? 'calm' : ''}">${unread}<span class="spoken">${t('list.unread')}</span></span>`
+          : c.pinned ? sign('pin', 'ctx.pinned') : nothing}
+      </span>
+    </span>`
 }

@@ -1,2 +1,74 @@
 /** The two bars that lead through the client: under the list on a phone, at the edge of a wide window. */
-export function renderNav(): void {}
+import { html, nothing, render } from 'lit-html'
+import { t } from '../../base/text.ts'
+import { effectiveTheme, el, icon, type IconName } from '../../kit/index.view.ts'
+import { SAVED_KEY, state } from '../../state/state.ts'
+import { myColor } from '../../store/index.ts'
+import { hasVault } from '../../vault/index.ts'
+import { isNarrow } from '../frame/layout.view.ts'
+import { updatePresenceBtn } from '../own/presence.view.ts'
+import { place, type NavTab } from './place.ts'
+import { badgeText, unreadChats } from './unread.ts'
+
+export function renderNav(): void {
+  if (isNarrow()) paintBar()
+  else railSync()
+}
+
+const TABS: readonly (readonly [tab: NavTab, icon: IconName, label: string, id?: string])[] = [
+  ['contacts', 'people', 'nav.contacts'],
+  ['chats', 'chat', 'nav.chats'],
+  ['more', 'more-circle', 'nav.more', 'navPlus'],
+]
+
+function paintBar(): void {
+  const bar = el('bottomNav')
+  if (!bar) return
+  render(TABS.map(([tab, sign, label, id]) => {
+    const here = place.navTab === tab
+    return html`
+      <button class="navbtn ${here ? 'on' : ''}" type="button" id=${id ?? nothing} data-nav=${tab} aria-current=${here ? 'page' : nothing}>
+        <span class="sign">${icon(sign)}<span class="badge">${tab === 'chats' ? badgeText(unreadChats()) : ''}</span></span>
+        <span class="caption">${t(label)}</span>
+      </button>`
+  }), bar)
+}
+
+const RAIL_LABELS: Record<string, string> = { chats: 'rail.all', saved: 'menu.saved', contacts: 'nav.contacts' }
+
+/** Which of the rail's lists is lit. */
+export function railKey(): string {
+  if (place.navTab === 'contacts') return place.navTab
+  return place.railSaved && state.selected === SAVED_KEY ? 'saved' : 'chats'
+}
+
+export function railSync(): void {
+  const rail = el('leftRail')
+  if (!rail) return
+  const counts: Record<string, number> = { chats: unreadChats() }
+  const lit = railKey()
+  for (const button of rail.querySelectorAll<HTMLElement>('[data-rail]')) {
+    const key = button.dataset.rail!
+    const badge = badgeText(counts[key] ?? 0)
+    const label = t(RAIL_LABELS[key] ?? key)
+    if (key === lit) button.setAttribute('aria-current', 'page')
+    else button.removeAttribute('aria-current')
+    button.setAttribute('aria-label', badge ? `${label} (${badge})` : label)
+    const host = button.querySelector('.badge')
+    if (host) host.textContent = badge
+  }
+  paintThemeButton()
+  el('railLock')?.toggleAttribute('hidden', !hasVault())
+  el('btnProfile')?.style.setProperty('--face', myColor())
+  updatePresenceBtn()
+}
+
+function paintThemeButton(): void {
+  const button = el('railTheme')
+  if (!button) return
+  const light = effectiveTheme() === 'light'
+  const label = t(light ? 'rail.toDark' : 'rail.toLight')
+  button.title = label
+  button.setAttribute('aria-label', label)
+  render(icon(light ? 'moon' : 'sun'), button)
+}

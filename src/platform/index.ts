@@ -1,0 +1,2 @@
+/** What the client takes from the platform around it. */
+export { allowNotices, canNotify, fireOSNotify, NOTIFY_KEY, notifyEnabled, type NotifyVerdict } from './notices.ts'

@@ -1,0 +1,44 @@
+/**
+ * The system's notice of a new message. It names nobody and quotes nothing, and what its click opens never leaves the page:
+ * the system keeps notices, and others read them.
+ */
+import { device } from '../base/device.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+
+export const NOTIFY_KEY = 'zelna_notify'
+const BURST_MS = 4000
+let lastAt = -Infinity
+
+/** A browser on Android lets only a service worker show notices. */
+export const canNotify = (): boolean => typeof Notification === 'function' && !/Android/.test(navigator.userAgent)
+
+/** Wanted here, and allowed by the browser. */
+export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1' && canNotify() && Notification.permission === 'granted'
+
+/** One notice for a burst of messages. */
+export function fireOSNotify(onOpen: () => void): void {
+  const time = now()
+  if (!notifyEnabled() || time - lastAt < BURST_MS) return
+  lastAt = time
+  try {
+    const notice = new Notification('Zelna', { body: t('notify.body'), tag: 'zelna' })
+    notice.onclick = () => {
+      globalThis.focus()
+      onOpen()
+      notice.close()
+    }
+  } catch (error) {
+    console.warn('Zelna: the system refused a notice:', error instanceof Error ? error.message : error)
+  }
+}
+
+export type NotifyVerdict = 'on' | 'denied' | 'unsupported'
+
+/** Asks the browser, once: a refusal there can only be taken back in its own settings. */
+export async function allowNotices(): Promise<NotifyVerdict> {
+  if (!canNotify()) return 'unsupported'
+  const permission = Notification.permission === 'default'
+    ? await Notification.requestPermission().catch(() => 'denied') : Notification.permission
+  return permission === 'granted' ? 'on' : 'denied'
+}

@@ -1,0 +1,19 @@
+/** Wires everything around the conversation, once. */
+import { openProfile } from '../../contacts/index.view.ts'
+import { el } from '../../kit/index.view.ts'
+import { openAbout } from '../about/about.view.ts'
+import { isNarrow } from '../frame/layout.view.ts'
+import { wireViewport } from '../frame/viewport.view.ts'
+import { wirePresence } from '../own/presence.view.ts'
+import { closeSetPage, wireSettings } from '../settings/page.view.ts'
+import { wireListArea } from './list-area.view.ts'
+import { showTab, wireTabs } from './tabs.view.ts'
+
+export function wireList(): void {
+  wireViewport()
+  wireListArea()
+  wireTabs()
+  wirePresence()
+  wireSettings(() => (isNarrow() ? showTab('chats') : closeSetPage()))
+  el('brandBtn')?.addEventListener('click', () => (isNarrow() ? openProfile() : openAbout()))
+}

@@ -1,0 +1,93 @@
+/** What can be done in the list area. Its rows hold no handlers: they are built anew at every change. */
+import { t } from '../../base/text.ts'
+import { selectContact, togglePin } from '../../contacts/index.ts'
+import { openAddContact, openContact, openCreateMenu, openDeleteChoice, openProfile } from '../../contacts/index.view.ts'
+import { el, showListMenu } from '../../kit/index.view.ts'
+import { SAVED_KEY, state } from '../../state/state.ts'
+import type { PeerKey } from '../../state/types.ts'
+import { openAbout } from '../about/about.view.ts'
+import { walk } from '../frame/keys.view.ts'
+import type { ListAction } from '../list/empty.view.ts'
+import { renderContacts, setStop } from '../list/list.view.ts'
+import { setSavedHidden } from '../list/saved.ts'
+import { openStatusSheet } from '../own/presence.view.ts'
+import { _clearSearchOverlay, openAndJump, renderSearch } from '../search/search.view.ts'
+import { openSettings } from '../settings/page.view.ts'
+import { wirePull } from './pull.view.ts'
+import { showTab } from './tabs.view.ts'
+
+const TYPING_PAUSE_MS = 120
+
+const actions: Record<ListAction, () => void> = {
+  fav: () => selectContact(SAVED_KEY),
+  add: () => openAddContact(),
+  profile: () => openProfile(),
+  status: openStatusSheet,
+  set: openSettings,
+  about: openAbout,
+  contacts: () => showTab('contacts'),
+  foldSaved: () => foldSaved(true),
+  unfoldSaved: () => foldSaved(false),
+}
+
+function foldSaved(on: boolean): void {
+  setSavedHidden(on)
+  renderContacts()
+  // The pressed button is gone: the one that undoes it takes its place under the keyboard.
+  el('savedPin')?.querySelector<HTMLElement>('[data-act]')?.focus()
+}
+
+export function wireListArea(): void {
+  const area = el('sideScroll')
+  area?.addEventListener('click', ({ target }) => {
+    const { act, k, mid } = (target as Element).closest<HTMLElement>('[data-act], [data-k]')?.dataset ?? {}
+    if (act) actions[act as ListAction]()
+    else if (k && mid) openAndJump(k, mid)
+    else if (k) selectContact(k)
+  })
+  area?.addEventListener('contextmenu', (event) => {
+    const row = (event.target as Element).closest<HTMLElement>('#contacts [data-k]')
+    if (!row) return
+    event.preventDefault()
+    rowMenu(row.dataset.k!, event)
+  })
+  area?.addEventListener('keydown', (event) => {
+    const list = (event.target as Element).closest('.contact')?.closest('#contacts, #searchResults')
+    const row = list && walk(event, list.querySelectorAll<HTMLElement>('.contact'))
+    if (row && list.id === 'contacts') {
+      setStop(row.dataset.k)
+      renderContacts()
+    }
+  })
+  wireSearch()
+  wirePull()
+  for (const id of ['btnAdd', 'lTitleAdd']) el(id)?.addEventListener('click', openCreateMenu)
+}
+
+function rowMenu(key: PeerKey, event: MouseEvent): void {
+  const c = state.contacts[key]
+  if (!c || c.saved) return
+  const pinned = !!c.pinned
+  showListMenu(event.clientX, event.clientY, [
+    [t(pinned ? 'ctx.unpin' : 'ctx.pin'), () => togglePin(key), { icon: pinned ? 'unpin' : 'pin' }],
+    [t('ctx.info'), () => {
+      selectContact(key)
+      openContact()
+    }, { icon: 'info' }],
+    [t('common.delete'), () => openDeleteChoice(key), { icon: 'bin', danger: true }],
+  ])
+}
+
+function wireSearch(): void {
+  const field = el<HTMLInputElement>('search')
+  let pause: ReturnType<typeof setTimeout> | undefined
+  field?.addEventListener('input', () => {
+    clearTimeout(pause)
+    pause = setTimeout(() => {
+      const query = field.value.trim()
+      if (query) return renderSearch(query)
+      _clearSearchOverlay()
+      renderContacts()
+    }, TYPING_PAUSE_MS)
+  })
+}

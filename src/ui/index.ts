@@ -1,0 +1,2 @@
+/** What the screens know without a page. */
+export { loadSelfStatus } from './own/self-status.ts'

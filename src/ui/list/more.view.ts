@@ -1,0 +1,66 @@
+/** On a phone: everything that is no chat. */
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { t } from '../../base/text.ts'
+import { myCardText } from '../../contacts/index.ts'
+import { icon, type IconName } from '../../kit/index.view.ts'
+import { state } from '../../state/state.ts'
+import { myColor } from '../../store/index.ts'
+import { presenceLabel } from '../own/self-status.ts'
+import type { ListAction } from './empty.view.ts'
+
+interface MoreRow {
+  id: string
+  act: ListAction
+  icon: IconName
+  /** Hue of the tile under the icon, or a word for none. */
+  tile: number | 'gray'
+  label: string
+}
+
+const MORE_GROUPS: readonly (readonly MoreRow[])[] = [
+  [
+    { id: 'menuFav', act: 'fav', icon: 'bookmark', tile: 250, label: 'menu.saved' },
+    { id: 'menuAdd', act: 'add', icon: 'person-add', tile: 150, label: 'contacts.add' },
+  ],
+  [
+    { id: 'menuStatus', act: 'status', icon: 'eye', tile: 215, label: 'presence.my_status_short' },
+    { id: 'menuSet', act: 'set', icon: 'settings', tile: 'gray', label: 'nav.settings' },
+  ],
+  [
+    { id: 'menuAbout', act: 'about', icon: 'info', tile: 280, label: 'menu.about' },
+  ],
+]
+
+export function renderMoreList(): TemplateResult {
+  return html`
+    <div class="more">
+      ${profileCard()}
+      ${MORE_GROUPS.map((rows) => html`<div class="group">${rows.map(moreRow)}</div>`)}
+    </div>`
+}
+
+function profileCard(): TemplateResult {
+  const address = myCardText()
+  return html`
+    <div class="group">
+      <button class="row" type="button" id="menuProfile" data-act="profile">
+        <span class="avatar" style="--face:${myColor()}" aria-hidden="true">${icon('person')}</span>
+        <span class="words">
+          <span class="title">${t('nav.profile')}</span>
+          <span class="mono">${address ? `${address.slice(0, 13)}…${address.slice(-5)}` : nothing}</span>
+        </span>
+        ${icon('qr')}
+      </button>
+    </div>`
+}
+
+function moreRow({ id, act, icon: sign, tile, label }: MoreRow): TemplateResult {
+  return html`
+    <button class="row" type="button" id=${id} data-act=${act}>
+      <span class="tile" style=${tile === 'gray' ? nothing : `--hue:${tile}`}>${icon(sign)}</span>
+      <span class="words"><span>${t(label)}</span></span>
+      ${act === 'status'
+        ? html`<span class="value"><i class="presence ${state.selfStatus}"></i>${presenceLabel()[state.selfStatus]}</span>` : nothing}
+      ${icon('chevron')}
+    </button>`
+}

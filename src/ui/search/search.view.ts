@@ -1,0 +1,72 @@
+/** One field finds people and what they wrote. Its results lie over the list for as long as the field holds a query. */
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { t } from '../../base/text.ts'
+import { hhmm } from '../../base/time.ts'
+import { selectContact } from '../../contacts/index.ts'
+import { el, icon } from '../../kit/index.view.ts'
+import { presenceInfo } from '../../messaging/index.ts'
+import type { PeerKey } from '../../state/types.ts'
+import { colorOf } from '../../store/index.ts'
+import { jumpToMessage } from '../chat/log/log.view.ts'
+import { contactRow, face } from '../list/row.view.ts'
+import { savedRow } from '../list/saved.view.ts'
+import { _searchSnippet, findMessages, findPeople, type MessageHit } from './find.ts'
+
+export function renderSearch(query: string): void {
+  const results = el('searchResults')
+  if (!results) return
+  const people = findPeople(query)
+  const messages = findMessages(query)
+  cover(true)
+  render(people.length || messages.length
+    ? html`
+      ${people.length ? section('search.contacts', repeat(people, ([key]) => key, ([key, c]) => (c.saved ? savedRow(false) : contactRow(key, c)))) : nothing}
+      ${messages.length ? section('search.messages', repeat(messages, ({ m }) => m.id, (hit) => messageRow(hit, query))) : nothing}`
+    : html`<div class="empty">${icon('search')}<p>${t('search.nothing')}</p></div>`, results)
+  results.scrollTop = 0
+}
+
+const section = (title: string, rows: unknown): TemplateResult => html`<h2 class="list-head">${t(title)}</h2>${rows}`
+
+function messageRow({ key, c, name, m, text }: MessageHit, query: string): TemplateResult {
+  return html`
+    <button class="row contact found" type="button" data-k=${key} data-mid=${m.id}>
+      ${face(colorOf(c), name, c.saved || c.blocked || c.unknown ? undefined : presenceInfo(c, key).cls)}
+      <span class="words">
+        <span class="title"><bdi class="clip">${name}</bdi><time>${hhmm(m.ts)}</time></span>
+        <span dir="auto">${_searchSnippet(text, query)}</span>
+      </span>
+    </button>`
+}
+
+export function _clearSearchOverlay(): void {
+  cover(false)
+  const results = el('searchResults')
+  if (results) render(nothing, results)
+}
+
+function cover(on: boolean): void {
+  for (const id of ['savedPin', 'contacts']) el(id)?.toggleAttribute('hidden', on)
+  el('searchResults')?.toggleAttribute('hidden', !on)
+}
+
+/** Empties the field too. Whoever goes somewhere else calls it. */
+export function endSearch(): void {
+  const field = el<HTMLInputElement>('search')
+  if (field) field.value = ''
+  _clearSearchOverlay()
+}
+
+/** A chat opens, from wherever: the results give the list back. */
+export function _exitSearchIfOpen(): void {
+  if (el('searchResults')?.hidden === false) endSearch()
+}
+
+/** Opens the chat of a found message and brings the message into view. */
+export function openAndJump(key: PeerKey, id?: string): void {
+  endSearch()
+  selectContact(key)
+  // The phone's layout brings the chat in with the next frame, and only then there is something to scroll.
+  if (id) requestAnimationFrame(() => jumpToMessage(id))
+}

@@ -1,0 +1,95 @@
+/** How the client looks and which language it speaks. Every choice shows at once. */
+import { html, nothing, render } from 'lit-html'
+import { device } from '../../base/device.ts'
+import { LANG, LANGS, t } from '../../base/text.ts'
+import { texts } from '../../base/texts/index.ts'
+import {
+  applyChatBg, chatBgPref, effectiveTheme, el, setLang, setThemePref, themePref, updateThemeHint, type ThemePref,
+} from '../../kit/index.view.ts'
+import { setRailSubs } from './summaries.view.ts'
+
+const LOWPOWER = 'zelna_lowpower'
+
+const radios = (name: string): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>(`input[name="${name}"]`)]
+const box = (id: string): HTMLInputElement | null => el<HTMLInputElement>(id)
+
+export function syncLooks(): void {
+  paintLanguages()
+  const look = effectiveTheme()
+  for (const radio of radios('theme')) radio.checked = radio.value === look
+  const auto = box('themeAuto')
+  if (auto) auto.checked = themePref() === 'auto'
+  updateThemeHint()
+  paintChatBg()
+  const low = box('lowpowerToggle')
+  if (low) low.checked = document.body.classList.contains('lowpower')
+}
+
+const tiles = (): HTMLElement[] => [...el('chatbgPick')?.querySelectorAll<HTMLElement>('[data-bg]') ?? []]
+
+/** One stop of the Tab key for all of them, as with any radios. */
+function paintChatBg(): void {
+  const chosen = chatBgPref()
+  for (const tile of tiles()) {
+    tile.setAttribute('aria-checked', String(tile.dataset.bg === chosen))
+    tile.tabIndex = tile.dataset.bg === chosen ? 0 : -1
+  }
+}
+
+/** Most texts exist in it. Otherwise the client falls back to English, and the list says so before somebody is surprised. */
+function spoken(code: string): boolean {
+  const rows = Object.values(texts)
+  return rows.filter((row) => code in row).length > rows.length / 2
+}
+
+function paintLanguages(): void {
+  const host = el('langPick')
+  const now = el('langNow')
+  if (now) now.textContent = LANGS.find(([code]) => code === LANG)?.[1] ?? ''
+  if (!host) return
+  render(LANGS.map(([code, name]) => html`
+    <label class="row">
+      <input class="radio" type="radio" name="lang" value=${code} .checked=${code === LANG}>
+      <span class="words"><span lang=${code}>${name}</span>${spoken(code) ? nothing : html`<span>${t('set.langPartly')}</span>`}</span>
+    </label>`), host)
+}
+
+export function wireLooks(): void {
+  el('langPick')?.addEventListener('change', ({ target }) => setLang((target as HTMLInputElement).value))
+  for (const radio of radios('theme')) {
+    radio.addEventListener('change', () => {
+      const auto = box('themeAuto')
+      if (auto) auto.checked = false
+      setThemePref(radio.value as ThemePref)
+      setRailSubs()
+    })
+  }
+  box('themeAuto')?.addEventListener('change', ({ target }) => {
+    const chosen = radios('theme').find((radio) => radio.checked)?.value ?? 'dark'
+    setThemePref((target as HTMLInputElement).checked ? 'auto' : chosen as ThemePref)
+    syncLooks()
+    setRailSubs()
+  })
+  el('chatbgPick')?.addEventListener('click', ({ target }) => chooseChatBg((target as Element).closest('[data-bg]')))
+  el('chatbgPick')?.addEventListener('keydown', (event) => {
+    const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key]
+    const all = tiles()
+    const at = all.indexOf(event.target as HTMLElement)
+    if (!step || at < 0) return
+    event.preventDefault()
+    const next = all.at((at + step) % all.length)!
+    chooseChatBg(next)
+    next.focus()
+  })
+  box('lowpowerToggle')?.addEventListener('change', ({ target }) => {
+    const on = (target as HTMLInputElement).checked
+    document.body.classList.toggle('lowpower', on)
+    device.set(LOWPOWER, on ? '1' : '0')
+  })
+}
+
+function chooseChatBg(tile: HTMLElement | null): void {
+  if (!tile) return
+  applyChatBg(tile.dataset.bg)
+  paintChatBg()
+}

@@ -1,0 +1,96 @@
+/** The relays that carry the mail, each with the fingerprint that its operator publishes, and the list behind them. */
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import { LANG, t } from '../../base/text.ts'
+import { el, icon } from '../../kit/index.view.ts'
+import {
+  bringUpAll, capParked, checkServers, currentServersText, isParked, keyFp, measureRelayPing, relays, relayUp, saveServers, type RelayEntry,
+} from '../../net/index.ts'
+
+/** Last round trips, by address. A relay in reserve is never measured: looking at the list must not wake it. */
+const pings = new Map<string, number | null>()
+
+const inReserve = (relay: RelayEntry): boolean => isParked(relay) || capParked(relay)
+
+export function refreshRelays(): void {
+  paintRelays()
+  for (const relay of relays) {
+    if (inReserve(relay) || !relayUp(relay)) continue
+    void measureRelayPing(relay).then((ms) => {
+      pings.set(relay.url, ms)
+      paintRelays()
+    })
+  }
+}
+
+function paintRelays(): void {
+  const list = el('relayList')
+  if (!list) return
+  render(relays.length ? repeat(relays, ({ url }) => url, relayRow) : html`<p class="row dim">${t('srv.noneSet')}</p>`, list)
+}
+
+function relayRow(relay: RelayEntry): TemplateResult {
+  const up = !inReserve(relay) && relayUp(relay)
+  return html`
+    <div class="row relay">
+      <i class="state ${up ? 'on' : ''}"></i>
+      <span class="words">
+        <span title=${relay.url}>${relay.url}</span>
+        <span title=${`${t('net.relayKeyTitle')}\n${relay.key}`}>${icon('key')}${keyFp(relay.key)} · ${
+          relay.relVer?.ver ? `v${relay.relVer.ver}` : t('ver.unknown')}</span>
+      </span>
+      ${pingCell(relay, up)}
+    </div>`
+}
+
+function pingCell(relay: RelayEntry, up: boolean): TemplateResult {
+  if (inReserve(relay)) return html`<span class="value">${t('relay.standby')}</span>`
+  const ms = up ? pings.get(relay.url) : null
+  if (ms === undefined) return html`<span class="value">…</span>`
+  if (ms === null) return html`<span class="value bad">${t('status.noLink')}</span>`
+  return html`<span class="value ${ms < 120 ? 'good' : ms < 400 ? nothing : 'bad'}">${t('status.pingMs', { ms })}</span>`
+}
+
+// ── The list, as text ────────────────────────────────────────────────────────────────────────────────────────────
+
+const field = (): HTMLTextAreaElement | null => el<HTMLTextAreaElement>('servers')
+
+export const serversChanged = (): boolean => (field()?.value ?? '') !== currentServersText()
+
+export function resyncServers(): void {
+  const text = field()
+  if (text) text.value = currentServersText()
+  sayUnusable()
+}
+
+/** While typing, not only afterwards: a line that is no address would silently carry nothing. */
+function sayUnusable(): void {
+  const { unusable } = checkServers(field()?.value ?? '')
+  const trouble = el('serversBad')
+  if (!trouble) return
+  trouble.textContent = unusable.length
+    ? t('set.serversBad', { n: unusable.length, list: new Intl.ListFormat(LANG).format(unusable.map(String)) }) : ''
+  field()?.setAttribute('aria-invalid', String(unusable.length > 0))
+}
+
+/** False when the list was refused: nothing is stored, and the text stays where it can be mended. */
+export function saveServersField(): boolean {
+  const text = field()?.value ?? ''
+  const { relays: usable, unusable } = checkServers(text)
+  // Nobody means to cut themselves off. An empty list is no mistake: it brings the build's own servers back.
+  if ((!usable.length && unusable.length) || !saveServers(text)) {
+    sayUnusable()
+    field()?.focus()
+    return false
+  }
+  void bringUpAll(currentServersText())
+  return true
+}
+
+/** `saved`: the list was taken. */
+export function wireNetwork(saved: () => void): void {
+  field()?.addEventListener('input', sayUnusable)
+  el('setOk')?.addEventListener('click', () => {
+    if (saveServersField()) saved()
+  })
+}

@@ -1,0 +1,144 @@
+/**
+ * The settings are a full page, no sheet: a column of sections beside the open one on a wide screen; on a phone a list in
+ * place of the chats that leads into one section at a time.
+ */
+import { t } from '../../base/text.ts'
+import { closeModal, el, openModal } from '../../kit/index.view.ts'
+import { renderSecurityTab } from '../../lock/index.view.ts'
+import { updateStatus } from '../../net/index.ts'
+import { isNarrow, onLayoutChange } from '../frame/layout.view.ts'
+import { syncLooks, wireLooks } from './looks.view.ts'
+import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
+import { syncNotices, wireNotices } from './notices.view.ts'
+import { setRailSubs } from './summaries.view.ts'
+import { syncTextSize, wireTextSize } from './text-size.view.ts'
+
+type Pane = 'net' | 'sec' | 'notif' | 'ui'
+
+/** Relays come and go while one looks at them. */
+const REFRESH_MS = 5000
+
+let current: Pane = 'net'
+
+const page = (): HTMLElement | null => el('mSet')
+const isOpen = (): boolean => !!page()?.classList.contains('open')
+
+/** Every control shows what is stored, however it was changed meanwhile. */
+export function openSettings(): void {
+  syncSettings()
+  openSetPage()
+  setSettingsTab('net')
+  if (isNarrow()) settingsToList()
+}
+
+export function syncSettings(): void {
+  resyncServers()
+  syncLooks()
+  syncTextSize()
+  syncNotices()
+  updateStatus()
+}
+
+export function openSetPage(): void {
+  page()?.classList.add('open')
+  page()?.closest('.side')?.classList.add('setopen')
+}
+
+/** Asks nothing: what was typed and not saved is gone when the page opens again. */
+export function closeSetPage(): void {
+  page()?.classList.remove('open')
+  page()?.closest('.side')?.classList.remove('setopen')
+}
+
+export function setSettingsTab(pane: Pane): void {
+  current = pane
+  for (const entry of el('setTabs')?.querySelectorAll<HTMLElement>('[data-tab]') ?? []) {
+    if (entry.dataset.tab === pane) entry.setAttribute('aria-current', 'page')
+    else entry.removeAttribute('aria-current')
+  }
+  for (const body of el('setBody')?.querySelectorAll<HTMLElement>('[data-pane]') ?? []) body.hidden = body.dataset.pane !== pane
+  if (pane === 'net') refreshRelays()
+  if (pane === 'sec') renderSecurityTab()
+  setRailSubs()
+  const body = el('setBody')
+  if (body) body.scrollTop = 0
+  page()?.classList.add('drill')
+  paintTitle()
+}
+
+export function settingsToList(): void {
+  page()?.classList.remove('drill')
+  setRailSubs()
+  paintTitle()
+}
+
+/** On a phone the title names the open section. Its key stays on the element, so that a switch of the language finds it. */
+function paintTitle(): void {
+  const title = el('setTitle')
+  const key = isNarrow() && page()?.classList.contains('drill') ? `set.tab.${current}` : 'set.title'
+  title?.setAttribute('data-i18n', key)
+  if (title) title.textContent = t(key)
+}
+
+/** One step back: on a phone from a section to the list, else out. */
+export function settingsBack(): boolean {
+  if (!isOpen()) return false
+  if (isNarrow() && page()?.classList.contains('drill')) settingsToList()
+  else closeSetPage()
+  return true
+}
+
+/** What is saved by a button of its own and isn't saved yet. */
+export const settingsDirtyFields = (): string[] => (serversChanged() ? ['servers'] : [])
+
+/** `leave`: back to the messenger. */
+export function wireSettings(leave: () => void): void {
+  el('setTabs')?.addEventListener('click', ({ target }) => {
+    const pane = (target as Element).closest<HTMLElement>('[data-tab]')?.dataset.tab
+    if (pane) setSettingsTab(pane as Pane)
+  })
+  el('setBack')?.addEventListener('click', settingsBack)
+  el('setClose')?.addEventListener('click', closeSetPage)
+  el('setHome')?.addEventListener('click', () => (settingsDirtyFields().length ? openModal('mSetLeave') : leave()))
+  el('setLeaveSave')?.addEventListener('click', () => {
+    closeModal('mSetLeave')
+    // What was refused would be lost by leaving: it stays on the screen to be mended.
+    if (saveServersField()) leave()
+    else setSettingsTab('net')
+  })
+  el('setLeaveDiscard')?.addEventListener('click', () => {
+    closeModal('mSetLeave')
+    resyncServers()
+    leave()
+  })
+  wireNetwork(closeSetPage)
+  wireNotices()
+  wireLooks()
+  wireTextSize()
+  wireSwipeBack()
+  onLayoutChange(paintTitle)
+  setInterval(() => {
+    if (isOpen() && current === 'net') refreshRelays()
+  }, REFRESH_MS)
+}
+
+const TYPING = 'input, textarea, select, [contenteditable]'
+
+/** A decisive swipe to the right leaves a section, as one turns back a page. */
+function wireSwipeBack(): void {
+  let start: { x: number; y: number; at: number } | undefined
+  const card = page()
+  card?.addEventListener('touchstart', ({ touches, target }) => {
+    const follow = isNarrow() && card.classList.contains('drill') && touches.length === 1 && !(target as Element).closest(TYPING)
+    start = follow ? { x: touches[0]!.clientX, y: touches[0]!.clientY, at: performance.now() } : undefined
+  }, { passive: true })
+  card?.addEventListener('touchcancel', () => { start = undefined }, { passive: true })
+  card?.addEventListener('touchend', ({ changedTouches }) => {
+    const begun = start
+    start = undefined
+    if (!begun) return
+    const dx = changedTouches[0]!.clientX - begun.x
+    const dy = changedTouches[0]!.clientY - begun.y
+    if (dx >= 70 && dx > 1.5 * Math.abs(dy) && performance.now() - begun.at < 600) settingsBack()
+  }, { passive: true })
+}
