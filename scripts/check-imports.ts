@@ -8,9 +8,9 @@ import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
 
 const FLOORS = [
-  'base', 'wire', 'core', 'kit', 'state', 'vault', 'store', 'net', 'messaging', 'contacts', 'lock',
+  'base', 'wire', 'core', 'kit', 'optical', 'state', 'vault', 'store', 'net', 'messaging', 'contacts', 'lock',
   // The features' own line: where one needs another, the needed one stands first.
-  'files', 'groups', 'channels', 'calls', 'media', 'optical', 'backup', 'platform', 'ns',
+  'files', 'groups', 'channels', 'calls', 'media', 'backup', 'platform', 'ns',
   'ui', 'debug', 'app',
 ]
 

@@ -7,6 +7,7 @@ import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
+import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n } from '../kit/index.view.ts'
 import { armAutoLock, finishPendingWipe, hasPanic } from '../lock/index.ts'
@@ -39,6 +40,7 @@ interface PageHooks {
 const page = globalThis as unknown as PageHooks
 
 export async function boot(): Promise<void> {
+  captureWebAdd()
   plugFloors()
   keepDraftOnLeave()
   startVault()
@@ -70,6 +72,7 @@ export async function boot(): Promise<void> {
   closeUnlockScreen()
 
   const visit = beginVisit(!pick.err && pick.raw !== null)
+  if (opened.kind === 'new' && !opened.consented) await guarded('the invitation', webAddLanding)
   const account = await settleAccount(opened)
   if (account.kind === 'reload') return location.reload()
   if (account.kind === 'stopped') return showBootError(undefined, account.message)
@@ -80,6 +83,7 @@ export async function boot(): Promise<void> {
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
   await guarded('the wiring', wireScreens)
   await startRunning()
+  await guarded('the link that led here', maybeOpenWebAdd)
   await guarded('the end of the start', () => endVisit(visit, account.fresh))
   started()
 }

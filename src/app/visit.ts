@@ -1,7 +1,7 @@
 /** What kind of start this is, and what the person is shown at its end. */
 import { device } from '../base/device.ts'
 import { selectContact } from '../contacts/index.ts'
-import { openAddContact, openProfile } from '../contacts/index.view.ts'
+import { openAddContact, openLaunchAddress, openProfile } from '../contacts/index.view.ts'
 import { run } from '../state/run.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import { amSecondary, keys } from '../vault/index.ts'
@@ -33,6 +33,7 @@ const driven = (): boolean => navigator.webdriver && device.get('zelna_test_onbo
 
 /** Where the start leads: a shortcut's target, the chat that a lock closed, or the own address for a new account. */
 export function endVisit({ quiet }: Visit, fresh: boolean): void {
+  openLaunchAddress()
   const target = location.hash.slice(1)
   const reopened = state._bootSel
   state._bootSel = null

@@ -17,6 +17,8 @@ export interface Card {
   key: PeerKey
   sign: Uint8Array
   canon: string
+  /** Of the identity alone. */
+  address: string
   q: QueueRef | null
   /** An embedded key bundle: the first message then needs no look-up. */
   bundle: Hex | null
@@ -27,7 +29,8 @@ export function readCard(address: string): Card | null {
   try {
     if (!card.has_sign) return null
     const q = card.has_queue ? { id: hex(card.queue_id), token: hex(card.write_token), pow: card.require_pow } : null
-    return { key: hex(card.sign), sign: card.sign, canon: card.canon, q, bundle: card.has_bundle ? hex(card.bundle) : null }
+    const { sign, canon, address, has_bundle } = card
+    return { key: hex(sign), sign, canon, address, q, bundle: has_bundle ? hex(card.bundle) : null }
   } finally {
     card.free()
   }

@@ -12,12 +12,14 @@ const field = (): HTMLTextAreaElement => el<HTMLTextAreaElement>('addAddr')!
 let pause: ReturnType<typeof setTimeout> | undefined
 
 export function openUnifiedAdd(prefill = ''): void {
-  field().value = canon(prefill) || prefill
+  field().value = canon(prefill) || unwrapped(prefill)
   openModal('mAdd')
   live()
   requestAnimationFrame(() => field().focus())
 }
 export const openAddContact = (): void => openUnifiedAdd()
+/** The "+": as long as a person is all that can be added, it asks nothing first. */
+export const openCreateMenu = openAddContact
 
 /** The address with the queue that the stranger told: the bare one could not be added. */
 export function addFromUnknown(key: PeerKey): void {

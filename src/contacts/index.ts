@@ -12,3 +12,7 @@ export { addContact, addressVerdict, contactAdded, detectAddCandidate, readCard,
 // Marks on a chat, and the ways to part
 export { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 export { clearChatHistory, deleteContact, deleteForBoth, type WipeOutcome } from './remove.ts'
+
+// Invitations
+export { inviteOf } from './weblinks.ts'
+export { qrevokeRetry } from './invites.ts'

@@ -1,17 +1,30 @@
 /** The screens of people. `src/app` wires them once. */
 import { wireAdd } from './add.view.ts'
+import { wireCardQr } from './card-qr.view.ts'
 import { wireContactSheet } from './contact.view.ts'
 import { wireDeleteChoice } from './delete.view.ts'
+import { wlWire } from './links.view.ts'
 import { wireProfile } from './profile.view.ts'
+import { wireScan } from './scan.view.ts'
 
-export { addFromUnknown, openAddContact, openUnifiedAdd, showAddErr } from './add.view.ts'
+// Adding somebody
+export { addFromUnknown, openAddContact, openCreateMenu, openUnifiedAdd } from './add.view.ts'
+export { captureWebAdd, maybeOpenWebAdd, openLaunchAddress, webAddLanding } from './visitor.view.ts'
+
+// Being found
+export { copyMyAddr, openProfile } from './profile.view.ts'
+export { showCardQR } from './card-qr.view.ts'
+
+// Somebody known
 export { copyContactAddr, openContact } from './contact.view.ts'
 export { openDeleteChoice } from './delete.view.ts'
-export { copyMyAddr, openProfile } from './profile.view.ts'
 
 export function wireContacts(): void {
   wireAdd()
+  wireScan()
+  wireProfile()
+  wireCardQr()
+  wlWire()
   wireContactSheet()
   wireDeleteChoice()
-  wireProfile()
 }

@@ -1,26 +1,105 @@
 /** The own address: the first thing a new person sees, and the way to be found ever after. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, copyText, el, openModal } from '../kit/index.view.ts'
+import { closeModal, copyText, dismissModalEl, el, openModal } from '../kit/index.view.ts'
+import { ensureQR } from '../optical/index.ts'
+import { qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile } from '../optical/index.view.ts'
 import { openAddContact } from './add.view.ts'
+import { drawQr } from './card-qr.view.ts'
 import { myCardText, refreshMyCard } from './card.ts'
+import { wlSyncProfile } from './links.view.ts'
 
+const sheet = (): HTMLElement => el('mProfile')!
+
+/** `first`: what a new person is shown instead of a tutorial. */
 export function openProfile(options: { first?: boolean } = {}): void {
-  el('mProfile')!.classList.toggle('pf-first', !!options.first)
+  sheet().classList.toggle('pf-first', !!options.first)
   el('pfTitle')!.textContent = t(options.first ? 'profile.first' : 'nav.profile')
   refreshMyCard()
   el('myaddr')!.textContent = myCardText()
+  wlSyncProfile()
   openModal('mProfile')
+  void drawQr(el('qrbox')!, myCardText(), () => sheet().classList.contains('show'))
 }
 
 export async function copyMyAddr(): Promise<void> {
   toast(t((await copyText(myCardText())) ? 'toast.copied' : 'contact.selectManually'))
 }
 
+/** A phone shares; elsewhere the picture goes to the clipboard, or to a file where that takes no pictures. */
+async function shareMyQr(): Promise<void> {
+  const button = el<HTMLButtonElement>('pfShareQr')!
+  if (button.disabled) return
+  button.disabled = true
+  try {
+    const picture = (await ensureQR()) && qrPngBlob(myCardText())
+    if (!picture) toast(t('qr.unavailable'))
+    else if (!(await sharedOnPhone(picture))) {
+      const copied = await qrPngCopy(picture)
+      if (!copied) qrPngDownload(picture)
+      toast(t(copied ? 'profile.qr_copied' : 'profile.qr_saved'))
+    }
+  } finally {
+    button.disabled = false
+  }
+}
+
+/** True also when the person thought better of it: then nothing else is tried in its place. */
+async function sharedOnPhone(picture: Blob): Promise<boolean> {
+  if (!matchMedia('(pointer: coarse)').matches) return false
+  // The picture alone: with words beside it, some systems no longer offer to keep it among the photos.
+  for (const content of [{ files: [qrPngFile(picture)] }, { text: myCardText() }]) {
+    try {
+      if (!navigator.canShare?.(content)) continue
+      await navigator.share(content)
+      return true
+    } catch (error) {
+      if (/cancel|abort/i.test(String(error))) return true
+    }
+  }
+  return false
+}
+
 export function wireProfile(): void {
   for (const id of ['copyAddr', 'pfCopy']) el(id)!.addEventListener('click', () => void copyMyAddr())
+  el('pfShareQr')!.addEventListener('click', () => void shareMyQr())
   el('pfAdd')!.addEventListener('click', () => {
     closeModal('mProfile')
     openAddContact()
   })
+  wireFlick()
+}
+
+const FLICK_PX = 45
+const EDGE_PX = 24
+
+/** On a phone a flick up or down puts the sheet away, but never in the middle of a scroll. */
+function wireFlick(): void {
+  const card = sheet().querySelector('.card')!
+  let start: Touch | undefined
+  /** The flick's own click must not press what lies under the finger. */
+  let spent = false
+  sheet().addEventListener('touchstart', ({ touches }) => {
+    start = touches.length === 1 && innerWidth <= 760 ? touches[0] : undefined
+    if (start) spent = false
+  }, { passive: true })
+  sheet().addEventListener('touchend', ({ changedTouches: [end] }) => {
+    const begun = start
+    start = undefined
+    if (!begun || !end) return
+    const dy = end.clientY - begun.clientY
+    if (Math.abs(dy) < FLICK_PX || Math.abs(end.clientX - begun.clientX) > Math.abs(dy)) return
+    const below = card.scrollHeight - card.clientHeight - card.scrollTop
+    const fits = card.scrollHeight - card.clientHeight < EDGE_PX
+    if (!fits && (dy < 0 ? below : card.scrollTop) >= EDGE_PX) return
+    // Only afterwards, or the close control that this presses would be swallowed too.
+    dismissModalEl(sheet())
+    spent = true
+  }, { passive: true })
+  sheet().addEventListener('click', (event) => {
+    if (!spent) return
+    spent = false
+    event.stopPropagation()
+    event.preventDefault()
+  }, { capture: true })
 }

@@ -3,18 +3,37 @@ import type { TextTable } from '../text.ts'
 /** Finding people and being found: the own address, adding, one contact's sheet, invitations. */
 export const contacts: TextTable = {
   // The own address
-  'nav.profile': { ru: 'Профиль', en: 'Profile' },
   'profile.first': { ru: 'Ваш адрес', en: 'Your address' },
   'profile.firstBody': {
     ru: 'Отправьте его другу, и он сможет вам написать. Ни телефона, ни почты для этого не нужно.',
     en: 'Send it to a friend, and they can write to you. No phone number, no e-mail.',
   },
   'profile.my_addr': { ru: 'Мой адрес', en: 'My address' },
-  'profile.copy': { ru: 'Скопировать адрес', en: 'Copy the address' },
+  'profile.copy': { ru: 'Скопировать', en: 'Copy' },
   'profile.addFriend': { ru: 'Добавить друга', en: 'Add a friend' },
   'profile.friendBody': { ru: 'Друг уже прислал вам свой адрес?', en: 'Did a friend send you theirs?' },
   'toast.copied': { ru: 'Скопировано', en: 'Copied' },
+  'profile.share_qr': { ru: 'Поделиться', en: 'Share' },
+  'profile.qr_copied': { ru: 'Картинка с кодом скопирована', en: 'Code copied as a picture' },
+  'profile.qr_saved': { ru: 'Картинка с кодом сохранена', en: 'Code saved as a picture' },
   'contact.selectManually': { ru: 'выделите адрес вручную', en: 'select the address manually' },
+
+  // Codes
+  'qr.code': { ru: 'QR-код с адресом', en: 'QR code with the address' },
+  'qr.forCamera': { ru: 'QR для камеры', en: 'QR for the camera' },
+  'qr.cardHint': { ru: 'Наведите на код камеру другого устройства. Нажмите на него, чтобы увеличить.', en: 'Point another device’s camera at the code. Press it to enlarge.' },
+  'qr.tap_close': { ru: 'Нажмите, чтобы закрыть', en: 'Tap to close' },
+  'qr.copy': { ru: 'Копировать', en: 'Copy' },
+  'qr.unavailable': { ru: 'QR недоступен', en: 'QR unavailable' },
+  'qr.tooLong': { ru: 'слишком длинно для одного QR — нажмите «Копировать»', en: 'too long for a single QR — use «Copy»' },
+  'unlock.loading': { ru: 'загрузка…', en: 'loading…' },
+  'copy.done': { ru: 'Скопировано', en: 'Copied' },
+  'scan.notCard': { ru: 'В этом коде нет адреса Zelna', en: 'This code holds no Zelna address' },
+  'scan.noQr': {
+    ru: 'На картинке не нашлось QR-кода. Попробуйте снимок крупнее и ровнее.', en: 'No QR code found in this picture. Try a larger, straighter shot.',
+  },
+  'scan.openFail': { ru: 'Картинка не открывается', en: 'This picture cannot be opened' },
+  'scan.readFail': { ru: 'Не удалось прочитать картинку', en: 'The picture could not be read' },
 
   // Adding
   'add.address': { ru: 'Адрес или ссылка', en: 'Address or link' },
@@ -91,4 +110,60 @@ export const contacts: TextTable = {
     ru: 'Контакт удалён здесь. Просьбу отправить не удалось: у собеседника переписка осталась.',
     en: 'Contact deleted here. The request could not be sent: the other side still has the chat.',
   },
+
+  // Links for people without an account
+  'wl.share': { ru: 'WEB-ссылка', en: 'Web link' },
+  'wl.mine': { ru: 'Мои ссылки', en: 'My links' },
+  'wl.profileHint': {
+    ru: 'По WEB-ссылке вам может написать любой, даже без Zelna: ссылка откроет веб-клиент и предложит добавить вас. Любую ссылку можно отозвать.',
+    en: 'Anybody can write to you by a web link, even without Zelna: it opens the web client and offers to add you. Any link can be revoked.',
+  },
+  'wl.title': { ru: 'Ссылки-приглашения', en: 'Invitation links' },
+  'wl.hint': {
+    ru: 'Каждая ссылка — отдельная очередь доставки с защитой от спама.', en: 'Each link is a delivery queue of its own, guarded against spam.',
+  },
+  'wl.defaultName': { ru: 'Ссылка', en: 'Link' },
+  'wl.namePh': { ru: 'Для кого или где', en: 'For whom, or where' },
+  'wl.create': { ru: 'Создать', en: 'Create' },
+  'wl.empty': { ru: 'Ссылок пока нет. Создайте первую, например для визитки или соцсети.', en: 'No links yet. Make the first one, say for a business card or a profile page.' },
+  'wl.came': {
+    ru: { one: 'Пришёл {n} человек', few: 'Пришли {n} человека', many: 'Пришло {n} человек' },
+    en: { one: '{n} person came', other: '{n} people came' },
+  },
+  'wl.nobody': { ru: 'По этой ссылке ещё никто не написал.', en: 'Nobody has written by this link yet.' },
+  'wl.notAdded': { ru: 'не добавлен', en: 'not added' },
+  'wl.shareBtn': { ru: 'Поделиться', en: 'Share' },
+  'wl.shareText': { ru: 'Напишите мне в Zelna', en: 'Write to me on Zelna' },
+  'wl.copy': { ru: 'Копировать', en: 'Copy' },
+  'wl.copied': { ru: 'Ссылка скопирована', en: 'Link copied' },
+  'wl.revoke': { ru: 'Отозвать', en: 'Revoke' },
+  'wl.revokeConfirm': {
+    ru: 'Отозвать ссылку «{name}»? Новые люди по ней уже не напишут. Те, с кем вы переписываетесь, останутся.',
+    en: 'Revoke the link “{name}”? Nobody new can write by it any more. The people you already talk to stay.',
+  },
+  'wl.revoked': { ru: 'Ссылка отозвана', en: 'Link revoked' },
+  'wl.cameVia': { ru: 'Написал(а) вам по ссылке «{name}»', en: 'Wrote to you by your link “{name}”' },
+  'inv.firstVia': { ru: 'Написал(а) вам по приглашению «{name}»', en: 'Wrote to you by your invite “{name}”' },
+
+  // Coming by such a link
+  'migrate.frozenToast': {
+    ru: 'Аккаунт перенесён на другое устройство — здесь только чтение', en: 'This account was moved to another device — read-only here',
+  },
+  'wa.from': { ru: 'Вас приглашают в Zelna', en: 'You are invited to Zelna' },
+  'wa.title': { ru: 'Новый контакт', en: 'New contact' },
+  'wa.addr': { ru: 'Адрес', en: 'Address' },
+  'wa.name': { ru: 'Как сохранить контакт', en: 'Save the contact as' },
+  'wa.namePh': { ru: 'Имя', en: 'Name' },
+  'wa.unverified': {
+    ru: 'Адрес подделать нельзя, но саму ссылку могли подменить по дороге.',
+    en: 'The address cannot be forged, but the link itself may have been swapped on its way.',
+  },
+  'wa.landingHint': { ru: 'Чтобы написать, нужен аккаунт Zelna.', en: 'Writing takes a Zelna account.' },
+  'wa.haveApp': { ru: 'У меня уже есть Zelna', en: 'I already have Zelna' },
+  'wa.haveAppHint': { ru: 'Адрес скопирован.', en: 'Address copied.' },
+  'wa.continue': { ru: 'Создать аккаунт', en: 'Create an account' },
+  'wa.createHere': { ru: 'Создать аккаунт в браузере', en: 'Create an account in this browser' },
+  'wa.add': { ru: 'Добавить и написать', en: 'Add and write' },
+  'wa.bad': { ru: 'Ссылка повреждена. Попросите прислать её ещё раз.', en: 'This link is damaged. Ask for it again.' },
+  'wa.self': { ru: 'Это ваша собственная ссылка', en: 'This is your own link' },
 }

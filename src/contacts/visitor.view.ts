@@ -1,0 +1,103 @@
+/** Somebody followed a friend's link: who invites them, why it takes an account, and whether to add the friend. */
+import { gConcat, unhex } from '../base/bytes.ts'
+import { toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { closeModal, copyText, el, openModal } from '../kit/index.view.ts'
+import { learnRoute } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import { addrErrText, colorOfKey, openNameRef } from '../store/index.ts'
+import { amSecondary } from '../vault/index.ts'
+import { addContact, readCard, type Card } from './add.ts'
+import { openUnifiedAdd } from './add.view.ts'
+import { selectContact } from './open.ts'
+import { parkWebAdd, takeWebAdd, webAddParse, webAddPending } from './visitor.ts'
+
+const FOCUS_MS = 120
+
+/** Before anything else on the page: the address leaves the address bar, whatever it holds. */
+export function captureWebAdd(): void {
+  if (parkWebAdd(location.pathname, location.hash.slice(1))) history.replaceState(null, '', '/')
+}
+
+/** On a first start: the visitor learns who invites them before an account is made. Settles when they go on. */
+export async function webAddLanding(): Promise<void> {
+  const card = readCard(webAddPending())
+  if (!card) return
+  paint('landing', card)
+  const have = el('waHave')!
+  const hint = el('waHaveHint')!
+  have.hidden = !isIosTab()
+  hint.hidden = true
+  // The installed application keeps accounts of its own: the address is carried there by hand.
+  have.onclick = async () => { hint.hidden = !(await copyText(card.canon)) }
+  await new Promise<void>((resolve) => { el('waCreate')!.onclick = () => resolve() })
+  delete el('mWebAdd')!.dataset.mode
+  closeModal('mWebAdd')
+}
+
+/** After the start: what the link named is opened, or offered. */
+export async function maybeOpenWebAdd(): Promise<void> {
+  const { fragment, damaged } = takeWebAdd()
+  if (damaged) return toast(t('wa.bad'))
+  if (!fragment) return
+  const link = webAddParse(fragment)
+  if (link?.ok && link.kind === 'name') return openNameRef(link)
+  if (link?.ok && link.kind === 'channel') return openUnifiedAdd(link.canon)
+  if (link && ['newer', 'latinonly'].includes(link.err)) return toast(addrErrText(link) ?? '')
+  const card = link?.ok ? readCard(link.canon) : null
+  if (!card?.q) return toast(t('wa.bad'))
+  if (card.key === state.myKey) return toast(t('wa.self'))
+  const known = state.contacts[card.key]
+  if (known && !known.unknown && !known.blocked) return openKnown(card)
+  offer(card)
+}
+
+/**
+ * Anybody can write a link that names a friend and a queue of their own, so a known friend's mail is not sent elsewhere
+ * for it. Only where there is no way to them, or relays called the old one dead, is the new one taken.
+ */
+function openKnown({ key, q }: Card): void {
+  if (q && !amSecondary()) learnRoute(key, gConcat(unhex(q.id), unhex(q.token), Uint8Array.of(q.pow ? 1 : 0)))
+  selectContact(key)
+}
+
+function offer(card: Card): void {
+  paint('add', card)
+  const name = el<HTMLInputElement>('waName')!
+  name.value = ''
+  el('waForm')!.onsubmit = (event) => {
+    event.preventDefault()
+    if (state.migrated) return toast(t('migrate.frozenToast'))
+    const problem = addContact(card.canon, name.value.trim())
+    el('waErr')!.textContent = problem ?? ''
+    if (!problem) closeModal('mWebAdd')
+  }
+  if (!matchMedia('(pointer: coarse)').matches) setTimeout(() => name.focus(), FOCUS_MS)
+}
+
+function paint(mode: 'landing' | 'add', card: Card): void {
+  el('mWebAdd')!.dataset.mode = mode
+  el('waAvatar')!.style.setProperty('--face', colorOfKey(card.sign))
+  el('waAddr')!.textContent = card.address
+  el('waTitle')!.textContent = t(mode === 'landing' ? 'wa.from' : 'wa.title')
+  el('waCreate')!.textContent = t(isIosTab() ? 'wa.createHere' : 'wa.continue')
+  el('waErr')!.textContent = ''
+  openModal('mWebAdd')
+}
+
+/** A page that could also be an installed application on this phone, with a store of its own. */
+function isIosTab(): boolean {
+  const { userAgent, maxTouchPoints, standalone } = navigator as Navigator & { standalone?: boolean }
+  const isIos = /iPhone|iPad|iPod/.test(userAgent) || (/Macintosh/.test(userAgent) && maxTouchPoints > 1)
+  return isIos && !standalone
+}
+
+/** A launch address: `?addr=…` fills the add sheet, and leaves the address bar. */
+export function openLaunchAddress(): void {
+  const url = new URL(location.href)
+  const address = url.searchParams.get('addr')?.trim()
+  if (!address) return
+  url.searchParams.delete('addr')
+  history.replaceState(null, '', url)
+  openUnifiedAdd(address)
+}

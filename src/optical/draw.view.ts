@@ -1,0 +1,113 @@
+/** Codes on the screen, and one as a picture to send. */
+import { t } from '../base/text.ts'
+import { make } from '../kit/index.view.ts'
+import { frameSquares, qrSquares, type Level, type Squares } from './code.ts'
+
+function paint(canvas: HTMLCanvasElement, squares: Squares, scale: number): void {
+  canvas.width = canvas.height = squares.length * scale
+  const context = canvas.getContext('2d')!
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.fillStyle = '#000'
+  squares.forEach((row, y) => row.forEach((dark, x) => { if (dark) context.fillRect(x * scale, y * scale, scale, scale) }))
+}
+
+/** `scale`: pixels to a square. Nothing when the text is too long for the levels, or before `ensureQR`. */
+export function qrCanvas(text: string, scale: number, levels: readonly Level[] = ['H', 'M', 'L']): HTMLCanvasElement | undefined {
+  const squares = qrSquares(text, levels)
+  if (!squares) return undefined
+  const canvas = document.createElement('canvas')
+  paint(canvas, squares, scale)
+  return canvas
+}
+
+/** Large squares first; a text that needs the last level gets smaller ones, so that the code still fits a phone. */
+const STEPS: readonly [size: number, levels: readonly Level[]][] = [[4, ['H', 'M']], [3, ['L']]]
+
+/** Fills the box with the code. False: the text is too long for any. */
+export function renderQrInto(box: HTMLElement, text: string): boolean {
+  // As many pixels as the screen has: a code that is scaled up blurs at its edges.
+  const density = Math.ceil(devicePixelRatio || 1)
+  for (const [size, levels] of STEPS) {
+    const canvas = qrCanvas(text, size * density, levels)
+    if (!canvas) continue
+    canvas.style.width = `${canvas.width / density}px`
+    canvas.setAttribute('role', 'img')
+    canvas.setAttribute('aria-label', t('qr.code'))
+    box.replaceChildren(canvas)
+    return true
+  }
+  return false
+}
+
+// ── One code over the whole window ───────────────────────────────────────────────────────────────────────────────
+
+let full: HTMLElement | undefined
+
+export function openQrFullscreen(text: string): void {
+  closeQrFullscreen()
+  const layer = make('button', 'qrfull')
+  layer.type = 'button'
+  const code = make('span', 'qrcode')
+  if (!text || !renderQrInto(code, text)) return
+  layer.append(code, make('span', '', t('qr.tap_close')))
+  layer.addEventListener('click', closeQrFullscreen)
+  document.body.append(layer)
+  full = layer
+  layer.focus()
+}
+
+/** True when one was open. */
+export function closeQrFullscreen(): boolean {
+  const was = full
+  full = undefined
+  was?.remove()
+  return !!was
+}
+
+// ── As a picture ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+const PNG_SCALE = 12
+const PNG_NAME = 'zelna-qr.png'
+/** A browser may still be reading the file when the click is over. */
+const DOWNLOAD_MS = 30_000
+
+/** Made in one go: sharing and copying must follow the tap at once, or the browser refuses them. */
+export function qrPngBlob(text: string): Blob | undefined {
+  const data = qrCanvas(text, PNG_SCALE)?.toDataURL('image/png').split(',')[1]
+  return data ? new Blob([Uint8Array.from(atob(data), (character) => character.charCodeAt(0))], { type: 'image/png' }) : undefined
+}
+
+export const qrPngFile = (picture: Blob): File => new File([picture], PNG_NAME, { type: picture.type })
+
+export function qrPngDownload(picture: Blob): void {
+  const link = make('a')
+  link.href = URL.createObjectURL(picture)
+  link.download = PNG_NAME
+  document.body.append(link)
+  link.click()
+  link.remove()
+  setTimeout(() => URL.revokeObjectURL(link.href), DOWNLOAD_MS)
+}
+
+/** False where the clipboard takes no pictures. */
+export async function qrPngCopy(picture: Blob): Promise<boolean> {
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture })])
+    return true
+  } catch {
+    return false
+  }
+}
+
+// ── Optical stream ───────────────────────────────────────────────────────────────────────────────────────────────
+
+const FRAME_MAX_PX = 360
+const FRAME_DEFAULT_PX = 320
+
+/** Paints one frame, always at the same size. */
+export function renderQrToCanvas(canvas: HTMLCanvasElement, frame: string): void {
+  const squares = frameSquares(frame)
+  const room = canvas.clientWidth ? Math.min(canvas.clientWidth, FRAME_MAX_PX) : FRAME_DEFAULT_PX
+  paint(canvas, squares, Math.max(2, Math.floor(room / squares.length)))
+}
