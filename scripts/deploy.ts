@@ -77,13 +77,14 @@ function digest(bytes: Buffer | string, algorithm: 'sha256' | 'sha384'): string 
 
 function policy(inlineScripts: string[], flags: Flags): string {
   const hashes = inlineScripts.map((script) => `'${digest(script, 'sha256')}'`).join(' ')
-  const notifier = flags.ZELNA_PUSH_URL ? ` ${new URL(flags.ZELNA_PUSH_URL).origin}` : ''
+  const addresses = `${flags.ZELNA_PUSH_URL ?? ''} ${flags.ZELNA_RELAY_FALLBACK_URLS ?? ''}`.split(/\s+/).filter(Boolean)
+  const others = [...new Set(addresses.map((address) => new URL(address).origin))]
   return [
     "default-src 'self'",
     `script-src 'self' 'wasm-unsafe-eval' ${hashes}`,
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob:",
-    `connect-src 'self' ws: wss: blob:${notifier}`,
+    ['connect-src', "'self'", 'ws:', 'wss:', 'blob:', ...others].join(' '),
     "object-src 'none'",
     "worker-src 'self' blob:",
     "media-src 'self' blob:",

@@ -5,7 +5,11 @@
 import { HEX32 } from '../src/base/bytes.ts'
 import { parseSpec } from '../src/net/index.ts'
 
-const SETTINGS = ['ZELNA_TRANSPORT_DEFAULT', 'ZELNA_YGG_RELAYS', 'ZELNA_SITE_URL', 'ZELNA_PUSH_VAPID', 'ZELNA_PUSH_URL'] as const
+const SETTINGS = [
+  'ZELNA_TRANSPORT_DEFAULT', 'ZELNA_YGG_RELAYS', 'ZELNA_SITE_URL', 'ZELNA_PUSH_VAPID', 'ZELNA_PUSH_URL',
+  // Where a client that reaches no relay may ask for the signed list: addresses separated by blanks.
+  'ZELNA_RELAY_FALLBACK_URLS',
+] as const
 
 export interface Flags extends Partial<Record<(typeof SETTINGS)[number], string>> {
   /** The main relay's address, and the key that the client pins on first use. */

@@ -41,6 +41,8 @@ export interface Person {
   readonly page: Page
   /** Whatever went wrong on this person's page since it was opened. Empty it where a trouble is expected. */
   readonly troubles: string[]
+  /** The folder with all that the browser keeps. */
+  readonly profile: string
   /** The same profile again, at the page's address or another one of it. */
   open(path?: string): Promise<Page>
   close(): Promise<void>
@@ -58,7 +60,7 @@ export interface World {
 
 export async function openWorld(relayCount = 3): Promise<World> {
   const home = mkdtempSync(join(tmpdir(), 'zelna-world-'))
-  const relays = await Promise.all(Array.from({ length: relayCount }, (_, at) => openRelay(join(home, `relay-${at + 1}`))))
+  const relays = await Promise.all(Array.from({ length: relayCount }, (_, at) => openRelay(home, `r${at + 1}.localhost`)))
   const { folder: built, startFiles } = inject('built')
   const folder = join(home, 'page')
   cpSync(built, folder, { recursive: true })
@@ -85,8 +87,9 @@ export async function openWorld(relayCount = 3): Promise<World> {
   }
 }
 
-async function openRelay(data: string): Promise<RelayHouse> {
-  let relay: Relay | undefined = await startRelay({ data, name: 'localhost' })
+async function openRelay(home: string, name: string): Promise<RelayHouse> {
+  const data = join(home, name)
+  let relay: Relay | undefined = await startRelay({ data, name })
   const { line, port } = relay
   return {
     line,
@@ -95,7 +98,7 @@ async function openRelay(data: string): Promise<RelayHouse> {
       relay = undefined
     },
     async restart() {
-      relay ??= await startRelay({ data, name: 'localhost', port })
+      relay ??= await startRelay({ data, name, port })
     },
   }
 }
@@ -114,6 +117,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
       return page
     },
     troubles,
+    profile,
     async open(path = '/') {
       browser ??= await openChromium(profile, [`--lang=${look.language ?? 'ru'}`])
       const { context } = browser
