@@ -61,7 +61,8 @@ function makeAccount(): Uint8Array {
   keys.vaultKey = keys.deviceSecret
   keys.vaultSaltHex = null
   keys.vaultKdfLegacy = false
-  clearState()
+  // The own status belongs to the device.
+  clearState(['selfStatus'])
   state.account = account_new()
   m2Load(undefined)
   identify()

@@ -6,13 +6,15 @@ import { chatSeen, flushPendingNotif } from '../ui/index.view.ts'
 import { save } from '../vault/index.ts'
 import { guarded } from './guard.ts'
 
+/** Whatever ends the page calls this first, and then writes what is unsaved. */
+export function saveDraft(): void {
+  if (keepDraft()) save('draft')
+}
+
 /** Before saving binds itself to the page: what is half written must stand in the state when the last record is made. */
 export function keepDraftOnLeave(): void {
-  const keep = (): void => {
-    if (keepDraft()) save('draft')
-  }
-  document.addEventListener('visibilitychange', () => document.hidden && keep())
-  addEventListener('pagehide', keep)
+  document.addEventListener('visibilitychange', () => document.hidden && saveDraft())
+  addEventListener('pagehide', saveDraft)
 }
 
 export function watchFront(): void {

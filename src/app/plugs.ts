@@ -3,7 +3,7 @@
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
 import { markDirty } from '../base/screens.ts'
-import { keepDraft, refreshMyCard } from '../contacts/index.ts'
+import { refreshMyCard } from '../contacts/index.ts'
 import { plugLock, wipeLeftovers } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { joinMessaging } from '../messaging/index.ts'
@@ -12,6 +12,7 @@ import { pruneForQuota } from '../store/index.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
 import { stampBirth } from './account.ts'
+import { saveDraft } from './front.view.ts'
 import { showRole } from './role.view.ts'
 
 export function plugFloors(): void {
@@ -34,5 +35,5 @@ export function plugFloors(): void {
     },
     wipeLeftovers: () => void wipeLeftovers(),
   })
-  plugLock({ ...realLockPage, keepDraft })
+  plugLock({ ...realLockPage, keepDraft: saveDraft })
 }

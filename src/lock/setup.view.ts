@@ -45,7 +45,7 @@ function openSheet(done: () => void): void {
     button('suOk').hidden = !last || step === 'choose'
     button('suSkip').hidden = !(first && step === 'panic')
     const focus = { cur: 'suCur', device: 'suA', panic: 'suP', choose: '' }[step]
-    if (focus) setTimeout(() => field(focus).focus(), 60)
+    if (focus) setTimeout(() => part('mSecSetup').querySelector('input:focus') ?? field(focus).focus(), 60)
   }
   const go = (next: readonly Step[], step: number): void => {
     steps = next
