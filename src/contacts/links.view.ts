@@ -28,7 +28,8 @@ export function wlSyncProfile(): void {
 function renderLinks(): void {
   wlSyncProfile()
   const links = webLinks().toReversed()
-  render(links.length ? repeat(links, ({ label }) => label, linkItem) : html`<p class="hint">${t('wl.empty')}</p>`, el('wlList')!)
+  const list = html`<div class="group">${repeat(links, ({ label }) => label, linkItem)}</div>`
+  render(links.length ? list : html`<p>${t('wl.empty')}</p>`, el('wlList')!)
 }
 
 function linkItem(link: WebLink): TemplateResult {
@@ -38,7 +39,7 @@ function linkItem(link: WebLink): TemplateResult {
     renderLinks()
   }
   return html`
-    <div class="weblink">
+    <div class="invite">
       <button class="row" type="button" aria-expanded=${isOpen} @click=${fold}>
         ${icon('globe')}
         <span class="words"><bdi>${link.name || t('wl.defaultName')}</bdi><span>${told(link)}</span></span>
@@ -66,7 +67,7 @@ function details(link: WebLink): TemplateResult {
         <button class="btn" type="button" @click=${() => void showCardQR(text, link.name)}>QR</button>
         <button class="btn quiet danger" type="button" @click=${() => void revoke(link)}>${t('wl.revoke')}</button>
       </div>
-      ${came.length ? html`<div>${came.map(visitor)}</div>` : html`<p class="hint">${t('wl.nobody')}</p>`}
+      ${came.length ? html`<div class="people">${came.map(visitor)}</div>` : html`<p class="hint">${t('wl.nobody')}</p>`}
     </div>`
 }
 

@@ -37,6 +37,7 @@ export const contacts: TextTable = {
 
   // Adding
   'add.address': { ru: 'Адрес или ссылка', en: 'Address or link' },
+  'add.hint': { ru: 'Друг найдёт свой адрес у себя в профиле.', en: 'Your friend finds theirs in their profile.' },
   'add.paste': { ru: 'Вставить', en: 'Paste' },
   'add.live.ok': { ru: 'можно добавить', en: 'ready to add' },
   'add.live.known': { ru: 'уже в ваших контактах', en: 'already among your contacts' },
