@@ -33,10 +33,12 @@ export class Boxes {
   /** `name` is one lower-case letter that no other records of the store begin with, in either case. */
   static async open(store: Store, name: string, seed: number): Promise<Boxes> {
     const boxes = new Boxes(store, new Shelf(seed), name)
-    for await (const [key, value] of store.entries(boxes.labels)) {
-      const view = new DataView(value.buffer, value.byteOffset, value.length)
-      const day = key[17]! * 256 + key[18]!
-      boxes.shelf.add(key.subarray(1, 17), key.subarray(19), { day, until: view.getUint16(0), size: view.getUint32(2) })
+    for await (const some of store.entries(boxes.labels)) {
+      for (const [key, value] of some) {
+        const view = new DataView(value.buffer, value.byteOffset, value.length)
+        const day = key[17]! * 256 + key[18]!
+        boxes.shelf.add(key.subarray(1, 17), key.subarray(19), { day, until: view.getUint16(0), size: view.getUint32(2) })
+      }
     }
     return boxes
   }

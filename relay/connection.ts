@@ -3,7 +3,7 @@
  */
 import { acceptNoise, type NoiseChannel } from '../src/core/index.ts'
 import {
-  answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, REFUSAL, sizeClass, PAD_B, WireError, type Request,
+  answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, MAIL_REFUSAL, PAD_B, REFUSAL, sizeClass, WireError, type Request,
 } from '../src/wire/index.ts'
 import type { Answer, Answers } from './answers.ts'
 import { Budget } from './budget.ts'
@@ -136,7 +136,7 @@ export class Connection {
       return refusal(REFUSAL.badRequest)
     }
     this.house.journal.trouble(error)
-    return refusal(REFUSAL.busy)
+    return request?.kind === 'Mail' ? { kind: 'Mail', mail: { kind: 'Refused', code: MAIL_REFUSAL.busy } } : refusal(REFUSAL.busy)
   }
 
   private reply(channel: NoiseChannel, id: number, request: Request | undefined, answer: NonNullable<Answer>): void | Promise<void> {

@@ -107,11 +107,10 @@ export class Prekeys {
 
   async expire(): Promise<void> {
     const today = dayOf(this.setting.clock())
-    const silent: Change[] = []
-    for await (const [poolKey, value] of this.setting.accounts.entries(Uint8Array.of('p'.charCodeAt(0)))) {
-      if (read(value).day + KEEP_DAYS < today) silent.push({ key: poolKey }, { key: key('b', poolKey.subarray(1)) })
+    for await (const some of this.setting.accounts.entries(Uint8Array.of('p'.charCodeAt(0)))) {
+      const silent = some.filter(([, value]) => read(value).day + KEEP_DAYS < today)
+      if (silent.length) await this.setting.accounts.commit(silent.flatMap(([own]) => [{ key: own }, { key: key('b', own.subarray(1)) }]))
     }
-    if (silent.length) await this.setting.accounts.commit(silent)
   }
 
   private check(request: Signed & { signature: Uint8Array }, account: Uint8Array): Response | undefined {

@@ -128,11 +128,10 @@ export class Queues {
   async expire(): Promise<void> {
     const today = this.today()
     await this.boxes.expire(today)
-    const silent = []
-    for await (const [key, value] of this.setting.mail.entries(Uint8Array.of('r'.charCodeAt(0)))) {
-      if (read(value).day + KEEP_DAYS < today) silent.push({ key })
+    for await (const some of this.setting.mail.entries(Uint8Array.of('r'.charCodeAt(0)))) {
+      const silent = some.filter(([, value]) => read(value).day + KEEP_DAYS < today)
+      if (silent.length) await this.setting.mail.commit(silent.map(([key]) => ({ key })))
     }
-    if (silent.length) await this.setting.mail.commit(silent)
   }
 
   private check(request: Signed): Response | undefined {

@@ -48,11 +48,10 @@ test('what may wait is written with the flush in the order of its keys, and neve
   store.commitLater(change('r/kkkk', 'k'))
   store.commitLater(change('r/aaaa', 'a'))
   await store.commit([change('r/zzzz', 'new')])
-  const batch = vi.spyOn(ClassicLevel.prototype, 'batch')
   expect(get('r/kkkk')).toBe('k')
+  const commit = vi.spyOn(store, 'commit')
   await store.flush()
-  const [written] = batch.mock.calls[0] as unknown as [{ key: Uint8Array }[]]
-  expect(written.map(({ key }) => dec(key))).toEqual(['r/aaaa', 'r/kkkk'])
+  expect(commit.mock.calls[0]![0].map(({ key }) => dec(key))).toEqual(['r/aaaa', 'r/kkkk'])
   await reopen()
   expect([get('r/aaaa'), get('r/kkkk'), get('r/zzzz')]).toEqual(['a', 'k', 'new'])
 })
@@ -62,7 +61,7 @@ test('entries keep to their prefix, also at its upper end, and clear to its rang
   const prefix = Uint8Array.of(1, 255)
   await store.commit(keys.map((key) => ({ key, value: enc('v') })))
   const found: Uint8Array[] = []
-  for await (const [key] of store.entries(prefix)) found.push(Uint8Array.from(key))
+  for await (const some of store.entries(prefix)) found.push(...some.map(([key]) => Uint8Array.from(key)))
   expect(found).toEqual(keys.slice(1, 3))
   await store.clear(prefix, Uint8Array.of(1, 255, 255))
   expect(keys.map((key) => store.get(key) !== undefined)).toEqual([true, false, true, true])
@@ -70,7 +69,8 @@ test('entries keep to their prefix, also at its upper end, and clear to its rang
 
 test('a failed write is told to everyone who waits, changes nothing, and the store heals', async () => {
   await store.commit([change('a/aaaa', 'kept')])
-  vi.spyOn(ClassicLevel.prototype, 'batch').mockRejectedValueOnce(new Error('no space left'))
+  const fullDisk = { put: () => {}, del: () => {}, write: () => Promise.reject(new Error('no space left')) }
+  vi.spyOn(ClassicLevel.prototype, 'batch').mockReturnValueOnce(fullDisk as never)
   const lost = [store.commit([change('a/aaaa', 'lost')]), store.commit([change('a/aaaa')])]
   for (const commit of lost) await expect(commit).rejects.toThrow('no space left')
   await vi.waitFor(() => expect(get('a/aaaa')).toBe('kept'))

@@ -36,7 +36,11 @@ export class Store {
   private constructor(private readonly db: ClassicLevel<Uint8Array, Uint8Array>) {}
 
   static async open(folder: string): Promise<Store> {
-    const db = new ClassicLevel<Uint8Array, Uint8Array>(folder, { keyEncoding: 'view', valueEncoding: 'view' })
+    const db = new ClassicLevel<Uint8Array, Uint8Array>(folder, {
+      keyEncoding: 'view', valueEncoding: 'view',
+      // What is sealed does not shrink.
+      compression: false,
+    })
     await db.open()
     return new Store(db)
   }
@@ -73,11 +77,11 @@ export class Store {
     return this.commit([...this.later].sort((a, b) => Buffer.compare(a.key, b.key)))
   }
 
-  /** Every written record whose key starts with `prefix`, in the order of the keys. */
-  async *entries(prefix: Uint8Array): AsyncGenerator<[key: Uint8Array, value: Uint8Array]> {
+  /** Every written record whose key starts with `prefix`, in the order of the keys, some thousand at a time. */
+  async *entries(prefix: Uint8Array): AsyncGenerator<[key: Uint8Array, value: Uint8Array][]> {
     const iterator = this.db.iterator({ ...within(prefix), highWaterMarkBytes: LOT_BYTES })
     try {
-      for (let some = await iterator.nextv(BATCH); some.length; some = await iterator.nextv(BATCH)) yield* some
+      for (let some = await iterator.nextv(BATCH); some.length; some = await iterator.nextv(BATCH)) yield some
     } finally {
       await iterator.close()
     }
@@ -103,10 +107,10 @@ export class Store {
       this.writing = group
       this.next = newGroup()
       try {
-        await this.db.batch(
-          group.changes.map(({ key, value }) => (value ? { type: 'put', key, value } : { type: 'del', key })),
-          { sync: true },
-        )
+        // A chained batch: one made from an array takes the main thread ten times as long.
+        const batch = this.db.batch()
+        for (const { key, value } of group.changes) value ? batch.put(key, value) : batch.del(key)
+        await batch.write({ sync: true })
         for (const change of group.changes) this.forget(change)
         group.settle()
       } catch (error) {
