@@ -1,5 +1,6 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
@@ -7,6 +8,7 @@ import { state } from '../../state/state.ts'
 import { save } from '../../vault/index.ts'
 import { onLayoutChange } from '../frame/layout.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
+import { people } from '../list/people.ts'
 import { _exitSearchIfOpen } from '../search/search.view.ts'
 import { wireBackSwipe } from './back-swipe.view.ts'
 import { renderChatBanner } from './banner.view.ts'
@@ -31,7 +33,10 @@ export function renderChat(): void {
   const wasHidden = !!el('chatView')?.hidden
   el('chatEmpty')!.hidden = !!c
   el('chatView')!.hidden = !c
-  if (!key || !c) return clearLog()
+  if (!key || !c) {
+    paintEmpty()
+    return clearLog()
+  }
   renderReplyBar()
   paintHeader(c, key)
   renderChatBanner(c, key)
@@ -39,6 +44,13 @@ export function renderChat(): void {
   if (wasHidden) fitComposer()
   syncFloat()
   paintLog(c, key)
+}
+
+/** Who has no chat yet is not asked to pick one. */
+function paintEmpty(): void {
+  const kind = people().active.length ? 'empty' : 'first'
+  el('chatEmptyTitle')!.textContent = t(`chat.${kind}Title`)
+  el('chatEmptyBody')!.textContent = t(`chat.${kind}Body`)
 }
 
 /**

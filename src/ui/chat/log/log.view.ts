@@ -4,7 +4,7 @@
  */
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
-import { el, make } from '../../../kit/index.view.ts'
+import { el, iconNode, make } from '../../../kit/index.view.ts'
 import { findMsgAny } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
@@ -72,6 +72,7 @@ function describe(row: Row, c: Contact): [name: string, facts: readonly unknown[
     // Today is yesterday tomorrow.
     case 'day': return [`day ${dayKey(row.time)}`, [dayKey(now()), t('date.today')]]
     case 'message': return [row.m.id, bubbleFacts(row.m, c)]
+    case 'none': return ['none', [c.name, t('chat.noneTitle')]]
     default: return row satisfies never
   }
 }
@@ -84,8 +85,16 @@ function build(row: Row, c: Contact, key: PeerKey): HTMLElement {
     case 'earlier': return earlierButton(row.n, key)
     case 'day': return dateSepNode(row.time)
     case 'message': return messageNode(row.m, c, key)
+    case 'none': return emptyNote(c)
     default: return row satisfies never
   }
+}
+
+function emptyNote(c: Contact): HTMLElement {
+  const note = make('div', 'empty')
+  const who = t(c.saved ? 'chat.noneSaved' : 'chat.noneBody', { name: nameOf(c) })
+  note.append(iconNode(c.saved ? 'bookmark' : 'lock'), make('h3', '', t('chat.noneTitle')), ...(c.bot ? [] : [make('p', '', who)]))
+  return note
 }
 
 /** Touches only what changed: a node that stays keeps its focus and its animation. */

@@ -7,6 +7,8 @@ export type Row =
   | { kind: 'earlier'; n: number }
   | { kind: 'day'; time: number }
   | { kind: 'message'; m: Message }
+  /** Nobody has written yet. */
+  | { kind: 'none' }
 
 type History = Pick<Contact, 'messages' | '_older' | '_archCursor'>
 
@@ -26,5 +28,5 @@ export function rowsOf(c: History, limit: number): Row[] {
     day = its
     rows.push({ kind: 'message', m })
   }
-  return rows
+  return rows.length ? rows : [{ kind: 'none' }]
 }
