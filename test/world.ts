@@ -43,8 +43,6 @@ export interface Person {
   readonly troubles: string[]
   /** The folder with all that the browser keeps. */
   readonly profile: string
-  /** The folder with all that the browser keeps. */
-  readonly profile: string
   /** The same profile again, at the page's address or another one of it. */
   open(path?: string): Promise<Page>
   close(): Promise<void>
@@ -119,7 +117,6 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
       return page
     },
     troubles,
-    profile,
     profile,
     async open(path = '/') {
       browser ??= await openChromium(profile, [`--lang=${look.language ?? 'ru'}`])
