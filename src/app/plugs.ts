@@ -3,12 +3,13 @@
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
 import { markDirty } from '../base/screens.ts'
-import { refreshMyCard } from '../contacts/index.ts'
+import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry, refreshMyCard } from '../contacts/index.ts'
 import { plugLock, wipeLeftovers } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
-import { joinMessaging } from '../messaging/index.ts'
-import { markDurable, updateStatus } from '../net/index.ts'
+import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
+import { markDurable, plugNet } from '../net/index.ts'
 import { pruneForQuota } from '../store/index.ts'
+import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
 import { stampBirth } from './account.ts'
@@ -22,9 +23,7 @@ export function plugFloors(): void {
   plugVault({
     pruneForQuota,
     accountLoaded: markDurable,
-    status(text) {
-      if (!text) updateStatus()
-    },
+    status: sayTrouble,
     stateReplaced(identityChanged) {
       if (identityChanged) refreshMyCard()
       markDirty('contacts', 'chat')
@@ -36,4 +35,19 @@ export function plugFloors(): void {
     wipeLeftovers: () => void wipeLeftovers(),
   })
   plugLock({ ...realLockPage, keepDraft: saveDraft })
+  plugNeighbours({ invite: inviteOf })
+  plugChat()
+  plugList()
+  plugHandlers({
+    FILE: noOwnerYet('FILE'),
+    GROUP: noOwnerYet('GROUP'),
+    CHANNEL: noOwnerYet('CHANNEL'),
+    CALL: noOwnerYet('CALL'),
+    AVATAR: noOwnerYet('AVATAR'),
+    WIPE: deleteContact,
+    CLEARCHAT: (peer) => void clearChatHistory(peer),
+  })
+  plugNet({
+    features: { qrevokeRetry, mediaReachable() {}, beaconOpenChannel() {}, netChanged() {}, nsMaybeBoot() {}, nupMaybeNewer() {} },
+  })
 }

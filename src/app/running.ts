@@ -10,6 +10,7 @@ import {
   slotLoop, startRelayProbe,
 } from '../net/index.ts'
 import { archiveSweep, sweepExpired } from '../store/index.ts'
+import { refreshPresenceRows } from '../ui/index.view.ts'
 import { coalesceOn } from '../vault/index.ts'
 import { guarded } from './guard.ts'
 
@@ -39,6 +40,7 @@ function startLoops(): void {
   slotLoop()
   startRelayProbe()
   every(3000, sweepExpired)
+  every(30_000, refreshPresenceRows)
   if (coalesceOn()) setTimeout(() => {
     archiveSweep()
     every(300_000, archiveSweep)

@@ -5,15 +5,19 @@
 import { refreshMyCard } from '../contacts/index.ts'
 import { wireContacts } from '../contacts/index.view.ts'
 import {
-  closeMsgMenu, dismissModalEl, el, goBack, menuOpen, plugBack, plugPainters, startBack, wireSheetSwipe, type BackLayers,
+  closeMsgMenu, dismissModalEl, el, goBack, menuOpen, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe, type BackLayers,
 } from '../kit/index.view.ts'
 import { wireSecurity } from '../lock/index.view.ts'
-import { plugNet } from '../net/index.ts'
-import { renderChat, renderContacts, renderNav, statusPort, wireChat, wireList } from '../ui/index.view.ts'
+import { plugNet, updateStatus } from '../net/index.ts'
+import { closeQrFullscreen } from '../optical/index.view.ts'
+import {
+  backToChats, closePresenceMenu, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, statusPort, wireChat, wireList,
+} from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
 
 export function wireScreens(): void {
   plugPainters({ renderContacts, renderNav, renderChat })
+  plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings])
   plugNet({ status: statusPort })
   refreshMyCard()
   wireList()
@@ -27,7 +31,9 @@ export function wireScreens(): void {
 /** What "back" closes, the topmost first. A step answers true when it closed something. */
 const backLayers: BackLayers = {
   over: [
+    () => closePresenceMenu(true),
     () => menuOpen() && (closeMsgMenu(), true),
+    closeQrFullscreen,
   ],
   sheets: {
     // Who guards the way in cannot be waved aside.
@@ -35,7 +41,9 @@ const backLayers: BackLayers = {
     mSecSetup: () => true,
   },
   under: [
+    settingsBack,
     () => press('.chatopen #chBack'),
+    backToChats,
   ],
 }
 

@@ -8,8 +8,10 @@ export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
 // The list of chats, the navigation, the connection
 export { wireList } from './controls/frame.view.ts'
-export { renderContacts } from './list/list.view.ts'
+export { backToChats } from './controls/tabs.view.ts'
+export { refreshPresenceRows, renderContacts } from './list/list.view.ts'
 export { renderNav } from './nav/bars.view.ts'
-export { statusPort } from './own/connection.view.ts'
+export { sayTrouble, statusPort } from './own/connection.view.ts'
+export { plugList } from './own/plugs.view.ts'
 export { closePresenceMenu } from './own/presence.view.ts'
-export { settingsBack } from './settings/page.view.ts'
+export { relabelSettings, settingsBack } from './settings/page.view.ts'

@@ -28,6 +28,8 @@ export const list: TextTable = {
   'saved.hide': { ru: 'Свернуть «Избранное»', en: 'Fold “Saved”' },
   'saved.show': { ru: 'Развернуть «Избранное»', en: 'Unfold “Saved”' },
 
+  'status.dropped': { ru: '⚠ не обработано сообщений: {n}', en: '⚠ {n} msg(s) not processed' },
+
   // A list without people
   'list.firstTitle': { ru: 'Начните первый разговор', en: 'Start your first conversation' },
   'list.firstBody': {

@@ -7,6 +7,7 @@ import { SAVED_KEY, state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { openAbout } from '../about/about.view.ts'
 import { walk } from '../frame/keys.view.ts'
+import { openClearChatModal } from '../chat/deleting/sheets.view.ts'
 import type { ListAction } from '../list/empty.view.ts'
 import { renderContacts, setStop } from '../list/list.view.ts'
 import { setSavedHidden } from '../list/saved.ts'
@@ -68,14 +69,17 @@ function rowMenu(key: PeerKey, event: MouseEvent): void {
   const c = state.contacts[key]
   if (!c || c.saved) return
   const pinned = !!c.pinned
+  // The keyboard's menu key opens the same menu, and is led into it.
+  const byKey = event.button !== 2 && !(event as PointerEvent).pointerType
   showListMenu(event.clientX, event.clientY, [
     [t(pinned ? 'ctx.unpin' : 'ctx.pin'), () => togglePin(key), { icon: pinned ? 'unpin' : 'pin' }],
+    [t('ctx.clear'), () => openClearChatModal(key), { icon: 'clear' }],
     [t('ctx.info'), () => {
       selectContact(key)
       openContact()
     }, { icon: 'info' }],
     [t('common.delete'), () => openDeleteChoice(key), { icon: 'bin', danger: true }],
-  ])
+  ], { focus: byKey, ...(byKey && { owner: event.target as HTMLElement }) })
 }
 
 function wireSearch(): void {

@@ -3,7 +3,7 @@ import { device } from '../../base/device.ts'
 import { selectContact } from '../../contacts/index.ts'
 import { openProfile } from '../../contacts/index.view.ts'
 import { effectiveTheme, el, setThemePref, type Look } from '../../kit/index.view.ts'
-import { _relock } from '../../lock/index.ts'
+import { lockNow } from '../../lock/index.ts'
 import { SAVED_KEY } from '../../state/state.ts'
 import { openAbout } from '../about/about.view.ts'
 import { walk } from '../frame/keys.view.ts'
@@ -24,6 +24,13 @@ export function showTab(tab: NavTab): void {
   renderContacts()
   const list = el('sideScroll')
   if (list) list.scrollTop = 0
+}
+
+/** On a phone every other list leads back to the chats. */
+export function backToChats(): boolean {
+  if (!isNarrow() || place.navTab === 'chats') return false
+  showTab('chats')
+  return true
 }
 
 /** A list of the rail. Saved is a chat, and stays lit while it is open. */
@@ -84,7 +91,7 @@ function wireRail(): void {
   el('btnProfile')?.addEventListener('click', () => openProfile())
   el('btnSettings')?.addEventListener('click', openSettings)
   el('railTheme')?.addEventListener('click', railToggleTheme)
-  el('railLock')?.addEventListener('click', () => _relock('manual'))
+  el('railLock')?.addEventListener('click', lockNow)
   rail.addEventListener('keydown', (event) => void walk(event, inner.querySelectorAll('button')))
   wireOverflow(inner)
 }

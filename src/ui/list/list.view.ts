@@ -1,6 +1,7 @@
 /** The list area: what belongs to the current view, repainted from the state as often as anybody likes. */
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { el } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
@@ -58,6 +59,11 @@ function visible(active: Person[]): { shown: Person[]; empty: () => TemplateResu
 function paintTitle(): void {
   const unread = unreadChats()
   document.title = unread ? `(${unread}) ${t('title.unread', { n: unread })}` : 'Zelna'
+}
+
+/** Presence fades and "2 min" grows older without any news. */
+export function refreshPresenceRows(): void {
+  if (!document.hidden) markDirty('contacts', 'chat')
 }
 
 /** The arrows went on to another row. */

@@ -47,7 +47,7 @@ function sign(name: IconName, key: string): TemplateResult {
 function nameLine(c: Contact): TemplateResult {
   return html`${c.bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}<bdi class="clip">${nameOf(c)}</bdi>${
     c.verified ? sign('shield', 'contact.verifiedTitle') : nothing}${
-    c.unknown ? html`<span class="stranger">${t('contact.unknown')}</span>` : nothing}`
+    c.unknown ? html`<span class="stranger">• ${t('contact.unknown')}</span>` : nothing}`
 }
 
 function previewLine(c: Contact): string {

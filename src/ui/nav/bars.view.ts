@@ -51,16 +51,21 @@ export function railSync(): void {
     const key = button.dataset.rail!
     const badge = badgeText(counts[key] ?? 0)
     const label = t(RAIL_LABELS[key] ?? key)
-    if (key === lit) button.setAttribute('aria-current', 'page')
-    else button.removeAttribute('aria-current')
+    markCurrent(button, key === lit && !place.settings)
     button.setAttribute('aria-label', badge ? `${label} (${badge})` : label)
     const host = button.querySelector('.badge')
     if (host) host.textContent = badge
   }
+  markCurrent(el('btnSettings'), place.settings)
   paintThemeButton()
   el('railLock')?.toggleAttribute('hidden', !hasVault())
   el('btnProfile')?.style.setProperty('--face', myColor())
   updatePresenceBtn()
+}
+
+function markCurrent(button: HTMLElement | null, on: boolean): void {
+  if (on) button?.setAttribute('aria-current', 'page')
+  else button?.removeAttribute('aria-current')
 }
 
 function paintThemeButton(): void {

@@ -8,4 +8,6 @@ export const place = {
   feedTab: 'channels' as 'channels' | 'groups',
   /** The rail's Saved item was used last: it stays lit while the Saved chat is open. */
   railSaved: false,
+  /** The settings lie over the lists. */
+  settings: false,
 }

@@ -6,19 +6,31 @@ import type { StatusPort } from '../../net/index.ts'
 /** A page that has just opened is connecting; only then is silence news. */
 const FIRST_CONNECT_MS = 4000
 
-let said = { online: false, text: '' }
+let online = false
+let connection = ''
+/** Counts for more than the connection, for as long as it lasts. */
+let trouble = ''
+/** Null once the first connection stood, or is overdue. */
 let connecting: ReturnType<typeof setTimeout> | null | undefined
 
-export function setStatus(online: boolean, text: string): void {
-  said = { online, text }
-  if (online || connecting === null) return paint()
-  connecting ??= setTimeout(paint, FIRST_CONNECT_MS)
+export function setStatus(up: boolean, text: string): void {
+  online = up
+  connection = text
+  if (up || connecting === null) paint()
+  else connecting ??= setTimeout(paint, FIRST_CONNECT_MS)
+}
+
+/** Without a text the trouble is over; with `ms` it is over by itself. */
+export function sayTrouble(text = '', ms?: number): void {
+  trouble = text
+  paint()
+  if (ms !== undefined) setTimeout(() => trouble === text && sayTrouble(), ms)
 }
 
 function paint(): void {
   clearTimeout(connecting ?? undefined)
   connecting = null
-  const { online, text } = said
+  const text = trouble || connection
   for (const id of ['netLine', 'statusText']) {
     const line = el(id)
     if (line) line.textContent = text

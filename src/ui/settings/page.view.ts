@@ -7,6 +7,8 @@ import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
 import { isNarrow, onLayoutChange } from '../frame/layout.view.ts'
+import { renderNav } from '../nav/bars.view.ts'
+import { place } from '../nav/place.ts'
 import { syncLooks, wireLooks } from './looks.view.ts'
 import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
 import { syncNotices, wireNotices } from './notices.view.ts'
@@ -21,7 +23,6 @@ const REFRESH_MS = 5000
 let current: Pane = 'net'
 
 const page = (): HTMLElement | null => el('mSet')
-const isOpen = (): boolean => !!page()?.classList.contains('open')
 
 /** Every control shows what is stored, however it was changed meanwhile. */
 export function openSettings(): void {
@@ -39,15 +40,29 @@ export function syncSettings(): void {
   updateStatus()
 }
 
+/** After a switch of the language: what code wrote. The edited list of relays stays as it is. */
+export function relabelSettings(): void {
+  syncLooks()
+  syncTextSize()
+  syncNotices()
+  setRailSubs()
+  if (place.settings) setSettingsTab(current)
+}
+
 export function openSetPage(): void {
-  page()?.classList.add('open')
-  page()?.closest('.side')?.classList.add('setopen')
+  cover(true)
 }
 
 /** Asks nothing: what was typed and not saved is gone when the page opens again. */
 export function closeSetPage(): void {
-  page()?.classList.remove('open')
-  page()?.closest('.side')?.classList.remove('setopen')
+  if (place.settings) cover(false)
+}
+
+function cover(on: boolean): void {
+  place.settings = on
+  page()?.classList.toggle('open', on)
+  page()?.closest('.side')?.classList.toggle('setopen', on)
+  renderNav()
 }
 
 export function setSettingsTab(pane: Pane): void {
@@ -82,7 +97,7 @@ function paintTitle(): void {
 
 /** One step back: on a phone from a section to the list, else out. */
 export function settingsBack(): boolean {
-  if (!isOpen()) return false
+  if (!place.settings) return false
   if (isNarrow() && page()?.classList.contains('drill')) settingsToList()
   else closeSetPage()
   return true
@@ -118,7 +133,7 @@ export function wireSettings(leave: () => void): void {
   wireSwipeBack()
   onLayoutChange(paintTitle)
   setInterval(() => {
-    if (isOpen() && current === 'net') refreshRelays()
+    if (place.settings && current === 'net') refreshRelays()
   }, REFRESH_MS)
 }
 
