@@ -1,15 +1,14 @@
 /** The sheet of the open chat's person: their name here, their address to pass on, and what can be done about them. */
-import { toast, uiConfirm } from '../base/screens.ts'
+import { markDirty, toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, copyText, el, openModal } from '../kit/index.view.ts'
 import { presenceInfo } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { cardOf, colorOf, initials, nameOf } from '../store/index.ts'
-import { markDirty } from '../base/screens.ts'
 import { save } from '../vault/index.ts'
 import { setCopyHint, showCopied } from './copy-hint.view.ts'
-import { openDeleteChoice } from './delete.view.ts'
+import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
 import { clearChatHistory } from './remove.ts'
 
@@ -74,9 +73,6 @@ async function clear(): Promise<void> {
   closeModal('mContact')
   toast(t((await clearChatHistory(key)) ? 'toast.chatCleared' : 'toast.clearUnproven'))
 }
-
-/** How a question names the person. */
-export const calledOf = (c: Contact): string => c.name || t('contact.defaultName')
 
 export function wireContactSheet(): void {
   el('ctName')!.addEventListener('change', rename)

@@ -3,9 +3,12 @@ import { toast, uiAlert } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
-import type { PeerKey } from '../state/types.ts'
+import type { Contact, PeerKey } from '../state/types.ts'
 import { amSecondary } from '../vault/index.ts'
 import { canDeleteForBoth, deleteContact, deleteForBoth } from './remove.ts'
+
+/** How a question names the person. */
+export const calledOf = (c: Contact): string => (c.name ? t('contact.quoted', { name: c.name }) : t('contact.defaultName'))
 
 let delChoiceKey: PeerKey | null = null
 
@@ -15,7 +18,7 @@ export function openDeleteChoice(key: PeerKey): void {
   if (!c || key === SAVED_KEY) return
   delChoiceKey = key
   const both = canDeleteForBoth(key)
-  el('delPrompt')!.textContent = t('del.choice_prompt', { name: c.name || t('contact.defaultName') })
+  el('delPrompt')!.textContent = t('del.choice_prompt', { name: calledOf(c) })
   for (const id of ['delBoth', 'delBothWarn']) el(id)!.hidden = !both
   el('delNoSession')!.hidden = both
   closeModal('mContact')

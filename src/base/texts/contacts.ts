@@ -60,6 +60,7 @@ export const contacts: TextTable = {
   // One person's sheet
   'contact.title': { ru: 'Контакт', en: 'Contact' },
   'contact.defaultName': { ru: 'контакт', en: 'contact' },
+  'contact.quoted': { ru: '«{name}»', en: '“{name}”' },
   'contact.name': { ru: 'Имя', en: 'Name' },
   'contact.name_ph': { ru: 'Имя контакта', en: 'Contact name' },
   'contact.bot': { ru: 'Бот', en: 'Bot' },
@@ -70,12 +71,12 @@ export const contacts: TextTable = {
   'contact.delete': { ru: 'Удалить контакт', en: 'Delete the contact' },
   'copy.manual': { ru: 'выделите и скопируйте вручную', en: 'select and copy it by hand' },
   'cf.blockContact': {
-    ru: 'Игнорировать «{name}»? Новые сообщения от этого контакта не придут, и он об этом не узнает.',
-    en: 'Ignore “{name}”? Their messages will no longer reach you, and they will not be told.',
+    ru: 'Игнорировать {name}? Новые сообщения от этого контакта не придут, и он об этом не узнает.',
+    en: 'Ignore {name}? Their messages will no longer reach you, and they will not be told.',
   },
   'chat.clearConfirm': {
-    ru: 'Очистить переписку с «{name}» на этом устройстве? Вернуть её будет нельзя.',
-    en: 'Clear the chat with “{name}” on this device? This cannot be undone.',
+    ru: 'Очистить переписку на этом устройстве ({name})? Вернуть её будет нельзя.',
+    en: 'Clear the chat on this device ({name})? This cannot be undone.',
   },
   'toast.chatCleared': { ru: 'Переписка очищена', en: 'Chat cleared' },
   'toast.clearUnproven': {
@@ -90,8 +91,8 @@ export const contacts: TextTable = {
   // Deleting
   'del.title': { ru: 'Удалить контакт?', en: 'Delete the contact?' },
   'del.choice_prompt': {
-    ru: '«{name}» и вся переписка исчезнут с этого устройства. Вернуть их будет нельзя.',
-    en: '“{name}” and the whole chat will be gone from this device. This cannot be undone.',
+    ru: 'С этого устройства исчезнут {name} и вся переписка. Вернуть их будет нельзя.',
+    en: 'This deletes {name} and the whole chat from this device. It cannot be undone.',
   },
   'del.local': { ru: '🗑 Удалить только у меня', en: '🗑 Delete only here' },
   'del.both': { ru: '🔥 Удалить у обоих', en: '🔥 Delete on both sides' },
