@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { Plain } from './setting.ts'
 
 const parts = ['page', 'core', 'relay']
-const wanted = process.argv.slice(3)
+const wanted = process.argv.slice(2)
 for (const part of wanted.length ? wanted : parts) {
   const file = `scripts/bench/${part}.ts`
   if (!existsSync(file)) throw new Plain(`There is no ${file}. Parts: ${parts.join(', ')}`)

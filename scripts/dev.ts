@@ -2,7 +2,7 @@
 import { createServer } from 'vite'
 import { configScript, flagsFor } from './flags.ts'
 import { startRelays } from './relays.ts'
-import { freePorts, port } from './setting.ts'
+import { freePorts, onEnd, port } from './setting.ts'
 import { sourcePage } from './source-page.ts'
 
 const pagePort = port('PORT', 5173)
@@ -14,7 +14,5 @@ const server = await createServer({
   server: { port: pagePort, strictPort: true },
 })
 await server.listen()
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => void Promise.allSettled([server.close(), relays.stop()]).finally(() => process.exit(0)))
-}
+onEnd(() => Promise.allSettled([server.close(), relays.stop()]))
 console.log(`Zelna from its sources: http://localhost:${pagePort}`)

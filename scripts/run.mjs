@@ -16,10 +16,12 @@ if (major < wanted[0] || (major === wanted[0] && minor < wanted[1])) {
 process.chdir(root)
 install()
 
+// The command gets its own words only, as if it had been started by itself.
+const [command] = process.argv.splice(2, 1)
 const { register } = await import('tsx/esm/api')
 register()
 try {
-  await import(`./${process.argv[2]}.ts`)
+  await import(`./${command}.ts`)
 } catch (error) {
   console.error(error?.constructor?.name === 'Plain' ? error.message : error)
   process.exit(1)

@@ -21,3 +21,19 @@ export async function freePorts(ports: readonly (readonly [setting: string, port
     })
   }
 }
+
+/** Ends what a command started when the command is ended, however that happens. A second Ctrl-C does not wait. */
+export function onEnd(stop: () => Promise<unknown>): void {
+  let ending = false
+  const end = (): void => {
+    if (ending) process.exit(1)
+    ending = true
+    void stop().finally(() => process.exit(0))
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, end)
+  // npm that is ended alone, not by the keyboard, tells nobody.
+  const parent = process.ppid
+  if (process.env.npm_lifecycle_event) {
+    setInterval(() => { if (process.ppid !== parent && !ending) end() }, 500).unref()
+  }
+}

@@ -4,7 +4,7 @@ import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
 import { startRelays } from './relays.ts'
 import { servePage } from './serve.ts'
-import { freePorts, port } from './setting.ts'
+import { freePorts, onEnd, port } from './setting.ts'
 
 const pagePort = port('PORT', 8080)
 const relayPort = port('RELAY_PORT', 9099)
@@ -12,13 +12,7 @@ const data = process.env.DATA ?? 'data'
 await freePorts([['PORT', pagePort], ...[0, 1, 2].map((at) => ['RELAY_PORT', relayPort + at] as const)])
 
 const relays = await startRelays(data, relayPort)
-let stopping = false
-const stop = (): void => {
-  if (stopping) process.exit(1)
-  stopping = true
-  void relays.stop().finally(() => process.exit(0))
-}
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
+onEnd(relays.stop)
 
 const folder = join(data, 'page')
 try {

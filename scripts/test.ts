@@ -13,7 +13,7 @@ const checks = await runChecks()
 const home = mkdtempSync(join(tmpdir(), 'zelna-test-'))
 const report = join(home, 'report.json')
 const { status } = spawnSync(process.execPath, [
-  'node_modules/vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile=${report}`, ...process.argv.slice(3),
+  'node_modules/vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile=${report}`, ...process.argv.slice(2),
 ], { stdio: 'inherit' })
 
 let passed = checks.filter(({ sound }) => sound).length

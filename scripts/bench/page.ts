@@ -38,7 +38,8 @@ async function visit(run: number, slower: number): Promise<Visit> {
     // As text: the runner adds helpers to functions, and the page does not have them.
     await page.addInitScript(`(function look() {
       const splash = document.getElementById('bootSplash')
-      if (document.readyState !== 'loading' && (!splash || splash.style.opacity === '0')) performance.mark('usable')
+      const list = document.getElementById('contacts')
+      if (list?.childElementCount && (!splash || splash.style.opacity === '0')) performance.mark('usable')
       else requestAnimationFrame(look)
     })()`)
     await page.goto(url)
