@@ -1,0 +1,107 @@
+import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { device } from '../base/device.ts'
+import { useLanguage } from '../base/text.ts'
+import { card_decode, coreInit } from '../core/index.ts'
+import { relays, type RelayEntry } from '../net/index.ts'
+import { state } from '../state/state.ts'
+import { decodeRequest, encodeResponse } from '../wire/index.ts'
+import { qrevokePending, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
+import { freshClient, friend, onlyRead } from './people.fixture.ts'
+import { parkWebAdd, takeWebAdd, webAddPending } from './visitor.ts'
+import { inviteOf, mintWebLink, webLinks, webLinkText, wlRevoke } from './weblinks.ts'
+
+const OK = encodeResponse({ kind: 'Ok' })
+const REFUSED = encodeResponse({ kind: 'Error', text: 'no' })
+let notices: string[]
+/** What reached the relays, in order. */
+let heard: string[]
+/** A relay that answers everything in the same way; null: out of reach. */
+function relay(name: string, reply: Uint8Array | null): RelayEntry {
+  const anonCh = {
+    ready: () => reply !== null,
+    rpc: async (request: Uint8Array) => {
+      const { kind } = decodeRequest(request)
+      heard.push(`${name} ${kind}`)
+      return reply!
+    },
+  }
+  return { url: name, key: 'ab'.repeat(32), anonCh } as unknown as RelayEntry
+}
+beforeAll(async () => {
+  await coreInit()
+  useLanguage('en')
+})
+beforeEach(() => {
+  notices = freshClient()
+  heard = []
+  relays.length = 0
+})
+const stored = (key: string): unknown => JSON.parse(device.get(key) ?? 'null')
+
+it('a link is known to the relays, guarded against spam, and its address says so', async () => {
+  relays.push(relay('a', OK), relay('b', null), relay('c', OK))
+  const link = mintWebLink('  Shop  ')!
+  expect([webLinks(), stored('zelna_qlabels'), stored('zelna_qpow')]).toEqual([[link], [link.label], [link.label]])
+  expect([link.name, inviteOf(link.label), inviteOf(link.label + 1)]).toEqual(['Shop', { name: 'Shop', web: true }, undefined])
+  const address = webLinkText(link).split('/add#')[1]!
+  expect([card_decode(address).require_pow, card_decode(address).has_queue]).toEqual([true, true])
+  await expect.poll(() => heard).toEqual(['a RegisterQueue', 'c RegisterQueue'])
+})
+
+it('labels are drawn again on 0, and on one in use or still being revoked', async () => {
+  saveInvites([{ label: 5 }])
+  await revokeInvite(5)
+  saveInvites([{ label: 6 }])
+  const draws = [0, 5, 6, 7]
+  expect(randLabel(() => draws.shift()!)).toBe(7)
+})
+
+describe('a revoked link', () => {
+  it('is gone at once, and relays that did not hear of it are told when they connect', async () => {
+    relays.push(relay('a', null))
+    const [first, second] = [mintWebLink('1')!, mintWebLink('2')!]
+    await wlRevoke(first)
+    expect([webLinks(), stored('zelna_qlabels'), stored('zelna_qpow'), qrevokePending()]).toEqual([
+      [second], [second.label], [second.label], [first.label],
+    ])
+    await qrevokeRetry(relay('b', REFUSED))
+    expect(qrevokePending()).toEqual([first.label])
+    await qrevokeRetry(relay('c', OK))
+    expect([heard, device.get('zelna_qrevoke')]).toEqual([['b DeleteQueue', 'c DeleteQueue'], null])
+  })
+
+  it('needs one relay that heard of it, and still tells the others', async () => {
+    const link = mintWebLink()!
+    relays.push(relay('a', OK), relay('b', REFUSED))
+    await wlRevoke(link)
+    expect([heard, qrevokePending()]).toEqual([['a DeleteQueue', 'b DeleteQueue'], []])
+  })
+})
+
+it('a tab that only reads, or a device whose account has moved, makes and revokes no links', async () => {
+  const link = mintWebLink()!
+  state.migrated = true
+  expect([mintWebLink(), await wlRevoke(link)]).toEqual([null, false])
+  state.migrated = false
+  onlyRead()
+  expect([mintWebLink(), await wlRevoke(link)]).toEqual([null, false])
+  expect([webLinks(), qrevokePending(), notices.length]).toEqual([[link], [], 4])
+})
+
+describe('a link that somebody opened', () => {
+  it.each<[string, string, string, boolean, boolean]>([
+    ['waits for its account', '/add', 'CARD', true, false],
+    ['also with the slash that some programs put there', '/add/', 'CARD', true, false],
+    ['is none at another path', '/addresses', 'CARD', false, false],
+    ['may have lost its address', '/add', '', false, false],
+    ['is damaged when it is too long', '/add', 'x'.repeat(401), false, true],
+    ['is damaged when it holds what no address does', '/add', '<img>', false, true],
+  ])('%s', (_case, path, fragment, kept, damaged) => {
+    const card = friend().card()
+    const isLink = parkWebAdd(path, fragment.replace('CARD', card))
+    expect([isLink, webAddPending()]).toEqual([/^\/add\/?$/.test(path), kept ? card : ''])
+    expect(takeWebAdd()).toEqual({ fragment: kept ? card : '', damaged })
+    // Acted upon once.
+    expect(takeWebAdd()).toEqual({ fragment: '', damaged: false })
+  })
+})

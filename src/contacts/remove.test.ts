@@ -1,0 +1,105 @@
+import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { hex } from '../base/bytes.ts'
+import { useLanguage } from '../base/text.ts'
+import { coreInit } from '../core/index.ts'
+import { acquainted } from '../core/people.fixture.ts'
+import { memory } from '../messaging/memory.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+import type { PeerKey } from '../state/types.ts'
+import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
+import { selectContact } from './open.ts'
+import { freshClient, onlyRead } from './people.fixture.ts'
+import { clearChatHistory, deleteContact, deleteForBoth } from './remove.ts'
+
+let notices: string[]
+let key: PeerKey
+beforeAll(async () => {
+  await coreInit()
+  useLanguage('en')
+})
+/** Somebody one has been talking to. */
+beforeEach(() => {
+  notices = freshClient()
+  const [me, friend] = acquainted()
+  Object.assign(state, { account: me.account, mySign: me.sign })
+  key = hex(friend.sign)
+  state.sessions[key] = me.session
+  state.contacts[key] = {
+    sign: friend.sign, dh: me.peer!.dh, name: 'Anna', lastSeen: 5, unread: 2, messages: [{ who: 'them', text: 'hi', ts: 5, id: 'm1' }],
+  }
+})
+
+/** Everything that is held in memory, as a text in which a key can be looked for. */
+const everything = (): string => JSON.stringify([state, memory], (_name, value: unknown) => {
+  if (value instanceof Uint8Array) return hex(value)
+  return value instanceof Set || value instanceof Map ? [...value] : value
+})
+
+/** Keyed by something else: a group, a channel, a transfer, a counter's name. */
+const NOT_BY_PEER = ['contacts', 'sessions', 'channels', 'confirmedChannels', 'groups', 'groupWiped', 'pendingGroupMsgs', 'incomingFiles', 'nsVault', 'sxStats']
+
+it('a deleted contact leaves no trace, in whatever list or map of the client', () => {
+  for (const [name, part] of Object.entries(state)) {
+    if (part instanceof Set && name === 'pendingInit') (part as Set<unknown>).add(key)
+    else if (part?.constructor === Object && !NOT_BY_PEER.includes(name)) (part as Record<string, unknown>)[key] = []
+  }
+  for (const part of Object.values(memory)) {
+    if (part instanceof Set) part.add(key)
+    else part.set(key, undefined as never)
+  }
+  state.outbox.push({ key, ts: 1, text: 'later' })
+  state.incomingFiles['f'] = { meta: null, total: 1, chunks: {}, ts: 1, sk: key, psk: false }
+  selectContact(key)
+  expect(everything().split(key).length).toBeGreaterThan(40)
+
+  deleteContact(key)
+  expect(everything()).not.toContain(key)
+  expect(state.selected).toBeNull()
+})
+
+it('deleting another contact leaves the open chat open, and the notes to oneself stay', () => {
+  selectContact(SAVED_KEY)
+  deleteContact(key)
+  deleteContact(SAVED_KEY)
+  expect([Object.keys(state.contacts), state.selected]).toEqual([[SAVED_KEY], SAVED_KEY])
+})
+
+it('without a relay that takes the request, deleting for both says that the other copy stays', async () => {
+  expect(await deleteForBoth(key)).toBe('unsent')
+  expect(everything()).not.toContain(key)
+})
+
+it('a cleared chat is empty, and what was on its way to the archive does not come back', async () => {
+  Object.assign(state.contacts[key]!, { archSeq: 9, _archCursor: 9, _older: [{ who: 'me', ts: 1, id: 'old' }], draft: 'x' })
+  const { messages } = state.contacts[key]!
+  await clearChatHistory(key)
+  expect(messages).toEqual([])
+  expect(state.contacts[key]).toMatchObject({ name: 'Anna', _older: null, draft: '', unread: 0, archSeq: 0, _archCursor: 0, _clr: 1 })
+  expect(state.sessions[key]).toBeDefined()
+})
+
+it('marks go on and off, and none of them on the notes to oneself', () => {
+  const c = state.contacts[key]!
+  const marks = (): unknown[] => [!!c.pinned, !!c.muted, c.unread, !!c.unreadMark, !!c.blocked, !!c.unknown]
+  c.unknown = true
+  for (const mark of [togglePin, toggleMute, toggleUnreadMark, blockContact]) mark(key)
+  expect(marks()).toEqual([true, true, 0, false, true, false])
+  expect(state.sessions[key]).toBeDefined()
+  for (const mark of [togglePin, toggleMute, toggleUnreadMark, unblockContact]) mark(key)
+  expect(marks()).toEqual([false, false, 0, true, false, false])
+  selectContact(key)
+  expect(c.unreadMark).toBe(false)
+
+  selectContact(SAVED_KEY)
+  const notes = JSON.stringify(state.contacts[SAVED_KEY])
+  for (const mark of [togglePin, toggleMute, toggleUnreadMark, blockContact]) mark(SAVED_KEY)
+  expect(JSON.stringify(state.contacts[SAVED_KEY])).toBe(notes)
+})
+
+it('a tab that only reads changes nobody, and says so each time', async () => {
+  onlyRead()
+  const before = everything()
+  for (const change of [togglePin, toggleMute, toggleUnreadMark, blockContact, unblockContact, deleteContact, clearChatHistory]) await change(key)
+  expect(everything()).toBe(before)
+  expect(notices).toHaveLength(7)
+})
