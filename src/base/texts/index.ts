@@ -6,6 +6,7 @@ import { common } from './common.ts'
 import { contacts } from './contacts.ts'
 import { list } from './list.ts'
 import { lock } from './lock.ts'
+import { messaging } from './messaging.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
 import { settings } from './settings.ts'
@@ -18,6 +19,7 @@ export const texts: TextTable = {
   ...contacts,
   ...list,
   ...lock,
+  ...messaging,
   ...net,
   ...people,
   ...settings,
