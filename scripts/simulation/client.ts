@@ -15,8 +15,8 @@ import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
 import {
-  adoptPick, awaitWriterRole, idbDeviceSecret, keys, loadInner, openRecord, parseRecord, saveNow, startVault, syncIdentity,
-  vaultBootPick, vgenCheck,
+  adoptPick, awaitWriterRole, idbDeviceSecret, keys, loadInner, openRecord, parseRecord, plugPage, saveNow, startVault,
+  syncIdentity, vaultBootPick,
 } from '../../src/vault/index.ts'
 
 export interface Surroundings {
@@ -46,6 +46,13 @@ export async function start(around: Surroundings) {
   device.plug(around.store)
   plugIndexedDB(around.indexedDB)
   plugWorld({ webSocket: around.dial })
+  // The only tab of its device always gets the writer's lock.
+  plugPage({
+    locks: {
+      request: async (_name: string, one: unknown, other?: unknown) => ((other ?? one) as (lock: object) => unknown)({}),
+      query: async () => ({ held: [], pending: [] }),
+    } as unknown as LockManager,
+  })
   joinMessaging()
   clearRun()
 
@@ -59,7 +66,6 @@ export async function start(around: Surroundings) {
   syncIdentity()
   run._stateLoaded = true
   await awaitWriterRole()
-  if (record) await vgenCheck()
   saveNow('boot')
   startVault()
   void bringUpAll(around.servers)

@@ -107,13 +107,15 @@ export class Life {
   alive = true
   /** How far this device's own clock is off. */
   skew = 0
-  readonly log: string[] = []
   readonly #clock: Clock
   readonly #chance: Chance
+  readonly #hear: (line: string) => void
 
-  constructor(clock: Clock, chance: Chance) {
+  /** `hear` gets what the program writes to its console. */
+  constructor(clock: Clock, chance: Chance, hear: (line: string) => void) {
     this.#clock = clock
     this.#chance = chance
+    this.#hear = hear
   }
 
   readonly now = (): number => Math.floor(this.#clock.now + this.skew)
@@ -136,10 +138,7 @@ export class Life {
       static override now = now
     }
     const clear = (event: Event | undefined): void => void (event && (event.gone = true))
-    const say = (...words: unknown[]): void => {
-      this.log.push(`${new Date(now()).toISOString().slice(11, 23)} ${words.map(String).join(' ')}`)
-      if (this.log.length > 200) this.log.shift()
-    }
+    const say = (...words: unknown[]): void => this.#hear(words.map(String).join(' '))
     return {
       Date: SimulatedDate as unknown as DateConstructor,
       Math: Object.assign(Object.create(Math) as Math, { random: chance.next }),

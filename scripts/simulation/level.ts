@@ -1,6 +1,5 @@
 /** The relay's store in memory, under the name of its folder: a relay that is started again finds what it had. */
 type Range = { gte?: Uint8Array; lt?: Uint8Array }
-type Change = { type: 'put'; key: Uint8Array; value: Uint8Array } | { type: 'del'; key: Uint8Array }
 
 const folders = new Map<string, Map<string, Uint8Array>>()
 /** Text that sorts like the bytes. */
@@ -20,10 +19,12 @@ export class ClassicLevel {
     return this.#rows.get(nameOf(key))?.slice()
   }
 
-  async batch(changes: readonly Change[]): Promise<void> {
-    for (const change of changes) {
-      if (change.type === 'put') this.#rows.set(nameOf(change.key), change.value.slice())
-      else this.#rows.delete(nameOf(change.key))
+  batch() {
+    const changes: (() => void)[] = []
+    return {
+      put: (key: Uint8Array, value: Uint8Array) => changes.push(() => this.#rows.set(nameOf(key), value.slice())),
+      del: (key: Uint8Array) => changes.push(() => this.#rows.delete(nameOf(key))),
+      write: async (): Promise<void> => changes.forEach((change) => change()),
     }
   }
 

@@ -58,7 +58,7 @@ export class Socket implements RelaySocket {
       relay.onopen = () => {
         if (this.readyState) return
         this.readyState = 1
-        if (this.life.alive) this.onopen?.({})
+        if (this.life.alive) this.onopen?.({} as never)
       }
     })
   }
@@ -93,7 +93,7 @@ export class Socket implements RelaySocket {
     this.#relay?.close()
     this.clock.after(1, () => {
       if (!this.life.alive) return
-      if (!opened) this.onerror?.({})
+      if (!opened) this.onerror?.({} as never)
       this.onclose?.({ code: 1006, reason: '', wasClean: false })
     })
   }

@@ -12,7 +12,6 @@ import { Disk } from './disk.ts'
 import { sharedSodium } from './sodium.ts'
 import { Line, Socket } from './wire.ts'
 
-const HOUR = 3_600_000
 const START = Date.UTC(2030, 0, 7, 9)
 
 type Code = {
@@ -46,12 +45,14 @@ class RelayHouse {
   async open(): Promise<void> {
     this.relay = await this.start()
     this.line = this.relay.line
+    this.world.tell(`relay ${this.index} up`)
   }
 
   async close(): Promise<void> {
     const { relay } = this
     this.relay = undefined
     await relay?.stop()
+    this.world.tell(`relay ${this.index} down`)
   }
 }
 
@@ -60,9 +61,11 @@ export class Person {
   readonly lines: Line[]
   /** Undefined while the client is closed. */
   client: SimClient | undefined
-  life: Life | undefined
-  skew = 0
-  starts = 0
+  /** Names the account to others. */
+  key = ''
+  #life: Life | undefined
+  /** How far the device's own clock is off. */
+  #skew = 0
 
   constructor(readonly world: World, readonly name: string) {
     this.lines = world.relays.map(() => new Line())
@@ -71,9 +74,8 @@ export class Person {
   async open(): Promise<SimClient> {
     const { world } = this
     const chance = world.chance.fork()
-    const life = (this.life = new Life(world.clock, chance.fork()))
-    life.skew = this.skew
-    this.starts++
+    const life = (this.#life = new Life(world.clock, chance.fork(), (line) => world.tell(`    ${this.name}: ${line}`)))
+    life.skew = this.#skew
     const program = world.code.client(life.globals)
     const starting = program.start({
       store: this.disk.store(life),
@@ -87,18 +89,27 @@ export class Person {
       },
     })
     let client: SimClient | undefined
-    starting.then((ready) => (client = ready), (error) => (life.log.push(`start: ${error}`), world.failed.push(error)))
+    starting.then((ready) => (client = ready), (error) => world.failed.push(error))
     await world.clock.run(world.clock.now + 10_000, () => !!client || world.failed.length > 0)
     if (!client) throw world.failed[0] ?? new Error(`${this.name} did not start`)
+    this.key = client.key
+    world.tell(`${this.name} opens`)
     return (this.client = client)
   }
 
   /** The program ends between two instructions. Without power its device also forgets what had not reached the disk. */
   kill(power = true): void {
-    if (this.life) this.life.alive = false
+    if (this.#life) this.#life.alive = false
     for (const line of this.lines) line.cut()
     this.client = undefined
     if (!power) this.disk.losePower()
+    this.world.tell(`${this.name} is killed${power ? '' : ', power and all'}`)
+  }
+
+  turnClock(ms: number): void {
+    this.#skew += ms
+    if (this.#life) this.#life.skew = this.#skew
+    this.world.tell(`clock of ${this.name} jumps ${ms / 1000} s`)
   }
 }
 
@@ -106,11 +117,13 @@ export class World {
   readonly clock = new Clock(START)
   readonly relays: RelayHouse[] = []
   readonly failed: unknown[] = []
+  /** What happened, each with the seconds since the beginning. */
+  readonly told: string[] = []
   readonly #ground: Life
   /** How much shorter the clients' waits of minutes and days are. */
   scale = 0.05
   private constructor(readonly code: Code, readonly chance: Chance, readonly v2: boolean, readonly folder: string) {
-    this.#ground = new Life(this.clock, chance.fork())
+    this.#ground = new Life(this.clock, chance.fork(), (line) => this.tell(`    relay: ${line}`))
   }
 
   static async make(seed: number, relays: number, v2 = true, plugins?: Plugin[]): Promise<World> {
@@ -140,9 +153,12 @@ export class World {
     return people.every((person) => person.lines.every(({ state }, at) => state === 'up' && this.relays[at]!.relay))
   }
 
+  tell(what: string): void {
+    this.told.push(`${((this.clock.now - START) / 1000).toFixed(1).padStart(8)} ${what}`)
+  }
+
   /** Time passes. */
   pass(ms: number, enough?: () => boolean): Promise<void> {
     return this.clock.run(this.clock.now + ms, enough)
   }
 }
-export { HOUR }

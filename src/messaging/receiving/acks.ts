@@ -7,6 +7,7 @@ import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
+import { neverLeft } from '../sending/frames.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { allMessages, eachMine, repaintChat } from '../session/bubbles.ts'
 import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
@@ -47,7 +48,7 @@ export function handleAck(peer: PeerKey, body: Uint8Array): void {
   const sid = sidOf(peer)
   if (!c || !ack || !sid || hex(ack.sid) !== sid) return
   if (ack.retired) deadAdd(peer, hex(ack.retired))
-  if (ack.n > (state.sendCtr[peer] ?? 0)) return tripwire(peer)
+  if (ack.n > leftCount(peer)) return tripwire(peer)
 
   // The peer reports its latest skipped range and the total: a larger total means that a report was lost on the way.
   const skipped = c.skS?.s === sid ? c.skS : (c.skS = { s: sid, r: [], t: 0 })
@@ -84,6 +85,13 @@ export function handleAck(peer: PeerKey, body: Uint8Array): void {
     flushOutboxSoon()
   }
   if (changed || again.length) repaintChat(peer)
+}
+
+/** How many frames of the session a relay may have seen: the peer cannot know more, unless an older record was put back here. */
+function leftCount(peer: PeerKey): number {
+  const queue = state.outFrames[peer] ?? []
+  const at = queue.findIndex(neverLeft)
+  return (state.sendCtr[peer] ?? 0) - (at < 0 ? 0 : queue.length - at)
 }
 
 function midAcked(peer: PeerKey, mid: Hex): void {

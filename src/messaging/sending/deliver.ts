@@ -210,6 +210,8 @@ async function sendOnSession(item: OutboxItem, c: Contact): Promise<boolean> {
   const mid = ensureMid(item, c)
   return withSendLock(key, async () => {
     if (!pfLive(item, c)) return erased(key)
+    // While this one waited for the lock, an earlier text had to be queued.
+    if (state.outbox.find((other) => other.key === key) !== item) return tdNo(item, 's-behind')
     const n = state.sendCtr[key] ?? 0
     const sid = sidOf(key)
     const queued = state.outFrames[key]?.length ?? 0

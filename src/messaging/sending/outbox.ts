@@ -22,6 +22,7 @@ import { retireSession } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferring } from '../session/peer-keys.ts'
+import { queueInOrder } from '../session/places.ts'
 import { resetCounters } from '../session/reset.ts'
 import { tdNo, tryDeliver } from './deliver.ts'
 import { flushAllFrames, flushFrames, neverLeft } from './frames.ts'
@@ -90,10 +91,9 @@ export function queueOutbox(key: PeerKey, text: string, o: QueueOptions = {}): O
   const item: OutboxItem = {
     key, text: plainText(text), ts: now(), ttl, view, rep, mid, ...(o.existingId && { id: o.existingId }),
   }
-  state.outbox.push(item)
-  state._mut++
   const c = state.contacts[key]
   if (!o.existingId && c) pendingBubble(key, c, { text: item.text!, ttl, view, rep, ts: item.ts, mid })
+  queueInOrder(item)
   save('queued')
   if (!o.existingId) markDirty('chat', 'contacts')
   return item

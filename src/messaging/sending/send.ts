@@ -25,6 +25,7 @@ import { established, holdFull, sidOf } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
+import { earlierWaits } from '../session/places.ts'
 import { requeueMsgs } from '../session/requeue.ts'
 import { botCheckBeforeSend } from './bots.ts'
 import { firstContactBundle, handOver, startSession } from './first-contact.ts'
@@ -76,9 +77,9 @@ export async function sendTo(
   else await sendFirst(one)
 }
 
-/** Something earlier has not gone yet: whatever comes now stands behind it. */
-const othersWait = (key: PeerKey): boolean => state.pendingFirst[key] !== undefined || memory.firstRunning.has(key)
-  || state.outbox.some((item) => item.key === key)
+/** The first contact has not gone yet. */
+const behindFirst = (key: PeerKey): boolean => state.pendingFirst[key] !== undefined || memory.firstRunning.has(key)
+const othersWait = (key: PeerKey): boolean => behindFirst(key) || state.outbox.some((item) => item.key === key)
 
 const queue = ({ key, text, ttl, view, existingId, rep, mid }: Text) =>
   queueOutbox(key, text, { ttl, view, existingId, rep, mid })
@@ -89,8 +90,10 @@ async function sendDirect(one: Text): Promise<void> {
   const { key, c } = one
   if (!anyReady('anonCh') || pqDeferSend(key)) return void queue(one)
   const sent = await withSendLock(key, async () => {
-    // Whoever held the lock may have had to queue an earlier text.
-    if (othersWait(key)) return void queue(one)
+    // Whoever held the lock may have had to queue an earlier text. A later one does not hold this one back.
+    if (behindFirst(key) || earlierWaits({ key, text: one.text, ts: 0, ...(one.existingId && { id: one.existingId }) })) {
+      return void queue(one)
+    }
     const n = state.sendCtr[key] ?? 0
     const sid = sidOf(key)
     const queued = state.outFrames[key]?.length ?? 0

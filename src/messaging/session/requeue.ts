@@ -7,8 +7,9 @@ import { state } from '../../state/state.ts'
 import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { CLEARCHAT } from '../payload/markers.ts'
 import { TTL_SECS } from '../payload/timers.ts'
-import { eachMine, itemHit, rsHit } from './bubbles.ts'
+import { eachMine, rsHit } from './bubbles.ts'
 import { isMid } from './mids.ts'
+import { queueInOrder } from './places.ts'
 
 export const REQ_AGE = 30 * 86_400_000
 const REQ_MAX = 200
@@ -30,31 +31,20 @@ function textItem(key: PeerKey, m: Message): OutboxItem {
   }
 }
 
-/**
- * Puts texts, and the control frames sent between them, back into the outbox at their place among what waits for the peer:
- * the place their bubbles have in the chat, for a clock may jump. That holds while an outbox pass runs too, which takes its
- * next item from the live list: a newer text must not slip past them.
- */
+/** Puts texts, and the control frames sent between them, back into the outbox at their place among what waits for the peer. */
 export function requeueMsgs(
   key: PeerKey, messages: readonly Message[], extra: readonly (readonly [at: number, item: OutboxItem])[] = [],
 ): void {
   const c = state.contacts[key]
   if (!c || (!messages.length && !extra.length)) return
   const chat = [...c._older ?? [], ...c.messages]
-  const placeOf = (item: OutboxItem): number => {
-    const at = item.ctrl ? -1 : chat.findIndex(itemHit(item))
-    return at < 0 ? Infinity : at
-  }
   const back = messages.map((m): [number, OutboxItem] => {
     m.pending = true
     delete m.failed
     return [chat.indexOf(m), textItem(key, m)]
   })
   for (const [at, item] of extra) back.push([chat.findLastIndex((m) => m.ts <= at) + 0.5, item])
-  for (const [place, item] of back.sort(([a], [b]) => a - b)) {
-    const newer = state.outbox.findIndex((other) => other.key === key && placeOf(other) > place)
-    state.outbox.splice(newer < 0 ? state.outbox.length : newer, 0, item)
-  }
+  for (const [place, item] of back.sort(([a], [b]) => a - b)) queueInOrder(item, place)
   state.sxStats.resends += messages.length
   state._mut++
 }

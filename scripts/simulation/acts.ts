@@ -1,0 +1,99 @@
+/** Everything that may happen to people, devices, lines and relays. */
+import type { Chance } from './clock.ts'
+import type { Copy } from './disk.ts'
+import type { Judge } from './judge.ts'
+import type { Person, World } from './world.ts'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+export class Acts {
+  readonly #world: World
+  readonly #people: readonly Person[]
+  readonly #judge: Judge
+  readonly #chance: Chance
+  readonly #copies = new Map<Person, Copy>()
+
+  constructor(world: World, people: readonly Person[], judge: Judge, chance: Chance) {
+    this.#world = world
+    this.#people = people
+    this.#judge = judge
+    this.#chance = chance
+  }
+
+  async one(): Promise<void> {
+    const chance = this.#chance
+    const world = this.#world
+    const person = chance.pick(this.#people)
+    const dice = chance.whole(100)
+    if (!person.client) {
+      if (dice < 60) await person.open()
+    } else if (dice < 55) {
+      for (let burst = chance.oneIn(4) ? chance.whole(6) : 0; burst >= 0; burst--) this.say(person)
+    } else if (dice < 65) {
+      person.kill(!chance.oneIn(3))
+      if (chance.oneIn(2)) await person.open()
+    } else if (dice < 77) {
+      this.#line(person, chance.whole(person.lines.length))
+    } else if (dice < 84) {
+      const relay = chance.pick(world.relays)
+      await (relay.relay ? relay.close() : relay.open())
+    } else if (dice < 88) {
+      person.disk.full = !person.disk.full
+      world.tell(`disk of ${person.name} ${person.disk.full ? 'full' : 'has room'}`)
+    } else if (dice < 91) {
+      person.turnClock(chance.pick([-1, 1]) * chance.pick([30 * SECOND, 20 * MINUTE, 26 * 60 * MINUTE]))
+    } else if (dice < 94) {
+      const status = person.client.state.selfStatus === 'invisible' ? 'online' : 'invisible'
+      person.client.status(status)
+      world.tell(`${person.name} is ${status}`)
+    } else if (dice < 97) {
+      person.disk.flush()
+    } else {
+      await this.#copy(person)
+    }
+  }
+
+  say(person: Person): void {
+    const { key } = this.#judge.other(person)
+    if (!person.client?.state.contacts[key]) return
+    const text = this.#judge.next(person)
+    person.client.say(key, text)
+    this.#world.tell(`${person.name} says ${text}`)
+  }
+
+  #line(person: Person, at: number): void {
+    const line = person.lines[at]!
+    const state = this.#chance.pick(['up', 'up', 'down', 'silent'] as const)
+    const cut = state === 'up' && line.state === 'up'
+    if (cut) line.cut()
+    else line.set(state)
+    this.#world.tell(`line ${person.name}-${at} ${cut ? 'cut' : state}`)
+  }
+
+  /** A backup of the whole device is made, and one day put back. */
+  async #copy(person: Person): Promise<void> {
+    const copy = this.#copies.get(person)
+    if (!copy) {
+      this.#copies.set(person, person.disk.copy())
+      return this.#world.tell(`${person.name} is copied`)
+    }
+    this.#copies.delete(person)
+    person.kill()
+    person.disk.putBack(copy, true)
+    this.#judge.putBack(person)
+    this.#world.tell(`${person.name} is put back to the copy`)
+    await person.open()
+  }
+
+  async mend(): Promise<void> {
+    for (const relay of this.#world.relays) if (!relay.relay) await relay.open()
+    for (const person of this.#people) {
+      person.disk.full = false
+      for (const line of person.lines) line.set('up')
+      const client = person.client ?? (await person.open())
+      if (client.state.selfStatus === 'invisible') client.status('online')
+    }
+    this.#world.tell('everything works again')
+  }
+}

@@ -1,0 +1,39 @@
+/**
+ * A peer's texts leave in the order of their bubbles. Neither their times tell it, for a clock may jump, nor the order in
+ * which they come into the outbox, for one may have waited longer than a later one before it had to be queued.
+ */
+import { state } from '../../state/state.ts'
+import type { OutboxItem } from '../../state/types.ts'
+import { itemHit } from './bubbles.ts'
+
+/** What has no bubble stands behind all that has one. */
+export function placeOf(item: OutboxItem): number {
+  const c = state.contacts[item.key]
+  if (!c || item.ctrl) return Infinity
+  const older = c._older ?? []
+  const at = c.messages.findLastIndex(itemHit(item))
+  if (at >= 0) return older.length + at
+  const before = older.findLastIndex(itemHit(item))
+  return before < 0 ? Infinity : before
+}
+
+/** Queues an item behind the peer's earlier texts and ahead of its later ones, also while an outbox pass runs. */
+export function queueInOrder(item: OutboxItem, place = placeOf(item)): void {
+  const { outbox } = state
+  let at = outbox.length
+  for (let i = at - 1; i >= 0; i--) {
+    const other = outbox[i]!
+    if (other.key !== item.key) continue
+    if (placeOf(other) <= place) break
+    at = i
+  }
+  outbox.splice(at, 0, item)
+  state._mut++
+}
+
+/** Something waits that must leave before this text, which is not queued itself. */
+export function earlierWaits(text: OutboxItem): boolean {
+  const others = state.outbox.filter((other) => other.key === text.key)
+  const place = others.length ? placeOf(text) : 0
+  return others.some((other) => other.ctrl || placeOf(other) <= place)
+}
