@@ -24,14 +24,14 @@ export function ringOffset(expiry: number, ttlMs: number, at = now()): string {
   return (100 * (1 - left)).toFixed(1)
 }
 
-const CALL_KEYS: Readonly<Record<string, string>> = {
-  missed: 'call.hist.missed', declined: 'call.hist.declined', busy: 'call.hist.busy', failed: 'call.hist.failed',
-  canceled: 'call.hist.canceled',
-}
+const CALL_KEYS = new Map([
+  ['missed', 'call.hist.missed'], ['declined', 'call.hist.declined'], ['busy', 'call.hist.busy'], ['failed', 'call.hist.failed'],
+  ['canceled', 'call.hist.canceled'],
+])
 /** The text key of a call entry. */
 export function callLabelKey(m: Pick<Message, 'outcome' | 'dir'>): string {
   if (m.outcome === 'answered') return m.dir === 'in' ? 'call.hist.in' : 'call.hist.out'
-  return CALL_KEYS[m.outcome ?? ''] ?? 'call.hist.noAnswer'
+  return CALL_KEYS.get(m.outcome ?? '') ?? 'call.hist.noAnswer'
 }
 
 export type SystemSign = 'locked' | 'key' | 'open' | 'timer'

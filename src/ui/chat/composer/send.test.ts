@@ -1,0 +1,93 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { plugScreens, type Screens } from '../../../base/screens.ts'
+import { startReply } from '../../../messaging/index.ts'
+import { clearState, SAVED_KEY, state } from '../../../state/state.ts'
+import type { Contact, PeerKey } from '../../../state/types.ts'
+import { view } from '../view.ts'
+import { doSend } from './send.ts'
+
+const ANNA = 'a'.repeat(64)
+const BORIS = 'b'.repeat(64)
+/** Reachable, and never spoken to. */
+const person = (more: Partial<Contact> = {}): Contact => ({
+  sign: new Uint8Array(32), name: 'Anna', lastSeen: 0, unread: 0, messages: [], q: { id: '1'.repeat(32), token: '2'.repeat(32), pow: false }, ...more,
+})
+
+let field: string
+let compared: PeerKey | null
+const composer = { text: () => field, clear: () => { field = '' }, compareCode: () => { compared = state.selected } }
+const confirm = vi.fn<Screens['uiConfirm']>()
+
+beforeEach(() => {
+  clearState()
+  Object.assign(state.contacts, { [ANNA]: person(), [BORIS]: person({ verified: true }) })
+  state.selected = ANNA
+  field = 'Hello'
+  compared = null
+  confirm.mockReset().mockResolvedValue(true)
+  plugScreens({ toast() {}, uiAlert: async () => {}, uiPrompt: async () => undefined, markDirty() {}, uiConfirm: confirm })
+})
+const texts = (key: PeerKey) => state.contacts[key]!.messages.map((m) => `${m.who}: ${m.text}`)
+
+test('a text is in the chat at the press, before it is anywhere else', async () => {
+  state.selected = BORIS
+  const sent = doSend(composer)
+  expect([texts(BORIS), state.contacts[BORIS]!.messages[0]!.pending, field]).toEqual([['me: Hello'], true, ''])
+  await sent
+  expect(confirm).not.toHaveBeenCalled()
+})
+
+test('who opens another chat while a question stands sends nothing to either', async () => {
+  confirm.mockImplementation(async () => {
+    state.selected = BORIS
+    field = 'the draft of another chat'
+    return true
+  })
+  await doSend(composer)
+  expect([texts(ANNA), texts(BORIS), field]).toEqual([[], [], 'the draft of another chat'])
+})
+
+test('the safety question comes once, and who would rather compare keeps the text', async () => {
+  confirm.mockResolvedValue(false)
+  await doSend(composer)
+  expect([compared, field, texts(ANNA)]).toEqual([ANNA, 'Hello', []])
+  await doSend(composer)
+  expect([confirm.mock.calls.length, field, texts(ANNA)]).toEqual([1, '', ['me: Hello']])
+})
+
+test('what may not go stays in the field', async () => {
+  state.migrated = true
+  await doSend(composer)
+  expect([field, state.contacts[ANNA]!.messages.map((m) => m.who)]).toEqual(['Hello', ['sys']])
+
+  state.migrated = false
+  field = 'я'.repeat(40_000)
+  await doSend(composer)
+  expect([field.length, texts(ANNA).length]).toEqual([40_000, 1])
+})
+
+test('reply and view timer belong to exactly one text', async () => {
+  state.selected = BORIS
+  state.contacts[BORIS]!.messages.push({ who: 'them', text: 'Coming?', ts: 1, id: 'x', mid: '00'.repeat(8) })
+  startReply(state.contacts[BORIS]!.messages[0]!)
+  view.armedViewTtl = 15
+  await doSend(composer)
+  field = 'And'
+  await doSend(composer)
+  expect(state.contacts[BORIS]!.messages.slice(1).map(({ reply, ttlMs, ttlView }) => [reply?.id, ttlMs, ttlView])).toEqual([
+    ['00'.repeat(8), 15_000, true], [undefined, undefined, undefined],
+  ])
+})
+
+test('answering a stranger accepts them, and a note to oneself goes nowhere', async () => {
+  state.contacts[ANNA]!.unknown = true
+  await doSend(composer)
+  expect(state.contacts[ANNA]!.unknown).toBeUndefined()
+
+  const waiting = state.outbox.length
+  state.contacts[SAVED_KEY] = { name: 'Saved', saved: true, lastSeen: 0, unread: 0, messages: [] }
+  state.selected = SAVED_KEY
+  field = ' milk '
+  await doSend(composer)
+  expect([texts(SAVED_KEY), state.contacts[SAVED_KEY]!.messages[0]!.pending, state.outbox.length]).toEqual([['me: milk'], undefined, waiting])
+})

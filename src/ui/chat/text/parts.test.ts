@@ -1,0 +1,53 @@
+import { beforeAll, expect, test } from 'vitest'
+import { account_address, account_new, coreInit } from '../../../core/index.ts'
+import { messageParts, type Part } from './parts.ts'
+
+let address: string
+beforeAll(async () => {
+  await coreInit()
+  address = account_address(account_new())
+})
+
+/** What a reader sees, pressable parts in brackets. */
+const shown = (parts: Part[]): string => parts.map((part) => {
+  switch (part.kind) {
+    case 'text': return part.text
+    case 'contact': return '[person]'
+    case 'web': return `[${part.link.host}]`
+    case 'command': return `[${part.text}]`
+    default: return part satisfies never
+  }
+}).join('')
+
+test('markup is text like any other', () => {
+  const text = '<img src=x onerror=alert(1)> &amp; "quoted"\n`line`'
+  expect(messageParts(text)).toEqual([{ kind: 'text', text }])
+  expect(messageParts('')).toEqual([])
+})
+
+test('addresses become people, in every form they are written', () => {
+  expect(shown(messageParts(`Write to ${address}, please`))).toBe('Write to [person], please')
+  expect(messageParts(`zelna://${address}`)).toEqual([{ kind: 'contact', address, title: `zelna://${address}` }])
+  expect(shown(messageParts(`see https://zelna.example/add#${address}.`))).toBe('see [person].')
+  // Percent signs hide the address from the first look.
+  const hidden = `https://zelna.example/add?from=mail#${address.slice(0, 30)}%${address.charCodeAt(30).toString(16)}${address.slice(31)}`
+  expect(shown(messageParts(`(${hidden})`))).toBe('([person])')
+  for (const broken of [`x${address}`, address.toLowerCase(), `${address.slice(0, -1)}${address.endsWith('0') ? '1' : '0'}`]) {
+    expect(shown(messageParts(broken))).toBe(broken)
+  }
+})
+
+test('links become sites, except those that lead into the own network or to a name', () => {
+  expect(shown(messageParts('A (https://example.org/a), b http://192.168.0.1/ and https://nick.zelna.'))).toBe(
+    'A ([example.org]), b http://192.168.0.1/ and https://nick.zelna.',
+  )
+  expect(shown(messageParts('https://zelna.example/add#@nick'))).toBe('https://zelna.example/add#@nick')
+  const many = 'https://example.org '.repeat(33)
+  expect(messageParts(many).filter((part) => part.kind === 'web')).toHaveLength(32)
+})
+
+test('commands count only towards a bot', () => {
+  const text = '/start (/help), a/b "/no" /Up /very_long_command_that_goes_on_and_on x:/menu'
+  expect(shown(messageParts(text, true))).toBe('[/start] ([/help]), a/b "/no" /Up /very_long_command_that_goes_on_and_on x:[/menu]')
+  expect(shown(messageParts(text))).toBe(text)
+})
