@@ -1,0 +1,69 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { useLanguage } from '../../base/text.ts'
+import { account_address, account_new, coreInit } from '../../core/index.ts'
+import { clearState, SAVED_KEY, state } from '../../state/state.ts'
+import type { Contact, Message } from '../../state/types.ts'
+import { unreadChats } from '../nav/unread.ts'
+import { byName, lastMsgTs, people } from './people.ts'
+import { previewText } from './preview.ts'
+
+beforeAll(async () => {
+  await coreInit()
+  useLanguage('en')
+})
+beforeEach(() => clearState())
+
+const said = (ts: number, more: Partial<Message> = {}): Message => ({ who: 'them', text: 'hi', ts, id: `m${ts}`, ...more })
+const know = (name: string, more: Partial<Contact> = {}): void => {
+  state.contacts[name] = { name, lastSeen: 0, unread: 0, messages: [], ...more }
+}
+const names = () => people().active.map(([, c]) => c.name)
+
+test('chats stand by their last word, pinned ones above by when they were pinned', () => {
+  know('quiet', { lastSeen: 50 })
+  know('old', { messages: [said(10)] })
+  know('new', { messages: [said(90)] })
+  know('pinned first', { pinned: 1, messages: [said(99)] })
+  know('pinned last', { pinned: 2 })
+  know('a note of the system', { messages: [said(20), said(95, { who: 'sys' })] })
+  expect(names()).toEqual(['pinned last', 'pinned first', 'a note of the system', 'new', 'quiet', 'old'])
+  expect(lastMsgTs(state.contacts['a note of the system']!)).toBe(20)
+})
+
+test('who never wrote and was never added has no row', () => {
+  know('stranger', { unknown: true })
+  know('stranger who wrote', { unknown: true, messages: [said(1)] })
+  know('member of a group', { groupOnly: true })
+  know('friend')
+  know('ignored', { blocked: true, unread: 4 })
+  state.contacts[SAVED_KEY] = { name: 'Saved', saved: true, lastSeen: 0, unread: 0, messages: [said(5)] }
+  expect(names()).toEqual(['stranger who wrote', 'friend'])
+  expect(people().blocked.map(([, c]) => c.name)).toEqual(['ignored'])
+})
+
+test('the address book knows both alphabets', () => {
+  for (const name of ['Яна', 'Ёлка', 'Ира', 'Bob', 'анна', '']) know(name)
+  expect(byName(people().active).map(([, c]) => c.name)).toEqual(['', 'анна', 'Ёлка', 'Ира', 'Яна', 'Bob'])
+})
+
+test('unread counts everybody but the ignored and the chat with oneself, and a mark by hand as one', () => {
+  know('three', { unread: 3 })
+  know('marked', { unreadMark: true })
+  know('ignored', { blocked: true, unread: 9 })
+  state.contacts[SAVED_KEY] = { name: 'Saved', saved: true, lastSeen: 0, unread: 7, messages: [] }
+  expect(unreadChats()).toBe(4)
+})
+
+test('a preview says what a message is', () => {
+  const address = account_address(account_new())
+  for (const [message, line] of [
+    [{ text: `write to ${address} now` }, 'write to Contact now'],
+    [{ text: 'ask @nick or a.zone' }, 'ask @nick or a.zone'],
+    [{ text: '🔐 The key changed', who: 'sys' }, 'The key changed'],
+    [{ text: '🔥 not a sign' }, '🔥 not a sign'],
+    [{ text: 'x'.repeat(5000) }, 'x'.repeat(5000)],
+    [{ text: '', file: { name: 'plan.pdf' } }, '📎 plan.pdf'],
+    [{ text: '', file: { name: 'cat.jpg', mime: 'image/jpeg' } }, '📎 Photo'],
+    [{ text: '', file: { voice: true, dur: 75 } }, 'Voice message · 1:15'],
+  ] as const) expect(previewText(said(1, message as Partial<Message>))).toBe(line)
+})
