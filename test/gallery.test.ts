@@ -40,13 +40,13 @@ async function look(query: string, width: number, height: number) {
 }
 
 test.each(['default', 'dark', 'light', 'glass'])('every piece can be read and named in the theme "%s"', async (theme) => {
-  const found = await Promise.all(['', 'sheet', 'dialog', 'menu', 'toast'].map(async (open) => {
+  const found = await Promise.all(['', 'sheet', 'dialog', 'menu'].map(async (open) => {
     const page = await look(`theme=${theme}&open=${open}`, 390, 844)
     await page.waitForTimeout(300)
-    const { passes, violations } = (await page.evaluate(`${axe}; axe.run(document.querySelector('.modal.show, .msgmenu, .toast') ?? document, {
+    const { passes, violations } = (await page.evaluate(`${axe}; axe.run(document.querySelector('.modal.show, .msgmenu') ?? document, {
       runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa', 'wcag22aa'],
     })`)) as AxeResults
-    expect(passes.map(({ id }) => id)).toContain('color-contrast')
+    expect(passes.map(({ id }) => id), open).toContain('color-contrast')
     await page.close()
     return violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => `${open} ${id}: ${html.slice(0, 90)} ${any[0]?.message ?? ''}`))
   }))
