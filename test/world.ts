@@ -32,6 +32,8 @@ export interface Look {
   /** Default: 1280 by 800, a desktop. `PHONE` is the other size that everything has to work in. */
   size?: { width: number; height: number }
   language?: string
+  /** Where the first visit begins; default "/". */
+  path?: string
   /** Keys of the device store, there before the first start. */
   stored?: Record<string, string>
 }
@@ -119,7 +121,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
     troubles,
     profile,
     async open(path = '/') {
-      browser ??= await openChromium(profile, [`--lang=${look.language ?? 'ru'}`])
+      browser ??= await openChromium(profile, [`--accept-lang=${look.language ?? 'ru'}`])
       const { context } = browser
       page = context.pages()[0] ?? (await context.newPage())
       await page.setViewportSize(look.size ?? { width: 1280, height: 800 })
@@ -145,6 +147,6 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
       browser = page = undefined
     },
   }
-  await person.open()
+  await person.open(look.path)
   return person
 }

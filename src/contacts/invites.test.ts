@@ -6,8 +6,7 @@ import { relays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import { decodeRequest, encodeResponse } from '../wire/index.ts'
 import { qrevokePending, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
-import { freshClient, friend, onlyRead } from './people.fixture.ts'
-import { parkWebAdd, takeWebAdd, webAddPending } from './visitor.ts'
+import { freshClient, onlyRead } from './people.fixture.ts'
 import { inviteOf, mintWebLink, webLinks, webLinkText, wlRevoke } from './weblinks.ts'
 
 const OK = encodeResponse({ kind: 'Ok' })
@@ -86,22 +85,4 @@ it('a tab that only reads, or a device whose account has moved, makes and revoke
   onlyRead()
   expect([mintWebLink(), await wlRevoke(link)]).toEqual([null, false])
   expect([webLinks(), qrevokePending(), notices.length]).toEqual([[link], [], 4])
-})
-
-describe('a link that somebody opened', () => {
-  it.each<[string, string, string, boolean, boolean]>([
-    ['waits for its account', '/add', 'CARD', true, false],
-    ['also with the slash that some programs put there', '/add/', 'CARD', true, false],
-    ['is none at another path', '/addresses', 'CARD', false, false],
-    ['may have lost its address', '/add', '', false, false],
-    ['is damaged when it is too long', '/add', 'x'.repeat(401), false, true],
-    ['is damaged when it holds what no address does', '/add', '<img>', false, true],
-  ])('%s', (_case, path, fragment, kept, damaged) => {
-    const card = friend().card()
-    const isLink = parkWebAdd(path, fragment.replace('CARD', card))
-    expect([isLink, webAddPending()]).toEqual([/^\/add\/?$/.test(path), kept ? card : ''])
-    expect(takeWebAdd()).toEqual({ fragment: kept ? card : '', damaged })
-    // Acted upon once.
-    expect(takeWebAdd()).toEqual({ fragment: '', damaged: false })
-  })
 })

@@ -1,7 +1,7 @@
 /** The own address: the first thing a new person sees, and the way to be found ever after. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, copyText, dismissModalEl, el, openModal } from '../kit/index.view.ts'
+import { closeModal, copyText, dismissModalEl, el, openModal, showText } from '../kit/index.view.ts'
 import { ensureQR } from '../optical/index.ts'
 import { qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile } from '../optical/index.view.ts'
 import { openAddContact } from './add.view.ts'
@@ -14,7 +14,7 @@ const sheet = (): HTMLElement => el('mProfile')!
 /** `first`: what a new person is shown instead of a tutorial. */
 export function openProfile(options: { first?: boolean } = {}): void {
   sheet().classList.toggle('pf-first', !!options.first)
-  el('pfTitle')!.textContent = t(options.first ? 'profile.first' : 'nav.profile')
+  showText(el('pfTitle')!, options.first ? 'profile.first' : 'nav.profile')
   refreshMyCard()
   el('myaddr')!.textContent = myCardText()
   wlSyncProfile()

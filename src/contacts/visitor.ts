@@ -2,8 +2,15 @@
  * The visitor's side of a web link. Its address is put aside before anything else happens on the page, and waits in this
  * tab alone until an account is there. Only then is it read, and nobody is added without being asked for.
  */
+import { gConcat, unhex } from '../base/bytes.ts'
 import { tabStore } from '../base/device.ts'
-import { linkParse, type ParsedLink } from '../store/index.ts'
+import { t } from '../base/text.ts'
+import { learnRoute } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import { addrErrText, linkParse, type ParsedLink } from '../store/index.ts'
+import { amSecondary } from '../vault/index.ts'
+import { readCard, type Card } from './add.ts'
+import { selectContact } from './open.ts'
 import { WL_PATH } from './weblinks.ts'
 
 const PARKED = 'zelna_webadd'
@@ -19,7 +26,7 @@ export function parkWebAdd(path: string, fragment: string): boolean {
 }
 
 /** Any origin will do: the parser looks at the path and what follows it. */
-export const webAddParse = (fragment: string): ParsedLink | null => linkParse(`https://x${WL_PATH}#${fragment}`)
+const webAddParse = (fragment: string): ParsedLink | null => linkParse(`https://x${WL_PATH}#${fragment}`)
 
 /** The address that waits; "" for none, for a name, and for anything unreadable. */
 export function webAddPending(): string {
@@ -27,11 +34,38 @@ export function webAddPending(): string {
   return link?.ok && link.kind !== 'name' ? link.canon : ''
 }
 
-/** What waited, once: it is gone before it is acted upon. `damaged`: there was something, but no address. */
-export function takeWebAdd(): { fragment: string; damaged: boolean } {
-  const fragment = tabStore.get(PARKED) ?? ''
-  const damaged = tabStore.get(DAMAGED) === '1'
+export type Arrival =
+  | { kind: 'say'; text: string }
+  | { kind: 'name'; link: ParsedLink }
+  | { kind: 'channel'; address: string }
+  /** Somebody one talks to already. */
+  | { kind: 'known'; card: Card }
+  /** To be asked: nobody is added by opening a link. */
+  | { kind: 'offer'; card: Card }
+
+/** What the link led to, once: it is gone before it is acted upon. Nothing when there was none. */
+export function takeWebAdd(): Arrival | undefined {
+  const fragment = tabStore.get(PARKED)
+  const damaged = tabStore.get(DAMAGED)
   tabStore.remove(PARKED)
   tabStore.remove(DAMAGED)
-  return { fragment, damaged }
+  if (!fragment) return damaged ? { kind: 'say', text: t('wa.bad') } : undefined
+  const link = webAddParse(fragment)
+  if (link?.ok && link.kind === 'name') return { kind: 'name', link }
+  if (link?.ok && link.kind === 'channel') return { kind: 'channel', address: link.canon }
+  if (link?.err === 'newer' || link?.err === 'latinonly') return { kind: 'say', text: addrErrText(link)! }
+  const card = link?.ok ? readCard(link.canon) : null
+  if (!card?.q) return { kind: 'say', text: t('wa.bad') }
+  if (card.key === state.myKey) return { kind: 'say', text: t('wa.self') }
+  const known = state.contacts[card.key]
+  return { kind: known && !known.unknown && !known.blocked ? 'known' : 'offer', card }
+}
+
+/**
+ * Anybody can write a link that names a friend and a queue of their own, so a friend's mail is not sent elsewhere for
+ * it. Only where there is no way to them, or relays called the old one dead, is the new one taken.
+ */
+export function openKnown({ key, q }: Card): void {
+  if (q && !amSecondary()) learnRoute(key, gConcat(unhex(q.id), unhex(q.token), Uint8Array.of(q.pow ? 1 : 0)))
+  selectContact(key)
 }

@@ -1,16 +1,12 @@
 /** Somebody followed a friend's link: who invites them, why it takes an account, and whether to add the friend. */
-import { gConcat, unhex } from '../base/bytes.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, copyText, el, openModal } from '../kit/index.view.ts'
-import { learnRoute } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
-import { addrErrText, colorOfKey, openNameRef } from '../store/index.ts'
-import { amSecondary } from '../vault/index.ts'
+import { colorOfKey, openNameRef } from '../store/index.ts'
 import { addContact, readCard, type Card } from './add.ts'
 import { openUnifiedAdd } from './add.view.ts'
-import { selectContact } from './open.ts'
-import { parkWebAdd, takeWebAdd, webAddParse, webAddPending } from './visitor.ts'
+import { openKnown, parkWebAdd, takeWebAdd, webAddPending } from './visitor.ts'
 
 const FOCUS_MS = 120
 
@@ -37,28 +33,16 @@ export async function webAddLanding(): Promise<void> {
 
 /** After the start: what the link named is opened, or offered. */
 export async function maybeOpenWebAdd(): Promise<void> {
-  const { fragment, damaged } = takeWebAdd()
-  if (damaged) return toast(t('wa.bad'))
-  if (!fragment) return
-  const link = webAddParse(fragment)
-  if (link?.ok && link.kind === 'name') return openNameRef(link)
-  if (link?.ok && link.kind === 'channel') return openUnifiedAdd(link.canon)
-  if (link && ['newer', 'latinonly'].includes(link.err)) return toast(addrErrText(link) ?? '')
-  const card = link?.ok ? readCard(link.canon) : null
-  if (!card?.q) return toast(t('wa.bad'))
-  if (card.key === state.myKey) return toast(t('wa.self'))
-  const known = state.contacts[card.key]
-  if (known && !known.unknown && !known.blocked) return openKnown(card)
-  offer(card)
-}
-
-/**
- * Anybody can write a link that names a friend and a queue of their own, so a known friend's mail is not sent elsewhere
- * for it. Only where there is no way to them, or relays called the old one dead, is the new one taken.
- */
-function openKnown({ key, q }: Card): void {
-  if (q && !amSecondary()) learnRoute(key, gConcat(unhex(q.id), unhex(q.token), Uint8Array.of(q.pow ? 1 : 0)))
-  selectContact(key)
+  const arrival = takeWebAdd()
+  switch (arrival?.kind) {
+    case undefined: return
+    case 'say': return toast(arrival.text)
+    case 'name': return openNameRef(arrival.link)
+    case 'channel': return openUnifiedAdd(arrival.address)
+    case 'known': return openKnown(arrival.card)
+    case 'offer': return offer(arrival.card)
+    default: return arrival satisfies never
+  }
 }
 
 function offer(card: Card): void {

@@ -1,0 +1,32 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { AxeResults } from 'axe-core'
+import type { Page } from 'playwright-core'
+
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+/** What an automated check finds on the topmost sheet, or on the whole page without one. Empty: nothing. */
+export async function barriersOf(page: Page): Promise<string[]> {
+  // Colours are compared when everything has arrived.
+  await page.evaluate(() => Promise.allSettled(document.getAnimations()
+    .filter((one) => one.effect?.getTiming().iterations !== Infinity).map((one) => one.finished)))
+  const { violations } = (await page.evaluate(`${axe}; axe.run([...document.querySelectorAll('.modal.show')].at(-1) ?? document, {
+    runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa', 'wcag22aa'],
+  })`)) as AxeResults
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ target, any }) => `${id}: ${target.join(' ')} ${any[0]?.message ?? ''}`))
+}
+
+/** What sticks out at the sides of the screen, or is cut off without dots. */
+export function overflowOf(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const top = [...document.querySelectorAll('.modal.show')].at(-1) ?? document.body
+    return [...top.querySelectorAll<HTMLElement>('*')]
+      .filter((one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('.clip, .spoken, svg'))
+      .filter((one) => {
+        const { left, right } = one.getBoundingClientRect()
+        const cut = getComputedStyle(one).overflowX !== 'visible' && one.scrollWidth > one.clientWidth + 1
+        return right > innerWidth + 1 || left < -1 || (cut && !one.matches('input, textarea'))
+      })
+      .map((one) => `${one.tagName}#${one.id}.${one.className} ${one.textContent?.slice(0, 30)}`)
+  })
+}

@@ -1,0 +1,171 @@
+/** How people find each other: by an address, by a code in a picture, by a link. And how they part. */
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { barriersOf, overflowOf } from './barriers.ts'
+import { openWorld, PHONE, type Look, type Person, type World } from './world.ts'
+
+let world: World
+let anna: Person
+let annasAddress: string
+beforeAll(async () => {
+  world = await openWorld()
+  anna = await world.person('anna')
+  // What comes by an own queue is looked for every half a minute or so.
+  anna.page.setDefaultTimeout(60_000)
+  await anna.page.waitForSelector('#mProfile.show')
+  annasAddress = await anna.page.locator('#myaddr').innerText()
+})
+afterAll(() => world?.end())
+
+const close = (page: Page, sheet: string): Promise<void> => page.locator(`#${sheet} [data-close]`).first().click()
+async function write(page: Page, text: string): Promise<void> {
+  await page.fill('#text', text)
+  await page.press('#text', 'Enter')
+  // Before the first words to somebody whose code was never compared, a question is asked.
+  const answer = page.locator('.dialog .btn.primary')
+  const sent = page.locator('#log .msg.me', { hasText: text })
+  await answer.or(sent).first().waitFor()
+  if (await answer.isVisible()) await answer.click()
+  await sent.waitFor()
+}
+
+test.each<[string, Look]>([['phone', { size: PHONE }], ['desktop', {}]])(
+  'on a %s, a new person writes a first text to a pasted address within six presses', async (name, look) => {
+    const { page, troubles } = await world.person(`new on a ${name}`, look)
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+    await page.waitForSelector('#mProfile.show')
+    await page.evaluate((address) => navigator.clipboard.writeText(address), annasAddress)
+    let presses = 0
+    const press = async (selector: string): Promise<void> => {
+      presses++
+      await page.click(selector)
+    }
+    await press('#pfAdd')
+    await press('#btnPasteAddr')
+    await press('#addOk')
+    if (!(await page.evaluate(() => document.activeElement?.id === 'text'))) await press('#text')
+    await page.keyboard.type('Hello')
+    await press('#btnSend')
+    const question = page.locator('.dialog .btn.primary')
+    const sent = page.locator('#log .msg.me', { hasText: 'Hello' })
+    await question.or(sent).first().waitFor()
+    if (await question.isVisible()) await press('.dialog .btn.primary')
+    await sent.waitFor()
+    expect(presses).toBeLessThanOrEqual(6)
+    expect(troubles).toEqual([])
+  },
+)
+
+test('a friend’s code is read from a photo, however it was held', async () => {
+  const { page, troubles } = await world.person('photographer')
+  await page.waitForSelector('#mProfile.show canvas')
+  // The code of the own profile, small, pale and on its side in a large grey picture.
+  const photo = await page.evaluate(async () => {
+    const code = document.querySelector<HTMLCanvasElement>('#qrbox canvas')!
+    const canvas = Object.assign(document.createElement('canvas'), { width: 2400, height: 1800 })
+    const context = canvas.getContext('2d')!
+    context.fillStyle = '#888'
+    context.fillRect(0, 0, 2400, 1800)
+    context.translate(1250, 880)
+    context.rotate(Math.PI / 2 + 0.1)
+    context.globalAlpha = 0.4
+    context.drawImage(code, -300, -300, 600, 600)
+    return canvas.toDataURL('image/jpeg', 0.8).split(',')[1]!
+  })
+  const choose = async (buffer: Buffer): Promise<void> => {
+    const chooser = page.waitForEvent('filechooser')
+    await page.click('#btnScanQR')
+    await (await chooser).setFiles({ name: 'photo.jpg', mimeType: 'image/jpeg', buffer })
+  }
+  const own = await page.locator('#myaddr').innerText()
+  await page.click('#pfAdd')
+  await choose(Buffer.from(photo, 'base64'))
+  await expect.poll(() => page.inputValue('#addAddr')).toBe(own)
+
+  await page.fill('#addAddr', '')
+  await choose(Buffer.from('no picture'))
+  await page.locator('#addErr:not(:empty)').waitFor()
+  expect(troubles).toEqual([])
+})
+
+test('a stranger follows a link, makes an account and writes; deleted for both, the chat is gone on both sides', async () => {
+  const { page } = anna
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await close(page, 'mProfile')
+  await page.click('#btnProfile')
+  await page.click('#myLinksBtn')
+  await page.fill('#wlName', 'Shop')
+  await page.press('#wlName', 'Enter')
+  const link = new URL(await page.locator('#wlList .code').innerText())
+  await close(page, 'mLinks')
+  await close(page, 'mProfile')
+
+  const visitor = await world.person('visitor', { size: PHONE, path: link.pathname + link.hash })
+  const guest = visitor.page
+  guest.setDefaultTimeout(60_000)
+  await guest.locator('#waCreate').waitFor()
+  expect([new URL(guest.url()).pathname, new URL(guest.url()).hash]).toEqual(['/', ''])
+  await guest.keyboard.press('Escape')
+  await guest.click('#waCreate')
+  await guest.fill('#waName', 'Anna from the shop')
+  await guest.press('#waName', 'Enter')
+  await write(guest, 'Are you open?')
+
+  // A start looks into the own queues at once.
+  await anna.open()
+  await page.locator('#contacts .contact', { hasText: 'Are you open?' }).click()
+  await page.locator('#log', { hasText: 'Shop' }).waitFor()
+  await write(page, 'Till six')
+  await guest.locator('#log .msg', { hasText: 'Till six' }).waitFor()
+
+  await guest.click('#chName')
+  await guest.click('#ctDelete')
+  await guest.click('#delBoth')
+  await guest.locator('.dialog .btn.primary').click()
+  await guest.locator('#contacts .contact').waitFor({ state: 'detached' })
+  await page.locator('#log', { hasText: 'Are you open?' }).waitFor({ state: 'detached' })
+  expect([anna.troubles, visitor.troubles]).toEqual([[], []])
+})
+
+test('every sheet can be read aloud, fits a phone at twice the text size, and leaves by Escape', async () => {
+  const { page, troubles } = await world.person('reader', { size: PHONE, stored: { zelna_fs_user: '2' } })
+  await page.waitForSelector('#mProfile.show')
+  const found: string[] = []
+  const look = async (sheet: string): Promise<void> => {
+    await page.waitForSelector(`#${sheet}.show`)
+    found.push(...[...(await barriersOf(page)), ...(await overflowOf(page))].map((trouble) => `${sheet}: ${trouble}`))
+  }
+  const leave = async (sheet: string): Promise<void> => {
+    await page.keyboard.press('Escape')
+    await page.waitForSelector(`#${sheet}`, { state: 'hidden' })
+  }
+  await look('mProfile')
+  await page.click('#pfAdd')
+  await look('mAdd')
+  await page.fill('#addAddr', annasAddress)
+  await page.click('#addOk')
+
+  await page.click('#chName')
+  await page.fill('#ctName', 'Анна-Мария Константинопольская-Преображенская')
+  await look('mContact')
+  await page.click('#ctDelete')
+  await look('mDelChoice')
+  await leave('mDelChoice')
+  await page.click('#chBack')
+
+  await page.click('#brandBtn')
+  await look('mProfile')
+  await page.click('#myLinksBtn')
+  await page.fill('#wlName', 'Donaudampfschifffahrtsgesellschaftskapitän')
+  await page.click('#wlCreate')
+  await look('mLinks')
+  await page.click('#wlList .tools > :nth-child(3)')
+  await page.waitForSelector('#cardQrBox canvas')
+  await look('mCardQR')
+  await page.press('#cardQrBox', 'Enter')
+  await page.waitForSelector('.qrfull canvas')
+  await page.keyboard.press('Escape')
+  expect(await page.locator('.qrfull').count()).toBe(0)
+  for (const sheet of ['mCardQR', 'mLinks', 'mProfile']) await leave(sheet)
+  expect([found, troubles]).toEqual([[], []])
+})
