@@ -3,6 +3,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { Plain } from './setting.ts'
 
 const RELAY = fileURLToPath(new URL('../relay/main.ts', import.meta.url))
 
@@ -40,7 +41,7 @@ export async function startRelays(data: string, firstPort: number, count = 3): P
       process.once('exit', () => child.kill())
       return new Promise<string>((resolve, reject) => {
         createInterface(child.stdout!).once('line', resolve)
-        child.once('exit', () => reject(new Error(`the relay on port ${port} did not start`)))
+        child.once('exit', () => reject(new Plain(`The relay on port ${port} did not start.`)))
       })
     })
     return { lines: await Promise.all(starts), stop }

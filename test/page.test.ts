@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { LANGS } from '../src/base/text.ts'
 import { openWorld, type World } from './world.ts'
 
 let world: World
@@ -51,4 +52,56 @@ test('a module changed on the server by one byte does not run, and the page says
   } finally {
     writeFileSync(file, sound)
   }
+})
+
+test('a core changed on the server does not start, and the page says so', async () => {
+  const file = asset(/^zelna_wasm_bg-/)
+  const sound = readFileSync(file)
+  appendFileSync(file, '\0')
+  try {
+    const { page, troubles, close } = await world.person('robbed')
+    expect(await page.locator('#bootErr').innerText()).toContain('Не удалось запустить Zelna')
+    expect(troubles.join()).toContain('integrity')
+    await close()
+  } finally {
+    writeFileSync(file, sound)
+  }
+})
+
+test('a changed worker is refused, and the client does that work itself', async () => {
+  const file = asset(/^derivation\.worker-/)
+  const sound = readFileSync(file)
+  appendFileSync(file, ' ')
+  try {
+    const { page, troubles, close } = await world.person('bent')
+    await expect.poll(() => troubles.join()).toContain('integrity')
+    expect(await page.locator('#bootErr').count()).toBe(0)
+    await close()
+  } finally {
+    writeFileSync(file, sound)
+  }
+})
+
+test('the language switches live, and no key is ever in sight', async () => {
+  const { page, troubles, close } = await world.person('polyglot')
+  await page.waitForSelector('#bootSplash', { state: 'detached' })
+  const words = () => page.evaluate(() => {
+    const seen = [document.body.innerText, document.title]
+    for (const name of ['title', 'placeholder', 'aria-label']) {
+      for (const element of document.querySelectorAll(`[${name}]`)) seen.push(element.getAttribute(name)!)
+    }
+    for (const element of document.querySelectorAll('[data-i18n], [data-i18n-html]')) seen.push(element.textContent!)
+    return seen.flatMap((text) => text.split('\n')).map((line) => line.trim()).filter(Boolean)
+  })
+  const keys = (lines: string[]) => lines.filter((line) => /^[a-z]+(\.\w+)+$/.test(line))
+  await page.locator('#btnSettings').dispatchEvent('click')
+  const russian = await words()
+  await page.locator('#langPick input[value="en"]').dispatchEvent('click')
+  const english = await words()
+  expect([...keys(russian), ...keys(english)]).toEqual([])
+  expect(await page.evaluate(() => document.documentElement.lang)).toBe('en')
+  const names = LANGS.map(([, name]) => name)
+  expect(english.filter((line) => /[а-яё]{3}/i.test(line) && !names.includes(line))).toEqual([])
+  expect(troubles).toEqual([])
+  await close()
 })

@@ -22,6 +22,12 @@ export function applyI18n(root: ParentNode = document): void {
   document.documentElement.lang = LANG
 }
 
+/** Gives a static element another text without values: it is translated like the one it had. */
+export function showText(element: Element, key: string): void {
+  element.setAttribute('data-i18n', key)
+  element.textContent = t(key)
+}
+
 /** The stored choice, else the platform's language, else Russian. */
 export function resolveLang(): string {
   const answers = [() => localStorage.getItem(LANG_KEY), () => navigator.language.split('-')[0]!.toLowerCase()]

@@ -33,6 +33,7 @@ export function renderQrInto(box: HTMLElement, text: string): boolean {
     if (!canvas) continue
     canvas.style.width = `${canvas.width / density}px`
     canvas.setAttribute('role', 'img')
+    canvas.dataset.i18nAria = 'qr.code'
     canvas.setAttribute('aria-label', t('qr.code'))
     box.replaceChildren(canvas)
     return true
