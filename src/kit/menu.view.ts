@@ -40,7 +40,8 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   if (options.maxW) surface.style.maxWidth = `${options.maxW}px`
   document.body.append(surface)
 
-  const { width, height } = surface.getBoundingClientRect()
+  // Its box on the screen is still growing.
+  const { offsetWidth: width, offsetHeight: height } = surface
   const left = x === undefined ? 100 : options.right ? x - width : x
   surface.style.left = `${inside(left, width, innerWidth)}px`
   surface.style.top = `${inside(y ?? 100, height, innerHeight)}px`

@@ -42,7 +42,7 @@ export const chat: TextTable = {
   'composer.phShort': { ru: 'Сообщение', en: 'Message' },
   'reply.cancelAria': { ru: 'Не отвечать', en: 'Cancel the reply' },
   'fc.verifyGate': {
-    ru: 'Вы ещё не сверяли код безопасности с {name}. Сверка показывает, что переписку никто не перехватывает. Отправить сообщение сейчас?',
+    ru: '{name}: код безопасности ещё не сверен. Сверка показывает, что переписку никто не перехватывает. Отправить сообщение сейчас?',
     en: 'You haven’t compared safety codes with {name} yet. Comparing them shows that nobody sits in between. Send the message now?',
   },
   'fc.sendNow': { ru: 'Отправить', en: 'Send' },
@@ -105,7 +105,7 @@ export const chat: TextTable = {
     ru: 'Удалено только у вас: просьбу собеседнику отправить не удалось', en: 'Deleted only here: the other person could not be asked',
   },
   'cc.title': { ru: 'Очистить переписку', en: 'Clear the chat' },
-  'cc.for': { ru: 'Переписка с {name}', en: 'Your chat with {name}' },
+  'cc.for': { ru: 'Переписка: {name}', en: 'Your chat with {name}' },
   'cc.peer': { ru: 'Также очистить переписку у собеседника', en: 'Also clear it for the other person' },
   'cc.hint': {
     ru: 'Сообщения, файлы и архив будут стёрты. Контакт и сессия сохранятся.',
@@ -119,8 +119,8 @@ export const chat: TextTable = {
   'enc.title': { ru: 'Шифрование', en: 'Encryption' },
   'enc.code': { ru: 'Код безопасности', en: 'Safety code' },
   'enc.verify_hint': {
-    ru: 'Сравните эти цифры с {name} при встрече или по телефону. Совпали — значит, между вами никого нет.',
-    en: 'Compare these digits with {name} in person or on the phone. If they match, nobody sits in between.',
+    ru: 'Вы и {name} должны видеть одни и те же цифры. Сверьте их при встрече или по телефону: совпали — значит, между вами никого нет.',
+    en: 'You and {name} should see the same digits. Compare them in person or on the phone: if they match, nobody sits in between.',
   },
   'enc.verifiedYes': { ru: 'Код сверен', en: 'Code compared' },
   'enc.verifiedNo': { ru: 'Код ещё не сверен', en: 'Code not compared yet' },

@@ -1,7 +1,7 @@
 /** The head of the pane: who this is, how well they are known, and the tools of the chat. */
 import { t } from '../../base/text.ts'
 import { openContact } from '../../contacts/index.view.ts'
-import { el, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
+import { el, iconNode, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
 import { presenceInfo, TTL_SECS } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
@@ -17,7 +17,7 @@ const openChat = (): Contact | undefined => (state.selected === null ? undefined
 export function paintHeader(c: Contact, key: PeerKey): void {
   const person = !c.saved && !c.bot
   el('chAvp')!.style.setProperty('--face', colorOf(c))
-  el('chAvatar')!.textContent = initials(titleOf(c))
+  el('chAvatar')!.replaceChildren(c.saved ? iconNode('bookmark') : initials(titleOf(c)))
   const name = el('chName')!
   name.textContent = titleOf(c)
   name.setAttribute('aria-label', c.saved ? titleOf(c) : t('chat.about', { name: titleOf(c) }))

@@ -1,17 +1,22 @@
 /** Above the field: whom the next text answers. */
 import { t } from '../../../base/text.ts'
 import { el, iconNode, make } from '../../../kit/index.view.ts'
-import { cancelReply, replyTarget } from '../../../messaging/index.ts'
+import { cancelReply, replyTarget, type ReplyTarget } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 
 const QUOTE_SHOWN = 120
 
+let shown: ReplyTarget | null = null
+
 export function renderReplyBar(): void {
   const bar = el('replyBar')
   if (!bar) return
-  const target = replyTarget()
-  bar.hidden = !target?.text || target.key !== state.selected
-  if (!target || bar.hidden) return bar.replaceChildren()
+  const armed = replyTarget()
+  const target = armed?.text && armed.key === state.selected ? armed : null
+  if (target === shown) return
+  shown = target
+  bar.hidden = !target
+  if (!target) return bar.replaceChildren()
   const words = make('div', 'words')
   const who = make('b', 'clip', target.name)
   const text = make('span', 'clip', target.text.slice(0, QUOTE_SHOWN))

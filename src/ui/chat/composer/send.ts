@@ -4,7 +4,7 @@ import { t } from '../../../base/text.ts'
 import { mid, now } from '../../../base/time.ts'
 import { playSentSound, vibrateTick } from '../../../kit/index.ts'
 import {
-  cancelReply, plainText, replyTarget, sendTo, showPendingMe, textFits, ttlWireFor,
+  cancelReply, established, plainText, replyTarget, sendTo, showPendingMe, textFits, ttlWireFor,
 } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey, Quote } from '../../../state/types.ts'
@@ -33,6 +33,7 @@ export async function doSend(composer: Composer): Promise<void> {
     return keepNote(c, key, text)
   }
   if (!textFits(plainText(text))) return toast(t('send.tooLong'))
+  if (!established(key) && !c.q && !state.pendingFirst[key]) return toast(t('send.noQueueFirst'))
   // The chat then says why nothing goes.
   if (state.migrated) return sendTo(key, text, 0, null, null)
   if (wantsCheck(c)) {
@@ -56,7 +57,9 @@ export function sendText(key: PeerKey, c: Contact, text: string): void {
   void sendTo(key, text, viewTtl, bubble, quote)
 }
 
+/** Whoever writes looks at the newest messages again. */
 function sentCue(): void {
+  view.stickBottom = true
   playSentSound()
   vibrateTick()
 }

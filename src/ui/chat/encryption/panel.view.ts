@@ -43,10 +43,16 @@ const toggleEncInfo = (): void => foldInfo(!el('encInfo')!.hidden)
 export function renderVerifyState(): void {
   const [, c] = openChat() ?? []
   if (!c) return
-  const line = el('verifyState')!
-  line.className = c.verified ? 'encstate good' : 'encstate'
-  line.replaceChildren(iconNode('shield'), make('span', '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo')))
+  stateLine('verifyState', 'shield', c.verified ? 'good' : '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo'))
   el('verifyBtn')!.textContent = t(c.verified ? 'enc.verifyBtnClear' : 'enc.verifyBtnSet')
+}
+
+/** Painted only when it says something else: a screen reader reads every change aloud. */
+function stateLine(id: string, icon: 'lock' | 'shield', mood: string, text: string): void {
+  const line = el(id)!
+  if (line.textContent === text) return
+  line.className = `encstate ${mood}`.trim()
+  line.replaceChildren(iconNode(icon), make('span', '', text))
 }
 
 const LAYER_TEXT = { off: '', peer: 'enc.pskPeerSet', set: 'enc.pskSetUnconfirmed', confirmed: 'enc.pskConfirmed' }
@@ -61,10 +67,8 @@ export function renderPskState(keep = false): void {
     showSecret('', false)
     el('pskErr')!.textContent = ''
   }
-  const line = el('pskState')!
-  line.hidden = layer === 'off'
-  line.className = `encstate ${layer === 'confirmed' ? 'good' : 'waits'}`
-  line.replaceChildren(iconNode('lock'), make('span', '', LAYER_TEXT[layer] && t(LAYER_TEXT[layer])))
+  el('pskState')!.hidden = layer === 'off'
+  stateLine('pskState', 'lock', layer === 'confirmed' ? 'good' : 'waits', LAYER_TEXT[layer] && t(LAYER_TEXT[layer]))
   for (const id of ['encPskHint', 'pskRow', 'pskOk']) el(id)!.hidden = own
   el('pskClear')!.hidden = !own
   // A secret that the other one chose has to be typed as given.

@@ -12,6 +12,8 @@ import { jumpToMessage } from './log.view.ts'
 import { messageOf, showMsgMenu, swipeReply } from './menu.view.ts'
 
 const HOLD_MS = 480
+/** After the release. */
+const CLICK_MS = 400
 const EDITABLE = 'input, textarea, [contenteditable]:not([contenteditable="false"])'
 
 export function wireLog(): void {
@@ -32,12 +34,14 @@ export function wireLog(): void {
   })
 }
 
-function openMenu(event: MouseEvent): void {
+function openMenu(event: PointerEvent): void {
+  // A finger that rests opens the menu by its own timer.
+  if (event.pointerType === 'touch') return
   const bubble = (event.target as Element).closest<HTMLElement>('.msg[data-mid]')
   const m = messageOf(bubble)
   if (!bubble || !m) return
   // The menu key names no place: the menu then opens at the message itself.
-  if (event.button === 2 && (event.clientX || event.clientY)) return showMsgMenu(m, { x: event.clientX, y: event.clientY })
+  if (event.button === 2) return showMsgMenu(m, { x: event.clientX, y: event.clientY })
   menuAt(bubble)
 }
 
@@ -63,10 +67,24 @@ function wireHold(log: HTMLElement): void {
     held.set(event.pointerId, setTimeout(() => {
       held.delete(event.pointerId)
       const m = messageOf(target)
-      if (m) showMsgMenu(m, { x, y })
+      if (!m) return
+      showMsgMenu(m, { x, y })
+      swallowClick()
     }, HOLD_MS))
   })
   for (const end of ['pointerup', 'pointermove', 'pointercancel', 'pointerleave'] as const) log.addEventListener(end, release)
+}
+
+/** The finger leaves where the menu now lies: its click must choose nothing there. */
+function swallowClick(): void {
+  const stop = new AbortController()
+  const once = { capture: true, once: true, signal: stop.signal }
+  addEventListener('click', (event) => {
+    event.preventDefault()
+    event.stopPropagation()
+    stop.abort()
+  }, once)
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(() => stop.abort(), CLICK_MS), once)
 }
 
 /** True when the target was something to press. */

@@ -93,7 +93,7 @@ function build(row: Row, c: Contact, key: PeerKey): HTMLElement {
 function emptyNote(c: Contact): HTMLElement {
   const note = make('div', 'empty')
   const who = t(c.saved ? 'chat.noneSaved' : 'chat.noneBody', { name: nameOf(c) })
-  note.append(iconNode(c.saved ? 'bookmark' : 'lock'), make('h3', '', t('chat.noneTitle')), ...(c.bot ? [] : [make('p', '', who)]))
+  note.append(iconNode(c.saved ? 'bookmark' : 'lock'), make('h2', '', t('chat.noneTitle')), ...(c.bot ? [] : [make('p', '', who)]))
   return note
 }
 
@@ -120,8 +120,8 @@ function firstInSight(log: HTMLElement): { restore(): void } | undefined {
     if (children[middle]!.getBoundingClientRect().bottom <= top) low = middle + 1
     else high = middle
   }
-  // The control for older messages goes or stays behind: it holds nobody's place.
-  const node = [...children].slice(low).find((child) => !child.classList.contains('showearlier'))
+  // A day's name moves up to its first message when older ones come in: it holds nobody's place.
+  const node = [...children].slice(low).find((child) => !child.matches('.showearlier, .datesep'))
   if (!node) return undefined
   const at = node.getBoundingClientRect().top
   return {
