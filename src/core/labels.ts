@@ -11,8 +11,7 @@ export const LABELS = {
   // From the root secret of an account.
   queueKey: label('Queue/key'),
   queueToken: label('Queue/token'),
-  watchDecoys: label('WatchDecoys'),
-  fetchDecoys: label('FetchDecoyKey'),
+  decoys: label('FetchDecoyKey'),
 
   // Over public values.
   pskSalt: label('PskSalt'),

@@ -144,8 +144,9 @@ function run(from: number, count: number): number[] {
   return Array.from({ length: count }, (_, i) => from + i)
 }
 
+/** Watch sets take their decoys from it too. */
 export const fetch_decoy_key = (account: Uint8Array): Uint8Array =>
-  hkdfSha256(new Account(account).root, new Uint8Array(0), LABELS.fetchDecoys, 32)
+  hkdfSha256(new Account(account).root, new Uint8Array(0), LABELS.decoys, 32)
 
 /** Joined to `pad_to`: asks for piece `idx` of the envelope held at `slot`, or with a negative slot for whatever piece fits. */
 export const piece_sel = (slot: number, idx: number): number => pieceSelector(slot, idx)

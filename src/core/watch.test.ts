@@ -1,8 +1,9 @@
 import { createHmac } from 'node:crypto'
 import { beforeAll, expect, test } from 'vitest'
-import { boxOf, decodeRequest, mailId, watchStatement, type RequestOf } from '../wire/index.ts'
+import { boxOf, decodeRequest, mailId, readFetchEntry, watchStatement, type RequestOf } from '../wire/index.ts'
 import { account_new } from './accounts.ts'
 import { ed25519Verify, randomBytes, sha256 } from './binding.ts'
+import { fetch_decoy_key, MultiFetch } from './multifetch.ts'
 import { acquainted, envelopeOf, write } from './people.fixture.ts'
 import { set_delivery_v2 } from './sessions.ts'
 import { coreInit } from './start.ts'
@@ -26,6 +27,16 @@ test('decoys are the same ones for the life of the account, and a shorter reques
   const many = watch_decoys_for(account, 20, both)
   expect(watch_decoys_for(account, 8, both)).toEqual(many.subarray(0, 8 * 177))
   expect(watch_decoys_for(account_new(), 8, both)).not.toEqual(many.subarray(0, 8 * 177))
+})
+
+test('a relay that holds a watch set against the polls finds decoys in both, as it does the mailboxes of contacts', () => {
+  const account = account_new()
+  const poll = new MultiFetch()
+  poll.add_decoys(fetch_decoy_key(account), 0, 18)
+  const { mail } = decodeRequest(poll.request2(relay(1), 0)) as RequestOf<'Mail'>
+  const { entries: polled } = mail as Extract<typeof mail, { kind: 'Fetch' }>
+  const watched = watch_decoys_for(account, 18, relay(1))
+  for (let i = 0; i < 18; i++) expect(watched.slice(i * 113 + 1, i * 113 + 33)).toEqual(readFetchEntry(polled, i).key.slice())
 })
 
 test('a watch set shows every relay the same entries in one shuffled order, each with a proof for that relay', () => {

@@ -4,13 +4,12 @@
  * A watch entry is 49 bytes and a proof of 64 bytes for each relay it is built for:
  *   kind 1 (1 a delivery queue, 0 a session mailbox), key 32, expected tag 16, signatures
  */
-import { NOTHING } from '../base/bytes.ts'
 import { encodeRequest, watchStatement, type RequestOf } from '../wire/index.ts'
 import { Account, queueOf } from './accounts.ts'
-import { ed25519Public, ed25519Sign, hkdfSha256, hmacSha256, randomBytes } from './binding.ts'
+import { ed25519Sign, hmacSha256, randomBytes } from './binding.ts'
 import { bellTag } from './keySchedule.ts'
-import { LABELS } from './labels.ts'
-import { directionOf, mailboxOf } from './mailboxes.ts'
+import { directionOf, mailboxOf, type Direction } from './mailboxes.ts'
+import { fetch_decoy_key } from './multifetch.ts'
 import { result, type CoreResult } from './objects.ts'
 import { shuffled } from './shuffle.ts'
 
@@ -58,49 +57,38 @@ export function watch_window(
   session: Uint8Array, peerSign: Uint8Array, mySign: Uint8Array, from: number, count: number, bellKey: Uint8Array, relays: Uint8Array,
 ): Uint8Array {
   if (count > MOST_WINDOW) throw new RangeError(`core: a watch window covers at most ${MOST_WINDOW} frames`)
-  const keys = relayKeys(relays)
-  const size = entrySize(keys.length)
-  const entries = new Uint8Array(count * size)
-  const direction = directionOf(session, 'mail', peerSign, mySign)
-  for (let i = 0; i < count; i++) {
-    const mailbox = mailboxOf(direction, from + i)
-    writeEntry(entries, i * size, false, mailbox, bellTag(bellKey, mailbox.id), keys)
-  }
-  direction.secret.fill(0)
-  return entries
+  return windowOf(directionOf(session, 'mail', peerSign, mySign), from, count, bellKey, relays)
 }
 
 /**
- * Decoy number j is the same mailbox for the life of the account: whoever compares two watch sets finds decoys in both,
- * as he finds the window of a contact who never writes.
+ * The very mailboxes that polls ask for as decoys, under the same numbers. Whoever holds a watch set against the polls, or
+ * against another set, finds decoys in both, as he finds the mailboxes of a contact who never writes.
  */
-export function watch_decoys_for(account: Uint8Array, count: number, relays: Uint8Array): Uint8Array {
-  const secret = hkdfSha256(new Account(account).root, NOTHING, LABELS.watchDecoys, 32)
-  const decoys = decoyEntries(count, relays, (number) => {
-    const name = new Uint8Array(5)
-    new DataView(name.buffer).setUint32(1, number)
-    const seed = hmacSha256(secret, name)
-    name[0] = 1
-    return { seed, tag: hmacSha256(secret, name).subarray(0, 16) }
-  })
-  secret.fill(0)
-  return decoys
-}
+export const watch_decoys_for = (account: Uint8Array, count: number, relays: Uint8Array): Uint8Array =>
+  decoyWindow(fetch_decoy_key(account), count, relays)
 
 /** Fresh ones each time. They give themselves away by leaving the set again. */
-export const watch_decoys = (count: number, relays: Uint8Array): Uint8Array =>
-  decoyEntries(count, relays, () => ({ seed: randomBytes(32), tag: randomBytes(16) }))
+export const watch_decoys = (count: number, relays: Uint8Array): Uint8Array => decoyWindow(randomBytes(32), count, relays)
 
-function decoyEntries(count: number, relays: Uint8Array, make: (number: number) => { seed: Uint8Array; tag: Uint8Array }): Uint8Array {
+function decoyWindow(decoyKey: Uint8Array, count: number, relays: Uint8Array): Uint8Array {
   if (count > MOST_ENTRIES) throw new RangeError(`core: a watch set has at most ${MOST_ENTRIES} entries`)
-  const keys = relayKeys(relays)
-  const size = entrySize(keys.length)
-  const entries = new Uint8Array(count * size)
-  for (let i = 0; i < count; i++) {
-    const { seed, tag } = make(i)
-    writeEntry(entries, i * size, false, { key: ed25519Public(seed), seed }, tag, keys)
+  return windowOf({ form: 'mail', secret: decoyKey }, 0, count, decoyKey, relays)
+}
+
+/** Wipes the secret of the direction. */
+function windowOf(direction: Direction, from: number, count: number, bellKey: Uint8Array, relays: Uint8Array): Uint8Array {
+  try {
+    const keys = relayKeys(relays)
+    const size = entrySize(keys.length)
+    const entries = new Uint8Array(count * size)
+    for (let i = 0; i < count; i++) {
+      const mailbox = mailboxOf(direction, from + i)
+      writeEntry(entries, i * size, false, mailbox, bellTag(bellKey, mailbox.id), keys)
+    }
+    return entries
+  } finally {
+    direction.secret.fill(0)
   }
-  return entries
 }
 
 /** Shuffles whole entries into one order for all relays of the list they were built for. */
