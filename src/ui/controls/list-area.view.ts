@@ -70,7 +70,7 @@ function rowMenu(key: PeerKey, event: MouseEvent): void {
   if (!c || c.saved) return
   const pinned = !!c.pinned
   // The keyboard's menu key opens the same menu, and is led into it.
-  const byKey = event.button !== 2 && !(event as PointerEvent).pointerType
+  const byKey = event.button < 0
   showListMenu(event.clientX, event.clientY, [
     [t(pinned ? 'ctx.unpin' : 'ctx.pin'), () => togglePin(key), { icon: pinned ? 'unpin' : 'pin' }],
     [t('ctx.clear'), () => openClearChatModal(key), { icon: 'clear' }],

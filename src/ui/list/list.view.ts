@@ -70,3 +70,10 @@ export function refreshPresenceRows(): void {
 export function setStop(key: PeerKey | undefined): void {
   stop = key
 }
+
+/** The row of a chat that was just left: whoever goes by keyboard or by ear goes on from there. */
+export function focusRow(key: PeerKey): void {
+  setStop(key)
+  renderContacts()
+  el('sideScroll')?.querySelector<HTMLElement>(`[data-k="${CSS.escape(key)}"]`)?.focus({ preventScroll: true })
+}
