@@ -1,8 +1,7 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
-import { el } from '../../kit/index.view.ts'
+import { el, showText } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import { save } from '../../vault/index.ts'
@@ -49,8 +48,8 @@ export function renderChat(): void {
 /** Who has no chat yet is not asked to pick one. */
 function paintEmpty(): void {
   const kind = people().active.length ? 'empty' : 'first'
-  el('chatEmptyTitle')!.textContent = t(`chat.${kind}Title`)
-  el('chatEmptyBody')!.textContent = t(`chat.${kind}Body`)
+  showText(el('chatEmptyTitle')!, `chat.${kind}Title`)
+  showText(el('chatEmptyBody')!, `chat.${kind}Body`)
 }
 
 /**

@@ -2,7 +2,7 @@
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
-import { el } from '../../../kit/index.view.ts'
+import { el, showText } from '../../../kit/index.view.ts'
 import { botStarted } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact } from '../../../state/types.ts'
@@ -24,7 +24,7 @@ export function renderBotStart(c?: Contact): void {
   if (!button) return
   button.hidden = !on
   button.disabled = waits
-  button.textContent = t(waits ? 'bot.starting' : 'bot.startBtn')
+  showText(button, waits ? 'bot.starting' : 'bot.startBtn')
 }
 
 export function startBot(): void {

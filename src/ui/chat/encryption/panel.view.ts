@@ -2,7 +2,7 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { safety_number } from '../../../core/index.ts'
-import { el, iconNode, make, openModal } from '../../../kit/index.view.ts'
+import { el, iconNode, make, openModal, showText } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
@@ -44,7 +44,7 @@ export function renderVerifyState(): void {
   const [, c] = openChat() ?? []
   if (!c) return
   stateLine('verifyState', 'shield', c.verified ? 'good' : '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo'))
-  el('verifyBtn')!.textContent = t(c.verified ? 'enc.verifyBtnClear' : 'enc.verifyBtnSet')
+  showText(el('verifyBtn')!, c.verified ? 'enc.verifyBtnClear' : 'enc.verifyBtnSet')
 }
 
 /** Painted only when it says something else: a screen reader reads every change aloud. */

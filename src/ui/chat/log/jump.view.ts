@@ -185,5 +185,6 @@ export function wireJump(): void {
     if (state.selected !== count.chat) startAnew(null)
     jtlQueue()
   }).observe(log, { childList: true })
-  new ResizeObserver(jtlQueue).observe(log)
+  // Not its content: the padding follows the floating head and composer.
+  new ResizeObserver(jtlQueue).observe(log, { box: 'border-box' })
 }
