@@ -11,7 +11,7 @@ import { withSecrets, type Keep } from './secrets.ts'
 
 /**
  * How far ahead of the last opened frame another may lie. The client looks 4,096 counters ahead after a long absence;
- * whoever can write to a session can make us derive so many keys, some 25 ms.
+ * whoever knows my address and one of my contacts can make me derive so many keys, some 10 ms, for a frame of his own.
  */
 const MAX_AHEAD = 4200
 /** Keys of frames that were passed over and may still come, 36 bytes each. Beyond, the oldest go. */
@@ -105,30 +105,34 @@ function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
   if (frame.length < FRAME_OVERHEAD) throw new Error('core: not a frame')
   const head = frame.subarray(0, header.least)
   const { ratchetKey, before: chainLength, number } = header.read(new Reader(head))
-
-  let state = before
-  let frameKey: Uint8Array
-  const present = state.receiving !== undefined && bytesEq(ratchetKey, state.peerPublic)
-  const chain = state.skipped.findIndex(({ peerPublic }) => bytesEq(peerPublic, ratchetKey))
-  const at = chain < 0 ? -1 : placeOf(state.skipped[chain]!.keys, number)
-  if (at >= 0) {
-    frameKey = state.skipped[chain]!.keys.subarray(at + 4, at + SKIPPED_SIZE)
-    state = withoutKey(state, chain, at, keep)
-  } else {
-    // Of an earlier chain only the skipped frames can still open: no need to try this as a new one.
-    if (chain >= 0 && !present) throw new Error('core: frame opened before')
-    if (!present) state = follow(passOver(state, Math.min(chainLength, state.received + MAX_AHEAD), keep), ratchetKey, keep)
-    if (number < state.received) throw new Error('core: frame opened before')
-    if (number > state.received + MAX_AHEAD) throw new Error('core: frame too far ahead')
-    state = passOver(state, number, keep)
-    frameKey = keep(messageKey(state.receiving!))
-    state = { ...state, receiving: keep(nextChain(state.receiving!)), received: number + 1 }
+  const openWith = (frameKey: Uint8Array) => {
+    const nonce = frame.subarray(header.least, header.least + NONCE_LENGTH)
+    return aeadOpen(frameKey, nonce, frame.subarray(header.least + NONCE_LENGTH), gConcat(before.parties, head))
   }
-  const nonce = frame.subarray(header.least, header.least + NONCE_LENGTH)
-  const data = aeadOpen(frameKey, nonce, frame.subarray(header.least + NONCE_LENGTH), gConcat(state.parties, head))
-  // Only a frame that has opened is worth a new key of our own.
-  if (state.turns > before.turns) state = answer(state, keep)
-  return { data, session: write({ ...state, skipped: bounded(state) }) }
+
+  const late = before.skipped.find(({ peerPublic }) => bytesEq(peerPublic, ratchetKey))
+  const at = late ? placeOf(late.keys, number) : -1
+  if (late && at >= 0) {
+    const data = openWith(late.keys.subarray(at + 4, at + SKIPPED_SIZE))
+    const skipped = before.skipped.map((chain) => (chain === late ? withoutKey(chain, at, keep) : chain))
+    return { data, session: write({ ...before, skipped: bounded(skipped, before.turns) }) }
+  }
+
+  const isPresent = before.receiving !== undefined && bytesEq(ratchetKey, before.peerPublic)
+  // Of an earlier chain only the skipped frames can still open: no need to try this as a new one.
+  if (late && !isPresent) throw new Error('core: frame opened before')
+  const turned = isPresent ? before : follow(before, ratchetKey, keep)
+  if (number < turned.received) throw new Error('core: frame opened before')
+  if (number > turned.received + MAX_AHEAD) throw new Error('core: frame too far ahead')
+  // Anybody may have made this frame: until it has opened, nothing is derived but the way to its own key.
+  let chain = turned.receiving!
+  for (let i = turned.received; i < number; i++) chain = keep(nextChain(chain))
+  const data = openWith(keep(messageKey(chain)))
+
+  const earlier = isPresent ? before.skipped : passOver(before, Math.min(chainLength, before.received + MAX_AHEAD), keep)
+  const skipped = bounded(passOver({ ...turned, skipped: earlier }, number, keep), turned.turns)
+  const opened = { ...turned, receiving: keep(nextChain(chain)), received: number + 1, skipped }
+  return { data, session: write(isPresent ? opened : answer(opened, keep)) }
 }
 
 /** A new ratchet key of the peer begins a new receiving chain… */
@@ -144,10 +148,11 @@ function answer(state: State, keep: Keep): State {
   return { ...state, root, sending: chain, ownSecret, ownPublic: x25519Public(ownSecret), sent: 0, sentBefore: state.sent }
 }
 
-/** Keeps the keys of the frames on the receiving chain before `number`: they may come later. */
-function passOver(state: State, number: number, keep: Keep): State {
-  const { receiving, received, peerPublic } = state
-  if (!receiving || number <= received) return state
+type Skipped = State['skipped'][number]
+
+/** The skipped keys, with those of the frames on the receiving chain before `number`: they may come later. */
+function passOver({ receiving, received, peerPublic, turns, skipped }: State, number: number, keep: Keep): Skipped[] {
+  if (!receiving || number <= received) return skipped
   const keys = keep(new Uint8Array((number - received) * SKIPPED_SIZE))
   const numbers = new DataView(keys.buffer)
   let chain = receiving
@@ -156,13 +161,9 @@ function passOver(state: State, number: number, keep: Keep): State {
     keys.set(keep(messageKey(chain)), at + 4)
     chain = keep(nextChain(chain))
   }
-  const last = state.skipped.at(-1)
-  const others = last && bytesEq(last.peerPublic, peerPublic) ? state.skipped.slice(0, -1) : state.skipped
-  const earlier = others === state.skipped ? new Uint8Array(0) : last!.keys
-  return {
-    ...state, receiving: chain, received: number,
-    skipped: [...others, { peerPublic, turn: state.turns, keys: keep(gConcat(earlier, keys)) }],
-  }
+  const last = skipped.at(-1)
+  if (!last || !bytesEq(last.peerPublic, peerPublic)) return [...skipped, { peerPublic, turn: turns, keys }]
+  return [...skipped.slice(0, -1), { ...last, keys: keep(gConcat(last.keys, keys)) }]
 }
 
 /** Where the key of a skipped frame stands among those of its chain; -1 when it is not there. */
@@ -172,17 +173,14 @@ function placeOf(keys: Uint8Array, number: number): number {
   return -1
 }
 
-function withoutKey(state: State, chain: number, at: number, keep: Keep): State {
-  const { keys, ...rest } = state.skipped[chain]!
-  const left = keep(gConcat(keys.subarray(0, at), keys.subarray(at + SKIPPED_SIZE)))
-  return { ...state, skipped: state.skipped.with(chain, { ...rest, keys: left }) }
-}
+const withoutKey = ({ keys, ...rest }: Skipped, at: number, keep: Keep): Skipped =>
+  ({ ...rest, keys: keep(gConcat(keys.subarray(0, at), keys.subarray(at + SKIPPED_SIZE))) })
 
 /** What is worth keeping of the skipped keys, the newest first when there are too many. */
-function bounded({ skipped, turns }: State): State['skipped'] {
+function bounded(skipped: readonly Skipped[], turns: number): Skipped[] {
   let room = MAX_SKIPPED * SKIPPED_SIZE
-  const kept: State['skipped'] = []
-  for (const chain of skipped.toReversed()) {
+  const kept: Skipped[] = []
+  for (const chain of [...skipped].reverse()) {
     const keys = chain.keys.subarray(Math.max(0, chain.keys.length - room))
     room -= keys.length
     if (keys.length && turns - chain.turn <= MAX_TURNS) kept.unshift({ ...chain, keys })
