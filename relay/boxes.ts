@@ -2,9 +2,8 @@
  * Envelopes in their boxes: delivery queues are one set of boxes, mailboxes another. The bytes lie on disk, a label of
  * each in memory. An envelope can be fetched once it is durable, and is gone once it was removed, whatever the disk says.
  */
-import { gConcat } from '../src/base/bytes.ts'
 import { Shelf, type Handle } from './shelf.ts'
-import type { Change, Store } from './store.ts'
+import { recordKey, type Change, type Store } from './store.ts'
 
 const MARK = 16
 const LABEL_VALUE = 6 + MARK
@@ -22,18 +21,16 @@ export interface Envelope {
 }
 
 export class Boxes {
-  private readonly labels: Uint8Array
-  private readonly bodies: Uint8Array
+  private readonly bodies: string
 
-  private constructor(private readonly store: Store, readonly shelf: Shelf, name: string) {
-    this.labels = Uint8Array.of(name.charCodeAt(0))
-    this.bodies = Uint8Array.of(name.toUpperCase().charCodeAt(0))
+  private constructor(private readonly store: Store, readonly shelf: Shelf, private readonly labels: string) {
+    this.bodies = labels.toUpperCase()
   }
 
   /** `name` is one lower-case letter that no other records of the store begin with, in either case. */
   static async open(store: Store, name: string, seed: number): Promise<Boxes> {
     const boxes = new Boxes(store, new Shelf(seed), name)
-    for await (const some of store.entries(boxes.labels)) {
+    for await (const some of store.entries(recordKey(name))) {
       for (const [key, value] of some) {
         const view = new DataView(value.buffer, value.byteOffset, value.length)
         const day = key[17]! * 256 + key[18]!
@@ -51,13 +48,13 @@ export class Boxes {
     view.setUint16(0, until)
     view.setUint32(2, bytes.length)
     value.set(mark, 6)
-    await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: gConcat(this.bodies, id), value: bytes }])
+    await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: recordKey(this.bodies, id), value: bytes }])
     // The same envelope may have come twice while the disk was busy.
     if (!this.shelf.find(box, id)) this.shelf.add(box, id, { day, until, size: bytes.length })
   }
 
   bytesOf(handle: Handle): Uint8Array | undefined {
-    return this.store.get(gConcat(this.bodies, this.shelf.idOf(handle)))
+    return this.store.get(recordKey(this.bodies, this.shelf.idOf(handle)))
   }
 
   markOf(handle: Handle): Uint8Array | undefined {
@@ -69,7 +66,7 @@ export class Boxes {
     const changes = [...also]
     for (const handle of handles) {
       if (!this.shelf.has(handle)) continue
-      changes.push({ key: this.labelKeyOf(handle) }, { key: gConcat(this.bodies, this.shelf.idOf(handle)) })
+      changes.push({ key: this.labelKeyOf(handle) }, { key: recordKey(this.bodies, this.shelf.idOf(handle)) })
       this.shelf.remove(handle)
     }
     return changes.length ? this.store.commit(changes) : Promise.resolve()
@@ -91,6 +88,6 @@ export class Boxes {
   }
 
   private labelKey(box: Uint8Array, day: number, id: Uint8Array): Uint8Array {
-    return gConcat(this.labels, box, Uint8Array.of(day >> 8, day), id)
+    return recordKey(this.labels, box, Uint8Array.of(day >> 8, day), id)
   }
 }

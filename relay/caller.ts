@@ -13,9 +13,9 @@ import type { RelaySocket } from './direct.ts'
 export const keyOf = (line: string): Uint8Array => unhex(/key=([0-9a-f]{64})/.exec(line)![1]!)
 
 /** Opens a socket to a relay's line, also for host names that only a browser resolves. */
-export function dial(line: string, localAddress?: string): RelaySocket {
+export function dial(line: string, headers: Record<string, string> = {}): RelaySocket {
   const socket = new WebSocket(line, {
-    perMessageDeflate: false, localAddress,
+    perMessageDeflate: false, headers,
     lookup: (_name, options, found) => (options.all ? found(null, [{ address: '127.0.0.1', family: 4 }]) : found(null, '127.0.0.1', 4)),
   })
   socket.binaryType = 'arraybuffer'

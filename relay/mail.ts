@@ -1,5 +1,5 @@
 /** Mail: envelopes of sessions, kept until someone shows that he opened them, or until their time is over. */
-import { bytesEq, gConcat } from '../src/base/bytes.ts'
+import { bytesEq } from '../src/base/bytes.ts'
 import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
   boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId,
@@ -10,6 +10,7 @@ import { Room } from './room.ts'
 import type { Client } from './client.ts'
 import type { Setting } from './setting.ts'
 import type { Handle } from './shelf.ts'
+import { recordKey } from './store.ts'
 
 /** An envelope's date lies at most so many days back when it is laid. */
 const MAX_AGE_DAYS = 7
@@ -21,7 +22,6 @@ const MAX_PER_MAILBOX = 1024
 const MAX_PER_ANSWER = 255
 /** What was handed out and not acknowledged is offered again. */
 const OFFER_AGAIN_S = 86_400
-const GONE = 'g'.charCodeAt(0)
 
 const refused = (code: number): MailAnswer => ({ kind: 'Refused', code })
 
@@ -144,4 +144,4 @@ export class Mail {
   }
 }
 
-const goneKey = (day: number, id: Uint8Array = new Uint8Array(0)): Uint8Array => gConcat(Uint8Array.of(GONE, day >> 8, day), id)
+const goneKey = (day: number, ...id: Uint8Array[]): Uint8Array => recordKey('g', Uint8Array.of(day >> 8, day), ...id)

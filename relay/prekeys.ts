@@ -2,16 +2,16 @@
  * Prekeys of accounts: a signed base, and one-time keys that are handed out once each. Kept apart from queues and
  * mailboxes, which no relay may tie to an account.
  */
-import { bytesEq, gConcat } from '../src/base/bytes.ts'
-import { bundleHolds, ed25519Verify } from '../src/core/index.ts'
+import { bytesEq } from '../src/base/bytes.ts'
+import { bundleHolds } from '../src/core/index.ts'
 import {
-  dayOf, decodeBundle, encodeBundle, MAX_ONE_TIME_KEYS, REFUSAL, signedPart, type Bundle, type OneTimeKey, type RequestOf,
+  dayOf, decodeBundle, encodeBundle, MAX_ONE_TIME_KEYS, REFUSAL, type Bundle, type OneTimeKey, type RequestOf,
   type Response,
 } from '../src/wire/index.ts'
 import type { Client } from './client.ts'
 import { refusal } from './refusal.ts'
 import type { Setting } from './setting.ts'
-import type { Change } from './store.ts'
+import { recordKey, type Change } from './store.ts'
 
 /** An account that published nothing for so long is taken for given up. */
 const KEEP_DAYS = 365
@@ -32,22 +32,20 @@ interface Pool {
   keys: OneTimeKey[]
 }
 
-type Signed = RequestOf<'PublishBundle' | 'ReplaceOneTime' | 'BundleInfo' | 'FetchInbox'>
-
 export class Prekeys {
   constructor(private readonly setting: Setting) {}
 
   async publish(request: RequestOf<'PublishBundle'>): Promise<Response> {
     const { base, oneTime } = request
-    const refused = this.check(request, base.identity)
+    const refused = this.setting.checks.refuse(request, base.identity)
     if (refused) return refused
-    const known = this.base(base.identity)
+    const known = this.setting.accounts.get(recordKey('b', base.identity))
     const bytes = encodeBundle({ ...base, oneTime: undefined })
     const changes: Change[] = []
     // An older base than ours is answered like a newer one: the client then compares, and heals by itself.
-    if (!known || (base.prekeyId >= known.prekeyId && !bytesEq(bytes, encodeBundle(known)))) {
+    if (!known || (base.prekeyId >= decodeBundle(known).prekeyId && !bytesEq(bytes, known))) {
       if (!bundleHolds(base)) return refusal('signature does not fit')
-      changes.push({ key: key('b', base.identity), value: bytes })
+      changes.push({ key: recordKey('b', base.identity), value: bytes })
     }
     const pool = this.pool(base.identity)
     const merged = { ...pool, keys: merge(pool, oneTime) }
@@ -56,6 +54,7 @@ export class Prekeys {
       changes.push(write(base.identity, { ...merged, day: today }))
       await this.setting.accounts.commit(changes)
     }
+    bytes.fill(0)
     return OK
   }
 
@@ -79,10 +78,8 @@ export class Prekeys {
 
   info(request: RequestOf<'BundleInfo'>, client: Client): Response {
     const { account, signature } = request
-    if (signature) {
-      const refused = this.check({ ...request, signature }, account)
-      if (refused) return refused
-    }
+    const refused = signature && this.setting.checks.refuse(request, account)
+    if (refused) return refused
     const { keys, sequence } = this.pool(account)
     const known = client.anonymous ? { pool: 0, sequence: 0 } : { pool: keys.length, sequence }
     return { kind: 'BundleInfo', base: this.base(account), ...known, queued: signature ? keys : [] }
@@ -90,7 +87,7 @@ export class Prekeys {
 
   async replace(request: RequestOf<'ReplaceOneTime'>): Promise<Response> {
     const { account, sequence, oneTime } = request
-    const refused = this.check(request, account)
+    const refused = this.setting.checks.refuse(request, account)
     if (refused) return refused
     const pool = this.pool(account)
     if (sequence <= pool.sequence) return refusal('a later replacement was applied')
@@ -101,31 +98,25 @@ export class Prekeys {
 
   /** The inbox of an account is retired: nothing lies in it. */
   inbox(request: RequestOf<'FetchInbox'>): Response {
-    return this.check(request, request.account)
+    return this.setting.checks.refuse(request, request.account)
       ?? { kind: 'Envelopes', envelopes: [], deferred: new Uint8Array(0), held: new Uint8Array(0) }
   }
 
   async expire(): Promise<void> {
     const today = dayOf(this.setting.clock())
-    for await (const some of this.setting.accounts.entries(Uint8Array.of('p'.charCodeAt(0)))) {
+    for await (const some of this.setting.accounts.entries(recordKey('p'))) {
       const silent = some.filter(([, value]) => read(value).day + KEEP_DAYS < today)
-      if (silent.length) await this.setting.accounts.commit(silent.flatMap(([own]) => [{ key: own }, { key: key('b', own.subarray(1)) }]))
+      if (silent.length) await this.setting.accounts.commit(silent.flatMap(([own]) => [{ key: own }, { key: recordKey('b', own.subarray(1)) }]))
     }
   }
 
-  private check(request: Signed & { signature: Uint8Array }, account: Uint8Array): Response | undefined {
-    if (!this.setting.checks.take()) return refusal(REFUSAL.busy)
-    const holds = ed25519Verify(account, request.signature, signedPart(request, this.setting.relayKey))
-    return holds ? undefined : refusal('signature does not fit')
-  }
-
   private base(account: Uint8Array): Bundle | undefined {
-    const value = this.setting.accounts.get(key('b', account))
+    const value = this.setting.accounts.get(recordKey('b', account))
     return value && decodeBundle(value)
   }
 
   private pool(account: Uint8Array): Pool {
-    const value = this.setting.accounts.get(key('p', account))
+    const value = this.setting.accounts.get(recordKey('p', account))
     return value ? read(value) : { day: 0, sequence: 0, used: [], usedBelow: 0, keys: [] }
   }
 }
@@ -146,7 +137,6 @@ function use(pool: Pool, id: number): Pool {
 const sameKeys = (some: readonly OneTimeKey[], others: readonly OneTimeKey[]): boolean =>
   some.length === others.length && some.every(({ id, key }, i) => others[i]!.id === id && bytesEq(others[i]!.key, key))
 
-const key = (kind: 'b' | 'p', account: Uint8Array): Uint8Array => gConcat(Uint8Array.of(kind.charCodeAt(0)), account)
 
 const HEAD = 16
 const KEY_RECORD = 36
@@ -164,7 +154,7 @@ function write(account: Uint8Array, { day, sequence, used, usedBelow, keys }: Po
     view.setUint32(keysAt + i * KEY_RECORD, id)
     value.set(key, keysAt + i * KEY_RECORD + 4)
   })
-  return { key: key('p', account), value }
+  return { key: recordKey('p', account), value }
 }
 
 function read(value: Uint8Array): Pool {

@@ -1,14 +1,15 @@
 /** Delivery queues: where strangers lay their first message. Owners register them, and only their key empties them. */
 import { bytesEq, gConcat } from '../src/base/bytes.ts'
-import { ed25519Verify, grindHolds, sha256 } from '../src/core/index.ts'
+import { grindHolds, sha256 } from '../src/core/index.ts'
 import {
-  boxOf, dayOf, envelopeId, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL, signedPart, type RequestOf, type Response,
+  boxOf, dayOf, envelopeId, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL, type RequestOf, type Response,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import type { Client } from './client.ts'
 import { refusal } from './refusal.ts'
 import { Room } from './room.ts'
 import type { Setting } from './setting.ts'
+import { recordKey } from './store.ts'
 
 /** Envelopes and registrations live equally long: an owner who was away for months is still reachable. */
 const KEEP_DAYS = 365
@@ -66,8 +67,8 @@ export class Queues {
     if (refused) return refused
     // One answer ends a revocation for good: it must outlive any restart.
     await this.boxes.remove(this.boxes.shelf.of(request.id), [
-      { key: key('d', request.id), value: new Uint8Array(0) },
-      { key: key('r', request.id) },
+      { key: recordKey('d', request.id), value: new Uint8Array(0) },
+      { key: recordKey('r', request.id) },
     ])
     return OK
   }
@@ -128,17 +129,15 @@ export class Queues {
   async expire(): Promise<void> {
     const today = this.today()
     await this.boxes.expire(today)
-    for await (const some of this.setting.mail.entries(Uint8Array.of('r'.charCodeAt(0)))) {
+    for await (const some of this.setting.mail.entries(recordKey('r'))) {
       const silent = some.filter(([, value]) => read(value).day + KEEP_DAYS < today)
       if (silent.length) await this.setting.mail.commit(silent.map(([key]) => ({ key })))
     }
   }
 
   private check(request: Signed): Response | undefined {
-    if (!this.setting.checks.take()) return refusal(REFUSAL.busy)
-    const holds = bytesEq(queueId(request.key, sha256), request.id)
-      && ed25519Verify(request.key, request.signature, signedPart(request, this.setting.relayKey))
-    return holds ? undefined : refusal('signature does not fit')
+    const owns = bytesEq(queueId(request.key, sha256), request.id)
+    return owns ? this.setting.checks.refuse(request, request.key) : refusal('this key opens another queue')
   }
 
   /** While nobody was registered, envelopes came with any token: only those with the owner's stay. */
@@ -151,18 +150,18 @@ export class Queues {
   }
 
   private isDeleted(queue: Uint8Array): boolean {
-    return this.setting.mail.get(key('d', queue)) !== undefined
+    return this.setting.mail.get(recordKey('d', queue)) !== undefined
   }
 
   private registration(queue: Uint8Array): Registration | undefined {
-    const value = this.setting.mail.get(key('r', queue))
+    const value = this.setting.mail.get(recordKey('r', queue))
     return value && read(value)
   }
 
   /** A crash may take it back: the owner connects again and registers again. */
   private keep(queue: Uint8Array, { day, requireWork, tokenHash, wakeTag = new Uint8Array(0) }: Registration): void {
     const value = gConcat(Uint8Array.of(day >> 8, day, requireWork ? 1 : 0), tokenHash, wakeTag)
-    this.setting.mail.commitLater({ key: key('r', queue), value })
+    this.setting.mail.commitLater({ key: recordKey('r', queue), value })
   }
 
   private today(): number {
@@ -170,7 +169,6 @@ export class Queues {
   }
 }
 
-const key = (kind: 'r' | 'd', queue: Uint8Array): Uint8Array => gConcat(Uint8Array.of(kind.charCodeAt(0)), queue)
 const hashOf = (token: Uint8Array): Uint8Array => sha256(token).subarray(0, 16)
 
 function read(value: Uint8Array): Registration {

@@ -8,6 +8,7 @@ import { coreInit, randomBytes } from '../src/core/index.ts'
 import { Addresses } from './addresses.ts'
 import { Answers, type About } from './answers.ts'
 import { Budget } from './budget.ts'
+import { Checks } from './checks.ts'
 import { limitsFrom, type Limits } from './config.ts'
 import type { House } from './connection.ts'
 import { DirectSocket, type RelaySocket } from './direct.ts'
@@ -69,7 +70,7 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
   const word = () => new DataView(random(4).slice().buffer).getUint32(0)
   const setting: Setting = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail,
-    checks: new Budget(limits.signatureChecksPerSecond, clock),
+    checks: new Checks(keys.publicKey, new Budget(limits.signatureChecksPerSecond, clock)),
     hasRoom: () => queues.storedBytes + mailboxes.storedBytes < limits.storedBytes,
   }
   const prekeys = new Prekeys(setting)

@@ -1,5 +1,5 @@
+import type { Checks } from './checks.ts'
 import type { Limits } from './config.ts'
-import type { Budget } from './budget.ts'
 import type { Store } from './store.ts'
 
 /** What every part of a relay works with. */
@@ -19,8 +19,7 @@ export interface Setting {
    * whose queue is whose.
    */
   mail: Store
-  /** Signature checks: the one thing a relay does that costs much more than asking for it. */
-  checks: Budget
+  checks: Checks
   /** False while the relay keeps as many bytes as it may. */
   hasRoom: () => boolean
 }

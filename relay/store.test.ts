@@ -49,9 +49,14 @@ test('what may wait is written with the flush in the order of its keys, and neve
   store.commitLater(change('r/aaaa', 'a'))
   await store.commit([change('r/zzzz', 'new')])
   expect(get('r/kkkk')).toBe('k')
-  const commit = vi.spyOn(store, 'commit')
+  const order: string[] = []
+  const commit = store.commit.bind(store)
+  vi.spyOn(store, 'commit').mockImplementation((changes) => {
+    order.push(...changes.map(({ key }) => dec(key)))
+    return commit(changes)
+  })
   await store.flush()
-  expect(commit.mock.calls[0]![0].map(({ key }) => dec(key))).toEqual(['r/aaaa', 'r/kkkk'])
+  expect(order).toEqual(['r/aaaa', 'r/kkkk'])
   await reopen()
   expect([get('r/aaaa'), get('r/kkkk'), get('r/zzzz')]).toEqual(['a', 'k', 'new'])
 })
@@ -59,12 +64,12 @@ test('what may wait is written with the flush in the order of its keys, and neve
 test('entries keep to their prefix, also at its upper end, and clear to its range', async () => {
   const keys = [[1, 254, 9], [1, 255], [1, 255, 255, 3], [2, 0]].map((bytes) => Uint8Array.from(bytes))
   const prefix = Uint8Array.of(1, 255)
-  await store.commit(keys.map((key) => ({ key, value: enc('v') })))
+  await store.commit(keys.map((key) => ({ key: key.slice(), value: enc('v') })))
   const found: Uint8Array[] = []
   for await (const some of store.entries(prefix)) found.push(...some.map(([key]) => Uint8Array.from(key)))
   expect(found).toEqual(keys.slice(1, 3))
   await store.clear(prefix, Uint8Array.of(1, 255, 255))
-  expect(keys.map((key) => store.get(key) !== undefined)).toEqual([true, false, true, true])
+  expect(keys.map((key) => store.get(key.slice()) !== undefined)).toEqual([true, false, true, true])
 })
 
 test('a failed write is told to everyone who waits, changes nothing, and the store heals', async () => {

@@ -8,9 +8,25 @@ import { ClassicLevel } from 'classic-level'
 import { sleep } from '../src/base/time.ts'
 
 export interface Change {
+  /** The store's from now on, which wipes it: whom a key names is nobody's business once the work is done. */
   key: Uint8Array
   /** Missing: the record goes. */
   value?: Uint8Array
+}
+
+/**
+ * A key: one character for the kind of record, then what names it. It gets memory of its own, since small arrays lie on
+ * the engine's heap, where the database leaves a copy behind that nobody can wipe.
+ */
+export function recordKey(kind: string, ...parts: Uint8Array[]): Uint8Array {
+  const key = new Uint8Array(new ArrayBuffer(parts.reduce((length, part) => length + part.length, 1)))
+  key[0] = kind.charCodeAt(0)
+  let at = 1
+  for (const part of parts) {
+    key.set(part, at)
+    at += part.length
+  }
+  return key
 }
 
 interface Group {
@@ -45,10 +61,15 @@ export class Store {
     return new Store(db)
   }
 
-  /** Sees every change handed in so far, written or not: reading and changing a record in one go needs no lock. */
+  /**
+   * Sees every change handed in so far, written or not: reading and changing a record in one go needs no lock. The key is
+   * wiped.
+   */
   get(key: Uint8Array): Uint8Array | undefined {
     const unwritten = this.unwritten.get(tail(key))?.findLast((change) => same(change.key, key))
-    return unwritten ? unwritten.value : this.db.getSync(key)
+    const value = unwritten ? unwritten.value?.slice() : this.db.getSync(key)
+    key.fill(0)
+    return value
   }
 
   /** Resolves when the changes are durable, all or none. */
@@ -73,8 +94,9 @@ export class Store {
   }
 
   flush(): Promise<void> {
-    if (!this.later.size) return Promise.resolve()
-    return this.commit([...this.later].sort((a, b) => Buffer.compare(a.key, b.key)))
+    const changes = [...this.later].sort((a, b) => Buffer.compare(a.key, b.key))
+    this.later.clear()
+    return changes.length ? this.commit(changes) : Promise.resolve()
   }
 
   /** Every written record whose key starts with `prefix`, in the order of the keys, some thousand at a time. */
@@ -144,18 +166,22 @@ export class Store {
 
   private remember(change: Change): void {
     const at = tail(change.key)
-    const others = this.unwritten.get(at) ?? []
-    // A change that still waits for its time is overtaken by a newer one; written after it, it would undo it.
-    const stays = others.filter((other) => !(same(other.key, change.key) && this.later.delete(other)))
+    const stays = (this.unwritten.get(at) ?? []).filter((other) => {
+      if (other === change) return false
+      // A change that still waits for its time is overtaken by a newer one; written after it, it would undo it.
+      const isOvertaken = same(other.key, change.key) && this.later.delete(other)
+      if (isOvertaken) other.key.fill(0)
+      return !isOvertaken
+    })
     this.unwritten.set(at, [...stays, change])
   }
 
   private forget(change: Change): void {
     const at = tail(change.key)
-    const others = this.unwritten.get(at)
-    if (!others) return
-    others.splice(others.indexOf(change), 1)
-    if (!others.length) this.unwritten.delete(at)
+    const others = this.unwritten.get(at)?.filter((other) => other !== change)
+    if (others?.length) this.unwritten.set(at, others)
+    else this.unwritten.delete(at)
+    change.key.fill(0)
   }
 }
 
