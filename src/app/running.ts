@@ -9,6 +9,7 @@ import {
   bringUpAll, currentServersText, maybeFailover, maybeRotateSpk, maybeTopUp, registerId, relayDirLoad, relays, seedCachedFallback,
   slotLoop, startRelayProbe,
 } from '../net/index.ts'
+import { healLoopback } from '../platform/index.ts'
 import { archiveSweep, sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
 import { coalesceOn } from '../vault/index.ts'
@@ -40,6 +41,7 @@ function startLoops(): void {
   slotLoop()
   startRelayProbe()
   every(3000, sweepExpired)
+  setTimeout(healLoopback, 20_000)
   every(30_000, refreshPresenceRows)
   if (coalesceOn()) setTimeout(() => {
     archiveSweep()
