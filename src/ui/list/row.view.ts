@@ -1,6 +1,7 @@
 /** One chat in a list. What a peer wrote or is called is only ever set as text. */
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { t } from '../../base/text.ts'
+import { guard } from 'lit-html/directives/guard.js'
+import { LANG, t } from '../../base/text.ts'
 import { icon, type IconName } from '../../kit/index.view.ts'
 import { presenceInfo } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
@@ -17,18 +18,39 @@ export interface RowLook {
   stop?: boolean
 }
 
-export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true }: RowLook = {}): TemplateResult {
-  const presence = c.blocked || c.unknown ? undefined : presenceInfo(c, key)
-  return html`
+/** A long list is repainted at every message: a row whose facts stayed the same is not even looked at. */
+export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true }: RowLook = {}): unknown {
+  const name = nameOf(c)
+  const presence = c.blocked || c.unknown ? '' : presenceInfo(c, key).cls
+  const line = previewLine(c)
+  const time = listTime(lastMsgTs(c))
+  const unread = unreadOf(c)
+  const chosen = state.selected === key
+  const { muted, verified, unknown, bot } = c
+  const pinned = !!c.pinned
+  return guard([LANG, key, dim, stop, chosen, name, presence, line, time, unread, muted, verified, unknown, bot, pinned], () => html`
     <button class="row contact ${dim ? 'dim-row' : ''}" type="button" data-k=${key} tabindex=${stop ? 0 : -1}
-      aria-current=${state.selected === key ? 'true' : nothing}>
-      ${face(colorOf(c), nameOf(c), presence?.cls)}
+      aria-current=${chosen ? 'true' : nothing}>
+      ${face(colorOf(c), name, presence)}
       <span class="words">
-        <span class="title">${nameLine(c)}</span>
-        <span class="clip">${previewLine(c)}</span>
+        <span class="title">
+          ${bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}
+          <bdi class="clip">${name}</bdi>
+          ${verified ? sign('shield', 'contact.verifiedTitle') : nothing}
+          ${unknown ? html`<span class="stranger">• ${t('contact.unknown')}</span>` : nothing}
+        </span>
+        <span class="clip">${line}</span>
       </span>
-      ${dim ? html`<span class="meta">${sign('block', 'contact.ignoredTitle')}</span>` : rowMeta(c)}
-    </button>`
+      <span class="meta">
+        ${dim ? sign('block', 'contact.ignoredTitle') : html`
+          <time>${time}</time>
+          <span class="marks">
+            ${muted ? sign('bell-off', 'toast.muted') : nothing}
+            ${unread ? html`<span class="badge ${muted ? 'calm' : ''}">${unread}<span class="spoken">${t('list.unread')}</span></span>`
+              : pinned ? sign('pin', 'ctx.pinned') : nothing}
+          </span>`}
+      </span>
+    </button>`)
 }
 
 /** A circle with letters; the dot in its corner is left out for everybody of whom nothing is known. */
@@ -44,28 +66,8 @@ function sign(name: IconName, key: string): TemplateResult {
   return html`<span class="sign" role="img" title=${t(key)} aria-label=${t(key)}>${icon(name)}</span>`
 }
 
-function nameLine(c: Contact): TemplateResult {
-  return html`${c.bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}<bdi class="clip">${nameOf(c)}</bdi>${
-    c.verified ? sign('shield', 'contact.verifiedTitle') : nothing}${
-    c.unknown ? html`<span class="stranger">• ${t('contact.unknown')}</span>` : nothing}`
-}
-
 function previewLine(c: Contact): string {
   const last = c.messages.at(-1)
   if (!last) return t('prev.none')
   return (last.who === 'me' ? t('prev.you') : '') + previewText(last)
-}
-
-/** Always two lines: the row keeps its height, and the time its place. */
-function rowMeta(c: Contact): TemplateResult {
-  const unread = unreadOf(c)
-  return html`
-    <span class="meta">
-      <time>${listTime(lastMsgTs(c))}</time>
-      <span class="marks">
-        ${c.muted ? sign('bell-off', 'toast.muted') : nothing}
-        ${unread ? html`<span class="badge ${c.muted ? 'calm' : ''}">${unread}<span class="spoken">${t('list.unread')}</span></span>`
-          : c.pinned ? sign('pin', 'ctx.pinned') : nothing}
-      </span>
-    </span>`
 }
