@@ -36,7 +36,7 @@
  *  Proof that only the receiver can check, and could have made itself:
  *    route tag    = HMAC(X25519(A.dh, B.dh), REPLY ROUTE | A.sign | B.sign | eph | route | epoch), 16 bytes
  */
-import { gConcat, NOTHING } from '../base/bytes.ts'
+import { exactly, gConcat, NOTHING } from '../base/bytes.ts'
 import { hkdfSha256, hmacSha256, sha256 } from './binding.ts'
 import { LABELS } from './labels.ts'
 import type { Keep } from './secrets.ts'
@@ -72,7 +72,7 @@ const BOXES = { mail: LABELS.mailBoxes, deposit: LABELS.depositBoxes, constant: 
 export type BoxForm = keyof typeof BOXES
 
 export function directionSecret(seed: Uint8Array, form: BoxForm, senderSign: Uint8Array, receiverSign: Uint8Array): Uint8Array {
-  return hmacSha256(seed, BOXES[form], senderSign, receiverSign)
+  return hmacSha256(seed, BOXES[form], exactly(senderSign, 32, 'sender'), exactly(receiverSign, 32, 'receiver'))
 }
 
 export function boxSeed(direction: Uint8Array, counter: number | bigint): Uint8Array {

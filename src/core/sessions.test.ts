@@ -182,6 +182,17 @@ describe('what a relay sees of a frame', () => {
   })
 })
 
+test('a damaged key of the peer is refused: a frame sealed with it would lie where nobody looks', () => {
+  const [a, b] = acquainted()
+  const session = a.session.slice()
+  const peer = a.peer!
+  for (const damage of [{ sign: peer.sign.subarray(1) }, { dh: peer.dh.subarray(1) }, { pq: peer.pq.subarray(1) }]) {
+    expect(() => write({ ...a, peer: { ...peer, ...damage } }, text(''))).toThrow(RangeError)
+  }
+  expect(() => session_recv_mailbox(b.session, a.sign.subarray(1), b.sign, 0)).toThrow(RangeError)
+  expect(a.session).toEqual(session)
+})
+
 const DAY = 86_400_000
 test.each([
   ['one millisecond before six days', NOW - 6 * DAY + 1, true],
