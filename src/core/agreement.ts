@@ -35,7 +35,7 @@ export function begin(own: Account, peer: Bundle, first: First): { initial: Init
   return withSecrets((keep) => {
     const secret = keep(randomBytes(32))
     const eph = x25519Public(secret)
-    const oneTime = first.useOneTime ? peer.oneTime : undefined
+    const oneTime = first.useOneTime && peer.oneTime?.id ? peer.oneTime : undefined
     const kem = peer.pq && kemEncapsulate(peer.pq.key)
     const { root, seed } = agreementKeys([
       keep(x25519(own.agreementSecret, peer.prekey)),
@@ -58,7 +58,7 @@ export function begin(own: Account, peer: Bundle, first: First): { initial: Init
       agreementSignature: own.agreementSignature,
       eph,
       prekeyId: peer.prekeyId,
-      oneTimeId: oneTime?.id,
+      oneTimeId: oneTime?.id ?? 0,
       kem: kem && { generation: peer.pq!.generation, ciphertext: kem.ciphertext },
       pq: { generation: own.current.id, key: kemPublic(own.current.pqSeed) },
       ext: padExt(writeExt(records), INITIAL_EXT_LENGTH),
@@ -74,9 +74,9 @@ export function begin(own: Account, peer: Bundle, first: First): { initial: Init
 export function accept(own: Account, initial: Initial): Moved {
   if (!vouchedFor(initial)) throw new Error('core: the initial is not signed by its sender')
   const prekey = own.prekey(initial.prekeyId)
-  const oneTime = initial.oneTimeId === undefined ? undefined : own.oneTime(initial.oneTimeId)
+  const oneTime = initial.oneTimeId ? own.oneTime(initial.oneTimeId) : undefined
   const pqSeed = initial.kem && own.prekey(initial.kem.generation)?.pqSeed
-  if (!prekey || (initial.oneTimeId !== undefined && !oneTime) || (initial.kem && !pqSeed)) {
+  if (!prekey || (initial.oneTimeId && !oneTime) || (initial.kem && !pqSeed)) {
     throw new Error('core: the initial uses a key that is gone')
   }
   return withSecrets((keep) => {

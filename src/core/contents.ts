@@ -1,6 +1,6 @@
 /** What a seal holds: a frame of a session, or the initial that begins one. */
 import { gConcat } from '../base/bytes.ts'
-import { bytes, decode, encode, fixed, MAX_ENVELOPE, optional, record, u32, variants, type ValueOf } from '../wire/index.ts'
+import { bigEndian, bytes, decode, encode, fixed, MAX_ENVELOPE, optional, record, variants, type ValueOf } from '../wire/index.ts'
 import { KEM_CIPHERTEXT_LENGTH, KEM_PUBLIC_LENGTH } from './binding.ts'
 
 /**
@@ -11,7 +11,9 @@ export const FRAME_EXT_LENGTH = 72
 export const INITIAL_EXT_LENGTH = 128
 
 const key = fixed(32)
-const pqKey = record({ generation: u32, key: fixed(KEM_PUBLIC_LENGTH) })
+/** Ids and generations of keys take four bytes each, or an envelope's length would tell of them. */
+const number = bigEndian(4)
+const pqKey = record({ generation: number, key: fixed(KEM_PUBLIC_LENGTH) })
 const frame = bytes(MAX_ENVELOPE)
 
 const layout = variants({
@@ -27,10 +29,10 @@ const layout = variants({
     agreement: key,
     agreementSignature: fixed(64),
     eph: key,
-    /** Which keys of the receiver the sender used. */
-    prekeyId: u32,
-    oneTimeId: optional(u32),
-    kem: optional(record({ generation: u32, ciphertext: fixed(KEM_CIPHERTEXT_LENGTH) })),
+    /** Which keys of the receiver the sender used; 0 for no one-time prekey. */
+    prekeyId: number,
+    oneTimeId: number,
+    kem: optional(record({ generation: number, ciphertext: fixed(KEM_CIPHERTEXT_LENGTH) })),
     /** The sender's own post-quantum key, so that the first answer is hybrid already. */
     pq: optional(pqKey),
     ext: fixed(INITIAL_EXT_LENGTH),

@@ -69,7 +69,7 @@ export function env_peek(account: Uint8Array, envelope: Uint8Array): Peek {
     eph: initial ? initial.eph.slice() : NOTHING,
     ext: inside.ext.slice(),
     kind: initial ? 'initial' : 'message',
-    otkId: initial?.oneTimeId,
+    otkId: initial?.oneTimeId || undefined,
     prekeyId: initial?.prekeyId ?? 0,
     rq: initial ? replyRoute(own, initial) : NOTHING,
     sender: inside.sender.slice(),
@@ -82,7 +82,7 @@ const openInitial = (own: Account, envelope: Uint8Array): Initial => readInitial
 
 /** The account after an initial: the one-time prekey it used is gone for good. */
 const used = (own: Account, { oneTimeId }: Initial): Uint8Array =>
-  oneTimeId === undefined ? own.blob.slice() : own.withoutOneTime(oneTimeId)
+  oneTimeId ? own.withoutOneTime(oneTimeId) : own.blob.slice()
 
 export function env_accept(account: Uint8Array, envelope: Uint8Array): RecvInit {
   const own = new Account(account)

@@ -8,7 +8,7 @@ import { INITIAL_EXT_LENGTH } from './contents.ts'
 import { env_accept, env_id, env_initial_frame, env_peek, session_accept } from './envelopes.ts'
 import { reseal_initial, send_initiate, session_initiate } from './initials.ts'
 import { accept, envelopeOf, initiate, person, read, write } from './people.fixture.ts'
-import { rotate_spk_force } from './prekeys.ts'
+import { mint_otks, rotate_spk_force } from './prekeys.ts'
 import { session_decrypt, session_seed } from './sessions.ts'
 import { coreInit } from './start.ts'
 
@@ -76,6 +76,14 @@ test.each([
   for (let i = 0; i < rotations; i++) b.account = rotate_spk_force(b.account, 0, 0).account
   if (opens) expect(accept(b, envelope)).toEqual(text)
   else expect(() => env_peek(b.account, envelope)).toThrow()
+})
+
+test('an envelope does not show by its length which keys of its receiver the sender used', () => {
+  const [a, b] = [person(), person()]
+  const first = initiate(a, b, text)
+  b.account = rotate_spk_force(mint_otks(b.account, 100).account, 0, 500).account
+  const lengths = [first, initiate(a, b, text), initiate(a, b, text, { oneTime: false })].map(({ request }) => envelopeOf(request).length)
+  expect(new Set(lengths).size).toBe(1)
 })
 
 test('the records of an initial never change its size, and a reply route can only come from the core', () => {

@@ -64,7 +64,7 @@ function initiate(
   return result<SendInit>('SendInit', {
     eph: initial.eph,
     inner,
-    oneTimeId: initial.oneTimeId,
+    oneTimeId: initial.oneTimeId || undefined,
     peer_dh: to.dh.slice(),
     peer_pq: to.pq.slice(),
     peer_pq_gen: to.pqGeneration,
