@@ -156,6 +156,15 @@ describe('links', () => {
     expect(parse(`${card} ${queue_card(account, 8n, false)}`)).toMatchObject({ ok: false, err: 'bad' })
   })
 
+  test('a text made to be slow to read is read as fast as any other', () => {
+    const times = Array.from({ length: 5 }, () => {
+      const start = performance.now()
+      expect(parse(`see zelna://${'.'.repeat(8000)}x`)).toMatchObject({ ok: false })
+      return performance.now() - start
+    })
+    expect(Math.min(...times)).toBeLessThan(20)
+  })
+
   test('a legacy address with its queue is one address, in a link too', () => {
     const { queue_id, write_token } = card_decode(card)
     const legacy = `${account_key_to_address_legacy(key)}~${queue_token_encode(queue_id, write_token, 1)}`

@@ -99,7 +99,8 @@ function within(text: string, alone: LinkError): LinkInfo {
 /** The address of a link that stands in a text, without what a sentence puts behind it. */
 function addressWithin(candidate: string): string {
   const body = APP_LINK.exec(candidate)?.[1] ?? unescape(WEB_LINK.exec(candidate)?.[1] ?? candidate)
-  return body.replace(/\?.*$/, '').replace(/[^0-9A-Za-z]+$/, '')
+  // The look behind keeps a long run of signs from being tried anew at each of them.
+  return body.replace(/\?.*$/, '').replace(/(?<=[0-9A-Za-z])[^0-9A-Za-z]+$/, '')
 }
 
 /** Symbols may come in groups. */
