@@ -12,7 +12,7 @@ export interface Limits {
   signatureChecksPerSecond: number
   envelopesPerQueue: number
   bytesPerQueue: number
-  /** Envelopes of all queues and mailboxes together. */
+  /** On disk, everything together. */
   storedBytes: number
   /** How long mail waits for its reader. Clients are told, and look for older mail elsewhere. */
   keepMailDays: number

@@ -70,15 +70,20 @@ export class Connection {
 
   private work(first: Uint8Array): void {
     for (let message: Uint8Array | undefined = first; message && !this.isOver; message = this.waiting?.shift()) {
-      const busy = this.channel ? this.serve(this.channel, message) : this.greet(message)
+      let busy: void | Promise<void>
+      try {
+        busy = this.channel ? this.serve(this.channel, message) : this.greet(message)
+      } catch (error) {
+        return this.giveUp(error)
+      }
       if (!busy) continue
       this.isWorking = true
-      void busy.then(() => {
+      busy.then(() => {
         this.isWorking = false
         const next = this.waiting?.shift()
         if (next) this.work(next)
         else this.rest()
-      })
+      }).catch((error) => this.giveUp(error))
       return
     }
     this.rest()
@@ -147,6 +152,12 @@ export class Connection {
     bytes.fill(0)
     plaintext.fill(0)
     return this.road.send(message)
+  }
+
+  /** Whatever it was, it is this connection's trouble and nobody else's. */
+  private giveUp(error: unknown): void {
+    this.house.journal.trouble(error)
+    this.end()
   }
 
   private refuse(kind: string): void {

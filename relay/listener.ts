@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server } from 'node:http'
 import { createServer as createTlsServer } from 'node:https'
 import type { AddressInfo, Socket } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { span } from '../src/base/time.ts'
 import type { Addresses } from './addresses.ts'
 import { Client } from './client.ts'
 import { Connection, type House, type Road } from './connection.ts'
@@ -66,7 +67,7 @@ export async function listen(house: House, addresses: Addresses, options: Listen
   const sweep = setInterval(() => {
     const now = performance.now()
     for (const guest of guests) guest.check(now)
-  }, SWEEP_MS)
+  }, span(SWEEP_MS))
 
   return {
     port: (server.address() as AddressInfo).port,
@@ -146,11 +147,11 @@ class Guest implements Road {
     const unsent = this.webSocket.bufferedAmount
     if (unsent !== this.unsent) this.unsentSince = now
     this.unsent = unsent
-    const isStuck = unsent > 0 && now - this.unsentSince > WRITE_MS
-    const isMute = !this.connection.isReady && now - this.since > GREETING_MS
+    const isStuck = unsent > 0 && now - this.unsentSince > span(WRITE_MS)
+    const isMute = !this.connection.isReady && now - this.since > span(GREETING_MS)
     if (isStuck || isMute || this.pings > MISSED_PINGS) {
       this.webSocket.terminate()
-    } else if (now - this.heardAt > PING_MS * (this.pings + 1)) {
+    } else if (now - this.heardAt > span(PING_MS) * (this.pings + 1)) {
       this.pings++
       this.webSocket.ping()
     }

@@ -45,10 +45,6 @@ export class Mail {
     }
   }
 
-  get storedBytes(): number {
-    return this.boxes.shelf.bytes
-  }
-
   async expire(): Promise<void> {
     const today = dayOf(this.setting.clock())
     await this.boxes.expire(today)
@@ -104,6 +100,8 @@ export class Mail {
         // The first that does not fit ends the answer: what comes later in a request must not overtake it.
         left = envelopes.length === MAX_PER_ANSWER || !room.takes(this.boxes.shelf.labelOf(handle).size)
         if (left) break
+        // A request may name one mailbox twice.
+        if (taken.includes(handle)) continue
         const bytes = this.boxes.bytesOf(handle)
         if (!bytes) continue
         envelopes.push(bytes)

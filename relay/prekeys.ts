@@ -40,6 +40,7 @@ export class Prekeys {
     const refused = this.setting.checks.refuse(request, base.identity)
     if (refused) return refused
     const known = this.setting.accounts.get(recordKey('b', base.identity))
+    if (!known && !this.setting.hasRoom()) return refusal(REFUSAL.busy)
     const bytes = encodeBundle({ ...base, oneTime: undefined })
     const changes: Change[] = []
     // An older base than ours is answered like a newer one: the client then compares, and heals by itself.

@@ -46,6 +46,7 @@ export class Queues {
     const known = this.registration(request.id)
     const tokenHash = hashOf(request.token)
     this.dropForeign(request.id, tokenHash)
+    if (!known && !this.setting.hasRoom()) return refusal(REFUSAL.busy)
     const isSame = known && known.requireWork === request.requireWork && bytesEq(known.tokenHash, tokenHash)
     if (!isSame || this.today() - known.day >= RENEW_DAYS) {
       this.keep(request.id, { day: this.today(), requireWork: request.requireWork, tokenHash, wakeTag: known?.wakeTag })
@@ -120,10 +121,6 @@ export class Queues {
     if (request.kind === 'FetchQueueAck') client.lend(requestId, taken)
     else void this.boxes.remove(taken)
     return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) }
-  }
-
-  get storedBytes(): number {
-    return this.boxes.shelf.bytes
   }
 
   async expire(): Promise<void> {

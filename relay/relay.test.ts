@@ -290,6 +290,8 @@ test('says what it offers, and what it does not it declines in the words that cl
 })
 
 test('answers too many requests with a word, and a call frame with nothing', async () => {
+  await relay.stop()
+  await start({ limits: { requestsPerSecond: 60 } })
   const caller = await anonymous()
   const answers = await Promise.all(Array.from({ length: 70 }, () => caller.ask({ kind: 'Hello', anonymous: true })))
   expect(answers.filter((answer) => answer.kind === 'Error')).toEqual(Array(11).fill(error('rate limited')))

@@ -20,6 +20,6 @@ export interface Setting {
    */
   mail: Store
   checks: Checks
-  /** False while the relay keeps as many bytes as it may. */
+  /** False while the relay keeps as many bytes as it may: then nothing and nobody new is taken. */
   hasRoom: () => boolean
 }

@@ -23,9 +23,8 @@ const NONE = -1
 const NOTHING: readonly Handle[] = []
 
 export class Shelf {
-  /** Envelopes held, and their bytes in all. */
+  /** Envelopes held. */
   count = 0
-  bytes = 0
 
   private heads = new Int32Array(1024).fill(NONE)
   private words = new Uint32Array(1024 * WORDS)
@@ -52,7 +51,6 @@ export class Shelf {
     this.servedAt[place] = 0
     this.link(place)
     this.count++
-    this.bytes += size
     return this.handle(place)
   }
 
@@ -93,7 +91,6 @@ export class Shelf {
     this.next[place] = this.free
     this.free = place
     this.count--
-    this.bytes -= this.sizes[place]!
     this.sizes[place] = 0
     this.words.fill(0, place * WORDS, (place + 1) * WORDS)
     return true

@@ -1,0 +1,54 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { waits } from '../src/base/time.ts'
+import { Caller, dial, keyOf, TestQueue } from './caller.ts'
+import { startRelay, type Relay } from './index.ts'
+
+let relay: Relay
+let relayKey: Uint8Array
+beforeAll(async () => {
+  // Half a minute of patience becomes a third of a second.
+  waits.scale = 0.01
+  relay = await startRelay({ proxy: true, limits: { connectionsPerAddress: 2, requestsPerSecond: 1e6 } })
+  relayKey = keyOf(relay.line)
+})
+afterAll(async () => {
+  waits.scale = 1
+  await relay.stop()
+})
+
+const from = (address: string) => Caller.connect(dial(relay.line, { 'x-forwarded-for': `10.9.9.9, ${address}` }), relayKey)
+const closed = (socket: WebSocket) => new Promise((resolve) => socket.on('close', resolve))
+
+test('an address has its share of connections, and gets it back', async () => {
+  const [first] = await Promise.all([from('2001:db8::1'), from('2001:db8::2')])
+  await expect(from('2001:db8::3')).rejects.toThrow('no connection')
+  await from('2001:db8:1::1')
+  first!.close()
+  await expect.poll(() => from('2001:db8::3').then(() => true, () => false)).toBe(true)
+})
+
+test.concurrent('whoever opens a socket and says nothing is let go', async () => {
+  await closed(new WebSocket(relay.line))
+})
+
+test.concurrent('silence is no reason to close while the other end is there', async () => {
+  const there = await from('10.0.0.1')
+  const gone = new WebSocket(relay.line, { autoPong: false })
+  const caller = await Caller.connect(Object.assign(gone, { binaryType: 'arraybuffer' }) as never, relayKey)
+  await expect.poll(() => caller.isOpen, { timeout: 10_000 }).toBe(false)
+  expect(await there.ask({ kind: 'Hello', anonymous: true })).toEqual({ kind: 'Ok' })
+})
+
+test.concurrent('a client that does not read costs its own connection', async () => {
+  const socket = dial(relay.line) as unknown as WebSocket
+  const caller = await Caller.connect(socket as never, relayKey)
+  const queue = new TestQueue(relayKey)
+  socket.pause()
+  // Each answer fills the largest class, whatever lies in the queue.
+  const asked = Array.from({ length: 400 }, () => caller.ask(queue.fetch(16_384)).catch(() => 'lost'))
+  await expect.poll(() => from('10.0.0.2').then((other) => other.ask({ kind: 'Hello', anonymous: true }))).toEqual({ kind: 'Ok' })
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  socket.resume()
+  expect(await Promise.all(asked)).toContain('lost')
+})
