@@ -52,7 +52,7 @@ export function writePage(out: string, startFiles: readonly string[], flags: Fla
   const find = (name: RegExp) => [...digests.keys()].find((path) => name.test(path))
   const style = find(/\/style-[^/]*\.css$/)
   const core = find(/\/zelna_wasm_bg-/)
-  if (!table.length || !style) throw new Error('the build lacks its modules or its style')
+  if (!table.length || !style || !core) throw new Error('the build lacks its modules, its style or the core')
 
   const attributes = (path: string) => `="${path}" integrity="${digests.get(path)}"`
   const importMap = JSON.stringify({ integrity: Object.fromEntries(table) })
@@ -63,7 +63,7 @@ export function writePage(out: string, startFiles: readonly string[], flags: Fla
     `<script>${prepaint}</script>`,
     `<link rel="stylesheet" href${attributes(style)}>`,
     ...startFiles.map((path) => `<link rel="modulepreload" href${attributes(path)}>`),
-    ...(core ? [`<link rel="preload" as="fetch" type="application/wasm" crossorigin href${attributes(core)}>`] : []),
+    `<link rel="preload" as="fetch" type="application/wasm" crossorigin href="${core}">`,
   ]
   const scripts = [`<script src${attributes(configFile)}></script>`, `<script type="module" src${attributes(startFiles[0]!)}></script>`]
   // Replacements as functions: a "$" in a script is a "$".

@@ -24,7 +24,7 @@ beforeEach(() => {
   requests = []
 })
 
-let core: { href: string; integrity: string } | undefined
+let core: string | undefined
 async function loader(table: string | undefined) {
   vi.stubGlobal('location', { href: `${origin}/add#x` })
   const verified = await import('./verified.ts')
@@ -71,14 +71,14 @@ test('a worker is verified once for everybody, and a failure is not remembered',
 test('the core starts from verified bytes, whatever type the server gives them, and from nothing else', async () => {
   const image = Buffer.from('0061736d01000000', 'hex').toString('latin1')
   files['/core.wasm'] = image
-  const { compileCore } = await loader(listed())
-  core = { href: `${origin}/core.wasm`, integrity: digest(image) }
-  expect(await compileCore()).toBeInstanceOf(WebAssembly.Module)
-  core = { href: `${origin}/core.wasm`, integrity: digest('another core') }
-  await expect(compileCore()).rejects.toThrow()
-  for (const missing of [undefined, { href: `${origin}/core.wasm`, integrity: '' }]) {
+  core = `${origin}/core.wasm`
+  const table = (value: string) => JSON.stringify({ integrity: { '/core.wasm': value } })
+  expect(await (await loader(table(digest(image)))).compileCore()).toBeInstanceOf(WebAssembly.Module)
+  vi.resetModules()
+  await expect((await loader(table(digest('another core')))).compileCore()).rejects.toThrow()
+  for (const missing of [undefined, `${origin}/unlisted.wasm`]) {
     core = missing
-    await expect(compileCore()).rejects.toThrow('SRI: no integrity for the core')
+    await expect((await loader(listed())).compileCore()).rejects.toThrow('SRI: no integrity for the core')
   }
 })
 

@@ -13,8 +13,8 @@ export interface PageFiles {
   importMap(): string | null | undefined
   /** Adds a plain script, says whether it loaded. */
   addScript(path: string, integrity: string | undefined): Promise<boolean>
-  /** The file that the page began to load ahead under a name like this. */
-  preloaded(name: string): { href: string; integrity: string } | undefined
+  /** The address of the file that the page began to load ahead under a name like this. */
+  preloaded(name: string): string | undefined
 }
 let page: PageFiles = { importMap: () => undefined, addScript: async () => false, preloaded: () => undefined }
 export function plugPageFiles(real: PageFiles): void {
@@ -122,16 +122,17 @@ export let _wasmMod: WebAssembly.Module | null = null
  */
 export async function compileCore(): Promise<WebAssembly.Module | undefined> {
   if (!sriEnforced()) return undefined
-  const hint = page.preloaded('zelna_wasm_bg')
-  if (!hint?.integrity) throw new Error('SRI: no integrity for the core')
-  // The digest goes with every fetch: one that misses the page's preload is not bound by the preload's.
-  const get = () => fetch(hint.href, { integrity: hint.integrity })
+  const path = page.preloaded('zelna_wasm_bg')
+  const integrity = path && dynSri(path)
+  if (!integrity) throw new Error('SRI: no integrity for the core')
+  // The digest goes with every fetch: engines bind no preload of this kind to one.
+  const get = () => fetch(path, { integrity })
   try {
     _wasmMod = await WebAssembly.compileStreaming(get())
   } catch {
     // A server that names another type cannot be compiled from as it answers; the bytes are held to the same digest.
     const response = await get()
-    if (!response.ok) throw new Error(`HTTP ${response.status} ${hint.href}`)
+    if (!response.ok) throw new Error(`HTTP ${response.status} ${path}`)
     _wasmMod = await WebAssembly.compile(await response.arrayBuffer())
   }
   return _wasmMod

@@ -14,5 +14,5 @@ export const pageFiles: PageFiles = {
     script.src = path
     document.head.append(script)
   }),
-  preloaded: (name) => document.querySelector<HTMLLinkElement>(`link[rel="preload"][as="fetch"][href*="${name}"]`) ?? undefined,
+  preloaded: (name) => document.querySelector<HTMLLinkElement>(`link[rel="preload"][as="fetch"][href*="${name}"]`)?.href,
 }
