@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dec, enc, hex, HEX32, readU32le, readU64le, sha256hex, u16be, u32le, u64le, unhex, wipeBytes } from './bytes.ts'
+import { dec, enc, hex, HEX32, readU32le, readU64le, sha256hex, u16be, u32le, u64be, u64le, unhex, wipeBytes } from './bytes.ts'
 
 test('hex writes the high nibble first and reads leniently, as stored records need it', () => {
   expect(hex(Uint8Array.of(0x00, 0x0f, 0xa0, 0xff))).toBe('000fa0ff')
@@ -25,6 +25,7 @@ test('numbers lie in their bytes as the wire wants them', () => {
   expect([...u32le(0x01020304)]).toEqual([4, 3, 2, 1])
   expect([...u16be(0x10203)]).toEqual([2, 3])
   expect([...u64le(2 ** 53 - 1)]).toEqual([255, 255, 255, 255, 255, 255, 31, 0])
+  expect([u64be(2 ** 53 - 1), u64be(2n ** 64n - 2n)].map(hex)).toEqual(['001fffffffffffff', 'fffffffffffffffe'])
   expect(readU32le(Uint8Array.of(9, 255, 255, 255, 255), 1)).toBe(0xffffffff)
   expect(readU64le(u64le(1_700_000_000_123))).toBe(1_700_000_000_123)
 })

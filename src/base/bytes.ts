@@ -100,6 +100,13 @@ export function readU64le(bytes: Uint8Array, at = 0): number {
   return readU32le(bytes, at) + readU32le(bytes, at + 4) * 0x100000000
 }
 
+/** Eight bytes, most significant first: for what is hashed, where labels need all 64 bits. */
+export function u64be(value: number | bigint): Uint8Array {
+  const out = new Uint8Array(8)
+  new DataView(out.buffer).setBigUint64(0, BigInt(value))
+  return out
+}
+
 /** The low 16 bits, most significant byte first. */
 export function u16be(value: number): Uint8Array {
   return Uint8Array.of((value >> 8) & 0xff, value & 0xff)

@@ -17,7 +17,7 @@
  *
  * Numbers are big-endian. Public keys are kept because making one costs more than reading it.
  */
-import { NOTHING } from '../base/bytes.ts'
+import { NOTHING, u64be } from '../base/bytes.ts'
 import { now } from '../base/time.ts'
 import { agreementStatement, inboxId, queueId } from '../wire/index.ts'
 import { ed25519Public, ed25519Sign, fillRandom, hkdfSha256, kemPublic, sha256, x25519Public } from './binding.ts'
@@ -221,8 +221,7 @@ export interface Queue {
 
 /** The same queue for the same account and label, for ever. Wipe `seed` after use. */
 export function queueOf(account: Account, label: bigint): Queue {
-  const name = new Uint8Array(8)
-  new DataView(name.buffer).setBigUint64(0, label)
+  const name = u64be(label)
   const seed = hkdfSha256(account.root, NOTHING, [LABELS.queueKey, name], 32)
   const key = ed25519Public(seed)
   return { id: queueId(key, sha256), key, seed, token: hkdfSha256(account.root, NOTHING, [LABELS.queueToken, name], 16) }

@@ -36,7 +36,7 @@
  *  Proof that only the receiver can check, and could have made itself:
  *    route tag    = HMAC(X25519(A.dh, B.dh), REPLY ROUTE | A.sign | B.sign | eph | route | epoch), 16 bytes
  */
-import { exactly, gConcat, NOTHING } from '../base/bytes.ts'
+import { exactly, gConcat, NOTHING, u64be } from '../base/bytes.ts'
 import { hkdfSha256, hmacSha256, sha256 } from './binding.ts'
 import { LABELS } from './labels.ts'
 import type { Keep } from './secrets.ts'
@@ -75,11 +75,7 @@ export function directionSecret(seed: Uint8Array, form: BoxForm, senderSign: Uin
   return hmacSha256(seed, BOXES[form], exactly(senderSign, 32, 'sender'), exactly(receiverSign, 32, 'receiver'))
 }
 
-export function boxSeed(direction: Uint8Array, counter: number | bigint): Uint8Array {
-  const number = new Uint8Array(8)
-  new DataView(number.buffer).setBigUint64(0, BigInt(counter))
-  return hmacSha256(direction, number)
-}
+export const boxSeed = (direction: Uint8Array, counter: number | bigint): Uint8Array => hmacSha256(direction, u64be(counter))
 
 /** `shared`: the ML-KEM secret, if any, then that of X25519. */
 export function sealKey(hybrid: boolean, shared: readonly Uint8Array[], head: Uint8Array, receiverDh: Uint8Array, keep: Keep): Uint8Array {

@@ -3,7 +3,7 @@
  * slots and mixed, so that a relay sees the same request whoever writes. Afterwards it tells which slot an envelope
  * answers: a relay is never trusted to say so.
  */
-import { gConcat, hex } from '../base/bytes.ts'
+import { gConcat, hex, NOTHING } from '../base/bytes.ts'
 import { boxOf, encodeRequest, FETCH_SLOTS, PIECE_LEN, pieceSelector } from '../wire/index.ts'
 import { Account } from './accounts.ts'
 import { hkdfSha256 } from './binding.ts'
@@ -146,7 +146,7 @@ function run(from: number, count: number): number[] {
 
 /** Watch sets take their decoys from it too. */
 export const fetch_decoy_key = (account: Uint8Array): Uint8Array =>
-  hkdfSha256(new Account(account).root, new Uint8Array(0), LABELS.decoys, 32)
+  hkdfSha256(new Account(account).root, NOTHING, LABELS.decoys, 32)
 
 /** Joined to `pad_to`: asks for piece `idx` of the envelope held at `slot`, or with a negative slot for whatever piece fits. */
 export const piece_sel = (slot: number, idx: number): number => pieceSelector(slot, idx)

@@ -6,14 +6,13 @@
  *   relay → client   ephemeral key 32, tag 16     agreed: both ephemeral keys
  *   then             one message a frame, 16 bytes longer than its plaintext, counted in each direction
  */
-import { enc, exactly, gConcat } from '../base/bytes.ts'
+import { enc, exactly, gConcat, NOTHING } from '../base/bytes.ts'
 import { aeadSeal, aeadTryOpen, hkdfSha256, randomBytes, sha256, x25519, x25519Public } from './binding.ts'
 import { CoreObject } from './objects.ts'
 
 /** Exactly as long as a digest, so it stands for its own hash. */
 const PROTOCOL = enc('Noise_NK_25519_ChaChaPoly_SHA256')
 const PROLOGUE = enc('Zelna/v1/relay')
-const EMPTY: Uint8Array = new Uint8Array(0)
 
 /** Written anew for every message: four zero bytes, then its number, least significant byte first. */
 const nonce = new Uint8Array(12)
@@ -28,11 +27,11 @@ class Direction {
     this.#key = key
   }
 
-  seal(plaintext: Uint8Array, data: Uint8Array = EMPTY): Uint8Array {
+  seal(plaintext: Uint8Array, data: Uint8Array = NOTHING): Uint8Array {
     return aeadSeal(this.#open(), this.#next(), plaintext, data)
   }
 
-  open(message: Uint8Array, data: Uint8Array = EMPTY): Uint8Array {
+  open(message: Uint8Array, data: Uint8Array = NOTHING): Uint8Array {
     const plaintext = aeadTryOpen(this.#open(), this.#next(), message, data)
     if (plaintext) return plaintext
     this.end()
@@ -68,7 +67,7 @@ class Transcript {
 
   write(ephemeral: Uint8Array, agreed: Uint8Array): Uint8Array {
     const key = this.#mix(ephemeral, agreed)
-    const tag = key.seal(EMPTY, this.#seen)
+    const tag = key.seal(NOTHING, this.#seen)
     key.end()
     this.#see(tag)
     return gConcat(ephemeral, tag)
@@ -84,7 +83,7 @@ class Transcript {
 
   /** From the client to the relay, and back. */
   split(): [Direction, Direction] {
-    const [toRelay, toClient] = this.#derive(EMPTY)
+    const [toRelay, toClient] = this.#derive(NOTHING)
     this.#chain.fill(0)
     return [new Direction(toRelay), new Direction(toClient)]
   }
@@ -99,7 +98,7 @@ class Transcript {
   }
 
   #derive(secret: Uint8Array): [Uint8Array, Uint8Array] {
-    const both = hkdfSha256(secret, this.#chain, EMPTY, 64)
+    const both = hkdfSha256(secret, this.#chain, NOTHING, 64)
     const halves: [Uint8Array, Uint8Array] = [both.slice(0, 32), both.slice(32)]
     both.fill(0)
     return halves

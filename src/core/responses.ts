@@ -2,7 +2,7 @@
  * What relays answer. Most parsers are total: no bytes a relay can send make them fail, an answer of another kind reads
  * as false, as nothing, or as a kind of its own. An error is never read as absence.
  */
-import { bytesEq, exactly, hex } from '../base/bytes.ts'
+import { bytesEq, exactly, hex, NOTHING } from '../base/bytes.ts'
 import { CAPABILITY, decodeResponse, encodeBundle, FETCH_SLOTS, MAX_PIECES, type Response, type ResponseOf } from '../wire/index.ts'
 import { sha256, started } from './binding.ts'
 import { result, type CoreResult } from './objects.ts'
@@ -64,7 +64,7 @@ export interface EnvelopeList extends CoreResult {
   readonly piece_bytes: Uint8Array
 }
 
-const NO_PIECE = { slot: -1, index: 0, of: 0, tag: new Uint8Array(0), bytes: new Uint8Array(0) }
+const NO_PIECE = { slot: -1, index: 0, of: 0, tag: NOTHING, bytes: NOTHING }
 
 export function resp_envelopes(bytes: Uint8Array): EnvelopeList {
   const { envelopes, deferred, held, piece } = expect('Envelopes', bytes)
@@ -108,7 +108,7 @@ export function resp_feed_items(bytes: Uint8Array): FeedItemList {
     hasHead: !!head,
     headIndex: BigInt(head?.index ?? 0),
     headTs: BigInt(head?.time ?? 0),
-    headSig: head?.signature.slice() ?? new Uint8Array(0),
+    headSig: head?.signature.slice() ?? NOTHING,
   })
 }
 
@@ -133,7 +133,7 @@ export function resp_conduit(bytes: Uint8Array): ConduitEvent {
     return result<ConduitEvent>('ConduitEvent', { kind: 8, seq: push.sequence, payload: push.frame.slice(), peer_present: true })
   }
   if (push.kind === 'ConduitState') {
-    return result<ConduitEvent>('ConduitEvent', { kind: 9, seq: 0, payload: new Uint8Array(0), peer_present: push.peerPresent })
+    return result<ConduitEvent>('ConduitEvent', { kind: 9, seq: 0, payload: NOTHING, peer_present: push.peerPresent })
   }
   throw new Error('core: not a conduit push')
 }

@@ -2,7 +2,7 @@
  * Statements that the identity key vouches for outside the sessions, and the number that two people compare. Each signer
  * takes only messages that begin with its own domain: nobody can turn the identity key into a signing service.
  */
-import { enc, exactly, NOTHING } from '../base/bytes.ts'
+import { enc, exactly, NOTHING, u64be } from '../base/bytes.ts'
 import { Account } from './accounts.ts'
 import { ed25519Sign, ed25519Verify, hkdfSha256, sha256 } from './binding.ts'
 import { LABELS } from './labels.ts'
@@ -41,14 +41,8 @@ export function safety_number(account: Uint8Array, peerSign: Uint8Array): string
 
 // Key transparency: a tree of hashes as in RFC 6962, over leaves that bind a handle to a key.
 
-const u64 = (value: bigint): Uint8Array => {
-  const bytes = new Uint8Array(8)
-  new DataView(bytes.buffer).setBigUint64(0, value)
-  return bytes
-}
-
 export const kt_leaf_hash = (uin: bigint, key: Uint8Array, seq: bigint): Uint8Array =>
-  sha256(LABELS.transparencyLeaf, u64(uin), exactly(key, 32, 'identity key'), u64(seq))
+  sha256(LABELS.transparencyLeaf, u64be(uin), exactly(key, 32, 'identity key'), u64be(seq))
 
 /** `proof`: the neighbours on the way from the leaf to the root, 32 bytes each. */
 export function kt_verify_inclusion(
