@@ -110,6 +110,7 @@ test('a stranger follows a link, makes an account and writes; deleted for both, 
   await guest.fill('#waName', 'Anna from the shop')
   await guest.press('#waName', 'Enter')
   await write(guest, 'Are you open?')
+  await guest.locator('#log .msg.me .waits').waitFor({ state: 'detached' })
 
   // A start looks into the own queues at once.
   await anna.open()
@@ -127,13 +128,17 @@ test('a stranger follows a link, makes an account and writes; deleted for both, 
   expect([anna.troubles, visitor.troubles]).toEqual([[], []])
 })
 
-test('every sheet can be read aloud, fits a phone at twice the text size, and leaves by Escape', async () => {
+test('every sheet can be read aloud, fits a phone at twice the text size, keeps the keyboard, and leaves by Escape', async () => {
   const { page, troubles } = await world.person('reader', { size: PHONE, stored: { zelna_fs_user: '2' } })
   await page.waitForSelector('#mProfile.show')
   const found: string[] = []
   const look = async (sheet: string): Promise<void> => {
     await page.waitForSelector(`#${sheet}.show`)
     found.push(...[...(await barriersOf(page)), ...(await overflowOf(page))].map((trouble) => `${sheet}: ${trouble}`))
+    for (let stop = 0; stop < 15; stop++) {
+      await page.keyboard.press('Tab')
+      if (!(await page.evaluate((id) => !!document.activeElement?.closest(`#${id}`), sheet))) found.push(`${sheet}: Tab leads out at ${stop}`)
+    }
   }
   const leave = async (sheet: string): Promise<void> => {
     await page.keyboard.press('Escape')
@@ -167,5 +172,6 @@ test('every sheet can be read aloud, fits a phone at twice the text size, and le
   await page.keyboard.press('Escape')
   expect(await page.locator('.qrfull').count()).toBe(0)
   for (const sheet of ['mCardQR', 'mLinks', 'mProfile']) await leave(sheet)
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('brandBtn')
   expect([found, troubles]).toEqual([[], []])
 })

@@ -1,17 +1,51 @@
 /**
  * A sheet is an element of class `modal`; it is open exactly while it carries `show`. Nobody keeps a stack: of the open
- * ones, the last in document order lies on top.
+ * ones, the last in document order lies on top. The keyboard's place moves into an opened sheet, stays there, and goes
+ * back to where it was.
  */
 import { el } from './element.view.ts'
 
+const STOPS = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"]'
+const TYPING = 'input, textarea'
+
+/** What had the focus when the sheet opened. */
+const openers = new WeakMap<HTMLElement, HTMLElement>()
+
 export function openModal(id: string): void {
-  el(id)?.classList.add('show')
+  const sheet = el(id)
+  if (!sheet || sheet.classList.contains('show')) return
+  if (document.activeElement instanceof HTMLElement) openers.set(sheet, document.activeElement)
+  sheet.classList.add('show')
+  sheet.addEventListener('keydown', holdTab)
+  // Whoever wants one of its fields focused does so afterwards.
+  const card = sheet.querySelector<HTMLElement>('.card')
+  if (!card) return
+  card.tabIndex = -1
+  card.focus({ preventScroll: true })
 }
 
 /** A hidden field that kept the focus would hold the on-screen keyboard open, so the focus leaves first. */
 export function closeModal(which: string | HTMLElement): void {
   const sheet = typeof which === 'string' ? el(which) : which
+  if (!sheet) return
   const focused = document.activeElement
-  if (sheet && focused instanceof HTMLElement && focused !== document.body && sheet.contains(focused)) focused.blur()
-  sheet?.classList.remove('show')
+  if (focused instanceof HTMLElement && sheet.contains(focused)) focused.blur()
+  sheet.classList.remove('show')
+  const opener = openers.get(sheet)
+  openers.delete(sheet)
+  // Only when nobody else took it meanwhile; and on a touch screen a field would raise the keyboard again.
+  const isFree = document.activeElement === document.body
+  if (isFree && opener?.isConnected && !(opener.matches(TYPING) && matchMedia('(pointer: coarse)').matches)) opener.focus({ preventScroll: true })
+}
+
+/** From the last control on to the first, and back. */
+function holdTab(event: KeyboardEvent): void {
+  if (event.key !== 'Tab' || event.defaultPrevented) return
+  const sheet = event.currentTarget as HTMLElement
+  const stops = [...sheet.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.checkVisibility({ visibilityProperty: true }))
+  const at = stops.indexOf(document.activeElement as HTMLElement)
+  const leaves = event.shiftKey ? at <= 0 : at === stops.length - 1
+  if (!leaves) return
+  event.preventDefault()
+  stops.at(event.shiftKey ? -1 : 0)?.focus()
 }

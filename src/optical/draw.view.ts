@@ -43,7 +43,7 @@ export function renderQrInto(box: HTMLElement, text: string): boolean {
 
 // ── One code over the whole window ───────────────────────────────────────────────────────────────────────────────
 
-let full: HTMLElement | undefined
+let full: { layer: HTMLElement; opener: Element | null } | undefined
 
 export function openQrFullscreen(text: string): void {
   closeQrFullscreen()
@@ -53,17 +53,19 @@ export function openQrFullscreen(text: string): void {
   if (!text || !renderQrInto(code, text)) return
   layer.append(code, make('span', '', t('qr.tap_close')))
   layer.addEventListener('click', closeQrFullscreen)
+  full = { layer, opener: document.activeElement }
   document.body.append(layer)
-  full = layer
   layer.focus()
 }
 
 /** True when one was open. */
 export function closeQrFullscreen(): boolean {
-  const was = full
+  if (!full) return false
+  const { layer, opener } = full
   full = undefined
-  was?.remove()
-  return !!was
+  layer.remove()
+  if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  return true
 }
 
 // ── As a picture ─────────────────────────────────────────────────────────────────────────────────────────────────
