@@ -10,7 +10,7 @@ import { compileCore } from '../base/verified.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n } from '../kit/index.view.ts'
-import { armAutoLock, finishPendingWipe, hasPanic } from '../lock/index.ts'
+import { armAutoLock, finishPendingWipe, hasPanic, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
@@ -18,14 +18,14 @@ import { state } from '../state/state.ts'
 import { adoptPick, argonWorkerPrecheck, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick } from '../vault/index.ts'
 import { settleAccount } from './account.ts'
 import { hideLoadingCover, showBootError, showLoadingCover } from './failure.view.ts'
-import { stripTypingAids } from './fields.view.ts'
 import { keepDraftOnLeave } from './front.view.ts'
 import { guarded } from './guard.ts'
 import { openRecord, shapeOf } from './opening.ts'
+import { economyMode, stripTypingAids } from './page.view.ts'
 import { plugFloors } from './plugs.ts'
 import { startRunning } from './running.ts'
 import { wireScreens } from './screens.ts'
-import { beginVisit, callsDecided, endVisit } from './visit.ts'
+import { beginVisit, callsDecided, endVisit } from './visit.view.ts'
 
 const CORE_START_MS = 20_000
 /** With the diagnostic switch the core never answers, to see what a stalled start looks like. */
@@ -48,11 +48,13 @@ export async function boot(): Promise<void> {
   await guarded('the banner of a changed relay key', tofuBanner)
   stripTypingAids()
   applyI18n()
-  document.body.classList.toggle('lowpower', device.get('zelna_lowpower') === '1')
+  economyMode()
   // A wiped record that may still lie there is not read; the next start tries again.
   if (!(await finishPendingWipe())) return showBootError()
 
   const pick = await vaultBootPick()
+  // A killed browser had brought a wiped account back; what lies beside its record goes too.
+  if (!pick.err && pick.wiped) void wipeLeftovers()
   const coreReady = startCore()
   const secret = idbDeviceSecret()
   showWaiting(pick)
@@ -97,10 +99,10 @@ function started(): void {
 /** Painted before the core is there: on a slow line the wait would otherwise show a page with no prompt. */
 function showWaiting(pick: VaultPick): void {
   const { kind } = shapeOf(pick.err ? null : pick.raw)
-  if (kind === 'password' && !rememberCfg()) return openUnlockScreen()
   if (kind !== 'device' && kind !== 'password') return
+  if (kind === 'password' && !rememberCfg()) openUnlockScreen()
+  else showLoadingCover()
   page.__hideBootSplash?.()
-  showLoadingCover()
 }
 
 async function startCore(): Promise<void> {

@@ -6,7 +6,7 @@ import { ensurePersistentStorage } from '../base/persistence.ts'
 import { markDirty } from '../base/screens.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
-  bringUpAll, currentServersText, maybeFailover, maybeRotateSpk, maybeTopUp, registerId, relayDirLoad, relays, seedCachedFallback,
+  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, registerId, relayDirLoad, relays, seedCachedFallback,
   slotLoop, startRelayProbe,
 } from '../net/index.ts'
 import { healLoopback } from '../platform/index.ts'
@@ -14,20 +14,35 @@ import { archiveSweep, sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
 import { coalesceOn } from '../vault/index.ts'
 import { guarded } from './guard.ts'
+import { painted } from './page.view.ts'
 
 const every = (ms: number, task: () => unknown): void => void setInterval(task, ms)
 
 export async function startRunning(): Promise<void> {
   markDirty('contacts', 'chat')
+  // Before anything is dialled: on a slow phone the first second belongs to the lists.
+  await painted()
   await guarded('the spool', drainSpool)
   await guarded('the expiry sweep', sweepExpired)
   await guarded('the relay pool', () => {
     seedCachedFallback()
     void relayDirLoad()
     void bringUpAll(currentServersText())
+    installNetHooks()
   })
   await guarded('the loops', startLoops)
   void ensurePersistentStorage()
+}
+
+/** Looks at the pool only, so its rhythm needs no stretching while nobody looks. */
+function watchOutage(): void {
+  setTimeout(async () => {
+    await guarded('the watch over the pool', () => {
+      maybeFailover()
+      maybeDirFallback()
+    })
+    watchOutage()
+  }, 4000 + Math.random() * 2000)
 }
 
 /** They run as long as the page. */
@@ -37,14 +52,14 @@ function startLoops(): void {
     for (const relay of relays) void (relay.pubPending ? registerId(relay) : maybeTopUp(relay))
   }, 25_000, 20_000)
   every(3_600_000, maybeRotateSpk)
-  jitterLoop(maybeFailover, 4000, 2000)
+  watchOutage()
   slotLoop()
   startRelayProbe()
   every(3000, sweepExpired)
   setTimeout(healLoopback, 20_000)
   every(30_000, refreshPresenceRows)
   if (coalesceOn()) setTimeout(() => {
-    archiveSweep()
+    void archiveSweep()
     every(300_000, archiveSweep)
   }, 30_000)
 }

@@ -42,15 +42,15 @@ const backLayers: BackLayers = {
   },
   under: [
     settingsBack,
-    () => press('.chatopen #chBack'),
+    leaveChat,
     backToChats,
   ],
 }
 
-/** On a phone, where the control shows. */
-function press(selector: string): boolean {
-  const control = document.querySelector<HTMLElement>(selector)
-  if (!control?.offsetParent) return false
+/** On a phone, where the chat covers the list and has a control for the way back. */
+function leaveChat(): boolean {
+  const control = el('chBack')
+  if (!el('app')?.classList.contains('chatopen') || !control?.offsetParent) return false
   control.click()
   return true
 }
@@ -68,6 +68,7 @@ function wireBack(): void {
     const dismiss = (): void => dismissModalEl(sheet!)
     wireSheetSwipe(sheet, { back: dismiss, dismiss })
   }
+  wireSheetSwipe(el('mSet'), { back: settingsBack })
   // Its vertical gestures are its own.
   wireSheetSwipe(el('mProfile'), { back: () => dismissModalEl(el('mProfile')!) })
   // Rows have swipes of their own.

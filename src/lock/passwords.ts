@@ -3,13 +3,13 @@
  * new key is on the disk before the old key and the device's own secret are destroyed.
  */
 import { hex, wipeBytes } from '../base/bytes.ts'
-import { toast } from '../base/screens.ts'
+import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import {
   amSecondary, awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite,
 } from '../vault/index.ts'
 import { setPanicPassword } from './panic.ts'
-import { lockBusy, resetIdleTimer } from './relock.ts'
+import { lockBusy } from './relock.ts'
 
 /**
  * True once the account opens with the new password. `emergency` is set with it, in the same record. False, after a notice:
@@ -52,10 +52,11 @@ export async function setDevicePassword(password: string, emergency?: string): P
     sessKeyWrite({ rekey: true })
     // Older copies of the record, in a backup of this disk, still open with the old secret.
     await rotateDeviceSecret(null)
+    // A lock button belongs to an account that can be locked.
+    markDirty('nav')
     return true
   } finally {
     lockBusy('keyswap', false)
-    resetIdleTimer()
   }
 }
 

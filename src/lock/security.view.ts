@@ -1,7 +1,7 @@
 /** The security section of the settings: paints itself from what is stored, each time it is opened or something changed. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { el, make } from '../kit/index.view.ts'
+import { el, make, showText } from '../kit/index.view.ts'
 import { hasVault, rememberCfg, sessKeyWrite, setRememberCfg } from '../vault/index.ts'
 import { maskedField } from './page.view.ts'
 import { hasPanic, isMainPassword } from './panic.ts'
@@ -13,7 +13,7 @@ const part = <T extends HTMLElement = HTMLElement>(id: string): T => el<T>(id)!
 export function renderSecurityTab(): void {
   if (!el('panicChange')) return
   const locked = hasVault()
-  part('panicChangeLabel').textContent = t(locked ? 'set.change_passwords' : 'set.set_password')
+  showText(part('panicChangeLabel'), locked ? 'set.change_passwords' : 'set.set_password')
   const panic = part('panicState2')
   panic.textContent = locked ? `${t('sec.emergency_pw')}: ${t(hasPanic() ? 'sec.state_set' : 'sec.state_unset')}` : ''
   panic.classList.toggle('good', hasPanic())

@@ -1,7 +1,7 @@
 /** The one sheet that sets and changes both passwords, a step at a time. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, el, openModal } from '../kit/index.view.ts'
+import { closeModal, el, openModal, showText } from '../kit/index.view.ts'
 import { amSecondary, hasVault } from '../vault/index.ts'
 import { maskField } from './page.view.ts'
 import { hasPanic } from './panic.ts'
@@ -101,10 +101,10 @@ function openSheet(done: () => void): void {
       if (!event.repeat) void (button('suNext').hidden ? finish() : next())
     }
   }
-  part('suALabel').textContent = t(first ? 'sec.device_pw' : 'sec.new_pw')
+  showText(part('suALabel'), first ? 'sec.device_pw' : 'sec.new_pw')
   part('panicState').textContent = first ? '' : t(hasPanic() ? 'panic.setNow' : 'panic.notSet')
-  part('suPanicState').textContent = t(hasPanic() ? 'sec.state_set' : 'sec.state_unset')
-  button('suPickPanic').textContent = t(hasPanic() ? 'sec.panic_change' : 'sec.panic_set')
+  showText(part('suPanicState'), hasPanic() ? 'sec.state_set' : 'sec.state_unset')
+  showText(button('suPickPanic'), hasPanic() ? 'sec.panic_change' : 'sec.panic_set')
   button('suPickMain').onclick = () => go(CHANGE_MAIN, 1)
   button('suPickPanic').onclick = () => go(CHANGE_PANIC, 1)
   button('suCancel').onclick = () => void (busy || close())

@@ -1,7 +1,7 @@
 /** One password at the unlock screen: what it opens, and what follows. */
 import { hex, unhex, wipeBytes } from '../base/bytes.ts'
 import {
-  _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, sessKeyWrite, stageRekey, type KeyStoreError,
+  _argonCall, _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, sessKeyWrite, stageRekey, type KeyStoreError,
   type StoredRecord,
 } from '../vault/index.ts'
 import { isPanicPassword } from './panic.ts'
@@ -13,6 +13,13 @@ export type Attempt =
   | { kind: 'wrong' }
   /** A phone's key store didn't answer: says nothing about the password. */
   | { kind: 'keystore'; code: string }
+
+/** Starts the thread that derives keys, so that it is there when the password is. */
+export function prepareThread(): void {
+  _argonCall({ op: 'argon2ex', pw: '', salt: new Uint8Array(16), m: 8, t: 1, p: 1 }).catch(() => {
+    // The derivation itself finds its way without one.
+  })
+}
 
 export async function tryPassword(password: string, record: StoredRecord): Promise<Attempt> {
   let key: Uint8Array | undefined

@@ -5,7 +5,7 @@ import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { wipeReload, type StoredRecord } from '../vault/index.ts'
 import { lockInert, maskField } from './page.view.ts'
-import { tryPassword } from './unlock.ts'
+import { prepareThread, tryPassword } from './unlock.ts'
 import { triggerPanic, wipeLocalData } from './wipe.ts'
 
 const RESET_AFTER = 5
@@ -14,11 +14,12 @@ const FLASH_MS = 600
 
 const part = <T extends HTMLElement = HTMLElement>(id: string): T => el<T>(id)!
 
-/** Before the core is up: the field waits, disabled. */
+/** Before the core is up: the field waits, disabled, and the mark shows that something is under way. */
 export function openUnlockScreen(): void {
   const field = part<HTMLInputElement>('unlockPass')
   field.value = ''
   field.disabled = true
+  part('mUnlock').classList.add('working')
   openModal('mUnlock')
   lockInert(true)
 }
@@ -42,6 +43,7 @@ export function unlockFlow(record: StoredRecord | null): Promise<string> {
 
   maskField(field)
   reset.hidden = !!record
+  screen.classList.remove('working')
   screen.classList.toggle('damaged', !record)
   trouble.textContent = record ? '' : t('unlock.corrupt')
   reset.addEventListener('click', async () => {
@@ -53,10 +55,11 @@ export function unlockFlow(record: StoredRecord | null): Promise<string> {
   // Its form and field stay in the page, closed and useless.
   if (!record) return new Promise(() => {})
 
+  prepareThread()
   field.disabled = false
   focusSoon(field)
   // A phone raises its keyboard only on a touch: any will do.
-  screen.addEventListener('pointerup', ({ target }) => {
+  screen.addEventListener('click', ({ target }) => {
     if (!field.disabled && target !== field && !(target as Element).closest('button')) field.focus()
   })
 
@@ -100,6 +103,7 @@ export function unlockFlow(record: StoredRecord | null): Promise<string> {
 
     field.addEventListener('input', () => {
       field.removeAttribute('aria-invalid')
+      field.parentElement!.classList.remove('wrong')
       show()
     })
     field.addEventListener('keydown', (event) => {

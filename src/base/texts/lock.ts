@@ -32,8 +32,8 @@ export const lock: TextTable = {
   },
   'sec.emergency_pw': { ru: 'Экстренный пароль', en: 'Emergency password' },
   'sec.emergency_pw_hint': {
-    ru: 'Если вас заставят открыть Zelna, введите его вместо обычного: аккаунт будет стёрт, и останется чистое приложение.',
-    en: 'If somebody forces you to open Zelna, enter it instead of the usual one: the account is erased, and an unused app remains.',
+    ru: 'Если вас заставляют открыть Zelna, введите экстренный пароль вместо обычного: аккаунт сотрётся, и останется чистое приложение.',
+    en: 'If somebody forces you to open Zelna, enter the emergency password instead of the usual one: the account is erased, and an unused app remains.',
   },
   'sec.state_unset': { ru: 'Не задан', en: 'Not set' },
   'sec.state_set': { ru: 'Задан', en: 'Set' },

@@ -1,3 +1,6 @@
+/** What the static page gets before it is shown. */
+import { device } from '../base/device.ts'
+
 const HELP_OFF = { autocorrect: 'off', autocapitalize: 'none', spellcheck: 'false', writingsuggestions: 'false', autocomplete: 'off' }
 const NO_TEXT = ['checkbox', 'radio', 'file']
 
@@ -7,4 +10,14 @@ export function stripTypingAids(): void {
     if (NO_TEXT.includes(field.type)) continue
     for (const [name, value] of Object.entries(HELP_OFF)) field.setAttribute(name, value)
   }
+}
+
+/** On a weak device, when its owner chose so: no blur, shadows or animations, from the first frame on. */
+export function economyMode(): void {
+  document.body.classList.toggle('lowpower', device.get('zelna_lowpower') === '1')
+}
+
+/** Settles once what was marked is on the screen. */
+export function painted(): Promise<void> {
+  return new Promise((done) => (document.hidden ? done() : requestAnimationFrame(() => setTimeout(done))))
 }
