@@ -90,7 +90,7 @@ export {
 export { wake_tag_derive, watch_decoys, watch_decoys_for, watch_queue, watch_set, watch_window } from './watch.ts'
 export type { WatchSet } from './watch.ts'
 
-// Files (file2_*, file_*), channels (feed_*) and calls (call_*) move in here with their features.
+// Files (file2_*, file_*), channels (feed_*, req_purge_feed) and calls (call_*) move in here with their features.
 
 // For the relay: the answering side of the channel, and the checks behind every right it grants
 export { acceptNoise } from './noise.ts'

@@ -24,6 +24,7 @@
  *    session id   = H(SESSION ID | seed), 8 bytes
  *    direction    = HMAC(seed, DEPOSIT, MAIL or CONSTANT BOX | sender.sign | receiver.sign)
  *    box key of frame n = Ed25519 key from HMAC(direction, n as 8 bytes); the box id is a hash of its public half
+ *    Decoy n is made in the same way, with a key in place of the direction that only the account has.
  *
  *  Sealed sender, around every frame and initial. `eph` is fresh for each seal. `head` is all that stands in clear before
  *  the sealed part: the form, eph [, the generation of the receiver's pq key, the KEM ciphertext].

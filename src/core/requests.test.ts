@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { bytesEq } from '../base/bytes.ts'
 import {
-  decodeRequest, encodeResponse, queueId, signedPart, sizeClass, PAD_B, type Request, type RequestOf, type SignedRequest,
+  decodeRequest, queueId, signedPart, sizeClass, PAD_B, type Request, type RequestOf, type SignedRequest,
 } from '../wire/index.ts'
 import { account_new, account_sign } from './accounts.ts'
 import { card_decode, my_queue_id, queue_card } from './addresses.ts'
