@@ -1,0 +1,58 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { enc, hex } from '../base/bytes.ts'
+import { device, memoryStore } from '../base/device.ts'
+import { plugScreens } from '../base/screens.ts'
+import { coreInit, seal_local } from '../core/index.ts'
+import { keys, type VaultPick } from '../vault/index.ts'
+import { openRecord, shapeOf } from './opening.ts'
+
+const secret = new Uint8Array(32).fill(3)
+const sealed = (key: Uint8Array) => hex(seal_local(key, enc('the inner state')))
+const found = (raw: string | null): VaultPick => ({ src: 'ls', raw, ver: 1, fileVer: 1, lineage: 'a' })
+const unlockFlow = vi.fn(async (record: unknown) => (record ? 'typed' : 'never'))
+const uiConfirm = vi.fn(async () => false)
+
+beforeAll(() => coreInit())
+beforeEach(() => {
+  vi.clearAllMocks()
+  device.plug(memoryStore())
+  plugScreens({ uiConfirm, toast() {}, uiAlert: async () => {}, uiPrompt: async () => undefined, markDirty() {} })
+  keys.deviceSecret = secret
+})
+const open = (raw: string | null) => openRecord(found(raw), { unlockFlow })
+const record = (fields: object) => JSON.stringify({ enc: 1, ...fields })
+
+test.each([
+  [null, 'none'],
+  [record({ mode: 'dev', blob: 'ab' }), 'device'],
+  [record({ blob: 'ab' }), 'device'],
+  [record({ mode: 'pass', salt: 'ab', blob: 'ab' }), 'password'],
+  [record({ mode: 'pass', salt: 'ab' }), 'damaged'],
+  ['{"account":"ab","contacts":{}}', 'plain'],
+  // What cannot be told apart is never taken for an old open record, which the next save would replace.
+  ['{"account":"ab","enc":2}', 'damaged'],
+  ['{"enc":2,"blob":"ab"}', 'damaged'],
+  ['{"enc":1,"blob":"ab', 'damaged'],
+  ['[]', 'damaged'],
+  ['null', 'damaged'],
+])('%s is %s', (raw, kind) => {
+  expect(shapeOf(raw).kind).toBe(kind)
+})
+
+test('a record opens by itself, or by its owner', async () => {
+  expect(await open(record({ mode: 'dev', blob: sealed(secret) }))).toEqual({ kind: 'inner', text: 'the inner state' })
+  expect(await open(record({ mode: 'pass', salt: 'ab', blob: 'ab' }))).toEqual({ kind: 'inner', text: 'typed' })
+  expect(uiConfirm).not.toHaveBeenCalled()
+})
+
+test('a new account comes of an empty store, or of its owner’s consent, and of nothing else', async () => {
+  const foreign = record({ mode: 'dev', blob: sealed(new Uint8Array(32)) })
+  expect(await open(null)).toEqual({ kind: 'new', consented: false })
+  expect((await open(foreign)).kind).toBe('stopped')
+  uiConfirm.mockResolvedValueOnce(true)
+  expect(await open(foreign)).toEqual({ kind: 'new', consented: true })
+  expect((await openRecord({ err: 'io' }, { unlockFlow })).kind).toBe('stopped')
+  expect(await openRecord({ err: 'corrupt' }, { unlockFlow })).toEqual({ kind: 'inner', text: 'never' })
+  keys.deviceSecret = null
+  for (const raw of [null, foreign]) expect((await open(raw)).kind).toBe('stopped')
+})
