@@ -1,6 +1,6 @@
 /** One address as a code for another device's camera. */
 import { t } from '../base/text.ts'
-import { copyText, el, openModal } from '../kit/index.view.ts'
+import { copyText, el, openModal, showText } from '../kit/index.view.ts'
 import { ensureQR } from '../optical/index.ts'
 import { openQrFullscreen, renderQrInto } from '../optical/index.view.ts'
 
@@ -28,8 +28,8 @@ export async function drawQr(box: HTMLElement, text: string, wanted: () => boole
 
 async function copyCard(): Promise<void> {
   const label = el('cardQrCopyText')!
-  label.textContent = t((await copyText(shown)) ? 'copy.done' : 'copy.manual')
-  setTimeout(() => { label.textContent = t('qr.copy') }, SAID_MS)
+  showText(label, (await copyText(shown)) ? 'copy.done' : 'copy.manual')
+  setTimeout(() => showText(label, 'qr.copy'), SAID_MS)
 }
 
 export function wireCardQr(): void {

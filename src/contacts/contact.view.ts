@@ -1,7 +1,7 @@
 /** The sheet of the open chat's person: their name here, their address to pass on, and what can be done about them. */
 import { markDirty, toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, copyText, el, openModal } from '../kit/index.view.ts'
+import { closeModal, copyText, el, openModal, showText } from '../kit/index.view.ts'
 import { presenceInfo } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
@@ -27,7 +27,7 @@ export function openContact(): void {
   el('ctBotBadge')!.hidden = !c.bot
   el('ctAddr')!.textContent = cardOf(c)
   setCopyHint('ctCopyHint')
-  el('ctBlockText')!.textContent = t(c.blocked ? 'contact.blockToggleUnblock' : 'contact.blockToggleBlock')
+  showText(el('ctBlockText')!, c.blocked ? 'contact.blockToggleUnblock' : 'contact.blockToggleBlock')
   openModal('mContact')
 }
 

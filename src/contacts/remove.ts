@@ -3,7 +3,7 @@ import { markDirty } from '../base/screens.ts'
 import { established, purgePeerState, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
-import { archDeleteContact, idbDelFile } from '../store/index.ts'
+import { archForget, idbDelFile } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { changeable } from './flags.ts'
 import { chatScreen } from './ports.ts'
@@ -20,7 +20,7 @@ export async function clearChatHistory(key: PeerKey): Promise<boolean> {
   dropFiles(c)
   c.messages.length = 0
   Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
-  const gone = await archDeleteContact(key)
+  const gone = await archForget(key)
   save('clear-chat')
   markDirty('chat', 'contacts')
   return gone
@@ -31,7 +31,7 @@ export function deleteContact(key: PeerKey): void {
   const c = key === SAVED_KEY ? undefined : changeable(key)
   if (!c) return
   dropFiles(c)
-  void archDeleteContact(key)
+  void archForget(key)
   delete state.contacts[key]
   purgePeerState(key)
   for (const [id, transfer] of Object.entries(state.incomingFiles)) if (transfer.sk === key) delete state.incomingFiles[id]

@@ -1,7 +1,7 @@
 /** Somebody followed a friend's link: who invites them, why it takes an account, and whether to add the friend. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, copyText, el, openModal } from '../kit/index.view.ts'
+import { closeModal, copyText, el, openModal, showText } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
 import { colorOfKey, openNameRef } from '../store/index.ts'
 import { addContact, readCard, type Card } from './add.ts'
@@ -63,8 +63,8 @@ function paint(mode: 'landing' | 'add', card: Card): void {
   el('mWebAdd')!.dataset.mode = mode
   el('waAvatar')!.style.setProperty('--face', colorOfKey(card.sign))
   el('waAddr')!.textContent = card.address
-  el('waTitle')!.textContent = t(mode === 'landing' ? 'wa.from' : 'wa.title')
-  el('waCreate')!.textContent = t(isIosTab() ? 'wa.createHere' : 'wa.continue')
+  showText(el('waTitle')!, mode === 'landing' ? 'wa.from' : 'wa.title')
+  showText(el('waCreate')!, isIosTab() ? 'wa.createHere' : 'wa.continue')
   el('waErr')!.textContent = ''
   openModal('mWebAdd')
 }

@@ -65,6 +65,8 @@ const emptyState = () => ({
 
   /** Seals every stored file and the archive. Made with the first stored file, and kept when the password changes. */
   fileKey: null as Uint8Array | null,
+  /** Chats whose archive is to be deleted: the store has not confirmed it yet. */
+  archGone: [] as PeerKey[],
   incomingFiles: {} as Record<string, IncomingTransfer>,
   invites: [] as InviteRecord[],
   /** A panic password was ever set: its missing verifier is then worth a warning. */

@@ -8,7 +8,7 @@ import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message } from '../state/types.ts'
 import { archFind, archMaxSeq, archPutAll } from './archive.ts'
 import { dissolving, sweepExpired } from './expiry.ts'
-import { archiveOverflow, archiveSweep, loadOlder } from './history.ts'
+import { archForget, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
 import { addMessage } from './messages.ts'
 import { plugStore } from './ports.ts'
 import { pruneForQuota } from './prune.ts'
@@ -121,4 +121,19 @@ it('a full store sheds what can be had again, and nothing else', async () => {
   expect([state.groups['in']!.messages.length, state.groups['in']!['log']]).toEqual([50, [1, 2]])
   await pruneForQuota(true)
   expect([c.messages.length, c.messages[0]!.text, state.channels['f']!['arch']]).toEqual([50, 'm10', []])
+})
+
+it('a cleared chat does not come back while the store is closed, and its archive goes as soon as it opens', async () => {
+  const stored = new IDBFactory()
+  plugIndexedDB(stored)
+  chat(450)
+  await archiveOverflow(c, 'p', 400)
+  plugIndexedDB({ open: () => { throw new Error('blocked') } } as unknown as IDBFactory)
+  expect(await archForget('p')).toBe(false)
+  chat(401)
+  expect(await archiveOverflow(c, 'p', 400)).toBe(0)
+
+  plugIndexedDB(stored)
+  expect(await archiveOverflow(c, 'p', 400)).toBe(1)
+  expect([state.archGone, await loadOlder('p'), texts(c._older)]).toEqual([[], true, ['m0']])
 })

@@ -8,7 +8,7 @@ import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { amSecondary, coalesceOn, fixFileMeta, save } from '../vault/index.ts'
-import { archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
+import { archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { armSweep } from './expiry.ts'
 
 export const RECENT_CAP = 400
@@ -23,6 +23,19 @@ const mayMove = (): boolean => !amSecondary() && !run._yieldPending && !state.mi
 
 /** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
 const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
+
+/**
+ * Deletes the older messages of a chat. False: the store did not confirm it. The record then remembers to try again, and
+ * until it worked nothing of that archive is read or added to: cleared messages must not come back.
+ */
+export async function archForget(k: PeerKey): Promise<boolean> {
+  if (!state.archGone.includes(k)) state.archGone.push(k)
+  if (!(await archDeleteContact(k))) return false
+  state.archGone = state.archGone.filter((other) => other !== k)
+  save('archive-gone')
+  return true
+}
+const isForgotten = async (k: PeerKey): Promise<boolean> => !state.archGone.includes(k) || archForget(k)
 
 /** After every append. A full list's oldest messages go to the archive; disappearing ones stay, with their clock started. */
 export function capMessages(c: Contact, k: PeerKey, cap = RECENT_CAP): void {
@@ -57,6 +70,7 @@ export async function archiveSweep(): Promise<number> {
   sweeping = true
   let moved = 0
   try {
+    for (const k of [...state.archGone]) await archForget(k)
     for (const [k, c] of Object.entries(state.contacts)) {
       if (!mayMove()) break
       if (c.messages.length <= LIVE_N + LIVE_SLACK || isPaged(c, k)) continue
@@ -80,6 +94,7 @@ async function moveToArchive(c: Contact, k: PeerKey, chosen: Message[], stillMay
   const mayGoOn = (): boolean => state.contacts[k] === c && c._clr === clearings && mayMove() && stillMay()
   messages.forEach((message) => moving.add(message))
   try {
+    if (!(await isForgotten(k))) return 0
     const highest = await archMaxSeq(k)
     if (highest === null || !mayGoOn()) return 0
     // Never over stored records, also where a lost save took the contact's own number back. Reserved before the next wait.
@@ -121,7 +136,7 @@ function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[
 /** Puts one page of older messages before `_older`; false when there is nothing to read or the store gives no answer. */
 export async function loadOlder(k: PeerKey): Promise<boolean> {
   const c = state.contacts[k]
-  if (!c || !((c._archCursor ?? 0) > 0)) return false
+  if (!c || !((c._archCursor ?? 0) > 0) || !(await isForgotten(k))) return false
   const known = new Set([...c.messages, ...(c._older ?? [])].map((message) => message.id))
   const page: Message[] = []
   while (!page.length && c._archCursor! > 0) {

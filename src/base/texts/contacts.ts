@@ -80,8 +80,8 @@ export const contacts: TextTable = {
   },
   'toast.chatCleared': { ru: 'Переписка очищена', en: 'Chat cleared' },
   'toast.clearUnproven': {
-    ru: 'Переписка очищена, но старые сообщения хранилище ещё не удалило. Повторите позже.',
-    en: 'Chat cleared, but the storage has not deleted the older messages yet. Try again later.',
+    ru: 'Переписка очищена, но старые сообщения ещё лежат в хранилище: оно не отвечает. Zelna удалит их, как только сможет.',
+    en: 'Chat cleared, but older messages are still in the storage, which does not answer. Zelna deletes them as soon as it can.',
   },
   'toast.pinned': { ru: 'Чат закреплён', en: 'Chat pinned' },
   'toast.unpinned': { ru: 'Чат откреплён', en: 'Chat unpinned' },

@@ -145,6 +145,7 @@ export const RECORD_FIELDS = {
     (stored) => (typeof stored === 'string' && HEX32.test(stored) ? unhex(stored) : null),
     () => (state.fileKey ? hex(state.fileKey) : null),
   ),
+  archGone: held('archGone', list),
   invites: held('invites', (stored) => list<InviteRecord>(stored).filter(isPlain as never), () => list(state.invites)),
   panicArmed: held('panicArmed', Boolean),
   lastReadSent: held('lastReadSent', table),

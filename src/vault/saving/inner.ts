@@ -8,6 +8,7 @@ import { isPlain } from '../record/record.ts'
 import { saveDrop } from './pending.ts'
 
 const QUEUE_LABELS = 'zelna_qlabels'
+const GUARDED_LABELS = 'zelna_qpow'
 const OLD_INVITES = 'zelna_invites'
 
 /** What goes on through a load: the open chat, the own key until it is compared, and what only ever rises. */
@@ -95,6 +96,9 @@ export function settleQueueLabels(): void {
   const stored = numbersIn(QUEUE_LABELS)
   const all = [...new Set([...stored, ...state.invites.map((invite) => invite.label).filter(Number.isInteger)])]
   if (all.length !== stored.length) device.set(QUEUE_LABELS, JSON.stringify(all))
+  // Relays take nothing into the queues that strangers find without proof of work, on this device too.
+  const guarded = state.invites.filter((invite) => invite['pow']).map((invite) => invite.label)
+  if (guarded.length) device.set(GUARDED_LABELS, JSON.stringify(guarded))
 }
 
 /** Invites once lay open beside the record. They move in, and their old place is emptied once a record that holds them is safe. */
