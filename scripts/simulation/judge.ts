@@ -10,10 +10,12 @@ export class Judge {
   readonly #seen = new Map<Person, Map<string, number>>()
   /** What a person had read when an old copy was put back: it may come again, and then late. */
   readonly #relived = new Map<Person, Set<string>>()
-  /** Number of the first text that a device put back must not lose. */
+  /** Number of the first text that also a device put back may not lose. */
   #heldFrom = Infinity
   /** Moments at which some relay was out of somebody's reach. */
   readonly #troubles: number[] = []
+  /** Moments at which a device could keep nothing. */
+  readonly #full: { at: number; person: Person }[] = []
 
   constructor(world: World, people: readonly [Person, Person]) {
     this.#world = world
@@ -40,6 +42,7 @@ export class Judge {
     const { now } = this.#world.clock
     if (!this.#world.whole(this.#people)) this.#troubles.push(now)
     for (const [person, known] of this.#seen) {
+      if (person.disk.full) this.#full.push({ at: now, person })
       for (const { who, text } of this.linesOf(person)) if (who === 'them' && !known.has(text)) known.set(text, now)
     }
   }
@@ -48,13 +51,16 @@ export class Judge {
     this.#relived.set(person, new Set(this.#seen.get(person)!.keys()))
   }
 
+  get putBackSome(): boolean {
+    return this.#relived.size > 0
+  }
+
   /**
    * A device that was put back whole cannot know it, and spends counters again that its peer has seen: what it says until
-   * the peer's next acknowledgement shows it may be lost. What is said from now on may not. False: no device was put back.
+   * the peer's next acknowledgement shows it may be lost or late. What is said from now on may not.
    */
-  endOfTurningBack(): boolean {
+  holdFromNow(): void {
     this.#heldFrom = this.#said.length
-    return this.#relived.size > 0
   }
 
   faults(): string[] {
@@ -63,16 +69,17 @@ export class Judge {
 
   #between(writer: Person, reader: Person): string[] {
     const relived = this.#relived.get(reader) ?? new Set()
+    const excused = (text: string): boolean =>
+      relived.has(text) || (this.#relived.has(writer) && this.#said.findIndex((one) => one.text === text) < this.#heldFrom)
     const shown = this.linesOf(reader).filter((line) => line.who === 'them').map((line) => line.text)
     const wrong = this.linesOf(writer).filter((line) => line.who === 'me').flatMap(({ text, failed, pending }) => {
       const times = shown.filter((one) => one === text).length
       if (times > 1) return [`${text} stands ${times} times with ${reader.name}`]
       if (times && pending) return [`${text} came to ${reader.name} and is still pending`]
-      const excused = this.#relived.has(writer) && this.#said.findIndex((one) => one.text === text) < this.#heldFrom
-      if (times || failed || relived.has(text) || excused) return []
+      if (times || failed || excused(text)) return []
       return [`${text} never came to ${reader.name}${pending ? ', still pending' : ''}`]
     })
-    const fresh = shown.filter((text) => !relived.has(text))
+    const fresh = shown.filter((text) => !excused(text))
     const order = fresh.map((text) => this.#said.findIndex((one) => one.text === text))
     if (order.includes(-1)) wrong.push(`${reader.name} shows what nobody said`)
     const late = order.findIndex((at, i) => i > 0 && at < order[i - 1]! && !this.#excused(at, order[i - 1]!, reader))
@@ -81,11 +88,14 @@ export class Judge {
   }
 
   /**
-   * A text whose only copy lies on a relay out of reach comes late, and stands where it came. With one relay, or while all
-   * are within reach, nothing overtakes anything.
+   * A text comes late, and stands where it came, when its only copy lies on a relay out of reach, or when the device that
+   * fetched it ended before it could keep it. Otherwise nothing overtakes anything.
    */
   #excused(late: number, before: number, reader: Person): boolean {
+    const said = this.#said[late]!.at
     const shown = this.#seen.get(reader)!.get(this.#said[before]!.text) ?? this.#world.clock.now
-    return this.#world.relays.length > 1 && this.#troubles.some((at) => at >= this.#said[late]!.at && at <= shown)
+    const between = (at: number): boolean => at >= said && at <= shown
+    return (this.#world.relays.length > 1 && this.#troubles.some(between))
+      || this.#full.some(({ at, person }) => person === reader && between(at))
   }
 }

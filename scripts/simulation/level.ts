@@ -8,9 +8,9 @@ const nameOf = (key: Uint8Array): string => Buffer.from(key).toString('latin1')
 export class ClassicLevel {
   readonly #rows: Map<string, Uint8Array>
 
-  constructor(folder: string) {
-    this.#rows = folders.get(folder) ?? new Map()
-    folders.set(folder, this.#rows)
+  constructor(readonly location: string) {
+    this.#rows = folders.get(location) ?? new Map()
+    folders.set(location, this.#rows)
   }
   async open(): Promise<void> {}
   async close(): Promise<void> {}

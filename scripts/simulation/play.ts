@@ -59,7 +59,11 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
       }
     }
     await settle()
-    if (judge.endOfTurningBack()) {
+    if (judge.putBackSome) {
+      // What each side says next shows that counters were spent twice.
+      for (const person of people) acts.say(person)
+      await settle()
+      judge.holdFromNow()
       for (const person of people) acts.say(person)
       await settle()
     }

@@ -88,6 +88,7 @@ export function tripwire(key: PeerKey): void {
   if (!c || (c.twAt && now() - c.twAt < span(HOUR))) return
   const claim = { k: 0, v: sidOf(key) ?? '' } as const
   dropSession(key)
+  c.rkNext = { ...claim, why: 'rollback' } // Also when nothing is initiated now: a later text must name what it replaces.
   c.twAt = now()
   state.sxStats.tripwire++
   state._mut++
