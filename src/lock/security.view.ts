@@ -21,7 +21,8 @@ export function renderSecurityTab(): void {
   const select = part<HTMLSelectElement>('autoLockSel')
   select.value = String(autoLockCfg())
   select.disabled = !locked
-  note('autoLockNote', locked ? '' : t('set.autolock.needpw'))
+  showText(part('autoLockNote'), locked ? 'set.autolock_hint' : 'set.autolock.needpw')
+  part('noPasswordHint').hidden = locked
 
   const toggle = part<HTMLInputElement>('rememberToggle')
   toggle.checked = locked && rememberCfg()
