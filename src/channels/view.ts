@@ -1,0 +1,41 @@
+/** Which channel the screens are busy with, and what every part of the feature asks of a channel's record. */
+import { unhex } from '../base/bytes.ts'
+import { relays } from '../net/index.ts'
+import type { Hex } from '../state/types.ts'
+import { avatarColor } from '../store/index.ts'
+
+export const channelView = {
+  /** The channel in the chat pane. At most one of it, the open contact and the open group is set. */
+  curChannel: null as Hex | null,
+  /** What the channel menu acts on: it may be opened for a channel that is not on the screen. */
+  chanMenuTarget: null as Hex | null,
+  /** A round of polls is running; no second one starts. */
+  pollingChannels: false,
+  /** Files that wait for the next post, in the order in which they were added. */
+  chPending: [] as File[],
+}
+
+/** Another chat opens: what was staged for a post stays behind. */
+export function leaveChannel(): void {
+  Object.assign(channelView, { curChannel: null, chPending: [] })
+}
+
+export const chIdBytes = (channel: { id: Hex }): Uint8Array => unhex(channel.id)
+export const chPubBytes = (channel: { pub: Hex }): Uint8Array => unhex(channel.pub)
+/** Null: known by its locator alone, its posts cannot be read. */
+export const chSeedBytes = (channel: { seed?: Hex | null }): Uint8Array | null => (channel.seed ? unhex(channel.seed) : null)
+
+export const chanColor = (channel: { id: Hex; _color?: string }): string => (channel._color ??= avatarColor(channel.id))
+
+/** The first answer that any relay gives; null when none does. A channel has many readers, and one answer is enough. */
+export async function feedRpcOne(request: Uint8Array): Promise<Uint8Array | null> {
+  for (const relay of [...relays]) {
+    if (!relay.anonCh.ready()) continue
+    try {
+      return await relay.anonCh.rpc(request)
+    } catch {
+      // The next one may know.
+    }
+  }
+  return null
+}
