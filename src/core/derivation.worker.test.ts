@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import type { DerivationAnswer } from './derivation.worker.ts'
-import { argon2_derive, argon2_derive_ex, psk_key } from './sealing.ts'
+import { argon2_derive, argon2_derive_ex, psk_key } from './local.ts'
 import { coreInit } from './start.ts'
 
 /** The thread's own side of its channel. */

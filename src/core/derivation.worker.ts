@@ -3,7 +3,7 @@
  * one answer, in the order in which they came. It holds nothing after an answer but the started core.
  */
 import { mail2_grind_hold_bits } from './mailHolds.ts'
-import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key } from './sealing.ts'
+import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key } from './local.ts'
 import { coreInit } from './start.ts'
 
 export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } & (

@@ -13,7 +13,7 @@ export type { DerivationAnswer, DerivationRequest } from './derivation.worker.ts
 export { liveObjects } from './objects.ts'
 
 // Local sealing and key derivation
-export { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local } from './sealing.ts'
+export { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local } from './local.ts'
 /** Over one byte string, or several in a row. */
 export { sha256 } from './binding.ts'
 

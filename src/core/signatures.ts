@@ -6,7 +6,7 @@ import { enc, exactly, NOTHING, u64be } from '../base/bytes.ts'
 import { Account } from './accounts.ts'
 import { ed25519Sign, ed25519Verify, hkdfSha256, sha256 } from './binding.ts'
 import { LABELS } from './labels.ts'
-import { ordered } from './sealing.ts'
+import { ordered } from './local.ts'
 
 function signerOf(domain: string): (account: Uint8Array, message: Uint8Array) => Uint8Array {
   const tag = enc(domain)

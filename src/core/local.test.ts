@@ -1,7 +1,7 @@
 import { beforeAll, describe, expect, test } from 'vitest'
 import { enc, hex } from '../base/bytes.ts'
 import { sha256 } from './binding.ts'
-import { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local } from './sealing.ts'
+import { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local } from './local.ts'
 import { coreInit } from './start.ts'
 
 beforeAll(() => coreInit())
