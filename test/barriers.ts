@@ -5,12 +5,12 @@ import type { Page } from 'playwright-core'
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-/** What an automated check finds on the topmost sheet, or on the whole page without one. Empty: nothing. */
+/** What an automated check finds on the topmost sheet or menu, or on the whole page without one. Empty: nothing. */
 export async function barriersOf(page: Page): Promise<string[]> {
   // Colours are compared when everything has arrived.
   await page.evaluate(() => Promise.allSettled(document.getAnimations()
     .filter((one) => one.effect?.getTiming().iterations !== Infinity).map((one) => one.finished)))
-  const { violations } = (await page.evaluate(`${axe}; axe.run([...document.querySelectorAll('.modal.show')].at(-1) ?? document, {
+  const { violations } = (await page.evaluate(`${axe}; axe.run([...document.querySelectorAll('.modal.show, .msgmenu')].at(-1) ?? document, {
     runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa', 'wcag22aa'],
   })`)) as AxeResults
   return violations.flatMap(({ id, nodes }) => nodes.map(({ target, any }) => `${id}: ${target.join(' ')} ${any[0]?.message ?? ''}`))
@@ -19,7 +19,7 @@ export async function barriersOf(page: Page): Promise<string[]> {
 /** What sticks out at the sides of the screen, or is cut off without dots. */
 export function overflowOf(page: Page): Promise<string[]> {
   return page.evaluate(() => {
-    const top = [...document.querySelectorAll('.modal.show')].at(-1) ?? document.body
+    const top = [...document.querySelectorAll('.modal.show, .msgmenu')].at(-1) ?? document.body
     return [...top.querySelectorAll<HTMLElement>('*')]
       .filter((one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest('.clip, .spoken, svg'))
       .filter((one) => {
