@@ -1,6 +1,5 @@
 /** From a pasted address to a person in the list. Whatever is refused changes nothing. */
 import { hex } from '../base/bytes.ts'
-import { signal } from '../base/signal.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
@@ -82,9 +81,6 @@ function isUnfinished(text: string): boolean {
   return link.kind === 'name' && link.zone === 'nick' && link.form === 'bare' && !text.trim().startsWith('@')
 }
 
-/** Somebody was added or added again. */
-export const contactAdded = signal<PeerKey>()
-
 /** Adds the person and opens the chat. Null, or why not, in words for the person who asked. */
 export function addContact(address: string, name: string): string | null {
   if (amSecondary()) return t('tab.readonly')
@@ -104,7 +100,6 @@ export function addContact(address: string, name: string): string | null {
   c.avOk = true
   shakeHands(key, c)
   selectContact(key)
-  contactAdded.emit(key)
   return null
 }
 

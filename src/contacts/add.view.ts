@@ -27,8 +27,14 @@ export function addFromUnknown(key: PeerKey): void {
   if (c) openUnifiedAdd(cardOf(c))
 }
 
-export function showAddErr(text = ''): void {
+function showAddErr(text = ''): void {
   el('addErr')!.textContent = text
+}
+
+/** Whatever went wrong with an address is said where it was asked for. */
+export function setAddErr(text: string): void {
+  openModal('mAdd')
+  showAddErr(text)
 }
 
 function live(): void {
@@ -42,7 +48,7 @@ function live(): void {
   refreshAddOk()
 }
 
-export function refreshAddOk(): void {
+function refreshAddOk(): void {
   const found = detectAddCandidate(field().value)
   el('addOk')!.hidden = !found || 'err' in found
 }
@@ -67,6 +73,8 @@ async function paste(): Promise<void> {
   if (!text.trim()) return
   field().value = unwrapped(text.trim())
   live()
+  // It takes the place of the pressed button.
+  if (!el('addOk')!.hidden) el('addOk')!.focus()
 }
 
 export function wireAdd(): void {

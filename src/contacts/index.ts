@@ -7,7 +7,7 @@ export { ensureSaved } from './saved.ts'
 
 // The own address, and the addresses of others
 export { myCardText, refreshMyCard } from './card.ts'
-export { addContact, addressVerdict, contactAdded, detectAddCandidate, readCard, type AddCandidate, type Card, type Verdict } from './add.ts'
+export { addContact, readCard, type Card } from './add.ts'
 
 // Marks on a chat, and the ways to part
 export { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'

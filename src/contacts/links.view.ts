@@ -105,9 +105,10 @@ async function copyLink(text: string): Promise<void> {
 
 async function revoke(link: WebLink): Promise<void> {
   if (!(await uiConfirm(t('wl.revokeConfirm', { name: link.name }), { danger: true, ok: t('wl.revoke') }))) return
-  if (!(await wlRevoke(link))) return
+  const revoked = wlRevoke(link)
+  // It is gone already; telling the relays may take a while.
   renderLinks()
-  toast(t('wl.revoked'))
+  if (await revoked) toast(t('wl.revoked'))
 }
 
 function create(): void {

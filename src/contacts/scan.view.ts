@@ -4,15 +4,10 @@ import { el } from '../kit/index.view.ts'
 import { openPicture, readPicture } from '../optical/index.view.ts'
 import { addrErrText, linkParse } from '../store/index.ts'
 import { readCard } from './add.ts'
-import { openUnifiedAdd, showAddErr } from './add.view.ts'
-
-function scanFail(problem: string): void {
-  openUnifiedAdd()
-  showAddErr(t(problem))
-}
+import { openUnifiedAdd, setAddErr } from './add.view.ts'
 
 /** The same picture may be chosen twice in a row. */
-export function scanFilePick(): void {
+function scanFilePick(): void {
   const picker = el<HTMLInputElement>('qrFile')!
   picker.value = ''
   picker.click()
@@ -20,27 +15,26 @@ export function scanFilePick(): void {
 
 async function scanImageFile(file: File): Promise<void> {
   const picture = await openPicture(file)
-  if (!picture) return scanFail('scan.openFail')
+  if (!picture) return setAddErr(t('scan.openFail'))
   const button = el<HTMLButtonElement>('btnScanQR')!
   button.disabled = true
   try {
     const text = await readPicture(picture)
     if (typeof text === 'string') handleScanResult(text)
-    else scanFail('scan.noQr')
+    else setAddErr(t('scan.noQr'))
   } catch {
-    scanFail('scan.readFail')
+    setAddErr(t('scan.readFail'))
   } finally {
     button.disabled = false
   }
 }
 
-export function handleScanResult(text: string): void {
+function handleScanResult(text: string): void {
   const link = linkParse(text)
-  const address = link?.ok && (link.kind === 'channel' || !!readCard(link.canon)) ? link.canon : ''
-  openUnifiedAdd(address)
+  if (link?.ok && (link.kind === 'channel' || readCard(link.canon))) return openUnifiedAdd(link.canon)
   // A name, a damaged address and one of a newer version say so themselves; anything else is simply no address.
   const known = link?.ok || ['newer', 'damaged'].includes(link?.err ?? '')
-  if (!address) showAddErr((known && addrErrText(link)) || t('scan.notCard'))
+  setAddErr((known && addrErrText(link)) || t('scan.notCard'))
 }
 
 export function wireScan(): void {

@@ -51,8 +51,7 @@ function offer(card: Card): void {
   name.value = ''
   el('waForm')!.onsubmit = (event) => {
     event.preventDefault()
-    if (state.migrated) return toast(t('migrate.frozenToast'))
-    const problem = addContact(card.canon, name.value.trim())
+    const problem = state.migrated ? t('migrate.frozenToast') : addContact(card.canon, name.value.trim())
     el('waErr')!.textContent = problem ?? ''
     if (!problem) closeModal('mWebAdd')
   }
