@@ -3,7 +3,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { el } from '../../kit/index.view.ts'
+import { el, showText } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { isNarrow } from '../frame/layout.view.ts'
@@ -24,8 +24,7 @@ let stop: PeerKey | undefined
 
 export function renderContacts(): void {
   const { navTab } = place
-  const title = el('lTitleText')
-  if (title) title.textContent = t(TITLES[navTab] ?? 'nav.chats')
+  showText(el('lTitleText')!, TITLES[navTab] ?? 'nav.chats')
   // The layout follows it: which of the header's controls belong to this view.
   document.documentElement.dataset.navtab = navTab
   const pin = el('savedPin')

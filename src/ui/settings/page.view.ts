@@ -2,8 +2,7 @@
  * The settings are a full page, no sheet: a column of sections beside the open one on a wide screen; on a phone a list in
  * place of the chats that leads into one section at a time.
  */
-import { t } from '../../base/text.ts'
-import { closeModal, el, openModal } from '../../kit/index.view.ts'
+import { closeModal, el, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
 import { isNarrow, onLayoutChange } from '../frame/layout.view.ts'
@@ -87,12 +86,9 @@ export function settingsToList(): void {
   paintTitle()
 }
 
-/** On a phone the title names the open section. Its key stays on the element, so that a switch of the language finds it. */
+/** On a phone the title names the open section. */
 function paintTitle(): void {
-  const title = el('setTitle')
-  const key = isNarrow() && page()?.classList.contains('drill') ? `set.tab.${current}` : 'set.title'
-  title?.setAttribute('data-i18n', key)
-  if (title) title.textContent = t(key)
+  showText(el('setTitle')!, isNarrow() && page()?.classList.contains('drill') ? `set.tab.${current}` : 'set.title')
 }
 
 /** One step back: on a phone from a section to the list, else out. */
