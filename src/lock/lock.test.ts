@@ -98,6 +98,14 @@ describe('the automatic lock', () => {
     expect(locked()).toBe(true)
   })
 
+  it('lets the envelope in hand end first, but not for long', async () => {
+    run._envBusy = 1
+    _relock('manual')
+    expect(locked()).toBe(false)
+    await vi.advanceTimersByTimeAsync(1100)
+    expect(locked()).toBe(true)
+  })
+
   it('does not concern an account without a password', () => {
     keys.vaultSaltHex = null
     _relock('manual')

@@ -4,7 +4,7 @@
  */
 import { wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
-import { now } from '../base/time.ts'
+import { now, sleep } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { forgetBaseline, keys, saveFlush, sessKeyClear, vaultSettle } from '../vault/index.ts'
@@ -15,6 +15,8 @@ const AUTOLOCK_MS = 900_000
 export const LOCK_OFF = 0
 export const LOCK_ON_HIDE = -1
 const SETTLE_MS = 2000
+/** How long a lock waits for the envelope in hand. */
+const ENVELOPE_MS = 1000
 /** A sleeping laptop stops its timers but not the clock on the wall: this often the two are compared. */
 const GLANCE_MS = 10_000
 
@@ -33,6 +35,14 @@ export function _relock(why: LockReason): void {
     return
   }
   if (!keys.vaultSaltHex || run.locking) return
+  void lock()
+}
+
+async function lock(): Promise<void> {
+  // A record written while an envelope is half applied holds its spent key without its message.
+  const until = now() + ENVELOPE_MS
+  while (run._envBusy > 0 && now() < until) await sleep(50)
+  if (run.locking) return
   guarded(ports.keepDraft)
   guarded(saveFlush)
   // From here on nothing can be written any more, whatever still runs.
@@ -41,10 +51,11 @@ export function _relock(why: LockReason): void {
   sessKeyClear()
   guarded(ports.revokeMedia)
   // The last record is on its way to the disk; a reload would cut it off.
-  void vaultSettle(SETTLE_MS).finally(() => {
-    for (const key of [keys.vaultKey, state.fileKey, keys.deviceSecret]) wipeBytes(key)
-    ports.reload()
-  })
+  await vaultSettle(SETTLE_MS).catch(() => {})
+  for (const key of [keys.vaultKey, state.fileKey, keys.deviceSecret]) wipeBytes(key)
+  // Until the page is gone, something may still seal a file: not under a key of zeros.
+  state.fileKey = null
+  ports.reload()
 }
 
 /** The lock button. */
