@@ -7,6 +7,7 @@ import { qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile } from '../optical/index
 import { openAddContact } from './add.view.ts'
 import { drawQr } from './card-qr.view.ts'
 import { myCardText, refreshMyCard } from './card.ts'
+import { isFlick } from './flick.ts'
 import { wlSyncProfile } from './links.view.ts'
 
 const sheet = (): HTMLElement => el('mProfile')!
@@ -70,9 +71,6 @@ export function wireProfile(): void {
   wireFlick()
 }
 
-const FLICK_PX = 45
-const EDGE_PX = 24
-
 /** On a phone a flick up or down puts the sheet away, but never in the middle of a scroll. */
 function wireFlick(): void {
   const card = sheet().querySelector('.card')!
@@ -87,11 +85,7 @@ function wireFlick(): void {
     const begun = start
     start = undefined
     if (!begun || !end) return
-    const dy = end.clientY - begun.clientY
-    if (Math.abs(dy) < FLICK_PX || Math.abs(end.clientX - begun.clientX) > Math.abs(dy)) return
-    const below = card.scrollHeight - card.clientHeight - card.scrollTop
-    const fits = card.scrollHeight - card.clientHeight < EDGE_PX
-    if (!fits && (dy < 0 ? below : card.scrollTop) >= EDGE_PX) return
+    if (!isFlick(end.clientX - begun.clientX, end.clientY - begun.clientY, card)) return
     // Only afterwards, or the close control that this presses would be swallowed too.
     dismissModalEl(sheet())
     spent = true

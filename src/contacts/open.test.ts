@@ -1,0 +1,42 @@
+import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { coreInit } from '../core/index.ts'
+import { SAVED_KEY, state } from '../state/state.ts'
+import type { PeerKey } from '../state/types.ts'
+import { closeChat, keepDraft, selectContact } from './open.ts'
+import { freshClient, friend } from './people.fixture.ts'
+import { plugChatScreen } from './ports.ts'
+
+let composer: string
+let anna: PeerKey
+let boris: PeerKey
+beforeAll(() => coreInit())
+beforeEach(() => {
+  freshClient()
+  composer = ''
+  plugChatScreen({ typed: () => composer, leave() {}, show: (draft) => void (composer = draft), clear: () => void (composer = '') })
+  ;[anna, boris] = [friend().key, friend().key]
+  for (const key of [anna, boris]) state.contacts[key] = { name: '', lastSeen: 0, unread: 3, messages: [], archSeq: 7 }
+})
+
+it('what was typed waits in its own chat, however one leaves it', () => {
+  selectContact(anna)
+  composer = 'for Anna'
+  selectContact(boris)
+  composer = 'for Boris'
+  selectContact(boris)
+  expect(composer).toBe('for Boris')
+  selectContact(SAVED_KEY)
+  composer = 'for me'
+  closeChat()
+  expect([composer, state.selected]).toEqual(['', null])
+  expect([anna, boris, SAVED_KEY].map((key) => state.contacts[key]!.draft)).toEqual(['for Anna', 'for Boris', 'for me'])
+  selectContact(anna)
+  expect([composer, keepDraft()]).toEqual(['for Anna', false])
+})
+
+it('an opened chat is read, and shows its newest messages', () => {
+  const c = Object.assign(state.contacts[anna]!, { unreadMark: true, _older: [], _archCursor: 2 })
+  selectContact(anna)
+  expect(c).toMatchObject({ unread: 0, unreadMark: false, _older: null, _archCursor: 7 })
+  expect(state.contacts[boris]!.unread).toBe(3)
+})
