@@ -42,3 +42,12 @@ export async function allowNotices(): Promise<NotifyVerdict> {
     ? await Notification.requestPermission().catch(() => 'denied') : Notification.permission
   return permission === 'granted' ? 'on' : 'denied'
 }
+
+let badge = 0
+/** The number on the icon of the installed application. */
+export function updateAppBadge(unread: number): void {
+  if (unread === badge || typeof navigator === 'undefined' || !('setAppBadge' in navigator)) return
+  badge = unread
+  // A page in a browser's tab has no icon.
+  void (unread ? navigator.setAppBadge(unread) : navigator.clearAppBadge()).catch(() => {})
+}

@@ -8,6 +8,7 @@ import { save } from '../../vault/index.ts'
 import { onLayoutChange } from '../frame/layout.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
 import { people } from '../list/people.ts'
+import { place } from '../nav/place.ts'
 import { _exitSearchIfOpen } from '../search/search.view.ts'
 import { wireBackSwipe } from './back-swipe.view.ts'
 import { renderChatBanner } from './banner.view.ts'
@@ -59,7 +60,8 @@ function paintEmpty(): void {
 export function chatSeen(focused = false): void {
   const key = state.selected
   const c = key === null ? undefined : state.contacts[key]
-  if (!key || !c) return
+  // Behind the settings nothing is read, and no message that may be looked at once begins to vanish.
+  if (!key || !c || place.settings) return
   if (!focused && c.unread) {
     c.unread = 0
     save('seen')

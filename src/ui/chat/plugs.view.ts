@@ -7,6 +7,7 @@ import type { PeerKey } from '../../state/types.ts'
 import { nameOf, plugStore } from '../../store/index.ts'
 import { inAppNotify } from '../cards/cards.view.ts'
 import { previewText } from '../list/preview.ts'
+import { place } from '../nav/place.ts'
 import { deleteSingleMessage, freeFileBytes } from './deleting/delete.ts'
 import { bubbleOf } from './log/log.view.ts'
 
@@ -16,7 +17,7 @@ export function plugChat(): void {
     pageHidden: () => document.hidden,
     chatFocused: () => !document.hidden,
     appBackgrounded: () => document.hidden,
-    onScreen: (peer) => state.selected === peer,
+    onScreen: (peer) => state.selected === peer && !place.settings,
     playIncomingSound,
     playInChatSound() {
       if (!inChatSoundOn()) return false

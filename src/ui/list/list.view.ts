@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { el, showText } from '../../kit/index.view.ts'
+import { updateAppBadge } from '../../platform/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { isNarrow } from '../frame/layout.view.ts'
@@ -54,10 +55,11 @@ function visible(active: Person[]): { shown: Person[]; empty: () => TemplateResu
   return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
 }
 
-/** The one place that writes the window's title, also while the page is hidden. */
+/** What waits is told outside of the page too, also while it is hidden. Nobody else writes the window's title. */
 function paintTitle(): void {
   const unread = unreadChats()
   document.title = unread ? `(${unread}) ${t('title.unread', { n: unread })}` : 'Zelna'
+  updateAppBadge(unread)
 }
 
 /** Presence fades and "2 min" grows older without any news. */

@@ -5,6 +5,7 @@
 import { closeModal, el, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
+import { chatSeen } from '../chat/pane.view.ts'
 import { isNarrow, onLayoutChange } from '../frame/layout.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
 import { place } from '../nav/place.ts'
@@ -54,7 +55,9 @@ export function openSetPage(): void {
 
 /** Asks nothing: what was typed and not saved is gone when the page opens again. */
 export function closeSetPage(): void {
-  if (place.settings) cover(false)
+  if (!place.settings) return
+  cover(false)
+  chatSeen()
 }
 
 function cover(on: boolean): void {
