@@ -45,15 +45,16 @@ export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }):
   // Another tab lives on the stored record: what this one could not read must not be taken from it.
   if (reset && mine && amSecondary()) return { kind: 'stopped', message: t('tab.readonly') }
 
-  if (!mine) saveNow('boot')
-  else {
-    if (!reset) newborn = made
-    stampBirth()
-    // An address may be given away as soon as it is shown: the account must survive a power cut from here on.
-    const kept = await saveAhead('boot')
-    if (reset && kept) await forgetOld()
+  if (!mine) {
+    saveNow('boot')
+    return { kind: 'running', fresh: false }
   }
-  return { kind: 'running', fresh: mine && !reset }
+  if (!reset) newborn = made
+  stampBirth()
+  // An address may be given away as soon as it is shown: the account must survive a power cut from here on.
+  const kept = await saveAhead('boot')
+  if (reset && kept) await forgetOld()
+  return { kind: 'running', fresh: !reset }
 }
 
 /** Gives the identity key, by which the account is known again after its blob has changed. */

@@ -2,7 +2,7 @@
 import { keepDraft } from '../contacts/index.ts'
 import { onVisibility, pollSessions } from '../messaging/index.ts'
 import { loopWake } from '../net/index.ts'
-import { chatSeen, flushPendingNotif } from '../ui/index.view.ts'
+import { chatSeen, flushPendingNotif, refreshPresenceRows } from '../ui/index.view.ts'
 import { save } from '../vault/index.ts'
 import { guarded } from './guard.ts'
 
@@ -37,6 +37,7 @@ function comeBack(): void {
   onVisibility(true)
   flushPendingNotif()
   void pollSessions()
+  refreshPresenceRows()
   void guarded('the open chat', chatSeen)
 }
 
