@@ -136,6 +136,16 @@ describe('the passwords', () => {
     expect([await isMainPassword('Panic-Pass1'), await isMainPassword('Device-Pass1')]).toEqual([false, true])
   })
 
+  it('open what another tab has stored since, under the password that it set', async () => {
+    await setDevicePassword('Older-Pass1')
+    const shown = stored()
+    const atTheScreen = await vaultBootPick()
+    await setDevicePassword('Newer-Pass1')
+    adoptPick(atTheScreen)
+    expect(await tryPassword('Older-Pass1', shown)).toEqual({ kind: 'wrong' })
+    expect(await tryPassword('Newer-Pass1', shown)).toMatchObject({ kind: 'open' })
+  })
+
   it('change nothing when the disk does not take the new record', async () => {
     const before = { ...keys }
     const secret = await idbDeviceSecret()

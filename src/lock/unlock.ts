@@ -1,8 +1,9 @@
 /** One password at the unlock screen: what it opens, and what follows. */
 import { hex, unhex, wipeBytes } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
 import {
-  _argonCall, _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, sessKeyWrite, stageRekey, type KeyStoreError,
-  type StoredRecord,
+  _argonCall, _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, parseRecord, sessKeyWrite, stageRekey, vaultMoved,
+  type KeyStoreError, type StoredRecord,
 } from '../vault/index.ts'
 import { isPanicPassword } from './panic.ts'
 import { armAutoLock } from './relock.ts'
@@ -21,7 +22,14 @@ export function prepareThread(): void {
   })
 }
 
-export async function tryPassword(password: string, record: StoredRecord): Promise<Attempt> {
+/** Another tab may have changed the password while this one stood at the unlock screen. */
+function newest(record: StoredRecord): StoredRecord {
+  const stored = vaultMoved() ? parseRecord(device.get('zelna')) : null
+  return stored?.salt && stored.blob ? stored : record
+}
+
+export async function tryPassword(password: string, known: StoredRecord): Promise<Attempt> {
+  const record = newest(known)
   let key: Uint8Array | undefined
   let code: string | undefined
   try {
