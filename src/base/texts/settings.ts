@@ -70,7 +70,9 @@ export const settings: TextTable = {
 
   // Interface
   'set.lang': { ru: 'Язык', en: 'Language' },
-  'set.langPartly': { ru: 'пока на английском', en: 'in English for now' },
+  'set.langPartly': {
+    ru: 'На языках, что написаны бледнее, Zelna пока отвечает по-английски.', en: 'In the languages written paler, Zelna answers in English for now.',
+  },
   'set.theme': { ru: 'Тема', en: 'Theme' },
   'set.ui.thDefault': { ru: 'Основная', en: 'Main' },
   'set.ui.thDark': { ru: 'Тёмная', en: 'Dark' },

@@ -1,7 +1,7 @@
 /** How the client looks and which language it speaks. Every choice shows at once. */
-import { html, nothing, render } from 'lit-html'
+import { html, render } from 'lit-html'
 import { device } from '../../base/device.ts'
-import { LANG, LANGS, t } from '../../base/text.ts'
+import { LANG, LANGS } from '../../base/text.ts'
 import { texts } from '../../base/texts/index.ts'
 import {
   applyChatBg, chatBgPref, effectiveTheme, el, setLang, setThemePref, themePref, updateThemeHint, type ThemePref,
@@ -36,7 +36,7 @@ function paintChatBg(): void {
   }
 }
 
-/** Most texts exist in it. Otherwise the client falls back to English, and the list says so before somebody is surprised. */
+/** Most texts exist in it. The others fall back to English: they are dimmed, and a line below says so. */
 function spoken(code: string): boolean {
   const rows = Object.values(texts)
   return rows.filter((row) => code in row).length > rows.length / 2
@@ -50,7 +50,7 @@ function paintLanguages(): void {
   render(LANGS.map(([code, name]) => html`
     <label class="row">
       <input class="radio" type="radio" name="lang" value=${code} .checked=${code === LANG}>
-      <span class="words"><span lang=${code}>${name}</span>${spoken(code) ? nothing : html`<span>${t('set.langPartly')}</span>`}</span>
+      <span class="words ${spoken(code) ? '' : 'dim'}" lang=${code}>${name}</span>
     </label>`), host)
 }
 
