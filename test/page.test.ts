@@ -84,7 +84,8 @@ test('a changed worker is refused, and the client does that work itself', async 
 
 test('the language switches live, and no key is ever in sight', async () => {
   const { page, troubles, close } = await world.person('polyglot')
-  await page.waitForSelector('#bootSplash', { state: 'detached' })
+  // The own address, drawn: the last that a first start brings.
+  await page.waitForSelector('#qrbox canvas')
   const words = () => page.evaluate(() => {
     const seen = [document.body.innerText, document.title]
     for (const name of ['title', 'placeholder', 'aria-label']) {
