@@ -10,6 +10,7 @@ import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
 import { people } from '../list/people.ts'
 import { place } from '../nav/place.ts'
 import { _exitSearchIfOpen } from '../search/search.view.ts'
+import { closeSetPage, settingsClosed } from '../settings/cover.view.ts'
 import { wireBackSwipe } from './back-swipe.view.ts'
 import { renderChatBanner } from './banner.view.ts'
 import { composer, fitComposer, setComposer, syncPlaceholder, wireComposer } from './composer/composer.view.ts'
@@ -101,9 +102,11 @@ export function wireChat(): void {
   addEventListener('zelna:fs', fit)
   onLayoutChange(fit)
 
+  settingsClosed.on(() => chatSeen())
   plugChatScreen({
     typed: composer.text,
     leave() {
+      closeSetPage()
       _exitSearchIfOpen()
       closeTtlDial()
     },

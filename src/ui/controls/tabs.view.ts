@@ -12,7 +12,8 @@ import { renderContacts } from '../list/list.view.ts'
 import { railSync } from '../nav/bars.view.ts'
 import { place, type NavTab } from '../nav/place.ts'
 import { endSearch } from '../search/search.view.ts'
-import { closeSetPage, openSettings } from '../settings/page.view.ts'
+import { closeSetPage } from '../settings/cover.view.ts'
+import { openSettings } from '../settings/page.view.ts'
 import { hideSearchBar } from './pull.view.ts'
 
 /** Another list, from its top. Pressed again, the same one is built anew. */
@@ -102,8 +103,6 @@ function wireOverflow(inner: HTMLElement): void {
   const look = (): void => {
     const above = inner.scrollTop > 1
     const below = inner.scrollHeight - inner.clientHeight - inner.scrollTop > 1
-    inner.classList.toggle('cut-top', above)
-    inner.classList.toggle('cut-bottom', below)
     more?.toggleAttribute('hidden', !above && !below)
     more?.classList.toggle('up', above && !below)
   }

@@ -22,9 +22,13 @@ const TITLES: Partial<Record<NavTab, string>> = { contacts: 'nav.contacts', more
 
 /** The row that the Tab key stops at: where the person was last. */
 let stop: PeerKey | undefined
+let openChat: PeerKey | null = null
 
 export function renderContacts(): void {
   const { navTab } = place
+  const left = openChat
+  openChat = state.selected
+  if (left !== openChat) stop = openChat ?? left ?? undefined
   showText(el('lTitleText')!, TITLES[navTab] ?? 'nav.chats')
   // The layout follows it: which of the header's controls belong to this view.
   document.documentElement.dataset.navtab = navTab
@@ -34,6 +38,13 @@ export function renderContacts(): void {
   if (list) render(navTab === 'more' ? renderMoreList() : peopleList(), list)
   paintTitle()
   renderNav()
+  if (left && !openChat) focusRow(left)
+}
+
+/** After a chat was left, whoever goes by keyboard or by ear goes on from its row. */
+function focusRow(key: PeerKey): void {
+  if (document.activeElement !== document.body) return
+  el('sideScroll')?.querySelector<HTMLElement>(`[data-k="${CSS.escape(key)}"]`)?.focus({ preventScroll: true })
 }
 
 function peopleList(): TemplateResult {
@@ -70,11 +81,4 @@ export function refreshPresenceRows(): void {
 /** The arrows went on to another row. */
 export function setStop(key: PeerKey | undefined): void {
   stop = key
-}
-
-/** The row of a chat that was just left: whoever goes by keyboard or by ear goes on from there. */
-export function focusRow(key: PeerKey): void {
-  setStop(key)
-  renderContacts()
-  el('sideScroll')?.querySelector<HTMLElement>(`[data-k="${CSS.escape(key)}"]`)?.focus({ preventScroll: true })
 }

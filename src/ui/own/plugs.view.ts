@@ -3,6 +3,7 @@ import { t } from '../../base/text.ts'
 import { selectContact } from '../../contacts/index.ts'
 import { plugSurroundings } from '../../messaging/index.ts'
 import { fireOSNotify } from '../../platform/index.ts'
+import { state } from '../../state/state.ts'
 import { sayTrouble } from './connection.view.ts'
 import { loadSelfStatus } from './self-status.ts'
 
@@ -12,7 +13,8 @@ const DROPPED_MS = 8000
 export function plugList(): void {
   loadSelfStatus()
   plugSurroundings({
-    maybeNotify: (peer) => fireOSNotify(() => selectContact(peer)),
+    // By the time somebody presses it, the contact may be gone.
+    maybeNotify: (peer) => fireOSNotify(() => state.contacts[peer] && selectContact(peer)),
     showDropped: (n) => sayTrouble(t('status.dropped', { n }), DROPPED_MS),
   })
 }

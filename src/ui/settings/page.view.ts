@@ -5,10 +5,9 @@
 import { closeModal, el, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
-import { chatSeen } from '../chat/pane.view.ts'
 import { isNarrow, onLayoutChange } from '../frame/layout.view.ts'
-import { renderNav } from '../nav/bars.view.ts'
 import { place } from '../nav/place.ts'
+import { closeSetPage, openSetPage } from './cover.view.ts'
 import { syncLooks, wireLooks } from './looks.view.ts'
 import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
 import { syncNotices, wireNotices } from './notices.view.ts'
@@ -26,6 +25,8 @@ const page = (): HTMLElement | null => el('mSet')
 
 /** Every control shows what is stored, however it was changed meanwhile. */
 export function openSettings(): void {
+  // Pressed while they are open: what is being typed there stays.
+  if (place.settings) return
   syncSettings()
   openSetPage()
   setSettingsTab('net')
@@ -47,24 +48,6 @@ export function relabelSettings(): void {
   syncNotices()
   setRailSubs()
   if (place.settings) setSettingsTab(current)
-}
-
-export function openSetPage(): void {
-  cover(true)
-}
-
-/** Asks nothing: what was typed and not saved is gone when the page opens again. */
-export function closeSetPage(): void {
-  if (!place.settings) return
-  cover(false)
-  chatSeen()
-}
-
-function cover(on: boolean): void {
-  place.settings = on
-  page()?.classList.toggle('open', on)
-  page()?.closest('.side')?.classList.toggle('setopen', on)
-  renderNav()
 }
 
 export function setSettingsTab(pane: Pane): void {
