@@ -7,6 +7,5 @@ const lines = (process.env.RELAYS ?? '').split(/[\s,]+/).filter(Boolean)
 if (!lines.length) {
   throw new Plain('Name the relays of this page, as they print themselves when they start: RELAYS="wss://relay.example.org?key=…" npm run build')
 }
-const out = process.env.OUT ?? 'dist'
-await deployPage(out, flagsFor(lines))
-console.log(`Ready to serve: ${out}/`)
+await deployPage('dist', flagsFor(lines))
+console.log('Ready to serve: dist/')

@@ -8,7 +8,7 @@ export { dismissModalEl, goBack, plugBack, startBack, wireSheetSwipe, type BackL
 export { copyText } from './clipboard.view.ts'
 export { el, icon, iconNode, make } from './element.view.ts'
 export type { IconName } from './icons.ts'
-export { uiAutoAccept, uiDialog } from './dialogs.view.ts'
+export { uiDialog } from './dialogs.view.ts'
 export { applyI18n, plugRelabels, resolveLang, setLang, showText } from './language.view.ts'
 export { closeMsgMenu, justClosed, menuOpen, showListMenu, type MenuItem, type MenuItemOptions, type MenuOptions } from './menu.view.ts'
 export { pageFiles } from './page-files.view.ts'
@@ -16,11 +16,11 @@ export { plugPainters, type Painters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
 export { closeModal, openModal } from './sheets.view.ts'
 export {
-  _fsDiag, a11yDiag, FS_DETENT_KEYS, FS_DETENTS, FS_MAX, FS_MIN, fsDetentIndex, fsK, fsNow, fsOs, fsPreview, fsSetUser, fsTotal, fsUser,
+  _fsDiag, FS_DETENT_KEYS, FS_DETENTS, FS_MAX, FS_MIN, fsDetentIndex, fsK, fsNow, fsOs, fsPreview, fsSetUser, fsTotal, fsUser,
   plugTextShell, type OsText, type TextScaleChange, type TextShell,
 } from './text-scale.view.ts'
 export {
-  applyChatBg, bindThemeAuto, CHATBG_VALUES, chatBgPref, effectiveTheme, setThemePref, themeChosen, themePref, updateThemeHint,
+  applyChatBg, chatBgPref, effectiveTheme, setThemePref, themeChosen, themePref, updateThemeHint,
   type ChatBg, type Look, type ThemePref,
 } from './theme.view.ts'
 

@@ -1,6 +1,6 @@
 /** What the page's module does first: the stored look, text size and ground, then the end of the splash. */
 import { applyTextScale, fsInit, loadTextScale } from './text-scale.view.ts'
-import { applyChatBg, applyTheme, chatBgPref, migrateTheme } from './theme.view.ts'
+import { applyChatBg, applyTheme, bindThemeAuto, chatBgPref, migrateTheme } from './theme.view.ts'
 
 interface SplashWindow {
   __hideBootSplash?: () => void
@@ -10,6 +10,7 @@ export function startLooks(): void {
   loadTextScale()
   migrateTheme()
   applyTheme()
+  bindThemeAuto()
   applyTextScale('boot')
   fsInit()
   applyChatBg(chatBgPref())

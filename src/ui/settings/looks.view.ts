@@ -4,7 +4,8 @@ import { device } from '../../base/device.ts'
 import { LANG, LANGS } from '../../base/text.ts'
 import { texts } from '../../base/texts/index.ts'
 import {
-  applyChatBg, chatBgPref, effectiveTheme, el, setLang, setThemePref, themePref, updateThemeHint, type ThemePref,
+  applyChatBg, chatBgPref, effectiveTheme, el, setLang, setThemePref, themeChosen, themePref, updateThemeHint,
+  type ThemePref,
 } from '../../kit/index.view.ts'
 import { setRailSubs } from './summaries.view.ts'
 
@@ -56,19 +57,15 @@ function paintLanguages(): void {
 
 export function wireLooks(): void {
   el('langPick')?.addEventListener('change', ({ target }) => setLang((target as HTMLInputElement).value))
-  for (const radio of radios('theme')) {
-    radio.addEventListener('change', () => {
-      const auto = box('themeAuto')
-      if (auto) auto.checked = false
-      setThemePref(radio.value as ThemePref)
-      setRailSubs()
-    })
-  }
+  // Also when the rail's own button changed it.
+  themeChosen.on(() => {
+    syncLooks()
+    setRailSubs()
+  })
+  for (const radio of radios('theme')) radio.addEventListener('change', () => setThemePref(radio.value as ThemePref))
   box('themeAuto')?.addEventListener('change', ({ target }) => {
     const chosen = radios('theme').find((radio) => radio.checked)?.value ?? 'dark'
     setThemePref((target as HTMLInputElement).checked ? 'auto' : chosen as ThemePref)
-    syncLooks()
-    setRailSubs()
   })
   el('chatbgPick')?.addEventListener('click', ({ target }) => chooseChatBg((target as Element).closest('[data-bg]')))
   el('chatbgPick')?.addEventListener('keydown', (event) => {
