@@ -4,6 +4,7 @@
  */
 import { HEX32 } from '../src/base/bytes.ts'
 import { parseSpec } from '../src/net/index.ts'
+import { Plain } from './setting.ts'
 
 const SETTINGS = [
   'ZELNA_TRANSPORT_DEFAULT', 'ZELNA_YGG_RELAYS', 'ZELNA_SITE_URL', 'ZELNA_PUSH_VAPID', 'ZELNA_PUSH_URL',
@@ -23,11 +24,11 @@ export interface Flags extends Partial<Record<(typeof SETTINGS)[number], string>
 export function flagsFor(lines: readonly string[], environment: NodeJS.ProcessEnv = process.env): Flags {
   const relays = lines.map((line) => {
     const relay = parseSpec(line)
-    if (!relay) throw new Error(`"${line}" is no relay line. A relay prints its own when it starts: wss://host:port?key=…`)
+    if (!relay) throw new Plain(`"${line}" is no relay line. A relay prints its own when it starts: wss://host:port?key=…`)
     return relay
   })
   const [main, ...others] = relays
-  if (!main) throw new Error('a page needs the line of at least one relay')
+  if (!main) throw new Plain('a page needs the line of at least one relay')
   return {
     ZELNA_RELAY: main.url,
     ZELNA_SERVER_KEY: main.key,
@@ -44,7 +45,7 @@ export function configScript(flags: Flags): string {
 export function publisherKeys(environment: NodeJS.ProcessEnv = process.env): { relayList?: string; release?: string } {
   const key = (name: string) => {
     const value = environment[name]?.toLowerCase()
-    if (value !== undefined && !HEX32.test(value)) throw new Error(`${name} is no public key: 64 hex digits`)
+    if (value !== undefined && !HEX32.test(value)) throw new Plain(`${name} is no public key: 64 hex digits`)
     return value
   }
   return { relayList: key('ZELNA_LIST_PUB'), release: key('ZELNA_RELEASE_PUB') }
