@@ -7,7 +7,7 @@ import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { cardOf, colorOf, initials, nameOf } from '../store/index.ts'
 import { save } from '../vault/index.ts'
-import { setCopyHint, showCopied } from './copy-hint.view.ts'
+import { setCopyHint, showCopied, wireAddressBox } from './address-box.view.ts'
 import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
 import { clearChatHistory } from './remove.ts'
@@ -76,7 +76,7 @@ async function clear(): Promise<void> {
 
 export function wireContactSheet(): void {
   el('ctName')!.addEventListener('change', rename)
-  el('ctCopyAddr')!.addEventListener('click', () => void copyContactAddr())
+  wireAddressBox('ctCopyAddr', copyContactAddr)
   el('ctBlock')!.addEventListener('click', () => void toggleBlock())
   el('ctClear')!.addEventListener('click', () => void clear())
   el('ctDelete')!.addEventListener('click', () => state.selected && openDeleteChoice(state.selected))

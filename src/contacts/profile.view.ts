@@ -5,6 +5,7 @@ import { closeModal, copyText, dismissModalEl, el, openModal, showText } from '.
 import { ensureQR } from '../optical/index.ts'
 import { qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile } from '../optical/index.view.ts'
 import { openAddContact } from './add.view.ts'
+import { wireAddressBox } from './address-box.view.ts'
 import { drawQr } from './card-qr.view.ts'
 import { myCardText, refreshMyCard } from './card.ts'
 import { isFlick } from './flick.ts'
@@ -62,7 +63,8 @@ async function sharedOnPhone(picture: Blob): Promise<boolean> {
 }
 
 export function wireProfile(): void {
-  for (const id of ['copyAddr', 'pfCopy']) el(id)!.addEventListener('click', () => void copyMyAddr())
+  wireAddressBox('copyAddr', copyMyAddr)
+  el('pfCopy')!.addEventListener('click', () => void copyMyAddr())
   el('pfShareQr')!.addEventListener('click', () => void shareMyQr())
   el('pfAdd')!.addEventListener('click', () => {
     closeModal('mProfile')
