@@ -9,7 +9,7 @@ import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
 import { neverLeft } from '../sending/frames.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
-import { allMessages, eachMine, repaintChat } from '../session/bubbles.ts'
+import { allMessages, eachMine, itemHit, repaintChat } from '../session/bubbles.ts'
 import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
 import { deadAdd, sidOf } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
@@ -100,6 +100,10 @@ function midAcked(peer: PeerKey, mid: Hex): void {
   eachMine(c, (m) => {
     if (m.mid !== mid || m.st === 2) return
     m.st = 2
+    // The copy that waits to be sent once more is not needed.
+    delete m.pending
+    delete m.failed
+    state.outbox = state.outbox.filter((item) => item.key !== peer || item.ctrl || !itemHit(item)(m))
     state._mut++
     repaintChat(peer)
   })

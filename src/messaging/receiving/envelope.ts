@@ -112,9 +112,11 @@ async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, from: Ori
   if (ep !== undefined && c?.oEp && ep <= c.oEp) {
     state.sxStats.dropEp++
     const live = confirmed && now() - (c.lastIn ?? 0) < span(DAY)
-    // A restored sender whose clock once ran ahead learns of it by a re-key.
-    if (!live && ep * 1000 > now() - EP_FRESH) deadInit(peer, peek, new Error('older epoch'))
-    else deadAdd(peer, e8)
+    const fresh = ep * 1000 > now() - EP_FRESH
+    // A restored sender whose clock once ran ahead learns of it by a re-key. While the session seems to live, this is a
+    // replay; should the peer fall silent, a later carrier of the same initiate tells that it was none.
+    if (!fresh) deadAdd(peer, e8)
+    else if (!live) deadInit(peer, peek, new Error('older epoch'))
     return markSeen()
   }
   const rate = state._initRate[peer] = (state._initRate[peer] ?? []).filter((at) => now() - at < span(DAY))

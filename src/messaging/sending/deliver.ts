@@ -63,9 +63,9 @@ export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean>
   if (resent && state.selfStatus === 'invisible' && !state.outbox.some((i) => i.key === key && !i.ctrl && !i.rq)) {
     return tdNo(item, 'rq-invisible') // Nothing is sent again unprompted; it goes with the person's next text.
   }
-  let record = state.pendingFirst[key]
+  if (memory.firstRunning.has(key)) return tdNo(item, 'f-running') // An earlier text is about to arrive, or to be queued.
+  const record = state.pendingFirst[key]
   if (record === undefined) {
-    if (memory.firstRunning.has(key)) return tdNo(item, 'f-running')
     const starts = item.ctrl === 'reinit' || (item.ctrl === 'frame' && !state.sessions[key] && !alone(item))
     if (starts) return reinitiateNow(item, c)
   } else {
