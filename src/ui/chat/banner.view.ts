@@ -35,16 +35,16 @@ function unknown(c: Contact, key: PeerKey): Node[] {
   if (c.viaNick) text.append(make('small', '', t('ct.viaNick', { nick: c.viaNick.replace(/^@/, '') })))
   return [
     iconNode('person'), text,
-    actions(['bnIgnore', 'banner.ignore', () => blockContact(key)], ['bnAdd', 'banner.add', () => addFromUnknown(key)]),
+    actions(['bnIgnore', 'banner.ignore', () => blockContact(key)], ['bnAdd', 'banner.add', () => addFromUnknown(key), 'primary']),
   ]
 }
 
 const words = (text = ''): HTMLElement => make('p', 'words', text)
 
-function actions(...buttons: [id: string, key: string, action: () => void][]): HTMLElement {
+function actions(...buttons: [id: string, key: string, action: () => void, kind?: string][]): HTMLElement {
   const row = make('div', 'actions')
-  row.append(...buttons.map(([id, key, action]) => {
-    const button = make('button', 'btn', t(key))
+  row.append(...buttons.map(([id, key, action, kind = '']) => {
+    const button = make('button', `btn ${kind}`.trim(), t(key))
     button.type = 'button'
     button.id = id
     button.addEventListener('click', action)

@@ -23,8 +23,8 @@ export function bubbleFacts(m: Message, c: Contact): unknown[] {
 }
 
 /** The node for the log: the bubble, or the row of its retry button and it. */
-export function messageNode(m: Message, c: Contact, key: PeerKey): HTMLElement {
-  const node = make('div', `msg ${sideOf(m)}`)
+export function messageNode({ m, joined }: { m: Message; joined: boolean }, c: Contact, key: PeerKey): HTMLElement {
+  const node = make('div', `msg ${sideOf(m)}${joined ? ' joined' : ''}`)
   node.append(...contentOf(m, c, key))
   if (dissolving.has(m.id)) node.classList.add('dissolve')
   if (m.who === 'sys' || m.who === 'call') return node

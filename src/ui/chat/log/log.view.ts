@@ -71,7 +71,7 @@ function describe(row: Row, c: Contact): [name: string, facts: readonly unknown[
     case 'earlier': return ['earlier', [row.n, t('chat.showEarlier')]]
     // Today is yesterday tomorrow.
     case 'day': return [`day ${dayKey(row.time)}`, [dayKey(now()), t('date.today')]]
-    case 'message': return [row.m.id, bubbleFacts(row.m, c)]
+    case 'message': return [row.m.id, [row.joined, ...bubbleFacts(row.m, c)]]
     case 'none': return ['none', [c.name, t('chat.noneTitle')]]
     default: return row satisfies never
   }
@@ -84,7 +84,7 @@ function build(row: Row, c: Contact, key: PeerKey): HTMLElement {
   switch (row.kind) {
     case 'earlier': return earlierButton(row.n, key)
     case 'day': return dateSepNode(row.time)
-    case 'message': return messageNode(row.m, c, key)
+    case 'message': return messageNode(row, c, key)
     case 'none': return emptyNote(c)
     default: return row satisfies never
   }

@@ -6,7 +6,8 @@ export type Row =
   /** The way to older messages; `n` of them are loaded already, 0 when only the archive has more. */
   | { kind: 'earlier'; n: number }
   | { kind: 'day'; time: number }
-  | { kind: 'message'; m: Message }
+  /** `joined`: it goes on where the same person just spoke. */
+  | { kind: 'message'; m: Message; joined: boolean }
   /** Nobody has written yet. */
   | { kind: 'none' }
 
@@ -26,7 +27,8 @@ export function rowsOf(c: History, limit: number): Row[] {
     const its = m.ts ? dayKey(m.ts) : day
     if (its !== day) rows.push({ kind: 'day', time: m.ts })
     day = its
-    rows.push({ kind: 'message', m })
+    const last = rows.at(-1)
+    rows.push({ kind: 'message', m, joined: last?.kind === 'message' && last.m.who === m.who })
   }
   return rows.length ? rows : [{ kind: 'none' }]
 }
