@@ -37,7 +37,7 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
           ${bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}
           <bdi class="clip">${name}</bdi>
           ${verified ? sign('shield', 'contact.verifiedTitle') : nothing}
-          ${unknown ? html`<span class="stranger">• ${t('contact.unknown')}</span>` : nothing}
+          ${unknown ? html`<span class="stranger clip">• ${t('contact.unknown')}</span>` : nothing}
         </span>
         <span class="clip">${line}</span>
       </span>
