@@ -1,3 +1,6 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { waits } from '../src/base/time.ts'
@@ -20,6 +23,18 @@ afterAll(async () => {
 const from = (address: string) => Caller.connect(dial(relay.line, { 'x-forwarded-for': `10.9.9.9, ${address}` }), relayKey)
 const closed = (socket: WebSocket) => new Promise((resolve) => socket.on('close', resolve))
 
+test('a relay that cannot start says why, and leaves nothing open behind it', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'zelna-start-'))
+  await expect(startRelay({ data, port: relay.port })).rejects.toThrow('EADDRINUSE')
+  await expect(startRelay({ data, limits: { keepMail: 3 } as never })).rejects.toThrow('there is no limit named "keepMail"')
+  const second = await startRelay({ data })
+  await second.stop()
+  await second.stop()
+  await writeFile(join(data, 'relay.key'), 'damaged')
+  await expect(startRelay({ data })).rejects.toThrow('is not a relay key')
+  await rm(data, { recursive: true })
+})
+
 test('an address has its share of connections, and gets it back', async () => {
   const [first] = await Promise.all([from('2001:db8::1'), from('2001:db8::2')])
   await expect(from('2001:db8::3')).rejects.toThrow('no connection')
@@ -32,7 +47,7 @@ test.concurrent('whoever opens a socket and says nothing is let go', async () =>
   await closed(new WebSocket(relay.line))
 })
 
-test.concurrent('silence is no reason to close while the other end is there', async () => {
+test.concurrent('silence is no reason to close while the other end is there', async ({ expect }) => {
   const there = await from('10.0.0.1')
   const gone = new WebSocket(relay.line, { autoPong: false })
   const caller = await Caller.connect(Object.assign(gone, { binaryType: 'arraybuffer' }) as never, relayKey)
@@ -40,7 +55,7 @@ test.concurrent('silence is no reason to close while the other end is there', as
   expect(await there.ask({ kind: 'Hello', anonymous: true })).toEqual({ kind: 'Ok' })
 })
 
-test.concurrent('a client that does not read costs its own connection', async () => {
+test.concurrent('a client that does not read costs its own connection', async ({ expect }) => {
   const socket = dial(relay.line) as unknown as WebSocket
   const caller = await Caller.connect(socket as never, relayKey)
   const queue = new TestQueue(relayKey)

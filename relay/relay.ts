@@ -15,7 +15,7 @@ import { limitsFrom, type Limits } from './config.ts'
 import type { House } from './connection.ts'
 import { DirectSocket, type RelaySocket } from './direct.ts'
 import { Journal } from './journal.ts'
-import { relayKeys } from './keys.ts'
+import { relayKeys, type Keys } from './keys.ts'
 import { listen } from './listener.ts'
 import { Mail } from './mail.ts'
 import { Prekeys } from './prekeys.ts'
@@ -62,15 +62,28 @@ const UPKEEP_MS = 10 * 60_000
 const TIMELESS: Partial<Limits> = { requestsPerSecond: 1e9, signatureChecksPerSecond: 1e9 }
 
 export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
-  const { name = '127.0.0.1', clock = Date.now, random = randomBytes, log = () => {} } = options
   const limits = limitsFrom({ ...(options.clock ? TIMELESS : {}), ...options.limits })
   await coreInit()
   const data = options.data ?? (await mkdtemp(join(tmpdir(), 'zelna-relay-')))
-  await mkdir(data, { recursive: true, mode: 0o700 })
-  const keys = await relayKeys(data, random)
-  const accounts = await Store.open(join(data, 'accounts'))
-  const mail = await Store.open(join(data, 'mail'))
+  const stores: Store[] = []
+  const close = async () => {
+    for (const store of stores) await store.close()
+    if (options.data === undefined) await rm(data, { recursive: true })
+  }
+  try {
+    await mkdir(data, { recursive: true, mode: 0o700 })
+    for (const name of ['accounts', 'mail']) stores.push(await Store.open(join(data, name)))
+    return await serve(options, limits, await relayKeys(data, options.random ?? randomBytes), stores as [Store, Store], close)
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
 
+async function serve(
+  options: RelayOptions, limits: Limits, keys: Keys, [accounts, mail]: [Store, Store], close: () => Promise<void>,
+): Promise<Relay> {
+  const { name = '127.0.0.1', clock = Date.now, random = randomBytes, log = () => {} } = options
   const word = () => new DataView(random(4).slice().buffer).getUint32(0)
   const setting: Setting = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail,
@@ -83,14 +96,13 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
 
   const journal = new Journal(log)
   const addresses = new Addresses(limits, clock)
-  const house: House = {
-    keys, journal, clock, requestsPerSecond: limits.requestsPerSecond,
-    answers: new Answers(await about(), prekeys, queues, mailboxes),
-  }
+  const answers = new Answers(await about(), prekeys, queues, mailboxes)
+  const house: House = { keys, journal, clock, answers, requestsPerSecond: limits.requestsPerSecond }
   const isLocal = /^(127\.[\d.]+|(.+\.)?localhost)$/.test(name)
   const listening = options.port === false ? undefined : await listen(house, addresses, {
     port: options.port ?? 0, listen: options.listen ?? (isLocal ? '127.0.0.1' : undefined), tls: options.tls, proxy: options.proxy ?? false,
   })
+  const direct = new Set<DirectSocket>()
 
   let day = 0
   const upkeep = async () => {
@@ -102,8 +114,15 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
     day = today
     for (const store of [accounts, mail]) await store.measure()
   }
+  const stop = async () => {
+    clearInterval(timer)
+    for (const socket of direct) socket.close()
+    await listening?.stop()
+    journal.report()
+    await close()
+  }
+  let stopped: Promise<void> | undefined
   const timer = setInterval(() => void upkeep().catch((error) => journal.trouble(error)), span(UPKEEP_MS))
-  const direct = new Set<DirectSocket>()
 
   return {
     line: lineOf(name, listening?.port, options.tls !== undefined, keys.publicKey),
@@ -114,14 +133,7 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
       return socket
     },
     upkeep,
-    async stop() {
-      clearInterval(timer)
-      for (const socket of direct) socket.close()
-      await listening?.stop()
-      journal.report()
-      await Promise.all([accounts.close(), mail.close()])
-      if (options.data === undefined) await rm(data, { recursive: true })
-    },
+    stop: () => (stopped ??= stop()),
   }
 }
 
