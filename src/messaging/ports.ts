@@ -7,7 +7,8 @@ import type { Hex, Message, PeerKey } from '../state/types.ts'
 
 /**
  * Who takes a frame that is not messaging's own. The compiler proves the table complete; a feature that is not
- * built yet stands in it as `noOwnerYet`. An awaited owner has stored what it must before the envelope is dropped.
+ * built yet stands in it as `noOwnerYet`. An awaited owner has stored what it must before the envelope is dropped; after
+ * a crash in between it gets the same frame again.
  */
 export interface Handlers {
   /** A frame of a file transfer. */

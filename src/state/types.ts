@@ -350,6 +350,16 @@ export interface SpoolEntry {
   via?: number
   sd?: Hex
   v2?: Hex
+  /** What was in it, while the frame's owner still stores it: the session that opened it has moved on. */
+  op?: OpenedFrame
+}
+
+export interface OpenedFrame {
+  peer: PeerKey
+  d: Hex
+  /** Under the shared secret or plain, where that is known. */
+  w?: boolean
+  r: number
 }
 
 /** An un-acknowledged first contact, re-sent byte for byte. Older vaults hold the bare request hex. */

@@ -36,6 +36,10 @@ export const seen = { presence: 0 }
 const isPskContentFrame = (data: Uint8Array): boolean =>
   data.length > 0 && (data[0]! >= 0x20 || data[0] === TIMED || data[0] === TIMEDV || data[0] === REPLY)
 
+const STORES_LATER: readonly (number | undefined)[] = [FILE, GROUP, CHANNEL, AVATAR, MSGDEL]
+/** Its owner waits for a store before it is done, and may get the same frame again after a crash. */
+export const storesLater = (data: Uint8Array): boolean => STORES_LATER.includes(data[0])
+
 /**
  * `psk`: opened under the shared secret, or arrived plain. `rctr`: the frame's counter in its sender's shifted space. An
  * owner that must store something has done so when this resolves, for the envelope is dropped right after.

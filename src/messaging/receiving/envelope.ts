@@ -3,14 +3,14 @@
  * envelope's removal from the spool. The relay has deleted it, so it is either consumed (delivered, recognised as a copy,
  * or counted as lost) or kept for a later try; nothing here raises.
  */
-import { hex, readU32le } from '../../base/bytes.ts'
+import { hex, readU32le, unhex } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
 import { now, span } from '../../base/time.ts'
 import { env_accept, env_id, env_message, env_peek, session_decrypt, type Peek, type RecvInit } from '../../core/index.ts'
 import { scheduleBundleCheck } from '../../net/index.ts'
 import { pushSeenInit } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Hex, PeerKey } from '../../state/types.ts'
+import type { Contact, Hex, OpenedFrame, PeerKey } from '../../state/types.ts'
 import { addMessage, ensureContact } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { noteDrop } from '../drops.ts'
@@ -28,7 +28,7 @@ import { cachePeerPq } from '../session/peer-keys.ts'
 import { rxNote, rxSt } from '../session/received.ts'
 import { resetCounters } from '../session/reset.ts'
 import { handleExt, owesMidAck } from './acks.ts'
-import { deliverPayload } from './dispatch.ts'
+import { deliverPayload, storesLater } from './dispatch.ts'
 import { frameKey } from './frame-key.ts'
 import { lockPush } from './locked.ts'
 
@@ -50,6 +50,7 @@ export interface Origin {
   via?: number
   /** A constant mailbox of an older build. */
   st?: PeerKey
+  op?: OpenedFrame
 }
 
 /** What the drain learns besides: the id shared by copies with another tail, and whether it may be acknowledged. */
@@ -63,6 +64,12 @@ export interface Acceptance {
 
 /** False: keep the envelope. That is a session frame from someone with whom no session is held yet. */
 export async function processEnvelope(env: Uint8Array, from: Origin, record: Acceptance = {}): Promise<boolean> {
+  if (from.op) {
+    const { peer, d, w, r } = from.op
+    await deliver(from, { peer, payload: unhex(d), psk: w, rctr: r, mid: undefined })
+    record.ok = true
+    return true
+  }
   let peek: Peek
   try {
     peek = env_peek(state.account!, env)
@@ -152,7 +159,7 @@ async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, from: Ori
       deadAdd(peer, e8)
       return true
     }
-    return await adoptOrRefuse(peer, peek, init, { eph, route, ep, via: from.via }, record)
+    return await adoptOrRefuse(peer, peek, init, { eph, route, ep, origin: from }, record)
   } finally {
     init.free()
   }
@@ -170,7 +177,7 @@ interface Initiate {
   eph: Hex
   route: Uint8Array | undefined
   ep: number | undefined
-  via: number | undefined
+  origin: Origin
 }
 
 async function adoptOrRefuse(
@@ -183,7 +190,7 @@ async function adoptOrRefuse(
   ensureContact(peer, init.peer_sign, dh)
   const c = state.contacts[peer]!
   cachePeerPq(peer, init.peer_pq, init.peer_pq_gen, true)
-  if (from.via && !held && !c.viaLabel) nameInvite(peer, c, from.via)
+  if (from.origin.via && !held && !c.viaLabel) nameInvite(peer, c, from.origin.via)
   if (held && oldDh && hex(oldDh) !== hex(dh)) {
     addMessage(peer, 'sys', t('sys.keyChanged'))
     repaintChat(peer)
@@ -197,7 +204,7 @@ async function adoptOrRefuse(
   // After a refusal too: the text that rode the losing initiate is still the peer's text.
   const opened = wireIn(peer, plaintext)
   if (opened.locked) lockPush(peer, plaintext, 0, mid)
-  else await deliverPayload(peer, opened.payload, opened.psk, 0, mid)
+  else await deliver(from.origin, { peer, payload: opened.payload, psk: opened.psk, rctr: 0, mid })
   record.ok = true
   if (adopted) neighbours.drainPendingFiles(peer)
   return true
@@ -310,11 +317,32 @@ async function takeFrame(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origi
     const shifted = counter === undefined ? 0 : (counter + 1) >>> 0
     const payload = wireIn(peer, data)
     if (payload.locked) lockPush(peer, data, shifted, mid)
-    else await deliverPayload(peer, payload.payload, payload.psk, shifted, mid)
+    else await deliver(from, { peer, payload: payload.payload, psk: payload.psk, rctr: shifted, mid })
     record.ok = true
     return true
   } finally {
     env1.free()
+  }
+}
+
+interface Opened {
+  peer: PeerKey
+  payload: Uint8Array
+  psk: boolean | undefined
+  rctr: number
+  mid: Hex | undefined
+}
+
+/**
+ * A save may come while the owner still stores what it got, and the saved session opens the frame no more. So the spool
+ * keeps the payload until the owner is done; after a crash it gets it again.
+ */
+async function deliver(entry: Origin, { peer, payload, psk, rctr, mid }: Opened): Promise<void> {
+  if (storesLater(payload)) entry.op = { peer, d: hex(payload), r: rctr, ...(psk !== undefined && { w: psk }) }
+  try {
+    await deliverPayload(peer, payload, psk, rctr, mid)
+  } finally {
+    delete entry.op
   }
 }
 

@@ -46,8 +46,10 @@ export function startViewTtls(key: PeerKey): boolean {
  * counter n is n + 1. A receipt must not cover a message that is still missing. -1: nothing.
  */
 export function highestRecv(key: PeerKey): number {
-  const cursor = state.recvCursor[key] ?? 0
-  if (cursor > 0) return cursor
+  let next = state.recvCursor[key] ?? 0
+  const done = new Set(state.recvDone[key])
+  while (done.has(next)) next++ // The cursor itself follows with the next poll.
+  if (next > 0) return next
   const c = state.contacts[key]
   if (c) for (const m of allMessages(c)) if (m.who === 'them') return 0
   return -1

@@ -57,14 +57,18 @@ export async function sendTo(
   key: PeerKey, typed: string, viewTtl = 0, existingId: string | null = null, rep?: Quote | null,
 ): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
+  const text = plainText(typed)
   if (state.migrated) {
-    dropPendingMe(key, existingId)
+    refuse(key, text, existingId)
     return systemLine(key, t('sys.migratedSend'))
   }
   const c = state.contacts[key]
   if (!c) return
-  const text = plainText(typed)
-  if (!textFits(text)) return refuseLong(key, existingId)
+  if (!textFits(text)) {
+    // A frame that no relay takes would block this chat for good.
+    refuse(key, text, existingId, true)
+    return toast(t('send.tooLong'))
+  }
   const quote = takeReply(key, rep)
   if (c.bot) await botCheckBeforeSend(key)
 
@@ -163,7 +167,7 @@ async function contactFirst(one: Text): Promise<void> {
     // A live tag matches no outbox item, so that no pass takes these bytes for its own text.
     outcome = await startSession(key, c, found.bundle, textBody(one), pfLiveTag(), { mid: one.mid, user: true })
   } catch (error) {
-    dropPendingMe(key, one.existingId)
+    refuse(key, one.text, one.existingId)
     return systemLine(key, t('sys.cryptoErr', { e: error instanceof Error ? error.message : String(error) }))
   }
   switch (outcome.kind) {
@@ -189,8 +193,8 @@ async function contactFirst(one: Text): Promise<void> {
 }
 
 /** Nothing can reach this contact before it shares a queue. */
-function noQueue({ key, existingId }: Text): void {
-  dropPendingMe(key, existingId)
+function noQueue({ key, text, existingId }: Text): void {
+  refuse(key, text, existingId)
   toast(t('send.noQueueReply'))
 }
 
@@ -230,26 +234,15 @@ function sendOnceMore({ key, c }: Text, m: Message | undefined): void {
   flushOutboxSoon()
 }
 
-/** Takes a bubble back whose text came to nothing and is told in words instead. */
-export function dropPendingMe(key: PeerKey, id: string | null): void {
-  const c = state.contacts[key]
-  const at = c && id ? c.messages.findIndex((m) => m.id === id && m.pending) : -1
-  if (at < 0) return
-  c!.messages.splice(at, 1)
-  save('dropped')
+/** What somebody typed stays on the screen and says that it was not sent. `final`: sending it again cannot help. */
+function refuse(key: PeerKey, text: string, existingId: string | null, final = false): void {
+  const m = existingId ? findMsgAny(key, existingId) : addMessage(key, 'me', text)
+  if (!m) return
+  delete m.pending
+  m.failed = true
+  if (final) m.noRetry = true
+  save('refused')
   markDirty('chat', 'contacts')
-}
-
-/** A frame that no relay takes would block this chat for good. The words stay on the screen, to be copied and shortened. */
-function refuseLong(key: PeerKey, existingId: string | null): void {
-  const m = existingId ? findMsgAny(key, existingId) : null
-  if (m) {
-    delete m.pending
-    Object.assign(m, { failed: true, noRetry: true })
-    save('too-long')
-    markDirty('chat', 'contacts')
-  }
-  toast(t('send.tooLong'))
 }
 
 function systemLine(key: PeerKey, text: string): void {
