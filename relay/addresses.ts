@@ -1,48 +1,63 @@
 import { Budget } from './budget.ts'
 import type { Limits } from './config.ts'
 
-const MINUTE = 60_000
-const HOUR = 3_600_000
+const MINUTE_S = 60
+const HOUR_S = 3600
 
-/** What one address has used up lately. Forgotten as soon as it has its full share again and no connection. */
-export interface Visitor {
-  mayFetchBundle(): boolean
-  leave(): void
+/** What costs a relay or somebody else, and is therefore shared out by address. */
+export type Good = 'handshake' | 'signature check' | 'bundle' | 'stored byte'
+
+/** The share of one network address, as its connections see it. */
+export interface Share {
+  /** False when too little is left for now; then nothing is taken. */
+  takes(good: Good, amount?: number): boolean
 }
 
-interface Counts {
+/** Of a local connection nothing is known: it may be a test, or a proxy that speaks for everybody. */
+export const UNLIMITED: Share = { takes: () => true }
+
+interface Network extends Share {
   connections: number
-  handshakes: Budget
-  bundleFetches: Budget
+  isRested(): boolean
 }
 
 /**
- * Shares per network address. This is all a relay ever keeps under an address: two counters, for an hour at most, and
+ * All that a relay ever keeps under a network address: how much of each good it has left, for an hour at most, and
  * nothing of what was asked.
  */
 export class Addresses {
-  private readonly seen = new Map<string, Counts>()
+  private readonly seen = new Map<string, Network>()
 
   constructor(private readonly limits: Limits, private readonly clock: () => number) {}
 
-  /** Nothing when the address has its share already. Without an address (a local proxy, a test) there is no limit. */
-  enter(address: string | undefined): Visitor | undefined {
-    if (address === undefined) return { mayFetchBundle: () => true, leave: () => {} }
-    const network = networkOf(address)
-    const counts = this.seen.get(network) ?? {
-      connections: 0,
-      handshakes: new Budget(this.limits.handshakesPerMinute / (MINUTE / 1000), this.clock, this.limits.handshakesPerMinute),
-      bundleFetches: new Budget(this.limits.bundleFetchesPerHour / (HOUR / 1000), this.clock, this.limits.bundleFetchesPerHour),
-    }
-    this.seen.set(network, counts)
-    if (counts.connections >= this.limits.connectionsPerAddress || !counts.handshakes.take()) return undefined
-    counts.connections++
-    return { mayFetchBundle: () => counts.bundleFetches.take(), leave: () => void counts.connections-- }
+  /** Nothing when the address has its share of connections already. */
+  enter(address: string | undefined): (Share & { leave(): void }) | undefined {
+    if (address === undefined) return { ...UNLIMITED, leave: () => {} }
+    const name = networkOf(address)
+    const network = this.seen.get(name) ?? this.newNetwork()
+    this.seen.set(name, network)
+    if (network.connections >= this.limits.connectionsPerAddress || !network.takes('handshake')) return undefined
+    network.connections++
+    return { takes: network.takes, leave: () => void network.connections-- }
   }
 
   forget(): void {
-    for (const [network, { connections, handshakes, bundleFetches }] of this.seen) {
-      if (!connections && handshakes.isFull && bundleFetches.isFull) this.seen.delete(network)
+    for (const [name, network] of this.seen) if (!network.connections && network.isRested()) this.seen.delete(name)
+  }
+
+  private newNetwork(): Network {
+    const budget = (amount: number, seconds: number) => new Budget(amount / seconds, this.clock, amount)
+    const { handshakesPerMinute, signatureChecksPerMinute, bundleFetchesPerHour, bytesPerHour } = this.limits
+    const left: Record<Good, Budget> = {
+      'handshake': budget(handshakesPerMinute, MINUTE_S),
+      'signature check': budget(signatureChecksPerMinute, MINUTE_S),
+      'bundle': budget(bundleFetchesPerHour, HOUR_S),
+      'stored byte': budget(bytesPerHour, HOUR_S),
+    }
+    return {
+      connections: 0,
+      takes: (good, amount) => left[good].take(amount),
+      isRested: () => Object.values(left).every((budget) => budget.isFull),
     }
   }
 }

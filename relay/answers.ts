@@ -35,17 +35,17 @@ export class Answers {
         return OK
       case 'Version': return { kind: 'Version', ...this.about, capabilities: CAPABILITIES }
 
-      case 'PublishBundle': return this.prekeys.publish(request)
+      case 'PublishBundle': return this.prekeys.publish(request, client)
       case 'FetchBundle': return this.prekeys.fetch(request.account, client)
       case 'PrekeyCount': return this.prekeys.count(request.account)
       case 'BundleInfo': return this.prekeys.info(request, client)
-      case 'ReplaceOneTime': return this.prekeys.replace(request)
-      case 'FetchInbox': return this.prekeys.inbox(request)
+      case 'ReplaceOneTime': return this.prekeys.replace(request, client)
+      case 'FetchInbox': return this.prekeys.inbox(request, client)
 
-      case 'RegisterQueue': return this.queues.register(request)
-      case 'RegisterWake': return this.queues.registerWake(request)
-      case 'DeleteQueue': return this.queues.delete(request)
-      case 'DepositQueue': return this.queues.deposit(request)
+      case 'RegisterQueue': return this.queues.register(request, client)
+      case 'RegisterWake': return this.queues.registerWake(request, client)
+      case 'DeleteQueue': return this.queues.delete(request, client)
+      case 'DepositQueue': return this.queues.deposit(request, client)
       case 'FetchQueue':
       case 'FetchQueueAck': return this.queues.fetch(request, client, requestId)
 

@@ -1,4 +1,4 @@
-/** So many a second, saved up for at most one burst. Costs two numbers, so every connection can have one. */
+/** So much a second, saved up for at most one burst. Costs a few numbers, so every connection can have one. */
 export class Budget {
   private left: number
   private at: number
@@ -8,15 +8,15 @@ export class Budget {
     this.at = clock()
   }
 
-  /** False when nothing is left; then nothing is taken. */
-  take(): boolean {
+  /** False when too little is left; then nothing is taken. */
+  take(amount = 1): boolean {
     const now = this.clock()
     // A clock that is set back must not dry the budget up.
     const passed = Math.max(0, now - this.at)
     this.at = now
     this.left = Math.min(this.burst, this.left + (passed / 1000) * this.perSecond)
-    if (this.left < 1) return false
-    this.left--
+    if (this.left < amount) return false
+    this.left -= amount
     return true
   }
 

@@ -1,3 +1,4 @@
+import { UNLIMITED, type Share } from './addresses.ts'
 import type { Handle } from './shelf.ts'
 
 /** A request id is 32 bits long; what a client acknowledges are the low 16 bits of one just below its own. */
@@ -14,7 +15,7 @@ export class Client {
   private lent: { requestId: number; handles: readonly Handle[] }[] = []
   private undoing: { at: number; undo: () => void }[] = []
 
-  constructor(private readonly clock: () => number, readonly mayFetchBundle: () => boolean = () => true) {}
+  constructor(private readonly clock: () => number, readonly share: Share = UNLIMITED) {}
 
   /** These left in the answer to a request and stay the client's until it says that the answer came. */
   lend(requestId: number, handles: readonly Handle[]): void {

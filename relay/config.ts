@@ -3,17 +3,22 @@
 export interface Limits {
   /** Of one connection. Clients keep to 40 fetches or 50 release chunks. */
   requestsPerSecond: number
-  /** Many people may share one address: a home, an office, an exit of an overlay network. */
+
+  // Of one address. Many people may share it: a home, an office, an exit of an overlay network.
   connectionsPerAddress: number
   handshakesPerMinute: number
-  /** Of one address: each uses up one of somebody's one-time keys. */
+  signatureChecksPerMinute: number
+  /** Each uses up one of somebody's one-time keys. */
   bundleFetchesPerHour: number
-  /** In all. A client that was refused one goes to the next relay. */
+  /** Somebody who sends files lays some 2.6 GB in an hour. */
+  bytesPerHour: number
+
+  // Of the whole relay. A client that is refused goes to the next one.
   signatureChecksPerSecond: number
-  envelopesPerQueue: number
-  bytesPerQueue: number
   /** On disk, everything together. */
   storedBytes: number
+  envelopesPerQueue: number
+  bytesPerQueue: number
   /** How long mail waits for its reader. Clients are told, and look for older mail elsewhere. */
   keepMailDays: number
 }
@@ -22,11 +27,13 @@ export const LIMITS: Readonly<Limits> = {
   requestsPerSecond: 60,
   connectionsPerAddress: 1000,
   handshakesPerMinute: 1000,
+  signatureChecksPerMinute: 30_000,
   bundleFetchesPerHour: 1000,
+  bytesPerHour: 4 * 2 ** 30,
   signatureChecksPerSecond: 3000,
+  storedBytes: 64 * 2 ** 30,
   envelopesPerQueue: 1024,
   bytesPerQueue: 16 * 2 ** 20,
-  storedBytes: 64 * 2 ** 30,
   keepMailDays: 30,
 }
 

@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { waits } from '../src/base/time.ts'
-import { Caller, dial, keyOf, TestQueue } from './caller.ts'
+import { randomBytes } from '../src/core/index.ts'
+import { dayOf } from '../src/wire/index.ts'
+import { Caller, dial, keyOf, TestMailbox, TestQueue } from './caller.ts'
 import { startRelay, type Relay } from './index.ts'
 
 let relay: Relay
@@ -12,7 +14,7 @@ let relayKey: Uint8Array
 beforeAll(async () => {
   // Half a minute of patience becomes a third of a second.
   waits.scale = 0.01
-  relay = await startRelay({ proxy: true, limits: { connectionsPerAddress: 2, requestsPerSecond: 1e6 } })
+  relay = await startRelay({ proxy: true, limits: { connectionsPerAddress: 2, requestsPerSecond: 1e6, bytesPerHour: 100_000 } })
   relayKey = keyOf(relay.line)
 })
 afterAll(async () => {
@@ -41,6 +43,13 @@ test('an address has its share of connections, and gets it back', async () => {
   await from('2001:db8:1::1')
   first!.close()
   await expect.poll(() => from('2001:db8::3').then(() => true, () => false)).toBe(true)
+})
+
+test('an address fills a relay only so fast, and nobody else pays for it', async () => {
+  const lay = (caller: Caller) => caller.mail({ kind: 'Deposit', envelope: new TestMailbox().envelope(dayOf(Date.now()), randomBytes(59_000)) })
+  const greedy = await from('192.0.2.1')
+  expect([await lay(greedy), await lay(greedy)]).toEqual([{ kind: 'Ok' }, { kind: 'Refused', code: 6 }])
+  expect(await lay(await from('192.0.2.2'))).toEqual({ kind: 'Ok' })
 })
 
 test.concurrent('whoever opens a socket and says nothing is let go', async () => {

@@ -42,15 +42,15 @@ export async function listen(house: House, addresses: Addresses, options: Listen
   server.on('upgrade', (request, socket: Socket, head) => {
     // Whoever leaves in the middle of the upgrade must not take the process along.
     socket.on('error', () => socket.destroy())
-    const visitor = addresses.enter(addressOf(request, options.proxy))
-    if (!visitor) {
+    const share = addresses.enter(addressOf(request, options.proxy))
+    if (!share) {
       house.journal.count('too many from one address')
       socket.end('HTTP/1.1 429 Too Many Requests\r\nConnection: close\r\n\r\n')
       return
     }
-    socket.once('close', visitor.leave)
+    socket.once('close', share.leave)
     sockets.handleUpgrade(request, socket, head, (webSocket) => {
-      const guest = new Guest(house, webSocket, socket, new Client(house.clock, visitor.mayFetchBundle))
+      const guest = new Guest(house, webSocket, socket, new Client(house.clock, share))
       guests.add(guest)
       socket.once('close', () => guests.delete(guest))
     })
@@ -81,10 +81,7 @@ export async function listen(house: House, addresses: Addresses, options: Listen
   }
 }
 
-/**
- * Of a local connection without a proxy's word nothing is known: it may be a test, or a proxy that speaks for everybody.
- * Only the last name in the header is the proxy's own; a client may have written the others.
- */
+/** Only the last name in the header is the proxy's own; a client may have written the others. */
 function addressOf(request: IncomingMessage, proxy: boolean): string | undefined {
   if (proxy) return String(request.headers['x-forwarded-for'] ?? '').split(',').at(-1)?.trim() || undefined
   const address = request.socket.remoteAddress

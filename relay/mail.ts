@@ -35,7 +35,7 @@ export class Mail {
   answer(request: RequestOf<'Mail'>, client: Client): MailAnswer | Promise<MailAnswer> {
     const { mail } = request
     switch (mail.kind) {
-      case 'Deposit': return this.deposit(mail.envelope)
+      case 'Deposit': return this.deposit(mail.envelope, client)
       case 'Fetch': return this.fetch(request, mail, client)
       case 'Ack': return this.acknowledge(mail.cell)
       // Files by mail and long holds: clients ask for them only where a capability or the stem offers them.
@@ -51,7 +51,7 @@ export class Mail {
     await this.setting.mail.clear(goneKey(0), goneKey(today - REMEMBER_DAYS))
   }
 
-  private async deposit(bytes: Uint8Array): Promise<MailAnswer> {
+  private async deposit(bytes: Uint8Array, client: Client): Promise<MailAnswer> {
     let env: EnvV2
     try {
       env = readEnvV2(bytes)
@@ -68,9 +68,9 @@ export class Mail {
 
     if (isFileMail(box)) return refused(MAIL_REFUSAL.malformed)
     if (!bytesEq(mailId(env.depositKey, 'session', sha256), box)) return refused(MAIL_REFUSAL.proof)
-    if (!this.setting.checks.take()) return refused(MAIL_REFUSAL.budget)
+    if (!this.setting.checks.take(client)) return refused(MAIL_REFUSAL.budget)
     if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
-    if (!this.setting.hasRoom()) return refused(MAIL_REFUSAL.busy)
+    if (!this.setting.mayKeep(bytes.length, client)) return refused(MAIL_REFUSAL.budget)
 
     const inBox = shelf.of(box)
     if (inBox.length >= MAX_PER_MAILBOX) {
@@ -84,7 +84,8 @@ export class Mail {
 
   /**
    * Most mailboxes of a poll are decoys or still empty, and one look tells. A proof counts only where there is something
-   * to hand out, so it is checked there; an entry whose proof fails gets what an empty mailbox gets.
+   * to hand out, so it is checked there. Whoever shows a false one gets what an empty mailbox gets, here and for the rest
+   * of the request: that is one check, however many mailboxes he names.
    */
   private fetch(request: RequestOf<'Mail'>, { entries }: Extract<MailRequest, { kind: 'Fetch' }>, client: Client): MailAnswer {
     const seconds = Math.floor(this.setting.clock() / 1000)
@@ -94,14 +95,15 @@ export class Mail {
     let left = false
     for (let i = 0; i * FETCH_ENTRY_SIZE < entries.length && !left; i++) {
       const box = entries.subarray(i * FETCH_ENTRY_SIZE, i * FETCH_ENTRY_SIZE + 16)
-      const waiting = this.offered(box, seconds)
-      if (!waiting.length || !this.proves(readFetchEntry(entries, i))) continue
+      // A request may name one mailbox twice.
+      const waiting = this.offered(box, seconds).filter((handle) => !taken.includes(handle))
+      if (!waiting.length) continue
+      left = !this.setting.checks.take(client)
+      if (left || !this.proves(readFetchEntry(entries, i))) break
       for (const handle of waiting) {
         // The first that does not fit ends the answer: what comes later in a request must not overtake it.
         left = envelopes.length === MAX_PER_ANSWER || !room.takes(this.boxes.shelf.labelOf(handle).size)
         if (left) break
-        // A request may name one mailbox twice.
-        if (taken.includes(handle)) continue
         const bytes = this.boxes.bytesOf(handle)
         if (!bytes) continue
         envelopes.push(bytes)

@@ -35,13 +35,13 @@ interface Pool {
 export class Prekeys {
   constructor(private readonly setting: Setting) {}
 
-  async publish(request: RequestOf<'PublishBundle'>): Promise<Response> {
+  async publish(request: RequestOf<'PublishBundle'>, client: Client): Promise<Response> {
     const { base, oneTime } = request
-    const refused = this.setting.checks.refuse(request, base.identity)
+    const refused = this.setting.checks.refuse(request, base.identity, client)
     if (refused) return refused
     const known = this.setting.accounts.get(recordKey('b', base.identity))
-    if (!known && !this.setting.hasRoom()) return refusal(REFUSAL.busy)
     const bytes = encodeBundle({ ...base, oneTime: undefined })
+    if (!known && !this.setting.mayKeep(bytes.length + MOST_POOL_BYTES, client)) return refusal(REFUSAL.busy)
     const changes: Change[] = []
     // An older base than ours is answered like a newer one: the client then compares, and heals by itself.
     if (!known || (base.prekeyId >= decodeBundle(known).prekeyId && !bytesEq(bytes, known))) {
@@ -67,7 +67,7 @@ export class Prekeys {
   async fetch(account: Uint8Array, client: Client): Promise<Response> {
     const base = this.base(account)
     if (!base) return { kind: 'Bundle' }
-    if (!client.mayFetchBundle()) return refusal(REFUSAL.rateLimited)
+    if (!client.share.takes('bundle')) return refusal(REFUSAL.rateLimited)
     const pool = this.pool(account)
     if (!pool.keys.length) return { kind: 'Bundle', bundle: base }
     const oneTime = pool.keys[Math.floor(this.setting.chance() * pool.keys.length)]!
@@ -79,17 +79,18 @@ export class Prekeys {
 
   info(request: RequestOf<'BundleInfo'>, client: Client): Response {
     const { account, signature } = request
-    const refused = signature && this.setting.checks.refuse(request, account)
+    const refused = signature && this.setting.checks.refuse(request, account, client)
     if (refused) return refused
     const { keys, sequence } = this.pool(account)
     const known = client.anonymous ? { pool: 0, sequence: 0 } : { pool: keys.length, sequence }
     return { kind: 'BundleInfo', base: this.base(account), ...known, queued: signature ? keys : [] }
   }
 
-  async replace(request: RequestOf<'ReplaceOneTime'>): Promise<Response> {
+  async replace(request: RequestOf<'ReplaceOneTime'>, client: Client): Promise<Response> {
     const { account, sequence, oneTime } = request
-    const refused = this.setting.checks.refuse(request, account)
+    const refused = this.setting.checks.refuse(request, account, client)
     if (refused) return refused
+    if (!this.base(account)) return refusal('publish a bundle first')
     const pool = this.pool(account)
     if (sequence <= pool.sequence) return refusal('a later replacement was applied')
     const keys = merge({ ...pool, keys: [] }, oneTime)
@@ -98,8 +99,8 @@ export class Prekeys {
   }
 
   /** The inbox of an account is retired: nothing lies in it. */
-  inbox(request: RequestOf<'FetchInbox'>): Response {
-    return this.setting.checks.refuse(request, request.account)
+  inbox(request: RequestOf<'FetchInbox'>, client: Client): Response {
+    return this.setting.checks.refuse(request, request.account, client)
       ?? { kind: 'Envelopes', envelopes: [], deferred: new Uint8Array(0), held: new Uint8Array(0) }
   }
 
@@ -141,6 +142,7 @@ const sameKeys = (some: readonly OneTimeKey[], others: readonly OneTimeKey[]): b
 
 const HEAD = 16
 const KEY_RECORD = 36
+const MOST_POOL_BYTES = HEAD + MAX_USED * 4 + MAX_ONE_TIME_KEYS * KEY_RECORD
 
 function write(account: Uint8Array, { day, sequence, used, usedBelow, keys }: Pool): Change {
   const value = new Uint8Array(HEAD + used.length * 4 + keys.length * KEY_RECORD)

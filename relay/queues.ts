@@ -20,6 +20,9 @@ const MAX_PER_ANSWER = 16
 const MAX_PER_SMALL_ANSWER = 4
 const SMALL_CLASS = 16_379
 
+/** Of a registration or a deletion, with what the store adds. */
+const RECORD_BYTES = 64
+
 const OK: Response = { kind: 'Ok' }
 const NO_MARK = new Uint8Array(16)
 
@@ -40,13 +43,13 @@ export class Queues {
     return new Queues(setting, await Boxes.open(setting.mail, 'q', setting.seed))
   }
 
-  register(request: RequestOf<'RegisterQueue'>): Response {
-    const refused = this.check(request) ?? (this.isDeleted(request.id) ? refusal('this queue was deleted') : undefined)
+  register(request: RequestOf<'RegisterQueue'>, client: Client): Response {
+    const refused = this.check(request, client) ?? (this.isDeleted(request.id) ? refusal('this queue was deleted') : undefined)
     if (refused) return refused
     const known = this.registration(request.id)
     const tokenHash = hashOf(request.token)
     this.dropForeign(request.id, tokenHash)
-    if (!known && !this.setting.hasRoom()) return refusal(REFUSAL.busy)
+    if (!known && !this.setting.mayKeep(RECORD_BYTES, client)) return refusal(REFUSAL.busy)
     const isSame = known && known.requireWork === request.requireWork && bytesEq(known.tokenHash, tokenHash)
     if (!isSame || this.today() - known.day >= RENEW_DAYS) {
       this.keep(request.id, { day: this.today(), requireWork: request.requireWork, tokenHash, wakeTag: known?.wakeTag })
@@ -54,8 +57,8 @@ export class Queues {
     return OK
   }
 
-  registerWake(request: RequestOf<'RegisterWake'>): Response {
-    const refused = this.check(request)
+  registerWake(request: RequestOf<'RegisterWake'>, client: Client): Response {
+    const refused = this.check(request, client)
     if (refused) return refused
     const known = this.registration(request.id)
     if (!known) return refusal('register this queue first')
@@ -63,9 +66,11 @@ export class Queues {
     return OK
   }
 
-  async delete(request: RequestOf<'DeleteQueue'>): Promise<Response> {
-    const refused = this.check(request)
+  async delete(request: RequestOf<'DeleteQueue'>, client: Client): Promise<Response> {
+    const refused = this.check(request, client)
     if (refused) return refused
+    const isKnown = this.registration(request.id) || this.boxes.shelf.of(request.id).length
+    if (!isKnown && !this.setting.mayKeep(RECORD_BYTES, client)) return refusal(REFUSAL.busy)
     // One answer ends a revocation for good: it must outlive any restart.
     await this.boxes.remove(this.boxes.shelf.of(request.id), [
       { key: recordKey('d', request.id), value: new Uint8Array(0) },
@@ -74,7 +79,7 @@ export class Queues {
     return OK
   }
 
-  async deposit({ token, work, envelope }: RequestOf<'DepositQueue'>): Promise<Response> {
+  async deposit({ token, work, envelope }: RequestOf<'DepositQueue'>, client: Client): Promise<Response> {
     const box = boxOf(envelope)
     const owner = this.registration(box)
     const tokenHash = hashOf(token)
@@ -91,7 +96,7 @@ export class Queues {
     const others = shelf.of(box)
     const bytes = others.reduce((sum, handle) => sum + shelf.labelOf(handle).size, envelope.length)
     if (others.length >= envelopesPerQueue || bytes > bytesPerQueue) return refusal('this queue has no room')
-    if (!this.setting.hasRoom()) return refusal(REFUSAL.busy)
+    if (!this.setting.mayKeep(envelope.length, client)) return refusal(REFUSAL.busy)
     const day = this.today()
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash })
     return OK
@@ -102,7 +107,7 @@ export class Queues {
    * first, here or at the next start, since nothing was removed yet.
    */
   fetch(request: RequestOf<'FetchQueue' | 'FetchQueueAck'>, client: Client, requestId: number): Response {
-    const refused = this.check(request)
+    const refused = this.check(request, client)
     if (refused) return refused
     if (request.kind === 'FetchQueueAck') void this.boxes.remove(client.received(requestId, request.receivedUpTo))
     const { shelf } = this.boxes
@@ -132,9 +137,9 @@ export class Queues {
     }
   }
 
-  private check(request: Signed): Response | undefined {
+  private check(request: Signed, client: Client): Response | undefined {
     const owns = bytesEq(queueId(request.key, sha256), request.id)
-    return owns ? this.setting.checks.refuse(request, request.key) : refusal('this key opens another queue')
+    return owns ? this.setting.checks.refuse(request, request.key, client) : refusal('this key opens another queue')
   }
 
   /** While nobody was registered, envelopes came with any token: only those with the owner's stay. */

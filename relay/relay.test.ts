@@ -264,6 +264,18 @@ describe('mail', () => {
     expect((await fetch(caller, [box])).envelopes).toHaveLength(1)
   })
 
+  test('keeps its checks for others when somebody shows false proofs', async () => {
+    await relay.stop()
+    await start({ limits: { signatureChecksPerSecond: 5 } })
+    const boxes = [1, 2, 3].map(() => new TestMailbox())
+    const caller = await anonymous()
+    for (const box of boxes) await deposit(caller, box.envelope(TODAY, text()))
+    const entries = gConcat(...boxes.map((box) => box.entry(randomBytes(32))))
+    expect(await caller.mail({ kind: 'Fetch', entries })).toMatchObject({ envelopes: [], left: false })
+    expect(await fetch(caller, boxes.slice(0, 1))).toMatchObject({ envelopes: [expect.anything()], left: false })
+    expect(await fetch(caller, boxes.slice(1))).toMatchObject({ envelopes: [], left: true })
+  })
+
   test('that nobody fetched goes when its time is over, from the disk too', async () => {
     const box = new TestMailbox()
     const caller = await anonymous()

@@ -88,7 +88,7 @@ async function serve(
   const setting: Setting = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail,
     checks: new Checks(keys.publicKey, new Budget(limits.signatureChecksPerSecond, clock)),
-    hasRoom: () => accounts.bytes + mail.bytes < limits.storedBytes,
+    mayKeep: (bytes, { share }) => accounts.bytes + mail.bytes + bytes < limits.storedBytes && share.takes('stored byte', bytes),
   }
   const prekeys = new Prekeys(setting)
   const queues = await Queues.open(setting)

@@ -1,4 +1,5 @@
 import type { Checks } from './checks.ts'
+import type { Client } from './client.ts'
 import type { Limits } from './config.ts'
 import type { Store } from './store.ts'
 
@@ -20,6 +21,6 @@ export interface Setting {
    */
   mail: Store
   checks: Checks
-  /** False while the relay keeps as many bytes as it may: then nothing and nobody new is taken. */
-  hasRoom: () => boolean
+  /** Whether so many new bytes may be kept for a client: the relay has room, and its address has not had its share. */
+  mayKeep: (bytes: number, client: Client) => boolean
 }
