@@ -38,6 +38,8 @@ export function renderChat(): void {
     paintEmpty()
     return clearLog()
   }
+  // A record that another tab's save put here knows nothing of paging yet.
+  c._archCursor ??= c.archSeq ?? 0
   renderReplyBar()
   paintHeader(c, key)
   renderChatBanner(c, key)

@@ -8,7 +8,7 @@ import {
 } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey, Quote } from '../../../state/types.ts'
-import { capMessages, nameOf } from '../../../store/index.ts'
+import { addMessage, capMessages, nameOf } from '../../../store/index.ts'
 import { amSecondary, save } from '../../../vault/index.ts'
 import { view } from '../view.ts'
 
@@ -34,8 +34,10 @@ export async function doSend(composer: Composer): Promise<void> {
   }
   if (!textFits(plainText(text))) return toast(t('send.tooLong'))
   if (!established(key) && !c.q && !state.pendingFirst[key]) return toast(t('send.noQueueFirst'))
-  // The chat then says why nothing goes.
-  if (state.migrated) return sendTo(key, text, 0, null, null)
+  if (state.migrated) {
+    addMessage(key, 'sys', t('sys.migratedSend'))
+    return markDirty('chat', 'contacts')
+  }
   if (wantsCheck(c)) {
     const goesOn = await askOnce(c)
     if (state.selected !== key || state.contacts[key] !== c) return

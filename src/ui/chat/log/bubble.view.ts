@@ -2,14 +2,17 @@
  * One message as a node of its own, built by hand: progress, rings and chips change it in place. What a person wrote is
  * only ever set as text.
  */
+import { toast } from '../../../base/screens.ts'
 import { LANG, t } from '../../../base/text.ts'
 import { hhmm } from '../../../base/time.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
 import { onBotButtonTap } from '../../../messaging/index.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { dissolving, nameOf } from '../../../store/index.ts'
+import { amSecondary } from '../../../vault/index.ts'
 import { previewText } from '../../list/preview.ts'
 import { renderMsgText } from '../text/text.view.ts'
+import { current } from './current.ts'
 import { markFailedUi } from './failed.view.ts'
 import { callPill, pendingMark, pskMark, readMark, systemLine, timerStamp } from './marks.view.ts'
 import { retryBusy } from './retry.ts'
@@ -18,7 +21,7 @@ import { retryBusy } from './retry.ts'
 export function bubbleFacts(m: Message, c: Contact): unknown[] {
   return [
     LANG, m.text, m.ts, m.pending, m.failed, m.noRetry, m.psk, m.st, m.read, m.sctr !== undefined, m.edited, m.expiry, m.ttlMs,
-    m.reply, m.buttons, m.file, c.sync, c.bot, c.name, retryBusy.has(m.id),
+    m.reply?.id, m.reply?.text, m.buttons && JSON.stringify(m.buttons), m.file?.name, c.sync, c.bot, c.name, retryBusy.has(m.id),
   ]
 }
 
@@ -101,7 +104,7 @@ function keyboard(m: Message, key: PeerKey): HTMLElement {
       const button = make('button', 'botbtn', entry.text)
       button.type = 'button'
       button.dir = 'auto'
-      button.addEventListener('click', () => void onBotButtonTap(key, m, entry))
+      button.addEventListener('click', () => (amSecondary() ? toast(t('tab.readonly')) : void onBotButtonTap(key, current(m), entry)))
       return button
     }))
     keys.append(line)

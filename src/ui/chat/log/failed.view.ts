@@ -3,6 +3,7 @@ import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
+import { current } from './current.ts'
 import { hasFailed, retryAvail, retryBusy, retryFailed } from './retry.ts'
 
 /** The bubble itself, or for a failed one the row that holds the retry button and it. */
@@ -32,7 +33,7 @@ function retryButton(m: Message): HTMLElement {
     if (!can) return toast(label)
     button.disabled = true
     button.classList.add('spin')
-    void retryFailed(m)
+    void retryFailed(current(m))
   })
   return button
 }

@@ -19,18 +19,19 @@ interface Painted {
   node: HTMLElement
   facts: readonly unknown[]
 }
+/** By key and ids: another tab that saves replaces every record here, and nothing on the screen may notice. */
 interface Shown {
-  c: Contact
+  key: PeerKey
   painted: ReadonlyMap<string, Painted>
-  first: Message | undefined
-  last: Message | undefined
+  first: string | undefined
+  last: string | undefined
 }
 let shown: Shown | undefined
 
 export function paintLog(c: Contact, key: PeerKey): void {
   const log = el('log')
   if (!log) return
-  const before = shown?.c === c ? shown : undefined
+  const before = shown?.key === key ? shown : undefined
   if (before && !view.stickBottom) keepFirst(c, before.first)
 
   const rows = rowsOf(c, view.renderLimit)
@@ -44,7 +45,7 @@ export function paintLog(c: Contact, key: PeerKey): void {
     return kept.node
   })
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
-  shown = { c, painted, first: messages[0], last: messages.at(-1) }
+  shown = { key, painted, first: messages[0]?.id, last: messages.at(-1)?.id }
 
   const anchor = before && !view.stickBottom ? firstInSight(log) : undefined
   place(log, nodes, !before)
@@ -59,9 +60,9 @@ export function clearLog(): void {
 }
 
 /** New messages at the end must not push old ones out at the top while somebody reads there. */
-function keepFirst(c: Contact, first: Message | undefined): void {
+function keepFirst(c: Contact, first: string | undefined): void {
   const all = loadedMessages(c)
-  const at = first ? all.indexOf(first) : -1
+  const at = all.findIndex((m) => m.id === first)
   if (at >= 0) view.renderLimit = Math.max(view.renderLimit, all.length - at)
 }
 
@@ -156,12 +157,12 @@ function earlierButton(n: number, key: PeerKey): HTMLElement {
 
 /** The reader stays at the same message while older ones come in above it. */
 export async function showEarlier(key: PeerKey): Promise<void> {
-  const c = state.contacts[key]
-  if (!c || shown?.c !== c) return
+  const before = state.contacts[key]
+  if (!before) return
   view.stickBottom = false
-  if (loadedMessages(c).length <= view.renderLimit) await loadOlder(key)
-  // Another chat may be open, or this one opened anew.
-  if (shown?.c !== c || state.selected !== key) return
+  if (loadedMessages(before).length <= view.renderLimit) await loadOlder(key)
+  const c = state.contacts[key]
+  if (!c || shown?.key !== key) return
   view.renderLimit += RENDER_WINDOW
   paintLog(c, key)
 }
@@ -193,9 +194,9 @@ export function jumpToMessage(id: string): boolean {
 }
 
 /** For a screen reader: what came in while the chat is open. The log itself stays silent, or opening it would be a lecture. */
-function announce(c: Contact, last: Message | undefined, messages: readonly Message[]): void {
+function announce(c: Contact, last: string | undefined, messages: readonly Message[]): void {
   const said = el('chatSaid')
-  const at = last ? messages.indexOf(last) : -1
+  const at = messages.findLastIndex((m) => m.id === last)
   if (last && at < 0) return
   const fresh = messages.slice(at + 1).filter((m) => m.who === 'them')
   if (said && fresh.length) said.textContent = fresh.map((m) => `${nameOf(c)}: ${previewText(m)}`).join('. ')
