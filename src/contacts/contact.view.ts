@@ -12,15 +12,21 @@ import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
 import { clearChatHistory } from './remove.ts'
 
-/** The person of the open chat. Whoever waits for an answer keeps the key: another chat may be opened meanwhile. */
-function open(): [PeerKey, Contact] | undefined {
-  const key = state.selected
-  const c = key === null || key === SAVED_KEY ? undefined : state.contacts[key]
-  return key !== null && c ? [key, c] : undefined
+/**
+ * Whose sheet it is, from its opening on: a notice may open another chat behind it, and nobody else may be renamed or
+ * deleted for that.
+ */
+let shown: PeerKey | null = null
+
+function person(): [PeerKey, Contact] | undefined {
+  const c = shown === null ? undefined : state.contacts[shown]
+  return shown !== null && c ? [shown, c] : undefined
 }
 
+/** For the open chat; the notes to oneself have none. */
 export function openContact(): void {
-  const [key, c] = open() ?? []
+  shown = state.selected === SAVED_KEY ? null : state.selected
+  const [key, c] = person() ?? []
   if (!key || !c) return
   paintFace(key, c)
   el<HTMLInputElement>('ctName')!.value = c.name
@@ -42,13 +48,13 @@ function paintFace(key: PeerKey, c: Contact): void {
 }
 
 export async function copyContactAddr(): Promise<void> {
-  const [, c] = open() ?? []
+  const [, c] = person() ?? []
   if (c) showCopied('ctCopyHint', await copyText(cardOf(c)))
 }
 
 /** A name is a label on this device. It accepts no stranger: that stays a step of its own. */
 function rename(): void {
-  const [key, c] = open() ?? []
+  const [key, c] = person() ?? []
   const field = el<HTMLInputElement>('ctName')!
   if (!key || !c) return
   if (changeable(key)) c.name = field.value.trim()
@@ -59,15 +65,15 @@ function rename(): void {
 }
 
 async function toggleBlock(): Promise<void> {
-  const [key, c] = open() ?? []
-  if (!key || !c) return
+  const [key, c] = person() ?? []
+  if (!key || !c || !changeable(key)) return
   closeModal('mContact')
   if (c.blocked) unblockContact(key)
   else if (await uiConfirm(t('cf.blockContact', { name: calledOf(c) }), { danger: true })) blockContact(key)
 }
 
 async function clear(): Promise<void> {
-  const [key, c] = open() ?? []
+  const [key, c] = person() ?? []
   if (!key || !c || !changeable(key)) return
   if (!(await uiConfirm(t('chat.clearConfirm', { name: calledOf(c) }), { danger: true, ok: t('common.clear') }))) return
   closeModal('mContact')
@@ -79,5 +85,5 @@ export function wireContactSheet(): void {
   wireAddressBox('ctCopyAddr', copyContactAddr)
   el('ctBlock')!.addEventListener('click', () => void toggleBlock())
   el('ctClear')!.addEventListener('click', () => void clear())
-  el('ctDelete')!.addEventListener('click', () => state.selected && openDeleteChoice(state.selected))
+  el('ctDelete')!.addEventListener('click', () => shown && openDeleteChoice(shown))
 }
