@@ -23,7 +23,8 @@ const OK: Response = { kind: 'Ok' }
 
 export class Answers {
   constructor(
-    private readonly about: About, private readonly prekeys: Prekeys, private readonly queues: Queues, private readonly mail: Mail,
+    private readonly about: About, private readonly prekeys: Prekeys,
+    private readonly queues: Queues, private readonly mail: Mail,
   ) {}
 
   /** Nothing for a request that is never answered. */

@@ -12,11 +12,13 @@ import type { RelaySocket } from './direct.ts'
 
 export const keyOf = (line: string): Uint8Array => unhex(/key=([0-9a-f]{64})/.exec(line)![1]!)
 
+const LOOPBACK = '127.0.0.1'
+
 /** Opens a socket to a relay's line, also for host names that only a browser resolves. */
 export function dial(line: string, headers: Record<string, string> = {}): RelaySocket {
   const socket = new WebSocket(line, {
     perMessageDeflate: false, headers,
-    lookup: (_name, options, found) => (options.all ? found(null, [{ address: '127.0.0.1', family: 4 }]) : found(null, '127.0.0.1', 4)),
+    lookup: (_name, { all }, found) => (all ? found(null, [{ address: LOOPBACK, family: 4 }]) : found(null, LOOPBACK, 4)),
   })
   socket.binaryType = 'arraybuffer'
   return socket as unknown as RelaySocket
@@ -139,7 +141,8 @@ export class TestMailbox extends Signer {
 
   envelope(day: number, text: Uint8Array, ackKey = randomBytes(16)): Uint8Array {
     const ackTag = sha256(ackKey).subarray(0, 16)
-    return writeEnvV2({ depositKey: this.key, day, ackTag, envelope: gConcat(this.id, text) }, (statement) => this.sign(statement))
+    const envelope = gConcat(this.id, text)
+    return writeEnvV2({ depositKey: this.key, day, ackTag, envelope }, (statement) => this.sign(statement))
   }
 }
 
@@ -149,7 +152,8 @@ export class TestAccount extends Signer {
   publish(prekeyId: number, oneTimeIds: readonly number[]): RequestOf<'PublishBundle'> {
     const prekeys = { prekeyId, prekey: sha256(this.key, Uint8Array.of(prekeyId)) }
     const base = {
-      identity: this.key, agreement: this.agreement, agreementSignature: this.sign(agreementStatement({ agreement: this.agreement })),
+      identity: this.key,
+      agreement: this.agreement, agreementSignature: this.sign(agreementStatement({ agreement: this.agreement })),
       ...prekeys, prekeySignature: this.sign(prekeyStatement(prekeys)),
     }
     const request = { kind: 'PublishBundle', base, oneTime: this.oneTime(oneTimeIds) } as const

@@ -121,7 +121,8 @@ export class Connection {
     let answer: Answer | Promise<Answer>
     try {
       request = decodeRequest(body)
-      answer = body[0] === CALL_FRAME || this.requests.take() ? this.house.answers.to(request, this.client, id) : refusal(REFUSAL.rateLimited)
+      const isTooFast = body[0] !== CALL_FRAME && !this.requests.take()
+      answer = isTooFast ? refusal(REFUSAL.rateLimited) : this.house.answers.to(request, this.client, id)
     } catch (error) {
       answer = this.failure(error, request)
     }
@@ -141,10 +142,13 @@ export class Connection {
       return refusal(REFUSAL.badRequest)
     }
     this.house.journal.trouble(error)
-    return request?.kind === 'Mail' ? { kind: 'Mail', mail: { kind: 'Refused', code: MAIL_REFUSAL.busy } } : refusal(REFUSAL.busy)
+    if (request?.kind === 'Mail') return { kind: 'Mail', mail: { kind: 'Refused', code: MAIL_REFUSAL.busy } }
+    return refusal(REFUSAL.busy)
   }
 
-  private reply(channel: NoiseChannel, id: number, request: Request | undefined, answer: NonNullable<Answer>): void | Promise<void> {
+  private reply(
+    channel: NoiseChannel, id: number, request: Request | undefined, answer: NonNullable<Answer>,
+  ): void | Promise<void> {
     const bytes = encodeResponse(answer)
     const size = request ? answerSize(request, bytes.length) : sizeClass(ID_SIZE + bytes.length, PAD_B)
     const plaintext = frame(id, bytes, size)

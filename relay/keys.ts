@@ -20,7 +20,9 @@ export async function relayKeys(folder: string, random: (length: number) => Uint
   })
   if (known === undefined) await write(file, hex(random(32)))
   const text = (known ?? (await readFile(file, 'utf8'))).trim()
-  if (!HEX32.test(text)) throw new Error(`${file} is not a relay key; put back the one that was there, or remove it for a new one`)
+  if (!HEX32.test(text)) {
+    throw new Error(`${file} is not a relay key; put back the one that was there, or remove it for a new one`)
+  }
   const secret = unhex(text)
   return { secret, publicKey: x25519Public(secret) }
 }

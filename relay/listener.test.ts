@@ -46,7 +46,8 @@ test('an address has its share of connections, and gets it back', async () => {
 })
 
 test('an address fills a relay only so fast, and nobody else pays for it', async () => {
-  const lay = (caller: Caller) => caller.mail({ kind: 'Deposit', envelope: new TestMailbox().envelope(dayOf(Date.now()), randomBytes(59_000)) })
+  const lay = (caller: Caller) =>
+    caller.mail({ kind: 'Deposit', envelope: new TestMailbox().envelope(dayOf(Date.now()), randomBytes(59_000)) })
   const greedy = await from('192.0.2.1')
   expect([await lay(greedy), await lay(greedy)]).toEqual([{ kind: 'Ok' }, { kind: 'Refused', code: 6 }])
   expect(await lay(await from('192.0.2.2'))).toEqual({ kind: 'Ok' })

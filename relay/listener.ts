@@ -33,7 +33,9 @@ export interface ListenOptions {
 
 export async function listen(house: House, addresses: Addresses, options: ListenOptions): Promise<Listening> {
   const server: Server = options.tls ? createTlsServer(options.tls) : createServer()
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE, clientTracking: false, perMessageDeflate: false })
+  const sockets = new WebSocketServer({
+    noServer: true, maxPayload: MAX_MESSAGE, clientTracking: false, perMessageDeflate: false,
+  })
   const guests = new Set<Guest>()
 
   // For sockets that never become one of ours.

@@ -28,7 +28,8 @@ async function settings(): Promise<Config & { help?: boolean }> {
   const text = { type: 'string' } as const
   const { values } = parseArgs({
     options: {
-      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, help: { type: 'boolean', short: 'h' },
+      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text,
+      help: { type: 'boolean', short: 'h' },
     },
   })
   const { config, ...given } = values
@@ -68,7 +69,7 @@ main().catch((error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }) 
 })
 
 function reason(error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }): string {
-  if (error.code === 'EADDRINUSE') return 'The port is in use: another program, or another relay, listens there. Choose one with --port.'
+  if (error.code === 'EADDRINUSE') return 'The port is in use: another program listens there. Choose one with --port.'
   if (error.cause?.code === 'LEVEL_LOCKED') return 'Another relay works in this data folder. Choose one with --data.'
   return `The relay did not start: ${error.message}`
 }

@@ -5,10 +5,10 @@
 import { bytesEq } from '../src/base/bytes.ts'
 import { bundleHolds } from '../src/core/index.ts'
 import {
-  dayOf, decodeBundle, encodeBundle, MAX_ONE_TIME_KEYS, REFUSAL, type Bundle, type OneTimeKey, type RequestOf,
-  type Response,
+  dayOf, decodeBundle, encodeBundle, REFUSAL, type Bundle, type RequestOf, type Response,
 } from '../src/wire/index.ts'
 import type { Client } from './client.ts'
+import { MAX_POOL_BYTES, merged, NO_POOL, readPool, sameKeys, without, writePool, type Pool } from './pool.ts'
 import { refusal } from './refusal.ts'
 import type { Setting } from './setting.ts'
 import { recordKey, type Change } from './store.ts'
@@ -17,20 +17,8 @@ import { recordKey, type Change } from './store.ts'
 const KEEP_DAYS = 365
 /** The date is written anew only so often: an account that just connects leaves no trace on the disk. */
 const RENEW_DAYS = 30
-/** Ids grow, so beyond so many used ones the lowest stand for all below them. */
-const MAX_USED = 1024
 
 const OK: Response = { kind: 'Ok' }
-
-interface Pool {
-  day: number
-  /** Number of the last replacement of the whole pool. */
-  sequence: number
-  /** Ids that were handed out and never return; all below `usedBelow` count as handed out. */
-  used: number[]
-  usedBelow: number
-  keys: OneTimeKey[]
-}
 
 export class Prekeys {
   constructor(private readonly setting: Setting) {}
@@ -41,7 +29,7 @@ export class Prekeys {
     if (refused) return refused
     const known = this.setting.accounts.get(recordKey('b', base.identity))
     const bytes = encodeBundle({ ...base, oneTime: undefined })
-    if (!known && !this.setting.mayKeep(bytes.length + MOST_POOL_BYTES, client)) return refusal(REFUSAL.busy)
+    if (!known && !this.setting.mayKeep(bytes.length + MAX_POOL_BYTES, client)) return refusal(REFUSAL.busy)
     const changes: Change[] = []
     // An older base than ours is answered like a newer one: the client then compares, and heals by itself.
     if (!known || (base.prekeyId >= decodeBundle(known).prekeyId && !bytesEq(bytes, known))) {
@@ -49,10 +37,10 @@ export class Prekeys {
       changes.push({ key: recordKey('b', base.identity), value: bytes })
     }
     const pool = this.pool(base.identity)
-    const merged = { ...pool, keys: merge(pool, oneTime) }
+    const next = { ...pool, keys: merged(pool, oneTime) }
     const today = dayOf(this.setting.clock())
-    if (changes.length || today - pool.day >= RENEW_DAYS || !sameKeys(merged.keys, pool.keys)) {
-      changes.push(write(base.identity, { ...merged, day: today }))
+    if (changes.length || today - pool.day >= RENEW_DAYS || !sameKeys(next.keys, pool.keys)) {
+      changes.push(poolChange(base.identity, { ...next, day: today }))
       await this.setting.accounts.commit(changes)
     }
     bytes.fill(0)
@@ -71,9 +59,8 @@ export class Prekeys {
     const pool = this.pool(account)
     if (!pool.keys.length) return { kind: 'Bundle', bundle: base }
     const oneTime = pool.keys[Math.floor(this.setting.chance() * pool.keys.length)]!
-    const keys = pool.keys.filter((one) => one !== oneTime)
     // Durable first, or a crash would hand it out again.
-    await this.setting.accounts.commit([write(account, { ...use(pool, oneTime.id), keys })])
+    await this.setting.accounts.commit([poolChange(account, without(pool, oneTime.id))])
     return { kind: 'Bundle', bundle: { ...base, oneTime } }
   }
 
@@ -83,7 +70,7 @@ export class Prekeys {
     if (refused) return refused
     const { keys, sequence } = this.pool(account)
     const known = client.anonymous ? { pool: 0, sequence: 0 } : { pool: keys.length, sequence }
-    return { kind: 'BundleInfo', base: this.base(account), ...known, queued: signature ? keys : [] }
+    return { kind: 'BundleInfo', base: this.base(account), ...known, queued: signature ? [...keys] : [] }
   }
 
   async replace(request: RequestOf<'ReplaceOneTime'>, client: Client): Promise<Response> {
@@ -93,8 +80,9 @@ export class Prekeys {
     if (!this.base(account)) return refusal('publish a bundle first')
     const pool = this.pool(account)
     if (sequence <= pool.sequence) return refusal('a later replacement was applied')
-    const keys = merge({ ...pool, keys: [] }, oneTime)
-    await this.setting.accounts.commit([write(account, { ...pool, keys, sequence, day: dayOf(this.setting.clock()) })])
+    const keys = merged({ ...pool, keys: [] }, oneTime)
+    const day = dayOf(this.setting.clock())
+    await this.setting.accounts.commit([poolChange(account, { ...pool, keys, sequence, day })])
     return OK
   }
 
@@ -107,8 +95,9 @@ export class Prekeys {
   async expire(): Promise<void> {
     const today = dayOf(this.setting.clock())
     for await (const some of this.setting.accounts.entries(recordKey('p'))) {
-      const silent = some.filter(([, value]) => read(value).day + KEEP_DAYS < today)
-      if (silent.length) await this.setting.accounts.commit(silent.flatMap(([own]) => [{ key: own }, { key: recordKey('b', own.subarray(1)) }]))
+      const silent = some.filter(([, value]) => readPool(value).day + KEEP_DAYS < today)
+      const changes = silent.flatMap(([key]) => [{ key: recordKey('b', key.subarray(1)) }, { key }])
+      if (changes.length) await this.setting.accounts.commit(changes)
     }
   }
 
@@ -119,53 +108,8 @@ export class Prekeys {
 
   private pool(account: Uint8Array): Pool {
     const value = this.setting.accounts.get(recordKey('p', account))
-    return value ? read(value) : { day: 0, sequence: 0, used: [], usedBelow: 0, keys: [] }
+    return value ? readPool(value) : NO_POOL
   }
 }
 
-/** The newest publication knows best which key an id has. */
-function merge({ used, usedBelow, keys }: Pool, published: readonly OneTimeKey[]): OneTimeKey[] {
-  const byId = new Map([...keys, ...published].map((one) => [one.id, one]))
-  for (const id of byId.keys()) if (id < usedBelow || used.includes(id)) byId.delete(id)
-  return [...byId.values()].sort((a, b) => a.id - b.id).slice(-MAX_ONE_TIME_KEYS)
-}
-
-function use(pool: Pool, id: number): Pool {
-  const used = [...pool.used, id].sort((a, b) => a - b)
-  if (used.length <= MAX_USED) return { ...pool, used }
-  return { ...pool, used: used.slice(1), usedBelow: used[0]! + 1 }
-}
-
-const sameKeys = (some: readonly OneTimeKey[], others: readonly OneTimeKey[]): boolean =>
-  some.length === others.length && some.every(({ id, key }, i) => others[i]!.id === id && bytesEq(others[i]!.key, key))
-
-
-const HEAD = 16
-const KEY_RECORD = 36
-const MOST_POOL_BYTES = HEAD + MAX_USED * 4 + MAX_ONE_TIME_KEYS * KEY_RECORD
-
-function write(account: Uint8Array, { day, sequence, used, usedBelow, keys }: Pool): Change {
-  const value = new Uint8Array(HEAD + used.length * 4 + keys.length * KEY_RECORD)
-  const view = new DataView(value.buffer)
-  view.setUint16(0, day)
-  view.setFloat64(2, sequence)
-  view.setUint32(10, usedBelow)
-  view.setUint16(14, used.length)
-  used.forEach((id, i) => view.setUint32(HEAD + i * 4, id))
-  const keysAt = HEAD + used.length * 4
-  keys.forEach(({ id, key }, i) => {
-    view.setUint32(keysAt + i * KEY_RECORD, id)
-    value.set(key, keysAt + i * KEY_RECORD + 4)
-  })
-  return { key: recordKey('p', account), value }
-}
-
-function read(value: Uint8Array): Pool {
-  const view = new DataView(value.buffer, value.byteOffset, value.length)
-  const used = Array.from({ length: view.getUint16(14) }, (_, i) => view.getUint32(HEAD + i * 4))
-  const keys: OneTimeKey[] = []
-  for (let at = HEAD + used.length * 4; at < value.length; at += KEY_RECORD) {
-    keys.push({ id: view.getUint32(at), key: value.subarray(at + 4, at + KEY_RECORD) })
-  }
-  return { day: view.getUint16(0), sequence: view.getFloat64(2), used, usedBelow: view.getUint32(10), keys }
-}
+const poolChange = (account: Uint8Array, pool: Pool): Change => ({ key: recordKey('p', account), value: writePool(pool) })

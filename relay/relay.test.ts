@@ -70,7 +70,8 @@ describe('prekeys', () => {
     const newer = account.publish(5, [1])
     await caller.ask(newer)
     const forged = { ...newer, oneTime: stranger.oneTime([7, 8]) }
-    expect(await caller.ask({ ...forged, signature: stranger.sign(signedPart(forged, relayKey)) })).toEqual(error('signature does not fit'))
+    const signature = stranger.sign(signedPart(forged, relayKey))
+    expect(await caller.ask({ ...forged, signature })).toEqual(error('signature does not fit'))
     expect(await caller.ask(account.publish(4, [2]))).toEqual(OK)
     const info = await caller.ask({ kind: 'BundleInfo', account: account.key })
     expect(info).toMatchObject({ kind: 'BundleInfo', pool: 2, sequence: 0, queued: [] })
@@ -195,7 +196,8 @@ describe('mail', () => {
     const caller = await anonymous()
     expect(await deposit(caller, envelope)).toEqual({ kind: 'Ok' })
     expect(await deposit(caller, envelope)).toEqual({ kind: 'Ok' })
-    expect(await fetch(caller, [new TestMailbox(), box])).toEqual({ kind: 'Fetched', keepDays: 30, left: false, envelopes: [envelope] })
+    const answer = { kind: 'Fetched', keepDays: 30, left: false, envelopes: [envelope] }
+    expect(await fetch(caller, [new TestMailbox(), box])).toEqual(answer)
     expect((await fetch(caller, [box])).envelopes).toEqual([])
     time += DAY
     expect((await fetch(caller, [box])).envelopes).toEqual([envelope])

@@ -73,7 +73,8 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
   try {
     await mkdir(data, { recursive: true, mode: 0o700 })
     for (const name of ['accounts', 'mail']) stores.push(await Store.open(join(data, name)))
-    return await serve(options, limits, await relayKeys(data, options.random ?? randomBytes), stores as [Store, Store], close)
+    const keys = await relayKeys(data, options.random ?? randomBytes)
+    return await serve(options, limits, keys, stores as [Store, Store], close)
   } catch (error) {
     await close()
     throw error
@@ -88,7 +89,8 @@ async function serve(
   const setting: Setting = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail,
     checks: new Checks(keys.publicKey, new Budget(limits.signatureChecksPerSecond, clock)),
-    mayKeep: (bytes, { share }) => accounts.bytes + mail.bytes + bytes < limits.storedBytes && share.takes('stored byte', bytes),
+    mayKeep: (bytes, { share }) =>
+      accounts.bytes + mail.bytes + bytes < limits.storedBytes && share.takes('stored byte', bytes),
   }
   const prekeys = new Prekeys(setting)
   const queues = await Queues.open(setting)
@@ -100,7 +102,8 @@ async function serve(
   const house: House = { keys, journal, clock, answers, requestsPerSecond: limits.requestsPerSecond }
   const isLocal = /^(127\.[\d.]+|(.+\.)?localhost)$/.test(name)
   const listening = options.port === false ? undefined : await listen(house, addresses, {
-    port: options.port ?? 0, listen: options.listen ?? (isLocal ? '127.0.0.1' : undefined), tls: options.tls, proxy: options.proxy ?? false,
+    port: options.port ?? 0, listen: options.listen ?? (isLocal ? '127.0.0.1' : undefined),
+    tls: options.tls, proxy: options.proxy ?? false,
   })
   const direct = new Set<DirectSocket>()
 

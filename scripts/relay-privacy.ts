@@ -76,7 +76,8 @@ export async function watch(seconds: number, pace: number): Promise<Report> {
 async function live(line: string, seconds: number, pace: number): Promise<Trace[]> {
   const relayKey = keyOf(line)
   const traces: Trace[] = []
-  const note = (kind: Kind, bytes: Uint8Array) => traces.push({ kind, forms: [bytes, enc(hex(bytes)), enc(Buffer.from(bytes).toString('base64'))] })
+  const note = (kind: Kind, bytes: Uint8Array) =>
+    traces.push({ kind, forms: [bytes, enc(hex(bytes)), enc(Buffer.from(bytes).toString('base64'))] })
 
   const people = await Promise.all(['203.0.113.77', '198.51.100.44'].map(async (address) => {
     traces.push({ kind: 'address', forms: [enc(address)] })

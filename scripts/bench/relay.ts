@@ -77,7 +77,8 @@ async function load(): Promise<void> {
     if (late || at(0.99) > BOUND_MS) break
     served = CLIENTS * speed
   }
-  console.log(`clients that ${isPinned ? 'one core' : 'this machine'} serves       ${served} (aim: 2000), 99 of 100 polls within ${BOUND_MS} ms`)
+  console.log(`clients that ${isPinned ? 'one core' : 'this machine'} serves       ${served} (aim: 2000), `
+    + `99 of 100 polls within ${BOUND_MS} ms`)
   for (const child of children.splice(0)) child.kill('SIGKILL')
 }
 
@@ -136,7 +137,8 @@ async function growth(): Promise<void> {
       const { user, system } = process.cpuUsage(before)
       micros = Math.min(micros, (user + system) / polls.length)
     }
-    console.log(`a poll with ${String(size).padStart(7)} envelopes kept  ${micros.toFixed(0)} µs of work, the client's included (aim: no growth); `
+    console.log(`a poll with ${String(size).padStart(7)} envelopes kept  ${micros.toFixed(0)} µs of work, `
+      + `the client's included (aim: no growth); `
       + `start in ${(startMs / 1000).toFixed(1)} s`)
     await relay.stop()
   }
