@@ -7,12 +7,14 @@ import { myColor } from '../../store/index.ts'
 import { hasVault } from '../../vault/index.ts'
 import { isNarrow } from '../frame/layout.view.ts'
 import { updatePresenceBtn } from '../own/presence.view.ts'
+import { setRailSubs } from '../settings/summaries.view.ts'
 import { place, type NavTab } from './place.ts'
 import { badgeText, unreadChats } from './unread.ts'
 
 export function renderNav(): void {
   if (isNarrow()) paintBar()
   else railSync()
+  if (place.settings) setRailSubs()
 }
 
 const TABS: readonly (readonly [tab: NavTab, icon: IconName, label: string, id?: string])[] = [
