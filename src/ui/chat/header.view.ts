@@ -3,18 +3,17 @@ import { t } from '../../base/text.ts'
 import { openContact } from '../../contacts/index.view.ts'
 import { el, iconNode, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
 import { presenceInfo, TTL_SECS } from '../../messaging/index.ts'
-import { state } from '../../state/state.ts'
-import type { Contact, PeerKey } from '../../state/types.ts'
+import type { Contact } from '../../state/types.ts'
 import { colorOf, initials, nameOf } from '../../store/index.ts'
 import { isNarrow } from '../frame/layout.view.ts'
 import { layerState } from './encryption/layer.ts'
 import { openEnc } from './encryption/panel.view.ts'
+import { openChat } from './open-chat.ts'
 import { setChatDisappear, timerLabel } from './timer.ts'
 
 const show = (id: string, on: boolean): void => void el(id)?.toggleAttribute('hidden', !on)
-const openChat = (): Contact | undefined => (state.selected === null ? undefined : state.contacts[state.selected])
 
-export function paintHeader(c: Contact, key: PeerKey): void {
+export function paintHeader(c: Contact): void {
   const person = !c.saved && !c.bot
   el('chAvp')!.style.setProperty('--face', colorOf(c))
   el('chAvatar')!.replaceChildren(c.saved ? iconNode('bookmark') : initials(titleOf(c)))
@@ -36,11 +35,11 @@ const titleOf = (c: Contact): string => (c.saved ? t('menu.saved') : nameOf(c))
 
 /** Also on a timer of its own: "seen 3 min ago" grows old without any news. */
 export function refreshChatPresence(): void {
-  const c = openChat()
+  const [key, c] = openChat()
   const sub = el('chSub')
   const dot = el('chPresence')
   if (!c || !sub || !dot) return
-  const { cls, label } = presenceInfo(c, state.selected ?? undefined)
+  const { cls, label } = presenceInfo(c, key)
   if (sub.textContent !== label) sub.textContent = label
   // Nobody's presence is told before they are accepted.
   dot.hidden = !['online', 'away', 'dnd'].includes(cls) || !!c.blocked || !!c.unknown
@@ -79,7 +78,7 @@ function paintLayer(c: Contact): void {
 
 /** On a phone with large text the tools would leave no room for the name: they go behind one button, which keeps their marks. */
 export function foldTools(): void {
-  const c = openChat()
+  const [, c] = openChat()
   if (!c) return
   const fold = isNarrow() && document.documentElement.classList.contains('fs-l') && !c.saved
   show('chMore', fold)
@@ -97,7 +96,7 @@ export function foldTools(): void {
 function openTools(event: MouseEvent): void {
   event.stopPropagation()
   const owner = el('chMore')!
-  const c = openChat()
+  const [, c] = openChat()
   if (!c || justClosed(owner, event)) return
   const { left, bottom } = owner.getBoundingClientRect()
   const place = { owner, focus: event.detail === 0 }
@@ -113,13 +112,13 @@ function openTools(event: MouseEvent): void {
 
 export function wireHeader(): void {
   el('chContact')?.addEventListener('click', () => {
-    if (openChat() && !openChat()!.saved) openContact()
+    if (!openChat()[1]?.saved) openContact()
   })
   el('chUnverified')?.addEventListener('click', (event) => {
     event.stopPropagation()
     openEnc()
   })
   el('chEnc')?.addEventListener('click', openEnc)
-  el('chTimer')?.addEventListener('click', () => setChatDisappear(((openChat()?.disappearTtl ?? 0) + 1) % TTL_SECS.length))
+  el('chTimer')?.addEventListener('click', () => setChatDisappear(((openChat()[1]?.disappearTtl ?? 0) + 1) % TTL_SECS.length))
   el('chMore')?.addEventListener('click', openTools)
 }

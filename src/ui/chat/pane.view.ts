@@ -3,7 +3,6 @@ import { markDirty } from '../../base/screens.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el, showText } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
-import { state } from '../../state/state.ts'
 import { save } from '../../vault/index.ts'
 import { onLayoutChange } from '../frame/layout.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
@@ -26,22 +25,22 @@ import { wireJump } from './log/jump.view.ts'
 import { clearLog, paintLog, scrollLogBottom } from './log/log.view.ts'
 import { tickTimers } from './log/rings.view.ts'
 import { wireWebCard } from './text/web-card.view.ts'
+import { openChat } from './open-chat.ts'
 import { resetView, view } from './view.ts'
 
 export function renderChat(): void {
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
+  const [key, c] = openChat()
   const wasHidden = !!el('chatView')?.hidden
   el('chatEmpty')!.hidden = !!c
   el('chatView')!.hidden = !c
-  if (!key || !c) {
+  if (!c) {
     paintEmpty()
     return clearLog()
   }
   // A record that another tab's save put here knows nothing of paging yet.
   c._archCursor ??= c.archSeq ?? 0
   renderReplyBar()
-  paintHeader(c, key)
+  paintHeader(c)
   renderChatBanner(c, key)
   refreshEnc()
   if (wasHidden) fitComposer()
@@ -61,10 +60,9 @@ function paintEmpty(): void {
  * focus came back, so nothing was missed on the screen.
  */
 export function chatSeen(focused = false): void {
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
+  const [key, c] = openChat()
   // Behind the settings nothing is read, and no message that may be looked at once begins to vanish.
-  if (!key || !c || place.settings) return
+  if (!c || place.settings) return
   if (!focused && c.unread) {
     c.unread = 0
     save('seen')

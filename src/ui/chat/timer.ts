@@ -2,18 +2,17 @@
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { ttlShort } from '../../messaging/index.ts'
-import { state } from '../../state/state.ts'
 import { addMessage } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
+import { openChat } from './open-chat.ts'
 
 /** The label of a timer code, "off" included. */
 export const timerLabel = (code: number): string => ttlShort(code) || t('vttl.off')
 
 /** For the open chat. */
 export function setChatDisappear(code: number): void {
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
-  if (!key || !c) return
+  const [key, c] = openChat()
+  if (!c) return
   if (amSecondary()) return toast(t('tab.readonly'))
   if (code === (c.disappearTtl ?? 0)) return
   c.disappearTtl = code

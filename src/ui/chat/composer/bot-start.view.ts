@@ -4,9 +4,9 @@ import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
 import { el, showText } from '../../../kit/index.view.ts'
 import { botStarted } from '../../../messaging/index.ts'
-import { state } from '../../../state/state.ts'
 import type { Contact } from '../../../state/types.ts'
 import { amSecondary } from '../../../vault/index.ts'
+import { openChat } from '../open-chat.ts'
 import { sendText } from './send.ts'
 
 /** An offline bot must not trap anybody: after this long the field comes back. */
@@ -28,9 +28,8 @@ export function renderBotStart(c?: Contact): void {
 }
 
 export function startBot(): void {
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
-  if (!key || !c || tappedAt(c) !== undefined) return
+  const [key, c] = openChat()
+  if (!c || tappedAt(c) !== undefined) return
   if (amSecondary()) return toast(t('tab.readonly'))
   c._startTapAt = now()
   setTimeout(() => markDirty('chat'), WAIT_MS + 50)

@@ -3,7 +3,7 @@ import { t } from '../../../base/text.ts'
 import { buzz } from '../../../kit/index.ts'
 import { el, make } from '../../../kit/index.view.ts'
 import { supportsRead, VIEW_TTL_SECS } from '../../../messaging/index.ts'
-import { state } from '../../../state/state.ts'
+import { openChat } from '../open-chat.ts'
 import { view } from '../view.ts'
 import { lpArm, lpExpire } from './gesture-click.ts'
 
@@ -23,10 +23,7 @@ export function updateSendArmed(): void {
   if (view.armedViewTtl) button?.append(make('span', 'sendttl', t('ttl.secShort', { n: view.armedViewTtl })))
 }
 
-function offered(): boolean {
-  const c = state.selected === null ? undefined : state.contacts[state.selected]
-  return supportsRead(c)
-}
+const offered = (): boolean => supportsRead(openChat()[1])
 
 function renderDial(): void {
   el('dialWheel')?.replaceChildren(...VIEW_TTL_SECS.map((seconds, at) => {

@@ -10,6 +10,7 @@ import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey, Quote } from '../../../state/types.ts'
 import { addMessage, capMessages, nameOf } from '../../../store/index.ts'
 import { amSecondary, save } from '../../../vault/index.ts'
+import { openChat } from '../open-chat.ts'
 import { view } from '../view.ts'
 
 export interface Composer {
@@ -22,11 +23,10 @@ export interface Composer {
 /** Chat and text are those of the press, whatever is opened or typed during a wait. */
 export async function doSend(composer: Composer): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
+  const [key, c] = openChat()
   const typed = composer.text()
   const text = typed.trim()
-  if (key === null || !c || !text) return
+  if (!c || !text) return
 
   if (c.saved) {
     composer.clear()

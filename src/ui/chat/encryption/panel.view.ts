@@ -4,19 +4,16 @@ import { t } from '../../../base/text.ts'
 import { safety_number } from '../../../core/index.ts'
 import { el, iconNode, make, openModal, showText } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
-import type { Contact, PeerKey } from '../../../state/types.ts'
+import type { Contact } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
+import { openChat } from '../open-chat.ts'
 import { clearPsk, layerState, setPsk, toggleVerified } from './layer.ts'
 import { genStrongPsk } from './secret.ts'
 
-const openChat = (): [PeerKey, Contact] | undefined => {
-  const c = state.selected === null ? undefined : state.contacts[state.selected]
-  return c && !c.saved ? [state.selected!, c] : undefined
-}
 
 export function openEnc(): void {
-  const [, c] = openChat() ?? []
-  if (!c) return
+  const [, c] = openChat()
+  if (!c || c.saved) return
   el('encSafety')!.replaceChildren(...codeGroups(c))
   el('encWho')!.textContent = t('enc.verify_hint', { name: nameOf(c) })
   foldInfo(false)
@@ -41,7 +38,7 @@ function foldInfo(folded: boolean): void {
 const toggleEncInfo = (): void => foldInfo(!el('encInfo')!.hidden)
 
 export function renderVerifyState(): void {
-  const [, c] = openChat() ?? []
+  const [, c] = openChat()
   if (!c) return
   stateLine('verifyState', 'shield', c.verified ? 'good' : '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo'))
   showText(el('verifyBtn')!, c.verified ? 'enc.verifyBtnClear' : 'enc.verifyBtnSet')
@@ -59,7 +56,7 @@ const LAYER_TEXT = { off: '', peer: 'enc.pskPeerSet', set: 'enc.pskSetUnconfirme
 
 /** `keep`: a secret that somebody is typing stays. */
 export function renderPskState(keep = false): void {
-  const [, c] = openChat() ?? []
+  const [, c] = openChat()
   if (!c) return
   const layer = layerState(c)
   const own = layer === 'set' || layer === 'confirmed'
@@ -89,7 +86,7 @@ export function refreshEnc(): void {
 }
 
 async function set(): Promise<void> {
-  const [key] = openChat() ?? []
+  const [key] = openChat()
   const button = el<HTMLButtonElement>('pskOk')!
   if (!key || button.disabled) return
   button.disabled = true
@@ -115,7 +112,7 @@ async function generate(): Promise<void> {
 export function wireEnc(): void {
   el('encInfoToggle')?.addEventListener('click', toggleEncInfo)
   el('verifyBtn')?.addEventListener('click', () => {
-    const [key] = openChat() ?? []
+    const [key] = openChat()
     if (key) toggleVerified(key)
     renderVerifyState()
   })
@@ -127,7 +124,7 @@ export function wireEnc(): void {
     void set()
   })
   el('pskClear')?.addEventListener('click', () => {
-    const [key] = openChat() ?? []
+    const [key] = openChat()
     if (key) void clearPsk(key).then(() => renderPskState())
   })
 }

@@ -2,10 +2,10 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { el, goBack, wireSheetSwipe } from '../../../kit/index.view.ts'
-import { state } from '../../../state/state.ts'
 import { walk } from '../../frame/keys.view.ts'
 import { sendText } from '../composer/send.ts'
 import { openEnc } from '../encryption/panel.view.ts'
+import { openChat } from '../open-chat.ts'
 import { openZelnaLink } from '../text/open-address.view.ts'
 import { openWebCard } from '../text/web-card.view.ts'
 import { jumpToMessage } from './log.view.ts'
@@ -103,9 +103,8 @@ function press(event: Event, target: Element): boolean {
 }
 
 function sendCommand(text: string): void {
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
-  if (key && c?.bot) sendText(key, c, text)
+  const [key, c] = openChat()
+  if (c?.bot) sendText(key, c, text)
 }
 
 function showQuoted(quote: Element): void {

@@ -6,6 +6,7 @@ import { el } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
 import { isNarrow } from '../../frame/layout.view.ts'
 import { focusComposer } from '../composer/focus.view.ts'
+import { openChat } from '../open-chat.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
 import { paintLog, scrollLogBottom } from './log.view.ts'
 
@@ -125,9 +126,8 @@ function stopGlide(): void {
 function jtlGo(event: MouseEvent): void {
   stopGlide()
   const log = el('log')
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
-  if (!log || !key || !c) return
+  const [key, c] = openChat()
+  if (!log || !c) return
   view.stickBottom = true
   const paged = view.renderLimit > RENDER_WINDOW || !!c._older?.length
   if (paged) {

@@ -11,6 +11,7 @@ import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { dayKey, loadOlder, nameOf } from '../../../store/index.ts'
 import { dateSepNode } from '../../../store/index.view.ts'
 import { previewText } from '../../list/preview.ts'
+import { openChat } from '../open-chat.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
 import { bubbleFacts, messageNode } from './bubble.view.ts'
 import { loadedMessages, rowsOf, type Row } from './rows.ts'
@@ -174,10 +175,9 @@ export const bubbleOf = (id: string): HTMLElement | undefined => {
 
 /** Brings a loaded message to the middle of the screen and points at it; false when it is gone. */
 export function jumpToMessage(id: string): boolean {
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
-  const m = key === null ? null : findMsgAny(key, id)
-  if (!key || !c || !m) return false
+  const [key, c] = openChat()
+  const m = c ? findMsgAny(key, id) : null
+  if (!c || !m) return false
   view.stickBottom = false
   const all = loadedMessages(c)
   const wanted = Math.min(all.length, all.length - all.indexOf(m) + 5)

@@ -3,17 +3,18 @@ import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { copyText, showListMenu, type MenuItem } from '../../../kit/index.view.ts'
 import { findMsgAny, startReply } from '../../../messaging/index.ts'
-import { state } from '../../../state/state.ts'
 import type { Message } from '../../../state/types.ts'
 import { previewText } from '../../list/preview.ts'
 import { focusComposer } from '../composer/focus.view.ts'
 import { delSavedItem } from '../deleting/delete.ts'
 import { openDelMsgModal } from '../deleting/sheets.view.ts'
+import { openChat } from '../open-chat.ts'
 
 /** A message of the open chat, by the id that its bubble carries. */
 export const messageOf = (bubble: Element | null): Message | null => {
   const id = bubble?.closest<HTMLElement>('.msg[data-mid]')?.dataset.mid
-  return id && state.selected ? findMsgAny(state.selected, id) : null
+  const [key] = openChat()
+  return id && key ? findMsgAny(key, id) : null
 }
 
 /** Where the menu opens; `focus`: from the keyboard. */
@@ -25,9 +26,8 @@ export interface Place {
 }
 
 export function showMsgMenu(m: Message, place: Place): void {
-  const key = state.selected
-  const c = key === null ? undefined : state.contacts[key]
-  if (!key || !c || m.who === 'sys' || m.who === 'call') return
+  const [key, c] = openChat()
+  if (!c || m.who === 'sys' || m.who === 'call') return
   const items: MenuItem[] = []
   if (!c.blocked) items.push([t('ctx.reply'), () => armReply(m), { icon: 'reply' }])
   if (m.text && !c.saved) items.push([t('menu.copy'), () => void copyMsg(m), { icon: 'copy' }])
@@ -48,7 +48,7 @@ function armReply(m: Message): boolean {
 /** A swipe on a bubble answers it, under the same conditions as the menu. */
 export function swipeReply(bubble: Element): boolean {
   const m = messageOf(bubble)
-  const c = state.selected === null ? undefined : state.contacts[state.selected]
+  const [, c] = openChat()
   return !!m && !!c && !c.blocked && armReply(m)
 }
 
