@@ -8,22 +8,20 @@ import {
   type ThemePref,
 } from '../../kit/index.view.ts'
 import { setRailSubs } from './summaries.view.ts'
+import { check, control } from './switches.view.ts'
 
 const LOWPOWER = 'zelna_lowpower'
 
 const radios = (name: string): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>(`input[name="${name}"]`)]
-const box = (id: string): HTMLInputElement | null => el<HTMLInputElement>(id)
 
 export function syncLooks(): void {
   paintLanguages()
   const look = effectiveTheme()
   for (const radio of radios('theme')) radio.checked = radio.value === look
-  const auto = box('themeAuto')
-  if (auto) auto.checked = themePref() === 'auto'
+  check('themeAuto', themePref() === 'auto')
   updateThemeHint()
   paintChatBg()
-  const low = box('lowpowerToggle')
-  if (low) low.checked = document.body.classList.contains('lowpower')
+  check('lowpowerToggle', document.body.classList.contains('lowpower'))
 }
 
 const tiles = (): HTMLElement[] => [...el('chatbgPick')?.querySelectorAll<HTMLElement>('[data-bg]') ?? []]
@@ -63,7 +61,7 @@ export function wireLooks(): void {
     setRailSubs()
   })
   for (const radio of radios('theme')) radio.addEventListener('change', () => setThemePref(radio.value as ThemePref))
-  box('themeAuto')?.addEventListener('change', ({ target }) => {
+  control('themeAuto')?.addEventListener('change', ({ target }) => {
     const chosen = radios('theme').find((radio) => radio.checked)?.value ?? 'dark'
     setThemePref((target as HTMLInputElement).checked ? 'auto' : chosen as ThemePref)
   })
@@ -78,7 +76,7 @@ export function wireLooks(): void {
     chooseChatBg(next)
     next.focus()
   })
-  box('lowpowerToggle')?.addEventListener('change', ({ target }) => {
+  control('lowpowerToggle')?.addEventListener('change', ({ target }) => {
     const on = (target as HTMLInputElement).checked
     document.body.classList.toggle('lowpower', on)
     device.set(LOWPOWER, on ? '1' : '0')

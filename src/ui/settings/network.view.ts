@@ -80,7 +80,6 @@ export function saveServersField(): boolean {
   // Nobody means to cut themselves off. An empty list is no mistake: it brings the build's own servers back.
   if ((!usable.length && unusable.length) || !saveServers(text)) {
     sayUnusable()
-    field()?.focus()
     return false
   }
   void bringUpAll(currentServersText())
@@ -92,5 +91,6 @@ export function wireNetwork(saved: () => void): void {
   field()?.addEventListener('input', sayUnusable)
   el('setOk')?.addEventListener('click', () => {
     if (saveServersField()) saved()
+    else field()?.focus()
   })
 }

@@ -11,6 +11,7 @@ import { el, icon } from '../../kit/index.view.ts'
 import { allowNotices, NOTIFY_KEY, notifyEnabled } from '../../platform/index.ts'
 import { onIos, standaloneLike } from '../frame/viewport.view.ts'
 import { setRailSubs } from './summaries.view.ts'
+import { check, control } from './switches.view.ts'
 
 const SOUNDS = ['default', 'beep2', 'ding', 'off'] as const
 
@@ -20,13 +21,10 @@ const CUES = [
   { id: 'vibMsg', key: VIB_KEY, on: vibOn, try: vibrateTick },
 ] as const
 
-const box = (id: string): HTMLInputElement | null => el<HTMLInputElement>(id)
-const check = (id: string, on: boolean): void => void Object.assign(box(id) ?? {}, { checked: on })
-
 export function syncNotices(): void {
   check('notifyToggle', notifyEnabled())
   paintSounds()
-  const volume = box('sndVol')
+  const volume = control('sndVol')
   if (volume) volume.value = String(Math.round(soundVol() * 100))
   paintVolume()
   for (const { id, on } of CUES) check(id, on())
@@ -48,14 +46,14 @@ function paintSounds(): void {
 }
 
 function paintVolume(): void {
-  const volume = box('sndVol')
+  const volume = control('sndVol')
   const share = el('sndVolPct')
   volume?.style.setProperty('--share', String(Number(volume.value) / 100))
   if (share) share.textContent = `${volume?.value ?? 0}%`
 }
 
 export function wireNotices(): void {
-  box('notifyToggle')?.addEventListener('change', () => void switchNotices())
+  control('notifyToggle')?.addEventListener('change', () => void switchNotices())
   const sounds = el('soundPick')
   sounds?.addEventListener('click', ({ target }) => {
     const play = (target as Element).closest<HTMLElement>('[data-play]')?.dataset.play
@@ -65,13 +63,13 @@ export function wireNotices(): void {
     device.set(SOUND_KEY, (target as HTMLInputElement).value)
     setRailSubs()
   })
-  box('sndVol')?.addEventListener('input', ({ target }) => {
+  control('sndVol')?.addEventListener('input', ({ target }) => {
     device.set(SOUND_VOL_KEY, String(Number((target as HTMLInputElement).value) / 100))
     paintVolume()
   })
-  box('sndVol')?.addEventListener('change', () => playSound(soundPref()))
+  control('sndVol')?.addEventListener('change', () => playSound(soundPref()))
   for (const cue of CUES) {
-    box(cue.id)?.addEventListener('change', ({ target }) => {
+    control(cue.id)?.addEventListener('change', ({ target }) => {
       const on = (target as HTMLInputElement).checked
       device.set(cue.key, on ? '1' : '0')
       if (on) cue.try()
@@ -79,11 +77,11 @@ export function wireNotices(): void {
     })
   }
   // A desktop has nothing that could shake.
-  box('vibMsg')?.closest<HTMLElement>('.row')?.toggleAttribute('hidden', !canVibrate())
+  control('vibMsg')?.closest<HTMLElement>('.row')?.toggleAttribute('hidden', !canVibrate())
 }
 
 async function switchNotices(): Promise<void> {
-  const toggle = box('notifyToggle')!
+  const toggle = control('notifyToggle')!
   if (!toggle.checked) return void device.set(NOTIFY_KEY, '0')
   const on = await noticesWanted()
   toggle.checked = on

@@ -47,7 +47,7 @@ export function relabelSettings(): void {
   syncTextSize()
   syncNotices()
   setRailSubs()
-  if (place.settings) setSettingsTab(current)
+  if (place.settings) paintPane()
 }
 
 export function setSettingsTab(pane: Pane): void {
@@ -57,13 +57,18 @@ export function setSettingsTab(pane: Pane): void {
     else entry.removeAttribute('aria-current')
   }
   for (const body of el('setBody')?.querySelectorAll<HTMLElement>('[data-pane]') ?? []) body.hidden = body.dataset.pane !== pane
-  if (pane === 'net') refreshRelays()
-  if (pane === 'sec') renderSecurityTab()
+  paintPane()
   setRailSubs()
   const body = el('setBody')
   if (body) body.scrollTop = 0
   page()?.classList.add('drill')
   paintTitle()
+}
+
+/** What code writes in the open section. The others are filled when the page opens. */
+function paintPane(): void {
+  if (current === 'net') refreshRelays()
+  if (current === 'sec') renderSecurityTab()
 }
 
 export function settingsToList(): void {
@@ -85,9 +90,6 @@ export function settingsBack(): boolean {
   return true
 }
 
-/** What is saved by a button of its own and isn't saved yet. */
-export const settingsDirtyFields = (): string[] => (serversChanged() ? ['servers'] : [])
-
 /** `leave`: back to the messenger. */
 export function wireSettings(leave: () => void): void {
   el('setTabs')?.addEventListener('click', ({ target }) => {
@@ -96,12 +98,13 @@ export function wireSettings(leave: () => void): void {
   })
   el('setBack')?.addEventListener('click', settingsBack)
   el('setClose')?.addEventListener('click', closeSetPage)
-  el('setHome')?.addEventListener('click', () => (settingsDirtyFields().length ? openModal('mSetLeave') : leave()))
+  el('setHome')?.addEventListener('click', () => (serversChanged() ? openModal('mSetLeave') : leave()))
   el('setLeaveSave')?.addEventListener('click', () => {
     closeModal('mSetLeave')
+    if (saveServersField()) return leave()
     // What was refused would be lost by leaving: it stays on the screen to be mended.
-    if (saveServersField()) leave()
-    else setSettingsTab('net')
+    setSettingsTab('net')
+    el('servers')?.focus()
   })
   el('setLeaveDiscard')?.addEventListener('click', () => {
     closeModal('mSetLeave')
