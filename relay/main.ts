@@ -9,6 +9,7 @@ const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--confi
   --port    9099 without it
   --name    host that clients reach this relay by, localhost without it; wss://HOST when a proxy answers for it
   --listen  address to listen on: all of them, or only this machine for a local name
+  --proxy   a proxy stands in front and names each visitor's address in x-forwarded-for
   --config  JSON file with any of: data, port, name, listen, cert, key, proxy, limits
   --cert, --key  certificate and key files, to serve wss itself`
 
@@ -19,7 +20,6 @@ interface Config {
   listen?: string
   cert?: string
   key?: string
-  /** A proxy in front names each visitor's address in `x-forwarded-for`. */
   proxy?: boolean
   limits?: RelayOptions['limits']
 }
@@ -29,7 +29,7 @@ async function settings(): Promise<Config & { help?: boolean }> {
   const { values } = parseArgs({
     options: {
       data: text, port: text, name: text, listen: text, config: text, cert: text, key: text,
-      help: { type: 'boolean', short: 'h' },
+      proxy: { type: 'boolean' }, help: { type: 'boolean', short: 'h' },
     },
   })
   const { config, ...given } = values
