@@ -11,7 +11,7 @@ import { wireSecurity } from '../lock/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
 import {
-  backToChats, closePresenceMenu, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, statusPort, wireChat, wireList,
+  backToChats, closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, statusPort, wireChat, wireList,
 } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
 
@@ -33,6 +33,7 @@ const backLayers: BackLayers = {
   over: [
     () => closePresenceMenu(true),
     () => menuOpen() && (closeMsgMenu(), true),
+    closeTtlDial,
     closeQrFullscreen,
   ],
   sheets: {

@@ -7,7 +7,7 @@ import { isNarrow } from '../frame/layout.view.ts'
 import { scrollLogBottom } from './log/log.view.ts'
 import { view } from './view.ts'
 
-/** Between the reply card and the composer. */
+/** Above the reply card. */
 const CARD_GAP = 4
 
 const written = new Map<string, number>()

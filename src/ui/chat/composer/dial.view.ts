@@ -3,6 +3,7 @@ import { t } from '../../../base/text.ts'
 import { buzz } from '../../../kit/index.ts'
 import { el, make } from '../../../kit/index.view.ts'
 import { supportsRead, VIEW_TTL_SECS } from '../../../messaging/index.ts'
+import { walk } from '../../frame/keys.view.ts'
 import { openChat } from '../open-chat.ts'
 import { view } from '../view.ts'
 import { lpArm, lpExpire } from './gesture-click.ts'
@@ -63,6 +64,7 @@ function outside(event: PointerEvent): void {
   closeTtlDial()
 }
 
+/** True when it was open. */
 export function closeTtlDial(): boolean {
   const dial = el('ttlDial')
   removeEventListener('pointerdown', outside, true)
@@ -116,14 +118,5 @@ export function wireDial(): void {
     const item = (event.target as Element).closest<HTMLElement>('[data-di]')
     if (item) armFromIndex(Number(item.dataset.di))
   })
-  dial.addEventListener('keydown', (event) => {
-    const items = [...dial.querySelectorAll<HTMLElement>('[data-di]')]
-    const at = items.indexOf(document.activeElement as HTMLElement)
-    if (event.key === 'Escape') closeTtlDial()
-    else if (event.key === 'ArrowDown') items[(at + 1) % items.length]?.focus()
-    else if (event.key === 'ArrowUp') items.at(at <= 0 ? -1 : at - 1)?.focus()
-    else return
-    event.preventDefault()
-    event.stopPropagation()
-  })
+  dial.addEventListener('keydown', (event) => void walk(event, dial.querySelectorAll<HTMLElement>('[data-di]')))
 }

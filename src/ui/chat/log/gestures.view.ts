@@ -2,6 +2,7 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { el, goBack, wireSheetSwipe } from '../../../kit/index.view.ts'
+import { amSecondary } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
 import { sendText } from '../composer/send.ts'
 import { openEnc } from '../encryption/panel.view.ts'
@@ -25,7 +26,7 @@ export function wireLog(): void {
   }, true)
   log.addEventListener('contextmenu', openMenu)
   wireHold(log)
-  log.addEventListener('click', (event) => press(event, event.target as Element))
+  log.addEventListener('click', press)
   log.addEventListener('keydown', keys)
   wireSheetSwipe(log, {
     back: goBack,
@@ -87,10 +88,10 @@ function swallowClick(): void {
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(() => stop.abort(), CLICK_MS), once)
 }
 
-/** True when the target was something to press. */
-function press(event: Event, target: Element): boolean {
-  const pressed = target.closest<HTMLElement>('.zellink, .weblink, .botcmd, .qref, [data-act=enc]')
-  if (!pressed) return false
+/** What can be pressed inside a message. */
+function press(event: Event): void {
+  const pressed = (event.target as Element).closest<HTMLElement>('.zellink, .weblink, .botcmd, .qref, [data-act=enc]')
+  if (!pressed) return
   event.preventDefault()
   event.stopPropagation()
   const { zelk, zelcard, weburl, cmd } = pressed.dataset
@@ -99,12 +100,13 @@ function press(event: Event, target: Element): boolean {
   else if (cmd) sendCommand(cmd)
   else if (pressed.matches('.qref')) showQuoted(pressed)
   else openEnc()
-  return true
 }
 
 function sendCommand(text: string): void {
   const [key, c] = openChat()
-  if (c?.bot) sendText(key, c, text)
+  if (!c?.bot) return
+  if (amSecondary()) toast(t('tab.readonly'))
+  else sendText(key, c, text)
 }
 
 function showQuoted(quote: Element): void {
@@ -121,7 +123,7 @@ function keys(event: KeyboardEvent): void {
       event.preventDefault()
       menuAt(target)
     } else if (target.getAttribute('role') === 'button') {
-      press(event, target)
+      press(event)
     }
     return
   }
