@@ -11,7 +11,8 @@ import { wireSecurity } from '../lock/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
 import {
-  backToChats, closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, statusPort, wireChat, wireList,
+  backToChats, closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, statusPort, wireChat,
+  wireList,
 } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
 
