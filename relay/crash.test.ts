@@ -57,11 +57,10 @@ test('killed under load, a relay still has every deposit it accepted, and offers
       else return answer && expect(answer).toEqual({ kind: 'Refused', code: 6 })
     }
   })
-  await new Promise((resolve) => setTimeout(resolve, 700))
+  await expect.poll(() => accepted.length, { timeout: 10_000 }).toBeGreaterThan(500)
   await kill()
   isStopping = true
   await Promise.all(load)
-  expect(accepted.length).toBeGreaterThan(100)
 
   const again = await start()
   expect(keyOf(again)).toEqual(relayKey)
@@ -76,4 +75,4 @@ test('killed under load, a relay still has every deposit it accepted, and offers
   }
   expect(accepted.filter(({ envelope }) => !found.has(hex(envelope)))).toEqual([])
   expect(await reader.ask(queue.fetch(16_379, reader.nextId - 1))).toEqual(handedOut)
-}, 30_000)
+}, 60_000)

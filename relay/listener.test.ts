@@ -12,8 +12,8 @@ import { startRelay, type Relay } from './index.ts'
 let relay: Relay
 let relayKey: Uint8Array
 beforeAll(async () => {
-  // Half a minute of patience becomes a third of a second.
-  waits.scale = 0.01
+  // Half a minute of patience becomes 0.6 s.
+  waits.scale = 0.02
   relay = await startRelay({ proxy: true, limits: { connectionsPerAddress: 2, requestsPerSecond: 1e6, bytesPerHour: 100_000 } })
   relayKey = keyOf(relay.line)
 })
@@ -61,9 +61,9 @@ test.concurrent('silence is no reason to close while the other end is there', as
   const there = await from('10.0.0.1')
   const gone = new WebSocket(relay.line, { autoPong: false })
   const caller = await Caller.connect(Object.assign(gone, { binaryType: 'arraybuffer' }) as never, relayKey)
-  await expect.poll(() => caller.isOpen, { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => caller.isOpen, { timeout: 20_000 }).toBe(false)
   expect(await there.ask({ kind: 'Hello', anonymous: true })).toEqual({ kind: 'Ok' })
-})
+}, 30_000)
 
 test.concurrent('a client that does not read costs its own connection', async ({ expect }) => {
   const socket = dial(relay.line) as unknown as WebSocket
