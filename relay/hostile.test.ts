@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
@@ -111,7 +110,7 @@ test('noise in every request, and valid ones with a byte changed, get one answer
       if (variant !== 19) await attackers[variant % 4]!.ask(Uint8Array.of(variant, ...noise(roll(300))))
     }
     await ordinary()
-    memory.push(Number(/VmRSS:\s+(\d+)/.exec(readFileSync('/proc/self/status', 'utf8'))?.[1]) / 1024)
+    memory.push(process.memoryUsage().rss / 2 ** 20)
   }
   if (ROUNDS > 1) console.log(`MB after each round: ${memory.map(Math.round).join(' ')}`)
   // The first round warms up.

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { watch } from './relay-privacy.ts'
 
-test('neither disk, log nor memory of a relay says whose queue or mailbox is whose', async () => {
+// Only Linux lets one process read the memory of another.
+test.runIf(process.platform === 'linux')('neither disk, log nor memory of a relay says whose queue or mailbox is whose', async () => {
   let report = await watch(2, 30)
   // Two leftovers may lie side by side in memory by chance; what is kept together is found every time.
   if (report.findings.length) report = await watch(2, 30)
