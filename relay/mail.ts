@@ -133,10 +133,7 @@ export class Mail {
   private async acknowledge({ mailbox, opened }: AckCell): Promise<MailAnswer> {
     if (!opened.every(({ tag, key }) => bytesEq(sha256(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
     const { shelf } = this.boxes
-    const gone = shelf.of(mailbox).filter((handle) => {
-      const mark = this.boxes.markOf(handle)
-      return opened.some(({ tag }) => bytesEq(tag, mark))
-    })
+    const gone = this.boxes.marked(mailbox, opened.map(({ tag }) => tag))
     await this.boxes.remove(gone, gone.map((handle) => ({
       key: goneKey(shelf.labelOf(handle).day, shelf.idOf(handle)), value: new Uint8Array(0),
     })))

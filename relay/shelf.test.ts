@@ -24,7 +24,7 @@ test('agrees with a plain list through thousands of additions and removals', () 
       continue
     }
     const one = { box: roll(150), id: step, day: roll(20) }
-    plain.set(shelf.add(id(one.box), id(one.id), { day: one.day, until: one.day + 30, size: 100 }), one)
+    plain.set(shelf.add(id(one.box), id(one.id), { day: one.day, until: one.day + 30, size: 100, hint: 0 }), one)
   }
   expect(shelf.count).toBe(plain.size)
   for (let box = 0; box < 150; box++) {
@@ -40,7 +40,7 @@ test('agrees with a plain list through thousands of additions and removals', () 
 
 test('a handle never reaches the next envelope in the same place', () => {
   const shelf = new Shelf(1)
-  const label = { day: 1, until: 31, size: 5 }
+  const label = { day: 1, until: 31, size: 5, hint: 0 }
   const gone = shelf.add(id(1), id(2), label)
   shelf.remove(gone)
   const next = shelf.add(id(1), id(3), label)

@@ -13,6 +13,8 @@ export interface Label {
   /** The first day on which it is no longer kept. */
   until: number
   size: number
+  /** The first four bytes of its mark, which spares most looks at the disk. */
+  hint: number
 }
 
 const BOX = 16
@@ -32,6 +34,7 @@ export class Shelf {
   /** 0 marks a free place. */
   private sizes = new Uint32Array(1024)
   private days = new Uint32Array(1024)
+  private hints = new Uint32Array(1024)
   private servedAt = new Uint32Array(1024)
   private serials = new Uint32Array(1024)
   /** Places never used start here; places given back are chained from `free`. */
@@ -41,13 +44,14 @@ export class Shelf {
   /** `seed` keeps outsiders from choosing ids that all fall into one chain. */
   constructor(private readonly seed: number) {}
 
-  add(box: Uint8Array, id: Uint8Array, { day, until, size }: Label): Handle {
+  add(box: Uint8Array, id: Uint8Array, { day, until, size, hint }: Label): Handle {
     if (this.count >= this.heads.length) this.grow()
     const place = this.takePlace()
     write(this.words, place * WORDS, box)
     write(this.words, place * WORDS + BOX / 4, id)
     this.sizes[place] = size
     this.days[place] = (day << 16) | until
+    this.hints[place] = hint
     this.servedAt[place] = 0
     this.link(place)
     this.count++
@@ -109,8 +113,9 @@ export class Shelf {
   }
 
   labelOf(handle: Handle): Label {
-    const days = this.days[placeOf(handle)]!
-    return { day: days >>> 16, until: days & 0xffff, size: this.sizes[placeOf(handle)]! }
+    const place = placeOf(handle)
+    const days = this.days[place]!
+    return { day: days >>> 16, until: days & 0xffff, size: this.sizes[place]!, hint: this.hints[place]! }
   }
 
   /** When the envelope was last handed out, in seconds; 0 for never. */
@@ -167,6 +172,7 @@ export class Shelf {
     this.next = enlarged(this.next, new Int32Array(size))
     this.sizes = enlarged(this.sizes, new Uint32Array(size))
     this.days = enlarged(this.days, new Uint32Array(size))
+    this.hints = enlarged(this.hints, new Uint32Array(size))
     this.servedAt = enlarged(this.servedAt, new Uint32Array(size))
     this.serials = enlarged(this.serials, new Uint32Array(size))
     this.heads = new Int32Array(size).fill(NONE)
