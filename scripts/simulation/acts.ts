@@ -6,6 +6,7 @@ import type { Person, World } from './world.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
+const SECRET = 'plum'
 
 export class Acts {
   readonly #world: World
@@ -28,8 +29,18 @@ export class Acts {
     const dice = chance.whole(100)
     if (!person.client) {
       if (dice < 60) await person.open()
-    } else if (dice < 55) {
+    } else if (dice < 46) {
       for (let burst = chance.oneIn(4) ? chance.whole(6) : 0; burst >= 0; burst--) this.say(person)
+    } else if (dice < 50) {
+      const looks = chance.oneIn(2)
+      person.client.look(looks ? this.#judge.other(person).key : undefined)
+      world.tell(`${person.name} looks ${looks ? 'at the chat' : 'away'}`)
+    } else if (dice < 53) {
+      this.#takeBack(person)
+    } else if (dice < 55) {
+      const word = chance.pick([SECRET, SECRET, undefined])
+      void person.client.secret(this.#judge.other(person).key, word)
+      world.tell(`${person.name} ${word ? `agrees on "${word}"` : 'drops the secret'}`)
     } else if (dice < 65) {
       person.kill(!chance.oneIn(3))
       if (chance.oneIn(2)) await person.open()
@@ -60,6 +71,15 @@ export class Acts {
     const text = this.#judge.next(person)
     person.client.say(key, text)
     this.#world.tell(`${person.name} says ${text}`)
+  }
+
+  #takeBack(person: Person): void {
+    const own = this.#judge.linesOf(person).filter((line) => line.who === 'me')
+    if (!own.length) return
+    const { text } = this.#chance.pick(own.slice(-5))
+    const both = person.client!.takeBack(this.#judge.other(person).key, text)
+    if (both) this.#judge.takenBack(text)
+    this.#world.tell(`${person.name} takes ${text} back${both ? '' : ', here only'}`)
   }
 
   #line(person: Person, at: number): void {
@@ -95,5 +115,14 @@ export class Acts {
       if (client.state.selfStatus === 'invisible') client.status('online')
     }
     this.#world.tell('everything works again')
+  }
+
+  /** Texts under a secret that one side lacks stay closed, as they should: in the end everybody has it. */
+  agree(): void {
+    for (const person of this.#people) {
+      const { key } = this.#judge.other(person)
+      const c = person.client?.state.contacts[key]
+      if (c && !c.psk) void person.client!.secret(key, SECRET)
+    }
   }
 }

@@ -8,12 +8,15 @@ import { plugIndexedDB } from '../../src/base/indexed.ts'
 import { waits } from '../../src/base/time.ts'
 import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import {
-  broadcastPresence, joinMessaging, messagingFigures, queueReinit, sendTo, showPendingMe, startMessaging, statusChanged, ttlWireFor,
+  broadcastPresence, joinMessaging, maybeSendRead, messagingFigures, plugNeighbours, plugSurroundings, queueReinit, sendTo,
+  showPendingMe, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
 import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
+import { canDeleteForAll, deleteMessage, deleteSingleMessage, freeFileBytes } from '../../src/ui/chat/deleting/delete.ts'
+import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
 import {
   adoptPick, awaitWriterRole, idbDeviceSecret, keys, loadInner, openRecord, parseRecord, plugPage, saveNow, startVault,
   syncIdentity, vaultBootPick,
@@ -37,6 +40,7 @@ export interface Line {
   pending: boolean
   failed: boolean
   st: number
+  read: boolean
 }
 
 export async function start(around: Surroundings) {
@@ -54,6 +58,9 @@ export async function start(around: Surroundings) {
     } as unknown as LockManager,
   })
   joinMessaging()
+  let looksAt: PeerKey | undefined
+  plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
+  plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes })
   clearRun()
 
   const pick = await vaultBootPick()
@@ -71,6 +78,9 @@ export async function start(around: Surroundings) {
   void bringUpAll(around.servers)
   startMessaging()
   void slotLoop()
+
+  const find = (key: PeerKey, text: string): Message | undefined =>
+    state.contacts[key]?.messages.find((m) => m.who === 'me' && m.text === text)
 
   return {
     state, run,
@@ -101,8 +111,21 @@ export async function start(around: Surroundings) {
       const { ttlWire, useView } = ttlWireFor(key, 0)
       void sendTo(key, text, 0, showPendingMe(key, text, ttlWire, useView, null), null)
     },
+    /** Opens a chat, or closes it. */
+    look(key: PeerKey | undefined): void {
+      looksAt = key
+      if (key) void maybeSendRead(key)
+    },
+    /** Deletes an own text on both sides. False: the other side cannot be asked. */
+    takeBack(key: PeerKey, text: string): boolean {
+      const m = find(key, text)
+      const both = !!m && !run.saveWedged && (m.pending || canDeleteForAll(key, m))
+      if (m) void deleteMessage(key, m.id, true)
+      return both
+    },
+    secret: (key: PeerKey, word: string | undefined) => (word ? setPsk(key, word) : clearPsk(key)),
     lines: (key: PeerKey): Line[] => (state.contacts[key]?.messages ?? []).map((m) => ({
-      who: m.who, text: m.text ?? '', mid: m.mid, pending: !!m.pending, failed: !!m.failed, st: m.st ?? 0,
+      who: m.who, text: m.text ?? '', mid: m.mid, pending: !!m.pending, failed: !!m.failed, st: m.st ?? 0, read: !!m.read,
     })),
     status(status: SelfStatus): void {
       state.selfStatus = status

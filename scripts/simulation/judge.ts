@@ -10,6 +10,7 @@ export class Judge {
   readonly #seen = new Map<Person, Map<string, number>>()
   /** What a person had read when an old copy was put back: it may come again, and then late. */
   readonly #relived = new Map<Person, Set<string>>()
+  readonly #takenBack = new Set<string>()
   /** Number of the first text that also a device put back may not lose. */
   #heldFrom = Infinity
   /** Moments at which some relay was out of somebody's reach. */
@@ -51,6 +52,10 @@ export class Judge {
     this.#relived.set(person, new Set(this.#seen.get(person)!.keys()))
   }
 
+  takenBack(text: string): void {
+    this.#takenBack.add(text)
+  }
+
   get putBackSome(): boolean {
     return this.#relived.size > 0
   }
@@ -79,6 +84,11 @@ export class Judge {
       if (times || failed || excused(text)) return []
       return [`${text} never came to ${reader.name}${pending ? ', still pending' : ''}`]
     })
+    for (const text of shown) {
+      // A crash before anything was saved undoes the deletion too.
+      const deleted = this.#takenBack.has(text) && !this.linesOf(writer).some((line) => line.text === text)
+      if (deleted && !excused(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)
+    }
     const fresh = shown.filter((text) => !excused(text))
     const order = fresh.map((text) => this.#said.findIndex((one) => one.text === text))
     if (order.includes(-1)) wrong.push(`${reader.name} shows what nobody said`)

@@ -53,6 +53,7 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
       const end = world.clock.now + (rules.patience ?? 40 * 60 * SECOND)
       // Good twice with some time between: a copy may still be on its way.
       for (let good = 0; world.clock.now < end && good < 2;) {
+        acts.agree()
         await world.pass(10 * SECOND)
         judge.look()
         good = judge.faults().length ? 0 : good + 1

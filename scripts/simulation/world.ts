@@ -9,7 +9,7 @@ import { bundle, type Evaluate } from './bundle.ts'
 import type { SimClient } from './client.ts'
 import { Chance, Clock, Life } from './clock.ts'
 import { Disk } from './disk.ts'
-import { sharedSodium } from './sodium.ts'
+import { quickDerivation, sharedSodium } from './sodium.ts'
 import { Line, Socket } from './wire.ts'
 
 const START = Date.UTC(2030, 0, 7, 9)
@@ -33,7 +33,7 @@ const readdir = async (): Promise<string[]> => []
 /** Compiled once a process. */
 export function compile(plugins: Plugin[] = []): Promise<Code> {
   return (code ??= (async () => {
-    const external = { 'libsodium-sumo': await sharedSodium() }
+    const external = { 'libsodium-sumo': await sharedSodium(), 'argon2id/lib/argon2id.js': quickDerivation }
     const inMemory: Plugin = {
       name: 'store-in-memory',
       enforce: 'pre',

@@ -160,6 +160,8 @@ export interface LockedFrame {
   /** Its message id, when it had one. */
   m?: Hex
   t: number
+  /** The peer's request to delete it, which came while it was closed. */
+  x?: Hex
 }
 
 /** What decrypted from a peer on the current session; acknowledgements are made of it. */
@@ -337,6 +339,8 @@ export interface OutboxItem {
   p?: Hex
   at?: number
   hs?: 1
+  /** The person deleted the text: it must not leave, or be taken back if it just did. */
+  del?: 1
 }
 
 /** A fetched envelope, saved before it is opened. `rk` and `rn` bind it to a session mailbox and its counter. */

@@ -57,8 +57,9 @@ export async function reinitiate(
   if (!o.force && !rkOk(c)) return false
   const done = await withSendLock(key, () => {
     if (state.contacts[key] !== c) return false
-    // What rode the lost generation was most likely never opened: it goes again even to a peer that may show it twice.
-    if (why === 'dead-gen') state._rqAll.add(key)
+    // What followed an initiate that nobody can open, or that is taken back, was most likely never read: it goes again even
+    // to a peer that may show it twice.
+    if (why === 'dead-gen' || why === 'gone') state._rqAll.add(key)
     try {
       dropSession(key)
     } finally {

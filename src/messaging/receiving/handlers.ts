@@ -1,5 +1,5 @@
 /** Small frames that change the chat of the contact that sent them, and nothing else. */
-import { dec } from '../../base/bytes.ts'
+import { dec, hex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { mid as localId, now } from '../../base/time.ts'
@@ -30,6 +30,8 @@ export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<
     await neighbours.deleteSingleMessage(peer, loaded)
     return repaint(peer)
   }
+  const closed = theirs && c.lockQ?.find((frame) => frame.r === ctr)
+  if (closed) closed.x = hex(data)
   const archived = await archFind(peer, meant)
   if (!archived || state.contacts[peer] !== c) return
   neighbours.freeFileBytes(archived[1])

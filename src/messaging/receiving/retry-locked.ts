@@ -7,6 +7,7 @@ import { save } from '../../vault/index.ts'
 import { wireIn, type WiredIn } from '../payload/layer.ts'
 import { repaintChat } from '../session/bubbles.ts'
 import { deliverPayload } from './dispatch.ts'
+import { handleMsgDelete } from './handlers.ts'
 
 /**
  * Each frame leaves the queue only once it is delivered, and frames that arrive meanwhile stay. A crash in between
@@ -30,6 +31,7 @@ export async function retryLocked(peer: PeerKey): Promise<void> {
     }
     if (opened.locked) continue
     await deliverPayload(peer, opened.payload, opened.psk, frame.r, frame.m).catch(() => {}) // One bad frame must not hold the others.
+    if (frame.x) await handleMsgDelete(peer, unhex(frame.x)).catch(() => {})
     done(frame)
   }
   save('unlocked')

@@ -30,7 +30,7 @@ import { requeueMsgs } from '../session/requeue.ts'
 import {
   fcBackoff, fcWaits, firstContactBundle, forgetFirst, pfDrop, pfRefused, startSession,
 } from './first-contact.ts'
-import { sendFrame } from './frames.ts'
+import { retractText, sendFrame } from './frames.ts'
 import { clearPending, failPending } from './settle.ts'
 
 /** Notes why the head of the peer's queue did not go, for the diagnostics, and keeps the item. */
@@ -174,7 +174,7 @@ async function depositCached(item: OutboxItem, c: Contact, record: PendingFirst)
     // more on the session that prevailed. Who shows each message id once shows it once.
     if (c.sync && !sent() && state.pendingFirst[key] !== record) return tdNo(item, 'pf-superseded')
     forgetFirst(key, record)
-    if (!item.ctrl) clearPending(item, undefined, 0)
+    if (!item.ctrl) settleFirst(item)
     return true
   }
   return established(key) ? 'follow' : tdNo(item, 'pf-foreign')
@@ -210,6 +210,7 @@ async function sendOnSession(item: OutboxItem, c: Contact): Promise<boolean> {
   const mid = ensureMid(item, c)
   return withSendLock(key, async () => {
     if (!pfLive(item, c)) return erased(key)
+    if (item.del) return true
     // While this one waited for the lock, an earlier text had to be queued.
     if (state.outbox.find((other) => other.key === key) !== item) return tdNo(item, 's-behind')
     const n = state.sendCtr[key] ?? 0
@@ -248,7 +249,7 @@ async function startFirst(item: OutboxItem, c: Contact): Promise<boolean> {
   }
   if (item.rq && item.made && !rkOk(c)) return tdNo(item, 'f-budget')
   const found = await firstContactBundle(c, !!item.rq)
-  if (!pfLive(item, c)) return true
+  if (!pfLive(item, c) || item.del) return true
   if (!found.bundle) {
     fcBackoff(key, c, found)
     return tdNo(item, 'f-noBundle')
@@ -278,12 +279,18 @@ async function startFirst(item: OutboxItem, c: Contact): Promise<boolean> {
         requeueMsgs(key, [m]) // Another initiate won while this one travelled: once more, on the session that prevailed.
         return true
       }
-      clearPending(item, w, 0)
+      settleFirst(item, w)
       neighbours.drainPendingFiles(key)
       return true
     }
     default: return outcome satisfies never
   }
+}
+
+/** The text rode a first contact that is on the relays now. */
+function settleFirst(item: OutboxItem, wrapped?: boolean): void {
+  clearPending(item, wrapped, 0)
+  if (item.del) retractText(item.key, 0, item.text ?? '')
 }
 
 /** Nothing can reach this contact until it has a queue: its texts fail once, visibly, instead of trying for ever. */

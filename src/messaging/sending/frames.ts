@@ -184,10 +184,10 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
   if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key, fm)
   if (rs) {
     settleTextDeposit(key, rs)
-    if (rs.del) setTimeout(() => void retractText(key, rs))
+    if (rs.del) retractText(key, rs.n + 1, rs.text)
   }
   const c = state.contacts[key]
-  if (cf && !isClr(cf) && c?.sync) {
+  if (cf && !isClr(cf) && c && (c.sync || sxHold(key))) {
     const sent = { p: cf, n: frame.n!, s: sidOf(key) ?? '', t: frame.t! }
     c.ctlU = [...(c.ctlU ?? []), sent].slice(-CTL_MAX)
   }
@@ -253,12 +253,11 @@ export function sendControl(key: PeerKey, body: Uint8Array, again: boolean): Pro
   return withSendLock(key, () => sendFrame(key, wirePlain(body), again ? { cf: hex(body) } : {})).catch(() => false)
 }
 
-/** The bubble was deleted while its frame may already have lain on a relay: now that it landed, it is taken back. */
-async function retractText(key: PeerKey, rs: ResendRecord): Promise<void> {
-  try {
-    const body = msgDelBody(rs.n + 1, msgDelHash({ text: rs.text }), true)
-    if (body) await sendControl(key, body, true)
-  } catch {
-    // The text stays at the peer, as it would have without the deletion.
-  }
+/**
+ * The bubble was deleted while its text may already have lain on a relay: now that it landed, it is taken back. `sctr`: 0
+ * for what rode a first contact. Should this fail, the text stays at the peer, as without the deletion.
+ */
+export function retractText(key: PeerKey, sctr: number, text: string): void {
+  const body = msgDelBody(sctr, msgDelHash({ text }), true)
+  if (body) setTimeout(() => void sendControl(key, body, true)) // The caller may hold the lock.
 }

@@ -145,6 +145,10 @@ async function deliverAll(): Promise<boolean> {
       delete state.pendingFirst[item.key]
       continue
     }
+    if (item.del) {
+      discard(item)
+      continue
+    }
     const sealed = state.outFrames[item.key]?.length ?? 0
     let done: boolean
     try {
@@ -225,19 +229,27 @@ export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
     }
     state._mut++
   }
-  await passDone()
   const item = itemOf(key, m)
-  if (item) {
-    const first = state.outbox.find((other) => other.key === key) === item
-    const cached = first && state.pendingFirst[key] !== undefined && pfMine(item)
-    state.outbox.splice(state.outbox.indexOf(item), 1)
-    if (cached) forgetCachedText(key)
-  }
+  // At once: the pass that has it in hand, or the next start, must not send it.
+  if (item) item.del = 1
   if (item || frame) save('dropped')
+  if (!item) return
+  await passDone()
+  discard(item)
+  save('dropped')
 }
 
-/** The cached first contact is this very text: its session goes with it, unless the peer adopts it in any case. */
-function forgetCachedText(key: PeerKey): void {
+/** Takes a deleted text out of the queue. */
+function discard(item: OutboxItem): void {
+  const { key } = item
+  const first = state.outbox.find((other) => other.key === key) === item
+  const cached = first && state.pendingFirst[key] !== undefined && pfMine(item)
+  dequeue(item)
+  if (cached) forgetCachedText(key)
+}
+
+/** The cached first contact is a deleted text: its session goes with it, unless the peer adopts it in any case. */
+export function forgetCachedText(key: PeerKey): void {
   const sent = pfSent(key)
   delete state.pendingFirst[key]
   if (sent) return

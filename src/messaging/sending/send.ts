@@ -29,8 +29,8 @@ import { earlierWaits } from '../session/places.ts'
 import { requeueMsgs } from '../session/requeue.ts'
 import { botCheckBeforeSend } from './bots.ts'
 import { firstContactBundle, handOver, startSession } from './first-contact.ts'
-import { sendFrame } from './frames.ts'
-import { flushOutboxSoon, queueOutbox, stampTimer } from './outbox.ts'
+import { retractText, sendFrame } from './frames.ts'
+import { flushOutboxSoon, forgetCachedText, queueOutbox, stampTimer } from './outbox.ts'
 import { sendPresence } from './presence.ts'
 import { takeReply } from './reply-target.ts'
 import { awaitBot, markSent, markWrapped } from './settle.ts'
@@ -85,6 +85,9 @@ export async function sendTo(
 const behindFirst = (key: PeerKey): boolean => state.pendingFirst[key] !== undefined || memory.firstRunning.has(key)
 const othersWait = (key: PeerKey): boolean => behindFirst(key) || state.outbox.some((item) => item.key === key)
 
+/** The person took the text away while it waited for its turn: it must never go out. */
+const deleted = ({ key, existingId }: Text): boolean => !!existingId && !findMsgAny(key, existingId)
+
 const queue = ({ key, text, ttl, view, existingId, rep, mid }: Text) =>
   queueOutbox(key, text, { ttl, view, existingId, rep, mid })
 
@@ -94,6 +97,7 @@ async function sendDirect(one: Text): Promise<void> {
   const { key, c } = one
   if (!anyReady('anonCh') || pqDeferSend(key)) return void queue(one)
   const sent = await withSendLock(key, async () => {
+    if (deleted(one)) return
     // Whoever held the lock may have had to queue an earlier text. A later one does not hold this one back.
     if (behindFirst(key) || earlierWaits({ key, text: one.text, ts: 0, ...(one.existingId && { id: one.existingId }) })) {
       return void queue(one)
@@ -150,7 +154,7 @@ async function contactFirst(one: Text): Promise<void> {
   if (!c.q) return noQueue(one)
   if (run.saveWedged || (!c.cardBundle && !anyReady('idCh'))) return void queue(one)
   const found = await firstContactBundle(c)
-  if (state.contacts[key] !== c) return
+  if (state.contacts[key] !== c || deleted(one)) return
   // The peer wrote first meanwhile, or a group started a session: the outbox takes that road.
   if (established(key) || state.pendingFirst[key]) {
     queue(one)
@@ -175,11 +179,13 @@ async function contactFirst(one: Text): Promise<void> {
     case 'held': return noQueue(one)
     case 'gone': return
     case 'cached': {
+      if (deleted(one)) return forgetCachedText(key)
       const item = queue(one)
       if (!outcome.superseded) handOver(key, outcome.record, item)
       return save('first')
     }
     case 'landed': {
+      if (deleted(one)) retractText(key, 0, one.text)
       const m = bubbleOf(one, w)
       if (outcome.superseded) return sendOnceMore(one, m)
       if (m) land(one, m, w, 0)
