@@ -78,7 +78,7 @@ export class Acts {
     if (!own.length) return
     const { text } = this.#chance.pick(own.slice(-5))
     const both = person.client!.takeBack(this.#judge.other(person).key, text)
-    if (both) this.#judge.takenBack(text)
+    if (both && !person.disk.full) this.#judge.takenBack(text)
     this.#world.tell(`${person.name} takes ${text} back${both ? '' : ', here only'}`)
   }
 

@@ -333,6 +333,8 @@ export interface OutboxItem {
   id?: string
   /** Put back after a session was replaced: never leaves by itself while Invisible. */
   rq?: 1
+  /** The counter under which it left before. */
+  was?: number
   made?: 1
   ctrl?: 'reinit' | 'ginit' | 'frame'
   /** Body of a re-queued control frame. */

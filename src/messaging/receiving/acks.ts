@@ -80,7 +80,6 @@ export function handleAck(peer: PeerKey, body: Uint8Array): void {
   if (missed) skipped.t = ack.skipped
   if (c.ctlU) c.ctlU = c.ctlU.filter((sent) => !(sent.s === sid && got(sent.n)))
   if (again.length) {
-    for (const m of again) delete m.sctr
     requeueMsgs(peer, again)
     flushOutboxSoon()
   }

@@ -36,7 +36,6 @@ export function pskTagCheck(peer: PeerKey): void {
     })
     for (const m of again) {
       delete m.pskMis
-      delete m.sctr
       delete m.st // What arrived could not be read.
     }
     if (!again.length) return

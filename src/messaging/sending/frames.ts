@@ -22,7 +22,8 @@ import { extFor } from '../session/ext.ts'
 import { established, sidOf, sxHold } from '../session/identity.ts'
 import { sendLockBusy, withSendLock } from '../session/lock.ts'
 import { PQ_REFRESH_MS } from '../session/peer-keys.ts'
-import { isClr } from '../session/requeue.ts'
+import { queueInOrder } from '../session/places.ts'
+import { controlItem, isClr } from '../session/requeue.ts'
 import { bellKeyFor } from './bells.ts'
 import { m2FrameReq, rememberRequest } from './frame-request.ts'
 import { settleFileDeposit, settleTextDeposit } from './settle.ts'
@@ -255,9 +256,12 @@ export function sendControl(key: PeerKey, body: Uint8Array, again: boolean): Pro
 
 /**
  * The bubble was deleted while its text may already have lain on a relay: now that it landed, it is taken back. `sctr`: 0
- * for what rode a first contact. Should this fail, the text stays at the peer, as without the deletion.
+ * for what rode a first contact. Without a session this waits for the next one.
  */
 export function retractText(key: PeerKey, sctr: number, text: string): void {
   const body = msgDelBody(sctr, msgDelHash({ text }), true)
-  if (body) setTimeout(() => void sendControl(key, body, true)) // The caller may hold the lock.
+  if (!body) return
+  setTimeout(async () => { // The caller may hold the lock.
+    if (!(await sendControl(key, body, true)) && state.contacts[key]) queueInOrder(controlItem(key, hex(body)))
+  })
 }

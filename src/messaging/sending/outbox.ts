@@ -25,7 +25,7 @@ import { pqDeferring } from '../session/peer-keys.ts'
 import { queueInOrder } from '../session/places.ts'
 import { resetCounters } from '../session/reset.ts'
 import { tdNo, tryDeliver } from './deliver.ts'
-import { flushAllFrames, flushFrames, neverLeft } from './frames.ts'
+import { flushAllFrames, flushFrames, neverLeft, retractText } from './frames.ts'
 import { takeReply } from './reply-target.ts'
 import { pendingOf } from './settle.ts'
 
@@ -234,6 +234,7 @@ export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
   if (item) item.del = 1
   if (item || frame) save('dropped')
   if (!item) return
+  if (item.was !== undefined) retractText(key, item.was, item.text ?? '')
   await passDone()
   discard(item)
   save('dropped')

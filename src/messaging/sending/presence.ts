@@ -89,10 +89,15 @@ function beaconSealed(key: PeerKey): void {
 
 // ── Sending ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Peers whose beacon waits for its turn: one says as much as the six of a burst of texts. */
+const waiting = new Set<PeerKey>()
+
 /** One beacon to one peer, after real traffic. */
 export async function sendPresence(key: PeerKey): Promise<void> {
-  if (silent(key) || keyStale(key)) return
+  if (waiting.has(key) || silent(key) || keyStale(key)) return
+  waiting.add(key)
   await withSendLock(key, async () => {
+    waiting.delete(key)
     if (!keyStale(key) && await sendFrame(key, wirePlain(presenceFrame(key, false)))) beaconSealed(key)
   }).catch(() => {}) // The next sweep tells the peer.
 }

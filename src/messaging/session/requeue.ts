@@ -27,9 +27,14 @@ function textItem(key: PeerKey, m: Message): OutboxItem {
     rep: m.reply ? { id: m.reply.id, name: m.reply.name, text: m.reply.text } : null,
     id: m.id,
     ...(m.mid && { mid: m.mid }),
+    ...(m.sctr !== undefined && { was: m.sctr }),
     rq: 1,
   }
 }
+
+/** A small frame that goes again on the next session. */
+export const controlItem = (key: PeerKey, p: Hex): OutboxItem =>
+  ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
 
 /** Puts texts, and the control frames sent between them, back into the outbox at their place among what waits for the peer. */
 export function requeueMsgs(
@@ -39,9 +44,11 @@ export function requeueMsgs(
   if (!c || (!messages.length && !extra.length)) return
   const chat = [...c._older ?? [], ...c.messages]
   const back = messages.map((m): [number, OutboxItem] => {
+    const item = textItem(key, m)
     m.pending = true
     delete m.failed
-    return [chat.indexOf(m), textItem(key, m)]
+    delete m.sctr
+    return [chat.indexOf(m), item]
   })
   for (const [at, item] of extra) back.push([chat.findLastIndex((m) => m.ts <= at) + 0.5, item])
   for (const [place, item] of back.sort(([a], [b]) => a - b)) queueInOrder(item, place)
@@ -76,7 +83,7 @@ export function requeueUnacked(key: PeerKey): Set<string> {
     const add = (at: number, p: Hex): void => {
       if (bodies.has(p)) return
       bodies.add(p)
-      controls.push([at, { key, ctrl: 'frame', p, ts: t, id: `cf:${p.slice(0, 24)}` }])
+      controls.push([at, controlItem(key, p)])
     }
     for (const frame of frames) if (frame.cf) add(frame.t ?? t, frame.cf)
     for (const sent of c.ctlU ?? []) if (!isClr(sent.p)) add(sent.t ?? 0, sent.p)
