@@ -1,18 +1,21 @@
 /** Small frames that change the peer's copy of the conversation. All go plain, so it reads them whatever key it holds. */
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
-import { save } from '../../vault/index.ts'
+import { amSecondary, save, saveNow } from '../../vault/index.ts'
 import { CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
-import { msgDelBody } from '../payload/retract.ts'
+import { queueDeletion } from '../session/requeue.ts'
 import { sendControl } from './frames.ts'
+import { flushOutboxSoon } from './outbox.ts'
 
 /** The peer's history goes too. True when the frame was committed. */
 export const sendClearChat = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(CLEARCHAT), true)
 
-/** `ctr`: the message's counter in its author's shifted space; `mine`: I wrote it. */
+/** `ctr`: the message's counter in its author's shifted space; `mine`: I wrote it. False: the peer cannot be asked. */
 export async function sendMsgDelete(key: PeerKey, ctr: number, h8hex: Hex, mine: boolean): Promise<boolean> {
-  const body = msgDelBody(ctr, h8hex, mine)
-  return !!body && sendControl(key, body, true)
+  if (state.migrated || amSecondary() || !queueDeletion(key, ctr, h8hex, mine)) return false
+  saveNow('delete')
+  flushOutboxSoon()
+  return true
 }
 
 /** Delete for both: the peer erases the contact and the chat. */

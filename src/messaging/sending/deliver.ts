@@ -26,11 +26,11 @@ import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
 import { purgePeerState } from '../session/purge.ts'
-import { requeueMsgs } from '../session/requeue.ts'
+import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
 import {
   fcBackoff, fcWaits, firstContactBundle, forgetFirst, pfDrop, pfRefused, startSession,
 } from './first-contact.ts'
-import { retractText, sendFrame } from './frames.ts'
+import { sendFrame } from './frames.ts'
 import { clearPending, failPending } from './settle.ts'
 
 /** Notes why the head of the peer's queue did not go, for the diagnostics, and keeps the item. */
@@ -59,14 +59,13 @@ export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean>
     clearPending(item) // Its own copy has disappeared: it is dropped rather than sent late.
     return true
   }
-  const resent = !!item.rq || item.ctrl === 'frame'
-  if (resent && state.selfStatus === 'invisible' && !state.outbox.some((i) => i.key === key && !i.ctrl && !i.rq)) {
+  if (item.rq && state.selfStatus === 'invisible' && !state.outbox.some((i) => i.key === key && !i.ctrl && !i.rq)) {
     return tdNo(item, 'rq-invisible') // Nothing is sent again unprompted; it goes with the person's next text.
   }
   if (memory.firstRunning.has(key)) return tdNo(item, 'f-running') // An earlier text is about to arrive, or to be queued.
   const record = state.pendingFirst[key]
   if (record === undefined) {
-    const starts = item.ctrl === 'reinit' || (item.ctrl === 'frame' && !state.sessions[key] && !alone(item))
+    const starts = item.ctrl === 'reinit' || (item.ctrl === 'frame' && !state.sessions[key] && !(item.rq && alone(item)))
     if (starts) return reinitiateNow(item, c)
   } else {
     const outcome = await depositCached(item, c, record)
@@ -290,7 +289,7 @@ async function startFirst(item: OutboxItem, c: Contact): Promise<boolean> {
 /** The text rode a first contact that is on the relays now. */
 function settleFirst(item: OutboxItem, wrapped?: boolean): void {
   clearPending(item, wrapped, 0)
-  if (item.del) retractText(item.key, 0, item.text ?? '')
+  if (item.del) queueRetraction(item.key, 0, item.text ?? '')
 }
 
 /** Nothing can reach this contact until it has a queue: its texts fail once, visibly, instead of trying for ever. */

@@ -17,13 +17,11 @@ import { markHot } from '../peers.ts'
 import { PSK_PLAIN, unpad } from '../payload/format.ts'
 import { wirePlain } from '../payload/layer.ts'
 import { userFrame } from '../payload/markers.ts'
-import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { extFor } from '../session/ext.ts'
 import { established, sidOf, sxHold } from '../session/identity.ts'
 import { sendLockBusy, withSendLock } from '../session/lock.ts'
 import { PQ_REFRESH_MS } from '../session/peer-keys.ts'
-import { queueInOrder } from '../session/places.ts'
-import { controlItem, isClr } from '../session/requeue.ts'
+import { isClr, queueRetraction } from '../session/requeue.ts'
 import { bellKeyFor } from './bells.ts'
 import { m2FrameReq, rememberRequest } from './frame-request.ts'
 import { settleFileDeposit, settleTextDeposit } from './settle.ts'
@@ -185,7 +183,7 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
   if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key, fm)
   if (rs) {
     settleTextDeposit(key, rs)
-    if (rs.del) retractText(key, rs.n + 1, rs.text)
+    if (rs.del) queueRetraction(key, rs.n + 1, rs.text) // Deleted while a relay may have had it already.
   }
   const c = state.contacts[key]
   if (cf && !isClr(cf) && c && (c.sync || sxHold(key))) {
@@ -252,16 +250,4 @@ export async function sealBatch(
 export function sendControl(key: PeerKey, body: Uint8Array, again: boolean): Promise<boolean> {
   if (state.migrated || !established(key)) return Promise.resolve(false)
   return withSendLock(key, () => sendFrame(key, wirePlain(body), again ? { cf: hex(body) } : {})).catch(() => false)
-}
-
-/**
- * The bubble was deleted while its text may already have lain on a relay: now that it landed, it is taken back. `sctr`: 0
- * for what rode a first contact. Without a session this waits for the next one.
- */
-export function retractText(key: PeerKey, sctr: number, text: string): void {
-  const body = msgDelBody(sctr, msgDelHash({ text }), true)
-  if (!body) return
-  setTimeout(async () => { // The caller may hold the lock.
-    if (!(await sendControl(key, body, true)) && state.contacts[key]) queueInOrder(controlItem(key, hex(body)))
-  })
 }

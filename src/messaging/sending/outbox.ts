@@ -23,9 +23,10 @@ import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferring } from '../session/peer-keys.ts'
 import { queueInOrder } from '../session/places.ts'
+import { queueRetraction } from '../session/requeue.ts'
 import { resetCounters } from '../session/reset.ts'
 import { tdNo, tryDeliver } from './deliver.ts'
-import { flushAllFrames, flushFrames, neverLeft, retractText } from './frames.ts'
+import { flushAllFrames, flushFrames, neverLeft } from './frames.ts'
 import { takeReply } from './reply-target.ts'
 import { pendingOf } from './settle.ts'
 
@@ -234,7 +235,7 @@ export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
   if (item) item.del = 1
   if (item || frame) save('dropped')
   if (!item) return
-  if (item.was !== undefined) retractText(key, item.was, item.text ?? '')
+  if (item.was !== undefined) queueRetraction(key, item.was, item.text ?? '')
   await passDone()
   discard(item)
   save('dropped')

@@ -26,10 +26,10 @@ import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
 import { earlierWaits } from '../session/places.ts'
-import { requeueMsgs } from '../session/requeue.ts'
+import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
 import { botCheckBeforeSend } from './bots.ts'
 import { firstContactBundle, handOver, startSession } from './first-contact.ts'
-import { retractText, sendFrame } from './frames.ts'
+import { sendFrame } from './frames.ts'
 import { flushOutboxSoon, forgetCachedText, queueOutbox, stampTimer } from './outbox.ts'
 import { sendPresence } from './presence.ts'
 import { takeReply } from './reply-target.ts'
@@ -185,7 +185,7 @@ async function contactFirst(one: Text): Promise<void> {
       return save('first')
     }
     case 'landed': {
-      if (deleted(one)) retractText(key, 0, one.text)
+      if (deleted(one)) queueRetraction(key, 0, one.text)
       const m = bubbleOf(one, w)
       if (outcome.superseded) return sendOnceMore(one, m)
       if (m) land(one, m, w, 0)

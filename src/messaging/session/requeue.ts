@@ -2,10 +2,12 @@
  * What the peer has not acknowledged goes back into the outbox when its session is replaced. The message ids stay, and
  * an ext-aware peer shows each id once, so sending again on the new session loses nothing and doubles nothing.
  */
+import { hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { CLEARCHAT } from '../payload/markers.ts'
+import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { TTL_SECS } from '../payload/timers.ts'
 import { eachMine, rsHit } from './bubbles.ts'
 import { isMid } from './mids.ts'
@@ -32,9 +34,20 @@ function textItem(key: PeerKey, m: Message): OutboxItem {
   }
 }
 
-/** A small frame that goes again on the next session. */
-export const controlItem = (key: PeerKey, p: Hex): OutboxItem =>
-  ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
+const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
+
+/**
+ * Asks the peer to delete a message that is gone here. Queued rather than sent, since the person will not ask again: it
+ * outlives a crash and a replaced session, and follows a text that is still on its way. `sctr`: 0 names what rode a first
+ * contact. False: this message cannot be named.
+ */
+export function queueDeletion(key: PeerKey, sctr: number, hash: Hex, mine: boolean): boolean {
+  const body = msgDelBody(sctr, hash, mine)
+  if (body) queueInOrder(controlItem(key, hex(body)))
+  return !!body
+}
+export const queueRetraction = (key: PeerKey, sctr: number, text: string): boolean =>
+  queueDeletion(key, sctr, msgDelHash({ text }), true)
 
 /** Puts texts, and the control frames sent between them, back into the outbox at their place among what waits for the peer. */
 export function requeueMsgs(
@@ -83,7 +96,7 @@ export function requeueUnacked(key: PeerKey): Set<string> {
     const add = (at: number, p: Hex): void => {
       if (bodies.has(p)) return
       bodies.add(p)
-      controls.push([at, controlItem(key, p)])
+      controls.push([at, { ...controlItem(key, p), rq: 1 }])
     }
     for (const frame of frames) if (frame.cf) add(frame.t ?? t, frame.cf)
     for (const sent of c.ctlU ?? []) if (!isClr(sent.p)) add(sent.t ?? 0, sent.p)
