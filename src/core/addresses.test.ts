@@ -5,7 +5,7 @@ import {
   account_address, account_key_to_address, account_key_to_address_legacy, addr_canon, addr_canon_contact, addr_kind,
   address_to_account, card_decode, contact_card_encode, queue_card, queue_card_ext, queue_id_for, queue_token_encode,
 } from './addresses.ts'
-import { writeAddress, writeLegacy } from './addressText.ts'
+import { writeAddress, writeLegacy } from './address-text.ts'
 import { Base32 } from './base32.ts'
 import { sha256 } from './binding.ts'
 import { bundle_peer_pq } from './bundles.ts'

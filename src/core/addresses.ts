@@ -4,12 +4,12 @@ import { decodeBundle, encodeBundle } from '../wire/index.ts'
 import { Account, queueOf, type Queue } from './accounts.ts'
 import {
   readAddress, writeAddress, writeLegacy, type Address, type AddressError, type AddressKind, type ContactKind,
-} from './addressText.ts'
+} from './address-text.ts'
 import { started } from './binding.ts'
 import { ownBase } from './bundles.ts'
 import { result, type CoreResult } from './objects.ts'
 
-export type { AddressKind, ContactKind } from './addressText.ts'
+export type { AddressKind, ContactKind } from './address-text.ts'
 export type CardError = AddressError | 'notcontact' | ''
 
 export interface CardInfo extends CoreResult {

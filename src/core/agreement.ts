@@ -6,7 +6,7 @@ import {
   ed25519Verify, kemDecapsulate, kemEncapsulate, kemPublic, randomBytes, sameSecret, x25519, x25519Public,
 } from './binding.ts'
 import { INITIAL_EXT_LENGTH, padExt, readExt, writeContent, writeExt, type Initial } from './contents.ts'
-import { agreementKeys, partiesDigest, routeTag } from './keySchedule.ts'
+import { agreementKeys, partiesDigest, routeTag } from './key-schedule.ts'
 import { beginSession, joinSession, sealNext, type Moved } from './ratchet.ts'
 import { withSecrets } from './secrets.ts'
 

@@ -23,5 +23,5 @@ test('carries exactly the code of the installed package (npx vitest run src/core
   await expect(
     '/** Compiled code of the argon2id package, dist/simd.wasm and dist/no-simd.wasm. Written by argon2.test.ts. */\n'
     + `export const SIMD =\n${text('simd.wasm')}\n\nexport const PLAIN =\n${text('no-simd.wasm')}\n`,
-  ).toMatchFileSnapshot('./argon2Code.ts')
+  ).toMatchFileSnapshot('./argon2-code.ts')
 })

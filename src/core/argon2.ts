@@ -4,7 +4,7 @@
  * up to a gigabyte, which the page gets back; the core's other memory never grows by it.
  */
 import argon2id from 'argon2id/lib/argon2id.js'
-import { PLAIN, SIMD } from './argon2Code.ts'
+import { PLAIN, SIMD } from './argon2-code.ts'
 
 export interface Argon2idInput {
   password: Uint8Array

@@ -2,7 +2,7 @@
  * The thread that derives keys from typed texts and searches proofs of work, so that the page never freezes. One request,
  * one answer, in the order in which they came. It holds nothing after an answer but the started core.
  */
-import { mail2_grind_hold_bits } from './mailHolds.ts'
+import { mail2_grind_hold_bits } from './mail-holds.ts'
 import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key } from './local.ts'
 import { coreInit } from './start.ts'
 

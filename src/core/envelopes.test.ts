@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { gConcat } from '../base/bytes.ts'
 import { env_counter_in_window, env_counter_in_window_v2, env_id, env_message, env_peek } from './envelopes.ts'
-import { bellTag } from './keySchedule.ts'
+import { bellTag } from './key-schedule.ts'
 import { acquainted, envelopeOf, read, write } from './people.fixture.ts'
 import { set_delivery_v2 } from './sessions.ts'
 import { coreInit } from './start.ts'

@@ -53,7 +53,7 @@ export {
 } from './requests.ts'
 export {
   req_fetch_many, req_fetch_many_proof, req_fetch_session, req_fetch_session_proof, req_fetch_session_static,
-} from './sessionFetches.ts'
+} from './session-fetches.ts'
 export {
   resp_bundle, resp_conduit, resp_count, resp_envelopes, resp_error, resp_feed_items, resp_is_ok, resp_release_chunk,
   resp_release_manifest, resp_version,
@@ -77,14 +77,14 @@ export {
 export type { AcceptResult, EnvMsg, Peek, RecvInit } from './envelopes.ts'
 
 // Delivery v2
-export { Mail2Acks, mail2_ack_request, mail2_receipt } from './mailAcks.ts'
-export type { Mail2Receipt } from './mailAcks.ts'
-export { mail2_answer, mail2_cover_deposit, mail2_fetch, mail2_frame_req } from './mailFrames.ts'
-export type { Mail2Fetched } from './mailFrames.ts'
-export { Mail2Holds, mail2_grind_hold, mail2_grind_hold_bits, mail2_hold_request } from './mailHolds.ts'
+export { Mail2Acks, mail2_ack_request, mail2_receipt } from './mail-acks.ts'
+export type { Mail2Receipt } from './mail-acks.ts'
+export { mail2_answer, mail2_cover_deposit, mail2_fetch, mail2_frame_req } from './mail-frames.ts'
+export type { Mail2Fetched } from './mail-frames.ts'
+export { Mail2Holds, mail2_grind_hold, mail2_grind_hold_bits, mail2_hold_request } from './mail-holds.ts'
 export {
   mail2_elder_schedule, mail2_elder_tier, mail2_keep_d, mail2_missed_resend, mail2_next_resend, mail2_pick_elders,
-} from './oldMail.ts'
+} from './old-mail.ts'
 
 // Watch sets and wake tags
 export { wake_tag_derive, watch_decoys, watch_decoys_for, watch_queue, watch_set, watch_window } from './watch.ts'

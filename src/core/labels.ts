@@ -23,7 +23,7 @@ export const LABELS = {
   // Signed by the publisher.
   relayList: label('RelayList'),
 
-  // Sessions: keySchedule.ts shows what comes from what.
+  // Sessions: key-schedule.ts shows what comes from what.
   agreement: label('Session/agreement'),
   parties: label('Session/parties'),
   ratchet: label('Session/ratchet'),

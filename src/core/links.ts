@@ -1,7 +1,7 @@
 /** Whatever a person pastes, scans, taps or opens: reduced to one canonical address or name, or to the reason why not. */
 import {
   LEAST_SYMBOLS, readAddress, writeAddress, type Address, type AddressError, type AddressKind,
-} from './addressText.ts'
+} from './address-text.ts'
 import { started } from './binding.ts'
 import { result, type CoreResult } from './objects.ts'
 import { ZONES } from './zones.ts'

@@ -4,7 +4,7 @@
  */
 import { mailboxId, mailId } from '../wire/index.ts'
 import { ed25519Public, sha256 } from './binding.ts'
-import { boxSeed, directionSecret, type BoxForm } from './keySchedule.ts'
+import { boxSeed, directionSecret, type BoxForm } from './key-schedule.ts'
 import { seedOf } from './ratchet.ts'
 
 /** The mailboxes of the frames from one party to the other. `secret` is the caller's to wipe. */

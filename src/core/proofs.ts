@@ -6,7 +6,7 @@
 import { exactly, hex } from '../base/bytes.ts'
 import { fetchStatement, writeFetchEntry } from '../wire/index.ts'
 import { ed25519Sign, sha256 } from './binding.ts'
-import { directionSecret, type BoxForm } from './keySchedule.ts'
+import { directionSecret, type BoxForm } from './key-schedule.ts'
 import { mailboxOf, type Direction, type Mailbox } from './mailboxes.ts'
 import { seedOf } from './ratchet.ts'
 

@@ -6,7 +6,7 @@ import { bytesEq, gConcat } from '../base/bytes.ts'
 import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, type ValueOf } from '../wire/index.ts'
 import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, TAG_LENGTH, x25519, x25519Public } from './binding.ts'
 import { blob } from './blobs.ts'
-import { messageKey, nextChain, ratchetKeys } from './keySchedule.ts'
+import { messageKey, nextChain, ratchetKeys } from './key-schedule.ts'
 import { withSecrets, type Keep } from './secrets.ts'
 
 /**

@@ -13,7 +13,7 @@ import {
   aeadSeal, aeadTryOpen, KEM_CIPHERTEXT_LENGTH, kemDecapsulate, kemEncapsulate, NONCE_LENGTH, randomBytes, TAG_LENGTH, x25519,
   x25519Public,
 } from './binding.ts'
-import { sealKey } from './keySchedule.ts'
+import { sealKey } from './key-schedule.ts'
 import { withSecrets } from './secrets.ts'
 
 const CLASSICAL = 1

@@ -7,7 +7,7 @@
 import { encodeRequest, watchStatement, type RequestOf } from '../wire/index.ts'
 import { Account, queueOf } from './accounts.ts'
 import { ed25519Sign, hmacSha256, randomBytes } from './binding.ts'
-import { bellTag } from './keySchedule.ts'
+import { bellTag } from './key-schedule.ts'
 import { directionOf, mailboxOf, type Direction } from './mailboxes.ts'
 import { fetch_decoy_key } from './multifetch.ts'
 import { result, type CoreResult } from './objects.ts'

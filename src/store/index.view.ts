@@ -1,2 +1,2 @@
 /** What stored times look like on every screen that lists them. */
-export { dateSepNode } from './dateSeparator.view.ts'
+export { dateSepNode } from './date-separator.view.ts'

@@ -1,4 +1,4 @@
-/** Opens what the core has sealed by following the page in keySchedule.ts word for word, with another library. */
+/** Opens what the core has sealed by following the page in key-schedule.ts word for word, with another library. */
 import { createDecipheriv, createHash, createHmac, createPrivateKey, createPublicKey, diffieHellman, hkdfSync } from 'node:crypto'
 import { beforeAll, expect, test } from 'vitest'
 import { Account } from './accounts.ts'

@@ -11,9 +11,9 @@ import { Account } from './accounts.ts'
 import { sha256 } from './binding.ts'
 import { blob } from './blobs.ts'
 import { readContent } from './contents.ts'
-import { ackKey } from './keySchedule.ts'
+import { ackKey } from './key-schedule.ts'
 import { CoreObject } from './objects.ts'
-import { levelKeeping, randomWait } from './oldMail.ts'
+import { levelKeeping, randomWait } from './old-mail.ts'
 import { unseal } from './seal.ts'
 
 /** The mean wait of a cell: relays must not learn when a person reads. */

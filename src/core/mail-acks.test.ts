@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { ackCell, decode, decodeRequest, readEnvV2, type RequestOf } from '../wire/index.ts'
 import { sha256 } from './binding.ts'
-import { Mail2Acks, mail2_ack_request, mail2_receipt } from './mailAcks.ts'
+import { Mail2Acks, mail2_ack_request, mail2_receipt } from './mail-acks.ts'
 import { acquainted, env2Of, NOW, person, write, type Person } from './people.fixture.ts'
 import { set_delivery_v2 } from './sessions.ts'
 import { coreInit } from './start.ts'

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { hex } from '../base/bytes.ts'
 import { decode, decodeRequest, holdMark, holdWork, type RequestOf } from '../wire/index.ts'
 import { grindHolds } from './binding.ts'
-import { Mail2Holds, mail2_grind_hold, mail2_grind_hold_bits, mail2_hold_request } from './mailHolds.ts'
+import { Mail2Holds, mail2_grind_hold, mail2_grind_hold_bits, mail2_hold_request } from './mail-holds.ts'
 import { NOW } from './people.fixture.ts'
 import { coreInit } from './start.ts'
 

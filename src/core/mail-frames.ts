@@ -9,7 +9,7 @@ import {
 } from './binding.ts'
 import { blob } from './blobs.ts'
 import { FRAME_EXT_LENGTH, readContent, writeContent } from './contents.ts'
-import { ackKey } from './keySchedule.ts'
+import { ackKey } from './key-schedule.ts'
 import { result, type CoreResult } from './objects.ts'
 import { FRAME_OVERHEAD } from './ratchet.ts'
 import { receiverNow, seal, type Receiver } from './seal.ts'

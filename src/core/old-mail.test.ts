@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import {
   mail2_elder_schedule, mail2_elder_tier, mail2_keep_d, mail2_missed_resend, mail2_next_resend, mail2_pick_elders,
-} from './oldMail.ts'
+} from './old-mail.ts'
 import { coreInit } from './start.ts'
 
 beforeAll(() => coreInit())
