@@ -42,6 +42,14 @@ describe('saving', () => {
     expect(version()).toBe(start + 3)
   })
 
+  it('goes on saving when the clock is set back', () => {
+    vi.useFakeTimers({ now: Date.now() - 86_400_000 })
+    const start = version()
+    change()
+    tab.vault.save()
+    expect(version()).toBe(start + 1)
+  })
+
   it('stops all sending when a write fails, and resumes by itself once one lands', async () => {
     const { tickets } = tab
     const { file } = tickets

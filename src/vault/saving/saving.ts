@@ -39,6 +39,12 @@ const flag = (name: 'coalesce' | 'base64'): boolean => {
 }
 export const coalesceOn = (): boolean => flag('coalesce')
 
+/** A clock that was set back by a day must not stop all saving for that day. */
+function since(at: number): number {
+  const elapsed = now() - at
+  return elapsed < 0 ? Infinity : elapsed
+}
+
 let lastAt = 0
 /** The last save failed before it could issue a ticket: an older one landing proves nothing. */
 let failedEarly = false
@@ -58,7 +64,7 @@ export function save(tag?: string): void {
   pending.dirty = true
   if (page.hidden() && page.killedWhenHidden) return saveNow(tag)
   if (pending.coalesce) return
-  const wait = SAVE_COALESCE_MS - (now() - lastAt)
+  const wait = SAVE_COALESCE_MS - since(lastAt)
   if (wait <= 0 && run._envBusy === 0) return saveNow(tag)
   pending.coalesce = setTimeout(writeWhenIdle, Math.max(wait, 0))
 }
@@ -309,7 +315,7 @@ export async function wedgeRetry(): Promise<void> {
     return
   }
   const idle = !!keys.vaultKey && run._stateLoaded && !run.locking && !run._wiped && run._batchSealing === 0 && run._envBusy === 0
-  if (!idle || shedding || tickets.inFlight || amSecondary() || now() - triedAt < retryWait) return
+  if (!idle || shedding || tickets.inFlight || amSecondary() || since(triedAt) < retryWait) return
   triedAt = now()
   saveNow('wedge')
   await tickets.settle()
