@@ -10,14 +10,14 @@
  *
  *   data-i18n="key"      leave the element empty: it gets the Russian text, and the client translates it live.
  *                        The same goes for -html, -ph (placeholder), -title and -aria. Never on an element with an icon.
- *   <!-- icon: name -->  one drawing of src/kit/icons.ts.
+ *   <!-- icon: name -->  one drawing of src/kit/icons.ts; <!-- mark --> is the product's own.
  *   script, style        none in fragments: the page's policy refuses them.
  */
 import { readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { texts } from '../src/base/texts/index.ts'
-import { icons } from '../src/kit/icons.ts'
+import { icons, mark } from '../src/kit/icons.ts'
 
 const PAGE_DIR = fileURLToPath(new URL('../page/', import.meta.url))
 
@@ -77,7 +77,7 @@ function writeTexts(html: string, say: (problem: string) => void): string {
 }
 
 function drawIcons(html: string, say: (problem: string) => void): string {
-  return html.replace(/<!-- icon: ([\w-]+) -->/g, (_mark, name: string) => {
+  return html.replaceAll('<!-- mark -->', mark).replace(/<!-- icon: ([\w-]+) -->/g, (_mark, name: string) => {
     if (!Object.hasOwn(icons, name)) say(`no icon "${name}" in src/kit/icons.ts`)
     return `<svg class="icon" aria-hidden="true"><use href="#i-${name}"></use></svg>`
   })

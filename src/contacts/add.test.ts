@@ -51,12 +51,12 @@ describe('adding somebody', () => {
     expect([greeting?.key, greeting?.ctrl, greeting?.hs, more]).toEqual([anna.key, 'reinit', 1, []])
     expect(greeting!.at! - now()).toBeGreaterThan(900)
     addContact(anna.card(), '')
-    expect([state.outbox.length, state.contacts[anna.key]!.name, notices]).toEqual([1, 'Anna', ['Contact updated']])
+    expect([state.outbox.length, state.contacts[anna.key]!.name, notices]).toEqual([1, 'Anna', ['Contact saved']])
   })
 
   it.each<[string, Partial<Contact>, string[]]>([
     ['somebody ignored is heard again', { blocked: true }, ['You no longer ignore this contact']],
-    ['a stranger who wrote becomes a contact', { unknown: true, messages: [{ who: 'them', ts: 1, id: 'a' }] }, ['Contact updated']],
+    ['a stranger who wrote becomes a contact', { unknown: true, messages: [{ who: 'them', ts: 1, id: 'a' }] }, ['Contact saved']],
     ['one known only by a handshake is simply added', { unknown: true }, []],
   ])('%s', (_case, before, said) => {
     addContact(anna.card(), '')

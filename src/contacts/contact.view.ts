@@ -24,7 +24,7 @@ function person(): [PeerKey, Contact] | undefined {
 }
 
 /** For the open chat; the notes to oneself have none. */
-export function openContact(): void {
+export function openContact({ rename = false } = {}): void {
   shown = state.selected === SAVED_KEY ? null : state.selected
   const [key, c] = person() ?? []
   if (!key || !c) return
@@ -35,6 +35,7 @@ export function openContact(): void {
   setCopyHint('ctCopyHint')
   showText(el('ctBlockText')!, c.blocked ? 'contact.blockToggleUnblock' : 'contact.blockToggleBlock')
   openModal('mContact')
+  if (rename) el('ctName')!.focus()
 }
 
 function paintFace(key: PeerKey, c: Contact): void {
@@ -69,7 +70,7 @@ async function toggleBlock(): Promise<void> {
   if (!key || !c || !changeable(key)) return
   closeModal('mContact')
   if (c.blocked) unblockContact(key)
-  else if (await uiConfirm(t('cf.blockContact', { name: calledOf(c) }), { danger: true })) blockContact(key)
+  else if (await uiConfirm(t('cf.blockContact', { name: calledOf(c) }), { danger: true, ok: t('banner.ignore') })) blockContact(key)
 }
 
 async function clear(): Promise<void> {
@@ -81,7 +82,14 @@ async function clear(): Promise<void> {
 }
 
 export function wireContactSheet(): void {
-  el('ctName')!.addEventListener('change', rename)
+  const name = el('ctName')!
+  name.addEventListener('change', rename)
+  // What was typed is kept when the field loses the focus.
+  name.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return
+    event.preventDefault()
+    closeModal('mContact')
+  })
   wireAddressBox('ctCopyAddr', copyContactAddr)
   el('ctBlock')!.addEventListener('click', () => void toggleBlock())
   el('ctClear')!.addEventListener('click', () => void clear())

@@ -1,7 +1,7 @@
 /** Deleting a person: here only, or asking the other side to do the same first. */
 import { toast, uiAlert } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, el, openModal } from '../kit/index.view.ts'
+import { closeModal, drawnText, el, openModal } from '../kit/index.view.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { amSecondary } from '../vault/index.ts'
@@ -19,6 +19,8 @@ export function openDeleteChoice(key: PeerKey): void {
   delChoiceKey = key
   const both = canDeleteForBoth(key)
   el('delPrompt')!.textContent = t('del.choice_prompt', { name: calledOf(c) })
+  el('delLocal')!.replaceChildren(...drawnText(t('del.local')))
+  el('delBoth')!.replaceChildren(...drawnText(t('del.both')))
   for (const id of ['delBoth', 'delBothWarn']) el(id)!.hidden = !both
   el('delNoSession')!.hidden = both
   closeModal('mContact')

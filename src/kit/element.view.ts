@@ -29,3 +29,37 @@ export function make<K extends keyof HTMLElementTagNameMap>(tag: K, className = 
   if (text) element.textContent = text
   return element
 }
+
+/** Says in words what a control or a drawing means, to the pointer and to a screen reader alike. */
+export function caption(element: Element | null, text: string): void {
+  element?.setAttribute('title', text)
+  element?.setAttribute('aria-label', text)
+}
+
+/** A small drawing that tells something by itself: read, verified, muted. */
+export function sign(name: IconName, meaning: string, kind = ''): HTMLElement {
+  const node = make('span', `sign ${kind}`.trim())
+  node.setAttribute('role', 'img')
+  caption(node, meaning)
+  node.append(iconNode(name))
+  return node
+}
+
+/** A round button with one drawing, for what is built by hand. */
+export function iconButton(name: IconName, label: string, press: (event: MouseEvent) => void): HTMLButtonElement {
+  const button = make('button', 'iconbtn')
+  button.type = 'button'
+  caption(button, label)
+  button.append(iconNode(name))
+  button.addEventListener('click', press)
+  return button
+}
+
+const DRAWN: Readonly<Record<string, IconName>> = { '🚫': 'block', '🗑': 'bin', '🔥': 'flame' }
+
+/** Some of the client's texts begin with a sign. It is drawn like every other icon: not each device has it in its fonts. */
+export function drawnText(text: string, className = ''): Node[] {
+  const [emoji = '', ...rest] = text.split(' ')
+  const name = DRAWN[emoji]
+  return name ? [iconNode(name), make('span', className, rest.join(' '))] : [make('span', className, text)]
+}

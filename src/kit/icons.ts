@@ -66,6 +66,7 @@ export const icons = {
   eye: '<path d="M2.75 12C4.9 8.1 8.15 6 12 6s7.1 2.1 9.25 6c-2.15 3.9-5.4 6-9.25 6s-7.1-2.1-9.25-6z"/><circle cx="12" cy="12" r="2.75"/>',
   'eye-off': '<path d="M9.5 6.35C10.3 6.1 11.1 6 12 6c3.85 0 7.1 2.1 9.25 6-.75 1.35-1.65 2.5-2.65 3.4M15.5 17.25c-1.1.5-2.25.75-3.5.75-3.85 0-7.1-2.1-9.25-6 1-1.75 2.15-3.15 3.5-4.15M4 4l16 16"/>',
   block: '<circle cx="12" cy="12" r="8.5"/><path d="M6.2 6.2l11.6 11.6"/>',
+  flame: '<path d="M12 20.5a6 6 0 0 0 6-6c0-4.25-4.25-5.5-4-11-3.5 1.25-5.4 4.25-5 7.75-1-.35-1.6-1.25-1.75-2.5C6.3 10.25 6 12.25 6 14.5a6 6 0 0 0 6 6z"/>',
   alarm: '<path d="M12 4.5a5.75 5.75 0 0 1 5.75 5.75V17H6.25v-6.75A5.75 5.75 0 0 1 12 4.5zM4 20h16M12 9v3.5"/>',
 
   // The device and the way out
@@ -87,5 +88,8 @@ export const icons = {
   wallet: '<rect x="3.75" y="6" width="16.5" height="13" rx="2.75"/><path d="M4 9.5h16M15.5 14.25h1.25"/>',
   logout: '<path d="M14 4.5H6.5v15H14M10.5 12h9.5M16.5 8.25L20.25 12l-3.75 3.75"/>',
 } as const
+
+/** The product's own drawing: two who stay apart, and what passes between them. */
+export const mark = '<svg class="mark" viewBox="0 0 64 64" aria-hidden="true"><path d="M17 16H47M17 48H47"/><path class="road" d="M42.5 25.5L21.5 38.5"/></svg>'
 
 export type IconName = keyof typeof icons

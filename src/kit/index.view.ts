@@ -6,7 +6,7 @@ import { toast } from './toast.view.ts'
 
 export { dismissModalEl, goBack, plugBack, startBack, wireSheetSwipe, type BackLayers, type BackStep, type SwipeOptions } from './back.view.ts'
 export { copyText } from './clipboard.view.ts'
-export { el, icon, iconNode, make } from './element.view.ts'
+export { caption, drawnText, el, icon, iconButton, iconNode, make, sign } from './element.view.ts'
 export type { IconName } from './icons.ts'
 export { uiDialog } from './dialogs.view.ts'
 export { applyI18n, plugRelabels, resolveLang, setLang, showText } from './language.view.ts'

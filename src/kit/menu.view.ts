@@ -33,7 +33,7 @@ let owner: HTMLElement | null = null
 
 export function showListMenu(x: number | undefined, y: number | undefined, items: readonly MenuItem[], options: MenuOptions = {}): void {
   closeMsgMenu()
-  const surface = make('div', `msgmenu ${options.cls ?? ''}`.trim())
+  const surface = make('div', `menu floating msgmenu ${options.cls ?? ''}`.trim())
   surface.setAttribute('role', 'menu')
   surface.append(...items.map(([label, action, item]) => menuBtn(label, action, item)))
   surface.addEventListener('keydown', menuKeys)

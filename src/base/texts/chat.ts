@@ -3,17 +3,23 @@ import type { TextTable } from '../text.ts'
 /** An open conversation: its head, its log, the composer, and what the client itself says in it. */
 export const chat: TextTable = {
   'chat.emptyTitle': { ru: 'Выберите чат', en: 'Pick a chat' },
-  'chat.emptyBody': { ru: 'Переписку видите только вы и собеседник', en: 'Only you and the other person can read it' },
+  'chat.emptyBody': { ru: 'Переписку видите только вы и собеседник.', en: 'Only you and the other person can read it.' },
   'chat.firstTitle': { ru: 'Здесь будет переписка', en: 'Your conversations open here' },
-  'chat.firstBody': { ru: 'Добавьте человека по его адресу или отправьте ему свой', en: 'Add somebody by their address, or send them yours' },
+  'chat.firstBody': {
+    ru: 'Добавьте человека по его адресу или отправьте ему свой.',
+    en: 'Add somebody by their address, or send them yours.',
+  },
   'chat.noneTitle': { ru: 'Сообщений пока нет', en: 'No messages yet' },
-  'chat.noneBody': { ru: 'Всё, что вы напишете, прочтёт только {name}', en: 'Only {name} will be able to read what you write' },
-  'chat.noneSaved': { ru: 'Заметки для себя. Они не покидают это устройство', en: 'Notes to yourself. They never leave this device' },
+  'chat.noneBody': { ru: 'Всё, что вы напишете, прочтёт только {name}.', en: 'Only {name} will be able to read what you write.' },
+  'chat.giveName': { ru: 'Дать имя', en: 'Give a name' },
+  'chat.noneSaved': {
+    ru: 'Заметки для себя. Они не покидают это устройство.',
+    en: 'Notes to yourself. They never leave this device.',
+  },
   'chat.pane': { ru: 'Переписка', en: 'Conversation' },
   'chat.back': { ru: 'К списку чатов', en: 'Back to the chats' },
   'chat.about': { ru: '{name}, сведения о контакте', en: '{name}, contact details' },
   'chat.bot': { ru: 'Бот', en: 'Bot' },
-  'chat.verified': { ru: 'Код безопасности сверен', en: 'Safety code compared' },
   'chat.unverified': { ru: 'Код безопасности ещё не сверен', en: 'Safety code not compared yet' },
   'chat.log': { ru: 'Сообщения', en: 'Messages' },
   'chat.showEarlier': { ru: 'Показать более ранние', en: 'Show earlier messages' },
@@ -27,7 +33,7 @@ export const chat: TextTable = {
 
   'banner.aria': { ru: 'Об этом собеседнике', en: 'About this person' },
   'banner.unknownSender': {
-    ru: '<b>Незнакомый отправитель.</b> Добавить в контакты или игнорировать?',
+    ru: '<b>Неизвестный отправитель.</b> Добавить в контакты или игнорировать?',
     en: '<b>Unknown sender.</b> Add to contacts or ignore?',
   },
   'banner.add': { ru: 'Добавить', en: 'Add' },
@@ -35,15 +41,15 @@ export const chat: TextTable = {
   'banner.blocked': {
     ru: '🚫 Вы игнорируете этот контакт — входящие скрыты.', en: '🚫 You’re ignoring this contact — incoming is hidden.',
   },
-  'banner.unblock': { ru: 'Разблокировать', en: 'Unblock' },
+  'banner.unblock': { ru: 'Не игнорировать', en: 'Unblock' },
   'ct.viaNick': { ru: 'через ваш ник @{nick}', en: 'via your nick @{nick}' },
 
   'composer.ph': { ru: 'Введите сообщение…', en: 'Write a message…' },
   'composer.phShort': { ru: 'Сообщение', en: 'Message' },
   'reply.cancelAria': { ru: 'Не отвечать', en: 'Cancel the reply' },
   'fc.verifyGate': {
-    ru: '{name}: код безопасности ещё не сверен. Сверка показывает, что переписку никто не перехватывает. Отправить сообщение сейчас?',
-    en: 'You haven’t compared safety codes with {name} yet. Comparing them shows that nobody sits in between. Send the message now?',
+    ru: 'Вы ещё не сверили код безопасности с контактом {name}. Сверка показывает, что переписку никто не перехватывает. Её можно отложить.',
+    en: 'You haven’t compared safety codes with {name} yet. Comparing them shows that nobody sits in between. It can wait.',
   },
   'fc.sendNow': { ru: 'Отправить', en: 'Send' },
   'fc.compare': { ru: 'Сверить код', en: 'Compare codes' },
@@ -67,7 +73,10 @@ export const chat: TextTable = {
   'msg.edited': { ru: 'изменено', en: 'edited' },
   'file.failed': { ru: 'не отправлено', en: 'not sent' },
   'file.retry': { ru: 'Отправить ещё раз', en: 'Send again' },
-  'msg.retryGone': { ru: 'Отправить ещё раз нельзя: скопируйте текст и напишите заново', en: 'It can’t be sent again: copy the text and write anew' },
+  'msg.retryGone': {
+    ru: 'Отправить ещё раз нельзя: скопируйте текст и напишите заново',
+    en: 'This can’t be sent again: copy the text into a new message',
+  },
   'panic.danger': { ru: 'ОПАСНОСТЬ', en: 'DANGER' },
   'panic.userMsg': { ru: 'Сообщение: {msg}', en: 'Message: {msg}' },
 
@@ -82,7 +91,7 @@ export const chat: TextTable = {
 
   'ctx.reply': { ru: 'Ответить', en: 'Reply' },
   'ctx.replyGone': { ru: 'Этого сообщения здесь больше нет', en: 'That message is no longer here' },
-  'menu.copy': { ru: 'Копировать', en: 'Copy' },
+  'menu.copy': { ru: 'Скопировать', en: 'Copy' },
   'toast.copyFail': { ru: 'Не удалось скопировать', en: 'Couldn’t copy' },
   'link.bad': { ru: 'Неверная ссылка', en: 'Invalid link' },
   'weblink.title': { ru: 'Это сайт из обычного интернета', en: 'This is a site on the regular internet' },
@@ -148,7 +157,10 @@ export const chat: TextTable = {
   'enc.tipSet': { ru: 'Шифрование: общий секрет ждёт подтверждения', en: 'Encryption: the shared secret awaits confirmation' },
   'enc.tipConfirmed': { ru: 'Шифрование: общий секрет подтверждён', en: 'Encryption: shared secret confirmed' },
   'sys.verifiedOn': { ru: '🟢 Вы отметили, что код безопасности совпал', en: '🟢 You marked the safety code as matching' },
-  'sys.verifiedOff': { ru: '🔓 Отметка о сверке кода снята', en: '🔓 The mark of a compared code was removed' },
+  'sys.verifiedOff': {
+    ru: '🔓 Вы сняли отметку, что код безопасности совпал',
+    en: '🔓 You no longer mark the safety code as matching',
+  },
   'sys.pskOn': { ru: '🔐 Включён общий секрет. Подробнее — «Шифрование»', en: '🔐 A shared secret is on. See «Encryption»' },
   'sys.pskOff': { ru: '🔓 Общий секрет убран', en: '🔓 The shared secret was removed' },
   'sys.pskWeak': {

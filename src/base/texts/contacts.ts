@@ -3,14 +3,13 @@ import type { TextTable } from '../text.ts'
 /** Finding people and being found: the own address, adding, one contact's sheet, invitations. */
 export const contacts: TextTable = {
   // The own address
-  'profile.first': { ru: 'Ваш адрес', en: 'Your address' },
+  'profile.first': { ru: 'Добро пожаловать', en: 'Welcome' },
   'profile.firstBody': {
-    ru: 'Отправьте его другу, и он сможет вам написать. Ни телефона, ни почты для этого не нужно.',
-    en: 'Send it to a friend, and they can write to you. No phone number, no e-mail.',
+    ru: 'Это ваш адрес. Отправьте его другу, и он сможет вам написать. Ни телефона, ни почты для этого не нужно.',
+    en: 'This is your address. Send it to a friend, and they can write to you. No phone number, no e-mail.',
   },
   'profile.my_addr': { ru: 'Мой адрес', en: 'My address' },
   'profile.copy': { ru: 'Скопировать', en: 'Copy' },
-  'profile.addFriend': { ru: 'Добавить друга', en: 'Add a friend' },
   'profile.friendBody': { ru: 'Друг уже прислал вам свой адрес?', en: 'Did a friend send you theirs?' },
   'toast.copied': { ru: 'Скопировано', en: 'Copied' },
   'profile.share_qr': { ru: 'Поделиться', en: 'Share' },
@@ -23,9 +22,9 @@ export const contacts: TextTable = {
   'qr.forCamera': { ru: 'QR для камеры', en: 'QR for the camera' },
   'qr.cardHint': { ru: 'Наведите на код камеру другого устройства. Нажмите на него, чтобы увеличить.', en: 'Point another device’s camera at the code. Press it to enlarge.' },
   'qr.tap_close': { ru: 'Нажмите, чтобы закрыть', en: 'Tap to close' },
-  'qr.copy': { ru: 'Копировать', en: 'Copy' },
+  'qr.copy': { ru: 'Скопировать', en: 'Copy' },
   'qr.unavailable': { ru: 'QR недоступен', en: 'QR unavailable' },
-  'qr.tooLong': { ru: 'слишком длинно для одного QR — нажмите «Копировать»', en: 'too long for a single QR — use «Copy»' },
+  'qr.tooLong': { ru: 'слишком длинно для одного QR — нажмите «Скопировать»', en: 'too long for a single QR — use «Copy»' },
   'unlock.loading': { ru: 'загрузка…', en: 'loading…' },
   'copy.done': { ru: 'Скопировано', en: 'Copied' },
   'scan.notCard': { ru: 'В этом коде нет адреса Zelna', en: 'This code holds no Zelna address' },
@@ -37,7 +36,7 @@ export const contacts: TextTable = {
 
   // Adding
   'add.address': { ru: 'Адрес или ссылка', en: 'Address or link' },
-  'add.hint': { ru: 'Друг найдёт свой адрес у себя в профиле.', en: 'Your friend finds theirs in their profile.' },
+  'add.hint': { ru: 'Друг найдёт свой адрес у себя в профиле.', en: 'Your friend can find their address in their profile.' },
   'add.paste': { ru: 'Вставить', en: 'Paste' },
   'add.live.ok': { ru: 'можно добавить', en: 'ready to add' },
   'add.live.known': { ru: 'уже в ваших контактах', en: 'already among your contacts' },
@@ -52,7 +51,7 @@ export const contacts: TextTable = {
     ru: 'По этому адресу нельзя написать первым. Попросите друга скопировать адрес из профиля целиком.',
     en: 'Nobody can write first to this address. Ask your friend to copy the whole address from their profile.',
   },
-  'add.updated': { ru: 'Контакт обновлён', en: 'Contact updated' },
+  'add.updated': { ru: 'Контакт сохранён', en: 'Contact saved' },
   'add.unblocked': { ru: 'Контакт больше не игнорируется', en: 'You no longer ignore this contact' },
   'addr.ownAddr': { ru: 'это ваш собственный адрес', en: 'that’s your own address' },
   'addr.notContact': { ru: 'Это адрес канала — нужен адрес контакта', en: 'This is a channel address — a contact address is needed' },
@@ -66,7 +65,7 @@ export const contacts: TextTable = {
   'contact.bot': { ru: 'Бот', en: 'Bot' },
   'contact.addr_cap': { ru: 'Адрес контакта', en: 'Contact address' },
   'contact.blockToggleBlock': { ru: 'Игнорировать контакт', en: 'Ignore contact' },
-  'contact.blockToggleUnblock': { ru: 'Больше не игнорировать', en: 'Unblock contact' },
+  'contact.blockToggleUnblock': { ru: 'Не игнорировать контакт', en: 'Unblock contact' },
   'contact.clear': { ru: 'Очистить переписку', en: 'Clear the chat' },
   'contact.delete': { ru: 'Удалить контакт', en: 'Delete the contact' },
   'copy.manual': { ru: 'выделите и скопируйте вручную', en: 'select and copy it by hand' },
@@ -105,12 +104,12 @@ export const contacts: TextTable = {
     en: 'Deleting on both sides is not possible: the two of you have not exchanged messages yet.',
   },
   'al.delQueued': {
-    ru: 'Контакт удалён. Просьба стереть переписку отправлена собеседнику.',
-    en: 'Contact deleted. The other side has been sent the request to erase the chat.',
+    ru: 'Контакт удалён. Собеседнику отправлена просьба стереть переписку.',
+    en: 'Contact deleted. The other person has been asked to erase the chat.',
   },
   'al.delUnsent': {
     ru: 'Контакт удалён здесь. Просьбу отправить не удалось: у собеседника переписка осталась.',
-    en: 'Contact deleted here. The request could not be sent: the other side still has the chat.',
+    en: 'Contact deleted here. The request could not be sent: the other person still has the chat.',
   },
 
   // Links for people without an account
@@ -118,7 +117,7 @@ export const contacts: TextTable = {
   'wl.mine': { ru: 'Мои ссылки', en: 'My links' },
   'wl.profileHint': {
     ru: 'По WEB-ссылке вам может написать любой, даже без Zelna: ссылка откроет веб-клиент и предложит добавить вас. Любую ссылку можно отозвать.',
-    en: 'Anybody can write to you by a web link, even without Zelna: it opens the web client and offers to add you. Any link can be revoked.',
+    en: 'With a web link anybody can write to you, even without Zelna: it opens the web client and offers to add you. You can revoke any link.',
   },
   'wl.title': { ru: 'Ссылки-приглашения', en: 'Invitation links' },
   'wl.hint': {
@@ -132,20 +131,20 @@ export const contacts: TextTable = {
     ru: { one: 'Пришёл {n} человек', few: 'Пришли {n} человека', many: 'Пришло {n} человек' },
     en: { one: '{n} person came', other: '{n} people came' },
   },
-  'wl.nobody': { ru: 'По этой ссылке ещё никто не написал.', en: 'Nobody has written by this link yet.' },
-  'wl.notAdded': { ru: 'не добавлен', en: 'not added' },
+  'wl.nobody': { ru: 'По этой ссылке ещё никто не написал.', en: 'Nobody has written through this link yet.' },
+  'wl.notAdded': { ru: 'не в контактах', en: 'not in your contacts' },
   'wl.shareBtn': { ru: 'Поделиться', en: 'Share' },
   'wl.shareText': { ru: 'Напишите мне в Zelna', en: 'Write to me on Zelna' },
-  'wl.copy': { ru: 'Копировать', en: 'Copy' },
+  'wl.copy': { ru: 'Скопировать', en: 'Copy' },
   'wl.copied': { ru: 'Ссылка скопирована', en: 'Link copied' },
   'wl.revoke': { ru: 'Отозвать', en: 'Revoke' },
   'wl.revokeConfirm': {
     ru: 'Отозвать ссылку «{name}»? Новые люди по ней уже не напишут. Те, с кем вы переписываетесь, останутся.',
-    en: 'Revoke the link “{name}”? Nobody new can write by it any more. The people you already talk to stay.',
+    en: 'Revoke the link “{name}”? Nobody new can write through it any more. The people you already talk to stay.',
   },
   'wl.revoked': { ru: 'Ссылка отозвана', en: 'Link revoked' },
-  'wl.cameVia': { ru: 'Написал(а) вам по ссылке «{name}»', en: 'Wrote to you by your link “{name}”' },
-  'inv.firstVia': { ru: 'Написал(а) вам по приглашению «{name}»', en: 'Wrote to you by your invite “{name}”' },
+  'wl.cameVia': { ru: 'Написал(а) вам по ссылке «{name}»', en: 'Wrote to you through your link “{name}”' },
+  'inv.firstVia': { ru: 'Написал(а) вам по приглашению «{name}»', en: 'Wrote to you through your invite “{name}”' },
 
   // Coming by such a link
   'migrate.frozenToast': {
@@ -160,7 +159,7 @@ export const contacts: TextTable = {
     ru: 'Адрес подделать нельзя, но саму ссылку могли подменить по дороге.',
     en: 'The address cannot be forged, but the link itself may have been swapped on its way.',
   },
-  'wa.landingHint': { ru: 'Чтобы написать, нужен аккаунт Zelna.', en: 'Writing takes a Zelna account.' },
+  'wa.landingHint': { ru: 'Чтобы написать, нужен аккаунт Zelna.', en: 'To write, you need a Zelna account.' },
   'wa.haveApp': { ru: 'У меня уже есть Zelna', en: 'I already have Zelna' },
   'wa.haveAppHint': { ru: 'Адрес скопирован.', en: 'Address copied.' },
   'wa.continue': { ru: 'Создать аккаунт', en: 'Create an account' },

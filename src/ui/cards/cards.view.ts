@@ -3,8 +3,9 @@
  * conversation, four at most; each leaves by itself, at a press, or flung upwards.
  */
 import { t } from '../../base/text.ts'
-import { el, iconNode, make } from '../../kit/index.view.ts'
+import { el, iconButton, make } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
+import type { PeerKey } from '../../state/types.ts'
 import { colorOf, initials } from '../../store/index.ts'
 import { cidOf, defer, goesUp, isFling, isTap, takeDeferred, type Notice, type Travel } from './queue.ts'
 
@@ -74,21 +75,19 @@ function build({ kind, id, title, onOpen }: Notice, cid: string, body: HTMLEleme
   name.dir = body.dir = 'auto'
   words.append(name, body)
   open.append(face, words)
-  const close = make('button', 'iconbtn')
-  close.type = 'button'
-  close.setAttribute('aria-label', t('common.close'))
-  close.append(iconNode('close'))
-  node.append(open, close)
+  node.append(open, iconButton('close', t('common.close'), () => inAppDismiss(cid)))
 
   open.addEventListener('click', () => {
     if (node.dataset.swipe) return
     inAppDismiss(cid)
     onOpen?.()
   })
-  close.addEventListener('click', () => inAppDismiss(cid))
   wireInappSwipe(node, cid)
   return node
 }
+
+/** Somebody opened the conversation by another way than its card. */
+export const cardRead = (peer: PeerKey): void => inAppDismiss(cidOf({ kind: 'contact', id: peer }))
 
 export function inAppDismiss(cid: string, instant = false): void {
   const card = _inapp.get(cid)

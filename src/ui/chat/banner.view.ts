@@ -2,7 +2,7 @@
 import { t } from '../../base/text.ts'
 import { blockContact, unblockContact } from '../../contacts/index.ts'
 import { addFromUnknown } from '../../contacts/index.view.ts'
-import { applyI18n, el, iconNode, make } from '../../kit/index.view.ts'
+import { applyI18n, drawnText, el, iconNode, make } from '../../kit/index.view.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { renderBotStart } from './composer/bot-start.view.ts'
 
@@ -22,11 +22,11 @@ export function renderChatBanner(c: Contact, key: PeerKey): void {
 }
 
 function blocked(key: PeerKey): Node[] {
-  return [words(t('banner.blocked')), actions(['bnUnblock', 'banner.unblock', () => unblockContact(key)])]
+  return [...drawnText(t('banner.blocked'), 'words'), actions(['bnUnblock', 'banner.unblock', () => unblockContact(key)])]
 }
 
 function unknown(c: Contact, key: PeerKey): Node[] {
-  const text = words()
+  const text = make('p', 'words')
   const question = make('span')
   // The client's own text, the one row with a bold word in it.
   question.dataset.i18nHtml = 'banner.unknownSender'
@@ -35,16 +35,14 @@ function unknown(c: Contact, key: PeerKey): Node[] {
   if (c.viaNick) text.append(make('small', '', t('ct.viaNick', { nick: c.viaNick.replace(/^@/, '') })))
   return [
     iconNode('person'), text,
-    actions(['bnIgnore', 'banner.ignore', () => blockContact(key)], ['bnAdd', 'banner.add', () => addFromUnknown(key), 'primary']),
+    actions(['bnIgnore', 'banner.ignore', () => blockContact(key)], ['bnAdd', 'banner.add', () => addFromUnknown(key)]),
   ]
 }
 
-const words = (text = ''): HTMLElement => make('p', 'words', text)
-
-function actions(...buttons: [id: string, key: string, action: () => void, kind?: string][]): HTMLElement {
+function actions(...buttons: [id: string, key: string, action: () => void][]): HTMLElement {
   const row = make('div', 'actions')
-  row.append(...buttons.map(([id, key, action, kind = '']) => {
-    const button = make('button', `btn ${kind}`.trim(), t(key))
+  row.append(...buttons.map(([id, key, action]) => {
+    const button = make('button', 'btn', t(key))
     button.type = 'button'
     button.id = id
     button.addEventListener('click', action)

@@ -1,7 +1,7 @@
 /** The head of the pane: who this is, how well they are known, and the tools of the chat. */
 import { t } from '../../base/text.ts'
 import { openContact } from '../../contacts/index.view.ts'
-import { el, iconNode, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
+import { caption, el, iconNode, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
 import { presenceInfo, TTL_SECS } from '../../messaging/index.ts'
 import type { Contact } from '../../state/types.ts'
 import { colorOf, initials, nameOf } from '../../store/index.ts'
@@ -46,13 +46,6 @@ export function refreshChatPresence(): void {
   dot.className = `presence ${cls}`
 }
 
-function label(id: string, text: string): void {
-  const button = el(id)
-  if (!button) return
-  button.title = text
-  button.setAttribute('aria-label', text)
-}
-
 function badge(id: string, text: string): void {
   const mark = el(id)?.querySelector('.mb')
   if (mark) mark.textContent = text
@@ -62,7 +55,7 @@ function paintTimer(c: Contact): void {
   const code = c.disappearTtl ?? 0
   el('chTimer')?.classList.toggle('on', code > 0)
   badge('chTimer', code ? timerLabel(code) : '')
-  label('chTimer', t('chat.timerPick', { ttl: timerLabel(code) }))
+  caption(el('chTimer'), t('chat.timerPick', { ttl: timerLabel(code) }))
 }
 
 const LAYER_TIP = { off: 'enc.tipDefault', peer: 'enc.tipDefault', set: 'enc.tipSet', confirmed: 'enc.tipConfirmed' }
@@ -73,7 +66,7 @@ function paintLayer(c: Contact): void {
     el(id)?.classList.toggle('on', layer === 'confirmed' && !c.bot)
     el(id)?.classList.toggle('pending', layer === 'set' && !c.bot)
   }
-  label('chEnc', t(LAYER_TIP[layer]))
+  caption(el('chEnc'), t(LAYER_TIP[layer]))
 }
 
 /** On a phone with large text the tools would leave no room for the name: they go behind one button, which keeps their marks. */
@@ -82,11 +75,11 @@ export function foldTools(): void {
   if (!c) return
   const fold = isNarrow() && document.documentElement.classList.contains('fs-l') && !c.saved
   show('chMore', fold)
-  document.querySelector('.chead .tools')?.classList.toggle('fold', fold)
+  document.querySelector('.chtools')?.classList.toggle('fold', fold)
   const code = c.disappearTtl ?? 0
   badge('chMore', code ? timerLabel(code) : '')
   const layer = layerState(c)
-  label('chMore', [
+  caption(el('chMore'), [
     t('chat.moreTools'),
     ...(code ? [t('chat.timerPick', { ttl: timerLabel(code) })] : []),
     ...(!c.bot && (layer === 'set' || layer === 'confirmed') ? [t(LAYER_TIP[layer])] : []),

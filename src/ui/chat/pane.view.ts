@@ -4,6 +4,7 @@ import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el, showText } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { save } from '../../vault/index.ts'
+import { cardRead } from '../cards/cards.view.ts'
 import { onLayoutChange } from '../frame/layout.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
 import { people } from '../list/people.ts'
@@ -111,6 +112,8 @@ export function wireChat(): void {
       closeTtlDial()
     },
     show(draft) {
+      const [key] = openChat()
+      if (key) cardRead(key)
       resetView()
       updateSendArmed()
       setComposer(draft)

@@ -14,7 +14,7 @@ const action = (name: ListAction, label: string, primary = false): TemplateResul
   html`<button class="btn ${primary ? 'primary' : ''}" type="button" data-act=${name}>${t(label)}</button>`
 
 export const emptyChats = (): TemplateResult => empty(
-  'chat', 'list.firstTitle', 'list.firstBody', action('add', 'contacts.add', true), action('profile', 'list.myAddress'))
+  'chat', 'list.firstTitle', 'list.firstBody', action('add', 'contacts.add', true), action('profile', 'profile.my_addr'))
 
 export const nobodyWroteYet = (): TemplateResult => empty('chat', 'list.quietTitle', 'list.quietBody', action('contacts', 'list.choose', true))
 

@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { LANG, t } from '../../base/text.ts'
-import { icon, type IconName } from '../../kit/index.view.ts'
+import { sign } from '../../kit/index.view.ts'
 import { presenceInfo } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
@@ -36,18 +36,18 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
         <span class="title">
           ${bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}
           <bdi class="clip">${name}</bdi>
-          ${verified ? sign('shield', 'contact.verifiedTitle') : nothing}
+          ${verified ? sign('shield', t('contact.verifiedTitle')) : nothing}
           ${unknown ? html`<span class="stranger clip">• ${t('contact.unknown')}</span>` : nothing}
         </span>
         <span class="clip">${line}</span>
       </span>
       <span class="meta">
-        ${dim ? sign('block', 'contact.ignoredTitle') : html`
+        ${dim ? sign('block', t('contact.ignoredTitle')) : html`
           <time>${time}</time>
           <span class="marks">
-            ${muted ? sign('bell-off', 'toast.muted') : nothing}
+            ${muted ? sign('bell-off', t('toast.muted')) : nothing}
             ${unread ? html`<span class="badge ${muted ? 'calm' : ''}">${unread}<span class="spoken">${t('list.unread')}</span></span>`
-              : pinned ? sign('pin', 'ctx.pinned') : nothing}
+              : pinned ? sign('pin', t('ctx.pinned')) : nothing}
           </span>`}
       </span>
     </button>`)
@@ -59,11 +59,6 @@ export function face(color: string, name: string, presence?: string): TemplateRe
   return html`
     <span class="avatar" style="--face:${color}" aria-hidden="true">${initials(name)}${
       dot ? html`<i class="presence ${presence}"></i>` : nothing}</span>`
-}
-
-/** A mark that says in words what it means. */
-function sign(name: IconName, key: string): TemplateResult {
-  return html`<span class="sign" role="img" title=${t(key)} aria-label=${t(key)}>${icon(name)}</span>`
 }
 
 function previewLine(c: Contact): string {

@@ -1,7 +1,7 @@
 /** The two bars that lead through the client: under the list on a phone, at the edge of a wide window. */
 import { html, nothing, render } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { effectiveTheme, el, icon, type IconName } from '../../kit/index.view.ts'
+import { caption, effectiveTheme, el, icon, type IconName } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
 import { hasVault } from '../../vault/index.ts'
@@ -30,7 +30,7 @@ function paintBar(): void {
     const here = place.navTab === tab
     return html`
       <button class="navbtn ${here ? 'on' : ''}" type="button" id=${id ?? nothing} data-nav=${tab} aria-current=${here ? 'page' : nothing}>
-        <span class="sign">${icon(sign)}<span class="badge">${tab === 'chats' ? badgeText(unreadChats()) : ''}</span></span>
+        <span class="drawing">${icon(sign)}<span class="badge">${tab === 'chats' ? badgeText(unreadChats()) : ''}</span></span>
         <span class="caption">${t(label)}</span>
       </button>`
   }), bar)
@@ -74,8 +74,6 @@ function paintThemeButton(): void {
   const button = el('railTheme')
   if (!button) return
   const light = effectiveTheme() === 'light'
-  const label = t(light ? 'rail.toDark' : 'rail.toLight')
-  button.title = label
-  button.setAttribute('aria-label', label)
+  caption(button, t(light ? 'rail.toDark' : 'rail.toLight'))
   render(icon(light ? 'moon' : 'sun'), button)
 }

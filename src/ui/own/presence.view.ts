@@ -1,6 +1,6 @@
 /** The own status on the screen: the dot on the rail's profile, the small menu beside it, and the sheet that a phone opens. */
 import { t } from '../../base/text.ts'
-import { closeModal, el, openModal } from '../../kit/index.view.ts'
+import { caption, closeModal, el, openModal } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
 import { onLayoutChange } from '../frame/layout.view.ts'
@@ -14,12 +14,9 @@ let opener: HTMLElement | null = null
 const choices = (host: string): HTMLElement[] => [...el(host)?.querySelectorAll<HTMLElement>('[data-status]') ?? []]
 
 export function updatePresenceBtn(): void {
-  const label = t('presence.status_is', { s: presenceLabel()[state.selfStatus] })
   const dot = el('railDot')
   if (dot) dot.className = `presence ${state.selfStatus}`
-  const button = el('railStatus')
-  if (button) button.title = label
-  button?.setAttribute('aria-label', label)
+  caption(el('railStatus'), t('presence.status_is', { s: presenceLabel()[state.selfStatus] }))
   for (const choice of [...choices('presenceMenu'), ...choices('mStatus')]) {
     choice.setAttribute('aria-checked', String(choice.dataset.status === state.selfStatus))
   }

@@ -1,6 +1,6 @@
 /** Above the field: whom the next text answers. */
 import { t } from '../../../base/text.ts'
-import { el, iconNode, make } from '../../../kit/index.view.ts'
+import { el, iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { cancelReply, replyTarget, type ReplyTarget } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 
@@ -22,10 +22,5 @@ export function renderReplyBar(): void {
   const text = make('span', 'clip', target.text.slice(0, QUOTE_SHOWN))
   who.dir = text.dir = 'auto'
   words.append(who, text)
-  const close = make('button', 'iconbtn')
-  close.type = 'button'
-  close.setAttribute('aria-label', t('reply.cancelAria'))
-  close.append(iconNode('close'))
-  close.addEventListener('click', cancelReply)
-  bar.replaceChildren(iconNode('reply'), words, close)
+  bar.replaceChildren(iconNode('reply'), words, iconButton('close', t('reply.cancelAria'), cancelReply))
 }

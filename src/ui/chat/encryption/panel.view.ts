@@ -2,14 +2,13 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { safety_number } from '../../../core/index.ts'
-import { el, iconNode, make, openModal, showText } from '../../../kit/index.view.ts'
+import { el, iconNode, make, openModal, showText, type IconName } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
 import { openChat } from '../open-chat.ts'
 import { clearPsk, layerState, setPsk, toggleVerified } from './layer.ts'
 import { genStrongPsk } from './secret.ts'
-
 
 export function openEnc(): void {
   const [, c] = openChat()
@@ -40,12 +39,12 @@ const toggleEncInfo = (): void => foldInfo(!el('encInfo')!.hidden)
 export function renderVerifyState(): void {
   const [, c] = openChat()
   if (!c) return
-  stateLine('verifyState', 'shield', c.verified ? 'good' : '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo'))
+  stateLine('verifyState', c.verified ? 'shield' : 'shield-empty', c.verified ? 'good' : '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo'))
   showText(el('verifyBtn')!, c.verified ? 'enc.verifyBtnClear' : 'enc.verifyBtnSet')
 }
 
 /** Painted only when it says something else: a screen reader reads every change aloud. */
-function stateLine(id: string, icon: 'lock' | 'shield', mood: string, text: string): void {
+function stateLine(id: string, icon: IconName, mood: string, text: string): void {
   const line = el(id)!
   if (line.textContent === text) return
   line.className = `encstate ${mood}`.trim()

@@ -1,7 +1,7 @@
 /** An own message that did not get out: said in its time line, with the way to send it again beside it. */
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
-import { iconNode, make } from '../../../kit/index.view.ts'
+import { iconButton, make } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
 import { current } from './current.ts'
 import { hasFailed, retryAvail, retryBusy, retryFailed } from './retry.ts'
@@ -21,13 +21,7 @@ function retryButton(m: Message): HTMLElement {
   const busy = retryBusy.has(m.id)
   const can = busy || retryAvail(m)
   const label = t(can ? 'file.retry' : 'msg.retryGone')
-  const button = make('button', `iconbtn mretry${busy ? ' spin' : ''}${can ? '' : ' off'}`)
-  button.type = 'button'
-  button.title = label
-  button.setAttribute('aria-label', label)
-  button.disabled = busy
-  button.append(iconNode('refresh'))
-  button.addEventListener('click', (event) => {
+  const button = iconButton('refresh', label, (event) => {
     event.stopPropagation()
     // An impossible retry says why instead of doing nothing.
     if (!can) return toast(label)
@@ -35,5 +29,9 @@ function retryButton(m: Message): HTMLElement {
     button.classList.add('spin')
     void retryFailed(current(m))
   })
+  button.classList.add('mretry')
+  button.classList.toggle('spin', busy)
+  button.classList.toggle('off', !can)
+  button.disabled = busy
   return button
 }

@@ -4,6 +4,7 @@
  */
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
+import { openContact } from '../../../contacts/index.view.ts'
 import { el, iconNode, make } from '../../../kit/index.view.ts'
 import { findMsgAny } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
@@ -96,7 +97,16 @@ function emptyNote(c: Contact): HTMLElement {
   const note = make('div', 'empty')
   const who = t(c.saved ? 'chat.noneSaved' : 'chat.noneBody', { name: nameOf(c) })
   note.append(iconNode(c.saved ? 'bookmark' : 'lock'), make('h2', '', t('chat.noneTitle')), ...(c.bot ? [] : [make('p', '', who)]))
+  if (!c.name) note.append(nameButton())
   return note
+}
+
+/** Until then an address stands in for the name: nobody knows their friends by that. */
+function nameButton(): HTMLElement {
+  const button = make('button', 'btn', t('chat.giveName'))
+  button.type = 'button'
+  button.addEventListener('click', () => openContact({ rename: true }))
+  return button
 }
 
 /** Touches only what changed: a node that stays keeps its focus and its animation. */

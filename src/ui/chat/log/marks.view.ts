@@ -1,34 +1,22 @@
 /** The small marks of a message, as nodes: all drawn by the client itself, none from outside data. */
 import { t } from '../../../base/text.ts'
 import { hhmm } from '../../../base/time.ts'
-import { iconNode, make } from '../../../kit/index.view.ts'
+import { iconNode, make, sign, type IconName } from '../../../kit/index.view.ts'
 import type { Contact, Message } from '../../../state/types.ts'
 import { fmtDur } from '../../../store/index.ts'
 import { callLabelKey, readState, readSystemLine, ringOffset, type SystemSign } from './states.ts'
 
-type Icon = Parameters<typeof iconNode>[0]
-
-/** An icon with its meaning, for the pointer and for a screen reader. */
-function mark(icon: Icon, kind: string, meaning: string): HTMLElement {
-  const node = make('span', `mark ${kind}`)
-  node.setAttribute('role', 'img')
-  node.setAttribute('aria-label', meaning)
-  node.title = meaning
-  node.append(iconNode(icon))
-  return node
-}
-
 /** Travelled under the chat's shared secret. */
-export const pskMark = (): HTMLElement => mark('lock', 'psk', t('msg.psk'))
-export const pendingMark = (): HTMLElement => mark('clock', 'waits', t('msg.pending'))
+export const pskMark = (): HTMLElement => sign('lock', t('msg.psk'), 'psk')
+export const pendingMark = (): HTMLElement => sign('clock', t('msg.pending'))
 
 /** How far an own message got: at a relay, at the peer, before the peer's eyes. */
 export function readMark(m: Message, c: Contact | undefined): HTMLElement[] {
   const { ticks, eye } = readState(m, c)
   return [
-    ...(ticks === 2 ? [mark('delivered', 'ticks both', t('msg.delivered'))] : []),
-    ...(ticks === 1 ? [mark('check', 'ticks', t('msg.sentRelay'))] : []),
-    ...(eye ? [mark('eye', `eye ${eye}`, t(eye === 'seen' ? 'msg.read' : 'msg.unread'))] : []),
+    ...(ticks === 2 ? [sign('delivered', t('msg.delivered'))] : []),
+    ...(ticks === 1 ? [sign('check', t('msg.sentRelay'))] : []),
+    ...(eye ? [sign('eye', t(eye === 'seen' ? 'msg.read' : 'msg.unread'), eye)] : []),
   ]
 }
 
@@ -37,7 +25,7 @@ const SVG = 'http://www.w3.org/2000/svg'
 /** A ring that empties until the message disappears; a clock where its full time isn't known. */
 export function timerStamp(m: Message): Element | null {
   if (!m.expiry) return null
-  if (!m.ttlMs) return mark('timer', 'waits', t('msg.timed'))
+  if (!m.ttlMs) return sign('timer', t('msg.timed'))
   const ring = document.createElementNS(SVG, 'svg')
   ring.setAttribute('class', 'mring')
   ring.setAttribute('viewBox', '0 0 24 24')
@@ -55,14 +43,14 @@ export function timerStamp(m: Message): Element | null {
   return ring
 }
 
-const SIGN_ICONS: Readonly<Record<SystemSign, Icon>> = { locked: 'lock', key: 'lock', open: 'unlock', timer: 'clock' }
+const SIGN_ICONS: Readonly<Record<SystemSign, IconName>> = { locked: 'lock', key: 'lock', open: 'unlock', timer: 'clock' }
 
 export function systemLine(text: string): Node[] {
-  const { sign, pieces } = readSystemLine(text, t('word.encryption'))
+  const { sign: kind, pieces } = readSystemLine(text, t('word.encryption'))
   const nodes: Node[] = pieces.map((piece) => (piece.link ? encryptionLink(piece.text) : make('span', '', piece.text)))
-  if (!sign) return nodes
-  const drawn = iconNode(SIGN_ICONS[sign])
-  drawn.classList.add(sign)
+  if (!kind) return nodes
+  const drawn = iconNode(SIGN_ICONS[kind])
+  drawn.classList.add(kind)
   return [drawn, ...nodes]
 }
 
