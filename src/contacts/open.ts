@@ -3,7 +3,7 @@ import { markDirty } from '../base/screens.ts'
 import { cancelReply, kickBotProbe, maybeSendRead } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
-import { save } from '../vault/index.ts'
+import { save, saveSoft } from '../vault/index.ts'
 import { chatScreen } from './ports.ts'
 import { ensureSaved } from './saved.ts'
 
@@ -17,7 +17,7 @@ export function selectContact(key: PeerKey): void {
   if (c) Object.assign(c, { unread: 0, unreadMark: false, _older: null, _archCursor: c.archSeq ?? 0 })
   if (c?.bot) void kickBotProbe(key)
   chatScreen().show(c?.draft ?? '')
-  save('open')
+  saveOnceShown('open')
   markDirty('contacts')
   if (c && !c.saved) void maybeSendRead(key)
 }
@@ -29,7 +29,7 @@ export function closeChat(): void {
   cancelReply()
   state.selected = null
   chatScreen().clear()
-  save('close')
+  saveOnceShown('close')
   markDirty('contacts')
 }
 
@@ -48,4 +48,11 @@ function leaveOpen(): void {
   keepDraft()
   const c = state.selected === null ? undefined : state.contacts[state.selected]
   if (c) c._older = null
+}
+
+const SHOWN_MS = 100
+/** Sealing a large record takes a moment: first the person sees what they pressed for. */
+function saveOnceShown(tag: string): void {
+  saveSoft(tag)
+  setTimeout(() => save(tag), SHOWN_MS)
 }

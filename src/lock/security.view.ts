@@ -15,7 +15,7 @@ export function renderSecurityTab(): void {
   const locked = hasVault()
   showText(part('panicChangeLabel'), locked ? 'set.change_passwords' : 'set.set_password')
   const panic = part('panicState2')
-  panic.textContent = locked ? `${t('sec.emergency_pw')}: ${t(hasPanic() ? 'sec.state_set' : 'sec.state_unset')}` : ''
+  panic.textContent = locked ? `${t('sec.emergency_pw')}: ${t(hasPanic() ? 'sec.state_set' : 'sec.state_unset').toLowerCase()}` : ''
   panic.classList.toggle('good', hasPanic())
 
   const select = part<HTMLSelectElement>('autoLockSel')

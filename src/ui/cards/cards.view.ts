@@ -59,7 +59,14 @@ function column(): HTMLElement {
   made.id = 'inapp'
   made.setAttribute('role', 'status')
   document.body.append(made)
+  placeCards()
   return made
+}
+
+/** On a phone they stand below the head of the open chat. Its height is told to them alone: the whole page would follow it. */
+export function placeCards(): void {
+  const head = el('chTop')
+  if (head) el('inapp')?.style.setProperty('--chTopB', `${Math.round(head.getBoundingClientRect().bottom)}px`)
 }
 
 function build({ kind, id, title, onOpen }: Notice, cid: string, body: HTMLElement): HTMLElement {

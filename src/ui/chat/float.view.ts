@@ -3,6 +3,7 @@
  * hidden below them. Observers run between layout and painting: the log never shows a jump.
  */
 import { el } from '../../kit/index.view.ts'
+import { placeCards } from '../cards/cards.view.ts'
 import { isNarrow } from '../frame/layout.view.ts'
 import { scrollLogBottom } from './log/log.view.ts'
 import { view } from './view.ts'
@@ -24,10 +25,10 @@ const heightOf = (id: string): number => el(id)?.offsetHeight ?? 0
 /** The height of the head. A hidden pane measures nothing and keeps its last value. */
 function syncTop(): void {
   const pane = el('chatView')
-  const top = el('chTop')
-  if (!pane || !top?.offsetHeight) return
-  write('--chTopB', Math.round(top.getBoundingClientRect().bottom))
-  if (write('--chTopH', top.offsetHeight, pane) && view.stickBottom) scrollLogBottom()
+  const height = heightOf('chTop')
+  if (!pane || !height) return
+  placeCards()
+  if (write('--chTopH', height, pane) && view.stickBottom) scrollLogBottom()
 }
 
 /** The composer and the reply card above it. Called in the task that shows or hides the card, too. */
@@ -38,7 +39,6 @@ export function syncFloat(): void {
   const card = heightOf('replyBar')
   const zone = write('--cfH', composer, pane)
   const reply = write('--cfReply', card && card + CARD_GAP, pane)
-  write('--composeH', composer || 74)
   if (!zone && !reply) return
   write('--cfZone', composer + (card && card + CARD_GAP))
   if (view.stickBottom && isNarrow()) scrollLogBottom()

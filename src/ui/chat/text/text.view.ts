@@ -35,7 +35,7 @@ function nodeOf(part: Part): Node {
 
 function linkChip(kind: string, icon: 'person' | 'globe', label: string): HTMLElement {
   const chip = pressable(make('span', kind))
-  chip.append(iconNode(icon), '\u00a0', make('span', '', label))
+  chip.append(iconNode(icon), make('span', '', label))
   return chip
 }
 
