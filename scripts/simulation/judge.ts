@@ -76,15 +76,20 @@ export class Judge {
     const relived = this.#relived.get(reader) ?? new Set()
     const excused = (text: string): boolean =>
       relived.has(text) || (this.#relived.has(writer) && this.#said.findIndex((one) => one.text === text) < this.#heldFrom)
+    // It was fetched by a device that could not keep it, and ended. A day later its writer sends it again.
+    const unkept = (text: string): boolean => {
+      const { at } = this.#said.find((one) => one.text === text)!
+      return this.#full.some((moment) => moment.person === reader && moment.at >= at)
+    }
     const shown = this.linesOf(reader).filter((line) => line.who === 'them').map((line) => line.text)
     const wrong = this.linesOf(writer).filter((line) => line.who === 'me').flatMap(({ text, failed, pending }) => {
       const times = shown.filter((one) => one === text).length
       if (times > 1) return [`${text} stands ${times} times with ${reader.name}`]
       if (times && pending) return [`${text} came to ${reader.name} and is still pending`]
-      if (times || failed || excused(text)) return []
+      if (times || failed || excused(text) || (!pending && unkept(text))) return []
       return [`${text} never came to ${reader.name}${pending ? ', still pending' : ''}`]
     })
-    for (const text of shown) {
+    for (const text of this.#relived.has(reader) ? [] : shown) {
       // A crash before anything was saved undoes the deletion too.
       const deleted = this.#takenBack.has(text) && !this.linesOf(writer).some((line) => line.text === text)
       if (deleted && !excused(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)

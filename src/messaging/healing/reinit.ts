@@ -55,8 +55,10 @@ export async function reinitiate(
   const c = state.contacts[key]
   if (!c || c.saved || c.blocked || c.unknown || c.dhHold || c.bot || !c.q || state.migrated || amSecondary()) return false
   if (!o.force && !rkOk(c)) return false
+  const sid = sidOf(key)
   const done = await withSendLock(key, () => {
-    if (state.contacts[key] !== c) return false
+    // Another session came while this one waited for the lock: the peer's own repair, which must not be thrown away.
+    if (state.contacts[key] !== c || sidOf(key) !== sid) return false
     // What followed an initiate that nobody can open, or that is taken back, was most likely never read: it goes again even
     // to a peer that may show it twice.
     if (why === 'dead-gen' || why === 'gone') state._rqAll.add(key)
