@@ -3,7 +3,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { toast, uiConfirm } from '../base/screens.ts'
 import { intlLang, t } from '../base/text.ts'
-import { closeModal, copyText, el, icon, openModal } from '../kit/index.view.ts'
+import { closeModal, copyText, el, hasTouch, icon, isNarrow, openModal } from '../kit/index.view.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { colorOf, initials, nameOf } from '../store/index.ts'
 import { showCardQR } from './card-qr.view.ts'
@@ -85,11 +85,9 @@ function visitor([key, c]: [PeerKey, Contact]): TemplateResult {
     </button>`
 }
 
-const isPhone = (): boolean => matchMedia('(pointer: coarse), (max-width: 760px)').matches
-
 async function shareWebLink(link: WebLink): Promise<void> {
   const url = webLinkText(link)
-  if (isPhone() && 'share' in navigator) {
+  if ((hasTouch() || isNarrow()) && 'share' in navigator) {
     try {
       return await navigator.share({ title: 'Zelna', text: t('wl.shareText'), url })
     } catch (error) {

@@ -1,7 +1,7 @@
 /** The own address: the first thing a new person sees, and the way to be found ever after. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, copyText, dismissModalEl, el, openModal, showText } from '../kit/index.view.ts'
+import { closeModal, copyText, dismissModalEl, el, hasTouch, isNarrow, openModal, showText } from '../kit/index.view.ts'
 import { ensureQR } from '../optical/index.ts'
 import { qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile } from '../optical/index.view.ts'
 import { openAddContact } from './add.view.ts'
@@ -48,7 +48,7 @@ async function shareMyQr(): Promise<void> {
 
 /** True also when the person thought better of it: then nothing else is tried in its place. */
 async function sharedOnPhone(picture: Blob): Promise<boolean> {
-  if (!matchMedia('(pointer: coarse)').matches) return false
+  if (!hasTouch()) return false
   // The picture alone: with words beside it, some systems no longer offer to keep it among the photos.
   for (const content of [{ files: [qrPngFile(picture)] }, { text: myCardText() }]) {
     try {
@@ -80,7 +80,7 @@ function wireFlick(): void {
   /** The flick's own click must not press what lies under the finger. */
   let spent = false
   sheet().addEventListener('touchstart', ({ touches }) => {
-    start = touches.length === 1 && innerWidth <= 760 ? touches[0] : undefined
+    start = touches.length === 1 && isNarrow() ? touches[0] : undefined
     if (start) spent = false
   }, { passive: true })
   sheet().addEventListener('touchend', ({ changedTouches: [end] }) => {

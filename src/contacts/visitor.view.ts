@@ -1,7 +1,7 @@
 /** Somebody followed a friend's link: who invites them, why it takes an account, and whether to add the friend. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, copyText, el, openModal, showText } from '../kit/index.view.ts'
+import { closeModal, copyText, el, hasTouch, onIos, openModal, showText } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
 import { colorOfKey, openNameRef } from '../store/index.ts'
 import { addContact, readCard, type Card } from './add.ts'
@@ -55,7 +55,7 @@ function offer(card: Card): void {
     el('waErr')!.textContent = problem ?? ''
     if (!problem) closeModal('mWebAdd')
   }
-  if (!matchMedia('(pointer: coarse)').matches) setTimeout(() => name.focus(), FOCUS_MS)
+  if (!hasTouch()) setTimeout(() => name.focus(), FOCUS_MS)
 }
 
 function paint(mode: 'landing' | 'add', card: Card): void {
@@ -69,11 +69,7 @@ function paint(mode: 'landing' | 'add', card: Card): void {
 }
 
 /** A page that could also be an installed application on this phone, with a store of its own. */
-function isIosTab(): boolean {
-  const { userAgent, maxTouchPoints, standalone } = navigator as Navigator & { standalone?: boolean }
-  const isIos = /iPhone|iPad|iPod/.test(userAgent) || (/Macintosh/.test(userAgent) && maxTouchPoints > 1)
-  return isIos && !standalone
-}
+const isIosTab = (): boolean => onIos() && !(navigator as { standalone?: boolean }).standalone
 
 /** A launch address: `?addr=…` fills the add sheet, and leaves the address bar. */
 export function openLaunchAddress(): void {

@@ -14,6 +14,7 @@ export { closeMsgMenu, justClosed, menuOpen, showListMenu, type MenuItem, type M
 export { pageFiles } from './page-files.view.ts'
 export { plugPainters, type Painters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
+export { hasTouch, isNarrow, isStill, onIos, onLayoutChange } from './screen.view.ts'
 export { closeModal, openModal } from './sheets.view.ts'
 export {
   _fsDiag, FS_DETENT_KEYS, FS_DETENTS, FS_MAX, FS_MIN, fsDetentIndex, fsK, fsNow, fsOs, fsPreview, fsSetUser, fsTotal, fsUser,

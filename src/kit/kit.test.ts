@@ -127,7 +127,11 @@ test('one menu at a time, walked by arrows, and the press that closes it does no
   await vi.advanceTimersByTimeAsync(500)
   expect(justClosed(opener, click)).toBe(false)
 
+  // Opened by the pointer: the keyboard finds it all the same.
   showListMenu(0, 0, [['b', chosen]])
+  opener.focus()
+  press('ArrowDown')
+  expect(document.activeElement?.textContent).toBe('b')
   find('.msgmenu button')!.click()
   expect(chosen).toHaveBeenCalledOnce()
   closeMsgMenu()

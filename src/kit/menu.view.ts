@@ -36,7 +36,6 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   const surface = make('div', `menu floating msgmenu ${options.cls ?? ''}`.trim())
   surface.setAttribute('role', 'menu')
   surface.append(...items.map(([label, action, item]) => menuBtn(label, action, item)))
-  surface.addEventListener('keydown', menuKeys)
   if (options.maxW) surface.style.maxWidth = `${options.maxW}px`
   document.body.append(surface)
 
@@ -47,6 +46,8 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   surface.style.top = `${inside(y ?? 100, height, innerHeight)}px`
 
   menu = surface
+  // Wherever the focus is: a menu opened by the pointer takes none, and its arrows must not move what lies under it.
+  addEventListener('keydown', menuKeys, true)
   // On the next task, or the press that opens the menu would close it.
   setTimeout(() => { if (menu === surface) addEventListener('pointerdown', _msgMenuOutside, true) })
   owner = options.owner ?? null
@@ -105,6 +106,7 @@ export function menuOpen(): boolean {
 
 export function closeMsgMenu(): void {
   const held = menu?.contains(document.activeElement)
+  removeEventListener('keydown', menuKeys, true)
   removeEventListener('pointerdown', _msgMenuOutside, true)
   menu?.remove()
   menu = null

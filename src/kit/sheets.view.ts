@@ -4,6 +4,7 @@
  * back to where it was.
  */
 import { el } from './element.view.ts'
+import { hasTouch } from './screen.view.ts'
 
 const STOPS = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"]'
 const TYPING = 'input, textarea'
@@ -35,7 +36,7 @@ export function closeModal(which: string | HTMLElement): void {
   openers.delete(sheet)
   // Only when nobody else took it meanwhile; and on a touch screen a field would raise the keyboard again.
   const isFree = document.activeElement === document.body
-  if (isFree && opener?.isConnected && !(opener.matches(TYPING) && matchMedia('(pointer: coarse)').matches)) opener.focus({ preventScroll: true })
+  if (isFree && opener?.isConnected && !(opener.matches(TYPING) && hasTouch())) opener.focus({ preventScroll: true })
 }
 
 /** From the last control on to the first, and back. */

@@ -132,7 +132,7 @@ export const contacts: TextTable = {
     en: { one: '{n} person came', other: '{n} people came' },
   },
   'wl.nobody': { ru: 'По этой ссылке ещё никто не написал.', en: 'Nobody has written through this link yet.' },
-  'wl.notAdded': { ru: 'не в контактах', en: 'not in your contacts' },
+  'wl.notAdded': { ru: 'не в контактах', en: 'not in contacts' },
   'wl.shareBtn': { ru: 'Поделиться', en: 'Share' },
   'wl.shareText': { ru: 'Напишите мне в Zelna', en: 'Write to me on Zelna' },
   'wl.copy': { ru: 'Скопировать', en: 'Copy' },

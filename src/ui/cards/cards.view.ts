@@ -3,7 +3,7 @@
  * conversation, four at most; each leaves by itself, at a press, or flung upwards.
  */
 import { t } from '../../base/text.ts'
-import { el, iconButton, make } from '../../kit/index.view.ts'
+import { el, iconButton, isStill, make } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { colorOf, initials } from '../../store/index.ts'
@@ -107,7 +107,6 @@ export function inAppDismiss(cid: string, instant = false): void {
 }
 
 function wireInappSwipe(node: HTMLElement, cid: string): void {
-  const still = matchMedia('(prefers-reduced-motion: reduce)')
   let start: { x: number; y: number; at: number } | undefined
   const travel = (event: PointerEvent): Travel => ({ dx: event.clientX - start!.x, dy: event.clientY - start!.y })
   const settle = (): void => {
@@ -127,7 +126,7 @@ function wireInappSwipe(node: HTMLElement, cid: string): void {
     // Only a swipe takes the pointer: a tap's click must reach the button below it.
     if (!node.dataset.swipe) node.setPointerCapture(event.pointerId)
     node.dataset.swipe = 'follows'
-    if (!still.matches) {
+    if (!isStill()) {
       Object.assign(node.style, { transition: 'none', translate: `0 ${Math.round(way.dy)}px`, opacity: String(Math.max(0.25, 1 + way.dy / 220)) })
     }
   })
@@ -138,7 +137,7 @@ function wireInappSwipe(node: HTMLElement, cid: string): void {
     start = undefined
     if (!flung) return settle()
     node.dataset.swipe = 'flung'
-    if (still.matches) return inAppDismiss(cid, true)
+    if (isStill()) return inAppDismiss(cid, true)
     Object.assign(node.style, { transition: 'translate 0.18s ease-out, opacity 0.18s ease-out', translate: '0 -110%', opacity: '0' })
     setTimeout(() => inAppDismiss(cid, true), 190)
   }

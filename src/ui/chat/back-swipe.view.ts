@@ -1,6 +1,5 @@
 /** On a phone a quick swipe to the right leaves the chat. One that begins on a message answers it instead. */
-import { el } from '../../kit/index.view.ts'
-import { isNarrow } from '../frame/layout.view.ts'
+import { el, isNarrow } from '../../kit/index.view.ts'
 
 const FAR = 60
 const QUICK_MS = 700

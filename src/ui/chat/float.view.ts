@@ -2,9 +2,8 @@
  * On a phone the head and the composer float over the messages. The styles need their heights, so that nothing ends up
  * hidden below them. Observers run between layout and painting: the log never shows a jump.
  */
-import { el } from '../../kit/index.view.ts'
+import { el, isNarrow } from '../../kit/index.view.ts'
 import { placeCards } from '../cards/cards.view.ts'
-import { isNarrow } from '../frame/layout.view.ts'
 import { scrollLogBottom } from './log/log.view.ts'
 import { view } from './view.ts'
 

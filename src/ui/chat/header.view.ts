@@ -1,11 +1,10 @@
 /** The head of the pane: who this is, how well they are known, and the tools of the chat. */
 import { t } from '../../base/text.ts'
 import { openContact } from '../../contacts/index.view.ts'
-import { caption, el, iconNode, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
+import { caption, el, iconNode, isNarrow, justClosed, showListMenu, type MenuItem } from '../../kit/index.view.ts'
 import { presenceInfo, TTL_SECS } from '../../messaging/index.ts'
 import type { Contact } from '../../state/types.ts'
 import { colorOf, initials, nameOf } from '../../store/index.ts'
-import { isNarrow } from '../frame/layout.view.ts'
 import { layerState } from './encryption/layer.ts'
 import { openEnc } from './encryption/panel.view.ts'
 import { openChat } from './open-chat.ts'

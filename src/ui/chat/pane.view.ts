@@ -1,11 +1,10 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
-import { el, showText } from '../../kit/index.view.ts'
+import { el, onLayoutChange, showText } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { save } from '../../vault/index.ts'
 import { cardRead } from '../cards/cards.view.ts'
-import { onLayoutChange } from '../frame/layout.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
 import { people } from '../list/people.ts'
 import { place } from '../nav/place.ts'

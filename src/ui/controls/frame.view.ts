@@ -1,8 +1,7 @@
 /** Wires everything around the conversation, once. */
 import { openProfile } from '../../contacts/index.view.ts'
-import { el } from '../../kit/index.view.ts'
+import { el, isNarrow } from '../../kit/index.view.ts'
 import { openAbout } from '../about/about.view.ts'
-import { isNarrow } from '../frame/layout.view.ts'
 import { wireViewport } from '../frame/viewport.view.ts'
 import { wirePresence } from '../own/presence.view.ts'
 import { closeSetPage } from '../settings/cover.view.ts'

@@ -1,6 +1,5 @@
 /** On a phone the search of the chats is out of sight until the list is pulled down from its top. */
-import { el } from '../../kit/index.view.ts'
-import { isNarrow } from '../frame/layout.view.ts'
+import { el, isNarrow } from '../../kit/index.view.ts'
 
 const PULL = 48
 const PUSH = 36

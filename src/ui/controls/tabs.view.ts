@@ -2,12 +2,11 @@
 import { device } from '../../base/device.ts'
 import { selectContact } from '../../contacts/index.ts'
 import { openProfile } from '../../contacts/index.view.ts'
-import { effectiveTheme, el, setThemePref, type Look } from '../../kit/index.view.ts'
+import { effectiveTheme, el, isNarrow, isStill, onLayoutChange, setThemePref, type Look } from '../../kit/index.view.ts'
 import { lockNow } from '../../lock/index.ts'
 import { SAVED_KEY } from '../../state/state.ts'
 import { openAbout } from '../about/about.view.ts'
 import { walk } from '../frame/keys.view.ts'
-import { isNarrow, onLayoutChange } from '../frame/layout.view.ts'
 import { renderContacts } from '../list/list.view.ts'
 import { railSync } from '../nav/bars.view.ts'
 import { place, type NavTab } from '../nav/place.ts'
@@ -73,13 +72,10 @@ export function wireTabs(): void {
 
 /** Under the finger, before the click builds the list. The animations belong to no class, so the repaint doesn't cut them short. */
 function tabPressFx(button: HTMLElement | null): void {
-  if (!button || stillness()) return
+  if (!button || isStill()) return
   button.animate([{ opacity: 0.16, scale: 0.3 }, { opacity: 0, scale: 1 }], { duration: 420, easing: 'ease-out', pseudoElement: '::before' })
   button.querySelector('.icon')?.animate({ scale: [1, 0.84, 1.06, 1] }, { duration: 320, easing: 'ease-out' })
 }
-
-const stillness = (): boolean =>
-  matchMedia('(prefers-reduced-motion: reduce)').matches || document.body.classList.contains('lowpower')
 
 function wireRail(): void {
   const rail = el('leftRail')
@@ -110,7 +106,7 @@ function wireOverflow(inner: HTMLElement): void {
   const sizes = new ResizeObserver(look)
   for (const part of [inner, ...inner.children]) sizes.observe(part)
   more?.addEventListener('click', () => {
-    const behavior = stillness() ? 'auto' : 'smooth'
+    const behavior = isStill() ? 'auto' : 'smooth'
     if (more.classList.contains('up')) inner.scrollTo({ top: 0, behavior })
     else inner.scrollBy({ top: inner.clientHeight * 0.8, behavior })
   })

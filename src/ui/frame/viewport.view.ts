@@ -3,8 +3,7 @@
  * without telling the layout; an installed application reports a height that is short of the screen, so it is left alone
  * while no keyboard is up.
  */
-import { el } from '../../kit/index.view.ts'
-import { isNarrow } from './layout.view.ts'
+import { el, isNarrow, isStill, onIos } from '../../kit/index.view.ts'
 import { reservedStrips, type Insets } from './safe-area.ts'
 
 /** What less of the page is visible than this is a keyboard, not a toolbar. */
@@ -35,11 +34,6 @@ export function standaloneLike(): boolean {
   if ((navigator as { standalone?: boolean }).standalone) return true
   if (['standalone', 'fullscreen', 'minimal-ui'].some((mode) => matchMedia(`(display-mode: ${mode})`).matches)) return true
   return screenHeight() > 0 && isPortrait() && screenHeight() - viewHeight() < 8
-}
-
-export function onIos(): boolean {
-  const { userAgent, maxTouchPoints } = navigator
-  return /iPhone|iPad|iPod/.test(userAgent) || (userAgent.includes('Macintosh') && maxTouchPoints > 1)
 }
 
 /** A field in a closed sheet may keep the focus, and no keyboard is up for it. */
@@ -110,7 +104,7 @@ export function wireViewport(): void {
 /** The field that is typed into comes into view above the keyboard, which on iOS rises in two steps. */
 function liftField(field: Element): void {
   if (!field.matches('input, textarea, select') || field.matches(`${NO_TEXT}, :disabled`)) return
-  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth'
+  const behavior = isStill() ? 'auto' : 'smooth'
   if (field.closest('.modal.show')) {
     setTimeout(() => field.scrollIntoView({ block: 'center', behavior }), 120)
   } else {

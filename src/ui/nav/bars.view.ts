@@ -1,11 +1,10 @@
 /** The two bars that lead through the client: under the list on a phone, at the edge of a wide window. */
 import { html, nothing, render } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { caption, effectiveTheme, el, icon, type IconName } from '../../kit/index.view.ts'
+import { caption, effectiveTheme, el, icon, isNarrow, type IconName } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
 import { hasVault } from '../../vault/index.ts'
-import { isNarrow } from '../frame/layout.view.ts'
 import { updatePresenceBtn } from '../own/presence.view.ts'
 import { setRailSubs } from '../settings/summaries.view.ts'
 import { place, type NavTab } from './place.ts'

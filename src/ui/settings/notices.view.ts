@@ -7,9 +7,9 @@ import {
   canVibrate, inChatSoundOn, playInChatSound, playSentSound, playSound, sentSoundOn, SOUND_INCHAT_KEY, SOUND_KEY, SOUND_SENT_KEY,
   SOUND_VOL_KEY, soundPref, soundVol, VIB_KEY, vibOn, vibrateTick,
 } from '../../kit/index.ts'
-import { el, icon } from '../../kit/index.view.ts'
+import { el, icon, onIos } from '../../kit/index.view.ts'
 import { allowNotices, NOTIFY_KEY, notifyEnabled } from '../../platform/index.ts'
-import { onIos, standaloneLike } from '../frame/viewport.view.ts'
+import { standaloneLike } from '../frame/viewport.view.ts'
 import { setRailSubs } from './summaries.view.ts'
 import { check, control } from './switches.view.ts'
 

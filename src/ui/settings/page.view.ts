@@ -2,10 +2,9 @@
  * The settings are a full page, no sheet: a column of sections beside the open one on a wide screen; on a phone a list in
  * place of the chats that leads into one section at a time.
  */
-import { closeModal, el, openModal, showText } from '../../kit/index.view.ts'
+import { closeModal, el, isNarrow, onLayoutChange, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
-import { isNarrow, onLayoutChange } from '../frame/layout.view.ts'
 import { place } from '../nav/place.ts'
 import { closeSetPage, openSetPage } from './cover.view.ts'
 import { syncLooks, wireLooks } from './looks.view.ts'

@@ -1,5 +1,4 @@
-import { el } from '../../../kit/index.view.ts'
-import { isNarrow } from '../../frame/layout.view.ts'
+import { el, isNarrow } from '../../../kit/index.view.ts'
 
 /** On a phone the field would raise the keyboard the moment a chat is opened. */
 export function focusComposer(): void {

@@ -2,9 +2,8 @@
  * The way back down from a long history, with the number of messages that came in meanwhile. It follows the log from
  * outside: what was painted, how far it is scrolled. Counting runs after a frame is painted and forces no layout.
  */
-import { el } from '../../../kit/index.view.ts'
+import { el, isNarrow, isStill } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
-import { isNarrow } from '../../frame/layout.view.ts'
 import { focusComposer } from '../composer/focus.view.ts'
 import { openChat } from '../open-chat.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
@@ -138,7 +137,7 @@ function jtlGo(event: MouseEvent): void {
     paintLog(c, key)
     log.scrollTop = at
   }
-  if (matchMedia('(prefers-reduced-motion: reduce)').matches) scrollLogBottom()
+  if (isStill()) scrollLogBottom()
   else glideDown(log, paged)
   // From the keyboard: the button is about to go, and takes the focus with it.
   if (event.detail === 0) focusAfter(log)

@@ -5,7 +5,7 @@
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
 import { openContact } from '../../../contacts/index.view.ts'
-import { el, iconNode, make } from '../../../kit/index.view.ts'
+import { el, iconNode, isStill, make } from '../../../kit/index.view.ts'
 import { findMsgAny } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
@@ -197,7 +197,7 @@ export function jumpToMessage(id: string): boolean {
   }
   const bubble = bubbleOf(m.id)
   if (!bubble) return false
-  bubble.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  bubble.scrollIntoView({ block: 'center', behavior: isStill() ? 'auto' : 'smooth' })
   bubble.classList.add('flash')
   setTimeout(() => bubble.classList.remove('flash'), 1200)
   return true
