@@ -1,7 +1,7 @@
 /** The own address: the first thing a new person sees, and the way to be found ever after. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, copyText, dismissModalEl, el, hasTouch, isNarrow, openModal, showText } from '../kit/index.view.ts'
+import { closeModal, copyText, dismissModalEl, el, hasTouch, isNarrow, onSwipe, openModal, showText } from '../kit/index.view.ts'
 import { ensureQR } from '../optical/index.ts'
 import { qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile } from '../optical/index.view.ts'
 import { openAddContact } from './add.view.ts'
@@ -76,26 +76,9 @@ export function wireProfile(): void {
 /** On a phone a flick up or down puts the sheet away, but never in the middle of a scroll. */
 function wireFlick(): void {
   const card = sheet().querySelector('.card')!
-  let start: Touch | undefined
-  /** The flick's own click must not press what lies under the finger. */
-  let spent = false
-  sheet().addEventListener('touchstart', ({ touches }) => {
-    start = touches.length === 1 && isNarrow() ? touches[0] : undefined
-    if (start) spent = false
-  }, { passive: true })
-  sheet().addEventListener('touchend', ({ changedTouches: [end] }) => {
-    const begun = start
-    start = undefined
-    if (!begun || !end) return
-    if (!isFlick(end.clientX - begun.clientX, end.clientY - begun.clientY, card)) return
-    // Only afterwards, or the close control that this presses would be swallowed too.
-    dismissModalEl(sheet())
-    spent = true
-  }, { passive: true })
-  sheet().addEventListener('click', (event) => {
-    if (!spent) return
-    spent = false
-    event.stopPropagation()
-    event.preventDefault()
-  }, { capture: true })
+  onSwipe(sheet(), isNarrow, ({ dx, dy }) => {
+    const flicked = isFlick(dx, dy, card)
+    if (flicked) dismissModalEl(sheet())
+    return flicked
+  })
 }

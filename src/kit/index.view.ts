@@ -4,7 +4,7 @@ import { uiAlert, uiConfirm, uiPrompt } from './dialogs.view.ts'
 import { markDirty } from './repaint.view.ts'
 import { toast } from './toast.view.ts'
 
-export { dismissModalEl, goBack, plugBack, startBack, wireSheetSwipe, type BackLayers, type BackStep, type SwipeOptions } from './back.view.ts'
+export { dismissModalEl, goBack, plugBack, startBack, type BackLayers, type BackStep } from './back.view.ts'
 export { copyText } from './clipboard.view.ts'
 export { caption, drawnText, el, icon, iconButton, iconNode, make, sign } from './element.view.ts'
 export type { IconName } from './icons.ts'
@@ -16,6 +16,7 @@ export { plugPainters, type Painters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
 export { hasTouch, isNarrow, isStill, onIos, onLayoutChange } from './screen.view.ts'
 export { closeModal, openModal } from './sheets.view.ts'
+export { onSwipe, wireSheetSwipe, type SwipeOptions } from './swipe.view.ts'
 export {
   _fsDiag, FS_DETENT_KEYS, FS_DETENTS, FS_MAX, FS_MIN, fsDetentIndex, fsK, fsNow, fsOs, fsPreview, fsSetUser, fsTotal, fsUser,
   plugTextShell, type OsText, type TextScaleChange, type TextShell,

@@ -2,7 +2,7 @@
  * The settings are a full page, no sheet: a column of sections beside the open one on a wide screen; on a phone a list in
  * place of the chats that leads into one section at a time.
  */
-import { closeModal, el, isNarrow, onLayoutChange, openModal, showText } from '../../kit/index.view.ts'
+import { closeModal, el, isNarrow, onLayoutChange, onSwipe, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
 import { place } from '../nav/place.ts'
@@ -125,19 +125,7 @@ const TYPING = 'input, textarea, select, [contenteditable]'
 
 /** A decisive swipe to the right leaves a section, as one turns back a page. */
 function wireSwipeBack(): void {
-  let start: { x: number; y: number; at: number } | undefined
-  const card = page()
-  card?.addEventListener('touchstart', ({ touches, target }) => {
-    const follow = isNarrow() && card.classList.contains('drill') && touches.length === 1 && !(target as Element).closest(TYPING)
-    start = follow ? { x: touches[0]!.clientX, y: touches[0]!.clientY, at: performance.now() } : undefined
-  }, { passive: true })
-  card?.addEventListener('touchcancel', () => { start = undefined }, { passive: true })
-  card?.addEventListener('touchend', ({ changedTouches }) => {
-    const begun = start
-    start = undefined
-    if (!begun) return
-    const dx = changedTouches[0]!.clientX - begun.x
-    const dy = changedTouches[0]!.clientY - begun.y
-    if (dx >= 70 && dx > 1.5 * Math.abs(dy) && performance.now() - begun.at < 600) settingsBack()
-  }, { passive: true })
+  const drilled = (): boolean => isNarrow() && !!page()?.classList.contains('drill')
+  onSwipe(page(), (from) => drilled() && !from.closest(TYPING), ({ dx, dy, ms }) =>
+    dx >= 70 && dx > 1.5 * Math.abs(dy) && ms < 600 && settingsBack())
 }
