@@ -104,7 +104,7 @@ export const chat: TextTable = {
     ru: 'Не удалось открыть браузер. Ссылку можно скопировать.', en: 'Couldn\'t open the browser. You can copy the link.',
   },
 
-  'msgDel.title': { ru: 'Удалить сообщение?', en: 'Delete the message?' },
+  'msgDel.title': { ru: 'Удалить сообщение?', en: 'Delete message?' },
   'msgDel.all': { ru: 'Удалить у всех', en: 'Delete for everyone' },
   'msgDel.warn': {
     ru: 'Это просьба, а не гарантия: обычный клиент её выполнит, изменённый может и не выполнить. Снимки экрана, копии и резервные копии останутся, а подтверждения удаления не будет.',
@@ -113,7 +113,7 @@ export const chat: TextTable = {
   'msgDel.notAsked': {
     ru: 'Удалено только у вас: просьбу собеседнику отправить не удалось', en: 'Deleted only here: the other person could not be asked',
   },
-  'cc.title': { ru: 'Очистить переписку', en: 'Clear the chat' },
+  'cc.title': { ru: 'Очистить переписку', en: 'Clear chat' },
   'cc.for': { ru: 'Переписка: {name}', en: 'Your chat with {name}' },
   'cc.peer': { ru: 'Также очистить переписку у собеседника', en: 'Also clear it for the other person' },
   'cc.hint': {

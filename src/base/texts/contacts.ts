@@ -66,8 +66,8 @@ export const contacts: TextTable = {
   'contact.addr_cap': { ru: 'Адрес контакта', en: 'Contact address' },
   'contact.blockToggleBlock': { ru: 'Игнорировать контакт', en: 'Ignore contact' },
   'contact.blockToggleUnblock': { ru: 'Не игнорировать контакт', en: 'Unblock contact' },
-  'contact.clear': { ru: 'Очистить переписку', en: 'Clear the chat' },
-  'contact.delete': { ru: 'Удалить контакт', en: 'Delete the contact' },
+  'contact.clear': { ru: 'Очистить переписку', en: 'Clear chat' },
+  'contact.delete': { ru: 'Удалить контакт', en: 'Delete contact' },
   'copy.manual': { ru: 'выделите и скопируйте вручную', en: 'select and copy it by hand' },
   'cf.blockContact': {
     ru: 'Игнорировать {name}? Новые сообщения от этого контакта не придут, и он об этом не узнает.',
@@ -88,7 +88,7 @@ export const contacts: TextTable = {
   'toast.unmuted': { ru: 'Звук включён', en: 'Unmuted' },
 
   // Deleting
-  'del.title': { ru: 'Удалить контакт?', en: 'Delete the contact?' },
+  'del.title': { ru: 'Удалить контакт?', en: 'Delete contact?' },
   'del.choice_prompt': {
     ru: 'С этого устройства исчезнут {name} и вся переписка. Вернуть их будет нельзя.',
     en: 'This deletes {name} and the whole chat from this device. It cannot be undone.',

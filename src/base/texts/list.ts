@@ -14,7 +14,7 @@ export const list: TextTable = {
   'rail.toDark': { ru: 'Тёмная тема', en: 'Dark theme' },
   'menu.saved': { ru: 'Избранное', en: 'Saved' },
   'menu.about': { ru: 'О Zelna', en: 'About Zelna' },
-  'contacts.add': { ru: 'Добавить контакт', en: 'Add a contact' },
+  'contacts.add': { ru: 'Добавить контакт', en: 'Add contact' },
 
   'contact.verifiedTitle': { ru: 'Код безопасности сверен', en: 'Safety code compared' },
   'contact.ignoredTitle': { ru: 'Игнорируется', en: 'Ignored' },
@@ -22,8 +22,8 @@ export const list: TextTable = {
   'ctx.pin': { ru: 'Закрепить', en: 'Pin' },
   'ctx.unpin': { ru: 'Открепить', en: 'Unpin' },
   'ctx.pinned': { ru: 'Закреплён', en: 'Pinned' },
-  'ctx.clear': { ru: 'Очистить переписку…', en: 'Clear the chat…' },
-  'ctx.info': { ru: 'О контакте', en: 'About the contact' },
+  'ctx.clear': { ru: 'Очистить переписку…', en: 'Clear chat…' },
+  'ctx.info': { ru: 'О контакте', en: 'Contact info' },
   'list.unread': { ru: ' непрочитанных', en: ' unread' },
   'saved.hide': { ru: 'Свернуть «Избранное»', en: 'Fold “Saved”' },
   'saved.show': { ru: 'Развернуть «Избранное»', en: 'Unfold “Saved”' },
@@ -41,7 +41,7 @@ export const list: TextTable = {
     ru: 'Выберите собеседника в контактах и напишите первым.',
     en: 'Pick somebody from your contacts and be the first to write.',
   },
-  'list.choose': { ru: 'Открыть контакты', en: 'Open the contacts' },
+  'list.choose': { ru: 'Открыть контакты', en: 'Open contacts' },
   'list.nobodyTitle': { ru: 'Здесь будут ваши контакты', en: 'Your contacts will be here' },
   'list.nobodyBody': { ru: 'Чтобы добавить кого-то, нужен только адрес.', en: 'All it takes to add somebody is their address.' },
 

@@ -76,12 +76,12 @@ export const lock: TextTable = {
   },
   'set.set_password': { ru: 'Задать пароль', en: 'Set a password' },
   'set.change_passwords': { ru: 'Изменить пароли', en: 'Change passwords' },
-  'set.autolock': { ru: 'Автоблокировка', en: 'Automatic lock' },
+  'set.autolock': { ru: 'Автоблокировка', en: 'Auto-lock' },
   'set.autolock_hint': {
     ru: 'Пока вы не пользуетесь приложением, ключи стираются из памяти, и пароль спрашивается снова.',
     en: 'While you are not using the app, its keys leave the memory, and the password is asked again.',
   },
-  'set.autolock.needpw': { ru: 'Автоблокировке нужен пароль устройства.', en: 'The automatic lock needs a device password.' },
+  'set.autolock.needpw': { ru: 'Автоблокировке нужен пароль устройства.', en: 'Auto-lock needs a device password.' },
   'set.autolock.off': { ru: 'Выключена', en: 'Off' },
   'set.autolock.hide': { ru: 'Сразу при сворачивании', en: 'As soon as it is hidden' },
   'set.autolock.1m': { ru: 'Через 1 минуту', en: 'After 1 minute' },
@@ -97,7 +97,7 @@ export const lock: TextTable = {
   'set.remember_needpw': { ru: 'Для входа без пароля сначала задайте пароль устройства.', en: 'Set a device password first.' },
   'set.remember_needlock': {
     ru: 'Вход без пароля работает только с автоблокировкой.',
-    en: 'Opening without the password needs the automatic lock.',
+    en: 'Opening without the password needs auto-lock.',
   },
   'em.continue': { ru: 'Продолжить', en: 'Continue' },
 }

@@ -57,7 +57,7 @@ function profileCard(): TemplateResult {
 function moreRow({ id, act, icon: sign, tile, label }: MoreRow): TemplateResult {
   return html`
     <button class="row" type="button" id=${id} data-act=${act}>
-      <span class="tile" style=${tile === 'gray' ? nothing : `--hue:${tile}`}>${icon(sign)}</span>
+      <span class="tile" style=${tile === 'gray' ? '--chroma:0.02' : `--hue:${tile}`}>${icon(sign)}</span>
       <span class="words"><span>${t(label)}</span></span>
       ${act === 'status'
         ? html`<span class="value"><i class="presence ${state.selfStatus}"></i>${presenceLabel()[state.selfStatus]}</span>` : nothing}

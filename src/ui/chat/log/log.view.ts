@@ -44,6 +44,8 @@ export function paintLog(c: Contact, key: PeerKey): void {
     const known = before?.painted.get(name)
     const kept = known && same(known.facts, facts) ? known : { node: build(row, c, key), facts }
     painted.set(name, kept)
+    // Said just now, before the reader's eyes.
+    if (before && !known && row.kind === 'message' && view.stickBottom) kept.node.classList.add('arrives')
     return kept.node
   })
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
