@@ -146,6 +146,22 @@ describe('the passwords', () => {
     expect(await tryPassword('Newer-Pass1', shown)).toMatchObject({ kind: 'open' })
   })
 
+  it('are told apart also for an account that has outgrown the key-value store', async () => {
+    await setDevicePassword('Older-Pass1')
+    const shown = stored()
+    const atTheScreen = await vaultBootPick()
+    const { setItem } = device.store
+    vi.spyOn(device.store, 'setItem').mockImplementation((key, value) => {
+      if (value.length > 300) throw new Error('full')
+      setItem(key, value)
+    })
+    expect(await setDevicePassword('Newer-Pass1')).toBe(true)
+    expect(stored().blob).toBe('')
+    expect([await isMainPassword('Older-Pass1'), await isMainPassword('Newer-Pass1')]).toEqual([false, true])
+    adoptPick(atTheScreen)
+    expect(await tryPassword('Newer-Pass1', shown)).toMatchObject({ kind: 'open' })
+  })
+
   it('change nothing when the disk does not take the new record', async () => {
     const before = { ...keys }
     const secret = await idbDeviceSecret()

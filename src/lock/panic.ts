@@ -7,7 +7,7 @@ import { device } from '../base/device.ts'
 import { open_local, seal_local } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import {
-  deriveInteractiveKey, deriveVaultKey, INTERACTIVE_KDF, openRecord, parseRecord, save, type KdfMarker, type KeyStoreError,
+  deriveInteractiveKey, deriveVaultKey, INTERACTIVE_KDF, openRecord, save, storedRecord, type KdfMarker, type KeyStoreError,
 } from '../vault/index.ts'
 
 const PANIC = 'zelna_panic'
@@ -61,7 +61,7 @@ export async function isPanicPassword(password: string): Promise<boolean> {
 
 /** "ks-error": a phone's key store gave no answer, which must never pass for "another password". */
 export async function isMainPassword(password: string): Promise<boolean | 'ks-error'> {
-  const record = parseRecord(device.get('zelna'))
+  const record = await storedRecord()
   if (!record?.salt || !record.blob) return false
   let key: Uint8Array | undefined
   try {

@@ -1,8 +1,7 @@
 /** One password at the unlock screen: what it opens, and what follows. */
 import { hex, unhex, wipeBytes } from '../base/bytes.ts'
-import { device } from '../base/device.ts'
 import {
-  _argonCall, _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, parseRecord, sessKeyWrite, stageRekey, vaultMoved,
+  _argonCall, _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, sessKeyWrite, stageRekey, storedRecord, vaultMoved,
   type KeyStoreError, type StoredRecord,
 } from '../vault/index.ts'
 import { isPanicPassword } from './panic.ts'
@@ -23,13 +22,13 @@ export function prepareThread(): void {
 }
 
 /** Another tab may have changed the password while this one stood at the unlock screen. */
-function newest(record: StoredRecord): StoredRecord {
-  const stored = vaultMoved() ? parseRecord(device.get('zelna')) : null
+async function newest(record: StoredRecord): Promise<StoredRecord> {
+  const stored = vaultMoved() ? await storedRecord() : null
   return stored?.salt && stored.blob ? stored : record
 }
 
 export async function tryPassword(password: string, known: StoredRecord): Promise<Attempt> {
-  const record = newest(known)
+  const record = await newest(known)
   let key: Uint8Array | undefined
   let code: string | undefined
   try {

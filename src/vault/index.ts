@@ -9,14 +9,14 @@ export type { KdfMarker, RecordHeader, StoredRecord, VaultPick } from './types.t
 
 // Saving. What came of a save stands in `run.saveWedged`; that it is on the disk, only `saveAhead` and `vaultDurable` say.
 export {
-  coalesceOn, isQuota, save, saveAhead, saveFlush, saveKeySwap, saveNow, saveSoft, saveStats, vaultDurable, vaultInFlight,
+  coalesceOn, save, saveAhead, saveFlush, saveKeySwap, saveNow, saveSoft, saveStats, vaultDurable, vaultInFlight,
   vaultSettle, verifyPersisted, wedgeRetry,
 } from './saving/saving.ts'
 export { forgetBaseline, saveDrop } from './saving/pending.ts'
 export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote
-export { adoptPick, readVaultV, removeDeviceTraces, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
+export { adoptPick, readVaultV, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
 export { loadInner, stateToInner } from './saving/inner.ts'
 export { rehydrateFromVault, syncIdentity } from './saving/reread.ts'
 export { stageRekey } from './saving/rekey.ts'

@@ -40,6 +40,9 @@ export function setHeader(header: RecordHeader | null): void {
   active.header = header
 }
 
+/** A record without its inside, for a place that has no room for it. */
+export const headerText = (): string => recordText({ ...active.header, enc: 1, blob: '' })
+
 /** A password protects the account. A record sealed under the device secret opens without one and does not count. */
 export function hasVault(): boolean {
   const header = active.header === undefined ? parseRecord(device.get('zelna')) : active.header

@@ -4,8 +4,8 @@
  */
 import { device } from '../../base/device.ts'
 import { withTimeout } from '../../base/time.ts'
-import { hdrOf, parseRecord, setHeader } from '../record/record.ts'
-import type { VaultPick } from '../types.ts'
+import { hdrOf, headerText, parseRecord, setHeader } from '../record/record.ts'
+import type { StoredRecord, VaultPick } from '../types.ts'
 import { newLineage, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
 import { tickets } from './tickets.ts'
 
@@ -14,6 +14,8 @@ export const VERSION_KEY = 'zelna_v'
 /** Written once a durable copy exists; from then on an unreadable one is an error and not an absence. */
 export const LINEAGE_KEY = 'zelna_lineage'
 const FILE_READ_MS = 8000
+/** Of the five million characters that a browser grants, the rest is for the settings of this device. */
+const WEB_MAX = 4_900_000
 
 /** What this run knows of the stored copies. */
 export const vaultCopy = {
@@ -55,10 +57,12 @@ export function pickCopy(web: WebCopy, file: FileAnswer<StoredCopy | Gone | null
   }
   const { lineage, ver, data } = file.r
   const newer = web.lineage === lineage && (web.ver ?? 0) > ver
-  const onlySound = !parseRecord(data) && !!parseRecord(web.raw)
-  if (web.raw !== null && (newer || onlySound)) return { ...fromWeb, fileVer: ver, lineage }
-  return { src: 'ls', raw: data, ver: web.ver, fileVer: ver, lineage }
+  const useWeb = newer ? isWhole(web.raw) || !isWhole(data) : !isWhole(data) && isWhole(web.raw)
+  return useWeb ? { ...fromWeb, fileVer: ver, lineage } : { src: 'ls', raw: data, ver: web.ver, fileVer: ver, lineage }
 }
+
+/** Neither damaged nor only the header of a record that lies in the durable copy. */
+const isWhole = (text: string | null): boolean => !!parseRecord(text)?.blob
 
 /**
  * Reads both copies; another tab may write between the two, then they are read again. Of a wiped account that a killed
@@ -76,11 +80,40 @@ export async function vaultBootPick(): Promise<VaultPick> {
   }
 }
 
+// ── Writing to the key-value store ───────────────────────────────────────────────────────────────────────────────
+
+/**
+ * First the record, then its version, which other tabs watch. An account can outgrow this store; it then lives in the durable
+ * copy alone, and other tabs hear of it once that has landed.
+ */
+export function writeWeb(text: string, version: number): void {
+  if (vaultCopy._lineage) device.set(LINEAGE_KEY, vaultCopy._lineage)
+  // When only the counter fails, memory must follow what is stored, or the next own write reads as a foreign one.
+  if (text.length <= WEB_MAX && device.set(RECORD_KEY, text)) noteVersion(version)
+}
+
+function noteVersion(version: number): void {
+  if (device.set(VERSION_KEY, String(version))) vaultCopy._loadedV = version
+}
+
+/** The durable copy has this version. Where this store could not take it, nothing older stays: a key may have been given up since. */
+export function webFollows(version: number): void {
+  if ((vaultCopy._loadedV ?? 0) >= version || vaultMoved()) return
+  device.set(RECORD_KEY, headerText())
+  noteVersion(version)
+}
+
 /** Every key of the client in the device's key-value store. */
 export function removeDeviceTraces(spared: readonly string[] = []): void {
   for (const key of device.keys()) {
     if ((key === RECORD_KEY || key.startsWith('zelna_') || key === 'disp') && !spared.includes(key)) device.remove(key)
   }
+}
+
+/** The record as it is stored now, whichever tab wrote it; null also while the store gives no answer. */
+export async function storedRecord(): Promise<StoredRecord | null> {
+  const pick = await vaultBootPick()
+  return pick.err ? null : parseRecord(pick.raw)
 }
 
 /** Makes a pick the record that this run continues. */

@@ -81,26 +81,49 @@ describe('saving', () => {
     expect(chrome.held.has('zelna')).toBe(false)
   })
 
-  it('sheds history when the store is full, and says so only when it helped', async () => {
+  it('needs no room in the key-value store: an account too large for it lives on the disk, and other tabs follow', async () => {
+    const before = chrome.held.get('zelna')
+    const reader = await chrome.open()
+    await reader.start()
+    tab.full = true
+    change()
+    expect([await tab.vault.saveAhead('send'), tab.run.saveWedged]).toEqual([true, false])
+    // What stood there may open with a key that was given up since.
+    expect([JSON.parse(chrome.held.get('zelna')!).blob, tab.vault.hasVault()]).toEqual(['', false])
+    await vi.waitFor(() => expect(reader.state.sendCtr['peer']).toBe(1), 3000)
+    await chrome.kill()
+    chrome.held.set('zelna', before!)
+
+    tab = await chrome.open()
+    expect([await tab.start(), tab.state.sendCtr['peer']]).toEqual(['loaded', 1])
+    change()
+    expect(await tab.vault.saveAhead()).toBe(true)
+    expect(JSON.parse(chrome.held.get('zelna')!).blob).not.toBe('')
+  })
+
+  it('sheds history when the disk is full, and says so only when it helped', async () => {
     const said: (string | undefined)[] = []
     const passes: boolean[] = []
+    const { file } = tab.tickets
+    let helps = 2
     tab.vault.plugVault({
       status: (text) => said.push(text),
       pruneForQuota: async (dropTimed) => {
-        passes.push(dropTimed)
-        if (passes.length === 2) tab.full = false
+        if (passes.push(dropTimed) >= helps) tab.tickets.file = file
       },
     })
-    tab.full = true
+    const full = () => void (tab.tickets.file = { ...file, write: async () => ({ ok: false, code: 'too-large' }) })
+    full()
     change()
     expect(await tab.vault.saveAhead('send')).toBe(true)
     expect([passes, tab.run.saveWedged]).toEqual([[false, true], false])
     expect(said).toContain('⚠ хранилище заполнено — старая история убрана')
 
-    tab.full = true
+    helps = Infinity
+    full()
     change()
     expect(await tab.vault.saveAhead('send')).toBe(false)
-    expect([said.at(-1), tab.run.saveWedged]).toEqual(['⚠ хранилище переполнено — отправка приостановлена', true])
+    expect([passes.length, said.at(-1), tab.run.saveWedged]).toEqual([4, '⚠ хранилище переполнено — отправка приостановлена', true])
   })
 
   it('keeps no word readable in any store, and changes the key only with a landed record', async () => {

@@ -13,7 +13,7 @@ import { hdrOf, recordText, sealRecord, setHeader } from '../record/record.ts'
 import { amSecondary, role, roleWanted } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
-import { LINEAGE_KEY, readVaultV, RECORD_KEY, vaultCopy, vaultMoved, VERSION_KEY } from './copies.ts'
+import { LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWeb } from './copies.ts'
 import { newLineage, type StoredCopy } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
 import { forgetOldInvites, settleQueueLabels, stateToInner } from './inner.ts'
@@ -105,8 +105,21 @@ export function saveNow(tag?: string): void {
     pending.dirty = run._spoolDirty = false
     return
   }
-  const error = attempt()
-  if (isQuota(error)) void shed()
+  const started = saveTimes.start()
+  const issued = tickets.issued
+  pending.dirty = run._spoolDirty = false
+  try {
+    persist()
+    failedEarly = false
+    // Nothing new to write, and all that was written is safe: the latch has no reason left.
+    if (tickets.issued === issued && !tickets.inFlight && tickets.acked >= issued) unwedge()
+  } catch (error) {
+    console.warn('Zelna: a save failed:', error instanceof Error ? error.message : error)
+    failedEarly = run.saveWedged = true
+    forgetBaseline()
+  }
+  if (run.saveWedged) pending.dirty = true
+  if (tickets.issued === issued) noteWrite(0, started, run.saveWedged ? [] : takeTags())
 }
 
 /**
@@ -117,8 +130,11 @@ export async function saveAhead(tag?: string): Promise<boolean> {
   const readOnly = amSecondary()
   saveNow(tag)
   if (readOnly) return false
-  await shedding
-  const landed = await vaultDurable(tickets.issued)
+  let landed = await vaultDurable()
+  if (!landed && shedding) {
+    await shedding
+    landed = await vaultDurable()
+  }
   if (landed) await withTimeout(mirrorGeneration(), MIRROR_WAIT_MS).catch(() => {})
   return landed
 }
@@ -127,29 +143,6 @@ export async function saveAhead(tag?: string): Promise<boolean> {
 export const saveKeySwap = (): Promise<boolean> => saveAhead('rekey')
 
 // ── One write ────────────────────────────────────────────────────────────────────────────────────────────────────
-
-function attempt(): unknown {
-  const started = saveTimes.start()
-  const issued = tickets.issued
-  pending.dirty = run._spoolDirty = false
-  let failure: unknown
-  try {
-    persist()
-    failedEarly = false
-    // Nothing new to write, and all that was written is safe: the latch has no reason left.
-    if (tickets.issued === issued && !tickets.inFlight && tickets.acked >= issued) unwedge()
-  } catch (error) {
-    failure = error ?? new Error('save failed')
-    failedEarly = true
-    run.saveWedged = true
-    forgetBaseline()
-  }
-  if (run.saveWedged) pending.dirty = true
-  if (tickets.issued === issued) {
-    noteWrite(0, started, run.saveWedged ? [] : takeTags())
-  }
-  return failure
-}
 
 function takeTags(): string[] {
   const tags = pending.tags.size ? [...pending.tags] : ['?']
@@ -193,23 +186,14 @@ function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {
   return !!last && last.key === next.key && last.salt === next.salt && last.legacy === next.legacy && last.inner === next.inner
 }
 
-/**
- * First the record, then its version, which other tabs watch; then the durable copy under the same version. A stored
- * version that is not the expected one means another tab wrote, or wiped: nothing is written over it.
- */
+/** A stored version that is not the expected one means another tab wrote, or wiped: nothing is written over it. */
 function writeVaultRec(text: string, land: Landing[]): void {
   if (vaultMoved()) onVaultConflict()
   const version = Math.max(vaultCopy._loadedV ?? 0, vaultCopy._fileV) + 1
-  const lineage = vaultCopy._lineage ?? newLineage()
-  saveTimes.store(() => {
-    if (vaultCopy._lineage) device.set(LINEAGE_KEY, lineage)
-    device.put(RECORD_KEY, text)
-    // When only the counter fails, memory must follow what is stored, or the next own write reads as a foreign one.
-    if (device.set(VERSION_KEY, String(version))) vaultCopy._loadedV = version
-  })
+  saveTimes.store(() => writeWeb(text, version))
   vaultCopy._fileV = version
   vaultCopy._lastRecLen = text.length
-  tickets.write({ lineage, ver: version, data: text }, land, takeTags())
+  tickets.write({ lineage: vaultCopy._lineage ?? newLineage(), ver: version, data: text }, land, takeTags())
 }
 
 /** Raises; on the next turn memory follows what the other tab stored. Its ratchets are never rolled back. */
@@ -230,11 +214,12 @@ function onVaultConflict(): never {
 // ── What the durable copy answers ────────────────────────────────────────────────────────────────────────────────
 
 tickets.watch = {
-  landed({ lineage, data }: StoredCopy, tags, clean) {
+  landed({ lineage, ver, data }: StoredCopy, tags, clean) {
     if (!vaultCopy._lineage) {
       vaultCopy._lineage = lineage
       device.set(LINEAGE_KEY, lineage)
     }
+    webFollows(ver)
     noteWrite(data.length, saveTimes.last, tags)
     if (clean && !failedEarly) unwedge()
   },
@@ -244,7 +229,8 @@ tickets.watch = {
     forgetBaseline()
     run.saveWedged = pending.dirty = true
     ports.status()
-    if (code === 'too-large') void shed(true)
+    diskFull = code === 'too-large'
+    if (diskFull) shedding ??= shed().finally(() => (shedding = undefined))
   },
   hung() {
     run.saveWedged = pending.dirty = true
@@ -262,42 +248,28 @@ export function verifyPersisted(ticket = tickets.issued): boolean {
   return !run.saveWedged && vaultCopy._lastRecLen > 64 && tickets.acked >= ticket && !vaultMoved()
 }
 
-// ── A full store ─────────────────────────────────────────────────────────────────────────────────────────────────
+// ── A full disk ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The store is full, in whichever form the platform says so. */
-export function isQuota(error: unknown): boolean {
-  const { name, code } = (error ?? {}) as { name?: string; code?: number }
-  return name === 'QuotaExceededError' || name === 'NS_ERROR_DOM_QUOTA_REACHED' || code === 22 || code === 1014
-}
-
+let diskFull = false
 let shedding: Promise<void> | undefined
 let trimTold = false
-let shedForDisk = false
 
 /**
  * Sheds what can be had again and writes anew, a second time more strictly. Old messages leave the record only once the
  * archive has them, so this takes a moment; sending waits meanwhile.
  */
-function shed(diskFull = false): Promise<void> {
-  if (diskFull && shedForDisk) {
-    ports.status(t('status.quotaStop'))
-    return Promise.resolve()
+async function shed(): Promise<void> {
+  for (const dropTimed of [false, true]) {
+    await ports.pruneForQuota(dropTimed).catch((error: unknown) => console.warn('Zelna: shedding failed:', error))
+    saveNow('quota')
+    if (await vaultDurable()) return tellTrimmed()
+    if (!diskFull || run.locking) return
   }
-  shedForDisk ||= diskFull
-  shedding ??= (async () => {
-    for (const dropTimed of diskFull ? [true] : [false, true]) {
-      await ports.pruneForQuota(dropTimed).catch((error: unknown) => console.warn('Zelna: shedding failed:', error))
-      if (run.locking || run._wiped) return
-      noteTag('quota')
-      if (!isQuota(attempt())) return tellTrimmed()
-    }
-    ports.status(t('status.quotaStop'))
-  })().finally(() => (shedding = undefined))
-  return shedding
+  ports.status(t('status.quotaStop'))
 }
 
 function tellTrimmed(): void {
-  if (trimTold || failedEarly) return
+  if (trimTold) return
   trimTold = true
   ports.status(t('status.quotaTrim'))
   setTimeout(() => ports.status(), TRIM_NOTICE_MS)
