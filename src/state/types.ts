@@ -219,7 +219,7 @@ export interface OutFrame {
 /** Self-heal fields of a contact, in the order they are persisted in. */
 export const SH_KEYS = [
   'oe', 'sx', 'oEp', 'ackRet', 'rkAt', 'rkNext', 'rkPend', 'prB', 'lastIn', 'sync', 'pskT', 'peerPskT',
-  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN',
+  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ',
 ] as const
 
 export interface SelfHeal {
@@ -246,6 +246,8 @@ export interface SelfHeal {
   rlAt?: number
   glAt?: number
   dgN?: 1
+  /** Messages of the peer on this session that it deleted before they came. */
+  delQ?: { r: number; h: Hex }[]
 }
 
 export interface Contact extends SelfHeal {

@@ -16,7 +16,7 @@ import { learnRoute } from '../sending/first-contact.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { RK_PEER_DAY, rkOk, rkSpend, rkToday } from '../session/budget.ts'
 import { repaintChat } from '../session/bubbles.ts'
-import { deadAdd, deadHas, retireSession, sidOf } from '../session/identity.ts'
+import { deadAdd, deadHas, retireSession, sidOf, sxHold } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid } from '../session/mids.ts'
 import { resetCounters } from '../session/reset.ts'
@@ -105,9 +105,12 @@ export function peerRollback(key: PeerKey): void {
   if (c?.sync && rkOk(c)) tripwire(key)
 }
 
+/** From 2 to 30 minutes: no relay sees a fetch that is followed at once by a deposit. */
+const answerDelay = (): number => span(120_000 + Math.random() * 1_680_000)
+
 /**
  * An initial that cannot be opened here: its prekey is gone, or it is stale. A known peer that authenticated its route is
- * answered by a re-key after a while, so that no relay sees a fetch followed at once by a deposit.
+ * answered by a re-key after a while.
  */
 export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
   noteDrop(error, 'initAccept')
@@ -146,9 +149,23 @@ export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
       markDirty('contacts')
     }
   } else {
-    c.rkPend = { e: eph, at: now() + span(120_000 + Math.random() * 1_680_000) }
+    c.rkPend = { e: eph, at: now() + answerDelay() }
   }
   state._mut++
+}
+
+const TIE_AGE = HOUR
+const TIE_CARRIERS = 3
+
+/**
+ * The peer still carries an initiate that I gave up, while mine has found no answer for long: each of us waits for the
+ * other. That happens when one side's record or clock was put back. An initiate that names the peer's own ends it.
+ */
+export function buriedCarrier(key: PeerKey, eph: Hex): void {
+  const c = state.contacts[key]
+  const { sx } = c ?? {}
+  const tied = sx && sxHold(key) && (sx.n ?? 0) >= TIE_CARRIERS && now() - sx.t0 > span(TIE_AGE)
+  if (tied) c!.rkPend ??= { e: eph, at: now() + answerDelay() }
 }
 
 /** The peer's initiate replaced a session that was working. */

@@ -25,7 +25,7 @@ import { handleReadReceipt } from '../sending/receipts.ts'
 import { repaintChat } from '../session/bubbles.ts'
 import { midDup, midRebind } from './acks.ts'
 import { incoming } from './arrival.ts'
-import { addPanicAlert, handleMsgDelete, handlePskSignal } from './handlers.ts'
+import { addPanicAlert, deletedAhead, handleMsgDelete, handlePskSignal } from './handlers.ts'
 import { notePskDesync } from './locked.ts'
 import { handleServiceFrame } from './service-frames.ts'
 
@@ -83,7 +83,9 @@ export async function deliverPayload(
 function addText(
   peer: PeerKey, body: Uint8Array, senderMs: number, psk: boolean | undefined, rctr: number, mid: Hex | undefined, reply?: Quote,
 ): void {
-  const m = addMessage(peer, 'them', readText(body), 0, psk)
+  const text = readText(body)
+  if (deletedAhead(peer, rctr, text)) return
+  const m = addMessage(peer, 'them', text, 0, psk)
   if (!m) return
   m.rctr = rctr
   if (mid) m.mid = mid

@@ -14,7 +14,7 @@ import type { Contact, Hex, OpenedFrame, PeerKey } from '../../state/types.ts'
 import { addMessage, ensureContact } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { noteDrop } from '../drops.ts'
-import { deadInit, peerRollback, recoveredLine } from '../healing/reinit.ts'
+import { buriedCarrier, deadInit, peerRollback, recoveredLine } from '../healing/reinit.ts'
 import { memory } from '../memory.ts'
 import { wireIn } from '../payload/layer.ts'
 import { neighbours } from '../ports.ts'
@@ -113,6 +113,7 @@ async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, from: Ori
   }
   if (deadHas(peer, e8)) {
     state.sxStats.dropDead++
+    buriedCarrier(peer, eph)
     return markSeen()
   }
   const confirmed = !!state.sessions[peer] && !!c?.sx?.ok

@@ -13,6 +13,7 @@ import { findMessage, repaintChat } from '../session/bubbles.ts'
 import { incoming } from './arrival.ts'
 
 const PANIC_CHARS = 2000
+const DELETED_AHEAD_MAX = 32
 
 /**
  * The peer takes one message back on both sides, or asks for one of mine. Counters start anew with each session, so one
@@ -32,10 +33,24 @@ export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<
   }
   const closed = theirs && c.lockQ?.find((frame) => frame.r === ctr)
   if (closed) closed.x = hex(data)
+  else if (theirs && stillMissing(peer, ctr)) c.delQ = [...c.delQ ?? [], { r: ctr, h: hash }].slice(-DELETED_AHEAD_MAX)
   const archived = await archFind(peer, meant)
   if (!archived || state.contacts[peer] !== c) return
   neighbours.freeFileBytes(archived[1])
   if (await archDelete(archived[0])) repaint(peer)
+}
+
+/** A relay out of reach may hold it: the peer's first contact is 0, the frame of ratchet counter n is n + 1. */
+const stillMissing = (peer: PeerKey, ctr: number): boolean =>
+  ctr > (state.recvCursor[peer] ?? 0) && !state.recvDone[peer]?.includes(ctr - 1)
+
+/** The peer deleted this text before it came. */
+export function deletedAhead(peer: PeerKey, ctr: number, text: string): boolean {
+  const c = state.contacts[peer]
+  const known = c?.delQ?.find(({ r, h }) => r === ctr && h === msgDelHash({ text }))
+  if (!known) return false
+  c!.delQ = c!.delQ!.filter((other) => other !== known)
+  return true
 }
 
 function repaint(peer: PeerKey): void {

@@ -2,7 +2,7 @@
  * In which order spooled envelopes are opened. Relays hand out a window of frames in any order; opened in send order they
  * are shown in send order, and the ratchet never has to reach back further than it keeps keys.
  */
-import { hex, unhex } from '../../base/bytes.ts'
+import { hex, readU32le, unhex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { env_peek } from '../../core/index.ts'
 import { HOLD_HEX, HOLD_MS, HOLD_SPAN } from '../../net/index.ts'
@@ -20,7 +20,10 @@ export interface Ordered {
 const isFrame = (entry: SpoolEntry): entry is SpoolEntry & { rk: PeerKey; rn: number } =>
   entry.rk !== undefined && entry.rn !== undefined
 
-/** First contacts first, then each peer's frames by counter; a peer's new initial behind its frames of the session held. */
+/**
+ * Initials first, each sender's oldest first; then each peer's frames by counter. A peer's new initial comes behind its
+ * frames of the session held.
+ */
 export function inSendOrder(entries: readonly SpoolEntry[]): Ordered[] {
   const frames = entries.filter(isFrame).sort((a, b) => (a.rk < b.rk ? -1 : a.rk > b.rk ? 1 : a.rn - b.rn))
   const lastOf = new Map<PeerKey, SpoolEntry>()
@@ -28,11 +31,10 @@ export function inSendOrder(entries: readonly SpoolEntry[]): Ordered[] {
 
   const first: Ordered[] = []
   const behind = new Map<SpoolEntry, Ordered[]>()
-  for (const entry of entries) {
-    if (isFrame(entry)) continue
-    const initialOf = initialSender(entry)
-    const last = initialOf && !crossing(initialOf) ? lastOf.get(initialOf) : undefined
-    const ordered = { entry, ...(initialOf && { initialOf }) }
+  const others = entries.filter((entry) => !isFrame(entry)).map((entry) => ({ entry, initial: initialIn(entry) }))
+  for (const { entry, initial } of others.sort((a, b) => (a.initial?.ep ?? 0) - (b.initial?.ep ?? 0))) {
+    const last = initial && !crossing(initial.peer) ? lastOf.get(initial.peer) : undefined
+    const ordered = { entry, ...(initial && { initialOf: initial.peer }) }
     if (last) behind.set(last, [...(behind.get(last) ?? []), ordered])
     else first.push(ordered)
   }
@@ -44,24 +46,30 @@ export function inSendOrder(entries: readonly SpoolEntry[]): Ordered[] {
 const crossing = (peer: PeerKey): boolean =>
   sxHold(peer) || state.pendingFirst[peer] !== undefined || state.pendingInit.has(peer)
 
+interface Initial {
+  peer: PeerKey
+  /** Orders a sender's own initiates. */
+  ep: number
+}
 const PEEKED_CAP = 512
-const peeked = new Map<Hex, PeerKey | undefined>()
+const peeked = new Map<Hex, Initial | undefined>()
 
 /** Each envelope is looked at once. */
-function initialSender(entry: SpoolEntry): PeerKey | undefined {
+function initialIn(entry: SpoolEntry): Initial | undefined {
   if (entry.rk !== undefined) return undefined
   if (!peeked.has(entry.id)) {
     if (peeked.size >= PEEKED_CAP) peeked.delete(peeked.keys().next().value!)
-    peeked.set(entry.id, senderOf(entry))
+    peeked.set(entry.id, peekInitial(entry))
   }
   return peeked.get(entry.id)
 }
 
-function senderOf(entry: SpoolEntry): PeerKey | undefined {
+function peekInitial(entry: SpoolEntry): Initial | undefined {
   try {
     const peek = env_peek(state.account!, unhex(entry.hex))
     try {
-      return peek.kind === 'initial' ? hex(peek.sender) : undefined
+      if (peek.kind !== 'initial') return undefined
+      return { peer: hex(peek.sender), ep: peek.rq.length === 37 ? readU32le(peek.rq, 33) : 0 }
     } finally {
       peek.free()
     }
@@ -89,8 +97,8 @@ export function spooledFrames(entries: readonly SpoolEntry[]): SpooledFrames {
 const HOLD_MORE_MS = 90_000
 
 /**
- * A frame above a gap waits a little for the lower ones, and longer while a relay says that it holds more of this contact. The sender deposits strictly in order, so the gap was sent; and
- * the ratchet keeps skipped keys only for two generations.
+ * A frame above a gap waits a little for the lower ones, and longer while a relay says that it holds more of this contact.
+ * The sender deposits strictly in order, so the gap was sent; and the ratchet keeps skipped keys only for two generations.
  */
 export function holdBack(entry: SpoolEntry, spooled: SpooledFrames): boolean {
   // Held envelopes ride every save: beyond some size nothing is held any more.

@@ -118,6 +118,8 @@ async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
     if (again) rkSpend(c)
     if (item.hs) state.sxStats.handshakes++
   }
+  // Another initiate won while this one travelled, and the peer may never open it.
+  if (item.ctrl === 'frame' && 'superseded' in outcome && outcome.superseded) return tdNo(item, 'r0-superseded')
   switch (outcome.kind) {
     case 'cached': return outcome.superseded || tdNo(item, outcome.why === 'unsaved' ? 'wedged' : 'r0-depFail')
     case 'gone': return erased(key)

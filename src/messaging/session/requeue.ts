@@ -102,6 +102,8 @@ export function requeueUnacked(key: PeerKey): Set<string> {
     for (const sent of c.ctlU ?? []) if (!isClr(sent.p)) add(sent.t ?? 0, sent.p)
     delete c.ctlU
   }
+  // Deleted while a relay may have had its frame: the new session must take it back, whatever the peer knows.
+  for (const { rs } of frames) if (rs?.del) queueRetraction(key, rs.n + 1, rs.text)
   requeueMsgs(key, due, controls)
   return new Set(due.map((m) => m.id))
 }
