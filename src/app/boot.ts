@@ -10,12 +10,14 @@ import { compileCore } from '../base/verified.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n } from '../kit/index.view.ts'
-import { armAutoLock, finishPendingWipe, hasPanic, wipeLeftovers } from '../lock/index.ts'
+import { armAutoLock, hasPanic, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
 import { state } from '../state/state.ts'
-import { adoptPick, argonWorkerPrecheck, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick } from '../vault/index.ts'
+import {
+  adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick,
+} from '../vault/index.ts'
 import { settleAccount } from './account.ts'
 import { hideLoadingCover, showBootError, showLoadingCover } from './failure.view.ts'
 import { keepDraftOnLeave } from './front.view.ts'
@@ -49,12 +51,12 @@ export async function boot(): Promise<void> {
   stripTypingAids()
   applyI18n()
   economyMode()
-  // A wiped record that may still lie there is not read; the next start tries again.
-  if (!(await finishPendingWipe())) return showBootError()
 
-  const pick = await vaultBootPick()
-  // A killed browser had brought a wiped account back; what lies beside its record goes too.
-  if (!pick.err && pick.wiped) void wipeLeftovers()
+  let pick = await vaultBootPick()
+  if (!pick.err && pick.wiped) {
+    if (!(await finishWipe(wipeLeftovers))) return showBootError()
+    pick = await vaultBootPick()
+  }
   const coreReady = startCore()
   const secret = idbDeviceSecret()
   showWaiting(pick)

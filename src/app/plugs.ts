@@ -4,7 +4,7 @@
  */
 import { markDirty } from '../base/screens.ts'
 import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry, refreshMyCard } from '../contacts/index.ts'
-import { plugLock, wipeLeftovers } from '../lock/index.ts'
+import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { markDurable, plugNet } from '../net/index.ts'
@@ -32,7 +32,6 @@ export function plugFloors(): void {
       showRole(readOnly)
       stampBirth()
     },
-    wipeLeftovers: () => void wipeLeftovers(),
   })
   plugLock({ ...realLockPage, keepDraft: saveDraft })
   plugNeighbours({ invite: inviteOf })

@@ -2,4 +2,4 @@
 export { plugLock, type LockPorts } from './ports.ts'
 export { _relock, armAutoLock, autoLockCfg, LOCK_OFF, LOCK_ON_HIDE, lockBusy, lockNow, resetIdleTimer, setAutoLockCfg } from './relock.ts'
 export { hasPanic, isMainPassword, isPanicPassword } from './panic.ts'
-export { finishPendingWipe, wipeLeftovers, wipeLocalData } from './wipe.ts'
+export { wipeLeftovers, wipeLocalData } from './wipe.ts'

@@ -6,13 +6,13 @@ import { plugIndexedDB } from '../base/indexed.ts'
 import { account_new, argon2_derive, coreInit, seal_local } from '../core/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
-import { adoptPick, deriveInteractiveKey, idbDeviceSecret, keys, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
+import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
 import { hasPanic, isMainPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
 import { plugLock } from './ports.ts'
 import { _relock, armAutoLock, autoLockCfg, lockBusy, setAutoLockCfg } from './relock.ts'
 import { tryPassword } from './unlock.ts'
-import { finishPendingWipe, wipeLocalData } from './wipe.ts'
+import { wipeLocalData } from './wipe.ts'
 
 // The real derivation with a thousandth of its memory: what these tests say holds for any.
 vi.mock('../core/index.ts', async (load) => {
@@ -201,8 +201,10 @@ describe('a wipe', () => {
     expect(device.keys().sort()).toEqual(['other', 'zelna_wipe_sw'])
   })
 
-  it('is finished by the next start, which reads no record before that is certain', async () => {
+  it('is finished by the next start, which opens no record before that is certain', async () => {
     device.set('zelna_wipe_sw', '1')
-    expect([await finishPendingWipe(), device.get('zelna_wipe_sw')]).toEqual([true, null])
+    expect(await vaultBootPick()).toMatchObject({ raw: null, wiped: true })
+    expect([await finishWipe(), device.get('zelna_wipe_sw')]).toEqual([true, null])
+    expect((await vaultBootPick())).toMatchObject({ raw: null, wiped: false })
   })
 })

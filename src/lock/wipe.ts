@@ -3,15 +3,13 @@
  * stands before any other tab hears of it.
  */
 import { device } from '../base/device.ts'
-import { withTimeout } from '../base/time.ts'
 import {
-  broadcastWipe, deleteIndexedStores, forgetKeys, removeDeviceTraces, sessKeyClear, vaultClearNative, wipeReload, wipeSessionTraces,
+  broadcastWipe, deleteIndexedStores, forgetKeys, removeDeviceTraces, sessKeyClear, vaultClearNative, WIPE_FLAG, wipeReload,
+  wipeSessionTraces,
 } from '../vault/index.ts'
 import { ports } from './ports.ts'
 
-const WIPE_FLAG = 'zelna_wipe_sw'
 const QUIET = 'zelna_quiet_boot'
-const STEP_MS = 3000
 
 /**
  * Only starts it; the caller ends with `wipeReload`. `keepServers`: a fresh start that the person chose keeps the relay
@@ -26,9 +24,10 @@ export function wipeLocalData(keepServers: boolean): void {
     () => removeDeviceTraces(keepServers ? ['zelna_servers'] : []),
     () => void device.set(WIPE_FLAG, '1'),
     () => void (keepServers && device.set(QUIET, '1')),
+    // The record before the rest: large stores take long to go.
+    () => void vaultClearNative(),
     () => void deleteIndexedStores(),
     ports.wipeNames,
-    () => void vaultClearNative(),
     broadcastWipe,
     ports.disablePush,
     () => void wipeLeftovers(),
@@ -65,16 +64,4 @@ export async function wipeLeftovers(): Promise<void> {
       for (const worker of (await navigator.serviceWorker?.getRegistrations()) ?? []) await worker.unregister()
     })()),
   ])
-}
-
-/**
- * At the start, before any record is read: what the last wipe could not end. False while it isn't certain that the wiped
- * record is gone; it must not be read then, and the next start tries again.
- */
-export async function finishPendingWipe(): Promise<boolean> {
-  if (device.get(WIPE_FLAG) !== '1') return true
-  const bounded = <T>(work: Promise<T>) => withTimeout(work, STEP_MS).catch(() => false as const)
-  const [cleared] = await Promise.all([bounded(vaultClearNative()), bounded(wipeLeftovers())])
-  if (cleared) device.remove(WIPE_FLAG)
-  return cleared
 }

@@ -33,12 +33,12 @@ export function startVault(): () => void {
     }),
     page.onStorage((key, value) => {
       if (key === VERSION_KEY && value !== null) scheduleMirror()
-      if (key === RECORD_KEY && value === null) void _applyRemoteWipe()
+      if (key === RECORD_KEY && value === null) _applyRemoteWipe()
     }),
     openTabChannel((message) => {
       switch (message.type) {
         case 'want-lock': return onWantLock()
-        case 'wiped': return void _applyRemoteWipe()
+        case 'wiped': return _applyRemoteWipe()
         case 'content-wiped':
           // This memory still holds what was wiped: it must not be saved again.
           run.locking = true

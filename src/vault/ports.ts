@@ -17,10 +17,6 @@ export interface VaultPorts {
   /** Voice copies and posters of a file or a chat that another tab dropped. */
   fileDropped(id: string): void
   originDropped(origin: string): void
-  /** The name service's memory and sockets, for a wipe. */
-  wipeNames(): void
-  /** Stores of other generations, caches and service workers. */
-  wipeLeftovers(): void
   /** The alert record is sealed under both keys: read before a key changes, sealed again after the new record landed. */
   loadSos(): unknown
   sosReseal(sos: unknown, where: string): void
@@ -42,8 +38,6 @@ export const ports: VaultPorts = {
   roleChanged() {},
   fileDropped() {},
   originDropped() {},
-  wipeNames() {},
-  wipeLeftovers() {},
   loadSos: () => undefined,
   sosReseal() {},
   loadSelfHeal() {},

@@ -53,6 +53,27 @@ describe('a killed browser', () => {
     expect((await reopened.vault.vaultBootPick())).toMatchObject({ raw: chrome.held.get('zelna') })
   })
 
+  it('leaves no secret of a wiped account, though it died before the stores were gone', async () => {
+    const chrome = browser()
+    const first = await chrome.open()
+    await first.start()
+    await first.vault.saveAhead()
+    const secret = first.vault.keys.deviceSecret!.slice()
+    first.vault.forgetKeys()
+    first.vault.removeDeviceTraces()
+    await first.vault.vaultClearNative()
+    await chrome.kill()
+
+    // Both tabs come back at once: neither may take from the other what it has made since.
+    const [one, other] = [await chrome.open(), await chrome.open()]
+    await Promise.all([one.start(), other.start()])
+    expect(one.vault.keys.deviceSecret).not.toEqual(secret)
+    expect(await one.vault.idbDeviceSecret()).toEqual(other.vault.keys.deviceSecret)
+    await vi.waitFor(() => expect(other.state.myKey).toBe(one.state.myKey), 3000)
+    await chrome.kill()
+    expect(await (await chrome.open()).start()).toBe('loaded')
+  })
+
   it.each(['in time', 'late'])('with an hour-old copy put back abandons every session before it may write, the role known %s', async (when) => {
     const chrome = browser()
     const first = await chrome.open()
@@ -162,12 +183,13 @@ describe('two tabs', () => {
     await asleep.start()
 
     const { vault } = wiping
+    chrome.tabs.delete(asleep)
+    chrome.drop(asleep)
     vault.forgetKeys()
     vault.removeDeviceTraces()
     chrome.held.set('zelna_wipe_sw', '1')
     void vault.deleteIndexedStores()
     const heard = vi.spyOn(asleep.vault.keys.vaultKey!, 'fill')
-    chrome.tabs.delete(asleep)
     await vault.vaultClearNative()
     vault.broadcastWipe()
     await vi.waitFor(() => expect(other.reloads).toBe(1))
@@ -178,11 +200,12 @@ describe('two tabs', () => {
     chrome.held.delete('zelna_wipe_sw')
     await wiping.close()
     await other.close()
-    chrome.drop(asleep)
     const next = await chrome.open()
     expect(await next.start()).toBe('new')
     await next.vault.saveAhead()
     chrome.tabs.add(asleep)
+    // A tab that slept sees the settings as they were when the notice was sent.
+    chrome.held.set('zelna_wipe_sw', '1')
     next.vault.broadcastWipe()
     await vi.waitFor(() => expect(asleep.reloads).toBe(1))
     expect(heard).toHaveBeenCalled()

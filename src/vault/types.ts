@@ -31,7 +31,7 @@ export type VaultPick =
       /** Version of the durable copy, 0 without one, and the life of the account it belongs to. */
       fileVer: number
       lineage: string | null
-      /** A wipe was undone by a killed browser: finish it before anything else. */
+      /** A wipe was cut short, or undone by a killed browser: `finishWipe` comes before anything else. */
       wiped?: boolean
       err?: undefined
     }

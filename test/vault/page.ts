@@ -3,7 +3,7 @@ import { account_new, coreInit } from '../../src/core/index.ts'
 import { run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import {
-  adoptPick, amSecondary, awaitWriterRole, deleteIndexedStores, deriveNewVaultKey, forgetKeys, idbDeviceSecret, keys, loadInner,
+  adoptPick, amSecondary, awaitWriterRole, deleteIndexedStores, deriveNewVaultKey, finishWipe, forgetKeys, idbDeviceSecret, keys, loadInner,
   openRecord, parseRecord, plugPage, plugVault, plugWorker, removeDeviceTraces, saveAhead, saveNow, startVault, syncIdentity,
   vaultBootPick, vaultClearNative, vgenBump,
 } from '../../src/vault/index.ts'
@@ -17,7 +17,11 @@ async function start() {
   plugWorker(realWorker())
   plugVault({ abandonSessions: () => void told.abandoned++, roleChanged: (readOnly) => (told.readOnly = readOnly) })
   startVault()
-  const pick = await vaultBootPick()
+  let pick = await vaultBootPick()
+  if (!pick.err && pick.wiped) {
+    await finishWipe()
+    pick = await vaultBootPick()
+  }
   const secret = idbDeviceSecret()
   await coreInit()
   keys.vaultKey = keys.deviceSecret = await secret

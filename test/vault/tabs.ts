@@ -24,8 +24,7 @@ export class Browser {
   tabs = new Set<Tab>()
   /** Holds back every answer about the lock, as a browser under load does. */
   locksAnswer: Promise<void> = Promise.resolve()
-  #holder: object | undefined
-  #queue: Waiting[] = []
+  #locks = new Map<string, { holder?: Waiting; queue: Waiting[] }>()
 
   flush(): void {
     this.flushed = new Map(this.held)
@@ -36,36 +35,46 @@ export class Browser {
     this.held = new Map(this.flushed)
   }
 
-  async request(tab: object, options: LockOptions, grant: (lock: object | null) => Promise<unknown>): Promise<unknown> {
+  #lock(name: string): { holder?: Waiting; queue: Waiting[] } {
+    const lock = this.#locks.get(name) ?? { queue: [] }
+    this.#locks.set(name, lock)
+    return lock
+  }
+
+  async request(tab: object, name: string, options: LockOptions, grant: (lock: object | null) => Promise<unknown>): Promise<unknown> {
     await this.locksAnswer
-    if (options.ifAvailable && (this.#holder || this.#queue.length)) return grant(null)
+    const lock = this.#lock(name)
+    if (options.ifAvailable && (lock.holder || lock.queue.length)) return grant(null)
     return new Promise((resolve) => {
-      this.#queue.push({ grant, resolve, tab })
-      this.#next()
+      lock.queue.push({ grant, resolve, tab })
+      this.#next(name)
     })
   }
 
   get waiting(): number {
-    return this.#queue.length
+    return this.#lock('zelna-writer').queue.length
   }
 
-  #next(): void {
-    if (this.#holder) return
-    const next = this.#queue.shift()
+  #next(name: string): void {
+    const lock = this.#lock(name)
+    if (lock.holder) return
+    const next = lock.queue.shift()
     if (!next) return
-    this.#holder = next
+    lock.holder = next
     void next.grant({}).then((value) => {
-      if (this.#holder !== next) return
-      this.#holder = undefined
+      if (lock.holder !== next) return
+      delete lock.holder
       next.resolve(value)
-      this.#next()
+      this.#next(name)
     })
   }
 
   drop(tab: object): void {
-    this.#queue = this.#queue.filter((waiting) => waiting.tab !== tab)
-    if ((this.#holder as Waiting | undefined)?.tab === tab) this.#holder = undefined
-    this.#next()
+    for (const [name, lock] of this.#locks) {
+      lock.queue = lock.queue.filter((waiting) => waiting.tab !== tab)
+      if (lock.holder?.tab === tab) delete lock.holder
+      this.#next(name)
+    }
   }
 
   async open(): Promise<Tab> {
@@ -125,7 +134,12 @@ export class Tab {
   }))(this)
 
   #tell(key: string, value: string | null): void {
-    for (const tab of this.browser.tabs) if (tab !== this) setTimeout(() => tab.#storage.forEach((hear) => hear(key, value)), 0)
+    this.#others((tab) => tab.#storage.forEach((hear) => hear(key, value)))
+  }
+
+  /** Only those that are there when it arrives. */
+  #others(tell: (tab: Tab) => void): void {
+    setTimeout(() => { for (const tab of this.browser.tabs) if (tab !== this) tell(tab) }, 0)
   }
 
   readonly page: Surroundings = {
@@ -133,8 +147,8 @@ export class Tab {
     reload: () => void this.reloads++,
     killedWhenHidden: false,
     locks: {
-      request: (_name: string, options: LockOptions | (() => Promise<unknown>), grant?: (lock: object | null) => Promise<unknown>) =>
-        typeof options === 'function' ? this.browser.request(this, {}, options) : this.browser.request(this, options, grant!),
+      request: (name: string, options: LockOptions | (() => Promise<unknown>), grant?: (lock: object | null) => Promise<unknown>) =>
+        typeof options === 'function' ? this.browser.request(this, name, {}, options) : this.browser.request(this, name, options, grant!),
       query: async () => ({ held: [], pending: Array.from({ length: this.browser.waiting }, () => ({ name: 'zelna-writer' })) }),
     } as unknown as LockManager,
     onPage: (event, listener) => {
@@ -147,9 +161,7 @@ export class Tab {
       return () => void this.#storage.delete(listener)
     },
     openChannel: () => ({
-      postMessage: (data: unknown) => {
-        for (const tab of this.browser.tabs) if (tab !== this) setTimeout(() => tab.#heard.forEach((hear) => hear({ data })), 0)
-      },
+      postMessage: (data: unknown) => this.#others((tab) => tab.#heard.forEach((hear) => hear({ data }))),
       addEventListener: (_type: string, hear: (event: { data: unknown }) => void) => this.#heard.add(hear),
       close: () => this.#heard.clear(),
     }) as unknown as BroadcastChannel,
@@ -167,7 +179,11 @@ export class Tab {
   /** As a start does: the device secret, the stored record or a new account, the role, the first save. */
   async start(): Promise<'new' | 'loaded'> {
     const { vault, state, run, core } = this
-    const pick = await vault.vaultBootPick()
+    let pick = await vault.vaultBootPick()
+    if (!pick.err && pick.wiped) {
+      await vault.finishWipe()
+      pick = await vault.vaultBootPick()
+    }
     vault.keys.vaultKey = vault.keys.deviceSecret = await vault.idbDeviceSecret()
     if (pick.err) throw new Error('pick: ' + pick.err)
     vault.adoptPick(pick)
@@ -178,6 +194,7 @@ export class Tab {
     vault.syncIdentity()
     run._stateLoaded = true
     await vault.awaitWriterRole()
+    if (vault.amSecondary() && vault.vaultMoved()) await vault.rehydrateFromVault()
     if (!vault.amSecondary()) vault.saveNow('boot')
     return record || state.account !== made ? 'loaded' : 'new'
   }

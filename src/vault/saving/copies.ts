@@ -13,6 +13,8 @@ export const RECORD_KEY = 'zelna'
 export const VERSION_KEY = 'zelna_v'
 /** Written once a durable copy exists; from then on an unreadable one is an error and not an absence. */
 export const LINEAGE_KEY = 'zelna_lineage'
+/** "1" from a wipe until a start has finished it. */
+export const WIPE_FLAG = 'zelna_wipe_sw'
 const FILE_READ_MS = 8000
 /** Of the five million characters that a browser grants, the rest is for the settings of this device. */
 const WEB_MAX = 4_900_000
@@ -51,9 +53,10 @@ export function pickCopy(web: WebCopy, file: FileAnswer<StoredCopy | Gone | null
   if (!file.ok) return web.raw !== null && web.lineage === null ? fromWeb : { err: 'io' }
   if (!file.r) return { ...fromWeb, lineage: web.lineage ?? newLineage() }
   if ('next' in file.r) {
-    const { next } = file.r
-    const wiped = web.raw !== null && web.lineage !== next
-    return wiped ? { ...fromWeb, raw: null, ver: null, lineage: next, wiped } : { ...fromWeb, lineage: next }
+    const { next, unswept } = file.r
+    // With a record of the life that follows, nothing of the wiped one is left.
+    if (web.raw !== null && web.lineage === next) return fromWeb
+    return { ...fromWeb, raw: null, ver: null, lineage: next, wiped: web.raw !== null || !!unswept }
   }
   const { lineage, ver, data } = file.r
   const newer = web.lineage === lineage && (web.ver ?? 0) > ver
@@ -64,10 +67,7 @@ export function pickCopy(web: WebCopy, file: FileAnswer<StoredCopy | Gone | null
 /** Neither damaged nor only the header of a record that lies in the durable copy. */
 const isWhole = (text: string | null): boolean => !!parseRecord(text)?.blob
 
-/**
- * Reads both copies; another tab may write between the two, then they are read again. Of a wiped account that a killed
- * browser brought back, every trace in the key-value store is removed here; `wiped` tells the start to finish the rest.
- */
+/** Reads both copies; another tab may write between the two, then they are read again. */
 export async function vaultBootPick(): Promise<VaultPick> {
   for (;;) {
     const before = readVaultV()
@@ -75,8 +75,7 @@ export async function vaultBootPick(): Promise<VaultPick> {
     const web = readWeb()
     if (web.ver !== before) continue
     const pick = pickCopy(web, file)
-    if (!pick.err && pick.wiped) removeDeviceTraces()
-    return pick
+    return pick.err || device.get(WIPE_FLAG) !== '1' ? pick : { ...pick, raw: null, wiped: true }
   }
 }
 

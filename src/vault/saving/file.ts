@@ -23,6 +23,8 @@ export interface StoredCopy {
  */
 export interface Gone {
   next: string
+  /** The account's other stores may still stand. */
+  unswept?: true
 }
 export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' }
 
@@ -33,9 +35,22 @@ export interface VaultFile {
   write(copy: StoredCopy): Promise<FileAnswer<number>>
   /** Removes the copy and leaves the mark of a wipe. */
   clear(): Promise<boolean>
+  /** Nothing of the wiped account stands any more. */
+  swept(): Promise<boolean>
 }
 
 export const newLineage = (): string => hex(crypto.getRandomValues(new Uint8Array(16)))
+
+/** Reads what lies there and may put something else in its place, in one transaction: no other tab comes in between. */
+const exchange = (next: (held: StoredCopy | Gone | undefined) => StoredCopy | Gone | undefined) =>
+  idbRun<StoredCopy | Gone>(NAME, STORE, 'readwrite', (store, give) => {
+    const request = store.get(KEY) as IDBRequest<StoredCopy | Gone | undefined>
+    request.onsuccess = () => {
+      if (request.result) give(request.result)
+      const value = next(request.result)
+      if (value) store.put(value, KEY)
+    }
+  }, { strict: true })
 
 const put = (value: StoredCopy | Gone) =>
   idbRun(NAME, STORE, 'readwrite', (store) => {
@@ -55,14 +70,16 @@ export const indexedFile: VaultFile = {
     return { ok: false, code: landed.err === 'QuotaExceededError' ? 'too-large' : 'io' }
   },
   async clear() {
-    const found = await indexedFile.read()
-    // The wipe of another tab or of the last run left its mark, and a new life may have begun under it.
-    if (found.ok && found.r && 'next' in found.r) return true
-    const mark = { next: newLineage() }
+    const mark: Gone = { next: newLineage(), unswept: true }
     // The mark first, so that no moment is without one; then the database, since only that takes the bytes off the disk.
-    const marked = await put(mark)
+    const marked = await exchange((held) => (held && 'next' in held ? undefined : mark))
+    // The wipe of another tab or of the last run left its mark, and a new life may have begun under it.
+    if (marked.ok && marked.value && 'next' in marked.value) return true
     const deleted = await idbDelete(NAME)
     const markedAgain = await put(mark)
     return markedAgain.ok || (marked.ok && !deleted)
+  },
+  async swept() {
+    return (await exchange((held) => (held && 'next' in held ? { next: held.next } : undefined))).ok
   },
 }

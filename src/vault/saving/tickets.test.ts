@@ -10,6 +10,7 @@ class SlowFile implements VaultFile {
   read = async () => ({ ok: true, r: null }) as const
   write = (copy: StoredCopy) => new Promise<FileAnswer<number>>((answer) => this.writes.push({ copy, answer }))
   clear = async () => ++this.cleared > 0
+  swept = async () => true
   async land(at: number): Promise<void> {
     this.writes[at]!.answer({ ok: true, r: this.writes[at]!.copy.ver })
     await vi.advanceTimersByTimeAsync(0)

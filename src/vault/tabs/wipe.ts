@@ -3,11 +3,11 @@ import { wipeBytes } from '../../base/bytes.ts'
 import { device, tabStore } from '../../base/device.ts'
 import { idbDelete } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES, IDB_NS } from '../../base/store-names.ts'
+import { withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { KV_NAME } from '../keys/device-secret.ts'
-import { ports } from '../ports.ts'
-import { RECORD_KEY, removeDeviceTraces } from '../saving/copies.ts'
+import { RECORD_KEY, removeDeviceTraces, vaultBootPick, WIPE_FLAG } from '../saving/copies.ts'
 import { saveDrop } from '../saving/pending.ts'
 import { tickets } from '../saving/tickets.ts'
 import { keys } from '../secrets.ts'
@@ -15,9 +15,7 @@ import { page } from '../surroundings.ts'
 import { postToTabs } from './channel.ts'
 
 const RELOAD_WAIT_MS = 1500
-/** Makes the next start finish what the reload cut short. */
-export const WIPE_FLAG = 'zelna_wipe_sw'
-const SPARED = ['zelna_servers', WIPE_FLAG, 'zelna_quiet_boot']
+const FINISH_MS = 10_000
 
 /**
  * Deletes the durable record behind the write under way, and leaves the mark without which a killed browser would bring
@@ -49,17 +47,35 @@ export function forgetKeys(): void {
   for (const secret of [keys.vaultKey, keys.deviceSecret, state.fileKey, state.account]) wipeBytes(secret)
 }
 
-/** Another tab wiped the client's data. */
-export async function _applyRemoteWipe(): Promise<void> {
+/**
+ * Another tab wiped the client's data. It deletes all that they share, and the next start finishes it; here only the memory
+ * goes. The notice may reach a tab that slept, when a new account lives in those stores already.
+ */
+export function _applyRemoteWipe(): void {
   if (run._wiped) return
   forgetKeys()
   wipeSessionTraces()
-  ports.wipeNames()
-  // The notice may reach a tab that slept, when a new account lives here already: without the flag only this old memory
-  // goes. Whoever wiped does all the rest, and the next start finishes it.
-  if (device.get(WIPE_FLAG) !== '1') return page.reload()
-  removeDeviceTraces(SPARED)
-  void deleteIndexedStores()
-  ports.wipeLeftovers()
-  await wipeReload()
+  page.reload()
+}
+
+/**
+ * At a start, before anything is made: deletes what a wipe left. One tab at a time, so that none takes from another what a
+ * new account has begun. False while it isn't certain that the wiped record is gone; the next start tries again.
+ */
+export async function finishWipe(wipeLeftovers = async () => {}): Promise<boolean> {
+  const finish = async (): Promise<boolean> => {
+    if (device.get(WIPE_FLAG) === '1' && !(await tickets.clear())) return false
+    const pick = await vaultBootPick()
+    if (pick.err) return false
+    if (pick.wiped) {
+      // A killed browser brought the record back, and all settings with it.
+      if (device.get(RECORD_KEY) !== null) removeDeviceTraces()
+      await Promise.all([deleteIndexedStores(), wipeLeftovers()])
+      if (!(await tickets.file.swept())) return false
+    }
+    device.remove(WIPE_FLAG)
+    return true
+  }
+  const finished = page.locks ? (page.locks.request('zelna-wipe', finish) as Promise<boolean>) : finish()
+  return withTimeout(finished, FINISH_MS).catch(() => false)
 }
