@@ -28,7 +28,7 @@ const offered = (): boolean => supportsRead(openChat()[1])
 
 function renderDial(): void {
   el('dialWheel')?.replaceChildren(...VIEW_TTL_SECS.map((seconds, at) => {
-    const item = make('button', '', viewTtlLabel(at))
+    const item = make('button', `dialitem${seconds === view.armedViewTtl ? ' sel' : ''}`, viewTtlLabel(at))
     item.type = 'button'
     item.dataset.di = String(at)
     item.setAttribute('role', 'menuitemradio')
@@ -111,7 +111,7 @@ export function wireDial(): void {
     event.preventDefault()
     if (!offered() || press || dial.classList.contains('show')) return
     openTtlDial()
-    ;(dial.querySelector<HTMLElement>('[aria-checked=true]') ?? dial).focus()
+    ;(dial.querySelector<HTMLElement>('.sel') ?? dial).focus()
   })
 
   dial.addEventListener('click', (event) => {

@@ -16,7 +16,7 @@ export function readMark(m: Message, c: Contact | undefined): HTMLElement[] {
   return [
     ...(ticks === 2 ? [sign('delivered', t('msg.delivered'))] : []),
     ...(ticks === 1 ? [sign('check', t('msg.sentRelay'))] : []),
-    ...(eye ? [sign('eye', t(eye === 'seen' ? 'msg.read' : 'msg.unread'), eye)] : []),
+    ...(eye ? [sign('eye', t(eye === 'seen' ? 'msg.read' : 'msg.unread'), `meye ${eye}`)] : []),
   ]
 }
 
