@@ -11,7 +11,7 @@ import {
   broadcastPresence, joinMessaging, maybeSendRead, messagingFigures, plugNeighbours, plugSurroundings, queueReinit, sendTo,
   showPendingMe, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
-import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
+import { bringUpAll, maybeRotateSpk, plugWorld, relays, slotLoop, type RelaySocket } from '../../src/net/index.ts'
 import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
@@ -131,6 +131,8 @@ export async function start(around: Surroundings) {
       state.selfStatus = status
       statusChanged()
     },
+    /** Its lines to all relays are up. */
+    online: () => relays.every((relay) => relay.anonCh.ready()),
     figures: messagingFigures,
     beacon: broadcastPresence,
     rotate: maybeRotateSpk,

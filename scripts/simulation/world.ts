@@ -158,9 +158,10 @@ export class World {
     await files.rm(this.folder, { recursive: true })
   }
 
-  /** Every relay is within everybody's reach. */
+  /** Everybody who is there reaches every relay. */
   whole(people: readonly Person[]): boolean {
-    return people.every((person) => person.lines.every(({ state }, at) => state === 'up' && this.relays[at]!.relay))
+    return people.every((person) => person.lines.every(({ state }, at) => state === 'up' && this.relays[at]!.relay)
+      && person.client?.online() !== false)
   }
 
   tell(what: string): void {

@@ -63,6 +63,8 @@ export interface Message {
   noRetry?: boolean
   /** Counter of the frame that carried an own message: 0 rode the first contact, n + 1 for ratchet counter n. */
   sctr?: number
+  /** Under these it left before, on sessions since replaced: the peer may have it from any of them. */
+  was?: number[]
   /** 1 reached a relay, 2 delivered. */
   st?: 1 | 2
   sat?: number
@@ -335,8 +337,6 @@ export interface OutboxItem {
   id?: string
   /** Put back after a session was replaced: never leaves by itself while Invisible. */
   rq?: 1
-  /** The counter under which it left before. */
-  was?: number
   made?: 1
   ctrl?: 'reinit' | 'ginit' | 'frame'
   /** Body of a re-queued control frame. */
@@ -370,8 +370,11 @@ export interface OpenedFrame {
   r: number
 }
 
-/** An un-acknowledged first contact, re-sent byte for byte. Older vaults hold the bare request hex. */
-export type PendingFirst = Hex | { req: Hex; own: string; q?: Hex; sent?: boolean }
+/**
+ * An un-acknowledged first contact, re-sent byte for byte. Older vaults hold the bare request hex. `out`: some relay may have
+ * it; `sent`: a quorum has.
+ */
+export type PendingFirst = Hex | { req: Hex; own: string; q?: Hex; out?: 1; sent?: boolean }
 
 export interface GroupRecord {
   messages: Message[]

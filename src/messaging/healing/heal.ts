@@ -223,7 +223,9 @@ function lostCheck(key: PeerKey, c: Contact, t: number): void {
 
 /** Own texts stay unacknowledged: one re-initiation per backlog. A false alarm costs no more than that. */
 async function probeCheck(key: PeerKey, c: Contact, t: number): Promise<void> {
-  if (state.selfStatus === 'invisible' || !c.sync || !state.sessions[key] || sxHold(key) || c.unknown || !c.lastIn) return
+  // An initiate is a sign of life like any frame: two that crossed may leave each side on its own session.
+  const heard = c.lastIn || c.sx?.r === 'r'
+  if (state.selfStatus === 'invisible' || !c.sync || !state.sessions[key] || sxHold(key) || c.unknown || !heard) return
   const since = (m: Message): number => m.sat ?? m.ts
   let oldest: Message | undefined
   eachMine(c, (m) => {

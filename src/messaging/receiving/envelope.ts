@@ -226,7 +226,7 @@ function peerWins(peer: PeerKey, c: Contact, ext: Uint8Array): boolean {
 function adopt(peer: PeerKey, c: Contact, init: RecvInit, { eph, route, ep }: Initiate): void {
   const mine = glare(peer, c)
   const wasLive = !!state.sessions[peer] && !mine && (c.sx?.ok ?? true)
-  const retired = mine ? c.oe?.slice(0, 16) : undefined
+  const retired = mine ? c.oe?.slice(0, 16) : c.ackRet
   replaceSession(peer, init.session)
   c.dh = init.peer_dh
   resetCounters(peer)

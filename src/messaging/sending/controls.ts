@@ -10,9 +10,15 @@ import { flushOutboxSoon } from './outbox.ts'
 /** The peer's history goes too. True when the frame was committed. */
 export const sendClearChat = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(CLEARCHAT), true)
 
-/** `ctr`: the message's counter in its author's shifted space; `mine`: I wrote it. False: the peer cannot be asked. */
-export async function sendMsgDelete(key: PeerKey, ctr: number, h8hex: Hex, mine: boolean): Promise<boolean> {
+/**
+ * `ctr`: the message's counter in its author's shifted space; `mine`: I wrote it; `was`: counters it had before. False: the
+ * peer cannot be asked.
+ */
+export async function sendMsgDelete(
+  key: PeerKey, ctr: number, h8hex: Hex, mine: boolean, was: readonly number[] = [],
+): Promise<boolean> {
   if (state.migrated || amSecondary() || !queueDeletion(key, ctr, h8hex, mine)) return false
+  for (const earlier of was) queueDeletion(key, earlier, h8hex, mine)
   saveNow('delete')
   flushOutboxSoon()
   return true

@@ -30,7 +30,7 @@ import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
 import {
   fcBackoff, fcWaits, firstContactBundle, forgetFirst, pfDrop, pfRefused, startSession,
 } from './first-contact.ts'
-import { sendFrame } from './frames.ts'
+import { keepControl, sendFrame } from './frames.ts'
 import { clearPending, failPending } from './settle.ts'
 
 /** Notes why the head of the peer's queue did not go, for the diagnostics, and keeps the item. */
@@ -124,6 +124,8 @@ async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
     case 'cached': return outcome.superseded || tdNo(item, outcome.why === 'unsaved' ? 'wedged' : 'r0-depFail')
     case 'gone': return erased(key)
     case 'landed':
+      if (item.p) keepControl(key, item.p, -1, now())
+      return true
     case 'held':
     case 'noQueue': return true
     default: return outcome satisfies never
@@ -160,6 +162,7 @@ async function depositCached(item: OutboxItem, c: Contact, record: PendingFirst)
     if (!anyReady('anonCh')) return tdNo(item, 'pf-noRelay')
     if (typeof record === 'object' && record.q && record.q !== c.q.id && pfDrop(key, record)) return tdNo(item, 'pf-newQueue')
     const request = unhex(pfReq(key)!)
+    if (typeof record === 'object') record.out = 1
     const accepted = await depositAll('anonCh', request, undefined, false, key)
     if (!pfLive(item, c)) return erased(key)
     if (!accepted && !sent()) {

@@ -6,7 +6,7 @@
 import { hex, unhex } from '../../base/bytes.ts'
 import { now, span } from '../../base/time.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
-import { depositAll, depRefusal, fetchBundleAny } from '../../net/index.ts'
+import { anyReady, depositAll, depRefusal, fetchBundleAny } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { pfObj, pfTag } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
@@ -90,7 +90,7 @@ export async function startSession(
     repair: repair || !o.user, user: !!o.user, otk: !repair, ep, ...(o.mid && { mid: o.mid }),
   })
   if (!committed) return { kind: 'held' }
-  const record: FirstRecord = { req: hex(r.request), own, q: c.q!.id }
+  const record: FirstRecord = { req: hex(r.request), own, q: c.q!.id, ...(anyReady('anonCh') && { out: 1 }) }
   state.pendingFirst[key] = record
   state._mut++
   const superseded = (): boolean => !!c.sync && c.oe !== hex(r.eph)

@@ -185,11 +185,14 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
     settleTextDeposit(key, rs)
     if (rs.del) queueRetraction(key, rs.n + 1, rs.text) // Deleted while a relay may have had it already.
   }
+  if (cf) keepControl(key, cf, frame.n!, frame.t!)
+}
+
+/** Until the peer confirms a control body, a replaced session sends it again. `n`: -1 rode the initiate itself. */
+export function keepControl(key: PeerKey, p: Hex, n: number, t: number): void {
   const c = state.contacts[key]
-  if (cf && !isClr(cf) && c && (c.sync || sxHold(key))) {
-    const sent = { p: cf, n: frame.n!, s: sidOf(key) ?? '', t: frame.t! }
-    c.ctlU = [...(c.ctlU ?? []), sent].slice(-CTL_MAX)
-  }
+  if (!c || isClr(p) || !(c.sync || sxHold(key))) return
+  c.ctlU = [...(c.ctlU ?? []), { p, n, s: sidOf(key) ?? '', t }].slice(-CTL_MAX)
 }
 
 let flushing = false

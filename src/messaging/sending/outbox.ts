@@ -6,7 +6,7 @@ import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { mid as localId, now, sleep } from '../../base/time.ts'
 import { anyReady } from '../../net/index.ts'
-import { pfGc, pfMine, pfSent } from '../../state/ledgers.ts'
+import { pfGc, pfMine, pfObj } from '../../state/ledgers.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, OutboxItem, PeerKey, Quote } from '../../state/types.ts'
@@ -235,7 +235,7 @@ export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
   if (item) item.del = 1
   if (item || frame) save('dropped')
   if (!item) return
-  if (item.was !== undefined) queueRetraction(key, item.was, item.text ?? '')
+  for (const sctr of m.was ?? []) queueRetraction(key, sctr, m.text ?? '')
   await passDone()
   discard(item)
   save('dropped')
@@ -247,20 +247,25 @@ function discard(item: OutboxItem): void {
   const first = state.outbox.find((other) => other.key === key) === item
   const cached = first && state.pendingFirst[key] !== undefined && pfMine(item)
   dequeue(item)
-  if (cached) forgetCachedText(key)
+  if (cached) forgetCachedText(key, item.text ?? '')
 }
 
-/** The cached first contact is a deleted text: its session goes with it, unless the peer adopts it in any case. */
-export function forgetCachedText(key: PeerKey): void {
-  const sent = pfSent(key)
+/**
+ * The cached first contact is a deleted text. Its session goes with it, unless the peer adopts it in any case; where a relay
+ * may have the text, it is taken back.
+ */
+export function forgetCachedText(key: PeerKey, text: string): void {
+  const record = pfObj(key)
   delete state.pendingFirst[key]
-  if (sent) return
-  retireSession(key)
-  state.pendingInit.delete(key)
-  resetCounters(key)
-  memory.txStall.delete(key)
-  const c = state.contacts[key]
-  if (c) delete c.sx
+  if (!record?.sent) {
+    retireSession(key)
+    state.pendingInit.delete(key)
+    resetCounters(key)
+    memory.txStall.delete(key)
+    const c = state.contacts[key]
+    if (c) delete c.sx
+  }
+  if (record?.sent || record?.out) queueRetraction(key, 0, text)
 }
 
 /** Sends a failed text again into its own bubble; its plaintext is the bubble's text, so this works after a reload too. */

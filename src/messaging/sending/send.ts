@@ -179,7 +179,7 @@ async function contactFirst(one: Text): Promise<void> {
     case 'held': return noQueue(one)
     case 'gone': return
     case 'cached': {
-      if (deleted(one)) return forgetCachedText(key)
+      if (deleted(one)) return forgetCachedText(key, one.text)
       const item = queue(one)
       if (!outcome.superseded) handOver(key, outcome.record, item)
       return save('first')

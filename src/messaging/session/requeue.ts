@@ -15,6 +15,7 @@ import { queueInOrder } from './places.ts'
 
 export const REQ_AGE = 30 * 86_400_000
 const REQ_MAX = 200
+const WAS_MAX = 4
 
 /** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
 export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
@@ -29,7 +30,6 @@ function textItem(key: PeerKey, m: Message): OutboxItem {
     rep: m.reply ? { id: m.reply.id, name: m.reply.name, text: m.reply.text } : null,
     id: m.id,
     ...(m.mid && { mid: m.mid }),
-    ...(m.sctr !== undefined && { was: m.sctr }),
     rq: 1,
   }
 }
@@ -43,11 +43,15 @@ const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame',
  */
 export function queueDeletion(key: PeerKey, sctr: number, hash: Hex, mine: boolean): boolean {
   const body = msgDelBody(sctr, hash, mine)
-  if (body) queueInOrder(controlItem(key, hex(body)))
+  if (body && !state.outbox.some((item) => item.key === key && item.p === hex(body))) queueInOrder(controlItem(key, hex(body)))
   return !!body
 }
 export const queueRetraction = (key: PeerKey, sctr: number, text: string): boolean =>
   queueDeletion(key, sctr, msgDelHash({ text }), true)
+
+function noteLeft(m: Message, sctr: number | undefined): void {
+  if (sctr !== undefined && !m.was?.includes(sctr)) m.was = [...(m.was ?? []), sctr].slice(-WAS_MAX)
+}
 
 /** Puts texts, and the control frames sent between them, back into the outbox at their place among what waits for the peer. */
 export function requeueMsgs(
@@ -60,6 +64,7 @@ export function requeueMsgs(
     const item = textItem(key, m)
     m.pending = true
     delete m.failed
+    noteLeft(m, m.sctr)
     delete m.sctr
     return [chat.indexOf(m), item]
   })
@@ -81,6 +86,7 @@ export function requeueUnacked(key: PeerKey): Set<string> {
   eachMine(c, (m) => {
     if (!isMid(m.mid) || m.st === 2 || m.file || m.fwd || !m.text) return
     const own = frames.filter((frame) => frame.rs && rsHit(frame.rs)(m))
+    for (const { rs, nx } of own) if (!nx) noteLeft(m, rs!.n + 1)
     const left = aware
       ? (m.st === 1 && !!c.sync) || m.sctr !== undefined || own.length > 0
       : own.some((frame) => frame.nx)

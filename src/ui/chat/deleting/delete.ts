@@ -68,6 +68,6 @@ export async function deleteMessage(key: PeerKey, id: string, forAll: boolean): 
   const removed = await deleteSingleMessage(key, id)
   markDirty('chat', 'contacts')
   if (!removed || counter === undefined) return
-  const asked = await sendMsgDelete(key, counter, msgDelHash(removed), removed.who === 'me').catch(() => false)
+  const asked = await sendMsgDelete(key, counter, msgDelHash(removed), removed.who === 'me', removed.was).catch(() => false)
   if (!asked) toast(t('msgDel.notAsked'))
 }
