@@ -131,9 +131,9 @@ export const chat: TextTable = {
     ru: 'Вы и {name} должны видеть одни и те же цифры. Сверьте их при встрече или по телефону: совпали — значит, между вами никого нет.',
     en: 'You and {name} should see the same digits. Compare them in person or on the phone: if they match, nobody sits in between.',
   },
-  'enc.verifiedYes': { ru: 'Код сверен', en: 'Code compared' },
-  'enc.verifiedNo': { ru: 'Код ещё не сверен', en: 'Code not compared yet' },
-  'enc.verifyBtnSet': { ru: 'Код совпал', en: 'The code matches' },
+  'enc.verifiedYes': { ru: 'Код сверен', en: 'Codes compared' },
+  'enc.verifiedNo': { ru: 'Код ещё не сверен', en: 'Not compared yet' },
+  'enc.verifyBtnSet': { ru: 'Код совпал', en: 'Codes match' },
   'enc.verifyBtnClear': { ru: 'Снять отметку', en: 'Remove the mark' },
   'enc.psk': { ru: 'Общий секрет', en: 'Shared secret' },
   'enc.pskHint': {
