@@ -7,7 +7,7 @@ import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry, refreshMyCard 
 import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
-import { markDurable, plugNet } from '../net/index.ts'
+import { leaveDeposits, markDurable, plugNet } from '../net/index.ts'
 import { pruneForQuota } from '../store/index.ts'
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
@@ -23,6 +23,7 @@ export function plugFloors(): void {
   plugVault({
     pruneForQuota,
     accountLoaded: markDurable,
+    handingOver: leaveDeposits,
     status: sayTrouble,
     stateReplaced(identityChanged) {
       if (identityChanged) refreshMyCard()

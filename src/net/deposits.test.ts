@@ -3,7 +3,7 @@ import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { clearState, state } from '../state/state.ts'
 import { encodeResponse, type Response } from '../wire/index.ts'
 import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.ts'
-import { depositAll, depositBulk, depositResilient, depRefusal, egressPromote, makeChannel, slotLoop } from './index.ts'
+import { depositAll, depositBulk, depositResilient, depRefusal, egressPromote, leaveDeposits, makeChannel, slotLoop } from './index.ts'
 import { replacePool } from './relays.ts'
 import type { RelayEntry } from './types.ts'
 
@@ -127,8 +127,12 @@ test('one deposit a tick, call frames first, and what they wait for moves up wit
 test('an account that moved away sends nothing more', async () => {
   await pool(OK)
   state.migrated = true
-  expect((await outcome(depositAll('anonCh', bytes(70)), 20_000)).result).toBe('waiting')
+  const waiting = depositAll('anonCh', bytes(70))
+  expect((await outcome(waiting, 20_000)).result).toBe('waiting')
   expect(counts()).toEqual([0])
+  // Who waits for it must not keep another tab from becoming the writer.
+  leaveDeposits()
+  expect(await waiting).toBe(false)
 })
 
 test('file chunks leave at least 100 ms apart, even when started at once', async () => {

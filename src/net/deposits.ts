@@ -72,6 +72,14 @@ export function egressPromote(pk: string): void {
   egressFront(...jobs)
 }
 
+/**
+ * Another tab is to become the writer: it deposits what is queued here, for every frame is saved with its peer's queue. In
+ * a hidden tab the loop would take minutes for it.
+ */
+export function leaveDeposits(): void {
+  for (const job of egressQueue.splice(0)) job.settle(false)
+}
+
 // ── Calls go first ───────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Call frames waiting for a peer's send lock or holding it, by peer; the calls count. */

@@ -19,7 +19,8 @@ export type { CallRung } from './holds.ts'
 
 // Deposits
 export {
-  _clWait, callHot, callPeer, depositAll, depositBulk, depositResilient, depRefusal, egressPromote, slotLoop, vaultGate,
+  _clWait, callHot, callPeer, depositAll, depositBulk, depositResilient, depRefusal, egressPromote, leaveDeposits,
+  slotLoop, vaultGate,
 } from './deposits.ts'
 
 // The account at the relays

@@ -8,6 +8,8 @@ export interface VaultPorts {
   abandonSessions(): void
   /** This tab became the writer: prekeys, outbox, polls, the open chat's receipt. */
   catchUp(): void
+  /** Another tab becomes the writer as soon as nothing is in flight here: what is queued and saved is left to it. */
+  handingOver(): void
   /** Partial incoming files, whose pieces only the writer may complete. */
   resumeFiles(): void
   /** The state was replaced: own card, lists and the open chat. */
@@ -33,6 +35,7 @@ export const ports: VaultPorts = {
     throw new Error('nobody abandons the sessions')
   },
   catchUp() {},
+  handingOver() {},
   resumeFiles() {},
   stateReplaced() {},
   roleChanged() {},

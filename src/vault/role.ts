@@ -44,5 +44,6 @@ export function amSecondary(): boolean {
   if (!keys.vaultKey || run._wiped) return false
   if (page.locks) return run._stateLoaded && role._lockRole !== 'leader'
   const writer = readLiveness()
-  return !!writer && writer.id !== myTabId() && now() - writer.ts < TAB_STALE_MS
+  // Either way: a clock that was set back must not keep every tab read-only for as long.
+  return !!writer && writer.id !== myTabId() && Math.abs(now() - writer.ts) < TAB_STALE_MS
 }

@@ -151,6 +151,27 @@ describe('two tabs', () => {
     expect(other.state.sendCtr['peer']).toBe(5)
   })
 
+  it('a hidden writer that cannot save keeps the role, and what only it knows, until it can; it asks the disk in its own time', async () => {
+    const chrome = browser()
+    const writer = await chrome.open()
+    await writer.start()
+    await writer.vault.saveAhead()
+    const other = await chrome.open()
+    await other.start()
+    const { file } = writer.tickets
+    const write = vi.fn(async () => ({ ok: false, code: 'io' }) as const)
+    writer.tickets.file = { ...file, write }
+    writer.state.sendCtr['peer'] = 5
+    writer.vault.save()
+    writer.show(false)
+    other.show(true)
+    await settled(300)
+    expect([isWriter(writer), isWriter(other), write.mock.calls.length < 4]).toEqual([true, false, true])
+    writer.tickets.file = file
+    await vi.waitFor(() => expect(isWriter(other)).toBe(true), 6000)
+    expect(other.state.sendCtr['peer']).toBe(5)
+  }, 10_000)
+
   it('an invite left open in one while the other made and used the account: the used account lives', async () => {
     const chrome = browser()
     const waiting = await chrome.open()
@@ -183,7 +204,7 @@ describe('two tabs', () => {
     await asleep.start()
 
     const { vault } = wiping
-    chrome.tabs.delete(asleep)
+    asleep.end()
     chrome.drop(asleep)
     vault.forgetKeys()
     vault.removeDeviceTraces()
@@ -203,7 +224,7 @@ describe('two tabs', () => {
     const next = await chrome.open()
     expect(await next.start()).toBe('new')
     await next.vault.saveAhead()
-    chrome.tabs.add(asleep)
+    asleep.end = asleep.vault.startVault()
     // A tab that slept sees the settings as they were when the notice was sent.
     chrome.held.set('zelna_wipe_sw', '1')
     next.vault.broadcastWipe()

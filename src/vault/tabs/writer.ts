@@ -168,8 +168,9 @@ let requeue = true
 let settling = false
 
 /**
- * Hands the role to a waiting tab. While something is in flight it only marks the wish, and every such work calls this
- * again when it ends. `again` false: the tab is about to freeze and could not use the lock.
+ * Hands the role to a waiting tab. While something is in flight, or this tab alone knows what it could not save, it only
+ * marks the wish; every such work calls this again when it ends, and so does the beat. `again` false: the tab is about to
+ * freeze and could not use the lock.
  */
 export function yieldWriterLock(again?: boolean): void {
   if (!page.locks || role._lockRole !== 'leader' || !release) {
@@ -177,15 +178,11 @@ export function yieldWriterLock(again?: boolean): void {
     return
   }
   requeue = again ?? requeue
-  if (relayBusy()) {
+  if (!relayBusy() && !run.saveWedged) saveFlush()
+  if (relayBusy() || run.saveWedged) {
     run._yieldPending = true
-    void waitForSaves()
-    return
-  }
-  saveFlush()
-  if (vaultInFlight()) {
-    run._yieldPending = true
-    void waitForSaves()
+    ports.handingOver()
+    void yieldOnceSaved()
     return
   }
   run._yieldPending = false
@@ -195,7 +192,7 @@ export function yieldWriterLock(again?: boolean): void {
   release()
 }
 
-async function waitForSaves(): Promise<void> {
+async function yieldOnceSaved(): Promise<void> {
   if (settling || !vaultInFlight()) return
   settling = true
   await vaultSettle(YIELD_SETTLE_MS)
