@@ -14,10 +14,11 @@ export default defineConfig({
           name: 'browser',
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/setup.ts',
+          setupFiles: 'test/pictures.ts',
           testTimeout: 120_000,
           hookTimeout: 120_000,
           // Two browsers a file: more files at once would wait for each other's processor.
-          maxWorkers: 3,
+          maxWorkers: 4,
           // After the units, which answer sooner.
           sequence: { groupOrder: 1 },
         },

@@ -10,7 +10,11 @@ export async function barriersOf(page: Page): Promise<string[]> {
   // Colours are compared when everything has arrived.
   await page.evaluate(() => Promise.allSettled(document.getAnimations()
     .filter((one) => one.effect?.getTiming().iterations !== Infinity).map((one) => one.finished)))
-  const { violations } = (await page.evaluate(`${axe}; axe.run([...document.querySelectorAll('.modal.show, .msgmenu')].at(-1) ?? document, {
+  const { violations } = (await page.evaluate(`${axe}; axe.run({
+    include: [...document.querySelectorAll('.modal.show, .msgmenu')].at(-1) ?? document,
+    // A notice may be fading.
+    exclude: '.toast',
+  }, {
     runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa', 'wcag22aa'],
   })`)) as AxeResults
   return violations.flatMap(({ id, nodes }) => nodes.map(({ target, any }) => `${id}: ${target.join(' ')} ${any[0]?.message ?? ''}`))

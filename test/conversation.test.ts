@@ -1,5 +1,7 @@
-/** Two people in two browsers, over real relays. */
+/** Two people in two browsers, over real relays: one on a phone in Russian, one on a desktop in English. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { add, addressOf, bubble, mark, openFirstChat, talk, write } from './steps.ts'
+import { stored } from './stored.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -7,59 +9,49 @@ let anna: Person
 let boris: Person
 beforeAll(async () => {
   world = await openWorld()
-  ;[anna, boris] = await Promise.all([world.person('anna'), world.person('boris', { size: PHONE })])
-  // A first letter is looked for every half a minute or so.
-  for (const { page } of [anna, boris]) page.setDefaultTimeout(60_000)
+  ;[anna, boris] = await Promise.all([world.person('anna', { size: PHONE }), world.person('boris', { language: 'en' })])
 })
 afterAll(() => world?.end())
 
-/** The own address as the profile shows it. */
-async function addressOf({ page }: Person): Promise<string> {
-  await page.waitForSelector('#mProfile.show')
-  const address = await page.locator('#myaddr').innerText()
-  await page.locator('#mProfile [data-close]').first().click()
-  return address
-}
+const seen = ({ page }: Person, text: string) => mark(page, text, 'msg.read').waitFor()
 
-const write = async ({ page }: Person, text: string) => {
-  await page.fill('#text', text)
-  await page.press('#text', 'Enter')
-}
-const bubble = ({ page }: Person, text: string) => page.locator('#log .msg', { hasText: text })
-
-test('a first text reaches a stranger, who answers it', async () => {
-  const borisAddress = await addressOf(boris)
-  await addressOf(anna)
-  await anna.page.click('#btnAdd')
-  await anna.page.fill('#addAddr', borisAddress)
-  await anna.page.click('#addOk')
-  await write(anna, 'Hello <img src=x onerror=alert(1)>')
-  // Asked once, before the first words to somebody whose code was never compared.
-  await anna.page.locator('.dialog .btn.primary').click()
-
-  await boris.page.locator('#contacts .contact').first().click()
-  await bubble(boris, '<img src=x onerror=alert(1)>').waitFor()
+test('a first text reaches a stranger, who answers it, and both see that it was read', async () => {
+  const [, address] = await Promise.all([addressOf(anna.page), addressOf(boris.page)])
+  await add(anna.page, address)
+  await write(anna.page, 'Hello <img src=x onerror=alert(1)>')
+  await openFirstChat(boris.page)
+  await bubble(boris.page, '<img src=x onerror=alert(1)>').waitFor()
   expect(await boris.page.locator('#log img').count()).toBe(0)
 
-  await write(boris, 'Good evening')
-  await boris.page.locator('.dialog .btn.primary').click()
-  await bubble(anna, 'Good evening').waitFor()
-  await Promise.all([bubble(anna, 'Hello').locator('.seen').waitFor(), bubble(boris, 'Good evening').locator('.seen').waitFor()])
-  expect([anna.troubles, boris.troubles]).toEqual([[], []])
+  await write(boris.page, 'Good evening')
+  await bubble(anna.page, 'Good evening').waitFor()
+  await Promise.all([seen(anna, 'Hello'), seen(boris, 'Good evening')])
 })
 
 test('an answer quotes, and a message deleted for everyone leaves both screens', async () => {
-  await bubble(anna, 'Good evening').click({ button: 'right' })
+  await bubble(anna.page, 'Good evening').click({ button: 'right' })
   await anna.page.locator('.msgmenu button').first().click()
-  await write(anna, 'To you too')
-  await bubble(boris, 'To you too').locator('.qref', { hasText: 'Good evening' }).click()
+  await write(anna.page, 'To you too')
+  await bubble(boris.page, 'To you too').locator('.qref', { hasText: 'Good evening' }).click()
   await boris.page.locator('.msg.me.flash', { hasText: 'Good evening' }).waitFor()
 
-  await bubble(anna, 'To you too').click({ button: 'right' })
+  await bubble(anna.page, 'To you too').click({ button: 'right' })
   await anna.page.locator('.msgmenu .danger').click()
   await anna.page.locator('#delMsgOk').click()
-  await bubble(boris, 'To you too').waitFor({ state: 'detached' })
-  expect(await bubble(anna, 'To you too').count()).toBe(0)
+  await bubble(boris.page, 'To you too').waitFor({ state: 'detached' })
+  expect(await bubble(anna.page, 'To you too').count()).toBe(0)
+})
+
+test('a text with a timer leaves both screens when its time is over', async () => {
+  await anna.page.click('#chTimer')
+  await write(anna.page, 'For thirty seconds')
+  await seen(anna, 'For thirty seconds')
+  for (const { page } of [anna, boris]) {
+    await page.evaluate(() => Object.assign(globalThis, { __skew: 31_000 }))
+    await bubble(page, 'For thirty seconds').waitFor({ state: 'detached' })
+  }
+  // Off again: through a minute, an hour, a day and a week.
+  for (let step = 0; step < 5; step++) await anna.page.click('#chTimer')
 })
 
 test('a shared secret that both entered confirms itself, and what was locked before opens', async () => {
@@ -71,12 +63,31 @@ test('a shared secret that both entered confirms itself, and what was locked bef
     await page.locator('#mEnc [data-close]').click()
   }
   await enter(anna)
-  await write(anna, 'Under our secret')
+  await write(anna.page, 'Under our secret')
   await boris.page.locator('.msg.sys [data-act=enc]').last().waitFor()
-  expect(await bubble(boris, 'Under our secret').count()).toBe(0)
+  expect(await bubble(boris.page, 'Under our secret').count()).toBe(0)
   await enter(boris)
-  await bubble(boris, 'Under our secret').locator('.psk').waitFor()
-  await write(boris, 'Mine as well')
+  await bubble(boris.page, 'Under our secret').locator('.psk').waitFor()
+  await write(boris.page, 'Mine as well')
   await anna.page.locator('#chEnc.on').waitFor()
-  expect([anna.troubles, boris.troubles]).toEqual([[], []])
+})
+
+test('an old copy of the record, put back, is noticed, and the conversation goes on', async () => {
+  const { page } = boris
+  const old = await stored(page, world.url)
+  await page.goto(world.url)
+  await openFirstChat(page)
+  await write(page, 'After the copy')
+  await bubble(anna.page, 'After the copy').waitFor()
+
+  const noticed = page.waitForEvent('console', (message) => message.text().includes('older than this device already wrote'))
+  await stored(page, world.url, old)
+  await page.goto(world.url)
+  await noticed
+  await openFirstChat(page)
+  await write(page, 'Where were we?')
+  await bubble(anna.page, 'Where were we?').waitFor()
+  await write(anna.page, 'Here')
+  await bubble(page, 'Here').waitFor()
+  expect((await talk(anna.page)).slice(-3)).toEqual(['After the copy', 'Where were we?', '- Here'])
 })

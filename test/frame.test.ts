@@ -1,8 +1,7 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
-import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf } from './barriers.ts'
-import { addressOf } from './steps.ts'
+import { add, addressOf, bubble, online, openFirstChat, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -11,37 +10,12 @@ let boris: Person
 beforeAll(async () => {
   world = await openWorld()
   ;[anna, boris] = await Promise.all([world.person('anna'), world.person('boris', { size: PHONE })])
-  const address = await addressOf(boris.page)
-  await closeSheet(boris.page)
-  await addressOf(anna.page)
-  await closeSheet(anna.page)
-  await anna.page.click('#btnAdd')
-  await anna.page.fill('#addAddr', address)
-  await anna.page.click('#addOk')
-  await anna.page.fill('#text', 'The key lies under the stone')
-  await anna.page.press('#text', 'Enter')
-  // Asked once, before the first words to somebody whose code was never compared.
-  await anna.page.locator('.dialog .btn.primary').click()
+  const [, address] = await Promise.all([addressOf(anna.page), addressOf(boris.page)])
+  await add(anna.page, address)
+  // On its way while the first tests run.
+  await write(anna.page, 'The key lies under the stone')
 })
 afterAll(() => world?.end())
-
-const closeSheet = (page: Page) => page.keyboard.press('Escape')
-const shown = (page: Page, id: string) => page.locator(id).isVisible()
-
-test('a message that arrives is counted in the list, on the bar and in the title of the window', async () => {
-  const { page } = boris
-  await page.locator('#contacts .contact').waitFor({ timeout: 90_000 })
-  expect(await page.locator('#contacts .badge').innerText()).toContain('1')
-  expect(await page.locator('#bottomNav [data-nav=chats] .badge').innerText()).toBe('1')
-  // Also while another list is on the screen.
-  await page.click('[data-nav=more]')
-  expect(await page.title()).toBe('(1) Новое сообщение')
-  await page.click('[data-nav=chats]')
-  await page.click('#contacts .contact')
-  await page.locator('#log', { hasText: 'under the stone' }).waitFor()
-  await page.click('#chBack')
-  expect(await page.title()).toBe('Zelna')
-})
 
 test('the search finds a message and brings it into view', async () => {
   const { page } = anna
@@ -49,8 +23,7 @@ test('the search finds a message and brings it into view', async () => {
   await page.fill('#search', 'STONE')
   await page.locator('#searchResults .found').click()
   await page.locator('#log .msg.flash', { hasText: 'under the stone' }).waitFor()
-  expect(await page.inputValue('#search')).toBe('')
-  expect(await shown(page, '#contacts')).toBe(true)
+  expect([await page.inputValue('#search'), await page.isVisible('#contacts')]).toEqual(['', true])
   await page.fill('#search', '<img src=x onerror=alert(1)>')
   await page.locator('#searchResults', { hasText: 'Ничего не найдено' }).waitFor()
   await page.fill('#search', '')
@@ -60,10 +33,11 @@ test('the search finds a message and brings it into view', async () => {
 test('the tab that sends holds to a status chosen in another one', async () => {
   const second = await anna.page.context().newPage()
   await second.goto(world.url)
-  await second.locator('#railStatus').click()
+  await second.click('#railStatus')
   await second.click('#presenceMenu [data-status=invisible]')
   await anna.page.locator('#railStatus[aria-label="Статус: Невидимка"]').waitFor()
   await second.close()
+  await anna.page.bringToFront()
   await anna.page.click('#railStatus')
   await anna.page.click('#presenceMenu [data-status=online]')
 })
@@ -79,17 +53,17 @@ test('a refused list of servers is not lost by leaving the settings', async () =
   await page.fill('#servers', before.split('\n')[0]!)
   await page.click('#setHome')
   await page.click('#setLeaveSave')
-  await page.locator('#netLine', { hasText: '1/1' }).waitFor()
-  expect(await shown(page, '#mSet')).toBe(false)
+  await online(page, '1/1')
+  expect(await page.isVisible('#mSet')).toBe(false)
   await page.click('#btnSettings')
   await page.fill('#servers', before)
   await page.click('#setOk')
-  await page.locator('#netLine', { hasText: '3/3' }).waitFor()
+  await online(page, '3/3')
 })
 
 test('"back" leads a phone from a section through the settings to the chats', async () => {
   const { page } = boris
-  const title = () => page.locator('h1:visible').first().innerText()
+  const title = () => page.locator('h1').filter({ visible: true }).innerText()
   await page.click('[data-nav=more]')
   await page.click('#menuSet')
   await page.click('[data-tab=ui]')
@@ -120,5 +94,20 @@ test('nothing in the frame is a barrier', async () => {
       expect([place, (await barriersOf(page)).filter((one) => !one.startsWith('meta-viewport'))]).toEqual([place, []])
     }
   }
-  expect([anna.troubles, boris.troubles]).toEqual([[], []])
+  await boris.page.keyboard.press('Escape')
+})
+
+test('a message that arrives is counted in the list, on the bar and in the title of the window', async () => {
+  const { page } = boris
+  await page.click('[data-nav=chats]')
+  await page.locator('#contacts .badge', { hasText: '1' }).waitFor()
+  expect(await page.locator('#bottomNav [data-nav=chats] .badge').innerText()).toBe('1')
+  // Also while another list is on the screen.
+  await page.click('[data-nav=more]')
+  expect(await page.title()).toBe('(1) Новое сообщение')
+  await page.click('[data-nav=chats]')
+  await openFirstChat(page)
+  await bubble(page, 'under the stone').waitFor()
+  await page.click('#chBack')
+  expect(await page.title()).toBe('Zelna')
 })

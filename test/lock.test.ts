@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, logOf, online, openSaved, setPassword, unlock, write } from './steps.ts'
-import { stored, type Stored } from './stored.ts'
+import { addressOf, bubble, online, openSaved, setPassword, unlock, write } from './steps.ts'
+import { still, stored, type Stored } from './stored.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
@@ -37,9 +37,8 @@ test('a password guards everything that was written, and opens it again as it wa
   expect(await anna.page.locator('#unlockErr').innerText()).toBe('')
   await unlock(anna.page, PASSWORD)
   await anna.page.waitForSelector('#mUnlock', { state: 'hidden' })
-  await anna.page.waitForFunction((words) => document.querySelector('#log')?.textContent?.includes(words), NOTE)
+  await bubble(anna.page, NOTE).waitFor()
   expect(await anna.page.inputValue('#text')).toBe(DRAFT)
-  expect(anna.troubles).toEqual([])
 
   await anna.close()
   expect(filesWith(anna.profile, 'zelna_born')).not.toEqual([])
@@ -56,6 +55,7 @@ test('the emergency password leaves a client that was never used, in every open 
   await unlock(other, PASSWORD)
   await other.waitForSelector('#mUnlock', { state: 'hidden' })
 
+  await anna.page.bringToFront()
   await anna.page.reload()
   await unlock(anna.page, 'Vse-Zabyto-9')
   for (const page of [anna.page, other]) {
@@ -63,7 +63,7 @@ test('the emergency password leaves a client that was never used, in every open 
     await page.waitForSelector('#mUnlock', { state: 'hidden' })
   }
   await openSaved(anna.page, world.url)
-  expect(await logOf(anna.page)).not.toContain(NOTE)
+  expect(await bubble(anna.page, NOTE).count()).toBe(0)
   await anna.close()
 })
 
@@ -72,7 +72,6 @@ test('every step of it can be seen and reached, also in large text on a phone', 
   const { page } = anna
   const trouble = async () => [...(await barriersOf(page)), ...(await overflowOf(page))]
   await addressOf(page)
-  await page.keyboard.press('Escape')
   await page.locator('#panicChange').dispatchEvent('click')
   expect(await trouble()).toEqual([])
   for (const id of ['#suA', '#suB']) await page.fill(id, PASSWORD)
@@ -98,17 +97,18 @@ test('a second tab only reads, keeps what is typed, and takes over with everythi
   await second.waitForSelector('#tabBanner', { state: 'visible' })
   await second.fill('#text', DRAFT)
   await second.press('#text', 'Enter')
-  expect([await second.inputValue('#text'), (await logOf(second)).includes(DRAFT)]).toEqual([DRAFT, false])
+  expect([await second.inputValue('#text'), await bubble(second, DRAFT).count()]).toEqual([DRAFT, 0])
 
+  await anna.page.bringToFront()
   await write(anna.page, NOTE)
   await anna.page.close()
   await second.waitForSelector('#tabBanner', { state: 'hidden', timeout: 5000 })
-  expect(await logOf(second)).toContain(NOTE)
+  await bubble(second, NOTE).waitFor()
   await second.press('#text', 'Enter')
-  await second.waitForFunction((words) => document.querySelector('#log')?.textContent?.includes(words), DRAFT)
+  await bubble(second, DRAFT).waitFor()
   await second.reload()
-  await second.waitForFunction((words) => document.querySelector('#log')?.textContent?.includes(words), DRAFT)
-  expect(await logOf(second)).toContain(NOTE)
+  await bubble(second, DRAFT).waitFor()
+  await bubble(second, NOTE).waitFor()
   await anna.close()
 })
 
@@ -149,9 +149,9 @@ test.each([
   await anna.page.goto(world.url)
   if (change) await anna.page.click('#unlockReset')
   await anna.page.click('.dialog .btn.danger')
-  await online(anna.page)
+  await online(anna.page, '1/1')
   await openSaved(anna.page, world.url)
-  expect(await logOf(anna.page)).not.toContain(NOTE)
+  expect(await bubble(anna.page, NOTE).count()).toBe(0)
   await anna.close()
 })
 
@@ -160,7 +160,7 @@ test('an invitation left open in one tab takes nothing from the account that ano
   const anna = await world.person('invited')
   const { page } = anna
   await addressOf(page)
-  await page.goto(`${world.url}/icon.svg`)
+  await still(page, world.url)
   await page.evaluate(async () => {
     localStorage.clear()
     await Promise.all((await indexedDB.databases()).map(({ name }) => new Promise((resolve) => {
@@ -180,6 +180,6 @@ test('an invitation left open in one tab takes nothing from the account that ano
   await page.goto(`${world.url}/#saved`)
   await page.reload()
   await unlock(page, PASSWORD)
-  await page.waitForFunction((words) => document.querySelector('#log')?.textContent?.includes(words), NOTE)
+  await bubble(page, NOTE).waitFor()
   await anna.close()
 })

@@ -10,11 +10,9 @@ afterAll(() => world?.end())
 
 const asset = (name: RegExp) => join(world.folder, 'assets', readdirSync(join(world.folder, 'assets')).find((file) => name.test(file))!)
 
-test('the page starts under its own policy, without an error and without a raw key', async () => {
+test('the page starts under its own policy, without an error', async () => {
   const visitor = await world.person('visitor')
   await visitor.page.waitForFunction(() => (globalThis as { __zelnaBooted?: boolean }).__zelnaBooted)
-  const words = await visitor.page.evaluate(() => document.body.innerText.split('\n'))
-  expect(words.filter((line) => /^[a-z]+(\.\w+)+$/.test(line.trim()))).toEqual([])
   expect(visitor.troubles).toEqual([])
   await visitor.close()
 })
@@ -49,6 +47,7 @@ test('a module changed on the server by one byte does not run, and the page says
     expect(await page.evaluate(() => '__hideBootSplash' in globalThis)).toBe(false)
     expect(troubles.join()).toContain('integrity')
     await close()
+    troubles.length = 0
   } finally {
     writeFileSync(file, sound)
   }
@@ -63,6 +62,7 @@ test('a core changed on the server does not start, and the page says so', async 
     expect(await page.locator('#bootErr').innerText()).toContain('Не удалось запустить Zelna')
     expect(troubles.join()).toContain('integrity')
     await close()
+    troubles.length = 0
   } finally {
     writeFileSync(file, sound)
   }
@@ -77,13 +77,14 @@ test('a changed worker is refused, and the client does that work itself', async 
     await expect.poll(() => troubles.join()).toContain('integrity')
     expect(await page.locator('#bootErr').count()).toBe(0)
     await close()
+    troubles.length = 0
   } finally {
     writeFileSync(file, sound)
   }
 })
 
 test('the language switches live, and no key is ever in sight', async () => {
-  const { page, troubles, close } = await world.person('polyglot')
+  const { page, close } = await world.person('polyglot')
   // The own address, drawn: the last that a first start brings.
   await page.waitForSelector('#qrbox canvas')
   const words = () => page.evaluate(() => {
@@ -103,6 +104,5 @@ test('the language switches live, and no key is ever in sight', async () => {
   expect(await page.evaluate(() => document.documentElement.lang)).toBe('en')
   const names = LANGS.map(([, name]) => name)
   expect(english.filter((line) => /[а-яё]{3}/i.test(line) && !names.includes(line))).toEqual([])
-  expect(troubles).toEqual([])
   await close()
 })

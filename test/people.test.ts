@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
+import { add, addressOf, bubble, mark, talk, write } from './steps.ts'
 import { openWorld, PHONE, type Look, type Person, type World } from './world.ts'
 
 let world: World
@@ -10,28 +11,15 @@ let annasAddress: string
 beforeAll(async () => {
   world = await openWorld()
   anna = await world.person('anna')
-  // What comes by an own queue is looked for every half a minute or so.
-  anna.page.setDefaultTimeout(60_000)
-  await anna.page.waitForSelector('#mProfile.show')
-  annasAddress = await anna.page.locator('#myaddr').innerText()
+  annasAddress = await addressOf(anna.page)
 })
 afterAll(() => world?.end())
 
 const close = (page: Page, sheet: string): Promise<void> => page.locator(`#${sheet} [data-close]`).first().click()
-async function write(page: Page, text: string): Promise<void> {
-  await page.fill('#text', text)
-  await page.press('#text', 'Enter')
-  // Before the first words to somebody whose code was never compared, a question is asked.
-  const answer = page.locator('.dialog .btn.primary')
-  const sent = page.locator('#log .msg.me', { hasText: text })
-  await answer.or(sent).first().waitFor()
-  if (await answer.isVisible()) await answer.click()
-  await sent.waitFor()
-}
 
 test.each<[string, Look]>([['phone', { size: PHONE }], ['desktop', {}]])(
   'on a %s, a new person writes a first text to a pasted address within six presses', async (name, look) => {
-    const { page, troubles } = await world.person(`new on a ${name}`, look)
+    const { page } = await world.person(`new on a ${name}`, look)
     await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
     await page.waitForSelector('#mProfile.show')
     await page.evaluate((address) => navigator.clipboard.writeText(address), annasAddress)
@@ -52,15 +40,16 @@ test.each<[string, Look]>([['phone', { size: PHONE }], ['desktop', {}]])(
     if (await question.isVisible()) await press('.dialog .btn.primary')
     await sent.waitFor()
     expect(presses).toBeLessThanOrEqual(6)
-    expect(troubles).toEqual([])
   },
 )
 
-test('a friend’s code is read from a photo, however it was held', async () => {
-  const { page, troubles } = await world.person('photographer')
-  await page.waitForSelector('#mProfile.show canvas')
-  // The code of the own profile, small, pale and on its side in a large grey picture.
-  const photo = await page.evaluate(async () => {
+// Both mostly wait for a first text.
+test.concurrent('two who photograph a code and paste an address write to each other in the same second, and nothing is lost', async ({ expect }) => {
+  const [clara, david] = await Promise.all([world.person('clara'), world.person('david', { size: PHONE })])
+  const { page } = david
+  await clara.page.waitForSelector('#mProfile.show canvas')
+  // Her code, small, pale and on its side in a large grey picture.
+  const photo = await clara.page.evaluate(async () => {
     const code = document.querySelector<HTMLCanvasElement>('#qrbox canvas')!
     const canvas = Object.assign(document.createElement('canvas'), { width: 2400, height: 1800 })
     const context = canvas.getContext('2d')!
@@ -77,21 +66,28 @@ test('a friend’s code is read from a photo, however it was held', async () => 
     await page.click('#btnScanQR')
     await (await chooser).setFiles({ name: 'photo.jpg', mimeType: 'image/jpeg', buffer })
   }
-  const own = await page.locator('#myaddr').innerText()
-  await page.click('#pfAdd')
-  await choose(Buffer.from(photo, 'base64'))
-  await expect.poll(() => page.inputValue('#addAddr')).toBe(own)
-
-  await page.fill('#addAddr', '')
+  const [clarasAddress, davidsAddress] = await Promise.all([addressOf(clara.page), addressOf(page)])
+  await page.click('#lTitleAdd')
   await choose(Buffer.from('no picture'))
   await page.locator('#addErr:not(:empty)').waitFor()
-  expect(troubles).toEqual([])
+  await choose(Buffer.from(photo, 'base64'))
+  await expect.poll(() => page.inputValue('#addAddr')).toBe(clarasAddress)
+  await page.click('#addOk')
+  await add(clara.page, davidsAddress)
+
+  await Promise.all([write(clara.page, 'Are you there?'), write(page, 'Good morning')])
+  await Promise.all([bubble(clara.page, 'Good morning').waitFor(), bubble(page, 'Are you there?').waitFor()])
+  await write(clara.page, 'What a coincidence')
+  await bubble(page, 'What a coincidence').waitFor()
+  await write(page, 'Indeed')
+  await bubble(clara.page, 'Indeed').waitFor()
+  const texts = (await talk(page)).map((text) => text.replace('- ', ''))
+  expect([texts.slice(0, 2).sort(), ...texts.slice(2)]).toEqual([['Are you there?', 'Good morning'], 'What a coincidence', 'Indeed'])
 })
 
-test('a stranger follows a link, makes an account and writes; deleted for both, the chat is gone on both sides', async () => {
+test.concurrent('a stranger follows a link, makes an account and writes; deleted for both, the chat is gone on both sides', async ({ expect }) => {
   const { page } = anna
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  await close(page, 'mProfile')
   await page.click('#btnProfile')
   await page.click('#myLinksBtn')
   await page.fill('#wlName', 'Shop')
@@ -100,9 +96,7 @@ test('a stranger follows a link, makes an account and writes; deleted for both, 
   await close(page, 'mLinks')
   await close(page, 'mProfile')
 
-  const visitor = await world.person('visitor', { size: PHONE, path: link.pathname + link.hash })
-  const guest = visitor.page
-  guest.setDefaultTimeout(60_000)
+  const { page: guest } = await world.person('visitor', { size: PHONE, path: link.pathname + link.hash })
   await guest.locator('#waCreate').waitFor()
   expect([new URL(guest.url()).pathname, new URL(guest.url()).hash]).toEqual(['/', ''])
   await guest.keyboard.press('Escape')
@@ -110,26 +104,25 @@ test('a stranger follows a link, makes an account and writes; deleted for both, 
   await guest.fill('#waName', 'Anna from the shop')
   await guest.press('#waName', 'Enter')
   await write(guest, 'Are you open?')
-  await guest.locator('#log .msg.me .waits').waitFor({ state: 'detached' })
+  await mark(guest, 'Are you open?', 'msg.pending').waitFor({ state: 'detached' })
 
   // A start looks into the own queues at once.
   await anna.open()
   await page.locator('#contacts .contact', { hasText: 'Are you open?' }).click()
   await page.locator('#log', { hasText: 'Shop' }).waitFor()
   await write(page, 'Till six')
-  await guest.locator('#log .msg', { hasText: 'Till six' }).waitFor()
+  await bubble(guest, 'Till six').waitFor()
 
   await guest.click('#chName')
   await guest.click('#ctDelete')
   await guest.click('#delBoth')
   await guest.locator('.dialog .btn.primary').click()
   await guest.locator('#contacts .contact').waitFor({ state: 'detached' })
-  await page.locator('#log', { hasText: 'Are you open?' }).waitFor({ state: 'detached' })
-  expect([anna.troubles, visitor.troubles]).toEqual([[], []])
+  await bubble(page, 'Are you open?').waitFor({ state: 'detached' })
 })
 
 test('every sheet can be read aloud, fits a phone at twice the text size, keeps the keyboard, and leaves by Escape', async () => {
-  const { page, troubles } = await world.person('reader', { size: PHONE, stored: { zelna_fs_user: '2' } })
+  const { page } = await world.person('reader', { size: PHONE, stored: { zelna_fs_user: '2' } })
   await page.waitForSelector('#mProfile.show')
   const found: string[] = []
   const look = async (sheet: string): Promise<void> => {
@@ -173,5 +166,5 @@ test('every sheet can be read aloud, fits a phone at twice the text size, keeps 
   expect(await page.locator('.qrfull').count()).toBe(0)
   for (const sheet of ['mCardQR', 'mLinks', 'mProfile']) await leave(sheet)
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('brandBtn')
-  expect([found, troubles]).toEqual([[], []])
+  expect(found).toEqual([])
 })

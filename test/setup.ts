@@ -4,10 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
 import { buildFiles } from '../scripts/deploy.ts'
+import type { Built } from './world.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {
-    built: { folder: string; startFiles: string[] }
+    built: Built
   }
 }
 

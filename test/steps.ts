@@ -1,10 +1,61 @@
 /** What people do in the client, by the controls that they see. */
 import type { Page } from 'playwright-core'
+import { texts } from '../src/base/texts/index.ts'
+
+/** A first text is looked for every 20 to 40 s, by design; a busy machine takes its time on top. */
+export const PATIENCE_MS = 90_000
 
 /** From the sheet that greets a new account. */
-export const addressOf = async (page: Page): Promise<string> => {
-  await page.waitForSelector('#mProfile', { state: 'visible' })
-  return (await page.locator('#myaddr').innerText()).replace(/\s/g, '')
+export async function addressOf(page: Page): Promise<string> {
+  await page.waitForSelector('#mProfile.show')
+  const address = (await page.locator('#myaddr').innerText()).replace(/\s/g, '')
+  await page.locator('#mProfile [data-close]').first().click()
+  return address
+}
+
+export async function add(page: Page, address: string): Promise<void> {
+  // A phone has its plus elsewhere.
+  await page.locator('#btnAdd, #lTitleAdd').filter({ visible: true }).click()
+  await page.fill('#addAddr', address)
+  await page.click('#addOk')
+  await page.waitForSelector('#text', { state: 'visible' })
+}
+
+/** Writes into the open chat. */
+export async function write(page: Page, text: string): Promise<void> {
+  await page.fill('#text', text)
+  await page.press('#text', 'Enter')
+  // Asked once, before the first words to somebody whose code was never compared.
+  const send = page.locator('.dialog .btn.primary')
+  const sent = bubble(page, text)
+  await send.or(sent).first().waitFor()
+  if (await send.isVisible()) await send.click()
+  await sent.first().waitFor()
+}
+
+/** What was written in the open chat, by either side. */
+export const bubble = (page: Page, text: string) => page.locator('#log .msg', { hasText: text })
+
+/** How far an own text got, as the sign in its bubble says it. */
+export function mark(page: Page, text: string, key: 'msg.pending' | 'msg.sentRelay' | 'msg.delivered' | 'msg.read') {
+  const { ru, en } = texts[key]!
+  return bubble(page, text).getByRole('img', { name: new RegExp(`^(${ru}|${en})$`) })
+}
+
+/** Every text of the open chat in its order, those of the reader with a dash in front. */
+export const talk = (page: Page): Promise<string[]> => page.locator('#log .msg:is(.me, .them)').evaluateAll((bubbles) =>
+  bubbles.map((one) => (one.classList.contains('me') ? '- ' : '') + one.querySelector('.text')?.textContent))
+
+export const openFirstChat = (page: Page): Promise<void> => page.locator('#contacts .contact').first().click()
+
+/** Two new people: the first writes "Hello" to the address of the second, who answers "Hi". Both look at their chat. */
+export async function acquaint(first: Page, second: Page): Promise<void> {
+  const [, address] = await Promise.all([addressOf(first), addressOf(second)])
+  await add(first, address)
+  await write(first, 'Hello')
+  await openFirstChat(second)
+  await write(second, 'Hi')
+  await bubble(first, 'Hi').waitFor()
 }
 
 /** By the shortcut that an installed client offers. */
@@ -14,16 +65,8 @@ export async function openSaved(page: Page, url: string): Promise<void> {
   await page.waitForSelector('#text', { state: 'visible' })
 }
 
-/** Writes into the open chat. */
-export async function write(page: Page, text: string): Promise<void> {
-  await page.fill('#text', text)
-  await page.press('#text', 'Enter')
-  await page.waitForFunction((words) => document.querySelector('#log')?.textContent?.includes(words), text)
-}
-
-export const logOf = (page: Page) => page.locator('#log').innerText()
-
-export const online = (page: Page) => page.waitForFunction(() => document.querySelector('#netLine')?.textContent?.includes('1/1'))
+/** How many of the servers answer, as the list's header says it: "2/3". */
+export const online = (page: Page, servers: string) => page.locator('#netLine', { hasText: servers }).waitFor({ state: 'attached' })
 
 export async function setPassword(page: Page, password: string, emergency?: string): Promise<void> {
   await page.locator('#panicChange').dispatchEvent('click')

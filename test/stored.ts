@@ -3,9 +3,15 @@ import type { Page } from 'playwright-core'
 
 export interface Stored { web: string; version: string; durable: { data: string } }
 
-/** Reads and changes what the browser holds of the account, from a page of the site on which the client does not run. */
+/** A page of the site on which nothing runs. */
+export async function still(page: Page, url: string): Promise<void> {
+  await page.route('**/still', (route) => route.fulfill({ contentType: 'text/html', body: '<!doctype html><link rel="icon" href="data:,">' }))
+  await page.goto(`${url}/still`)
+}
+
+/** Reads and changes what the browser holds of the account, while the client does not run. */
 export async function stored(page: Page, url: string, put?: Partial<Stored> & { loseSecret?: true }): Promise<Stored> {
-  await page.goto(`${url}/icon.svg`)
+  await still(page, url)
   return page.evaluate(async (next) => {
     const within = async <T>(name: string, store: string, work: (records: IDBObjectStore) => IDBRequest<T>): Promise<T> => {
       const opening = indexedDB.open(name)

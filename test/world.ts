@@ -1,19 +1,18 @@
 /**
- * A world for one test file: three real relays, the page as it is deployed, and people with browsers of their own.
+ * A world of its own: three real relays, the page as it is deployed, and people with browsers of their own.
  *
  *   const world = await openWorld()
  *   const anna = await world.person('anna')
  *   await anna.page.click('#btnAdd')
  *   await world.relays[0].stop()          // and restart(): same key, same mail, same port
  *   await anna.kill(); await anna.open()  // a power cut, then the same profile again
- *   expect(anna.troubles).toEqual([])     // errors of the console, of the page, of its policy
- *   await world.end()
+ *   await world.end()                     // fails if a page met an error that nobody took out of its `troubles`
  */
 import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { inject } from 'vitest'
 import { startRelay, type Relay } from '../relay/index.ts'
@@ -21,6 +20,7 @@ import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
 import { servePage } from '../scripts/serve.ts'
 import { openChromium, type Browser } from './chromium.ts'
+import { PATIENCE_MS } from './steps.ts'
 
 export interface RelayHouse {
   line: string
@@ -41,7 +41,8 @@ export const PHONE = { width: 390, height: 844 }
 
 export interface Person {
   readonly page: Page
-  /** Whatever went wrong on this person's page since it was opened. Empty it where a trouble is expected. */
+  readonly isOpen: boolean
+  /** Errors of this person's pages, of their console and their policy. Empty it where one is expected. */
   readonly troubles: string[]
   /** The folder with all that the browser keeps. */
   readonly profile: string
@@ -51,42 +52,60 @@ export interface Person {
   kill(): Promise<void>
 }
 
+/** The page's files, without the relays that it is to use. */
+export interface Built {
+  folder: string
+  startFiles: string[]
+}
+
 export interface World {
   readonly url: string
   /** The served files: change one, and the next request gets the change. */
   readonly folder: string
   readonly relays: readonly RelayHouse[]
+  readonly people: readonly Person[]
   person(name: string, look?: Look): Promise<Person>
   end(): Promise<void>
 }
 
-export async function openWorld(relayCount = 3): Promise<World> {
+/** Those of this test file that still stand. */
+export const worlds = new Set<World>()
+
+/** `relayed`: how many relays to open, or those that stand already. Outside of a test the page has to be `built` by the caller. */
+export async function openWorld(relayed: number | readonly RelayHouse[] = 3, built: Built = inject('built')): Promise<World> {
   const home = mkdtempSync(join(tmpdir(), 'zelna-world-'))
-  const relays = await Promise.all(Array.from({ length: relayCount }, (_, at) => openRelay(home, `r${at + 1}.localhost`)))
-  const { folder: built, startFiles } = inject('built')
+  const relays = typeof relayed === 'number'
+    ? await Promise.all(Array.from({ length: relayed }, (_, at) => openRelay(home, `r${at + 1}.localhost`)))
+    : relayed
   const folder = join(home, 'page')
-  cpSync(built, folder, { recursive: true })
-  writePage(folder, startFiles, flagsFor(relays.map(({ line }) => line), {}))
+  cpSync(built.folder, folder, { recursive: true })
+  writePage(folder, built.startFiles, flagsFor(relays.map(({ line }) => line), {}))
   const server: Server = await servePage(folder, 0)
   const url = `http://localhost:${(server.address() as AddressInfo).port}`
   const people: Person[] = []
-  return {
+  const opened: World = {
     url,
     folder,
     relays,
+    people,
     async person(name, look) {
       const person = await meet(join(home, name), url, look)
       people.push(person)
       return person
     },
     async end() {
+      worlds.delete(opened)
       await Promise.all(people.map((person) => person.kill()))
       server.closeAllConnections()
       server.close()
       await Promise.all(relays.map((relay) => relay.stop()))
       rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+      const troubles = people.flatMap((person) => person.troubles.map((trouble) => `${basename(person.profile)}: ${trouble}`))
+      if (troubles.length) throw new Error(troubles.join('\n'))
     },
   }
+  worlds.add(opened)
+  return opened
 }
 
 async function openRelay(home: string, name: string): Promise<RelayHouse> {
@@ -113,28 +132,39 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
   // In a driven browser questions answer themselves and the first-run sheet stays away, unless these are set.
   const stored = { zelna_test_dialogs: '1', zelna_test_onboard: '1', ...look.stored }
 
+  async function watched(): Promise<Browser> {
+    const opened = await openChromium(profile, [`--accept-lang=${look.language ?? 'ru'}`])
+    const { context } = opened
+    context.setDefaultTimeout(PATIENCE_MS)
+    context.on('weberror', (error) => troubles.push(`error: ${error.error().message}`))
+    context.on('console', (message) => {
+      // A relay that is down is the browser's news, and no trouble of the page's.
+      if (message.type() === 'error' && !message.text().startsWith('WebSocket connection to')) troubles.push(`console: ${message.text()}`)
+    })
+    await context.addInitScript((entries) => {
+      try {
+        for (const [key, value] of entries) if (localStorage.getItem(key) === null) localStorage.setItem(key, value)
+      } catch {
+        // A page without a store, such as about:blank.
+      }
+    }, Object.entries(stored))
+    return opened
+  }
+
   const person: Person = {
     get page() {
       if (!page) throw new Error('this browser is closed')
       return page
     },
+    get isOpen() {
+      return !!page
+    },
     troubles,
     profile,
     async open(path = '/') {
-      browser ??= await openChromium(profile, [`--accept-lang=${look.language ?? 'ru'}`])
-      const { context } = browser
-      page = context.pages()[0] ?? (await context.newPage())
+      browser ??= await watched()
+      page = browser.context.pages()[0] ?? (await browser.context.newPage())
       await page.setViewportSize(look.size ?? { width: 1280, height: 800 })
-      page.removeAllListeners()
-      page.on('pageerror', (error) => troubles.push(`error: ${error.message}`))
-      page.on('console', (message) => { if (message.type() === 'error') troubles.push(`console: ${message.text()}`) })
-      await page.addInitScript((entries) => {
-        try {
-          for (const [key, value] of entries) if (localStorage.getItem(key) === null) localStorage.setItem(key, value)
-        } catch {
-          // A page without a store, such as about:blank.
-        }
-      }, Object.entries(stored))
       await page.goto(url + path)
       return page
     },

@@ -1,0 +1,99 @@
+/** Relays die, networks vanish, browsers are killed: what was written arrives all the same, once and in order. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { acquaint, bubble, mark, online, openFirstChat, setPassword, talk, unlock, write } from './steps.ts'
+import { openWorld, PHONE, type Person, type World } from './world.ts'
+
+let world: World
+let anna: Person
+let boris: Person
+beforeAll(async () => {
+  world = await openWorld()
+  ;[anna, boris] = await Promise.all([world.person('anna', { size: PHONE }), world.person('boris')])
+  await acquaint(anna.page, boris.page)
+})
+afterAll(() => world?.end())
+
+/** Each test looks at what it added: "- " marks Anna's texts in both chats. */
+let known = 2
+async function news(): Promise<{ annas: string[]; boriss: string[] }> {
+  const [annas, boriss] = await Promise.all([anna, boris].map(async ({ page }) => (await talk(page)).slice(known)))
+  known += annas!.length
+  return { annas: annas!, boriss: boriss!.map((text) => (text.startsWith('- ') ? text.slice(2) : `- ${text}`)) }
+}
+const both = (...texts: string[]) => ({ annas: texts, boriss: texts })
+
+test('with one of three servers dead, texts go on at once', async () => {
+  await world.relays[1]!.stop()
+  await write(anna.page, 'One of them is gone')
+  await bubble(boris.page, 'One of them is gone').waitFor({ timeout: 15_000 })
+  await online(boris.page, '2/3')
+  await write(boris.page, 'I noticed nothing')
+  await bubble(anna.page, 'I noticed nothing').waitFor({ timeout: 15_000 })
+  expect(await news()).toEqual(both('- One of them is gone', 'I noticed nothing'))
+})
+
+test('what is written while no server answers waits through a new start, and then goes out once and in order', async () => {
+  await Promise.all(world.relays.map((relay) => relay.stop()))
+  for (const text of ['first', 'second', 'third']) await write(anna.page, text)
+  await write(boris.page, 'mine')
+  await Promise.all([anna, boris].map(async ({ page }) => {
+    await page.reload()
+    await openFirstChat(page)
+  }))
+  await mark(anna.page, 'third', 'msg.pending').waitFor()
+  await Promise.all(world.relays.map((relay) => relay.restart()))
+  await Promise.all([bubble(boris.page, 'third').waitFor(), bubble(anna.page, 'mine').waitFor()])
+  expect(await news()).toEqual({
+    annas: ['- first', '- second', '- third', 'mine'], boriss: ['mine', '- first', '- second', '- third'],
+  })
+})
+
+test('a network that goes and comes back delays what both sides write, and loses nothing', async () => {
+  await boris.page.context().setOffline(true)
+  await write(boris.page, 'from the tunnel')
+  await write(anna.page, 'into the tunnel')
+  await mark(anna.page, 'into the tunnel', 'msg.sentRelay').waitFor()
+  await mark(boris.page, 'from the tunnel', 'msg.pending').waitFor()
+  await boris.page.context().setOffline(false)
+  await Promise.all([bubble(anna.page, 'from the tunnel').waitFor(), bubble(boris.page, 'into the tunnel').waitFor()])
+  expect(await news()).toEqual({
+    annas: ['- into the tunnel', 'from the tunnel'], boriss: ['from the tunnel', '- into the tunnel'],
+  })
+})
+
+test('who comes back after a power cut finds everything that was said meanwhile, in its order', async () => {
+  await write(boris.page, 'The lights flicker')
+  await mark(boris.page, 'The lights flicker', 'msg.pending').waitFor({ state: 'detached' })
+  await boris.kill()
+  await bubble(anna.page, 'The lights flicker').waitFor()
+  const texts = Array.from({ length: 12 }, (_, at) => `no ${at + 1}`)
+  for (const text of texts) await write(anna.page, text)
+  await mark(anna.page, 'no 4', 'msg.sentRelay').waitFor()
+  // The servers keep it, and hand it out in whatever order they come back.
+  for (const relay of world.relays) {
+    await relay.stop()
+    await relay.restart()
+  }
+  await boris.open()
+  await openFirstChat(boris.page)
+  await bubble(boris.page, 'no 12').waitFor()
+  expect(await news()).toEqual(both('The lights flicker', ...texts.map((text) => `- ${text}`)))
+})
+
+test('behind a new password, on one server of three, the conversation goes on', async () => {
+  const { page } = boris
+  await setPassword(page, 'Eleven-Lanterns-5')
+  await page.click('#railLock')
+  await unlock(page, 'Eleven-Lanterns-5')
+  await openFirstChat(page)
+  await page.click('#btnSettings')
+  await page.fill('#servers', (await page.inputValue('#servers')).split('\n')[0]!)
+  await page.click('#setOk')
+  await online(page, '1/1')
+  await page.keyboard.press('Escape')
+  await write(page, 'Only one is left')
+  await bubble(anna.page, 'Only one is left').waitFor()
+  await write(anna.page, 'It is enough')
+  await bubble(page, 'It is enough').waitFor()
+  expect(await news()).toEqual(both('Only one is left', '- It is enough'))
+})
