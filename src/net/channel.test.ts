@@ -96,7 +96,7 @@ test('an unanswered request gives the line up at once, and the relay comes back 
   ch.close()
 })
 
-test('a dead relay is tried after 1.5, 3, 6, 12 and then every 20 seconds', async () => {
+test('a dead relay is tried after 1.5, 3, 6, 12 and then every 20 seconds, and once more when the network is back', async () => {
   unplug()
   const tries: number[] = []
   unplug = plugRelays(clock, {
@@ -110,7 +110,15 @@ test('a dead relay is tried after 1.5, 3, 6, 12 and then every 20 seconds', asyn
   await clock.pass(70_000)
   expect(tries.slice(1).map((at, i) => at - tries[i]!)).toEqual([1500, 3000, 6000, 12_000, 20_000, 20_000])
   expect(ch.lastError).toBe('open: unreachable')
+
+  // The device's network is back: once at once, and then no faster than before.
+  await clock.pass(5000)
+  const before = tries.length
+  ch.hurry()
+  await clock.pass(19_999)
+  expect(tries.length).toBe(before + 1)
   ch.close()
+  ch.hurry()
   expect(clock.armed).toBe(0)
 })
 

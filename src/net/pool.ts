@@ -114,6 +114,11 @@ function reconcile(wanted: RelaySpec[]): void {
 const channelsOf = (relay: RelayEntry): RelayChannel[] =>
   [relay.idCh, relay.anonCh, ...(relay.callCh ? [relay.callCh] : [])]
 
+/** The device has a network again: nobody sits out a back-off that began without one. */
+export function networkBack(): void {
+  for (const channel of relays.flatMap(channelsOf)) channel.hurry()
+}
+
 /** Live channels stay as they are, and what is on its way is never dialled twice. */
 function bringUp(relay: RelayEntry, hold: boolean): Promise<void>[] {
   const capped = capParked(relay)

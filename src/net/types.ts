@@ -97,6 +97,8 @@ export interface RelayChannel {
   push(request: Uint8Array): boolean
   drop(why: string, sentAt?: number): void
   reconnect(): void
+  /** Has the next try now, if one is waited for. Should it fail, the back-off goes on from where it stood. */
+  hurry(): void
   close(): void
   rejectAll(reason: string): void
   freeNoise(): void
