@@ -3,6 +3,7 @@
  * is mirrored in an indexed store of its own. A record that opens with less has been put back: its ratchets are spent.
  */
 import { now } from '../../base/time.ts'
+import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { idbKv } from '../keys/device-secret.ts'
 import { ports } from '../ports.ts'
@@ -26,6 +27,8 @@ export function vgenLanded(generation: number): void {
 
 export async function mirrorGeneration(): Promise<void> {
   const generation = landed
+  // It would greet the next account as a rollback.
+  if (run._wiped) return
   if (generation > state._vgenMirAt && (await idbKv('put', 'vgen', generation))) {
     state._vgenMirAt = Math.max(state._vgenMirAt, generation)
   }

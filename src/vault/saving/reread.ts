@@ -7,11 +7,9 @@ import { ports } from '../ports.ts'
 import { openRecord, parseRecord } from '../record/record.ts'
 import { amSecondary } from '../role.ts'
 import { keys } from '../secrets.ts'
-import { adoptPick, vaultBootPick, vaultMoved } from './copies.ts'
+import { adoptPick, vaultBootPick } from './copies.ts'
 import { loadInner } from './inner.ts'
 import { tickets } from './tickets.ts'
-
-const TRIES = 3
 
 /**
  * Opens the stored record under the key in memory. False: there is none, it has another key or is damaged, or a store
@@ -21,34 +19,31 @@ export const rehydrateFromVault = async (): Promise<boolean> => (await rereadVau
 
 /** What came of it; "silent": a store gave no answer, which says nothing about the record. */
 export async function rereadVault(): Promise<'read' | 'none' | 'foreign' | 'silent'> {
+  const key = keys.vaultKey
+  const pick = await vaultBootPick()
+  if (!key || key !== keys.vaultKey || run.locking || run._wiped || pick.err) return 'silent'
+  if (pick.raw === null) return 'none'
   try {
-    for (let attempt = 0; attempt < TRIES; attempt++) {
-      const key = keys.vaultKey
-      const pick = await vaultBootPick()
-      if (!key || pick.err) return 'silent'
-      if (pick.raw === null) return 'none'
-      const record = parseRecord(pick.raw)
-      if (!record) return 'foreign'
-      const inner = openRecord(record, key)
-      if (key !== keys.vaultKey || run.locking || run._wiped) return 'silent'
-      loadInner(inner)
-      adoptPick(pick)
-      tickets.forgive()
-      if (vaultMoved()) continue
-      afterReread()
-      return 'read'
-    }
+    loadInner(openRecord(parseRecord(pick.raw)!, key))
   } catch {
     // Not this key's record any more, or no record of ours.
+    return 'foreign'
   }
-  return 'foreign'
+  adoptPick(pick)
+  tickets.forgive()
+  afterReread()
+  return 'read'
 }
 
 function afterReread(): void {
   const identityChanged = syncIdentity()
-  // A read-only tab never completes or deletes shared pieces; it does so once it becomes the writer.
-  if (!amSecondary()) ports.resumeFiles()
-  ports.stateReplaced(identityChanged)
+  try {
+    // A read-only tab never completes or deletes shared pieces; it does so once it becomes the writer.
+    if (!amSecondary()) ports.resumeFiles()
+    ports.stateReplaced(identityChanged)
+  } catch (error) {
+    console.error('Zelna: after reading the record again:', error instanceof Error ? error.message : error)
+  }
 }
 
 /** Brings the own key and address in line with the account in memory; true when the identity is another one. */
