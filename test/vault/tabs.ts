@@ -137,9 +137,8 @@ export class Tab {
     this.#others((tab) => tab.#storage.forEach((hear) => hear(key, value)))
   }
 
-  /** Only those that are there when it arrives. */
   #others(tell: (tab: Tab) => void): void {
-    setTimeout(() => { for (const tab of this.browser.tabs) if (tab !== this) tell(tab) }, 0)
+    for (const tab of this.browser.tabs) if (tab !== this) setTimeout(() => tell(tab), 0)
   }
 
   readonly page: Surroundings = {
