@@ -53,7 +53,8 @@ export class Acts {
       person.disk.full = !person.disk.full
       world.tell(`disk of ${person.name} ${person.disk.full ? 'full' : 'has room'}`)
     } else if (dice < 91) {
-      person.turnClock(chance.pick([-1, 1]) * chance.pick([30 * SECOND, 20 * MINUTE, 26 * 60 * MINUTE]))
+      // A day ahead would be three weeks of the shortened waits.
+      person.turnClock(chance.pick([-26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
     } else if (dice < 94) {
       const status = person.client.state.selfStatus === 'invisible' ? 'online' : 'invisible'
       person.client.status(status)

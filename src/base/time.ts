@@ -13,6 +13,12 @@ export function now(): number {
   return Date.now() + (scope.__skew && scope.navigator?.webdriver ? scope.__skew : 0)
 }
 
+/** Milliseconds since `at`. A moment that lies ahead was noted before the clock was set back: it counts as long ago. */
+export function since(at: number): number {
+  const elapsed = now() - at
+  return elapsed < 0 ? Infinity : elapsed
+}
+
 /** Unique on this device and no secret: names message records and screen items. */
 export function mid(): string {
   let tail = ''

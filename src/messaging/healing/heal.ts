@@ -4,7 +4,7 @@
  * opened at all. Slower repairs follow: re-keys that are due, a peer that writes into a lost session, silence.
  */
 import { unhex } from '../../base/bytes.ts'
-import { now, span } from '../../base/time.ts'
+import { now, since, span } from '../../base/time.ts'
 import { peer_bundle_info, req_bundle_info_for, reseal_initial } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, orderedRelays } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
@@ -213,7 +213,7 @@ async function rekeyDue(key: PeerKey, c: Contact): Promise<void> {
 /** The peer writes into a session that this device no longer holds. A contact never talked with is not chased. */
 function lostCheck(key: PeerKey, c: Contact, t: number): void {
   if (state.sessions[key] || c.unknown || !c.q || state.pendingFirst[key] || state.outbox.some((item) => item.key === key)) return
-  if (t - (c.lsAt ?? 0) < span(RK_GAP)) return
+  if (since(c.lsAt ?? 0) < span(RK_GAP)) return
   const talked = !!state.seedHist[key]?.length || c.messages.some((m) => m.who === 'me' || m.who === 'them')
   if (!talked) return
   c.lsAt = t
@@ -226,17 +226,17 @@ async function probeCheck(key: PeerKey, c: Contact, t: number): Promise<void> {
   // An initiate is a sign of life like any frame: two that crossed may leave each side on its own session.
   const heard = c.lastIn || c.sx?.r === 'r'
   if (state.selfStatus === 'invisible' || !c.sync || !state.sessions[key] || sxHold(key) || c.unknown || !heard) return
-  const since = (m: Message): number => m.sat ?? m.ts
+  const sentAt = (m: Message): number => m.sat ?? m.ts
   let oldest: Message | undefined
   eachMine(c, (m) => {
-    if (m.st === 1 && !m.pending && isMid(m.mid) && t - m.ts < REQ_AGE && (!oldest || since(m) < since(oldest))) oldest = m
+    if (m.st === 1 && !m.pending && isMid(m.mid) && t - m.ts < REQ_AGE && (!oldest || sentAt(m) < sentAt(oldest))) oldest = m
   })
   if (!oldest) {
     if (c.prB) state._mut++
     delete c.prB
     return
   }
-  if (c.prB === oldest.mid || t - since(oldest) < span(PROBE_WAIT)) return
+  if (c.prB === oldest.mid || since(sentAt(oldest)) < span(PROBE_WAIT)) return
   const { mid } = oldest
   if (!(await reinitiate(key, sessionClaim(key), 'probe'))) return
   c.prB = mid!

@@ -5,7 +5,7 @@
 import { hex, HEX32 } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { now, span } from '../../base/time.ts'
+import { now, since, span } from '../../base/time.ts'
 import type { Peek } from '../../core/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
@@ -88,7 +88,7 @@ export async function reinitiate(
  */
 export function tripwire(key: PeerKey): void {
   const c = state.contacts[key]
-  if (!c || (c.twAt && now() - c.twAt < span(HOUR))) return
+  if (!c || (c.twAt && since(c.twAt) < span(HOUR))) return
   const claim = { k: 0, v: sidOf(key) ?? '' } as const
   dropSession(key)
   c.rkNext = { ...claim, why: 'rollback' } // Also when nothing is initiated now: a later text must name what it replaces.
@@ -121,11 +121,11 @@ export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
   const eph = hex(peek.eph)
   const e8 = eph.slice(0, 16)
   if (!isMid(e8) || deadHas(key, e8)) return
-  const told = now() - (c?.deadReqAt ?? 0) < span(DAY)
+  const told = since(c?.deadReqAt ?? 0) < span(DAY)
 
   if (peek.rq.length !== 37) {
     // Anyone who holds the public bundle could have made it: never a re-key, at most a line.
-    const heard = now() - (c?.lastIn ?? 0) < span(HOUR)
+    const heard = since(c?.lastIn ?? 0) < span(HOUR)
     if (!c || c.unknown || c.sync || !c.q || c.bot || heard || told) return
     deadAdd(key, e8)
     c.deadReqAt = now()
@@ -164,14 +164,14 @@ const TIE_CARRIERS = 3
 export function buriedCarrier(key: PeerKey, eph: Hex): void {
   const c = state.contacts[key]
   const { sx } = c ?? {}
-  const tied = sx && sxHold(key) && (sx.n ?? 0) >= TIE_CARRIERS && now() - sx.t0 > span(TIE_AGE)
+  const tied = sx && sxHold(key) && (sx.n ?? 0) >= TIE_CARRIERS && since(sx.t0) > span(TIE_AGE)
   if (tied) c!.rkPend ??= { e: eph, at: now() + answerDelay() }
 }
 
 /** The peer's initiate replaced a session that was working. */
 export function recoveredLine(key: PeerKey): void {
   const c = state.contacts[key]
-  if (!c || c.blocked || c.unknown || (c.rlAt && now() - c.rlAt < span(DAY))) return
+  if (!c || c.blocked || c.unknown || (c.rlAt && since(c.rlAt) < span(DAY))) return
   c.rlAt = now()
   addMessage(key, 'sys', t('sys.secureRestored'))
   repaintChat(key)

@@ -4,7 +4,7 @@
  * depend only on how many contacts the user accepted: never on waiting mail.
  */
 import { t } from '../../base/text.ts'
-import { now } from '../../base/time.ts'
+import { now, since } from '../../base/time.ts'
 import {
   DETECT_MAX, FAR_BOOST, fileFast, LANE_IDLE_MS, MSG_TTL_MS, nearOf, POLL_SLOTS, pollTier, shuffled, STUCK_MIN, W_LEVELS,
 } from '../../net/index.ts'
@@ -142,7 +142,7 @@ export function prepScan(k: PeerKey, width: number): WindowPlan | undefined {
       continue
     }
     const at = failed?.get(cur)
-    if (at === undefined || now() - at <= FAIL_GRACE_MS || ![...done].some((n) => n > cur)) break
+    if (at === undefined || since(at) <= FAIL_GRACE_MS || ![...done].some((n) => n > cur)) break
     rxSkip(k, cur, cur + 1)
     cur++
   }
@@ -286,7 +286,7 @@ export function afterScan(plan: WindowPlan, allUp: boolean): void {
   const ticks = state._stuckP[k] = allUp ? (state._stuckP[k] ?? 0) + 1 : 0
   const done = state.recvDone[k]
   if (!allUp || !done?.length) return
-  const age = now() - stall.ts
+  const age = since(stall.ts)
   const expired = age > MSG_TTL_MS
   if (!expired && !(age > HOLE_SKIP_MS && ticks >= HOLE_SKIP_POLLS)) return
   const lowest = Math.min(...done)

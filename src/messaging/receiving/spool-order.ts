@@ -3,7 +3,7 @@
  * are shown in send order, and the ratchet never has to reach back further than it keeps keys.
  */
 import { hex, readU32le, unhex } from '../../base/bytes.ts'
-import { now } from '../../base/time.ts'
+import { now, since } from '../../base/time.ts'
 import { env_peek } from '../../core/index.ts'
 import { HOLD_HEX, HOLD_MS, HOLD_SPAN } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
@@ -106,16 +106,16 @@ export function holdBack(entry: SpoolEntry, spooled: SpooledFrames): boolean {
   const { rk, rn } = entry
   const cursor = state.recvCursor[rk] ?? 0
   if (rn <= cursor || rn - cursor > HOLD_SPAN) return false
-  let since = memory.missSince.get(rk)
-  if (!since) memory.missSince.set(rk, since = new Map())
+  let missed = memory.missSince.get(rk)
+  if (!missed) memory.missSince.set(rk, missed = new Map())
   const more = memory.moreAt.get(rk) ?? 0
   let hold = false
   for (let n = cursor; n < rn; n++) {
     if (state.recvDone[rk]?.includes(n) || memory.recvFail.get(rk)?.has(n) || spooled.has(rk, n)) continue
     // All missing counters are stamped in one pass: many lost ones delay the rest once, not once each.
-    if (!since.has(n)) since.set(n, now())
-    const missing = now() - since.get(n)!
-    if (missing < HOLD_MS || (missing < HOLD_MORE_MS && now() - more < HOLD_MS)) hold = true
+    if (!missed.has(n)) missed.set(n, now())
+    const missing = since(missed.get(n)!)
+    if (missing < HOLD_MS || (missing < HOLD_MORE_MS && since(more) < HOLD_MS)) hold = true
   }
   return hold
 }

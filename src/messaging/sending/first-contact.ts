@@ -4,7 +4,7 @@
  * them, every retry deposits the same ones. A new initiate would show the first message twice and lose the answer.
  */
 import { hex, unhex } from '../../base/bytes.ts'
-import { now, span } from '../../base/time.ts'
+import { now, since, span } from '../../base/time.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, fetchBundleAny } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
@@ -169,8 +169,7 @@ export function cardGen(c: Contact): number | null {
 /** The peer still holds the generation its card names, as far as its cached key tells. */
 export function cardFresh(c: Contact): boolean {
   const gen = cardGen(c)
-  const age = now() - (c.peerPqAt ?? 0)
-  return gen !== null && !!c.sync && !!c.peerPq && age >= 0 && age < CARD_FRESH_MS
+  return gen !== null && !!c.sync && !!c.peerPq && since(c.peerPqAt ?? 0) < CARD_FRESH_MS
     && (c.peerPqGen ?? 0) - gen <= SX_SPK_KEEP - 2
 }
 

@@ -4,7 +4,7 @@
  */
 import { gConcat } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
-import { now, span } from '../../base/time.ts'
+import { now, since, span } from '../../base/time.ts'
 import { anyReady, shuffled } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
@@ -139,7 +139,7 @@ export async function broadcastPresence(force = false): Promise<void> {
 function duePeers(force: boolean): PeerKey[] {
   return shuffled(Object.keys(state.contacts)).filter((key) => {
     const last = memory.lastPresenceAt.get(key)
-    const recent = last !== undefined && now() - last < PRESENCE_TTL
+    const recent = last !== undefined && since(last) < PRESENCE_TTL
     if (!force && recent && !memory.presenceFailed.has(key)) return false
     if (silent(key)) {
       clearFailure(key)
@@ -178,7 +178,7 @@ export interface PresenceInfo {
 export function presenceInfo(c: Contact, key?: PeerKey): PresenceInfo {
   if (c.saved || key === SAVED_KEY) return { cls: '', label: t('presence.onlyYou') }
   const seen = (): string => t('presence.lastSeen', { rel: relTime(c.lastSeen) })
-  if (c.presence && now() - c.lastSeen < FRESH_MS) {
+  if (c.presence && since(c.lastSeen) < FRESH_MS) {
     const labels = { online: 'presence.onlineLc', away: 'presence.awayLc', dnd: 'presence.dndLc' }
     const known = Object.hasOwn(labels, c.presence)
     const failing = key !== undefined && (memory.presenceDeliveryFailures.get(key) ?? 0) >= FAILS_SHOWN

@@ -1,5 +1,5 @@
 /** Sessions heal by themselves, but not without end: automatic initiates share one budget per contact and one for all. */
-import { now, span } from '../../base/time.ts'
+import { now, since, span } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Contact } from '../../state/types.ts'
 
@@ -9,7 +9,7 @@ const RK_ALL_DAY = 30
 const DAY = 86_400_000
 
 /** Times of the last 24 hours. */
-const ofToday = (times: readonly number[] | undefined): number[] => (times ?? []).filter((at) => now() - at < span(DAY))
+const ofToday = (times: readonly number[] | undefined): number[] => (times ?? []).filter((at) => since(at) < span(DAY))
 
 export function rkToday(c: Contact): number {
   c.rkAt = ofToday(c.rkAt)
@@ -18,7 +18,7 @@ export function rkToday(c: Contact): number {
 
 export function rkOk(c: Contact): boolean {
   state.rkLog = ofToday(state.rkLog)
-  return rkToday(c) < RK_PEER_DAY && state.rkLog.length < RK_ALL_DAY && now() - (c.rkAt!.at(-1) ?? 0) >= span(RK_GAP)
+  return rkToday(c) < RK_PEER_DAY && state.rkLog.length < RK_ALL_DAY && since(c.rkAt!.at(-1) ?? 0) >= span(RK_GAP)
 }
 
 export function rkSpend(c: Contact): void {

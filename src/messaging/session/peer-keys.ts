@@ -3,7 +3,7 @@
  * be recorded now and opened one day. So it is fetched again a minute earlier, and a text waits up to 30 s for it.
  */
 import { hex } from '../../base/bytes.ts'
-import { now, span } from '../../base/time.ts'
+import { now, since, span } from '../../base/time.ts'
 import { bundle_peer_pq, req_fetch_bundle, resp_bundle } from '../../core/index.ts'
 import { anyReady, noteBundleRelay, relays } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
@@ -40,8 +40,7 @@ export function cachePeerPq(key: PeerKey, pq: Uint8Array, gen: number, inband: b
 export function pqStale(key: PeerKey): boolean {
   const c = state.contacts[key]
   if (!c?.peerPq) return false
-  const age = now() - (c.peerPqAt ?? 0)
-  return !(age >= 0 && age < PQ_PEER_STALE_MS)
+  return since(c.peerPqAt ?? 0) >= PQ_PEER_STALE_MS
 }
 
 /** True: hold this text back, a fresh key is being fetched. After 30 s it may go once without one. */
@@ -51,10 +50,8 @@ export function pqDeferSend(key: PeerKey): boolean {
     pqDeferSince.delete(key)
     return false
   }
-  const t = now()
-  const since = pqDeferSince.get(key)
-  if (since === undefined || t < since) pqDeferSince.set(key, t)
-  if (t - pqDeferSince.get(key)! < PQ_DEFER_CAP_MS) {
+  if (!pqDeferSince.has(key)) pqDeferSince.set(key, now())
+  if (since(pqDeferSince.get(key)!) < PQ_DEFER_CAP_MS) {
     void kickPqRefresh(key)
     return true
   }
@@ -64,8 +61,8 @@ export function pqDeferSend(key: PeerKey): boolean {
 
 /** The hold-back of the peer's texts is running and within its cap: waiting then is no failure. */
 export function pqDeferring(key: PeerKey): boolean {
-  const since = memory.pqDeferSince.get(key)
-  return since !== undefined && now() - since < PQ_DEFER_CAP_MS
+  const from = memory.pqDeferSince.get(key)
+  return from !== undefined && since(from) < PQ_DEFER_CAP_MS
 }
 
 /** `same`: the cached generation will do again, it only needs a new date. */
@@ -95,7 +92,7 @@ export async function kickPqRefresh(key: PeerKey, same = false): Promise<void> {
 /** For beacons: each fetch spends one of the peer's one-time keys, so at most one in 12 hours. */
 export function pqKick(key: PeerKey): void {
   const last = memory.pqKickAt.get(key)
-  if (last !== undefined && now() - last < span(PQ_KICK_MS)) return
+  if (last !== undefined && since(last) < span(PQ_KICK_MS)) return
   memory.pqKickAt.set(key, now())
   void kickPqRefresh(key, true)
 }

@@ -5,7 +5,7 @@
  */
 import { device } from '../../base/device.ts'
 import { t } from '../../base/text.ts'
-import { now, withTimeout } from '../../base/time.ts'
+import { now, since, withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { ports } from '../ports.ts'
@@ -38,12 +38,6 @@ const flag = (name: 'coalesce' | 'base64'): boolean => {
   return flags[name]
 }
 export const coalesceOn = (): boolean => flag('coalesce')
-
-/** A clock that was set back by a day must not stop all saving for that day. */
-function since(at: number): number {
-  const elapsed = now() - at
-  return elapsed < 0 ? Infinity : elapsed
-}
 
 let lastAt = 0
 /** The last save failed before it could issue a ticket: an older one landing proves nothing. */
