@@ -8,7 +8,7 @@ import { mid, now } from '../../base/time.ts'
 import { SH_KEYS, type Contact, type Message, type PeerKey, type QueueRef, type SelfHeal } from '../../state/types.ts'
 import { isLegacyAutoName } from './legacy-name.ts'
 import { isPlain } from './record.ts'
-import { sanitizeMsgs } from './sanitize.ts'
+import { messagesText } from './written.ts'
 
 export const AV_MIMES = ['image/webp', 'image/jpeg', 'image/png']
 /** Id of a whole stored file, as an avatar is. */
@@ -53,20 +53,24 @@ function draftField(contact: Partial<Contact> | Stored): { draft?: string } {
   return draft ? { draft } : {}
 }
 
-/** `peer` is the identity key in hex; `open` marks the chat to reopen after the next start. */
-export function writeContact(peer: PeerKey, c: Contact, open: boolean): Stored {
-  const end = { ...draftField(c), ...(open ? { open: 1 } : {}) }
-  if (c.saved) {
-    return { saved: true, name: c.name || 'Избранное', messages: sanitizeMsgs(c.messages), lastSeen: c.lastSeen || 0, unread: 0, ...end }
+/**
+ * As JSON. `peer` is the identity key in hex; `open` marks the chat to reopen after the next start. The live list of messages
+ * is written whole: what is older than its newest 400 has a running timer or is not safe in the archive yet.
+ */
+export function writeContact(peer: PeerKey, c: Contact, open: boolean): string {
+  const before = c.saved
+    ? { saved: true, name: c.name || 'Избранное' }
+    : { sign: peer, dh: c.dh ? hex(c.dh) : null, name: c.name, lastSeen: c.lastSeen || 0, unread: c.unread || 0 }
+  const after = {
+    ...(c.saved ? { lastSeen: c.lastSeen || 0, unread: 0 } : fieldsBehindMessages(c)),
+    ...draftField(c),
+    ...(open ? { open: 1 } : {}),
   }
+  return `${JSON.stringify(before).slice(0, -1)},"messages":${messagesText(c)},${JSON.stringify(after).slice(1)}`
+}
+
+function fieldsBehindMessages(c: Contact): Stored {
   return {
-    sign: peer,
-    dh: c.dh ? hex(c.dh) : null,
-    name: c.name,
-    lastSeen: c.lastSeen || 0,
-    unread: c.unread || 0,
-    // The live list is whole: what is older than its newest 400 has a running timer or is not safe in the archive yet.
-    messages: sanitizeMsgs(c.messages),
     presence: c.presence ?? null,
     ...(typeof c.caps === 'number' ? { caps: c.caps } : {}),
     disappearTtl: c.disappearTtl || 0,
@@ -101,7 +105,6 @@ export function writeContact(peer: PeerKey, c: Contact, open: boolean): Stored {
     ...shFields(c),
     ...avFields(c),
     ...bellFields(c),
-    ...end,
   }
 }
 

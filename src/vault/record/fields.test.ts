@@ -70,6 +70,31 @@ describe('the inner state', () => {
     expect(state._vgenLoaded).toBeNull()
   })
 
+  it('misses no change of a message that it wrote before, however deep', () => {
+    load({ contacts: stored(peerKeys[0]!) })
+    const c = state.contacts[hex(peerKeys[0]!)]!
+    const own = line('a', { who: 'me', pending: true, reply: { id: 'q', name: 'Ann', text: 'x' }, rctrs: [1, 2] })
+    c.messages.push(line('first'), own, line('last'))
+    const changes: (() => unknown)[] = [
+      () => (own.text = 'b'),
+      () => (delete own.pending, own.failed = true),
+      () => (own.reply!.text = 'y'),
+      () => own.rctrs!.push(3),
+      () => (own.file = { name: 'f', wave: [1] }),
+      () => (own.file!.wave![0] = 2),
+      () => c.messages.splice(0, 1),
+      () => c.messages.reverse(),
+      () => c.messages.pop(),
+      () => (own._dl = { around: own }),
+    ]
+    for (const change of changes) {
+      stateToInner()
+      change()
+      const { _dl, ...plain } = own
+      expect(JSON.parse(stateToInner()).contacts[hex(c.sign!)].messages).toEqual(c.messages.map((message) => (message === own ? plain : message)))
+    }
+  })
+
   it('carries the parts of features that are not here through unchanged', () => {
     const parts = { nsv: { root: 'r' }, m2: { q: '00', on: 3 } }
     load(parts)

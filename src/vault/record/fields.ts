@@ -20,8 +20,8 @@ const RK_ALL_DAY = 30
 const GROUP_RECENT = 400
 
 export interface RecordField<T> {
-  /** What stands in the record; undefined leaves the member out. */
-  save(): unknown
+  /** What stands in the record, as JSON; undefined leaves the member out. */
+  json(): string | undefined
   /** Decodes and repairs a stored value, undefined when absent. Raises only where the account cannot live without it. */
   check(stored: unknown): T
   /** Takes the checked value into memory. Must not fail. */
@@ -35,14 +35,14 @@ export interface OwnedField {
 
 /** A field that lies in `state` under its own name. */
 function held<K extends keyof State>(name: K, check: (stored: unknown) => State[K], save: () => unknown = () => state[name]): RecordField<State[K]> {
-  return { save, check, load: (value) => void (state[name] = value) }
+  return { json: () => JSON.stringify(save()), check, load: (value) => void (state[name] = value) }
 }
 
 function carried(): RecordField<unknown> & { owner?: OwnedField } {
   let stored: unknown
   return {
-    save() {
-      return this.owner ? this.owner.save() : stored
+    json() {
+      return JSON.stringify(this.owner ? this.owner.save() : stored)
     },
     check: (value) => value,
     load(value) {
@@ -56,6 +56,10 @@ function carried(): RecordField<unknown> & { owner?: OwnedField } {
     },
   }
 }
+
+/** An object of members that are JSON already. */
+export const objectJson = (members: readonly (readonly [string, string | undefined])[]): string =>
+  `{${members.flatMap(([name, json]) => (json === undefined ? [] : `${JSON.stringify(name)}:${json}`)).join()}}`
 
 const table = <T = never>(stored: unknown): Record<string, T> => (isPlain(stored) ? (stored as Record<string, T>) : {})
 const list = <T>(stored: unknown): T[] => (Array.isArray(stored) ? (stored as T[]) : [])
@@ -79,11 +83,10 @@ export const RECORD_FIELDS = {
     return account
   }, () => hex(state.account!)),
   sessions: held('sessions', (stored) => pickValues(stored, bytesOf), () => mapValues(state.sessions, hex)),
-  contacts: held(
-    'contacts',
-    (stored) => mapValues(table<unknown>(stored), (contact, peer) => readContact(peer, contact)),
-    () => mapValues(state.contacts, (contact, peer) => writeContact(peer, contact, peer === state._relockSel)),
-  ),
+  contacts: {
+    ...held('contacts', (stored) => mapValues(table<unknown>(stored), (contact, peer) => readContact(peer, contact))),
+    json: () => objectJson(Object.entries(state.contacts).map(([peer, c]) => [peer, writeContact(peer, c, peer === state._relockSel)])),
+  },
   channels: held('channels', (stored) => pickValues(stored, readChannel), () => mapValues(state.channels, writeChannel)),
   groups: held('groups', (stored) => pickValues(stored, readGroup), () => mapValues(state.groups, writeGroup)),
   groupWiped: held('groupWiped', table),
@@ -98,7 +101,7 @@ export const RECORD_FIELDS = {
   pendingFirst: held('pendingFirst', table),
   outbox: held('outbox', (stored) => list<OutboxItem>(stored).filter(isPlain as never)),
   spool: {
-    save: () => state.spool,
+    json: () => JSON.stringify(state.spool),
     check: (stored) => list<SpoolEntry>(stored).filter(isPlain as never),
     load(spool) {
       state.spool = spool
@@ -106,7 +109,7 @@ export const RECORD_FIELDS = {
     },
   } satisfies RecordField<SpoolEntry[]>,
   seen: {
-    save: () => state.seen,
+    json: () => JSON.stringify(state.seen),
     check: (stored) => list<Hex>(stored).slice(-SEEN_CAP),
     load(seen) {
       state.seen = seen
@@ -114,7 +117,7 @@ export const RECORD_FIELDS = {
     },
   } satisfies RecordField<Hex[]>,
   seenInit: {
-    save: () => state.seenInit,
+    json: () => JSON.stringify(state.seenInit),
     check: (stored) => list<Hex>(stored).slice(-SEEN_INIT_CAP),
     load(seen) {
       state.seenInit = seen
@@ -131,7 +134,7 @@ export const RECORD_FIELDS = {
   myEp: held('myEp', (stored) => Math.max(state.myEp, typeof stored === 'number' ? stored >>> 0 : 0)),
   rkLog: held('rkLog', (stored) => list<number>(stored).filter(Number.isFinite).slice(-RK_ALL_DAY)),
   vgen: {
-    save: () => (state._vgenSer = state._vgen),
+    json: () => JSON.stringify((state._vgenSer = state._vgen)),
     check: (stored) => (typeof stored === 'number' ? stored : null),
     load(generation) {
       state._vgenLoaded = generation

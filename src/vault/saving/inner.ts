@@ -3,7 +3,7 @@ import { device } from '../../base/device.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
 import { ports } from '../ports.ts'
-import { RECORD_FIELDS, type RecordField } from '../record/fields.ts'
+import { objectJson, RECORD_FIELDS, type RecordField } from '../record/fields.ts'
 import { isPlain } from '../record/record.ts'
 import { saveDrop } from './pending.ts'
 
@@ -21,7 +21,7 @@ const fields = Object.entries(RECORD_FIELDS) as [string, RecordField<unknown>][]
 
 export function stateToInner(): string {
   if (!state.account) throw new Error('no-account')
-  return JSON.stringify(Object.fromEntries(fields.map(([name, field]) => [name, field.save()])))
+  return objectJson(fields.map(([name, field]) => [name, field.json()]))
 }
 
 /**
