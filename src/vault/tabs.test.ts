@@ -28,7 +28,7 @@ describe('a killed browser', () => {
     expect(await next.start()).toBe('loaded')
     expect([next.state.myKey, next.state.sendCtr['peer']]).toEqual([me, 41])
     // The key-value store, which other tabs follow, is ahead of every older copy again.
-    expect(Number(chrome.held.get('zelna_v'))).toBeGreaterThan(2)
+    await vi.waitFor(() => expect(Number(chrome.held.get('zelna_v'))).toBeGreaterThan(2))
   })
 
   it('does not bring a wiped account back', async () => {

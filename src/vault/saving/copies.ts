@@ -7,6 +7,7 @@ import { withTimeout } from '../../base/time.ts'
 import { hdrOf, headerText, parseRecord, setHeader } from '../record/record.ts'
 import type { StoredRecord, VaultPick } from '../types.ts'
 import { newLineage, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
+import { saveTimes } from './stats.ts'
 import { tickets } from './tickets.ts'
 
 export const RECORD_KEY = 'zelna'
@@ -81,14 +82,33 @@ export async function vaultBootPick(): Promise<VaultPick> {
 
 // ── Writing to the key-value store ───────────────────────────────────────────────────────────────────────────────
 
+let next: { text: string; version: number } | undefined
+let nextTimer: ReturnType<typeof setTimeout> | undefined
+
+/** In a task of its own: after the sealing, the megabytes for this store would hold up whoever types. */
+export function writeWebSoon(text: string, version: number): void {
+  next = { text, version }
+  nextTimer ??= setTimeout(flushWeb, 0)
+}
+
+export function dropWeb(): void {
+  clearTimeout(nextTimer)
+  nextTimer = next = undefined
+}
+
 /**
  * First the record, then its version, which other tabs watch. An account can outgrow this store; it then lives in the durable
  * copy alone, and other tabs hear of it once that has landed.
  */
-export function writeWeb(text: string, version: number): void {
-  if (vaultCopy._lineage) device.set(LINEAGE_KEY, vaultCopy._lineage)
-  // When only the counter fails, memory must follow what is stored, or the next own write reads as a foreign one.
-  if (text.length <= WEB_MAX && device.set(RECORD_KEY, text)) noteVersion(version)
+export function flushWeb(): void {
+  const due = next
+  dropWeb()
+  if (!due || vaultMoved()) return
+  saveTimes.store(() => {
+    if (vaultCopy._lineage) device.set(LINEAGE_KEY, vaultCopy._lineage)
+    // When only the counter fails, memory must follow what is stored, or the next own write reads as a foreign one.
+    if (due.text.length <= WEB_MAX && device.set(RECORD_KEY, due.text)) noteVersion(due.version)
+  })
 }
 
 function noteVersion(version: number): void {
@@ -97,6 +117,7 @@ function noteVersion(version: number): void {
 
 /** The durable copy has this version. Where this store could not take it, nothing older stays: a key may have been given up since. */
 export function webFollows(version: number): void {
+  flushWeb()
   if ((vaultCopy._loadedV ?? 0) >= version || vaultMoved()) return
   device.set(RECORD_KEY, headerText())
   noteVersion(version)
@@ -118,6 +139,7 @@ export async function storedRecord(): Promise<StoredRecord | null> {
 /** Makes a pick the record that this run continues. */
 export function adoptPick(pick: VaultPick): void {
   if (pick.err) return
+  dropWeb()
   Object.assign(vaultCopy, {
     _vaultSrc: pick.src, _loadedV: pick.ver, _fileV: pick.fileVer, _lineage: pick.lineage, _lastRecLen: pick.raw?.length ?? 0,
   })

@@ -19,34 +19,48 @@ const change = () => void (tab.state.sendCtr['peer'] = (tab.state.sendCtr['peer'
 describe('saving', () => {
   it('writes at most once a second, never into a half-applied envelope, and an equal state not at all', async () => {
     vi.useFakeTimers({ now: Date.now() + 5000 })
-    const start = version()
+    const start = tab.tickets.issued
     change()
     tab.vault.save()
-    expect(version()).toBe(start + 1)
+    expect(tab.tickets.issued).toBe(start + 1)
     vi.advanceTimersByTime(200)
     change()
     tab.vault.save()
     tab.run._envBusy = 1
     vi.advanceTimersByTime(3000)
-    expect(version()).toBe(start + 1)
+    expect(tab.tickets.issued).toBe(start + 1)
     tab.run._envBusy = 0
     vi.advanceTimersByTime(50)
-    expect(version()).toBe(start + 2)
+    expect(tab.tickets.issued).toBe(start + 2)
     tab.vault.saveNow()
-    expect(version()).toBe(start + 2)
+    expect(tab.tickets.issued).toBe(start + 2)
     change()
     tab.vault.saveSoft()
     vi.advanceTimersByTime(29_000)
-    expect(version()).toBe(start + 2)
+    expect(tab.tickets.issued).toBe(start + 2)
     vi.advanceTimersByTime(1001)
-    expect(version()).toBe(start + 3)
+    expect(tab.tickets.issued).toBe(start + 3)
   })
 
   it('goes on saving when the clock is set back', () => {
     vi.useFakeTimers({ now: Date.now() - 86_400_000 })
-    const start = version()
+    const start = tab.tickets.issued
     change()
     tab.vault.save()
+    expect(tab.tickets.issued).toBe(start + 1)
+  })
+
+  it('lays the record where other tabs see it in a task of its own, or at once when the page may go', () => {
+    const start = version()
+    change()
+    tab.vault.saveNow()
+    expect(version()).toBe(start)
+    tab.vault.saveFlush()
+    expect(version()).toBe(start + 1)
+    change()
+    tab.vault.saveNow()
+    tab.vault.forgetKeys()
+    tab.vault.saveFlush()
     expect(version()).toBe(start + 1)
   })
 

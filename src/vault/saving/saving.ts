@@ -13,7 +13,7 @@ import { hdrOf, recordText, sealRecord, setHeader } from '../record/record.ts'
 import { amSecondary, role, roleWanted } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
-import { LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWeb } from './copies.ts'
+import { flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWebSoon } from './copies.ts'
 import { newLineage, type StoredCopy } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
 import { forgetOldInvites, settleQueueLabels, stateToInner } from './inner.ts'
@@ -65,8 +65,9 @@ export function save(tag?: string): void {
 
 /** A timer never writes between an envelope's session advance and its leaving the spool. */
 function writeWhenIdle(): void {
+  pending.coalesce = undefined
   if (run._envBusy > 0) pending.coalesce = setTimeout(writeWhenIdle, HANDLER_STEP_MS)
-  else saveFlush()
+  else if (pending.dirty || run._spoolDirty) saveNow()
 }
 
 /** For state that is safe to replay: rides the next write, at the latest after 30 s. */
@@ -86,6 +87,7 @@ export function saveFlush(): void {
   clearTimeout(pending.coalesce)
   pending.coalesce = undefined
   if (pending.dirty || run._spoolDirty) saveNow()
+  flushWeb()
 }
 
 /** Seals and writes at once. What came of it stands in `run.saveWedged`; that it is safe, only `vaultDurable` says. */
@@ -184,7 +186,8 @@ function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {
 function writeVaultRec(text: string, land: Landing[]): void {
   if (vaultMoved()) onVaultConflict()
   const version = Math.max(vaultCopy._loadedV ?? 0, vaultCopy._fileV) + 1
-  saveTimes.store(() => writeWeb(text, version))
+  writeWebSoon(text, version)
+  if (page.hidden()) flushWeb()
   vaultCopy._fileV = version
   vaultCopy._lastRecLen = text.length
   tickets.write({ lineage: vaultCopy._lineage ?? newLineage(), ver: version, data: text }, land, takeTags())

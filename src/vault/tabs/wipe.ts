@@ -7,7 +7,7 @@ import { withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { KV_NAME } from '../keys/device-secret.ts'
-import { RECORD_KEY, removeDeviceTraces, vaultBootPick, WIPE_FLAG } from '../saving/copies.ts'
+import { dropWeb, RECORD_KEY, removeDeviceTraces, vaultBootPick, WIPE_FLAG } from '../saving/copies.ts'
 import { saveDrop } from '../saving/pending.ts'
 import { tickets } from '../saving/tickets.ts'
 import { keys } from '../secrets.ts'
@@ -44,6 +44,7 @@ export const deleteIndexedStores = (): Promise<unknown> =>
 export function forgetKeys(): void {
   run.locking = run._wiped = true
   saveDrop()
+  dropWeb()
   for (const secret of [keys.vaultKey, keys.deviceSecret, state.fileKey, state.account]) wipeBytes(secret)
 }
 
