@@ -85,7 +85,7 @@ export async function boot(): Promise<void> {
   await guarded('the automatic lock', armAutoLock)
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
-  await guarded('the wiring', wireScreens)
+  await wireScreens()
   await startRunning()
   await guarded('the link that led here', maybeOpenWebAdd)
   await guarded('the end of the start', () => endVisit(visit, account.fresh))

@@ -17,7 +17,12 @@ export function economyMode(): void {
   document.body.classList.toggle('lowpower', device.get('zelna_lowpower') === '1')
 }
 
-/** Settles once what was marked is on the screen. */
+const FRAME_MS = 1000
+
+/** Settles once what was marked is on the screen. A page that nobody looks at any more gets no frame, and goes on without. */
 export function painted(): Promise<void> {
-  return new Promise((done) => (document.hidden ? done() : requestAnimationFrame(() => setTimeout(done))))
+  return new Promise((done) => {
+    requestAnimationFrame(() => setTimeout(done))
+    setTimeout(done, document.hidden ? 0 : FRAME_MS)
+  })
 }

@@ -30,7 +30,8 @@ export async function startRunning(): Promise<void> {
     void bringUpAll(currentServersText())
     installNetHooks()
   })
-  await guarded('the loops', startLoops)
+  // None of them must take the others along.
+  for (const start of loops) await guarded('a loop', start)
   void ensurePersistentStorage()
 }
 
@@ -46,20 +47,20 @@ function watchOutage(): void {
 }
 
 /** They run as long as the page. */
-function startLoops(): void {
-  startMessaging()
-  jitterLoop(() => {
+const loops: readonly (() => unknown)[] = [
+  startMessaging,
+  () => jitterLoop(() => {
     for (const relay of relays) void (relay.pubPending ? registerId(relay) : maybeTopUp(relay))
-  }, 25_000, 20_000)
-  every(3_600_000, maybeRotateSpk)
-  watchOutage()
-  slotLoop()
-  startRelayProbe()
-  every(3000, sweepExpired)
-  setTimeout(healLoopback, 20_000)
-  every(30_000, refreshPresenceRows)
-  if (coalesceOn()) setTimeout(() => {
+  }, 25_000, 20_000),
+  () => every(3_600_000, maybeRotateSpk),
+  watchOutage,
+  slotLoop,
+  startRelayProbe,
+  () => every(3000, sweepExpired),
+  () => void setTimeout(healLoopback, 20_000),
+  () => every(30_000, refreshPresenceRows),
+  () => coalesceOn() && void setTimeout(() => {
     void archiveSweep()
     every(300_000, archiveSweep)
-  }, 30_000)
-}
+  }, 30_000),
+]

@@ -15,18 +15,14 @@ import {
   wireList,
 } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
+import { guarded } from './guard.ts'
 
-export function wireScreens(): void {
+export async function wireScreens(): Promise<void> {
   plugPainters({ renderContacts, renderNav, renderChat })
   plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings])
   plugNet({ status: statusPort })
-  refreshMyCard()
-  wireList()
-  wireContacts()
-  wireChat()
-  wireSecurity()
-  watchFront()
-  wireBack()
+  // A screen that fails leaves the others usable.
+  for (const wire of [refreshMyCard, wireList, wireContacts, wireChat, wireSecurity, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
 /** What "back" closes, the topmost first. A step answers true when it closed something. */

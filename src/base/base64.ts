@@ -1,5 +1,6 @@
 /** Standard base64 with padding. Runs over whole records, so the engine's own conversion is taken where it exists. */
 type Native = { toBase64?: () => string }
+type NativeFrom = { fromBase64?: (text: string) => Uint8Array }
 
 export function b64enc(bytes: Uint8Array): string {
   const text = (bytes as Native).toBase64?.()
@@ -12,6 +13,8 @@ export function b64enc(bytes: Uint8Array): string {
 
 /** White space and missing padding are forgiven; anything else outside the alphabet raises. */
 export function b64dec(text: string): Uint8Array {
+  const bytes = (Uint8Array as NativeFrom).fromBase64?.(text)
+  if (bytes) return bytes
   const binary = atob(text)
   const out = new Uint8Array(binary.length)
   for (let i = 0; i < binary.length; i++) out[i] = binary.charCodeAt(i)

@@ -2,7 +2,8 @@
  * What the road to the relays reaches further down the house, in its own words. `src/app` plugs the real ones in; each
  * group is complete or absent. The defaults let the road run alone, in Node.
  */
-import type { RelayChannel, RelayEntry, RelayVersion } from './types.ts'
+import type { RelayVersion } from '../core/index.ts'
+import type { RelayChannel, RelayEntry } from './types.ts'
 
 /** Mail and sessions. Awaited where the order protects data: the upkeep calls these one after another. */
 export interface MessagingPort {

@@ -1,4 +1,5 @@
 /** What the road to the relays is made of: specs, sockets, channels and the entries of the pool. */
+import type { RelayVersion } from '../core/index.ts'
 
 /** One relay as configured. `url` is its identity everywhere; `dial` alone may hold a loopback token: never log or show it. */
 export interface RelaySpec {
@@ -108,20 +109,6 @@ export interface ChannelOptions {
   isolated?: boolean
   autoReconnect?: boolean
   rpcMs?: number
-}
-
-/** A relay's own report, as the core parses it. */
-export interface RelayVersion {
-  ver: string
-  build: string
-  /** May exceed 2^53: test single bits by division. */
-  caps: number
-  cap_release: boolean
-  cap_class: boolean
-  rel_seq: number
-  rel_epoch: number
-  rel_id: string
-  min_client: string
 }
 
 export type BundleVerdict = 'ok' | 'old' | 'bad' | 'healed'

@@ -59,6 +59,7 @@ async function openTab(browser: Browser, story = ''): Promise<Tab> {
 }
 const soon = (least: number, most: number) => new Promise((resolve) => setTimeout(resolve, least + Math.random() * (most - least)))
 
+// The last size is more than the key-value store can take.
 it.concurrent(`a browser killed ${KILLS} times while it saves never comes back with less than the last answered save`, async () => {
   const profile = join(folder, 'saves')
   let me: string | undefined
@@ -73,7 +74,7 @@ it.concurrent(`a browser killed ${KILLS} times while it saves never comes back w
       expect(found).toMatchObject({ me, abandoned: 0 })
       expect(found.saves).toBeGreaterThanOrEqual(answered.saves ?? 0)
       older += Number(found.webWasOld)
-      void tab.call('saveOn', [1, 200, 1500][round % 3]!).catch(() => {})
+      void tab.call('saveOn', [1, 200, 5000][round % 3]!).catch(() => {})
       await soon(100, 800)
     } finally {
       await browser.kill()
