@@ -82,11 +82,12 @@ export const canVibrate = (): boolean => typeof navigator !== 'undefined' && typ
 
 /** Milliseconds, on and off in turn. */
 export function buzz(pattern: number | number[]): void {
-  if (!vibOn() || !canVibrate()) return
+  // Before the first touch the browser refuses, and says so in the console.
+  if (!vibOn() || !canVibrate() || navigator.userActivation?.hasBeenActive === false) return
   try {
     navigator.vibrate(pattern)
   } catch {
-    // The platform refuses before the first touch.
+    // A page inside another one may be forbidden to.
   }
 }
 export const vibrateMsg = (): void => buzz([30, 50, 30])
