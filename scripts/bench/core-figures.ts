@@ -169,6 +169,7 @@ function derivations(): Figure[] {
   })
 }
 
-export async function measureCore(): Promise<Figure[]> {
+export async function figures(): Promise<Figure[]> {
+  await core.coreInit()
   return [...frames(), ...polls(), ...await localSeals(), ...derivations()]
 }
