@@ -2,21 +2,26 @@
 import type { Line } from './client.ts'
 import type { Person, World } from './world.ts'
 
+interface Moment {
+  at: number
+  person: Person
+}
+
 export class Judge {
   readonly #world: World
   readonly #people: readonly [Person, Person]
   readonly #said: { text: string; at: number }[] = []
   /** When a person first saw each text. */
   readonly #seen = new Map<Person, Map<string, number>>()
-  /** What a person had read when an old copy was put back: it may come again, and then late. */
-  readonly #relived = new Map<Person, Set<string>>()
+  /** How much had been said when an old copy of the person's device was put back. */
+  readonly #putBack = new Map<Person, number>()
+  /** Some relay was out of the person's reach. */
+  readonly #cutOff: Moment[] = []
+  /** The person's device could keep nothing. */
+  readonly #full: Moment[] = []
   readonly #takenBack = new Set<string>()
-  /** Number of the first text that also a device put back may not lose. */
+  /** From this one on, also a device put back must lose nothing. */
   #heldFrom = Infinity
-  /** Moments at which some relay was out of somebody's reach. */
-  readonly #troubles: number[] = []
-  /** Moments at which a device could keep nothing. */
-  readonly #full: { at: number; person: Person }[] = []
 
   constructor(world: World, people: readonly [Person, Person]) {
     this.#world = world
@@ -40,26 +45,24 @@ export class Judge {
   }
 
   look(): void {
-    const { now } = this.#world.clock
-    if (!this.#world.whole(this.#people)) this.#troubles.push(now)
+    const at = this.#world.clock.now
     for (const [person, known] of this.#seen) {
-      if (person.disk.full) this.#full.push({ at: now, person })
-      for (const { who, text } of this.linesOf(person)) if (who === 'them' && !known.has(text)) known.set(text, now)
+      if (!this.#world.reached(person)) this.#cutOff.push({ at, person })
+      if (person.disk.full) this.#full.push({ at, person })
+      for (const { who, text } of this.linesOf(person)) if (who === 'them' && !known.has(text)) known.set(text, at)
     }
-  }
-
-  putBack(person: Person): void {
-    this.#relived.set(person, new Set(this.#seen.get(person)!.keys()))
   }
 
   takenBack(text: string): void {
     this.#takenBack.add(text)
   }
 
-  get putBackSome(): boolean {
-    return this.#relived.size > 0
+  putBack(person: Person): void {
+    this.#putBack.set(person, this.#said.length)
   }
-
+  get putBackSome(): boolean {
+    return this.#putBack.size > 0
+  }
   /**
    * A device that was put back whole cannot know it, and spends counters again that its peer has seen: what it says until
    * the peer's next acknowledgement shows it may be lost or late. What is said from now on may not.
@@ -73,44 +76,45 @@ export class Judge {
   }
 
   #between(writer: Person, reader: Person): string[] {
-    const relived = this.#relived.get(reader) ?? new Set()
-    const excused = (text: string): boolean =>
-      relived.has(text) || (this.#relived.has(writer) && this.#said.findIndex((one) => one.text === text) < this.#heldFrom)
-    // It was fetched by a device that could not keep it, and ended. A day later its writer sends it again.
-    const unkept = (text: string): boolean => {
-      const { at } = this.#said.find((one) => one.text === text)!
-      return this.#full.some((moment) => moment.person === reader && moment.at >= at)
-    }
+    // A reader put back had fetched some of what was said before. It may come again, and then late.
+    const free = Math.max(this.#putBack.get(reader) ?? 0, this.#putBack.has(writer) ? this.#heldFrom : 0)
+    const placeOf = (text: string): number => this.#said.findIndex((one) => one.text === text)
+    // Fetched by a device that could not keep it, and ended. Its writer sends it again a day later.
+    const unkept = (text: string): boolean =>
+      this.#full.some(({ at, person }) => person === reader && at >= this.#said[placeOf(text)]!.at)
+    const written = this.linesOf(writer).filter((line) => line.who === 'me')
     const shown = this.linesOf(reader).filter((line) => line.who === 'them').map((line) => line.text)
-    const wrong = this.linesOf(writer).filter((line) => line.who === 'me').flatMap(({ text, failed, pending }) => {
+
+    const wrong = written.flatMap(({ text, failed, pending }) => {
       const times = shown.filter((one) => one === text).length
       if (times > 1) return [`${text} stands ${times} times with ${reader.name}`]
       if (times && pending) return [`${text} came to ${reader.name} and is still pending`]
-      if (times || failed || excused(text) || (!pending && unkept(text))) return []
+      if (times || failed || placeOf(text) < free || (!pending && unkept(text))) return []
       return [`${text} never came to ${reader.name}${pending ? ', still pending' : ''}`]
     })
-    for (const text of this.#relived.has(reader) ? [] : shown) {
+    if (shown.some((text) => placeOf(text) < 0)) wrong.push(`${reader.name} shows what nobody said`)
+
+    const judged = shown.filter((text) => placeOf(text) >= free)
+    for (const text of judged) {
       // A crash before anything was saved undoes the deletion too.
-      const deleted = this.#takenBack.has(text) && !this.linesOf(writer).some((line) => line.text === text)
-      if (deleted && !excused(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)
+      const deleted = this.#takenBack.has(text) && !written.some((line) => line.text === text)
+      if (deleted && !unkept(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)
     }
-    const fresh = shown.filter((text) => !excused(text))
-    const order = fresh.map((text) => this.#said.findIndex((one) => one.text === text))
-    if (order.includes(-1)) wrong.push(`${reader.name} shows what nobody said`)
+    const order = judged.map(placeOf)
     const late = order.findIndex((at, i) => i > 0 && at < order[i - 1]! && !this.#excused(at, order[i - 1]!, reader))
-    if (late >= 0) wrong.push(`with ${reader.name} ${fresh[late]} stands after ${fresh[late - 1]}`)
+    if (late >= 0) wrong.push(`with ${reader.name} ${judged[late]} stands after ${judged[late - 1]}`)
     return wrong
   }
 
   /**
-   * A text comes late, and stands where it came, when its only copy lies on a relay out of reach, or when the device that
-   * fetched it ended before it could keep it. Otherwise nothing overtakes anything.
+   * A text comes late, and stands where it came, when its only copy lies on a relay out of reach, when the answer that held
+   * it was lost on the reader's line, or when the device that fetched it could not keep it. Else nothing overtakes anything.
    */
   #excused(late: number, before: number, reader: Person): boolean {
     const said = this.#said[late]!.at
     const shown = this.#seen.get(reader)!.get(this.#said[before]!.text) ?? this.#world.clock.now
-    const between = (at: number): boolean => at >= said && at <= shown
-    return (this.#world.relays.length > 1 && this.#troubles.some(between))
-      || this.#full.some(({ at, person }) => person === reader && between(at))
+    const between = ({ at }: Moment): boolean => at >= said && at <= shown
+    return this.#cutOff.some((moment) => between(moment) && (this.#world.relays.length > 1 || moment.person === reader))
+      || this.#full.some((moment) => between(moment) && moment.person === reader)
   }
 }

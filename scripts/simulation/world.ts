@@ -158,10 +158,9 @@ export class World {
     await files.rm(this.folder, { recursive: true })
   }
 
-  /** Everybody who is there reaches every relay. */
-  whole(people: readonly Person[]): boolean {
-    return people.every((person) => person.lines.every(({ state }, at) => state === 'up' && this.relays[at]!.relay)
-      && person.client?.online() !== false)
+  /** The person has lines to all relays, or is not there at all. */
+  reached({ client, lines }: Person): boolean {
+    return lines.every(({ state }, at) => state === 'up' && this.relays[at]!.relay) && client?.online() !== false
   }
 
   tell(what: string): void {

@@ -14,7 +14,7 @@ import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
 import { deadAdd, sidOf } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
 import { readAck } from '../session/received.ts'
-import { requeueMsgs } from '../session/requeue.ts'
+import { requeueControl, requeueMsgs } from '../session/requeue.ts'
 import { pskTagCheck } from './locked.ts'
 
 const SKIP_RANGES = 32
@@ -78,7 +78,10 @@ export function handleAck(peer: PeerKey, body: Uint8Array): void {
     }
   })
   if (missed) skipped.t = ack.skipped
-  if (c.ctlU) c.ctlU = c.ctlU.filter((sent) => !(sent.s === sid && got(sent.n)))
+  const controls = c.ctlU ?? []
+  const vanished = controls.filter((sent) => sent.s === sid && sent.n >= 0 && lost(sent.n))
+  if (controls.length) c.ctlU = controls.filter((sent) => !vanished.includes(sent) && !(sent.s === sid && got(sent.n)))
+  for (const { p } of vanished) requeueControl(peer, p)
   if (again.length) {
     requeueMsgs(peer, again)
     flushOutboxSoon()

@@ -36,6 +36,9 @@ function textItem(key: PeerKey, m: Message): OutboxItem {
 
 const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
 
+/** The peer says that it never got this one. */
+export const requeueControl = (key: PeerKey, p: Hex): void => queueInOrder({ ...controlItem(key, p), rq: 1 })
+
 /**
  * Asks the peer to delete a message that is gone here. Queued rather than sent, since the person will not ask again: it
  * outlives a crash and a replaced session, and follows a text that is still on its way. `sctr`: 0 names what rode a first
@@ -90,7 +93,8 @@ export function requeueUnacked(key: PeerKey): Set<string> {
     const left = aware
       ? (m.st === 1 && !!c.sync) || m.sctr !== undefined || own.length > 0
       : own.some((frame) => frame.nx)
-    const waits = !own.length && state.outbox.some((item) => item.key === key && item.id === m.id)
+    // One just delivered may still be in the hand of the pass; its bubble tells.
+    const waits = !own.length && !!m.pending && state.outbox.some((item) => item.key === key && item.id === m.id)
     if (left && !waits && t - m.ts <= REQ_AGE && !(m.expiry && m.expiry <= t)) due.push(m)
   })
   due.sort((a, b) => a.ts - b.ts)
