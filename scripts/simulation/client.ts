@@ -123,6 +123,8 @@ export async function start(around: Surroundings) {
       if (m) void deleteMessage(key, m.id, true)
       return both
     },
+    /** Some text waits for the secret. */
+    closed: (key: PeerKey): boolean => !!state.contacts[key]?.lockQ?.length,
     secret: (key: PeerKey, word: string | undefined) => (word ? setPsk(key, word) : clearPsk(key)),
     lines: (key: PeerKey): Line[] => (state.contacts[key]?.messages ?? []).map((m) => ({
       who: m.who, text: m.text ?? '', mid: m.mid, pending: !!m.pending, failed: !!m.failed, st: m.st ?? 0, read: !!m.read,

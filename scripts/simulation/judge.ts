@@ -19,6 +19,8 @@ export class Judge {
   readonly #cutOff: Moment[] = []
   /** The person's device could keep nothing. */
   readonly #full: Moment[] = []
+  /** The person lacked the secret for some text. */
+  readonly #closed: Moment[] = []
   readonly #takenBack = new Set<string>()
   /** From this one on, also a device put back must lose nothing. */
   #heldFrom = Infinity
@@ -49,6 +51,7 @@ export class Judge {
     for (const [person, known] of this.#seen) {
       if (!this.#world.reached(person)) this.#cutOff.push({ at, person })
       if (person.disk.full) this.#full.push({ at, person })
+      if (person.client?.closed(this.other(person).key)) this.#closed.push({ at, person })
       for (const { who, text } of this.linesOf(person)) if (who === 'them' && !known.has(text)) known.set(text, at)
     }
   }
@@ -108,13 +111,14 @@ export class Judge {
 
   /**
    * A text comes late, and stands where it came, when its only copy lies on a relay out of reach, when the answer that held
-   * it was lost on the reader's line, or when the device that fetched it could not keep it. Else nothing overtakes anything.
+   * it was lost on the reader's line, when the device that fetched it could not keep it, or when it was closed at first. Else
+   * nothing overtakes anything.
    */
   #excused(late: number, before: number, reader: Person): boolean {
     const said = this.#said[late]!.at
     const shown = this.#seen.get(reader)!.get(this.#said[before]!.text) ?? this.#world.clock.now
     const between = ({ at }: Moment): boolean => at >= said && at <= shown
     return this.#cutOff.some((moment) => between(moment) && (this.#world.relays.length > 1 || moment.person === reader))
-      || this.#full.some((moment) => between(moment) && moment.person === reader)
+      || [...this.#full, ...this.#closed].some((moment) => between(moment) && moment.person === reader)
   }
 }

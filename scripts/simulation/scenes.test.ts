@@ -1,0 +1,178 @@
+/** What people are promised, played by two whole clients: the texts of one are the bubbles of the other. */
+import { afterEach, expect, test } from 'vitest'
+import { Person, World } from './world.ts'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+let world: World
+let anna: Person
+let bert: Person
+/** Both have each other's card; nobody has written yet. */
+async function meet(relays = 3): Promise<void> {
+  world = await World.make(1, relays)
+  anna = new Person(world, 'anna')
+  bert = new Person(world, 'bert')
+  const cards = [(await anna.open()).card(), (await bert.open()).card()]
+  anna.client!.add(cards[1]!, 'Bert', false)
+  bert.client!.add(cards[0]!, 'Anna', false)
+  await world.pass(SECOND)
+}
+afterEach(async () => {
+  for (const person of [anna, bert]) person.kill()
+  await world.end()
+})
+const say = (person: Person, ...texts: string[]): void => texts.forEach((text) => person.client!.say(peerOf(person).key, text))
+const peerOf = (person: Person): Person => (person === anna ? bert : anna)
+const lines = (person: Person, who: 'me' | 'them') => person.client!.lines(peerOf(person).key).filter((line) => line.who === who)
+const read = (person: Person): string[] => lines(person, 'them').map((line) => line.text)
+/** As the marks show: an hourglass, one tick, two, an eye. */
+const marks = (person: Person): string[] =>
+  lines(person, 'me').map(({ pending, failed, st, read }) => (failed ? '!' : pending ? '…' : read ? 'eye' : '✓'.repeat(st)))
+const until = async (done: () => boolean, ms = 5 * MINUTE): Promise<void> => {
+  await world.pass(ms, done)
+  expect(done()).toBe(true)
+}
+
+test('a text shows how far it got: on its way, on a relay, at the peer, before their eyes', async () => {
+  await meet()
+  bert.kill()
+  say(anna, 'hello')
+  expect(marks(anna)).toEqual(['…'])
+  await until(() => marks(anna)[0] === '✓')
+  await bert.open()
+  await until(() => read(bert).length === 1)
+  say(bert, 'hi')
+  await until(() => marks(anna)[0] === '✓✓')
+  bert.client!.look(anna.key)
+  await until(() => marks(anna)[0] === 'eye')
+})
+
+test('two first texts of the same moment both arrive, and the next ones flow', async () => {
+  await meet()
+  say(anna, 'a1')
+  say(bert, 'b1')
+  say(anna, 'a2')
+  await until(() => read(bert).length === 2 && read(anna).length === 1)
+  say(anna, 'a3')
+  say(bert, 'b2')
+  await until(() => read(bert).length === 3 && read(anna).length === 2, 20 * SECOND)
+  expect([read(bert), read(anna)]).toEqual([['a1', 'a2', 'a3'], ['b1', 'b2']])
+})
+
+test('texts written without any relay survive the client, and arrive once and in order', async () => {
+  await meet()
+  for (const relay of world.relays) await relay.close()
+  say(anna, 'one', 'two', 'three')
+  await world.pass(2 * SECOND)
+  anna.kill()
+  await anna.open()
+  expect(marks(anna)).toEqual(['…', '…', '…'])
+  for (const relay of world.relays) await relay.open()
+  await until(() => read(bert).length === 3)
+  await world.pass(MINUTE)
+  expect([read(bert), marks(anna).includes('…')]).toEqual([['one', 'two', 'three'], false])
+})
+
+test('forty texts that waited for a closed client stand in their order', async () => {
+  await meet()
+  say(bert, 'ready')
+  await until(() => read(anna).length === 1)
+  say(anna, 'ready')
+  await until(() => read(bert).length === 1)
+  bert.kill()
+  const texts = Array.from({ length: 40 }, (_, i) => String(i + 1))
+  for (const text of texts) {
+    say(anna, text)
+    await world.pass(500)
+  }
+  await until(() => !marks(anna).includes('…'))
+  for (const relay of world.relays) {
+    await relay.close()
+    await relay.open()
+  }
+  await bert.open()
+  await until(() => read(bert).length === 41)
+  expect(read(bert).slice(1)).toEqual(texts)
+})
+
+test('somebody invisible acknowledges nothing until they show themselves again', async () => {
+  await meet()
+  say(anna, 'hello')
+  say(bert, 'hi')
+  await until(() => marks(anna)[0] === '✓✓')
+  bert.client!.status('invisible')
+  bert.client!.look(anna.key)
+  say(anna, 'there?')
+  await until(() => read(bert).length === 2)
+  await world.pass(10 * MINUTE)
+  expect(marks(anna)).toEqual(['✓✓', '✓'])
+  bert.client!.status('online')
+  say(anna, 'ah')
+  await until(() => marks(anna)[2] === 'eye')
+})
+
+test('a text taken back is gone on both sides, however far it had got', async () => {
+  await meet()
+  say(anna, 'seen', 'kept')
+  await until(() => read(bert).length === 2)
+  expect(anna.client!.takeBack(bert.key, 'seen')).toBe(true)
+  await until(() => read(bert).length === 1)
+  bert.kill()
+  say(anna, 'sent')
+  await until(() => marks(anna)[1] === '✓')
+  anna.client!.takeBack(bert.key, 'sent')
+  for (const relay of world.relays) await relay.close()
+  say(anna, 'waits')
+  anna.client!.takeBack(bert.key, 'waits')
+  for (const relay of world.relays) await relay.open()
+  await world.pass(MINUTE)
+  await bert.open()
+  await world.pass(MINUTE)
+  expect([read(bert), lines(anna, 'me').length]).toEqual([['kept'], 1])
+})
+
+test('a shared secret closes texts to whoever lacks it, and opens them once both have it', async () => {
+  await meet()
+  say(anna, 'plain')
+  await until(() => read(bert).length === 1)
+  say(bert, 'yes')
+  await until(() => marks(bert)[0] === '✓✓')
+  await anna.client!.secret(bert.key, 'plum')
+  say(anna, 'closed')
+  await until(() => bert.client!.closed(anna.key))
+  expect(read(bert)).toEqual(['plain'])
+  await bert.client!.secret(anna.key, 'pear')
+  expect(read(bert)).toEqual(['plain'])
+  await bert.client!.secret(anna.key, 'plum')
+  await until(() => read(bert).length === 2)
+  await world.pass(MINUTE)
+  expect(read(bert)).toEqual(['plain', 'closed'])
+})
+
+test('what cannot be sent stays on the screen and says so', async () => {
+  await meet()
+  anna.client!.say(bert.key, 'я'.repeat(16_385))
+  delete anna.client!.state.contacts[bert.key]!.q
+  say(anna, 'no address')
+  await world.pass(10 * SECOND)
+  expect(marks(anna)).toEqual(['!', '!'])
+  expect(anna.client!.state.outbox).toEqual([])
+})
+
+test('a record put back to an hour ago loses no text of the other side', async () => {
+  await meet()
+  say(anna, 'a1')
+  await until(() => read(bert).length === 1)
+  say(bert, 'b1')
+  await until(() => marks(anna)[0] === '✓✓')
+  const copy = anna.disk.copy()
+  say(anna, 'a2')
+  await until(() => marks(anna)[1] === '✓✓')
+  anna.kill()
+  anna.disk.putBack(copy, false)
+  await anna.open()
+  say(bert, 'b2')
+  say(anna, 'a3')
+  await until(() => read(anna).includes('b2') && read(bert).includes('a3'), 60 * MINUTE)
+})

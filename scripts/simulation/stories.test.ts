@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest'
+import { play } from './play.ts'
+
+/** A short run, so that every test run plays some. A seed that failed is added here with its mend. */
+const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]
+
+test.each(SEEDS)('story %i ends with every text shown once and in order, or marked as failed', async (seed) => {
+  const { faults, told } = await play(seed)
+  expect(faults, told.join('\n')).toEqual([])
+})
