@@ -9,7 +9,7 @@ const NAME_CHARS = 48
 
 /** One length byte and the text, cut at a character so that its length fits the byte. */
 function field(text: string, chars: number): Uint8Array {
-  let bytes = enc(text.slice(0, chars))
+  let bytes = enc(text.slice(0, chars).replace(/[\ud800-\udbff]$/, ''))
   if (bytes.length > 255) {
     let end = 255
     while ((bytes[end]! & 0xc0) === 0x80) end--

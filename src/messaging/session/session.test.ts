@@ -1,0 +1,120 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { clearRun } from '../../state/run.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { Contact, Message, OutboxItem } from '../../state/types.ts'
+import { RK_GAP, rkOk, rkSpend } from './budget.ts'
+import { withSendLock } from './lock.ts'
+import { earlierWaits, queueInOrder } from './places.ts'
+import { ackBytes, readAck, rxNote, rxPassed, rxSkip } from './received.ts'
+import { requeueUnacked } from './requeue.ts'
+
+vi.mock('../../core/index.ts', async (load) => ({
+  ...(await load<object>()),
+  session_sid: (session: Uint8Array) => new Uint8Array(8).fill(session[0]!),
+}))
+
+const ANNA = 'a'.repeat(64)
+const MID = (n: number): string => n.toString(16).padStart(16, '0')
+let anna: Contact
+beforeEach(() => {
+  clearState()
+  clearRun()
+  anna = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
+  state.contacts[ANNA] = anna
+  state.sessions[ANNA] = Uint8Array.of(1)
+})
+/** Own bubbles, all of one moment, as a burst leaves them. */
+const wrote = (...texts: string[]): Message[] => {
+  const bubbles = texts.map((text, i): Message => ({ who: 'me', text, ts: Date.now(), id: text, mid: MID(anna.messages.length + i), pending: true }))
+  anna.messages.push(...bubbles)
+  return bubbles
+}
+const item = (text: string): OutboxItem => ({ key: ANNA, text, ts: Date.now(), id: text })
+const waiting = (): (string | undefined)[] => state.outbox.map(({ text, ctrl }) => text ?? ctrl)
+
+describe('what arrived', () => {
+  const acked = () => {
+    const { n, bits, skip, skipped } = readAck(ackBytes(ANNA)!)!
+    return { n, bits, skip, skipped }
+  }
+
+  test('is acknowledged up to the first gap, and above it one by one', () => {
+    for (const counter of [0, 1, 2, 5, 7, 2]) rxNote(ANNA, counter)
+    expect(acked()).toEqual({ n: 3, bits: 0b1010, skip: [0, 0], skipped: 0 })
+    for (const counter of [4, 3]) rxNote(ANNA, counter)
+    expect(acked()).toMatchObject({ n: 6, bits: 0b1 })
+  })
+
+  test('says which frames were given up, so that they are sent again', () => {
+    for (const counter of [0, 3]) rxNote(ANNA, counter)
+    rxSkip(ANNA, 1, 3)
+    expect(acked()).toEqual({ n: 4, bits: 0, skip: [1, 2], skipped: 2 })
+  })
+
+  test('is acknowledged again after a gap with more frames above it than are remembered', () => {
+    for (let counter = 0; counter <= 110; counter++) if (counter !== 10) rxNote(ANNA, counter)
+    rxSkip(ANNA, 10, 11)
+    rxPassed(ANNA, 111)
+    expect(acked()).toMatchObject({ n: 111, skipped: 1 })
+  })
+})
+
+describe('the order of a chat', () => {
+  test('holds in the outbox, whichever text had to be queued first', () => {
+    wrote('1', '2', '3', '4')
+    for (const text of ['4', '2', '3']) queueInOrder(item(text))
+    expect(waiting()).toEqual(['2', '3', '4'])
+    expect([earlierWaits(item('1')), earlierWaits(item('3'))]).toEqual([false, true])
+  })
+
+  test('holds when a replaced session sends its texts again', () => {
+    const [one, two, three] = wrote('1', '2', '3')
+    for (const m of [one, two]) {
+      delete m!.pending
+      Object.assign(m!, { st: 1, sctr: 1 })
+    }
+    anna.sync = true
+    anna.ctlU = [{ p: '0f', n: 2, s: '', t: Date.now() }]
+    queueInOrder(item(three!.text!))
+    expect(requeueUnacked(ANNA)).toEqual(new Set(['1', '2']))
+    expect(waiting().filter((text) => text !== 'frame')).toEqual(['1', '2', '3'])
+    expect(one).toMatchObject({ pending: true, was: [1] })
+  })
+})
+
+test('somebody whose build shows a text twice gets again only what never left', () => {
+  const [left, never] = wrote('left', 'never')
+  const frame = (m: Message) => ({ rs: { text: m.text!, ttl: 0, view: false, rep: null, id: m.id, n: 0, w: false, mid: m.mid! } })
+  state.outFrames[ANNA] = [frame(left!), { ...frame(never!), nx: 1 }]
+  expect(requeueUnacked(ANNA)).toEqual(new Set(['never']))
+})
+
+test('sessions are repaired by themselves three times a day, ten minutes apart', () => {
+  vi.useFakeTimers({ now: 1e12 })
+  const repairs = (): number => {
+    let done = 0
+    for (const end = Date.now() + 86_400_000; Date.now() < end; vi.advanceTimersByTime(RK_GAP / 2)) {
+      if (!rkOk(anna)) continue
+      rkSpend(anna)
+      done++
+    }
+    return done
+  }
+  expect([repairs(), repairs()]).toEqual([3, 3])
+  rkSpend(anna)
+  vi.setSystemTime(1e11) // The clock was set back.
+  expect(rkOk(anna)).toBe(true)
+  vi.useRealTimers()
+})
+
+test('one peer is worked on by one at a time, also after a failure', async () => {
+  const steps: string[] = []
+  const work = (name: string, fail = false) => withSendLock(ANNA, async () => {
+    steps.push(`${name} in`)
+    await new Promise((resolve) => setTimeout(resolve, 1))
+    steps.push(`${name} out`)
+    if (fail) throw new Error(name)
+  })
+  await Promise.allSettled([work('a', true), work('b'), withSendLock('other', () => steps.push('other'))])
+  expect(steps).toEqual(['a in', 'other', 'a out', 'b in', 'b out'])
+})
