@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { Plain } from './setting.ts'
 
-const parts = ['page', 'saving', 'core', 'relay']
+const parts = ['page', 'saving', 'messaging', 'core', 'relay']
 const wanted = process.argv.slice(2)
 for (const part of wanted.length ? wanted : parts) {
   const file = `scripts/bench/${part}.ts`

@@ -1,0 +1,86 @@
+/** What a client's main thread pays for looking after mail, with three relays: `npm run bench messaging`. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { performance } from 'node:perf_hooks'
+import { indexedDB } from 'fake-indexeddb'
+import { WebSocket } from 'ws'
+import { hex } from '../../src/base/bytes.ts'
+import { plugIndexedDB } from '../../src/base/indexed.ts'
+import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
+import { joinMessaging } from '../../src/messaging/index.ts'
+import { pollSessions } from '../../src/messaging/polling/poll.ts'
+import { initiateFirst } from '../../src/messaging/sending/first-contact.ts'
+import { bringUpAll, plugWorld, relays, verSettled } from '../../src/net/index.ts'
+import { run } from '../../src/state/run.ts'
+import { state } from '../../src/state/state.ts'
+import type { Contact } from '../../src/state/types.ts'
+import { awaitWriterRole, idbDeviceSecret, keys, syncIdentity } from '../../src/vault/index.ts'
+import { startRelays } from '../relays.ts'
+
+const CONTACTS = [10, 100, 300]
+const TICKS = 25
+/** Between two ticks of an open page. */
+const PACE_MS = 2000
+
+const folder = mkdtempSync(join(tmpdir(), 'zelna-bench-'))
+const houses = await startRelays(folder, 0)
+try {
+  await open(houses.lines)
+  console.log('One poll tick, with no mail waiting')
+  for (const count of CONTACTS) {
+    for (let i = Object.keys(state.contacts).length; i < count; i++) meet(i)
+    const tick = await busy(TICKS, pollSessions)
+    console.log(`  ${`${count} contacts`.padEnd(46)}${ms(tick)}   ${(100 * tick / PACE_MS).toFixed(1)} % of the time`)
+  }
+} finally {
+  await houses.stop()
+  rmSync(folder, { recursive: true })
+}
+process.exit() // The client's own timers would run on.
+
+async function open(lines: string[]): Promise<void> {
+  await coreInit()
+  set_delivery_v2(true)
+  plugIndexedDB(indexedDB)
+  // Browsers find names below localhost by themselves.
+  plugWorld({ webSocket: (address) => new WebSocket(address.replace(/r\d\.localhost/, 'localhost')) as never })
+  joinMessaging()
+  keys.vaultKey = keys.deviceSecret = await idbDeviceSecret()
+  state.account = account_new()
+  syncIdentity()
+  run._stateLoaded = true
+  await awaitWriterRole()
+  void bringUpAll(lines.join('\n'))
+  while (relays.length < lines.length || !relays.every((relay) => relay.anonCh.ready() && verSettled(relay))) {
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+}
+
+/** Somebody with a session. */
+function meet(number: number): void {
+  const card = card_decode(queue_card_ext(account_new(), 0n, true))
+  const q = { id: hex(card.queue_id), token: hex(card.write_token), pow: card.require_pow }
+  const c: Contact = { sign: card.sign, dh: null, name: `Friend ${number}`, lastSeen: 0, unread: 0, messages: [], q }
+  const { r } = initiateFirst(c, card.bundle, new Uint8Array(), { repair: true })!
+  const key = hex(card.sign)
+  Object.assign(c, { dh: r.peer_dh, sx: { r: 'r', ok: true, t0: Date.now() } })
+  state.contacts[key] = c
+  state.sessions[key] = r.session
+}
+
+/** Median time for which the main thread is busy with it. */
+async function busy(times: number, work: () => Promise<void>): Promise<number> {
+  const taken: number[] = []
+  for (let i = 0; i < times; i++) {
+    const before = performance.eventLoopUtilization()
+    await work()
+    taken.push(performance.eventLoopUtilization(before).active)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  return taken.sort((a, b) => a - b)[times >> 1]!
+}
+
+function ms(value: number): string {
+  return `${value.toFixed(1)} ms`.padStart(10)
+}
