@@ -7,9 +7,18 @@ import { Plain } from './setting.ts'
 
 const RELAY = fileURLToPath(new URL('../relay/main.ts', import.meta.url))
 
+export interface RelayProcess {
+  /** What clients need to know of it. The same after a restart. */
+  line: string
+  /** Politely, or by SIGKILL as by a power cut. */
+  stop(signal?: NodeJS.Signals): Promise<void>
+  restart(): Promise<void>
+}
+
 export interface RelayProcesses {
-  /** What clients need to know of them, a line each. */
+  /** A line each. */
   lines: string[]
+  relays: RelayProcess[]
   stop(): Promise<void>
 }
 
@@ -18,35 +27,47 @@ export interface RelayProcesses {
  * 0 for the first port, each takes a free one.
  */
 export async function startRelays(data: string, firstPort: number, count = 3): Promise<RelayProcesses> {
-  const processes: ChildProcess[] = []
-  const stop = async (): Promise<void> => {
-    await Promise.all(processes.map((child) => new Promise<void>((resolve) => {
-      if (child.exitCode !== null || child.signalCode !== null) return resolve()
-      child.once('exit', () => resolve())
-      child.kill('SIGTERM')
-    })))
-  }
-  try {
-    const starts = Array.from({ length: count }, (_, at) => {
-      const port = firstPort && firstPort + at
-      // Names of their own: plain localhost means a tunnel on the device to the client, and browsers know both.
-      const name = `r${at + 1}.localhost`
-      const child = spawn(process.execPath, ['--import', 'tsx', RELAY, '--data', join(data, `relay-${at + 1}`), '--port', String(port), '--name', name], {
-        stdio: ['ignore', 'pipe', 'inherit'],
-        // The page's own settings are not the relay's.
-        env: { ...process.env, DATA: undefined, PORT: undefined, NAME: undefined },
-      })
-      processes.push(child)
-      // However this process ends, it leaves no relay behind.
-      process.once('exit', () => child.kill())
-      return new Promise<string>((resolve, reject) => {
-        createInterface(child.stdout!).once('line', resolve)
-        child.once('exit', () => reject(new Plain(`The relay on port ${port} did not start.`)))
-      })
-    })
-    return { lines: await Promise.all(starts), stop }
-  } catch (error) {
+  const starts = await Promise.allSettled(Array.from({ length: count }, (_, at) =>
+    // Names of their own: plain localhost means a tunnel on the device to the client, and browsers know both.
+    startRelay(join(data, `relay-${at + 1}`), firstPort && firstPort + at, `r${at + 1}.localhost`)))
+  const relays = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []))
+  const stop = async (): Promise<void> => void (await Promise.all(relays.map((relay) => relay.stop())))
+  const failed = starts.find((start) => start.status === 'rejected')
+  if (failed) {
     await stop()
-    throw error
+    throw failed.reason
+  }
+  return { lines: relays.map(({ line }) => line), relays, stop }
+}
+
+async function startRelay(data: string, port: number, name: string): Promise<RelayProcess> {
+  let child: ChildProcess | undefined
+  // However this process ends, it leaves no relay behind.
+  process.once('exit', () => child?.kill())
+  const start = (at: number): Promise<string> => {
+    const starting = child = spawn(process.execPath, ['--import', 'tsx', RELAY, '--data', data, '--port', String(at), '--name', name], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+      // The page's own settings are not the relay's.
+      env: { ...process.env, DATA: undefined, PORT: undefined, NAME: undefined },
+    })
+    return new Promise((resolve, reject) => {
+      createInterface(starting.stdout!).once('line', resolve)
+      starting.once('exit', () => reject(new Plain(`The relay on port ${at} did not start.`)))
+    })
+  }
+  const line = await start(port)
+  return {
+    line,
+    async stop(signal = 'SIGTERM') {
+      const ending = child
+      child = undefined
+      if (!ending || ending.exitCode !== null || ending.signalCode !== null) return
+      const gone = new Promise((resolve) => ending.once('exit', resolve))
+      ending.kill(signal)
+      await gone
+    },
+    async restart() {
+      if (!child) await start(Number(new URL(line).port))
+    },
   }
 }

@@ -64,6 +64,8 @@ export async function openChromium(profile: string, flags: readonly string[] = [
     context: link.contexts()[0]!,
     kill,
     async close() {
+      // The order to close the browser leaves its pages no last word; a person's click on the window does.
+      await Promise.all(link.contexts()[0]!.pages().map((page) => page.close()))
       const session = await link.newBrowserCDPSession()
       await session.send('Browser.close').catch(() => {})
       await Promise.race([gone, new Promise((resolve) => setTimeout(resolve, 5000))])

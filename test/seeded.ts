@@ -15,7 +15,7 @@ export function seeded(work: (chance: Chance) => void): void {
   }
 }
 
-function chanceFrom(seed: number): Chance {
+export function chanceFrom(seed: number): Chance {
   let state = seed
   const next = () => {
     state = (state + 0x6d2b79f5) >>> 0

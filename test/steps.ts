@@ -29,7 +29,10 @@ export async function write(page: Page, text: string): Promise<void> {
   const send = page.locator('.dialog .btn.primary')
   const sent = bubble(page, text)
   await send.or(sent).first().waitFor()
-  if (await send.isVisible()) await send.click()
+  if (await send.isVisible()) {
+    await send.click()
+    await send.waitFor({ state: 'detached' })
+  }
   await sent.first().waitFor()
 }
 
