@@ -49,7 +49,6 @@ export async function deliverPayload(
 ): Promise<void> {
   memory.beaconUnacked.set(peer, 0)
   memory.lastFrameAt.set(peer, now())
-  memory.botSentAt.delete(peer)
   const c = state.contacts[peer]
   if (c && mid && isPskContentFrame(data) && midDup(peer, mid)) return midRebind(peer, mid, rctr)
   if (psk === false && c?.psk && c.pskOk && !c.sync && isPskContentFrame(data)) notePskDesync(peer)
@@ -87,6 +86,7 @@ function addText(
   if (deletedAhead(peer, rctr, text)) return
   const m = addMessage(peer, 'them', text, 0, psk)
   if (!m) return
+  memory.botSentAt.delete(peer) // Answered. A beacon is no answer: a bot that restarted sends them too.
   m.rctr = rctr
   if (mid) m.mid = mid
   if (reply) m.reply = reply
