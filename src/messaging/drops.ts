@@ -2,7 +2,7 @@
 import { bundleHeal } from '../net/index.ts'
 import { surroundings } from './ports.ts'
 
-export type DropCause = 'initSeal' | 'initAccept' | 'session' | 'other'
+type DropCause = 'initSeal' | 'initAccept' | 'session' | 'other'
 
 export const drops = { count: 0, why: { initSeal: 0, initAccept: 0, session: 0, other: 0 } }
 

@@ -26,7 +26,6 @@ const empty = () => ({
   /** A text reached a relay and no answer came since. */
   botSentAt: new Map<PeerKey, number>(),
   botReinit: new Set<PeerKey>(),
-  botStartAt: new Map<PeerKey, number>(),
 
   // Presence and receipts.
   lastPresenceAt: new Map<PeerKey, number>(),

@@ -25,7 +25,7 @@ const HOUR = 3_600_000
 const DAY = 24 * HOUR
 
 export type Why = 'rollback' | 'dead' | 'dead-gen' | 'gone' | 'carrier-cap' | 'glare' | 'lost' | 'probe'
-export type Claim = Pick<RekeyClaim, 'k' | 'v'> | null
+type Claim = Pick<RekeyClaim, 'k' | 'v'> | null
 
 function dropSession(key: PeerKey): void {
   if (state.sessions[key]) {

@@ -15,7 +15,7 @@ const MOST_MS = 3_600_000
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Nothing is armed for what has no way out: a due mark without a route would only spin. */
-export function m2Arm(): void {
+function m2Arm(): void {
   clearTimeout(timer)
   const { m2 } = mail
   if (!m2) return

@@ -5,7 +5,7 @@ import { readVarint, writeVarint } from './format.ts'
 import { SERVICE, SERVICE_VER } from './markers.ts'
 
 export const SERVICE_MESSAGE = 0
-export const SERVICE_CALLBACK = 1
+const SERVICE_CALLBACK = 1
 export const SERVICE_EDIT = 3
 export const SERVICE_DELETE = 4
 

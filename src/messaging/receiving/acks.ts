@@ -42,7 +42,7 @@ export function handleExt(peer: PeerKey, ext: Uint8Array): void {
   for (let at = 0; at + 8 <= mids.length; at += 8) midAcked(peer, hex(mids.subarray(at, at + 8)))
 }
 
-export function handleAck(peer: PeerKey, body: Uint8Array): void {
+function handleAck(peer: PeerKey, body: Uint8Array): void {
   const c = state.contacts[peer]
   const ack = readAck(body)
   const sid = sidOf(peer)

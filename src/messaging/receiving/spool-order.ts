@@ -80,7 +80,7 @@ function peekInitial(entry: SpoolEntry): Initial | undefined {
 
 // ── Waiting for a missing frame ──────────────────────────────────────────────────────────────────────────────────
 
-export interface SpooledFrames {
+interface SpooledFrames {
   has(peer: PeerKey, counter: number): boolean
   hexLength: number
 }

@@ -20,8 +20,6 @@ import { flushOutbox } from './outbox.ts'
 
 const BOT_PROBE_MIN_MS = 45_000
 const BOT_B_TIMEOUT_MS = 60_000
-/** The start button gives the composer back after this long: an offline bot must not trap anybody. */
-export const BOT_START_WAIT_MS = 15_000
 
 /** The bot has ever spoken here. */
 export function botStarted(c: Contact): boolean {
@@ -78,7 +76,7 @@ export async function botCheckBeforeSend(key: PeerKey): Promise<void> {
 }
 
 /** `newGen` 0: not known, the next probe learns it. True when a session was torn down. */
-export async function botReset(key: PeerKey, newGen: number): Promise<boolean> {
+async function botReset(key: PeerKey, newGen: number): Promise<boolean> {
   const c = state.contacts[key]
   const outstanding = (): boolean => state.pendingFirst[key] !== undefined || state.pendingInit.has(key)
   if (!c?.bot || memory.botReinit.has(key) || outstanding() || !state.sessions[key]) return false

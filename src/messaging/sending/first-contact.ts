@@ -21,7 +21,7 @@ import { fetchBundleFreshest, readBundle } from '../session/peer-keys.ts'
 import { resetCounters } from '../session/reset.ts'
 import { myQueueBytes } from '../session/route.ts'
 
-export type FirstRecord = Exclude<PendingFirst, string>
+type FirstRecord = Exclude<PendingFirst, string>
 
 /** Signed-prekey generations an ext-aware peer keeps: an initiate built on an older one can never open. */
 export const SX_SPK_KEEP = 8
@@ -37,7 +37,7 @@ export interface FirstOptions {
   /** Uses no one-time prekey, so that a relay serving a spent one cannot make it fail. */
   repair?: boolean
 }
-export interface BuiltFirst {
+interface BuiltFirst {
   r: Initiate
   ch: 'anonCh'
   ep: number
@@ -156,7 +156,7 @@ function talkedBefore(key: PeerKey, c: Contact): boolean {
 
 /** Generation of a card's bundle; null for one that does not verify. */
 const cardGens = new Map<Hex, number | null>()
-export function cardGen(c: Contact): number | null {
+function cardGen(c: Contact): number | null {
   if (!c.cardBundle || !c.sign) return null
   let gen = cardGens.get(c.cardBundle)
   if (gen === undefined) {
@@ -167,7 +167,7 @@ export function cardGen(c: Contact): number | null {
 }
 
 /** The peer still holds the generation its card names, as far as its cached key tells. */
-export function cardFresh(c: Contact): boolean {
+function cardFresh(c: Contact): boolean {
   const gen = cardGen(c)
   return gen !== null && !!c.sync && !!c.peerPq && since(c.peerPqAt ?? 0) < CARD_FRESH_MS
     && (c.peerPqGen ?? 0) - gen <= SX_SPK_KEEP - 2

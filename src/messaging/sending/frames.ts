@@ -70,7 +70,7 @@ export async function sendFrame(key: PeerKey, payload: Uint8Array, tags: FrameTa
  * Seals and queues without saving or depositing. Nothing interrupts it between reading the session and committing the
  * advanced one. An error of the core leaves everything as it was.
  */
-export function sealFrameInner(key: PeerKey, payload: Uint8Array, tags: FrameTags = {}): boolean {
+function sealFrameInner(key: PeerKey, payload: Uint8Array, tags: FrameTags = {}): boolean {
   const c = state.contacts[key]
   const session = state.sessions[key]
   if (!maySeal() || !c?.sign || !c.dh || !session || !state.mySign) return false

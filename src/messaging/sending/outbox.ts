@@ -72,7 +72,7 @@ export function showPendingMe(key: PeerKey, text: string, ttl: number, view: boo
   return m.id
 }
 
-export interface QueueOptions {
+interface QueueOptions {
   ttl?: number
   view?: boolean
   /** Local id of the text's bubble; without one a bubble is painted. */
@@ -184,7 +184,7 @@ const TX_FAIL_GAP = 20_000
  * A head that keeps failing while relays are reachable turns the peer's queued texts red. They are retried all the same,
  * and a delivery clears the mark. `sealed`: length of the peer's frame queue before the attempt.
  */
-export function txStallNote(item: OutboxItem, c: Contact, ok: boolean, sealed: number): void {
+function txStallNote(item: OutboxItem, c: Contact, ok: boolean, sealed: number): void {
   const { key } = item
   const { txStall } = memory
   if (item.ctrl) return

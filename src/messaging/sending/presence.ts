@@ -25,7 +25,7 @@ import { myQueueBytes } from '../session/route.ts'
 import { flushAllFrames, sealBatch, sendFrame } from './frames.ts'
 import { readReceiptsOn } from './receipts.ts'
 
-export const STATUS_CODE = { online: 0, away: 1, dnd: 2 } as const
+const STATUS_CODE = { online: 0, away: 1, dnd: 2 } as const
 
 /** A sweep passes by who got a beacon this recently; texts bring one along. */
 const PRESENCE_TTL = 20_000
@@ -34,7 +34,7 @@ const FRESH_MS = 270_000
 const FAILS_SHOWN = 3
 
 /** `initial`: for somebody who has no session yet, so without an avatar tag. */
-export function presenceFrame(key: PeerKey | null, initial: boolean): Uint8Array {
+function presenceFrame(key: PeerKey | null, initial: boolean): Uint8Array {
   const status = state.selfStatus === 'invisible' ? 0 : STATUS_CODE[state.selfStatus]
   const caps = CAP_DECOUPLE | CAP_GROUP | CAP_AVATAR | CAP_SYNC | CAP_BELL
     | (readReceiptsOn() ? CAP_READ : 0) | (neighbours.callSupported() ? CAP_CALL : 0)
@@ -57,7 +57,7 @@ const WATCH_PR_SEEN = 12 * 3_600_000
 /** Its phone watches a fixed number of mailboxes while its client is closed, and each beacon spends one. */
 const watcherPeer = (c: Contact): boolean => !!c.bellOut && !!((c.caps ?? 0) & CAP_BELL)
 
-export function beaconCap(key: PeerKey): number {
+function beaconCap(key: PeerKey): number {
   const c = state.contacts[key]
   const t = now()
   if (c && watcherPeer(c)) {

@@ -35,7 +35,7 @@ function startCount(m: Message): boolean {
 }
 
 /** True when some message of the peer started to count. */
-export function startViewTtls(key: PeerKey): boolean {
+function startViewTtls(key: PeerKey): boolean {
   let started = false
   for (const m of state.contacts[key]?.messages ?? []) if (m.who === 'them' && startCount(m)) started = true
   return started
@@ -45,7 +45,7 @@ export function startViewTtls(key: PeerKey): boolean {
  * How far everything was received without a gap, in the sender's shifted counter space: its first contact is 0, ratchet
  * counter n is n + 1. A receipt must not cover a message that is still missing. -1: nothing.
  */
-export function highestRecv(key: PeerKey): number {
+function highestRecv(key: PeerKey): number {
   let next = state.recvCursor[key] ?? 0
   const done = new Set(state.recvDone[key])
   while (done.has(next)) next++ // The cursor itself follows with the next poll.

@@ -17,7 +17,7 @@ export const replyChanged = signal()
 
 export const replyTarget = (): ReplyTarget | null => target
 
-export const authorNameFor = (key: string, m: Message): string =>
+const authorNameFor = (key: string, m: Message): string =>
   m.who === 'me' ? t('reply.you') : m.name || nameOf(state.contacts[key])
 
 /** `keyOverride`: group replies name "g:" and their group. */

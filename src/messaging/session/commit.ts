@@ -29,7 +29,7 @@ export interface Initiate {
   prekeyId: number
 }
 
-export interface CommitOptions {
+interface CommitOptions {
   /** Made without a one-time prekey: a repair. */
   repair?: boolean
   /** Made by the person's own send: a changed identity key does not hold it up. */

@@ -10,19 +10,19 @@ import { isMid } from './mids.ts'
 import { ackBytes, retOnly } from './received.ts'
 
 /** The message id of the user message the frame carries. */
-export const X_MID = 1
+const X_MID = 1
 export const X_ACK = 2
 /** Resends that arrived as duplicates, or the message of an initiate that lost. */
 export const X_MIDACK = 3
 /** On initiates: this one answers your dead initiate (kind 1) or supersedes our session (kind 0). */
-export const X_RK = 5
+const X_RK = 5
 export const X_PSKT = 7
 /** The sender's build strips bell tails. */
 export const X_TAIL = 8
 /** Every frame's record is padded to this, so an acknowledgement never changes a frame's size. */
-export const X_FRAME_LEN = 72
+const X_FRAME_LEN = 72
 
-export function xPut(out: number[], type: number, value: ArrayLike<number> = []): void {
+function xPut(out: number[], type: number, value: ArrayLike<number> = []): void {
   out.push(type, value.length, ...Array.from(value))
 }
 

@@ -14,7 +14,7 @@ import { isMid } from './mids.ts'
 export const SEED_HIST_CAP = 16
 export const EPH_DEAD_CAP = 256
 /** Most frames sealed on an own initiate nobody confirmed: the peer can skip this many when it adopts it late. */
-export const SX_HOLD = 200
+const SX_HOLD = 200
 /** Carriers of one initiate, and the age at which it is no longer carried. */
 export const SX_CAR_MAX = 20
 export const SX_CAR_AGE = 14 * 86_400_000
@@ -51,7 +51,7 @@ function pushCapped(lists: Record<PeerKey, Hex[]>, peer: PeerKey, value: Hex, ca
   return true
 }
 
-export function pushSeedHist(peer: PeerKey, seed: Hex | null): void {
+function pushSeedHist(peer: PeerKey, seed: Hex | null): void {
   if (seed) pushCapped(state.seedHist, peer, seed, SEED_HIST_CAP)
 }
 
@@ -100,7 +100,7 @@ export function nextEp(): number {
 }
 
 /** The initiate is still carried to the peer. */
-export const sxLive = (sx: InitiateRecord): boolean =>
+const sxLive = (sx: InitiateRecord): boolean =>
   (sx.n ?? 0) < SX_CAR_MAX && now() - sx.t0 <= span(SX_CAR_AGE)
 
 /** The peer's session is an own initiate that nothing confirmed yet. */

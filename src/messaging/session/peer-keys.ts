@@ -11,8 +11,8 @@ import type { PeerKey } from '../../state/types.ts'
 import { save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 
-export const PQ_PEER_STALE_MS = 6 * 86_400_000 - 60_000
-export const PQ_DEFER_CAP_MS = 30_000
+const PQ_PEER_STALE_MS = 6 * 86_400_000 - 60_000
+const PQ_DEFER_CAP_MS = 30_000
 /** How often the own key rides along to a hybrid peer. */
 export const PQ_REFRESH_MS = 3 * 86_400_000
 const PQ_KICK_MS = 12 * 3_600_000
@@ -97,7 +97,7 @@ export function pqKick(key: PeerKey): void {
   void kickPqRefresh(key, true)
 }
 
-export interface SeenBundle {
+interface SeenBundle {
   peerPq: Uint8Array
   peerPqGen: number
   prekeyId: number

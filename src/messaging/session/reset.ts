@@ -28,7 +28,7 @@ export function resetCounters(key: PeerKey): void {
  * The peer's frame queue is about to be dropped. Bubbles of its frames turn failed, so that the person can send them
  * again, except texts that went back into the outbox (`requeued`).
  */
-export function abandonFileFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
+function abandonFileFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
   const c = state.contacts[key]
   const frames = state.outFrames[key]
   if (!c || !frames?.length) return
