@@ -3,64 +3,29 @@
  * envelope's removal from the spool. The relay has deleted it, so it is either consumed (delivered, recognised as a copy,
  * or counted as lost) or kept for a later try; nothing here raises.
  */
-import { hex, readU32le, unhex } from '../../base/bytes.ts'
-import { t } from '../../base/text.ts'
-import { now, span } from '../../base/time.ts'
-import { env_accept, env_id, env_message, env_peek, session_decrypt, type Peek, type RecvInit } from '../../core/index.ts'
-import { scheduleBundleCheck } from '../../net/index.ts'
-import { pushSeenInit } from '../../state/ledgers.ts'
+import { hex, unhex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { env_message, env_peek, session_decrypt, type Peek } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Hex, OpenedFrame, PeerKey } from '../../state/types.ts'
-import { addMessage, ensureContact } from '../../store/index.ts'
-import { save } from '../../vault/index.ts'
+import type { PeerKey } from '../../state/types.ts'
 import { noteDrop } from '../drops.ts'
-import { buriedCarrier, deadInit, peerRollback, recoveredLine } from '../healing/reinit.ts'
+import { peerRollback } from '../healing/reinit.ts'
 import { memory } from '../memory.ts'
 import { wireIn } from '../payload/layer.ts'
-import { neighbours } from '../ports.ts'
 import { bellLost } from '../sending/bells.ts'
-import { learnRoute, pfObsolete } from '../sending/first-contact.ts'
-import { repaintChat } from '../session/bubbles.ts'
+import { pfObsolete } from '../sending/first-contact.ts'
 import { sxConfirm } from '../session/commit.ts'
-import { midOf, rkOf, X_TAIL, xGet } from '../session/ext.ts'
-import { deadAdd, deadHas, replaceSession, sessionSeedHex, sidOf, sxHold } from '../session/identity.ts'
+import { midOf, X_TAIL, xGet } from '../session/ext.ts'
+import { sidOf } from '../session/identity.ts'
 import { cachePeerPq } from '../session/peer-keys.ts'
-import { rxNote, rxSt } from '../session/received.ts'
-import { resetCounters } from '../session/reset.ts'
-import { handleExt, owesMidAck } from './acks.ts'
-import { deliverPayload, storesLater } from './dispatch.ts'
+import { rxNote } from '../session/received.ts'
+import { handleExt } from './acks.ts'
 import { frameKey } from './frame-key.ts'
+import { takeInitial } from './initial.ts'
 import { lockPush } from './locked.ts'
+import { deliver, noteFrame, type Acceptance, type Origin } from './opened.ts'
 
-const DAY = 86_400_000
-/** Distinct initiates of one peer a day that may reach the key agreement. */
-const INIT_DAY_MAX = 24
-/** An older initiate is answered with a fresh one instead of being adopted. */
-const EP_FRESH = 14 * DAY
-const SEEN_FRAMES = 128
 const RECV_DONE = 512
-
-/** Where an envelope was fetched: the peer's session mailbox and counter, or an own queue. */
-export interface Origin {
-  /** Whose rotating mailbox, the counter it was asked at, and the session that counter belongs to. */
-  rk?: PeerKey
-  rn?: number
-  sd?: Hex
-  /** Label of the own delivery queue. */
-  via?: number
-  /** A constant mailbox of an older build. */
-  st?: PeerKey
-  op?: OpenedFrame
-}
-
-/** What the drain learns besides: the id shared by copies with another tail, and whether it may be acknowledged. */
-export interface Acceptance {
-  id?: Hex
-  /** Its payload was delivered or is held locked. Relays may drop it then, so nothing wider ever sets this. */
-  ok?: boolean
-  /** Dropped for now: the same bytes may come again later. */
-  again?: boolean
-}
 
 /** False: keep the envelope. That is a session frame from someone with whom no session is held yet. */
 export async function processEnvelope(env: Uint8Array, from: Origin, record: Acceptance = {}): Promise<boolean> {
@@ -91,182 +56,6 @@ export async function processEnvelope(env: Uint8Array, from: Origin, record: Acc
   } finally {
     peek.free()
   }
-}
-
-// ── An initial: the peer starts a session ────────────────────────────────────────────────────────────────────────
-
-async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origin, record: Acceptance): Promise<true> {
-  const id = record.id ?? idOf(env)
-  const markSeen = (): true => {
-    if (id) pushSeenInit(id)
-    return true
-  }
-  if ((id && state.seenInitSet.has(id)) || peer === state.myKey) return true
-  const c = state.contacts[peer]
-  const eph = hex(peek.eph)
-  const e8 = eph.slice(0, 16)
-  const route = peek.rq.length === 37 ? peek.rq : undefined
-  const ep = route && readU32le(route, 33)
-  if (c?.oe === eph && state.sessions[peer]) {
-    state.sxStats.dropCarrier++
-    return markSeen()
-  }
-  if (deadHas(peer, e8)) {
-    state.sxStats.dropDead++
-    buriedCarrier(peer, eph)
-    return markSeen()
-  }
-  const confirmed = !!state.sessions[peer] && !!c?.sx?.ok
-  if (ep !== undefined && c?.oEp && ep <= c.oEp) {
-    state.sxStats.dropEp++
-    const live = confirmed && now() - (c.lastIn ?? 0) < span(DAY)
-    const fresh = ep * 1000 > now() - EP_FRESH
-    // A restored sender whose clock once ran ahead learns of it by a re-key. While the session seems to live, this is a
-    // replay; should the peer fall silent, a later carrier of the same initiate tells that it was none.
-    if (!fresh) deadAdd(peer, e8)
-    else if (!live) deadInit(peer, peek, new Error('older epoch'))
-    return markSeen()
-  }
-  const rate = state._initRate[peer] = (state._initRate[peer] ?? []).filter((at) => now() - at < span(DAY))
-  if (rate.length >= INIT_DAY_MAX) {
-    state.sxStats.dropRate++
-    record.again = true
-    return true
-  }
-  if (route) rate.push(now())
-  if (ep !== undefined && !c?.oEp && ep * 1000 < now() - EP_FRESH) {
-    if (confirmed) deadAdd(peer, e8)
-    else deadInit(peer, peek, new Error('stale initiate'))
-    return markSeen()
-  }
-  let init: RecvInit
-  try {
-    init = env_accept(state.account!, env)
-  } catch (error) {
-    deadInit(peer, peek, error)
-    return markSeen()
-  }
-  try {
-    if (!route) rate.push(now())
-    state.account = init.account // The one-time prekey it used is gone.
-    scheduleBundleCheck()
-    markSeen()
-    const seed = sessionSeedHex(init.session)
-    if (seed && seed === sessionSeedHex(state.sessions[peer])) {
-      if (c) c.oe ??= eph // The session already held: adopting it again would rewind the ratchet.
-      return true
-    }
-    if (seed && state.seedHist[peer]?.includes(seed)) {
-      deadAdd(peer, e8)
-      return true
-    }
-    return await adoptOrRefuse(peer, peek, init, { eph, route, ep, origin: from }, record)
-  } finally {
-    init.free()
-  }
-}
-
-function idOf(env: Uint8Array): Hex | undefined {
-  try {
-    return hex(env_id(env))
-  } catch {
-    return undefined
-  }
-}
-
-interface Initiate {
-  eph: Hex
-  route: Uint8Array | undefined
-  ep: number | undefined
-  origin: Origin
-}
-
-async function adoptOrRefuse(
-  peer: PeerKey, peek: Peek, init: RecvInit, from: Initiate, record: Acceptance,
-): Promise<true> {
-  const { ext, plaintext, peer_dh: dh } = init
-  const mid = midOf(ext)
-  const held = !!state.sessions[peer]
-  const oldDh = state.contacts[peer]?.dh
-  ensureContact(peer, init.peer_sign, dh)
-  const c = state.contacts[peer]!
-  cachePeerPq(peer, init.peer_pq, init.peer_pq_gen, true)
-  if (from.origin.via && !held && !c.viaLabel) nameInvite(peer, c, from.origin.via)
-  if (held && oldDh && hex(oldDh) !== hex(dh)) {
-    addMessage(peer, 'sys', t('sys.keyChanged'))
-    repaintChat(peer)
-  }
-  if (ext.length) c.sync = true
-  if (!peek.tailAware && !xGet(ext, X_TAIL)) bellLost(c)
-
-  const adopted = peerWins(peer, c, ext)
-  if (adopted) adopt(peer, c, init, from)
-  else refuse(peer, c, from.eph, mid, ext.length > 0)
-  // After a refusal too: the text that rode the losing initiate is still the peer's text.
-  const opened = wireIn(peer, plaintext)
-  if (opened.locked) lockPush(peer, plaintext, 0, mid)
-  else await deliver(from.origin, { peer, payload: opened.payload, psk: opened.psk, rctr: 0, mid })
-  record.ok = true
-  if (adopted) neighbours.drainPendingFiles(peer)
-  return true
-}
-
-/** My own initiate to this peer is out and nothing confirmed it: two have crossed. */
-const glare = (peer: PeerKey, c: Contact): boolean =>
-  (!!state.sessions[peer] && sxHold(peer)) || (state.pendingInit.has(peer) && !c.sx)
-
-/** Both sides decide alike: the initiate of the lower key wins, unless the peer says what it replaces. */
-function peerWins(peer: PeerKey, c: Contact, ext: Uint8Array): boolean {
-  const claim = rkOf(ext)
-  if (claim?.k === 1 && claim.v === c.oe) return true
-  if (claim?.k === 0 && claim.v === sidOf(peer)) return true
-  return !glare(peer, c) || peer < state.myKey
-}
-
-function adopt(peer: PeerKey, c: Contact, init: RecvInit, { eph, route, ep }: Initiate): void {
-  const mine = glare(peer, c)
-  const wasLive = !!state.sessions[peer] && !mine && (c.sx?.ok ?? true)
-  const retired = mine ? c.oe?.slice(0, 16) : c.ackRet
-  replaceSession(peer, init.session)
-  c.dh = init.peer_dh
-  resetCounters(peer)
-  pfObsolete(peer, false)
-  bellLost(c)
-  c.oe = eph
-  c.sx = { r: 'r', ok: true, t0: now() }
-  // A sender whose clock runs far ahead must not make every later initiate look like a replay.
-  if (ep !== undefined) c.oEp = Math.min(ep, Math.floor(now() / 1000) + 86_400) >>> 0
-  delete c.dgN
-  delete c.glAt
-  delete c.rkPend
-  // After the reset, which clears both: every acknowledgement now names the initiate I gave up.
-  if (retired) c.ackRet = retired
-  rxSt(peer).ini = 1
-  state.pendingInit.delete(peer)
-  noteFrame(peer, frameKey(init.frame))
-  if (route) learnRoute(peer, route)
-  state.sxStats.adopts++
-  state._mut++
-  if (wasLive) recoveredLine(peer)
-}
-
-function refuse(peer: PeerKey, c: Contact, eph: Hex, mid: Hex | undefined, aware: boolean): void {
-  deadAdd(peer, eph.slice(0, 16))
-  state.sxStats.refusals++
-  if (mid) owesMidAck(peer, mid)
-  // An aware peer adopts mine as soon as it sees it; another one is given ten minutes to have done so.
-  if (c.sx && aware) c.sx.at = now() + 2000 + Math.random() * 3000
-  else if (c.sx) c.glAt = now() + span(600_000)
-  state._mut++
-}
-
-function nameInvite(peer: PeerKey, c: Contact, label: number): void {
-  const invite = neighbours.invite(label)
-  if (!invite) return
-  c.viaLabel = label
-  const name = invite.name || (invite.web ? t('wl.defaultName') : `#${label.toString(16)}`)
-  addMessage(peer, 'sys', t(invite.web ? 'wl.cameVia' : 'inv.firstVia', { name }))
-  save('invite')
 }
 
 // ── A frame of an established session ────────────────────────────────────────────────────────────────────────────
@@ -324,31 +113,6 @@ async function takeFrame(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origi
   } finally {
     env1.free()
   }
-}
-
-interface Opened {
-  peer: PeerKey
-  payload: Uint8Array
-  psk: boolean | undefined
-  rctr: number
-  mid: Hex | undefined
-}
-
-/**
- * A save may come while the owner still stores what it got, and the saved session opens the frame no more. So the spool
- * keeps the payload until the owner is done; after a crash it gets it again.
- */
-async function deliver(entry: Origin, { peer, payload, psk, rctr, mid }: Opened): Promise<void> {
-  if (storesLater(payload)) entry.op = { peer, d: hex(payload), r: rctr, ...(psk !== undefined && { w: psk }) }
-  try {
-    await deliverPayload(peer, payload, psk, rctr, mid)
-  } finally {
-    delete entry.op
-  }
-}
-
-function noteFrame(peer: PeerKey, key: string): void {
-  state.seenFrames[peer] = [...(state.seenFrames[peer] ?? []), key].slice(-SEEN_FRAMES)
 }
 
 /** Only a frame that decrypted, or its twin, settles a counter: junk can stall the receive cursor but never move it. */

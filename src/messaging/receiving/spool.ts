@@ -17,7 +17,8 @@ import { yieldIfAsked } from '../gates.ts'
 import { m2Hold, m2Release, receiptsWait } from '../mail/cells.ts'
 import { m2Owner } from '../mail/state.ts'
 import { seen } from './dispatch.ts'
-import { processEnvelope, type Acceptance, type Origin } from './envelope.ts'
+import { processEnvelope } from './envelope.ts'
+import type { Acceptance, Origin } from './opened.ts'
 import { holdBack, inSendOrder, spooledFrames, type Ordered } from './spool-order.ts'
 
 /** Envelopes taken from one reply of the older form. */
