@@ -95,6 +95,7 @@ describe('the receive cursor', () => {
   })
 
   test('passes a frame that vanished only while all relays are up and the peer went on', () => {
+    vi.spyOn(console, 'warn').mockReturnValue()
     state.recvDone[ANNA] = [2]
     for (let i = 0; i < 100; i++) tick(false)
     expect(state.recvCursor[ANNA]).toBeUndefined()
