@@ -26,6 +26,17 @@ export interface Browser {
   close(): Promise<void>
 }
 
+let running: Set<() => void> | undefined
+
+/** Who is stopped half-way leaves no browser behind. */
+function atExit(kill: () => void): void {
+  if (!running) {
+    running = new Set()
+    process.once('exit', () => running!.forEach((one) => one()))
+  }
+  running.add(kill)
+}
+
 export async function openChromium(profile: string, flags: readonly string[] = []): Promise<Browser> {
   const path = findChromium()
   if (!path) throw new Error('no Chromium: set CHROMIUM to its path')
@@ -42,8 +53,7 @@ export async function openChromium(profile: string, flags: readonly string[] = [
       // Already gone.
     }
   }
-  // A test that is stopped half-way leaves no browser behind.
-  process.once('exit', killAll)
+  atExit(killAll)
   const address = await new Promise<string>((resolve, reject) => {
     let said = ''
     program.stderr!.on('data', (text) => {
@@ -56,7 +66,7 @@ export async function openChromium(profile: string, flags: readonly string[] = [
   const link = await chromium.connectOverCDP(address)
   const kill = async () => {
     killAll()
-    process.off('exit', killAll)
+    running?.delete(killAll)
     await gone
     await link.close().catch(() => {})
   }
@@ -66,8 +76,7 @@ export async function openChromium(profile: string, flags: readonly string[] = [
     async close() {
       // The order to close the browser leaves its pages no last word; a person's click on the window does.
       await Promise.all(link.contexts()[0]!.pages().map((page) => page.close()))
-      const session = await link.newBrowserCDPSession()
-      await session.send('Browser.close').catch(() => {})
+      await link.newBrowserCDPSession().then((session) => session.send('Browser.close')).catch(() => {})
       await Promise.race([gone, new Promise((resolve) => setTimeout(resolve, 5000))])
       await kill()
     },
