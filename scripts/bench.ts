@@ -1,14 +1,16 @@
-/** `npm run bench`: every figure beside one to compare it with, measured in the same run. `npm run bench core` runs one part. */
+/**
+ * `npm run bench` prints one table: every figure beside one to compare it with, measured in the same run. It takes some
+ * ten minutes; `npm run bench core` runs one part.
+ */
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { Plain } from './setting.ts'
 
-const parts = ['page', 'saving', 'messaging', 'core', 'relay']
+const parts = ['text', 'page', 'saving', 'messaging', 'core', 'relay']
 const wanted = process.argv.slice(2)
 for (const part of wanted.length ? wanted : parts) {
   const file = `scripts/bench/${part}.ts`
   if (!existsSync(file)) throw new Plain(`There is no ${file}. Parts: ${parts.join(', ')}`)
   const { status } = spawnSync(process.execPath, ['--import', 'tsx', file], { stdio: 'inherit' })
   if (status !== 0) console.error(`${part}: no figures`)
-  console.log()
 }

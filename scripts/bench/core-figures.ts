@@ -23,12 +23,12 @@ function median(runs: number, times: number, work: () => void): number {
   return taken.sort((a, b) => a - b)[runs >> 1]!
 }
 
-async function medianAwaited(runs: number, work: () => Promise<unknown>): Promise<number> {
+async function medianAwaited(runs: number, times: number, work: () => Promise<unknown>): Promise<number> {
   const taken: number[] = []
-  for (let i = 0; i < runs; i++) {
+  for (let run = 0; run < runs; run++) {
     const start = performance.now()
-    await work()
-    taken.push(performance.now() - start)
+    for (let i = 0; i < times; i++) await work()
+    taken.push((performance.now() - start) / times)
   }
   return taken.sort((a, b) => a - b)[runs >> 1]!
 }
@@ -143,7 +143,7 @@ async function localSeals(): Promise<Figure[]> {
     const data = new Uint8Array(length)
     figures.push({
       name: `${name} sealed`, ms: median(9, times, () => core.seal_local(key, data)), beside: "the platform's AES-GCM",
-      besideMs: await medianAwaited(9 * times, () => crypto.subtle.encrypt({ name: 'AES-GCM', iv: new Uint8Array(12) }, platformKey, data)),
+      besideMs: await medianAwaited(9, times, () => crypto.subtle.encrypt({ name: 'AES-GCM', iv: new Uint8Array(12) }, platformKey, data)),
     })
   }
   return figures

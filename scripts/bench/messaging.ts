@@ -17,6 +17,7 @@ import { state } from '../../src/state/state.ts'
 import type { Contact } from '../../src/state/types.ts'
 import { awaitWriterRole, idbDeviceSecret, keys, syncIdentity } from '../../src/vault/index.ts'
 import { startRelays } from '../relays.ts'
+import { heading, median, ms, row } from './table.ts'
 
 const CONTACTS = [10, 100, 300]
 const TICKS = 25
@@ -27,11 +28,11 @@ const folder = mkdtempSync(join(tmpdir(), 'zelna-bench-'))
 const houses = await startRelays(folder, 0)
 try {
   await open(houses.lines)
-  console.log('One poll tick, with no mail waiting')
+  heading('One poll tick, with no mail waiting')
   for (const count of CONTACTS) {
     for (let i = Object.keys(state.contacts).length; i < count; i++) meet(i)
     const tick = await busy(TICKS, pollSessions)
-    console.log(`  ${`${count} contacts`.padEnd(46)}${ms(tick)}   ${(100 * tick / PACE_MS).toFixed(1)} % of the time`)
+    row(`${count} contacts`, ms(tick), `${(100 * tick / PACE_MS).toFixed(1)} % of the time`)
   }
 } finally {
   await houses.stop()
@@ -78,9 +79,5 @@ async function busy(times: number, work: () => Promise<void>): Promise<number> {
     taken.push(performance.eventLoopUtilization(before).active)
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
-  return taken.sort((a, b) => a - b)[times >> 1]!
-}
-
-function ms(value: number): string {
-  return `${value.toFixed(1)} ms`.padStart(10)
+  return median(taken)
 }

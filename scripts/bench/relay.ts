@@ -17,6 +17,7 @@ import { Caller, keyOf } from '../../relay/caller.ts'
 import { startRelay } from '../../relay/index.ts'
 import { Store } from '../../relay/store.ts'
 import type { Figures, Order } from './relay-clients.ts'
+import { heading, ms, quantile, row } from './table.ts'
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const CLIENTS = 2000
@@ -25,6 +26,7 @@ const CROWDS = 4
 const SECONDS = 4
 const BOUND_MS = 250
 
+heading('One relay')
 const folder = await mkdtemp(join(tmpdir(), 'zelna-bench-'))
 const children: ChildProcess[] = []
 try {
@@ -60,7 +62,7 @@ async function load(): Promise<void> {
   const after = await memoryOf(relay)
   if (before && after) {
     const each = (after - before) / (CONNECTIONS - 2 * 100 * CROWDS)
-    console.log(`memory of an idle connection        ${each.toFixed(1)} KB (aim: 12 KB)`)
+    row('memory of an idle connection', `${each.toFixed(1)} KB`, 'aim: 12 KB')
   }
 
   let served = 0
@@ -68,17 +70,16 @@ async function load(): Promise<void> {
     const cpuBefore = await cpuOf(relay)
     const figures = await tell({ kind: 'run', seconds: SECONDS, speed })
     const cpu = ((await cpuOf(relay)) - cpuBefore) / SECONDS
-    const waits = figures.flatMap(({ polls }) => polls).sort((a, b) => a - b)
+    const waits = figures.flatMap(({ polls }) => polls)
     const late = figures.reduce((sum, figure) => sum + figure.late, 0)
     const texts = figures.reduce((sum, figure) => sum + figure.texts, 0)
-    const at = (share: number) => waits[Math.floor(waits.length * share)] ?? Infinity
-    console.log(`${String(CLIENTS * speed).padStart(6)} clients: ${Math.round(waits.length / SECONDS)} polls/s, ${texts} texts, `
-      + `answered in ${at(0.5).toFixed(1)} ms (99 of 100 in ${at(0.99).toFixed(0)} ms), ${Math.round(cpu * 100)}% of a core`)
-    if (late || at(0.99) > BOUND_MS) break
+    const slowest = waits.length ? quantile(waits, 0.99) : Infinity
+    row(`${CLIENTS * speed} clients, 99 of 100 polls answered within`, ms(slowest),
+      `${Math.round(waits.length / SECONDS)} polls and ${Math.round(texts / SECONDS)} texts a second, ${Math.round(cpu * 100)} % of a core`)
+    if (late || slowest > BOUND_MS) break
     served = CLIENTS * speed
   }
-  console.log(`clients that ${isPinned ? 'one core' : 'this machine'} serves       ${served} (aim: 2000), `
-    + `99 of 100 polls within ${BOUND_MS} ms`)
+  row(`clients that ${isPinned ? 'one core' : 'this machine'} serves`, String(served), `aim: 2000, 99 of 100 polls within ${BOUND_MS} ms`)
   for (const child of children.splice(0)) child.kill('SIGKILL')
 }
 
@@ -137,9 +138,8 @@ async function growth(): Promise<void> {
       const { user, system } = process.cpuUsage(before)
       micros = Math.min(micros, (user + system) / polls.length)
     }
-    console.log(`a poll with ${String(size).padStart(7)} envelopes kept  ${micros.toFixed(0)} µs of work, `
-      + `the client's included (aim: no growth); `
-      + `start in ${(startMs / 1000).toFixed(1)} s`)
+    row(`a poll with ${size.toLocaleString('en')} envelopes kept`, `${micros.toFixed(0)} µs`,
+      `aim: no growth; the relay starts in ${(startMs / 1000).toFixed(1)} s`)
     await relay.stop()
   }
 }
