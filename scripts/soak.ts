@@ -170,8 +170,9 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
 
 async function endanger(relay: RelayProcess, number: number, until: number, chance: Chance): Promise<void> {
   for (;;) {
-    await sleep(5000 + chance.below(40_000))
-    if (Date.now() > until) return
+    const peace = 5000 + chance.below(40_000)
+    if (Date.now() + peace > until) return
+    await sleep(peace)
     const kill = chance.below(3) > 0
     note(`r${number}`, kill ? 'relay killed' : 'relay stopped')
     await relay.stop(kill ? 'SIGKILL' : 'SIGTERM')
