@@ -124,6 +124,9 @@ async function openRelay(home: string, name: string): Promise<RelayHouse> {
   }
 }
 
+/** The browser's own news of a relay that is down or a network that is gone: the page tries again, and tells people itself. */
+const UNREACHED = /^WebSocket connection to|net::ERR_INTERNET_DISCONNECTED/
+
 async function meet(profile: string, url: string, look: Look = {}): Promise<Person> {
   mkdirSync(profile)
   let browser: Browser | undefined
@@ -138,8 +141,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
     context.setDefaultTimeout(PATIENCE_MS)
     context.on('weberror', (error) => troubles.push(`error: ${error.error().message}`))
     context.on('console', (message) => {
-      // A relay that is down is the browser's news, and no trouble of the page's.
-      if (message.type() === 'error' && !message.text().startsWith('WebSocket connection to')) troubles.push(`console: ${message.text()}`)
+      if (message.type() === 'error' && !UNREACHED.test(message.text())) troubles.push(`console: ${message.text()} ${message.location().url}`)
     })
     await context.addInitScript((entries) => {
       try {
