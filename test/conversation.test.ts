@@ -32,7 +32,10 @@ test('an answer quotes, and a message deleted for everyone leaves both screens',
   await bubble(anna.page, 'Good evening').click({ button: 'right' })
   await anna.page.locator('.msgmenu button').first().click()
   await write(anna.page, 'To you too')
-  await bubble(boris.page, 'To you too').locator('.qref', { hasText: 'Good evening' }).click()
+  const quote = bubble(boris.page, 'To you too').locator('.qref', { hasText: 'Good evening' })
+  // His own words, whatever she calls him.
+  expect(await quote.locator('b').innerText()).toBe('You')
+  await quote.click()
   await boris.page.locator('.msg.me.flash', { hasText: 'Good evening' }).waitFor()
 
   await bubble(anna.page, 'To you too').click({ button: 'right' })
