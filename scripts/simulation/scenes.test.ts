@@ -1,6 +1,8 @@
 /** What people are promised, played by two whole clients: the texts of one are the bubbles of the other. */
 import { afterEach, expect, test } from 'vitest'
+import { Chance } from './clock.ts'
 import { Person, World } from './world.ts'
+import { Socket } from './wire.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -9,8 +11,9 @@ let world: World
 let anna: Person
 let bert: Person
 /** Both have each other's card; nobody has written yet. */
-async function meet(relays = 3): Promise<void> {
+async function meet(relays = 3, change?: (world: World) => void): Promise<void> {
   world = await World.make(1, relays)
+  change?.(world)
   anna = new Person(world, 'anna')
   bert = new Person(world, 'bert')
   const cards = [(await anna.open()).card(), (await bert.open()).card()]
@@ -175,4 +178,47 @@ test('a record put back to an hour ago loses no text of the other side', async (
   say(bert, 'b2')
   say(anna, 'a3')
   await until(() => read(anna).includes('b2') && read(bert).includes('a3'), 60 * MINUTE)
+})
+
+/** Every wait is as long as its average, so that two runs differ by what people do alone. */
+class Steady extends Chance {
+  override readonly next = (): number => 0.5
+  override fork(): Chance {
+    return new Steady(this.word())
+  }
+}
+
+test('ten minutes of requests are as many and as large, whether mail waits or not', async () => {
+  const send = Socket.prototype.send
+  const tenMinutes = async (texts: string[]): Promise<number[]> => {
+    await meet(3, (made) => Object.assign(made, { scale: 1, chance: new Steady(1) }))
+    say(anna, 'hello')
+    await until(() => read(bert).length === 1)
+    say(bert, 'hi')
+    await world.pass(4 * MINUTE)
+    const [start, sent] = [world.clock.now, [] as number[]]
+    const { lines: own } = bert
+    Socket.prototype.send = function (this: Socket, message) {
+      if (own.includes(this.line)) sent.push(message.length)
+      send.call(this, message)
+    }
+    // Some time apart: with even chances, texts of one moment would get one name.
+    for (const text of texts) {
+      say(anna, text)
+      await world.pass(10 * SECOND)
+    }
+    await world.pass(start + 10 * MINUTE - world.clock.now)
+    Socket.prototype.send = send
+    expect(read(bert)).toHaveLength(1 + texts.length)
+    return sent.sort((a, b) => a - b)
+  }
+  try {
+    const idle = await tenMinutes([])
+    for (const person of [anna, bert]) person.kill()
+    await world.end()
+    expect(idle.length).toBeGreaterThan(1000)
+    expect(await tenMinutes(Array.from({ length: 40 }, (_, at) => 'x'.repeat(1 + at * 50)))).toEqual(idle)
+  } finally {
+    Socket.prototype.send = send
+  }
 })
