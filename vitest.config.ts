@@ -15,8 +15,9 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/setup.ts',
           setupFiles: 'test/pictures.ts',
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          // A wait for something to see ends earlier, and says for what.
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
           // Two browsers a file: more files at once would wait for each other's processor.
           maxWorkers: 4,
           // After the units, which answer sooner.

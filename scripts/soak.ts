@@ -71,10 +71,14 @@ for (let round = 1; !broken.length && Date.now() - begun < minutes * 60_000; rou
   diary = []
   const said: Saying = new Map()
   const until = Date.now() + ROUND_MS
-  await Promise.all([
+  const stuck = await Promise.all([
     ...friends.map((friend, at) => live(friend, round, said, until, chanceFrom(seed + 100 * round + at))),
     ...relays.map((relay, at) => endanger(relay, at + 1, until, chanceFrom(seed + 100 * round + 10 + at))),
-  ])
+  ]).then(() => undefined, (error: Error) => error.message)
+  if (stuck) {
+    broken = [stuck]
+    break
+  }
   const chaos = Date.now()
   while ((broken = await wrongs(round, said)).length && Date.now() - chaos < SETTLE_MS) await sleep(500)
   broken.push(...world.people.flatMap(({ troubles }) => troubles.splice(0)))
@@ -86,7 +90,7 @@ for (let round = 1; !broken.length && Date.now() - begun < minutes * 60_000; rou
 }
 // The first rounds fill what every page fills once.
 if (!broken.length && heaps.length > 4 && heaps.at(-1)! > heaps[2]! + HEAP_MB) broken.push(`a page grew: ${heaps.map((mb) => mb.toFixed(1)).join(' ')} MB`)
-await end()
+await end().catch((error: Error) => broken.push(error.message))
 if (broken.length) {
   console.error([...diary, '', ...broken, '', `SEED=${seed} npm run soak ${minutes}`].join('\n'))
   process.exit(1)
