@@ -4,6 +4,8 @@ import { barriersOf } from './barriers.ts'
 import { add, addressOf, bubble, online, openFirstChat, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
+interface Relay { port: string; key: string }
+
 let world: World
 let anna: Person
 let boris: Person
@@ -110,4 +112,64 @@ test('a message that arrives is counted in the list, on the bar and in the title
   await bubble(page, 'under the stone').waitFor()
   await page.click('#chBack')
   expect(await page.title()).toBe('Zelna')
+})
+
+test('what somebody writes stays text, also as a name, and a link asks before it leads away', async () => {
+  const { page } = anna
+  const markup = '<img src=x onerror=alert(1)>'
+  await page.click('#railContacts')
+  await openFirstChat(page)
+  await page.click('#chName')
+  await page.fill('#ctName', markup)
+  await page.press('#ctName', 'Enter')
+  await page.keyboard.press('Escape')
+  await page.locator('#chName', { hasText: markup }).waitFor()
+  await page.locator('#contacts', { hasText: markup }).waitFor()
+  // The first "a" is a Cyrillic one.
+  await page.fill('#text', 'http://192.168.0.1/ and https://p\u0430ypal.com and https://' + markup)
+  await page.press('#text', 'Enter')
+  const links = page.locator('#log .weblink')
+  await links.waitFor()
+  expect([await links.allInnerTexts(), await page.locator('img[src=x]').count()]).toEqual([['xn--pypal-4ve.com'], 0])
+  await links.click()
+  await page.locator('#mWebLink.show #wlkHost', { hasText: 'xn--pypal-4ve.com' }).waitFor()
+  expect(page.context().pages()).toHaveLength(1)
+  await page.keyboard.press('Escape')
+})
+
+test('a server with another key than the trusted one is told nothing, until somebody accepts its key', async () => {
+  const { page } = anna
+  const [first, second] = world.relays.map(({ line }) => ({ port: new URL(line).port, key: line.slice(-64) })) as [Relay, Relay]
+  const sent = new Map<string, number[]>()
+  page.on('websocket', (socket) => {
+    const { port } = new URL(socket.url())
+    socket.on('framesent', ({ payload }) => sent.set(port, [...(sent.get(port) ?? []), payload.length]))
+  })
+  /** Only the greeting, which names nobody. */
+  const onlyGreeted = ({ port }: Relay) => expect(new Set(sent.get(port))).toEqual(new Set([48]))
+
+  await page.evaluate(() => {
+    localStorage.removeItem('zelna_servers')
+    localStorage.zelna_tofu_key = '0123456789abcdef'.repeat(4)
+  })
+  await page.reload()
+  const fingerprint = first.key.slice(0, 16).replace(/(.{4})(?=.)/g, '$1 ')
+  await page.locator('#tofuWarn', { hasText: '0123 4567 89ab cdef' }).filter({ hasText: fingerprint }).waitFor()
+  await online(page, '2/3')
+  onlyGreeted(first)
+  await page.click('#tofuAccept')
+  await online(page, '3/3')
+
+  const typeServers = async (change: (servers: string) => string) => {
+    await page.click('#btnSettings')
+    sent.clear()
+    await page.fill('#servers', change(await page.inputValue('#servers')))
+    await page.click('#setOk')
+  }
+  await typeServers((servers) => servers.replace(second.key, first.key))
+  await online(page, '2/3')
+  await expect.poll(() => sent.has(second.port), { timeout: 10_000 }).toBe(true)
+  onlyGreeted(second)
+  await typeServers((servers) => servers.replace(`${second.port}?key=${first.key}`, `${second.port}?key=${second.key}`))
+  await online(page, '3/3')
 })
