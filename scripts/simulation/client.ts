@@ -9,7 +9,7 @@ import { waits } from '../../src/base/time.ts'
 import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import {
   broadcastPresence, joinMessaging, maybeSendRead, messagingFigures, plugNeighbours, plugSurroundings, queueReinit, sendTo,
-  showPendingMe, startMessaging, statusChanged, ttlWireFor,
+  showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, relays, slotLoop, type RelaySocket } from '../../src/net/index.ts'
 import { clearRun, run } from '../../src/state/run.ts'
@@ -125,6 +125,8 @@ export async function start(around: Surroundings) {
     },
     /** Some text waits for the secret. */
     closed: (key: PeerKey): boolean => !!state.contacts[key]?.lockQ?.length,
+    /** The session with the peer, and how many of its counters are spent. */
+    spent: (key: PeerKey) => ({ session: sidOf(key), count: state.sendCtr[key] ?? 0 }),
     secret: (key: PeerKey, word: string | undefined) => (word ? setPsk(key, word) : clearPsk(key)),
     lines: (key: PeerKey): Line[] => (state.contacts[key]?.messages ?? []).map((m) => ({
       who: m.who, text: m.text ?? '', mid: m.mid, pending: !!m.pending, failed: !!m.failed, st: m.st ?? 0, read: !!m.read,

@@ -15,6 +15,8 @@ export class Judge {
   readonly #seen = new Map<Person, Map<string, number>>()
   /** How much had been said when an old copy of the person's device was put back. */
   readonly #putBack = new Map<Person, number>()
+  /** The most counters that were ever spent on each session, by person and session. */
+  readonly #spent = new Map<string, number>()
   /** Some relay was out of the person's reach. */
   readonly #cutOff: Moment[] = []
   /** The person's device could keep nothing. */
@@ -49,6 +51,8 @@ export class Judge {
   look(): void {
     const at = this.#world.clock.now
     for (const [person, known] of this.#seen) {
+      const { name, count, most } = this.#counters(person)
+      this.#spent.set(name, Math.max(count, most))
       if (!this.#world.reached(person)) this.#cutOff.push({ at, person })
       if (person.disk.full) this.#full.push({ at, person })
       if (person.client?.closed(this.other(person).key)) this.#closed.push({ at, person })
@@ -66,9 +70,22 @@ export class Judge {
   get putBackSome(): boolean {
     return this.#putBack.size > 0
   }
+
+  #counters(person: Person): { name: string; count: number; most: number } {
+    const { session, count } = person.client?.spent(this.other(person).key) ?? { session: null, count: 0 }
+    const name = `${person.name} ${session}`
+    return { name, count, most: this.#spent.get(name) ?? 0 }
+  }
+  /** Somebody's next text takes a counter that was spent before their device was put back. */
+  get spendsAgain(): boolean {
+    return this.#people.some((person) => {
+      const { count, most } = this.#counters(person)
+      return count < most
+    })
+  }
   /**
    * A device that was put back whole cannot know it, and spends counters again that its peer has seen: what it says until
-   * the peer's next acknowledgement shows it may be lost or late. What is said from now on may not.
+   * an acknowledgement shows it, or until those counters are used up, may be lost or late. What is said from now on may not.
    */
   holdFromNow(): void {
     this.#heldFrom = this.#said.length

@@ -61,9 +61,11 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
     }
     await settle()
     if (judge.putBackSome) {
-      // What each side says next shows that counters were spent twice.
-      for (const person of people) acts.say(person)
-      await settle()
+      // What each side says next shows that counters were spent twice, or uses them up.
+      for (let round = 0; round < 50 && (!round || judge.spendsAgain); round++) {
+        for (const person of people) acts.say(person)
+        await settle()
+      }
       judge.holdFromNow()
       for (const person of people) acts.say(person)
       await settle()

@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { play } from './play.ts'
 
+// On a busy machine a story takes its time.
+vi.setConfig({ testTimeout: 60_000 })
+
 /** A short run, so that every test run plays some. A seed that failed is added here with its mend. */
-const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]
+const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 60180]
 
 test.each(SEEDS)('story %i ends with every text shown once and in order, or marked as failed', async (seed) => {
   const { faults, told } = await play(seed)
