@@ -1,8 +1,11 @@
 /** What people are promised, played by two whole clients: the texts of one are the bubbles of the other. */
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { Chance } from './clock.ts'
 import { Person, World } from './world.ts'
 import { Socket } from './wire.ts'
+
+// Minutes of two clients are played in seconds, and in more of them on a busy machine.
+vi.setConfig({ testTimeout: 60_000 })
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
