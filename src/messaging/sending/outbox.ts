@@ -11,7 +11,7 @@ import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, OutboxItem, PeerKey, Quote } from '../../state/types.ts'
 import { armSweep, capMessages } from '../../store/index.ts'
-import { amSecondary, save, saveNow } from '../../vault/index.ts'
+import { amSecondary, save, saveNow, saveSoft } from '../../vault/index.ts'
 import { handingOver, yieldIfAsked } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { plainText } from '../payload/format.ts'
@@ -62,12 +62,17 @@ function pendingBubble(key: PeerKey, c: Contact, typed: Typed): Message {
   return m
 }
 
+const TYPED_SAVE_MS = 50
+
 /** Paints the bubble of a typed text at the press, before any network work; `sendTo` gets its local id. */
 export function showPendingMe(key: PeerKey, text: string, ttl: number, view: boolean, rep: Quote | null): string | null {
   const c = state.contacts[key]
   if (!c) return null
   const m = pendingBubble(key, c, { text: plainText(text), ttl, view, rep: takeReply(key, rep), ts: now(), mid: newMid() })
-  save('typed')
+  // The send that follows at once writes the record itself; a second write in the same breath would hold up the press.
+  // A page that closes before it writes this too, and so does a send that has to wait for its turn.
+  saveSoft('typed')
+  setTimeout(() => save('typed'), TYPED_SAVE_MS)
   markDirty('chat', 'contacts')
   return m.id
 }
