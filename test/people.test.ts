@@ -101,6 +101,8 @@ test.concurrent('a stranger follows a link, makes an account and writes; deleted
   expect([new URL(guest.url()).pathname, new URL(guest.url()).hash]).toEqual(['/', ''])
   await guest.keyboard.press('Escape')
   await guest.click('#waCreate')
+  // The same sheet, once the account is there.
+  await guest.locator('#mWebAdd[data-mode=add] #waName:focus').waitFor()
   await guest.fill('#waName', 'Anna from the shop')
   await guest.press('#waName', 'Enter')
   await write(guest, 'Are you open?')
