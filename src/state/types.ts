@@ -162,7 +162,7 @@ export interface LockedFrame {
   /** Its message id, when it had one. */
   m?: Hex
   t: number
-  /** The peer's request to delete it, which came while it was closed. */
+  /** The peer's requests to delete a text of this counter, one after the other, which came while it was closed. */
   x?: Hex
 }
 

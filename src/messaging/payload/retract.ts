@@ -4,6 +4,8 @@ import { sha256 } from '../../core/index.ts'
 import type { Hex, Message } from '../../state/types.ts'
 import { MSGDEL, MSGDEL_MINE } from './markers.ts'
 
+export const MSGDEL_BYTES = 14
+
 /** What the hash is made of; empty for a message that cannot be retracted at the peer. */
 export function msgDelKey(m: Pick<Message, 'text' | 'file'>): string {
   return m.text || (m.file?.fid ? `file:${m.file.fid}` : '')
@@ -19,5 +21,5 @@ export function msgDelBody(ctr: number, h8hex: Hex, mine: boolean): Uint8Array |
 
 /** `theirs`: the sender of the frame wrote the message it names. */
 export function readMsgDel(data: Uint8Array): { theirs: boolean; ctr: number; hash: Hex } {
-  return { theirs: !!(data[1]! & MSGDEL_MINE), ctr: readU32le(data, 2), hash: hex(data.subarray(6, 14)) }
+  return { theirs: !!(data[1]! & MSGDEL_MINE), ctr: readU32le(data, 2), hash: hex(data.subarray(6, MSGDEL_BYTES)) }
 }

@@ -7,13 +7,15 @@ import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
 import { addMessage, archDelete, archFind, capMessages } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
-import { msgDelHash, msgDelKey, readMsgDel } from '../payload/retract.ts'
+import { MSGDEL_BYTES, msgDelHash, msgDelKey, readMsgDel } from '../payload/retract.ts'
 import { neighbours } from '../ports.ts'
 import { findMessage, repaintChat } from '../session/bubbles.ts'
 import { incoming } from './arrival.ts'
 
 const PANIC_CHARS = 2000
 const DELETED_AHEAD_MAX = 32
+/** Requests to delete that wait with one closed text. */
+const CLOSED_DELETIONS = 8
 
 /**
  * The peer takes one message back on both sides, or asks for one of mine. Counters start anew with each session, so one
@@ -31,9 +33,12 @@ export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<
     await neighbours.deleteSingleMessage(peer, loaded)
     return repaint(peer)
   }
-  const closed = theirs && c.lockQ?.find((frame) => frame.r === ctr)
-  if (closed) closed.x = hex(data)
-  else if (theirs && stillMissing(peer, ctr)) c.delQ = [...c.delQ ?? [], { r: ctr, h: hash }].slice(-DELETED_AHEAD_MAX)
+  // Which closed text is meant shows only once they open: texts of two sessions may have the same counter.
+  const request = hex(data.subarray(0, MSGDEL_BYTES))
+  for (const frame of (theirs && c.lockQ) || []) {
+    if (frame.r === ctr && !frame.x?.includes(request)) frame.x = ((frame.x ?? '') + request).slice(-CLOSED_DELETIONS * request.length)
+  }
+  if (theirs && stillMissing(peer, ctr)) c.delQ = [...c.delQ ?? [], { r: ctr, h: hash }].slice(-DELETED_AHEAD_MAX)
   const archived = await archFind(peer, meant)
   if (!archived || state.contacts[peer] !== c) return
   neighbours.freeFileBytes(archived[1])

@@ -5,6 +5,7 @@ import { state } from '../../state/state.ts'
 import type { LockedFrame, PeerKey } from '../../state/types.ts'
 import { save } from '../../vault/index.ts'
 import { wireIn, type WiredIn } from '../payload/layer.ts'
+import { MSGDEL_BYTES } from '../payload/retract.ts'
 import { repaintChat } from '../session/bubbles.ts'
 import { deliverPayload } from './dispatch.ts'
 import { handleMsgDelete } from './handlers.ts'
@@ -31,7 +32,10 @@ export async function retryLocked(peer: PeerKey): Promise<void> {
     }
     if (opened.locked) continue
     await deliverPayload(peer, opened.payload, opened.psk, frame.r, frame.m).catch(() => {}) // One bad frame must not hold the others.
-    if (frame.x) await handleMsgDelete(peer, unhex(frame.x)).catch(() => {})
+    const requests = unhex(frame.x ?? '')
+    for (let at = 0; at < requests.length; at += MSGDEL_BYTES) {
+      await handleMsgDelete(peer, requests.subarray(at, at + MSGDEL_BYTES)).catch(() => {})
+    }
     done(frame)
   }
   save('unlocked')
