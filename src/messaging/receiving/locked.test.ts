@@ -21,8 +21,10 @@ test('closed texts of two sessions share a counter, and each request deletes its
       state.contacts[key]!.messages = state.contacts[key]!.messages.filter((m) => m !== gone)
     },
   })
+  lockPush(PEER, wireOut(PEER, enc('first')), 12, undefined)
   for (const text of ['old', 'kept', 'new']) lockPush(PEER, wireOut(PEER, enc(text)), 13, undefined)
   for (const text of ['new', 'old']) await handleMsgDelete(PEER, msgDelBody(13, msgDelHash({ text }), true)!)
   await retryLocked(PEER)
-  expect(c.messages.flatMap((m: { who: string; text?: string }) => (m.who === 'them' ? m.text : []))).toEqual(['kept'])
+  expect(c.messages.flatMap((m: { who: string; text?: string }) => (m.who === 'them' ? m.text : []))).toEqual(['first', 'kept'])
+  expect(state.contacts[PEER]!.lockQ).toBeUndefined()
 })

@@ -32,7 +32,7 @@ export async function retryLocked(peer: PeerKey): Promise<void> {
     }
     if (opened.locked) continue
     await deliverPayload(peer, opened.payload, opened.psk, frame.r, frame.m).catch(() => {}) // One bad frame must not hold the others.
-    const requests = unhex(frame.x ?? '')
+    const requests = frame.x ? unhex(frame.x) : new Uint8Array()
     for (let at = 0; at < requests.length; at += MSGDEL_BYTES) {
       await handleMsgDelete(peer, requests.subarray(at, at + MSGDEL_BYTES)).catch(() => {})
     }
