@@ -40,10 +40,12 @@ function atExit(kill: () => void): void {
 export async function openChromium(profile: string, flags: readonly string[] = []): Promise<Browser> {
   const path = findChromium()
   if (!path) throw new Error('no Chromium: set CHROMIUM to its path')
+  // As root Chromium starts only without its sandbox.
+  const unboxed = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const program = spawn(path, [
-    '--headless=new', '--no-sandbox', '--no-first-run', '--disable-gpu', '--disable-dev-shm-usage', '--disable-background-networking',
+    '--headless=new', '--no-first-run', '--disable-gpu', '--disable-dev-shm-usage', '--disable-background-networking',
     '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required',
-    '--remote-debugging-port=0', `--user-data-dir=${profile}`, ...flags, 'about:blank',
+    '--remote-debugging-port=0', `--user-data-dir=${profile}`, ...unboxed, ...flags, 'about:blank',
   ], { detached: true, stdio: ['ignore', 'ignore', 'pipe'] })
   const gone = new Promise<void>((resolve) => program.once('exit', () => resolve()))
   const killAll = () => {
