@@ -6,23 +6,24 @@ import { m2Stats } from '../mail/cells.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { eachMine } from '../session/bubbles.ts'
 import { isMid } from '../session/mids.ts'
-import { requeueMsgs } from '../session/requeue.ts'
+import { REQ_AGE, requeueMsgs } from '../session/requeue.ts'
 
 /** `online`: since when this client is online. What fell due before is scattered over hours, never sent in one burst. */
 export function m2Resend(t: number, online: number): void {
   for (const key of Object.keys(state.sessions)) {
     const c = state.contacts[key]
-    // A bot knows no message ids: it would carry a command out again.
-    if (!c || c.saved || c.bot) continue
+    // A bot knows no message ids: it would carry a command out again. To somebody ignored nothing goes unasked.
+    if (!c || c.saved || c.bot || c.blocked) continue
     const due: Message[] = []
     eachMine(c, (m) => {
       if (m.st === 2 || m.pending || m.sctr === undefined || !isMid(m.mid) || !m.text || m.file || !m.ts) return
+      // The peer forgets message ids after a month and would show the text anew.
+      if (t - m.ts > REQ_AGE) return
       const plan = (m.r2 ??= { n: 0, at: mail2_next_resend(m.ts, m.ts, 0) })
       if (plan.at >= 0 && plan.at < online) plan.at = mail2_missed_resend(plan.at, online)
       if (plan.at < 0 || plan.at > t) return
       plan.n++
       plan.at = mail2_next_resend(m.ts, t, plan.n)
-      delete m.sctr
       due.push(m)
     })
     if (!due.length) continue

@@ -1,0 +1,51 @@
+import { beforeEach, expect, test } from 'vitest'
+import { clearState, state } from '../../state/state.ts'
+import type { Contact, Message } from '../../state/types.ts'
+import { m2Resend } from './resend.ts'
+
+const ANNA = 'a'.repeat(64)
+const DAY = 86_400_000
+const NOW = 400 * DAY
+let anna: Contact
+beforeEach(() => {
+  clearState()
+  anna = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
+  state.contacts[ANNA] = anna
+  state.sessions[ANNA] = Uint8Array.of(1)
+})
+const sent = (days: number, more: Partial<Message> = {}): Message => {
+  const m: Message = { who: 'me', text: `${days}`, ts: NOW - days * DAY, id: `${days}`, mid: 'ab'.repeat(8), sctr: 4, st: 1, ...more }
+  anna.messages.push(m)
+  return m
+}
+const again = (online = NOW - 400 * DAY): (string | undefined)[] => {
+  m2Resend(NOW, online)
+  return state.outbox.map(({ text }) => text)
+}
+
+test.each<[string, number, Partial<Message>, Partial<Contact>, boolean]>([
+  ['within its first day', 0.9, {}, {}, false],
+  ['after a day', 1.1, {}, {}, true],
+  ['before its next turn', 6, { r2: { n: 1, at: NOW + DAY } }, {}, false],
+  ['after its last turn', 20, { r2: { n: 3, at: -1 } }, {}, false],
+  ['delivered', 2, { st: 2 }, {}, false],
+  ['so old that the peer no longer knows it and would show it anew', 32, {}, {}, false],
+  ['to a bot, which would carry it out again', 2, {}, { bot: true }, false],
+  ['to somebody who is ignored now', 2, {}, { blocked: true }, false],
+])('a text without a delivery mark goes again once it is due: %s', (_case, days, more, who, goes) => {
+  Object.assign(anna, who)
+  sent(days, more)
+  expect(again()).toEqual(goes ? [`${days}`] : [])
+})
+
+test('what fell due before the client came online waits for a moment of its own', () => {
+  const m = sent(3)
+  expect(again(NOW - 1)).toEqual([])
+  expect(m.r2!.at).toBeGreaterThan(NOW - 1)
+})
+
+test('a text on its way once more can still be taken back from whoever has it already', () => {
+  const m = sent(2)
+  again()
+  expect([m.pending, m.was]).toEqual([true, [4]])
+})
