@@ -79,6 +79,8 @@ const remove = async (what: () => string | IDBKeyRange): Promise<boolean> =>
 
 export const archDelete = (recordKey: string): Promise<boolean> => remove(() => recordKey)
 export const archDelMsg = (k: PeerKey, seq: number): Promise<boolean> => remove(() => archKey(k, seq))
+export const archDelAll = async (k: PeerKey, seqs: readonly number[]): Promise<boolean> =>
+  (await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => seqs.forEach((seq) => store.delete(archKey(k, seq))))).ok
 export const archDelRange = (k: PeerKey, first: number, count: number): Promise<boolean> =>
   remove(() => IDBKeyRange.bound(archKey(k, first), archKey(k, first + count), false, true))
 /** False: the history may still lie there. */

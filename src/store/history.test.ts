@@ -6,7 +6,7 @@ import { now } from '../base/time.ts'
 import { coreInit } from '../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message } from '../state/types.ts'
-import { archFind, archMaxSeq, archPutAll } from './archive.ts'
+import { archDelete, archFind, archMaxSeq, archPutAll } from './archive.ts'
 import { dissolving, sweepExpired } from './expiry.ts'
 import { archForget, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
 import { addMessage } from './messages.ts'
@@ -72,13 +72,51 @@ describe('a long chat', () => {
     expect(texts(c.messages.slice(0, 4))).toEqual(['m0', 'm2', 'm3', 'm41'])
   })
 
+  it('shows no page twice for two quick presses, and none of a chat that was cleared meanwhile', async () => {
+    chat(450)
+    await archiveOverflow(c, 'p', 400)
+    await Promise.all([loadOlder('p'), loadOlder('p')])
+    expect(texts(c._older)).toEqual(Array.from({ length: 50 }, (_, i) => `m${i}`))
+    Object.assign(c, { _older: null, _archCursor: 50 })
+    const paging = loadOlder('p')
+    await new Promise((resolve) => setImmediate(resolve))
+    Object.assign(c, { messages: [], _archCursor: 0, archSeq: 0, _clr: 1 })
+    expect([await paging, c._older]).toEqual([false, null])
+  })
+
+  it('has no gap when messages leave for the archive while somebody pages back', async () => {
+    chat(450)
+    const leaving = archiveOverflow(c, 'p', 400)
+    while (c.archSeq === undefined) await new Promise((resolve) => setImmediate(resolve))
+    await Promise.all([loadOlder('p'), leaving])
+    expect(texts([...c._older!, ...c.messages])).toEqual(Array.from({ length: 450 }, (_, i) => `m${i}`))
+  })
+
+  it('keeps a text live that still waits to be sent, or its bubble would never say what became of it', async () => {
+    chat(403, (i) => [{ who: 'me', pending: true }, { who: 'me', failed: true }][i] as Partial<Message> ?? {})
+    await archiveOverflow(c, 'p', 400)
+    expect(texts(c.messages.slice(0, 3))).toEqual(['m0', 'm1', 'm3'])
+  })
+
+  it('holds each message once, also when the record that let them go was never written', async () => {
+    chat(200)
+    const { messages } = c
+    await archiveSweep()
+    Object.assign(c, { messages: messages.map(({ archSeq, ...message }) => message), archSeq: 0, _archCursor: 0 })
+    await archiveSweep()
+    const [key] = (await archFind('p', (message) => message.text === 'm5'))!
+    await archDelete(key)
+    expect(await archFind('p', (message) => message.text === 'm5')).toBeNull()
+    expect(await archFind('p', (message) => message.text === 'm6')).not.toBeNull()
+  })
+
   it('never writes over stored records, and leaves none of a chat that was cleared meanwhile', async () => {
     chat(200)
     await archPutAll('p', 7, [line(900)])
     c.archSeq = 3
     await archiveSweep()
     expect([c.archSeq, (await archFind('p', (message) => message.text === 'm900'))?.[0]]).toEqual([88, 'p/000000000007'])
-    chat(200)
+    chat(200, (i) => ({ id: `later${i}` }))
     const sweep = archiveSweep()
     while (c.archSeq === undefined) await new Promise((resolve) => setImmediate(resolve))
     Object.assign(c, { messages: [], _clr: 1 })

@@ -8,7 +8,7 @@ import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { amSecondary, coalesceOn, fixFileMeta, save } from '../vault/index.ts'
-import { archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
+import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { armSweep } from './expiry.ts'
 
 export const RECENT_CAP = 400
@@ -23,6 +23,9 @@ const mayMove = (): boolean => !amSecondary() && !run._yieldPending && !state.mi
 
 /** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
 const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
+/** How it ends is written into the live list, and an archived bubble would never tell. */
+const isUnderWay = (m: Message): boolean =>
+  !!m.pending || !!m.failed || m.prog !== undefined || !!m._dl || m.dlProg !== undefined
 
 /**
  * Deletes the older messages of a chat. False: the store did not confirm it. The record then remembers to try again, and
@@ -37,7 +40,10 @@ export async function archForget(k: PeerKey): Promise<boolean> {
 }
 const isForgotten = async (k: PeerKey): Promise<boolean> => !state.archGone.includes(k) || archForget(k)
 
-/** After every append. A full list's oldest messages go to the archive; disappearing ones stay, with their clock started. */
+/**
+ * After every append. A full list's oldest messages go to the archive; those under way stay, and disappearing ones with their
+ * clock started.
+ */
 export function capMessages(c: Contact, k: PeerKey, cap = RECENT_CAP): void {
   void archiveOverflow(c, k, cap)
 }
@@ -52,14 +58,13 @@ export async function archiveOverflow(c: Contact, k: PeerKey, cap: number): Prom
     message.expiry = now() + message.ttlMs
     armSweep(message.expiry)
   }
-  return moveToArchive(c, k, pushedOut.filter((message) => !isTimed(message)))
+  return moveToArchive(c, k, pushedOut.filter((message) => !isTimed(message) && !isUnderWay(message)))
 }
 
 /** What the periodic trim leaves live: it is still timed, under way, owed an answer, or waits for its read mark. */
 function isLiveExempt(m: Message, at: number): boolean {
-  const underWay = m.pending || m.failed || m.prog !== undefined || m._dl || m.dlProg !== undefined
   const owed = m.f2w || m.f2g || m.f2a
-  return isTimed(m) || !!underWay || !!owed || (m.who === 'me' && !m.read && at - m.ts < UNREAD_MS)
+  return isTimed(m) || isUnderWay(m) || !!owed || (m.who === 'me' && !m.read && at - m.ts < UNREAD_MS)
 }
 
 let sweeping = false
@@ -97,6 +102,10 @@ async function moveToArchive(c: Contact, k: PeerKey, chosen: Message[], stillMay
     if (!(await isForgotten(k))) return 0
     const highest = await archMaxSeq(k)
     if (highest === null || !mayGoOn()) return 0
+    if (highest >= (c.archSeq ?? 0)) {
+      await dropCopies(c, k, highest)
+      if (!mayGoOn()) return 0
+    }
     // Never over stored records, also where a lost save took the contact's own number back. Reserved before the next wait.
     const first = Math.max(c.archSeq ?? 0, highest + 1)
     const atNewest = c._archCursor == null || c._archCursor >= (c.archSeq ?? 0)
@@ -108,13 +117,24 @@ async function moveToArchive(c: Contact, k: PeerKey, chosen: Message[], stillMay
       await archDelRange(k, first, messages.length)
       return 0
     }
-    return leaveLiveList(c, k, first, messages, atNewest)
+    return leaveLiveList(c, k, first, messages)
   } finally {
     messages.forEach((message) => moving.delete(message))
   }
 }
 
-function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[], atNewest: boolean): number {
+/**
+ * The save that let messages go was lost, so they are live again. What the archive has of them goes: of two copies, one would
+ * outlive the deletion of the message.
+ */
+async function dropCopies(c: Contact, k: PeerKey, highest: number): Promise<void> {
+  const stored = await archRead(k, c.archSeq ?? 0, highest + 1)
+  const live = new Set(c.messages.map(({ id }) => id))
+  const copies = stored?.filter(({ id }) => live.has(id)) ?? []
+  if (copies.length) await archDelAll(k, copies.map(({ archSeq }) => archSeq!))
+}
+
+function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[]): number {
   const live = new Set(c.messages)
   const gone = messages.filter((message, at) => {
     if (live.has(message)) {
@@ -128,7 +148,7 @@ function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[
   const left = new Set(gone)
   c.messages = c.messages.filter((message) => !left.has(message))
   // Paging has passed their numbers already: they stay in view between the pages and the live list.
-  if (!atNewest && c._older) c._older.push(...gone)
+  if (c._older && c._archCursor! <= first) c._older.push(...gone)
   if (gone.length) save('archive')
   return gone.length
 }
@@ -137,12 +157,14 @@ function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[
 export async function loadOlder(k: PeerKey): Promise<boolean> {
   const c = state.contacts[k]
   if (!c || !((c._archCursor ?? 0) > 0) || !(await isForgotten(k))) return false
-  const known = new Set([...c.messages, ...(c._older ?? [])].map((message) => message.id))
   const page: Message[] = []
   while (!page.length && c._archCursor! > 0) {
-    const low = Math.max(0, c._archCursor! - ARCH_PAGE)
-    const stored = await archRead(k, low, c._archCursor!)
-    if (!stored || state.contacts[k] !== c) return false
+    const from = c._archCursor!
+    const low = Math.max(0, from - ARCH_PAGE)
+    const stored = await archRead(k, low, from)
+    // Meanwhile a second press brought this page, or the chat was cleared or opened anew.
+    if (!stored || state.contacts[k] !== c || c._archCursor !== from) return false
+    const known = new Set([...c.messages, ...(c._older ?? [])].map((message) => message.id))
     for (const message of stored) {
       if (message.id && known.has(message.id)) continue
       known.add(message.id)
