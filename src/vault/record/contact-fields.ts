@@ -62,7 +62,7 @@ export function writeContact(peer: PeerKey, c: Contact, open: boolean): string {
     ? { saved: true, name: c.name || 'Избранное' }
     : { sign: peer, dh: c.dh ? hex(c.dh) : null, name: c.name, lastSeen: c.lastSeen || 0, unread: c.unread || 0 }
   const after = {
-    ...(c.saved ? { lastSeen: c.lastSeen || 0, unread: 0 } : fieldsBehindMessages(c)),
+    ...(c.saved ? { lastSeen: c.lastSeen || 0, unread: 0, archSeq: c.archSeq || 0 } : fieldsBehindMessages(c)),
     ...draftField(c),
     ...(open ? { open: 1 } : {}),
   }
@@ -117,7 +117,7 @@ export function readContact(peer: PeerKey, stored: unknown): Contact {
   const shared = {
     name: text(stored['name']) ?? '', lastSeen: number(stored['lastSeen']), unread: number(stored['unread']), messages, ...draftField(stored),
   }
-  if (stored['saved']) return { saved: true, ...shared, unread: 0 }
+  if (stored['saved']) return { saved: true, ...shared, unread: 0, archSeq: number(stored['archSeq']) }
   return repaired({
     sign: signKey(peer, stored['sign']),
     dh: HEX32.test(text(stored['dh']) ?? '') ? unhex(stored['dh'] as string) : null,

@@ -95,6 +95,14 @@ describe('the inner state', () => {
     }
   })
 
+  it('knows after a restart that notes to oneself have older ones in the archive', () => {
+    load({ contacts: { saved: { saved: true, name: 'Notes', messages: [line('a')] } } })
+    expect(state.contacts['saved']!.archSeq).toBe(0)
+    state.contacts['saved']!.archSeq = 80
+    loadInner(stateToInner())
+    expect(state.contacts['saved']).toMatchObject({ saved: true, archSeq: 80, messages: [{ text: 'a' }] })
+  })
+
   it('carries the parts of features that are not here through unchanged', () => {
     const parts = { nsv: { root: 'r' }, m2: { q: '00', on: 3 } }
     load(parts)
