@@ -19,7 +19,7 @@ export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1' && ca
 /** One notice for a burst of messages. */
 export function fireOSNotify(onOpen: () => void): void {
   const time = now()
-  if (!notifyEnabled() || time - lastAt < BURST_MS) return
+  if (!notifyEnabled() || Math.abs(time - lastAt) < BURST_MS) return
   lastAt = time
   try {
     const notice = new Notification('Zelna', { body: t('notify.body'), tag: 'zelna' })
@@ -43,7 +43,8 @@ export async function allowNotices(): Promise<NotifyVerdict> {
   return permission === 'granted' ? 'on' : 'denied'
 }
 
-let badge = 0
+/** Unknown at first: the icon still bears the number of the last visit. */
+let badge: number | undefined
 /** The number on the icon of the installed application. */
 export function updateAppBadge(unread: number): void {
   if (unread === badge || typeof navigator === 'undefined' || !('setAppBadge' in navigator)) return

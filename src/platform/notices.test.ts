@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+const HOUR = 3_600_000
+const shown: { title: string; options: NotificationOptions; onclick?: () => void; close(): void }[] = []
+class Notice {
+  static permission = 'granted'
+  onclick?: () => void
+  close = vi.fn()
+  constructor(readonly title: string, readonly options: NotificationOptions) {
+    shown.push(this)
+  }
+}
+const badge = { setAppBadge: vi.fn(async () => {}), clearAppBadge: vi.fn(async () => {}) }
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 100 * HOUR })
+  vi.resetModules()
+  shown.length = 0
+  vi.stubGlobal('Notification', Notice)
+  vi.stubGlobal('navigator', { userAgent: 'Desktop', ...badge })
+  vi.stubGlobal('focus', () => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.clearAllMocks()
+})
+/** As on a page just loaded. */
+async function notices() {
+  const { device, memoryStore } = await import('../base/device.ts')
+  device.plug(memoryStore())
+  device.set('zelna_notify', '1')
+  return import('./notices.ts')
+}
+
+test('a burst raises one notice, which names nobody and opens its own chat', async () => {
+  const { fireOSNotify } = await notices()
+  const opened: string[] = []
+  for (const [chat, waitMs] of [['a', 3000], ['b', 1500], ['c', 0]] as const) {
+    fireOSNotify(() => opened.push(chat))
+    vi.advanceTimersByTime(waitMs)
+  }
+  expect(shown.map(({ title, options }) => [title, options.tag, Object.keys(options)])).toEqual([
+    ['Zelna', 'zelna', ['body', 'tag']], ['Zelna', 'zelna', ['body', 'tag']],
+  ])
+  shown.forEach((notice) => notice.onclick!())
+  expect(opened).toEqual(['a', 'c'])
+})
+
+test('a clock that is set back silences no later message', async () => {
+  const { fireOSNotify } = await notices()
+  fireOSNotify(() => {})
+  vi.setSystemTime(90 * HOUR)
+  fireOSNotify(() => {})
+  expect(shown).toHaveLength(2)
+})
+
+test('the icon loses the number of an earlier visit once everything is read', async () => {
+  const { updateAppBadge } = await notices()
+  for (const unread of [0, 0, 3, 3, 0]) updateAppBadge(unread)
+  expect([badge.setAppBadge.mock.calls, badge.clearAppBadge.mock.calls.length]).toEqual([[[3]], 2])
+})
