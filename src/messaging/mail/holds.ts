@@ -127,9 +127,9 @@ async function placeCopies(id: Uint8Array, until: number, stem: MailStem, wanted
   while (used.length < M2_HOLD_COPIES && surge <= M2_HOLD_SURGE_MAX) {
     body ??= await m2Grind(id, until, M2_HOLD_BITS + surge, () => !wanted())
     if (!body || !wanted()) break
-    const { answer, relay } = await stem.mark(mail2_hold_request(body), used, wanted)
-    if (!wanted()) break
-    const code = mail2_answer(answer)
+    const reply = await stem.mark(mail2_hold_request(body), used, wanted).catch(() => undefined)
+    if (!reply || !wanted()) break
+    const code = mail2_answer(reply.answer)
     if (code < 0) {
       stemOffUntil = now() + M2_STEM_OFF_MS
       break
@@ -139,7 +139,7 @@ async function placeCopies(id: Uint8Array, until: number, stem: MailStem, wanted
       body = undefined
       continue
     }
-    used.push(relay)
+    used.push(reply.relay)
     placed ||= code === 0
   }
   return placed

@@ -2,7 +2,7 @@
 import { now } from '../../base/time.ts'
 import { amSecondary, saveSoft } from '../../vault/index.ts'
 import { m2PlanHolds } from '../mail/holds.ts'
-import { m2Inv, mail, mailMoved } from '../mail/state.ts'
+import { m2Inv, mail, mailMoved, type MailState } from '../mail/state.ts'
 import { awaySince, m2CameOnline, m2OldTry } from './old-mail.ts'
 import { m2Resend } from './resend.ts'
 
@@ -14,10 +14,18 @@ const RESEND_EVERY_MS = 60_000
 /** Time of the last tick, start of the online session, time of the last look at texts without a mark. */
 const last = { tick: 0, online: 0, resend: 0 }
 
+/** Never fails: the poll that follows fetches what others wrote. */
 export function m2Tick(): void {
   const { m2 } = mail
   if (!m2 || amSecondary()) return
-  const t = now()
+  try {
+    lookAfter(m2, now())
+  } catch (error) {
+    console.warn('Zelna: mail upkeep:', error instanceof Error ? error.message : error)
+  }
+}
+
+function lookAfter(m2: MailState, t: number): void {
   const fresh = t - last.tick > M2_SESSION_GAP_MS
   last.tick = t
   if (fresh) {
@@ -28,11 +36,12 @@ export function m2Tick(): void {
     m2.h.sessionStart(t)
   }
   m2OldTry()
-  let dirty = t - m2.on > ONLINE_MARK_MS
+  // Both ways: a clock that ran ahead is set back one day, and would leave a mark far ahead of every absence.
+  let dirty = Math.abs(t - m2.on) > ONLINE_MARK_MS
   if (dirty) m2.on = t
   m2Inv()
   if (m2PlanHolds(t, fresh)) dirty = true
-  if (t - last.resend > RESEND_EVERY_MS) {
+  if (Math.abs(t - last.resend) > RESEND_EVERY_MS) {
     last.resend = t
     m2Resend(t, last.online)
   }
