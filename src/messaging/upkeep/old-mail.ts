@@ -84,26 +84,28 @@ export function m2OldTry(): void {
 
 function startPlan(need: number, stem: MailStem): boolean {
   const { m2 } = mail
-  if (!m2) return false
-  const own = new Set(relays.map((relay) => relay.key.toLowerCase()))
-  const families = new Set(neighbours.catalogue().filter((row) => own.has(row.relay_pub)).map((row) => row.group))
-  const rows = stem.elders().filter(({ relay_pub, group }) => /^[0-9a-f]{64}$/.test(relay_pub) && /^[0-9a-f]{16}$/.test(group)
-    && !own.has(relay_pub) && !families.has(group))
-  if (!rows.length) return false
-  let picked: Hex[]
-  try {
-    const chosen = mail2_pick_elders(unhex(rows.map((row) => row.group).join('')), Uint8Array.from(rows, (row) => row.level), need)
-    picked = Array.from(chosen, (i) => rows[i]!.relay_pub)
-  } catch {
-    return false
-  }
-  if (!picked.length) return false
-  const plan: Plan = session.plan = { m2, stem, need, elders: picked, asked: new Set(), n: 0 }
+  const elders = m2 ? pickElders(need, stem) : []
+  if (!m2 || !elders.length) return false
+  const plan: Plan = session.plan = { m2, stem, need, elders, asked: new Set(), n: 0 }
   const boxes = Object.keys(state.sessions)
     .filter((k) => state.contacts[k]?.sign && !stranger(k))
     .flatMap((k) => Array.from({ length: M2_OLD_AHEAD }, (_, i): Box => ({ k, n: (state.recvCursor[k] ?? 0) + i })))
   addBoxes(plan, boxes)
   return true
+}
+
+/** None while the catalogue can't be read: who is related to the own relays stands only there. */
+function pickElders(need: number, stem: MailStem): Hex[] {
+  try {
+    const own = new Set(relays.map((relay) => relay.key.toLowerCase()))
+    const families = new Set(neighbours.catalogue().filter((row) => own.has(row.relay_pub)).map((row) => row.group))
+    const rows = stem.elders().filter(({ relay_pub, group }) => /^[0-9a-f]{64}$/.test(relay_pub) && /^[0-9a-f]{16}$/.test(group)
+      && !own.has(relay_pub) && !families.has(group))
+    const chosen = mail2_pick_elders(unhex(rows.map((row) => row.group).join('')), Uint8Array.from(rows, (row) => row.level), need)
+    return Array.from(chosen, (i) => rows[i]!.relay_pub)
+  } catch {
+    return []
+  }
 }
 
 interface Box {
