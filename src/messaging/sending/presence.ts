@@ -98,7 +98,8 @@ export async function sendPresence(key: PeerKey): Promise<void> {
   waiting.add(key)
   await withSendLock(key, async () => {
     waiting.delete(key)
-    if (!keyStale(key) && await sendFrame(key, wirePlain(presenceFrame(key, false)))) beaconSealed(key)
+    // It waited: an invisible person would be told online by it.
+    if (!silent(key) && !keyStale(key) && await sendFrame(key, wirePlain(presenceFrame(key, false)))) beaconSealed(key)
   }).catch(() => {}) // The next sweep tells the peer.
 }
 

@@ -8,7 +8,7 @@ import { markDirty } from '../../base/screens.ts'
 import { now } from '../../base/time.ts'
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
-import type { Message, PeerKey } from '../../state/types.ts'
+import type { Contact, Message, PeerKey } from '../../state/types.ts'
 import { armSweep } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
@@ -16,7 +16,7 @@ import { wireOutCtl } from '../payload/layer.ts'
 import { READ } from '../payload/markers.ts'
 import { supportsRead } from '../payload/timers.ts'
 import { neighbours, surroundings } from '../ports.ts'
-import { allMessages, eachMine, repaintChat } from '../session/bubbles.ts'
+import { allMessages, eachMine, findMessage, repaintChat, rsHit } from '../session/bubbles.ts'
 import { established } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { kickPqRefresh, pqStale } from '../session/peer-keys.ts'
@@ -55,6 +55,10 @@ function highestRecv(key: PeerKey): number {
   return -1
 }
 
+/** A receipt tells that this person is here and reads. */
+const mayTell = (c: Contact): boolean =>
+  supportsRead(c) && !c.blocked && readReceiptsOn() && state.selfStatus !== 'invisible'
+
 export async function maybeSendRead(key: PeerKey): Promise<void> {
   const c = state.contacts[key]
   if (!c || amSecondary() || !surroundings.chatFocused()) return
@@ -62,11 +66,11 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
     save('viewed')
     repaintChat(key)
   }
-  if (!supportsRead(c) || !readReceiptsOn() || state.selfStatus === 'invisible') return
+  if (!mayTell(c)) return
   const call = neighbours.call()
   if (call?.peer === key && !call.active) {
     // The answer to the call must not queue behind a receipt.
-    setTimeout(() => void maybeSendRead(key), CALL_WAIT_MS)
+    setTimeout(() => lookAgain(key), CALL_WAIT_MS)
     return
   }
   const read = highestRecv(key)
@@ -76,6 +80,8 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
   state.lastReadSent[key] = read // Before the first wait: two triggers at once send one receipt.
   save('read')
   const sent = await withSendLock(key, () => {
+    // The session was replaced, and this counter means other texts now; or a newer receipt follows.
+    if (state.lastReadSent[key] !== read || !mayTell(c)) return false
     if (pqStale(key)) {
       void kickPqRefresh(key)
       return false
@@ -89,22 +95,38 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
   save('read')
 }
 
+/** What came after the person left the chat was not read, and must not begin to vanish. */
+function lookAgain(key: PeerKey): void {
+  if (surroundings.onScreen(key)) void maybeSendRead(key)
+}
+
 /** A burst into the open chat gives one receipt. */
 export function scheduleRead(key: PeerKey): void {
   if (memory.readTimers.has(key)) return
   memory.readTimers.set(key, setTimeout(() => {
     memory.readTimers.delete(key)
-    void maybeSendRead(key)
+    lookAgain(key)
   }, READ_DEBOUNCE_MS))
+}
+
+/** Own texts by their counter that one relay may have given to the peer while too few of them have it. */
+function underWay(peer: PeerKey, c: Contact): Map<Message, number> {
+  const found = new Map<Message, number>()
+  const note = (m: Message | undefined, counter: number): void => void (m && found.set(m, counter))
+  const first = state.pendingFirst[peer] && c.sx?.mid
+  if (first) note(findMessage(c, (m) => m.who === 'me' && m.mid === first), 0)
+  for (const { rs } of state.outFrames[peer] ?? []) if (rs) note(findMessage(c, rsHit(rs)), rs.n + 1)
+  return found
 }
 
 export function handleReadReceipt(peer: PeerKey, data: Uint8Array): void {
   const c = state.contacts[peer]
   if (!c || data.length < 5) return
   const upTo = readU32le(data, 1)
+  const coming = underWay(peer, c)
   let changed = false
   eachMine(c, (m) => {
-    if (m.sctr === undefined || m.sctr > upTo) return
+    if ((m.sctr ?? coming.get(m) ?? Infinity) > upTo) return
     if (startCount(m)) changed = true
     if (m.read) return
     m.read = true

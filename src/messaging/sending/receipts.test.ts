@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { gConcat, u32le } from '../../base/bytes.ts'
+import { relays, type RelayEntry } from '../../net/index.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { Contact, Message } from '../../state/types.ts'
+import { READ } from '../payload/markers.ts'
+import { plugSurroundings } from '../ports.ts'
+import { withSendLock } from '../session/lock.ts'
+import { resetCounters } from '../session/reset.ts'
+import { sendFrame } from './frames.ts'
+import { sendPresence } from './presence.ts'
+import { handleReadReceipt, maybeSendRead, scheduleRead } from './receipts.ts'
+
+vi.mock('./frames.ts', async (load) => ({ ...(await load<object>()), sendFrame: vi.fn(async () => true) }))
+
+const ANNA = 'a'.repeat(64)
+let anna: Contact
+let onScreen: boolean
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.mocked(sendFrame).mockClear()
+  clearState()
+  anna = { name: 'Anna', dh: new Uint8Array(32), lastSeen: 0, unread: 0, messages: [] }
+  state.contacts[ANNA] = anna
+  state.sessions[ANNA] = Uint8Array.of(1)
+  state.recvCursor[ANNA] = 3
+  relays.push({ anonCh: { ready: () => true }, idCh: { ready: () => false } } as unknown as RelayEntry)
+  onScreen = true
+  plugSurroundings({ chatFocused: () => true, onScreen: () => onScreen })
+})
+afterEach(() => {
+  relays.length = 0
+  vi.useRealTimers()
+})
+
+describe('what waits for its turn behind other frames', () => {
+  test.each<[string, typeof maybeSendRead, () => void]>([
+    ['a receipt, after the person became invisible', maybeSendRead, () => { state.selfStatus = 'invisible' }],
+    ['a beacon, after the person became invisible', sendPresence, () => { state.selfStatus = 'invisible' }],
+    ['a receipt to somebody who is ignored now', maybeSendRead, () => { anna.blocked = true }],
+    ['a receipt that counts in a session since replaced', maybeSendRead, () => resetCounters(ANNA)],
+  ])('is not sent: %s', async (_case, send, change) => {
+    let free = (): void => {}
+    const busy = withSendLock(ANNA, () => new Promise<void>((done) => { free = done }))
+    await Promise.resolve()
+    const sent = send(ANNA)
+    change()
+    free()
+    await Promise.all([busy, sent])
+    expect([vi.mocked(sendFrame).mock.calls.length, state.lastReadSent[ANNA]]).toEqual([0, undefined])
+  })
+})
+
+test('nobody who is ignored learns that their chat was opened', async () => {
+  anna.blocked = true
+  await maybeSendRead(ANNA)
+  expect(sendFrame).not.toHaveBeenCalled()
+})
+
+test('a text that came as the chat was left is not read, and does not begin to vanish', async () => {
+  const m: Message = { who: 'them', text: 'once', ts: 1, id: 'x', ttlMs: 10_000, ttlView: true }
+  scheduleRead(ANNA)
+  onScreen = false
+  anna.messages.push(m)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([vi.mocked(sendFrame).mock.calls.length, m.expiry]).toEqual([0, undefined])
+  await maybeSendRead(ANNA) // Opened again.
+  expect([vi.mocked(sendFrame).mock.calls.length, m.expiry]).toEqual([1, Date.now() + 10_000])
+})
+
+test('a text may be read before enough relays have it, and begins to vanish on both sides', () => {
+  const wrote = (text: string, more: Partial<Message> = {}): Message =>
+    ({ who: 'me', text, ts: 1, id: text, mid: '0'.repeat(16), ttlMs: 10_000, ttlView: true, pending: true, ...more })
+  const frame = (n: number, id: string) => ({ rs: { text: id, ttl: 0, view: false, rep: null, id, n, w: false, mid: '0'.repeat(16) } })
+  anna.messages.push(wrote('first', { mid: '1'.repeat(16) }), wrote('second'), wrote('third'))
+  anna.sx = { r: 'i', ok: true, t0: 1, mid: '1'.repeat(16) }
+  state.pendingFirst[ANNA] = { req: '', own: 'i:first' }
+  state.outFrames[ANNA] = [frame(4, 'second'), frame(5, 'third')]
+  handleReadReceipt(ANNA, gConcat(Uint8Array.of(READ), u32le(5)))
+  const until = Date.now() + 10_000
+  expect(anna.messages.map(({ read, expiry }) => [read, expiry])).toEqual([[true, until], [true, until], [undefined, undefined]])
+})
