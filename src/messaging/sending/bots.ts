@@ -4,7 +4,7 @@
  */
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { now } from '../../base/time.ts'
+import { now, since } from '../../base/time.ts'
 import { anyReady, fetchBundleAny } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
@@ -41,7 +41,7 @@ export function markAsBot(key: PeerKey): void {
 export async function kickBotProbe(key: PeerKey): Promise<void> {
   const c = state.contacts[key]
   const last = memory.botProbeAt.get(key)
-  const soon = last !== undefined && now() - last < BOT_PROBE_MIN_MS
+  const soon = last !== undefined && since(last) < BOT_PROBE_MIN_MS
   if (!c?.bot || !c.sign || memory.botReinit.has(key) || memory.pqRefreshing.has(key) || soon || !anyReady('idCh')) return
   memory.botProbeAt.set(key, now())
   memory.pqRefreshing.add(key)
@@ -69,8 +69,8 @@ export async function kickBotProbe(key: PeerKey): Promise<void> {
 export async function botCheckBeforeSend(key: PeerKey): Promise<void> {
   const c = state.contacts[key]
   if (!c?.bot) return
-  const since = memory.botSentAt.get(key)
-  const silent = since !== undefined && now() - since > BOT_B_TIMEOUT_MS
+  const sentAt = memory.botSentAt.get(key)
+  const silent = sentAt !== undefined && now() - sentAt > BOT_B_TIMEOUT_MS
   if (!anyReady('idCh') && c.botEverIn && silent && state.sessions[key]) await botReset(key, 0)
   void kickBotProbe(key)
 }

@@ -173,13 +173,19 @@ function cardFresh(c: Contact): boolean {
     && (c.peerPqGen ?? 0) - gen <= SX_SPK_KEEP - 2
 }
 
+const BACKOFF_MS = 30_000
+
 /** Relays answered and none had a bundle: the peer has to publish one first. */
 export function fcBackoff(key: PeerKey, c: Contact, found: FoundBundle): void {
   if (found.reached && !found.bundle && !c.cardBundle) {
-    memory.fcNext.set(key, now() + 30_000 + Math.floor(Math.random() * 30_000))
+    memory.fcNext.set(key, now() + BACKOFF_MS + Math.floor(Math.random() * BACKOFF_MS))
   }
 }
-export const fcWaits = (key: PeerKey): boolean => (memory.fcNext.get(key) ?? 0) > now()
+/** A longer wait than was ever set means that the clock went back. */
+export function fcWaits(key: PeerKey): boolean {
+  const left = (memory.fcNext.get(key) ?? 0) - now()
+  return left > 0 && left <= 2 * BACKOFF_MS
+}
 export function fcBackoffClear(key?: PeerKey): void {
   if (key === undefined) memory.fcNext.clear()
   else memory.fcNext.delete(key)
@@ -210,7 +216,7 @@ export function pfRefused(key: PeerKey, record: PendingFirst | undefined, reques
   if (typeof record !== 'object') return 'pf-depFail'
   const t = now()
   let seen = memory.pfRefused.get(key)
-  if (!seen || seen.rec !== record || t - seen.last > PF_GAP_MS) seen = { rec: record, n: 0, since: t, last: t }
+  if (!seen || seen.rec !== record || since(seen.last) > PF_GAP_MS) seen = { rec: record, n: 0, since: t, last: t }
   memory.pfRefused.set(key, seen)
   seen.n++
   seen.last = t

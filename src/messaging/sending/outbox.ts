@@ -4,7 +4,7 @@
  */
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { mid as localId, now, sleep } from '../../base/time.ts'
+import { mid as localId, now, since, sleep } from '../../base/time.ts'
 import { anyReady } from '../../net/index.ts'
 import { pfGc, pfMine, pfObj } from '../../state/ledgers.ts'
 import { run } from '../../state/run.ts'
@@ -199,7 +199,7 @@ function txStallNote(item: OutboxItem, c: Contact, ok: boolean, sealed: number):
   if (waits) return
   const t = now()
   let seen = txStall.get(key)
-  if (!seen || t - seen.last > TX_FAIL_GAP) txStall.set(key, seen = { since: t, last: t, n: 0 })
+  if (!seen || since(seen.last) > TX_FAIL_GAP) txStall.set(key, seen = { since: t, last: t, n: 0 })
   seen.n++
   seen.last = t
   if (seen.n < TX_FAIL_N || t - seen.since < TX_FAIL_MS) return

@@ -50,7 +50,9 @@ export function pqDeferSend(key: PeerKey): boolean {
     pqDeferSince.delete(key)
     return false
   }
-  if (!pqDeferSince.has(key)) pqDeferSince.set(key, now())
+  const began = pqDeferSince.get(key)
+  // A clock set back starts the half minute anew, or it would never end.
+  if (began === undefined || began > now()) pqDeferSince.set(key, now())
   if (since(pqDeferSince.get(key)!) < PQ_DEFER_CAP_MS) {
     void kickPqRefresh(key)
     return true
