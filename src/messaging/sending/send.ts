@@ -76,6 +76,7 @@ export async function sendTo(
   const bubble = existingId ? findMsgAny(key, existingId) : null
   const mid = isMid(bubble?.mid) ? bubble.mid : newMid()
   const one: Text = { key, c, text, ttl: ttlWire, view: useView, expiry: addExp, rep: quote, mid, existingId }
+  if (state.contacts[key] !== c || deleted(one)) return
   if (othersWait(key) || holdFull(key)) queue(one)
   else if (established(key)) await sendDirect(one)
   else await sendFirst(one)
