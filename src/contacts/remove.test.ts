@@ -8,6 +8,7 @@ import { acquainted } from '../core/people.fixture.ts'
 import { memory } from '../messaging/memory.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
+import { pending } from '../vault/saving/pending.ts'
 import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 import { selectContact } from './open.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
@@ -81,6 +82,13 @@ it('a cleared chat is empty, and what was on its way to the archive does not com
   expect(messages).toEqual([])
   expect(state.contacts[key]).toMatchObject({ name: 'Anna', _older: null, draft: '', unread: 0, archSeq: 0, _archCursor: 0, _clr: 1 })
   expect(state.sessions[key]).toBeDefined()
+})
+
+it('a cleared chat stays empty when the page goes before the store of older messages answers', () => {
+  plugIndexedDB({ open: () => ({}) } as unknown as IDBFactory)
+  pending.dirty = false
+  void clearChatHistory(key)
+  expect([pending.dirty, state.archGone]).toEqual([true, [key]])
 })
 
 it('marks go on and off, and none of them on the notes to oneself', () => {

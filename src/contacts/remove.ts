@@ -20,10 +20,11 @@ export async function clearChatHistory(key: PeerKey): Promise<boolean> {
   dropFiles(c)
   c.messages.length = 0
   Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
-  const gone = await archForget(key)
+  // Noted for deletion at once, and saved so: the store may take its time, and the page may go before it answers.
+  const forgotten = archForget(key)
   save('clear-chat')
   markDirty('chat', 'contacts')
-  return gone
+  return forgotten
 }
 
 /** Everything kept under the person's key goes with the record: also what a send in flight commits later (messaging). */

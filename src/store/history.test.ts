@@ -1,7 +1,8 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
-import { plugIndexedDB } from '../base/indexed.ts'
+import { IDB_TX_TIMEOUT, idbOpen, plugIndexedDB } from '../base/indexed.ts'
+import { IDB_ARCH } from '../base/store-names.ts'
 import { now } from '../base/time.ts'
 import { coreInit } from '../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
@@ -108,6 +109,25 @@ describe('a long chat', () => {
     await archDelete(key)
     expect(await archFind('p', (message) => message.text === 'm5')).toBeNull()
     expect(await archFind('p', (message) => message.text === 'm6')).not.toBeNull()
+  })
+
+  it('leaves no copy in the archive when a write lands after all that nobody waited for any more', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    chat(401)
+    const db = (await idbOpen(IDB_ARCH(), 'arch'))!
+    const moved = archiveOverflow(c, 'p', 400)
+    while (c.archSeq === undefined) await new Promise((resolve) => setImmediate(resolve))
+    let busy = true
+    const store = db.transaction('arch', 'readwrite').objectStore('arch')
+    const hold = (): void => void (busy && (store.get('').onsuccess = hold))
+    hold()
+    for (let i = 0; i < 20; i++) await new Promise((resolve) => setImmediate(resolve))
+    vi.advanceTimersByTime(IDB_TX_TIMEOUT)
+    busy = false
+    expect([await moved, c.messages.length]).toEqual([0, 401])
+    vi.useRealTimers()
+    db.close()
+    expect(await archMaxSeq('p')).toBe(-1)
   })
 
   it('never writes over stored records, and leaves none of a chat that was cleared meanwhile', async () => {

@@ -112,8 +112,8 @@ async function moveToArchive(c: Contact, k: PeerKey, chosen: Message[], stillMay
     c.archSeq = first + messages.length
     if (atNewest) c._archCursor = c.archSeq
 
-    if (!(await archPutAll(k, first, messages))) return 0
-    if (!mayGoOn()) {
+    // A write given up may still land: the messages stay live, and no copy of them may stay behind.
+    if (!(await archPutAll(k, first, messages)) || !mayGoOn()) {
       await archDelRange(k, first, messages.length)
       return 0
     }
