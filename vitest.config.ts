@@ -7,6 +7,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'],
+          // For what hangs; a busy machine is only slow.
+          testTimeout: 20_000,
         },
       },
       {

@@ -5,18 +5,16 @@ import { join } from 'node:path'
 import { performance } from 'node:perf_hooks'
 import { indexedDB } from 'fake-indexeddb'
 import { WebSocket } from 'ws'
-import { hex } from '../../src/base/bytes.ts'
 import { plugIndexedDB } from '../../src/base/indexed.ts'
-import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
+import { account_new, coreInit, set_delivery_v2 } from '../../src/core/index.ts'
 import { joinMessaging } from '../../src/messaging/index.ts'
 import { pollSessions } from '../../src/messaging/polling/poll.ts'
-import { initiateFirst } from '../../src/messaging/sending/first-contact.ts'
 import { bringUpAll, plugWorld, relays, verSettled } from '../../src/net/index.ts'
 import { run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
-import type { Contact } from '../../src/state/types.ts'
 import { awaitWriterRole, idbDeviceSecret, keys, syncIdentity } from '../../src/vault/index.ts'
 import { startRelays } from '../relays.ts'
+import { befriend } from './stranger.ts'
 import { heading, median, ms, row } from './table.ts'
 
 const CONTACTS = [10, 100, 300]
@@ -30,7 +28,7 @@ try {
   await open(houses.lines)
   heading('One poll tick, with no mail waiting')
   for (const count of CONTACTS) {
-    for (let i = Object.keys(state.contacts).length; i < count; i++) meet(i)
+    for (let i = Object.keys(state.contacts).length; i < count; i++) befriend(i)
     const tick = await busy(TICKS, pollSessions)
     row(`${count} contacts`, ms(tick), `${(100 * tick / PACE_MS).toFixed(1)} % of the time`)
   }
@@ -56,18 +54,6 @@ async function open(lines: string[]): Promise<void> {
   while (relays.length < lines.length || !relays.every((relay) => relay.anonCh.ready() && verSettled(relay))) {
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
-}
-
-/** Somebody with a session. */
-function meet(number: number): void {
-  const card = card_decode(queue_card_ext(account_new(), 0n, true))
-  const q = { id: hex(card.queue_id), token: hex(card.write_token), pow: card.require_pow }
-  const c: Contact = { sign: card.sign, dh: null, name: `Friend ${number}`, lastSeen: 0, unread: 0, messages: [], q }
-  const { r } = initiateFirst(c, card.bundle, new Uint8Array(), { repair: true })!
-  const key = hex(card.sign)
-  Object.assign(c, { dh: r.peer_dh, sx: { r: 'r', ok: true, t0: Date.now() } })
-  state.contacts[key] = c
-  state.sessions[key] = r.session
 }
 
 /** Median time for which the main thread is busy with it. */

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { dec, enc } from '../base/bytes.ts'
 import type { DerivationAnswer } from './derivation.worker.ts'
-import { argon2_derive, argon2_derive_ex, psk_key } from './local.ts'
+import { argon2_derive, argon2_derive_ex, open_local, psk_key } from './local.ts'
 import { coreInit } from './start.ts'
 
 /** The thread's own side of its channel. */
@@ -33,6 +34,14 @@ test.each(requests)('answers %s with what the page would compute itself', async 
   const [answer, moved] = thread.postMessage.mock.lastCall!
   expect(answer).toEqual({ id: 7, ok: true, key: expected.get(name) })
   expect(moved).toEqual([(answer as { key: Uint8Array }).key.buffer])
+})
+
+test('seals what it was given, and keeps neither that nor the key', async () => {
+  const [key, data] = [a.slice(), enc('дневник')]
+  await thread.onmessage({ data: { id: 8, op: 'seal', key, data } })
+  const answer = thread.postMessage.mock.lastCall![0] as { key: Uint8Array }
+  expect(dec(open_local(a, answer.key))).toBe('дневник')
+  expect([...key, ...data].every((byte) => byte === 0)).toBe(true)
 })
 
 test('says what went wrong and serves the next request', async () => {

@@ -1,9 +1,10 @@
 /**
- * The thread that derives keys from typed texts and searches proofs of work, so that the page never freezes. One request,
- * one answer, in the order in which they came. It holds nothing after an answer but the started core.
+ * The thread that derives keys from typed texts, searches proofs of work and seals megabytes, so that the page never freezes.
+ * One request, one answer, in the order in which they came. It holds nothing after an answer but the started core.
  */
+import { wipeBytes } from '../base/bytes.ts'
 import { mail2_grind_hold_bits } from './mail-holds.ts'
-import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key } from './local.ts'
+import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key, seal_local } from './local.ts'
 import { coreInit } from './start.ts'
 
 export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } & (
@@ -11,6 +12,7 @@ export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } 
   | { op: 'argon2ex'; pw: string; salt: Uint8Array; m: number; t: number; p: number }
   | { op: 'psk'; pw: string; aSign: Uint8Array; bSign: Uint8Array }
   | { op: 'hold'; mb: Uint8Array; until: number; bits: number; start: number; iters: number }
+  | { op: 'seal'; key: Uint8Array; data: Uint8Array }
 )
 export type DerivationAnswer = { id: number; ok: true; key: Uint8Array } | { id: number; ok: false; err: string }
 
@@ -21,6 +23,13 @@ function derive(request: DerivationRequest): Uint8Array {
     case 'hold': return mail2_grind_hold_bits(
       request.mb, request.until >>> 0, request.bits >>> 0, request.start, request.iters >>> 0,
     ) ?? new Uint8Array(0)
+    case 'seal':
+      try {
+        return seal_local(request.key, request.data)
+      } finally {
+        wipeBytes(request.key)
+        wipeBytes(request.data)
+      }
     // Also whatever an older page calls otherwise.
     default: return argon2_derive(request.pw, request.salt)
   }

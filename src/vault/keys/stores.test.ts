@@ -4,7 +4,7 @@ import { device, memoryStore } from '../../base/device.ts'
 import { idbOpen, idbRun, plugIndexedDB } from '../../base/indexed.ts'
 import { coreInit } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
-import { sealRecord, setHeader } from '../record/record.ts'
+import { sealRecord, setHeader, withText } from '../record/record.ts'
 import { keys } from '../secrets.ts'
 import { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './device-secret.ts'
 import { sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './session-key.ts'
@@ -73,7 +73,7 @@ describe('the remembered session key', () => {
   const written = () => vi.waitFor(() => expect(device.get('zelna_sesskey')).not.toBeNull())
   function record() {
     Object.assign(keys, { vaultKey: key.slice(), vaultSaltHex: 'ab'.repeat(16), vaultKdfLegacy: false })
-    const sealed = sealRecord('{"inner":1}', false)
+    const sealed = withText(sealRecord(['{"inner":1}'], false))
     setHeader(sealed)
     return sealed
   }

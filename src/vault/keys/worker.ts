@@ -1,10 +1,11 @@
 /**
- * The page's side of the thread that derives keys. Its memory only grows, so it is ended after heavy work and started
- * anew on demand.
+ * The page's side of the threads that derive keys and seal large records. A thread's memory only grows: after heavy work it
+ * is ended, and started anew on demand.
  */
 import type { DerivationAnswer, DerivationRequest } from '../../core/index.ts'
 
-const ANSWER_MS = 30_000
+const DERIVED_MS = 30_000
+const SEALED_MS = 8000
 
 type WithoutFrame<R> = R extends unknown ? Omit<R, 'id' | 'mod'> : never
 export type Derivation = WithoutFrame<DerivationRequest>
@@ -31,75 +32,93 @@ export function plugWorker(real: WorkerSource): void {
 export const argonWorkerPrecheck = (): void => source.prepare()
 
 interface Request {
-  resolve(key: Uint8Array): void
+  resolve(answer: Uint8Array): void
   reject(error: Error): void
   timer: ReturnType<typeof setTimeout>
 }
-const requests = new Map<number, Request>()
-let lastId = 0
-let worker: Promise<Worker> | undefined
-/** The same once it runs: it must be gone before anybody starts its work again. */
-let running: Worker | undefined
 
-function shared(): Promise<Worker> {
-  if (worker) return worker
-  const starting = source.start().then((thread) => {
-    thread.onmessage = ({ data }: MessageEvent<DerivationAnswer>) => {
-      const request = requests.get(data.id)
-      if (!request) return
-      settle(data.id)
-      if (data.ok) request.resolve(data.key)
-      else request.reject(new Error(data.err || 'argon'))
+/** One thread, started by the first request and again after its end. */
+class Thread {
+  #requests = new Map<number, Request>()
+  #lastId = 0
+  #worker: Promise<Worker> | undefined
+  /** The same once it runs: it must be gone before anybody starts its work again. */
+  #running: Worker | undefined
+
+  constructor(private readonly answerMs: number) {}
+
+  get idle(): boolean {
+    return !this.#requests.size
+  }
+
+  /** Rejects when the work fails, or gives no answer in time. `moved`: what the caller gives away. */
+  call(derivation: Derivation, moved: Transferable[] = []): Promise<Uint8Array> {
+    const id = ++this.#lastId
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.#settle(id)
+        // It would go on computing while the caller starts the same work: a weak phone has no memory for both.
+        this.end()
+        reject(new Error('argon timeout'))
+      }, this.answerMs)
+      this.#requests.set(id, { resolve, reject, timer })
+      this.#start().then(
+        (thread) => this.#requests.has(id) && thread.postMessage({ ...derivation, id, mod: source.core() }, moved),
+        (error: Error) => {
+          this.#settle(id)
+          reject(error)
+        },
+      )
+    })
+  }
+
+  /** Gives the thread's memory back. What it had not answered is computed by its callers. */
+  end(why = 'worker recycled'): void {
+    this.#running?.terminate()
+    this.#worker = this.#running = undefined
+    for (const [id, request] of [...this.#requests]) {
+      this.#settle(id)
+      request.reject(new Error(why))
     }
-    thread.onerror = () => end('argon worker error')
-    if (worker === starting) running = thread
-    else thread.terminate()
-    return thread
-  })
-  worker = starting
-  starting.catch(() => {
-    if (worker === starting) worker = undefined
-  })
-  return starting
-}
+  }
 
-function settle(id: number): void {
-  clearTimeout(requests.get(id)?.timer)
-  requests.delete(id)
-}
+  #start(): Promise<Worker> {
+    if (this.#worker) return this.#worker
+    const starting = source.start().then((thread) => {
+      thread.onmessage = ({ data }: MessageEvent<DerivationAnswer>) => {
+        const request = this.#requests.get(data.id)
+        if (!request) return
+        this.#settle(data.id)
+        if (data.ok) request.resolve(data.key)
+        else request.reject(new Error(data.err || 'argon'))
+      }
+      thread.onerror = () => this.end('argon worker error')
+      if (this.#worker === starting) this.#running = thread
+      else thread.terminate()
+      return thread
+    })
+    this.#worker = starting
+    starting.catch(() => {
+      if (this.#worker === starting) this.#worker = undefined
+    })
+    return starting
+  }
 
-function end(why: string): void {
-  running?.terminate()
-  worker = running = undefined
-  for (const [id, request] of [...requests]) {
-    settle(id)
-    request.reject(new Error(why))
+  #settle(id: number): void {
+    clearTimeout(this.#requests.get(id)?.timer)
+    this.#requests.delete(id)
   }
 }
 
-/** Gives the thread's memory back. What it had not answered is computed by its callers. */
-export const _terminateArgonWorker = (): void => end('worker recycled')
+const shared = new Thread(DERIVED_MS)
+export const _terminateArgonWorker = (): void => shared.end()
+/** One derivation on the shared thread. */
+export const _argonCall = (derivation: Derivation): Promise<Uint8Array> => shared.call(derivation)
 
-/** One derivation on the shared thread; rejects when it fails, or gives no answer in 30 s. */
-export function _argonCall(derivation: Derivation): Promise<Uint8Array> {
-  const id = ++lastId
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => {
-      settle(id)
-      // It would go on computing while the caller starts the same work: a weak phone has no memory for both.
-      end('worker recycled')
-      reject(new Error('argon timeout'))
-    }, ANSWER_MS)
-    requests.set(id, { resolve, reject, timer })
-    shared().then(
-      (thread) => requests.has(id) && thread.postMessage({ ...derivation, id, mod: source.core() }),
-      (error: Error) => {
-        settle(id)
-        reject(error)
-      },
-    )
-  })
-}
+const sealing = new Thread(SEALED_MS)
+/** On a thread that lives as long as the page: saves are frequent. It takes the data away, and wipes it. */
+export const sealElsewhere = (key: Uint8Array, data: Uint8Array): Promise<Uint8Array> =>
+  sealing.call({ op: 'seal', key, data }, [data.buffer as ArrayBuffer])
 
 /** An error that says where an export or import failed, and whether any thread ran at all. */
 export interface StagedError extends Error {
@@ -115,7 +134,7 @@ export function bkTag(failure: unknown, stage: NonNullable<StagedError['bkStage'
 
 /** One derivation on a thread of its own: one that already holds memory could not get so much more. */
 export async function _argonOnce(derivation: Derivation, ms: number): Promise<Uint8Array> {
-  if (!requests.size) _terminateArgonWorker()
+  if (shared.idle) shared.end()
   const thread = await source.start().catch((reason: unknown) => {
     const message = reason instanceof Error ? reason.message : String(reason)
     throw Object.assign(new Error('argon worker: ' + message), { noWorker: true })

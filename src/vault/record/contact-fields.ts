@@ -8,7 +8,8 @@ import { mid, now } from '../../base/time.ts'
 import { SH_KEYS, type Contact, type Message, type PeerKey, type QueueRef, type SelfHeal } from '../../state/types.ts'
 import { isLegacyAutoName } from './legacy-name.ts'
 import { isPlain } from './record.ts'
-import { messagesText } from './written.ts'
+import type { Piece } from './pieces.ts'
+import { messagesJson } from './written.ts'
 
 export const AV_MIMES = ['image/webp', 'image/jpeg', 'image/png']
 /** Id of a whole stored file, as an avatar is. */
@@ -57,7 +58,7 @@ function draftField(contact: Partial<Contact> | Stored): { draft?: string } {
  * As JSON. `peer` is the identity key in hex; `open` marks the chat to reopen after the next start. The live list of messages
  * is written whole: what is older than its newest 400 has a running timer or is not safe in the archive yet.
  */
-export function writeContact(peer: PeerKey, c: Contact, open: boolean): string {
+export function writeContact(peer: PeerKey, c: Contact, open: boolean): Piece[] {
   const before = c.saved
     ? { saved: true, name: c.name || 'Избранное' }
     : { sign: peer, dh: c.dh ? hex(c.dh) : null, name: c.name, lastSeen: c.lastSeen || 0, unread: c.unread || 0 }
@@ -66,7 +67,7 @@ export function writeContact(peer: PeerKey, c: Contact, open: boolean): string {
     ...draftField(c),
     ...(open ? { open: 1 } : {}),
   }
-  return `${JSON.stringify(before).slice(0, -1)},"messages":${messagesText(c)},${JSON.stringify(after).slice(1)}`
+  return [`${JSON.stringify(before).slice(0, -1)},"messages":`, messagesJson(c), `,${JSON.stringify(after).slice(1)}`]
 }
 
 function fieldsBehindMessages(c: Contact): Stored {

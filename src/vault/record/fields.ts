@@ -10,6 +10,7 @@ import type {
   ChannelRecord, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
 } from '../../state/types.ts'
 import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fields.ts'
+import { objectPieces, type Piece } from './pieces.ts'
 import { isPlain } from './record.ts'
 import { fixFileMeta, postsOf, sanitizeChanPosts, sanitizeMsgs } from './sanitize.ts'
 
@@ -21,7 +22,7 @@ const GROUP_RECENT = 400
 
 export interface RecordField<T> {
   /** What stands in the record, as JSON; undefined leaves the member out. */
-  json(): string | undefined
+  json(): string | Piece[] | undefined
   /** Decodes and repairs a stored value, undefined when absent. Raises only where the account cannot live without it. */
   check(stored: unknown): T
   /** Takes the checked value into memory. Must not fail. */
@@ -57,10 +58,6 @@ function carried(): RecordField<unknown> & { owner?: OwnedField } {
   }
 }
 
-/** An object of members that are JSON already. */
-export const objectJson = (members: readonly (readonly [string, string | undefined])[]): string =>
-  `{${members.flatMap(([name, json]) => (json === undefined ? [] : `${JSON.stringify(name)}:${json}`)).join()}}`
-
 const table = <T = never>(stored: unknown): Record<string, T> => (isPlain(stored) ? (stored as Record<string, T>) : {})
 const list = <T>(stored: unknown): T[] => (Array.isArray(stored) ? (stored as T[]) : [])
 const mapValues = <A, B>(map: Record<string, A>, change: (value: A, key: string) => B): Record<string, B> =>
@@ -85,7 +82,7 @@ export const RECORD_FIELDS = {
   sessions: held('sessions', (stored) => pickValues(stored, bytesOf), () => mapValues(state.sessions, hex)),
   contacts: {
     ...held('contacts', (stored) => mapValues(table<unknown>(stored), (contact, peer) => readContact(peer, contact))),
-    json: () => objectJson(Object.entries(state.contacts).map(([peer, c]) => [peer, writeContact(peer, c, peer === state._relockSel)])),
+    json: () => objectPieces(Object.entries(state.contacts).map(([peer, c]) => [peer, writeContact(peer, c, peer === state._relockSel)])),
   },
   channels: held('channels', (stored) => pickValues(stored, readChannel), () => mapValues(state.channels, writeChannel)),
   groups: held('groups', (stored) => pickValues(stored, readGroup), () => mapValues(state.groups, writeGroup)),

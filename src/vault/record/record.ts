@@ -5,6 +5,7 @@ import { device } from '../../base/device.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { keys } from '../secrets.ts'
 import type { KdfMarker, RecordHeader, StoredRecord } from '../types.ts'
+import { encodePieces, roomFor, type Piece } from './pieces.ts'
 
 /** What every record under a password of today says: 256 MiB, one pass, one lane. */
 export const INTERACTIVE_KDF: KdfMarker = { m: 262_144, t: 1, p: 1 }
@@ -64,26 +65,33 @@ export function openRecord(record: StoredRecord, key: Uint8Array): string {
   return dec(open_local(key, blob))
 }
 
-let room = new Uint8Array(0)
-/** The sealed text. Megabytes on every save: one buffer serves them all, twice as fast as a fresh one, and is left empty. */
-function sealText(key: Uint8Array, text: string): Uint8Array {
-  if (room.length < text.length * 3) room = new Uint8Array(text.length * 4)
-  const plain = room.subarray(0, encoder.encodeInto(text, room).written)
-  try {
-    return seal_local(key, plain)
-  } finally {
-    plain.fill(0)
-  }
+/** A record whose inside is still in bytes. */
+export interface SealedRecord extends Omit<StoredRecord, 'blob'> {
+  sealed: Uint8Array
 }
-const encoder = new TextEncoder()
 
-/** Seals the inner text under the live key. Without one this raises: secrets are never written open. */
-export function sealRecord(inner: string, asHex: boolean): StoredRecord {
+let room = new Uint8Array(0)
+
+/** Seals the inner state under the live key. Without one this raises: secrets are never written open. */
+export function sealRecord(inner: readonly Piece[], asHex: boolean): SealedRecord {
   if (!keys.vaultKey) throw new Error('no-vault-key')
-  const blob = sealText(keys.vaultKey, inner)
-  const record: StoredRecord = asHex ? { enc: 1, blob: hex(blob) } : { enc: 1, blob: b64enc(blob), fmt: 'b64' }
-  if (!keys.vaultSaltHex) return { ...record, mode: 'dev' }
-  return {
-    ...record, mode: 'pass', salt: keys.vaultSaltHex, ...(keys.vaultKdfLegacy ? {} : { kdf: INTERACTIVE_KDF }),
+  const most = roomFor(inner)
+  // On every save: one buffer serves them all, faster than a fresh one, and is left empty.
+  if (room.length < most) room = new Uint8Array(Math.ceil(most * 1.25))
+  const bytes = encodePieces(inner, room)
+  try {
+    return { ...recordHead(asHex), sealed: seal_local(keys.vaultKey, bytes) }
+  } finally {
+    bytes.fill(0)
   }
 }
+
+/** What a record made now says of itself. */
+export function recordHead(asHex = false): Omit<StoredRecord, 'blob'> {
+  const head: Pick<StoredRecord, 'enc' | 'fmt'> = { enc: 1, ...(asHex ? {} : { fmt: 'b64' }) }
+  if (!keys.vaultSaltHex) return { ...head, mode: 'dev' }
+  return { ...head, mode: 'pass', salt: keys.vaultSaltHex, ...(keys.vaultKdfLegacy ? {} : { kdf: INTERACTIVE_KDF }) }
+}
+
+export const withText = ({ sealed, ...head }: SealedRecord): StoredRecord =>
+  ({ ...head, blob: head.fmt === 'b64' ? b64enc(sealed) : hex(sealed) })

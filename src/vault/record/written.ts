@@ -1,14 +1,16 @@
 /**
  * The messages of a chat as they stand in the record. Every save writes thousands of them, and hardly one has changed since
- * the last: each chat keeps its text with every value behind it, for comparing those costs a fraction of writing them anew.
+ * the last: each chat keeps them encoded with every value behind them, for comparing those costs a fraction of writing them
+ * anew.
  */
+import { enc } from '../../base/bytes.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { sanitizeMsgs } from './sanitize.ts'
 
 interface Written {
   /** Keys and plain values of all messages in their order, whatever they are nested in. */
   values: unknown[]
-  text: string
+  json: Uint8Array
 }
 const written = new WeakMap<Contact, Written>()
 /** Ends an object, so that a field cannot slip into its neighbour unseen. */
@@ -44,14 +46,14 @@ function isSame(messages: readonly Message[], values: readonly unknown[]): boole
   return at === values.length
 }
 
-export function messagesText(c: Contact): string {
+export function messagesJson(c: Contact): Uint8Array {
   // First without what is in progress: that may hold anything, itself included.
   const messages = sanitizeMsgs(c.messages)
   const before = written.get(c)
-  if (before && isSame(messages, before.values)) return before.text
+  if (before && isSame(messages, before.values)) return before.json
   const values: unknown[] = []
   for (const message of messages) collect(message, values)
-  const text = JSON.stringify(messages)
-  written.set(c, { values, text })
-  return text
+  const json = enc(JSON.stringify(messages))
+  written.set(c, { values, json })
+  return json
 }

@@ -5,18 +5,21 @@
  */
 import { hex } from '../../base/bytes.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
+import { recordText, withText, type SealedRecord } from '../record/record.ts'
 
 const NAME = 'zelna-vault'
 const STORE = 'vault'
 const KEY = 'record'
 
-export interface StoredCopy {
+export interface StoredCopy<Data = string> {
   /** Random name of one life of the account: versions of different lives don't compare. */
   lineage: string
   ver: number
   /** The record text, as the key-value store holds it. */
-  data: string
+  data: Data
 }
+/** Large records lie here as bytes: turning megabytes into text on every save would hold up whoever types. */
+export type RecordData = string | SealedRecord
 /**
  * Left by a wipe, since a killed browser's key-value store brings the wiped record back. Only a record of the life named
  * here may be opened again.
@@ -32,7 +35,7 @@ export interface VaultFile {
   /** Null: there is none, for certain. */
   read(): Promise<FileAnswer<StoredCopy | Gone | null>>
   /** Answers the version under which the copy now lies. */
-  write(copy: StoredCopy): Promise<FileAnswer<number>>
+  write(copy: StoredCopy<RecordData>): Promise<FileAnswer<number>>
   /** Removes the copy and leaves the mark of a wipe. */
   clear(): Promise<boolean>
   /** Nothing of the wiped account stands any more. */
@@ -52,7 +55,7 @@ const exchange = (next: (held: StoredCopy | Gone | undefined) => StoredCopy | Go
     }
   }, { strict: true })
 
-const put = (value: StoredCopy | Gone) =>
+const put = (value: StoredCopy<RecordData> | Gone) =>
   idbRun(NAME, STORE, 'readwrite', (store) => {
     store.put(value, KEY)
     // Committed by the browser itself: the last write of a closing page lands too.
@@ -61,8 +64,11 @@ const put = (value: StoredCopy | Gone) =>
 
 export const indexedFile: VaultFile = {
   async read() {
-    const found = await idbGet<StoredCopy | Gone>(NAME, STORE, KEY)
-    return found.ok ? { ok: true, r: found.value ?? null } : { ok: false, code: 'io' }
+    const found = await idbGet<StoredCopy<RecordData> | Gone>(NAME, STORE, KEY)
+    if (!found.ok) return { ok: false, code: 'io' }
+    const held = found.value ?? null
+    if (!held || 'next' in held) return { ok: true, r: held }
+    return { ok: true, r: { ...held, data: typeof held.data === 'object' ? recordText(withText(held.data)) : held.data } }
   },
   async write(copy) {
     const landed = await put(copy)

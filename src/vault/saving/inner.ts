@@ -3,7 +3,8 @@ import { device } from '../../base/device.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
 import { ports } from '../ports.ts'
-import { objectJson, RECORD_FIELDS, type RecordField } from '../record/fields.ts'
+import { RECORD_FIELDS, type RecordField } from '../record/fields.ts'
+import { objectPieces, piecesText, type Piece } from '../record/pieces.ts'
 import { isPlain } from '../record/record.ts'
 import { saveDrop } from './pending.ts'
 
@@ -19,9 +20,11 @@ const SURVIVES: readonly (keyof State)[] = [
 
 const fields = Object.entries(RECORD_FIELDS) as [string, RecordField<unknown>][]
 
-export function stateToInner(): string {
+export const stateToInner = (): string => piecesText(innerPieces())
+
+export function innerPieces(): Piece[] {
   if (!state.account) throw new Error('no-account')
-  return objectJson(fields.map(([name, field]) => [name, field.json()]))
+  return objectPieces(fields.map(([name, field]) => [name, field.json()]))
 }
 
 /**

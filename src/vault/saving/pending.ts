@@ -1,5 +1,6 @@
 /** What waits to be written: marks, timers and the baseline of the last write. Knows nothing of how a write goes. */
 import { run } from '../../state/run.ts'
+import type { Piece } from '../record/pieces.ts'
 
 export const pending = {
   dirty: false,
@@ -11,7 +12,7 @@ export const pending = {
    * The last record written: an equal state is not written again. The key is compared by instance, because a swapped key
    * must always write.
    */
-  baseline: null as { inner: string; key: Uint8Array; salt: string | null; legacy: boolean } | null,
+  baseline: null as { inner: readonly Piece[]; key: Uint8Array; salt: string | null; legacy: boolean } | null,
 }
 
 export function stopTimers(): void {

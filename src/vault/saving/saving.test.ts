@@ -64,6 +64,25 @@ describe('saving', () => {
     expect(version()).toBe(start + 1)
   })
 
+  it('lays a large account there only when the page goes before the disk has it, and finds it again either way', async () => {
+    const seen = () => tab.vault.parseRecord(chrome.held.get('zelna'))!.blob
+    const small = seen()
+    tab.state.contacts['diary'] = { saved: true, name: '', lastSeen: 0, unread: 0, messages: [{ who: 'me', text: 'a'.repeat(1e6), ts: 1, id: 'm' }] }
+    const start = version()
+    tab.vault.saveNow()
+    await new Promise((resolve) => setTimeout(resolve))
+    expect([seen(), version()]).toEqual([small, start])
+    tab.vault.saveFlush()
+    expect([seen().length > 1e6, version()]).toEqual([true, start + 2])
+    change()
+    expect(await tab.vault.saveAhead()).toBe(true)
+    expect([seen(), version()]).toEqual(['', start + 3])
+    await chrome.kill()
+    const next = await chrome.open()
+    expect(await next.start()).toBe('loaded')
+    expect(next.state.contacts['diary']!.messages[0]!.text).toHaveLength(1e6)
+  })
+
   it('stops all sending when a write fails, and resumes by itself once one lands', async () => {
     const { tickets } = tab
     const { file } = tickets

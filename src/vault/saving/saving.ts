@@ -9,14 +9,16 @@ import { now, since, withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { ports } from '../ports.ts'
-import { hdrOf, recordText, sealRecord, setHeader } from '../record/record.ts'
+import { encodePieces, roomFor, samePieces, type Piece } from '../record/pieces.ts'
+import { hdrOf, recordHead, recordText, sealRecord, setHeader, withText } from '../record/record.ts'
 import { amSecondary, role, roleWanted } from '../role.ts'
+import { sealElsewhere } from '../keys/worker.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
-import { flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWebSoon } from './copies.ts'
-import { newLineage, type StoredCopy } from './file.ts'
+import { dropWeb, flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWebSoon } from './copies.ts'
+import { newLineage, type RecordData } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
-import { forgetOldInvites, settleQueueLabels, stateToInner } from './inner.ts'
+import { forgetOldInvites, innerPieces, settleQueueLabels } from './inner.ts'
 import { forgetBaseline, pending, saveDrop, stopTimers } from './pending.ts'
 import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
 import { rehydrateFromVault } from './reread.ts'
@@ -30,6 +32,8 @@ const MIRROR_WAIT_MS = 400
 const TRIM_NOTICE_MS = 5000
 const RETRY_FIRST_MS = 2000
 const RETRY_MAX_MS = 30_000
+/** Of inner state. Sealing more takes long enough to be felt by whoever types. */
+const LARGE = 500_000
 
 /** Switches of this device, read once: a restart applies a change. */
 let flags: { coalesce: boolean; base64: boolean } | undefined
@@ -86,9 +90,21 @@ export function saveSoft(tag?: string): void {
 export function saveFlush(): void {
   clearTimeout(pending.coalesce)
   pending.coalesce = undefined
-  if (pending.dirty || run._spoolDirty) saveNow()
+  // Its thread ends with the page.
+  const onItsWay = tickets.acked < sealedElsewhere
+  if (onItsWay) forgetBaseline()
+  going = true
+  try {
+    if (pending.dirty || run._spoolDirty || onItsWay) saveNow()
+  } finally {
+    going = false
+  }
   flushWeb()
 }
+/** The page is about to go: nothing may wait for another thread. */
+let going = false
+/** Ticket of the newest record that another thread sealed. */
+let sealedElsewhere = 0
 
 /** Seals and writes at once. What came of it stands in `run.saveWedged`; that it is safe, only `vaultDurable` says. */
 export function saveNow(tag?: string): void {
@@ -162,7 +178,7 @@ function persist(): void {
   }
   applyPendingRekey()
   settleQueueLabels()
-  const inner = saveTimes.serialize(stateToInner)
+  const inner = saveTimes.serialize(innerPieces)
   const key = keys.vaultKey
   if (!key) throw new Error('no-vault-key')
   const baseline = { inner, key, salt: keys.vaultSaltHex, legacy: keys.vaultKdfLegacy }
@@ -170,27 +186,50 @@ function persist(): void {
     if (vaultMoved()) onVaultConflict()
     return
   }
-  const record = saveTimes.seal(() => sealRecord(inner, !flag('base64')))
+  const head = recordHead(!flag('base64'))
+  const record = saveTimes.seal(() => sealed(inner))
   const generation = state._vgenSer
-  writeVaultRec(recordText(record), [() => vgenLanded(generation), forgetOldInvites, resealSos])
-  setHeader(hdrOf(record))
+  writeVaultRec(record, [() => vgenLanded(generation), forgetOldInvites, resealSos])
+  setHeader(hdrOf(head))
   pending.baseline = baseline
+}
+
+let otherThread = true
+
+/**
+ * A small record as text, and so is every one of a page that may go: other tabs and the next start read it at once. Only a
+ * large one is sealed by another thread, and stays bytes.
+ */
+function sealed(inner: readonly Piece[]): string | Promise<RecordData> {
+  const here = () => sealRecord(inner, !flag('base64'))
+  const most = roomFor(inner)
+  if (most < LARGE || going || page.hidden()) return recordText(withText(here()))
+  if (!otherThread) return Promise.resolve(here())
+  const key = keys.vaultKey!
+  const head = recordHead(!flag('base64'))
+  return sealElsewhere(key, encodePieces(inner, new Uint8Array(most))).then((bytes) => ({ ...head, sealed: bytes }), () => {
+    otherThread = false
+    // With another key in force a newer record follows.
+    if (keys.vaultKey !== key) throw new Error('no-vault-key')
+    return here()
+  })
 }
 
 function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {
   const last = pending.baseline
-  return !!last && last.key === next.key && last.salt === next.salt && last.legacy === next.legacy && last.inner === next.inner
+  return !!last && last.key === next.key && last.salt === next.salt && last.legacy === next.legacy && samePieces(last.inner, next.inner)
 }
 
 /** A stored version that is not the expected one means another tab wrote, or wiped: nothing is written over it. */
-function writeVaultRec(text: string, land: Landing[]): void {
+function writeVaultRec(data: string | Promise<RecordData>, land: Landing[]): void {
   if (vaultMoved()) onVaultConflict()
   const version = Math.max(vaultCopy._loadedV ?? 0, vaultCopy._fileV) + 1
-  writeWebSoon(text, version)
+  if (typeof data === 'string') writeWebSoon(data, version)
+  else dropWeb()
   if (page.hidden()) flushWeb()
   vaultCopy._fileV = version
-  vaultCopy._lastRecLen = text.length
-  tickets.write({ lineage: vaultCopy._lineage ?? newLineage(), ver: version, data: text }, land, takeTags())
+  tickets.write({ lineage: vaultCopy._lineage ?? newLineage(), ver: version, data }, land, takeTags())
+  if (typeof data !== 'string') sealedElsewhere = tickets.issued
 }
 
 /** Raises; on the next turn memory follows what the other tab stored. Its ratchets are never rolled back. */
@@ -211,13 +250,14 @@ function onVaultConflict(): never {
 // ── What the durable copy answers ────────────────────────────────────────────────────────────────────────────────
 
 tickets.watch = {
-  landed({ lineage, ver, data }: StoredCopy, tags, clean) {
+  landed({ lineage, ver, data }, tags, clean) {
+    vaultCopy._lastRecLen = (typeof data === 'string' ? data : data.sealed).length
     if (!vaultCopy._lineage) {
       vaultCopy._lineage = lineage
       device.set(LINEAGE_KEY, lineage)
     }
     webFollows(ver)
-    noteWrite(data.length, saveTimes.last, tags)
+    noteWrite(vaultCopy._lastRecLen, saveTimes.last, tags)
     if (clean && !failedEarly) unwedge()
   },
   refused(code, tags) {

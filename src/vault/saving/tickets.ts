@@ -3,7 +3,7 @@
  * disk. One write is under way and at most one waits, always the newest: a burst of saves costs two writes.
  */
 import { run } from '../../state/run.ts'
-import { indexedFile, type StoredCopy, type VaultFile } from './file.ts'
+import { indexedFile, type FileAnswer, type RecordData, type StoredCopy, type VaultFile } from './file.ts'
 
 /** A write under way for longer has hung: nothing may rely on it until it answers. It is not issued again. */
 export const VAULT_WD_MS = 10_000
@@ -11,8 +11,11 @@ export const VAULT_WD_MS = 10_000
 /** What follows once a record has landed. It is never lost: after a failure it follows the next record that lands. */
 export type Landing = () => void
 
+/** A record may still be on its way from the thread that seals it. */
+export type DueCopy = StoredCopy<RecordData | Promise<RecordData>>
+
 interface Job {
-  copy: StoredCopy
+  copy: DueCopy
   ticket: number
   land: Landing[]
   tags: string[]
@@ -21,7 +24,7 @@ interface Job {
 
 export interface QueueWatch {
   /** The newest record on the disk; `clean` when nothing newer has failed. */
-  landed(copy: StoredCopy, tags: string[], clean: boolean): void
+  landed(copy: StoredCopy<RecordData>, tags: string[], clean: boolean): void
   refused(code: string, tags: string[]): void
   hung(): void
 }
@@ -46,8 +49,10 @@ export class WriteQueue {
     return !!this.#busy || !!this.#waiting
   }
 
-  write(copy: StoredCopy, land: Landing[], tags: string[]): void {
+  write(copy: DueCopy, land: Landing[], tags: string[]): void {
     const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0 }
+    // One that never gets its turn may fail unheard.
+    if (copy.data instanceof Promise) copy.data.catch(() => {})
     if (this.#clear) {
       // Nothing of the wiped account may land; a new one's first record is tried again.
       this.voided = job.ticket
@@ -121,10 +126,19 @@ export class WriteQueue {
 
   async #run(job: Job): Promise<void> {
     const watchdog = setTimeout(() => this.watch.hung(), VAULT_WD_MS)
-    const answer = await this.file.write(job.copy).catch(() => ({ ok: false, code: 'io' }) as const)
+    let copy: StoredCopy<RecordData> | undefined
+    let answer: FileAnswer<number>
+    try {
+      const { data } = job.copy
+      // What is there is written in this very turn: the page may be about to go.
+      copy = { ...job.copy, data: data instanceof Promise ? await data : data }
+      answer = await this.file.write(copy)
+    } catch {
+      answer = { ok: false, code: 'io' }
+    }
     clearTimeout(watchdog)
     this.#busy = undefined
-    if (answer.ok) this.#landed({ ...job.copy, ver: answer.r }, job)
+    if (answer.ok) this.#landed({ ...copy!, ver: answer.r }, job)
     else this.#refused(answer, job)
     if (this.#clear) {
       await this.#runClear()
@@ -138,7 +152,7 @@ export class WriteQueue {
     }
   }
 
-  #landed(copy: StoredCopy, job: Job): void {
+  #landed(copy: StoredCopy<RecordData>, job: Job): void {
     this.acked = Math.max(this.acked, job.ticket)
     this.watch.landed(copy, job.tags, job.ticket > this.voided)
     for (const follow of job.land) {
