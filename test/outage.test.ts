@@ -49,12 +49,17 @@ test('what is written while no server answers waits through a new start, and the
 })
 
 test('a network that goes and comes back delays what both sides write, and loses nothing', async () => {
+  const cutOff = boris.page.locator('#chSub', { hasText: 'нет связи' })
   await boris.page.context().setOffline(true)
+  // Nobody trusts a dead line, and nobody is called online who cannot be heard.
+  await cutOff.waitFor({ timeout: 3000 })
+  expect(await boris.page.locator('#app :is(.row, #chAvp) .presence.online:visible').count()).toBe(0)
   await write(boris.page, 'from the tunnel')
   await write(anna.page, 'into the tunnel')
   await mark(anna.page, 'into the tunnel', 'msg.sentRelay').waitFor()
   await mark(boris.page, 'from the tunnel', 'msg.pending').waitFor()
   await boris.page.context().setOffline(false)
+  await cutOff.waitFor({ state: 'detached', timeout: 10_000 })
   await Promise.all([bubble(anna.page, 'from the tunnel').waitFor(), bubble(boris.page, 'into the tunnel').waitFor()])
   expect(await news()).toEqual({
     annas: ['- into the tunnel', 'from the tunnel'], boriss: ['from the tunnel', '- into the tunnel'],

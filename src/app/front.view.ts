@@ -1,7 +1,7 @@
 /** What happens when the client goes out of sight and comes back. One listener, so that the order is one. */
 import { keepDraft } from '../contacts/index.ts'
 import { onVisibility, pollSessions } from '../messaging/index.ts'
-import { loopWake, networkBack } from '../net/index.ts'
+import { loopWake, networkBack, networkGone } from '../net/index.ts'
 import { chatSeen, flushPendingNotif, refreshPresenceRows } from '../ui/index.view.ts'
 import { save } from '../vault/index.ts'
 import { guarded } from './guard.ts'
@@ -22,6 +22,7 @@ export function watchFront(): void {
   // On a desktop another window may cover this one without hiding it.
   addEventListener('focus', () => chatSeen(true))
   addEventListener('online', networkBack)
+  addEventListener('offline', networkGone)
   void requestWakeLock()
 }
 

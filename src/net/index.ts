@@ -10,7 +10,7 @@ export type * from './types.ts'
 
 // The pool and its channels
 export { anyReady, relayOffers, relays, relayUp } from './relays.ts'
-export { bringUpAll, makeChannel, networkBack } from './pool.ts'
+export { bringUpAll, makeChannel, networkBack, networkGone } from './pool.ts'
 export { NUP_BULK_RPC_MS, RPC_TIMEOUT } from './channel.ts'
 export { openRelaySocket } from './sockets.ts'
 export { poolCounts, updateStatus, applyTransportPolicy } from './status.ts'

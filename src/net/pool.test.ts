@@ -10,7 +10,7 @@ import { clearState, state } from '../state/state.ts'
 import { decodeBundle, encodeResponse } from '../wire/index.ts'
 import { HandClock, HandSocket, RelayInHand, settle } from './harness.ts'
 import {
-  bringUpAll, COVER_PAD_TOP, depositAll, fetchBundleAny, maybeTopUp, plugNet, plugWorld, pollQueues, relays, slotLoop,
+  bringUpAll, COVER_PAD_TOP, depositAll, fetchBundleAny, maybeTopUp, networkBack, networkGone, plugNet, plugWorld, pollQueues, relays, slotLoop,
   startRelayProbe, type RelaySocket,
 } from './index.ts'
 import { ports } from './ports.ts'
@@ -123,6 +123,20 @@ test('with two of three relays dead the client is usable at once, and it settles
   expect(status.at(-1)).toBe('нет связи')
   dead.clear()
   await clock.pass(20_500)
+  expect(status.at(-1)).toBe('в сети · 3/3 серверов')
+})
+
+test('a device without a network says so at once, and with one again it waits for no back-off', async () => {
+  await bringUpAll(list())
+  await clock.pass(1000)
+  for (const socket of open.keys()) lost.add(socket)
+  dead = new Set(NAMES)
+  networkGone()
+  expect(status.at(-1)).toBe('нет связи')
+  await clock.pass(60_000)
+  dead.clear()
+  networkBack()
+  await clock.pass(100)
   expect(status.at(-1)).toBe('в сети · 3/3 серверов')
 })
 

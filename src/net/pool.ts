@@ -114,6 +114,11 @@ function reconcile(wanted: RelaySpec[]): void {
 const channelsOf = (relay: RelayEntry): RelayChannel[] =>
   [relay.idCh, relay.anonCh, ...(relay.callCh ? [relay.callCh] : [])]
 
+/** The device lost its network: a socket would hide that until a request is overdue, and people would trust a dead line. */
+export function networkGone(): void {
+  for (const channel of relays.flatMap(channelsOf)) if (channel.ready() || channel.connecting()) channel.drop('network gone')
+}
+
 /** The device has a network again: nobody sits out a back-off that began without one. */
 export function networkBack(): void {
   for (const channel of relays.flatMap(channelsOf)) channel.hurry()

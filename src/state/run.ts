@@ -19,6 +19,9 @@ const idle = () => ({
   /** The last record of the run is written: no fetch that deletes on a relay starts any more (lock, platform). */
   _fetchFrozen: false,
 
+  /** No relay answers, and the person is told: what was last heard of others is no longer news (ui). */
+  cutOff: false,
+
   /** Another tab gets the writer role as soon as what is in flight has ended: nothing new starts (vault). */
   _yieldPending: false,
   /** An imported account replaces the live one (backup). */

@@ -179,7 +179,8 @@ export interface PresenceInfo {
 export function presenceInfo(c: Contact, key?: PeerKey): PresenceInfo {
   if (c.saved || key === SAVED_KEY) return { cls: '', label: t('presence.onlyYou') }
   const seen = (): string => t('presence.lastSeen', { rel: relTime(c.lastSeen) })
-  if (c.presence && since(c.lastSeen) < FRESH_MS) {
+  // Whoever hears from nobody cannot say who is there.
+  if (c.presence && !run.cutOff && since(c.lastSeen) < FRESH_MS) {
     const labels = { online: 'presence.onlineLc', away: 'presence.awayLc', dnd: 'presence.dndLc' }
     const known = Object.hasOwn(labels, c.presence)
     const failing = key !== undefined && (memory.presenceDeliveryFailures.get(key) ?? 0) >= FAILS_SHOWN

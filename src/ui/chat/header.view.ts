@@ -5,6 +5,7 @@ import { caption, el, iconNode, isNarrow, justClosed, showListMenu, type MenuIte
 import { presenceInfo, TTL_SECS } from '../../messaging/index.ts'
 import type { Contact } from '../../state/types.ts'
 import { colorOf, initials, nameOf } from '../../store/index.ts'
+import { cutOffReason } from '../own/connection.view.ts'
 import { layerState } from './encryption/layer.ts'
 import { openEnc } from './encryption/panel.view.ts'
 import { openChat } from './open-chat.ts'
@@ -39,7 +40,10 @@ export function refreshChatPresence(): void {
   const dot = el('chPresence')
   if (!c || !sub || !dot) return
   const { cls, label } = presenceInfo(c, key)
-  if (sub.textContent !== label) sub.textContent = label
+  // On a phone nothing else on the screen says that the line is dead.
+  const alone = c.saved ? '' : cutOffReason()
+  if (sub.textContent !== (alone || label)) sub.textContent = alone || label
+  sub.classList.toggle('off', !!alone)
   // Nobody's presence is told before they are accepted.
   dot.hidden = !['online', 'away', 'dnd'].includes(cls) || !!c.blocked || !!c.unknown
   dot.className = `presence ${cls}`

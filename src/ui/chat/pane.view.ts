@@ -1,12 +1,11 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
-import { el, onLayoutChange, showText } from '../../kit/index.view.ts'
+import { el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { save } from '../../vault/index.ts'
 import { cardRead } from '../cards/cards.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
-import { people } from '../list/people.ts'
 import { place } from '../nav/place.ts'
 import { _exitSearchIfOpen } from '../search/search.view.ts'
 import { closeSetPage, settingsClosed } from '../settings/cover.view.ts'
@@ -17,6 +16,7 @@ import { closeTtlDial, updateSendArmed } from './composer/dial.view.ts'
 import { focusComposer } from './composer/focus.view.ts'
 import { renderReplyBar } from './composer/reply-bar.view.ts'
 import { wireDeleting } from './deleting/sheets.view.ts'
+import { paintNoChat } from './empty.view.ts'
 import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
 import { syncFloat, wireFloat } from './float.view.ts'
 import { foldTools, paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
@@ -34,7 +34,7 @@ export function renderChat(): void {
   el('chatEmpty')!.hidden = !!c
   el('chatView')!.hidden = !c
   if (!c) {
-    paintEmpty()
+    paintNoChat()
     return clearLog()
   }
   // A record that another tab's save put here knows nothing of paging yet.
@@ -46,13 +46,6 @@ export function renderChat(): void {
   if (wasHidden) fitComposer()
   syncFloat()
   paintLog(c, key)
-}
-
-/** Who has no chat yet is not asked to pick one. */
-function paintEmpty(): void {
-  const kind = people().active.length ? 'empty' : 'first'
-  showText(el('chatEmptyTitle')!, `chat.${kind}Title`)
-  showText(el('chatEmptyBody')!, `chat.${kind}Body`)
 }
 
 /**

@@ -7,6 +7,7 @@ import { el, isNarrow, showText } from '../../kit/index.view.ts'
 import { updateAppBadge } from '../../platform/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
+import { paintNoChat } from '../chat/empty.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
 import { place, type NavTab } from '../nav/place.ts'
 import { unreadChats } from '../nav/unread.ts'
@@ -36,6 +37,8 @@ export function renderContacts(): void {
   const list = el('contacts')
   if (list) render(navTab === 'more' ? renderMoreList() : peopleList(), list)
   paintTitle()
+  // The first person to write changes what the empty pane beside the list suggests.
+  if (!openChat) paintNoChat()
   renderNav()
   if (left && !openChat) focusRow(left)
 }

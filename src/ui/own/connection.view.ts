@@ -1,7 +1,9 @@
-/** Whether anything goes out and comes in: one line in the list's header, and the same in the network settings. */
+/** Whether anything goes out and comes in: one line in the list's header, the same in the network settings, and in a chat while nothing does. */
+import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { el } from '../../kit/index.view.ts'
 import type { StatusPort } from '../../net/index.ts'
+import { run } from '../../state/run.ts'
 
 /** A page that has just opened is connecting; only then is silence news. */
 const FIRST_CONNECT_MS = 4000
@@ -44,7 +46,13 @@ function paint(): void {
   const logo = el('railLogo')
   if (logo) logo.title = `${t('menu.about')} · ${text}`
   logo?.setAttribute('aria-label', t('menu.about'))
+  if (run.cutOff !== online) return
+  run.cutOff = !online
+  markDirty('contacts', 'chat')
 }
+
+/** Why nothing goes out or comes in; empty while something does. */
+export const cutOffReason = (): string => (run.cutOff ? connection : '')
 
 export const statusPort: StatusPort = {
   setStatus,
