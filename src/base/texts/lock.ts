@@ -46,7 +46,7 @@ export const lock: TextTable = {
     en: 'So that nobody else changes the passwords while the app is open.',
   },
   'sec.new_pw': { ru: 'Новый пароль устройства', en: 'New device password' },
-  'sec.checking': { ru: 'Проверяем…', en: 'Checking…' },
+  'sec.checking': { ru: 'Секунду…', en: 'Wait…' },
   'sec.main_changed': { ru: 'Пароль устройства изменён', en: 'Device password changed' },
   'sec.main_set': { ru: 'Пароль устройства задан', en: 'Device password set' },
   'ss.enterCur': { ru: 'введите текущий пароль', en: 'enter the current password' },
