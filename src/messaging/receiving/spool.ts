@@ -79,8 +79,9 @@ export async function drainSpool(): Promise<void> {
 
 async function consumeAll(): Promise<void> {
   const presenceBefore = seen.presence
-  /** Held back, or belongs to nobody yet: the next drain looks again. */
+  /** Belongs to nobody yet: the next drain looks again. */
   const kept = new Set<SpoolEntry>()
+  /** Whose frames wait for a missing one. */
   const heldPeers = new Set<PeerKey>()
   let removed = 0
   let consumed = 0
@@ -91,6 +92,7 @@ async function consumeAll(): Promise<void> {
     if (known !== generation) {
       if (!(await newcomersSaved())) break
       known = generation
+      heldPeers.clear() // The missing frame may have come; those that waited for it go before later ones.
       order = inSendOrder(state.spool.filter((entry) => !kept.has(entry)))
       frames = spooledFrames(state.spool)
     }
@@ -99,14 +101,10 @@ async function consumeAll(): Promise<void> {
     const { entry, initialOf } = next
     if (!state.spoolIds.has(entry.id)) continue // Evicted meanwhile.
     if (holdBack(entry, frames)) {
-      kept.add(entry)
       heldPeers.add(entry.rk!)
       continue
     }
-    if (initialOf && heldPeers.has(initialOf)) {
-      kept.add(entry)
-      continue
-    }
+    if (initialOf && heldPeers.has(initialOf)) continue
     const outcome = await consume(entry)
     if (outcome === 'keep') {
       kept.add(entry)

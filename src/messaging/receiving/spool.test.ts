@@ -1,0 +1,62 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { enc, hex } from '../../base/bytes.ts'
+import { coreInit } from '../../core/index.ts'
+import { accept, envelopeOf, initiate, person, write, type Person } from '../../core/people.fixture.ts'
+import { clearRun, run } from '../../state/run.ts'
+import { clearState, state } from '../../state/state.ts'
+import { wirePlain } from '../payload/layer.ts'
+import { GROUP } from '../payload/markers.ts'
+import { noOwnerYet, plugHandlers } from '../ports.ts'
+import { drainSpool, spoolAddOne } from './spool.ts'
+
+vi.mock('../../vault/index.ts', async (load) => ({
+  ...(await load<object>()),
+  saveNow: () => void (run._spoolDirty = false),
+  save() {},
+  vaultDurable: async () => true,
+}))
+
+/** Bert reads; Anna's frames are opened before Carl's. */
+let bert: Person
+let anna: Person
+let carl: Person
+const texts = (from: Person): unknown[] => state.contacts[hex(from.sign)]!.messages.map(({ text }) => text)
+const frame = (from: Person, body: Uint8Array) => {
+  const rn = from.counter
+  const envelope = envelopeOf(write(from, wirePlain(body), { now: Date.now() }).request)
+  return () => spoolAddOne(envelope, { rk: hex(from.sign), rn })
+}
+
+beforeAll(() => coreInit())
+beforeEach(() => {
+  clearState()
+  clearRun()
+  bert = person()
+  const peers = [person(), person()].sort((a, b) => (hex(a.sign) < hex(b.sign) ? -1 : 1))
+  anna = peers[0]!
+  carl = peers[1]!
+  for (const peer of peers) {
+    const key = hex(peer.sign)
+    accept(bert, envelopeOf(initiate(peer, bert, new Uint8Array(128)).request))
+    state.sessions[key] = bert.session
+    state.contacts[key] = { sign: peer.sign, name: '', lastSeen: 0, unread: 0, messages: [] }
+  }
+  Object.assign(state, { account: bert.account, mySign: bert.sign, myKey: hex(bert.sign) })
+})
+
+test('a text that waits for a missing one keeps its place when that one comes during the same drain', async () => {
+  const [one, two, three] = ['one', 'two', 'three'].map((text) => frame(anna, enc(text)))
+  const nobody = noOwnerYet('GROUP')
+  plugHandlers({
+    FILE: nobody, CHANNEL: nobody, CALL: nobody, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody,
+    async GROUP() { // A slow store, while another relay answers.
+      await new Promise((resolve) => setTimeout(resolve))
+      three!()
+      one!()
+    },
+  })
+  two!()
+  frame(carl, Uint8Array.of(GROUP))()
+  await drainSpool()
+  expect(texts(anna)).toEqual(['one', 'two', 'three'])
+})
