@@ -103,6 +103,14 @@ describe('the receive cursor', () => {
     expect(state.recvCursor[ANNA]).toBe(3)
   })
 
+  test('takes no gap for a year old because the clock was set back', () => {
+    tick()
+    vi.setSystemTime(Date.now() - 3_600_000)
+    state.recvDone[ANNA] = [1]
+    for (let i = 0; i < 5; i++) tick()
+    expect([state.recvCursor[ANNA], state.contacts[ANNA]!.messages]).toEqual([undefined, []])
+  })
+
   test('stuck, it looks further and further ahead, for a peer whose earlier frames are gone', () => {
     const tops = Array.from({ length: 12 }, () => {
       const plan = tick()

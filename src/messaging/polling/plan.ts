@@ -277,7 +277,8 @@ export function afterScan(plan: WindowPlan, allUp: boolean): void {
     memory.detectAt.set(k, plan.hitFar || top - cur > DETECT_MAX ? 0 : top)
   }
   const stall = state.stuckSince[k]
-  if (stall?.at !== cur) {
+  // One that begins in the future was noted before the clock was set back, and tells no age.
+  if (stall?.at !== cur || stall.ts > now()) {
     state.stuckSince[k] = { at: cur, ts: now() }
     state._stuckP[k] = 0
     return
