@@ -71,7 +71,8 @@ async function askAll(live: readonly RelayEntry[]): Promise<void> {
     return Promise.race([share, new Promise<boolean>((resolve) => setTimeout(() => resolve(false), WIN_DEADLINE))])
   }
   const [first, ...others] = shuffled(live)
-  if (await ask(first!)) await Promise.all(others.map(ask))
+  // Its mail may have shown that nothing can be saved here any more; the others then keep their copies.
+  if (await ask(first!) && mayFetch()) await Promise.all(others.map(ask))
   for (const one of plans) afterScan(one, live.length === relays.length)
   urgent = new Set(plans.filter(({ deferred }) => deferred).map(({ k }) => k))
   // Late answers still bind to these requests.
@@ -152,7 +153,7 @@ async function pollBulk(relay: RelayEntry, plans: readonly WindowPlan[], pad: nu
 
 async function drainTransfer(relay: RelayEntry, window: WindowPlan, pad: number): Promise<void> {
   let from = window.cur
-  for (let pass = 0; pass < BULK_PASSES && !spoolFull() && pollRpcOk(relay); pass++) {
+  for (let pass = 0; pass < BULK_PASSES && mayFetch() && !spoolFull() && pollRpcOk(relay); pass++) {
     const m = new MultiFetch()
     try {
       m.add(window.sess, window.c.sign!, state.mySign!, from, POLL_SLOTS, 0)

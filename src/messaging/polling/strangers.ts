@@ -10,6 +10,7 @@ import { now, span } from '../../base/time.ts'
 import { delivery_v2 } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
+import { mayFetch } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { stranger } from '../peers.ts'
 import { spoolFull } from '../receiving/spool.ts'
@@ -28,14 +29,14 @@ const FIRST_DECOY = FANOUT_MAX * POLL_SLOTS
 const ring: PollRing = { list: [], at: 0 }
 
 export async function pollStrangers(): Promise<void> {
-  if (!anyReady('anonCh') || spoolFull() || !state.account) return
+  if (!mayFetch() || !anyReady('anonCh') || spoolFull() || !state.account) return
   const ready = shuffled(relays.filter((relay) => relay.anonCh.ready() && classRelay(relay)))
   if (!ready.length) return
   const q = strangersRequest()
   try {
     // One first: a lost answer must not cost every relay's copy.
     const [first, ...others] = ready
-    if (await pollTake(first!, q, STR_PAD)) await Promise.all(others.map((relay) => pollTake(relay, q, STR_PAD)))
+    if (await pollTake(first!, q, STR_PAD) && mayFetch()) await Promise.all(others.map((relay) => pollTake(relay, q, STR_PAD)))
     for (const { k, got } of q.parts) {
       const held = memory.heldAt.get(k)
       if (!held) continue

@@ -1,0 +1,54 @@
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { coreInit, set_delivery_v2 } from '../../core/index.ts'
+import { person } from '../../core/people.fixture.ts'
+import { relays, type RelayEntry } from '../../net/index.ts'
+import { clearRun, run } from '../../state/run.ts'
+import { clearState, state } from '../../state/state.ts'
+import { encodeResponse } from '../../wire/index.ts'
+import { pollSessions } from './poll.ts'
+import { pollStrangers } from './strangers.ts'
+
+const NO_MAIL = encodeResponse({ kind: 'Mail', mail: { kind: 'Fetched', keepDays: 97, left: false, envelopes: [] } })
+/** Relays that got a request. */
+const asked = new Set<string>()
+let onRequest: () => void
+
+beforeAll(async () => {
+  await coreInit()
+  set_delivery_v2(true)
+})
+beforeEach(() => {
+  clearState()
+  clearRun()
+  asked.clear()
+  onRequest = () => {}
+  const { account, sign } = person()
+  Object.assign(state, { account, mySign: sign, myKey: 'b'.repeat(64) })
+  for (const name of ['1', '2', '3']) {
+    const anonCh = {
+      gen: 1,
+      ready: () => true,
+      async rpc() {
+        asked.add(name)
+        onRequest()
+        return NO_MAIL
+      },
+    }
+    relays.push({ key: name.repeat(64), anonCh, verTriedGen: 1, relVerGen: 1, relVer: { cap_class: true } } as unknown as RelayEntry)
+  }
+})
+afterEach(() => void (relays.length = 0))
+
+test.each([['contacts', pollSessions], ['strangers', pollStrangers]])(
+  'no further relay hands out mail of %s once nothing can be saved here', async (_whose, poll) => {
+    await poll()
+    expect(asked.size).toBe(3)
+    asked.clear()
+    onRequest = () => void (run.saveWedged = true)
+    await poll()
+    expect(asked.size).toBe(1)
+    asked.clear()
+    await poll()
+    expect(asked.size).toBe(0)
+  },
+)
