@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { Chance } from './clock.ts'
 import { Person, World } from './world.ts'
-import { Socket } from './wire.ts'
+import { Socket, type LineState } from './wire.ts'
 
 // Minutes of two clients are played in seconds, and in more of them on a busy machine.
 vi.setConfig({ testTimeout: 60_000 })
@@ -100,6 +100,29 @@ test('forty texts that waited for a closed client stand in their order', async (
   await bert.open()
   await until(() => read(bert).length === 41)
   expect(read(bert).slice(1)).toEqual(texts)
+})
+
+test('a text that only unreachable relays hold takes its place once they are back, also after a restart', async () => {
+  await meet()
+  say(bert, 'ready')
+  await until(() => read(anna).length === 1)
+  say(anna, 'one')
+  await until(() => read(bert).length === 1)
+  const reach = (person: Person, ...states: LineState[]): void => states.forEach((state, at) => person.lines[at]!.set(state))
+  reach(bert, 'down', 'down', 'up')
+  reach(anna, 'up', 'up', 'down')
+  say(anna, 'two', 'three')
+  await until(() => !marks(anna).includes('…'))
+  reach(anna, 'up', 'up', 'up')
+  await world.pass(10 * SECOND)
+  say(anna, 'four', 'five')
+  await until(() => read(bert).length === 3)
+  await world.pass(10 * SECOND)
+  bert.kill()
+  await bert.open()
+  reach(bert, 'up', 'up', 'up')
+  await until(() => read(bert).length === 5)
+  expect(read(bert)).toEqual(['one', 'two', 'three', 'four', 'five'])
 })
 
 test('somebody invisible acknowledges nothing until they show themselves again', async () => {

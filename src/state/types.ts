@@ -81,6 +81,8 @@ export interface Message {
   edited?: boolean
   rctr?: number
   rctrs?: number[]
+  /** Shown while earlier frames of this session were missing. */
+  early?: Hex
   locked?: boolean
   fwd?: { feedId: string; name?: string; card?: string; sub?: unknown; signPub?: string; mine?: boolean }
   media?: MediaRef[]

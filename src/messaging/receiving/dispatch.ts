@@ -26,6 +26,7 @@ import { repaintChat } from '../session/bubbles.ts'
 import { midDup, midRebind } from './acks.ts'
 import { incoming } from './arrival.ts'
 import { addPanicAlert, deletedAhead, handleMsgDelete, handlePskSignal } from './handlers.ts'
+import { takePlace } from './late.ts'
 import { notePskDesync } from './locked.ts'
 import { handleServiceFrame } from './service-frames.ts'
 
@@ -92,6 +93,7 @@ function addText(
   if (reply) m.reply = reply
   stampLifetime(peer, m, senderMs)
   incoming(peer)
+  takePlace(peer, m) // Last: the arrival shows what stands at the end.
 }
 
 /** Every lifetime counts from the moment the person sees the message, not from its arrival. */

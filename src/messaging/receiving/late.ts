@@ -1,0 +1,33 @@
+/**
+ * Where a text stands that comes after later ones: a relay out of reach held it for longer than anybody waits. It takes its
+ * place before them, as on its sender's screen, unless the reader is far beyond it and would never see it there.
+ */
+import { state } from '../../state/state.ts'
+import type { Message, PeerKey } from '../../state/types.ts'
+import { sidOf } from '../session/identity.ts'
+
+/** Lines that a phone shows at once. */
+const IN_SIGHT = 12
+
+/** `m` stands at the end of the chat. Only counters of one session tell an order, and an initial has none. */
+export function takePlace(peer: PeerKey, m: Message): void {
+  const { messages, unread } = state.contacts[peer]!
+  const session = sidOf(peer)
+  if (!session || !m.rctr) return
+  if (m.rctr > (state.ackRx[peer]?.n ?? 0)) m.early = session
+
+  const end = messages.length - 1
+  let at = end
+  let next = Infinity
+  for (let i = end - 1; i >= 0; i--) {
+    const other = messages[i]!
+    if (other.early !== session) continue
+    const counter = other.rctrs?.[0] ?? other.rctr! // Resends added the later ones.
+    if (counter < m.rctr || counter > next) break
+    next = counter
+    at = i
+  }
+  if (at === end || end - at - unread > IN_SIGHT) return
+  m.ts = Math.min(m.ts, messages[at]!.ts) // Times in a chat run downwards.
+  messages.splice(at, 0, messages.pop()!)
+}
