@@ -1,7 +1,7 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf } from './barriers.ts'
-import { add, addressOf, bubble, online, openFirstChat, write } from './steps.ts'
+import { add, addressOf, bubble, online, openFirstChat, openSaved, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 interface Relay { port: string; key: string }
@@ -135,6 +135,27 @@ test('what somebody writes stays text, also as a name, and a link asks before it
   await page.locator('#mWebLink.show #wlkHost', { hasText: 'xn--pypal-4ve.com' }).waitFor()
   expect(page.context().pages()).toHaveLength(1)
   await page.keyboard.press('Escape')
+})
+
+test('whoever reads back in a long chat stays at the same words while older ones come in above', async () => {
+  const { page } = anna
+  await openSaved(page, world.url)
+  await page.locator('#text').evaluate((text: HTMLTextAreaElement) => {
+    for (let i = 0; i < 130; i++) {
+      text.value = `Note ${i}`
+      text.dispatchEvent(new Event('input'))
+      text.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+    }
+  })
+  // Only the newest 120 are painted.
+  const note = (number: number) => page.locator('#log').getByText(`Note ${number}`, { exact: true })
+  const first = note(10)
+  await first.waitFor()
+  await page.locator('#log').evaluate((log) => log.scrollTo(0, 0))
+  const before = await first.boundingBox()
+  await page.click('.showearlier')
+  await note(0).waitFor({ state: 'attached' })
+  expect((await first.boundingBox())!.y).toBeCloseTo(before!.y, 0)
 })
 
 test('a server with another key than the trusted one is told nothing, until somebody accepts its key', async () => {

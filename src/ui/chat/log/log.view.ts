@@ -51,10 +51,10 @@ export function paintLog(c: Contact, key: PeerKey): void {
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
   shown = { key, painted, first: messages[0]?.id, last: messages.at(-1)?.id }
 
-  const anchor = before && !view.stickBottom ? firstInSight(log) : undefined
+  const read = before && !view.stickBottom ? firstInSight(log, before.painted) : undefined
   place(log, nodes, !before)
   if (view.stickBottom) scrollLogBottom()
-  else anchor?.restore()
+  else if (read) bringBack(log, read, painted)
   if (before) announce(c, before.last, messages)
 }
 
@@ -123,26 +123,32 @@ function place(log: HTMLElement, nodes: readonly HTMLElement[], fresh: boolean):
   }
 }
 
-/** The topmost message that the reader sees, to be put back where it was. */
-function firstInSight(log: HTMLElement): { restore(): void } | undefined {
-  const top = log.getBoundingClientRect().top
+interface Place {
+  name: string
+  top: number
+}
+
+/** The topmost message that the reader sees, and where. */
+function firstInSight(log: HTMLElement, painted: Shown['painted']): Place | undefined {
+  const edge = log.getBoundingClientRect().top
   const children = log.children as HTMLCollectionOf<HTMLElement>
   let low = 0
   let high = children.length
   while (low < high) {
     const middle = (low + high) >> 1
-    if (children[middle]!.getBoundingClientRect().bottom <= top) low = middle + 1
+    if (children[middle]!.getBoundingClientRect().bottom <= edge) low = middle + 1
     else high = middle
   }
   // A day's name moves up to its first message when older ones come in: it holds nobody's place.
   const node = [...children].slice(low).find((child) => !child.matches('.showearlier, .datesep'))
-  if (!node) return undefined
-  const at = node.getBoundingClientRect().top
-  return {
-    restore() {
-      if (node.isConnected) log.scrollTop += node.getBoundingClientRect().top - at
-    },
-  }
+  const name = node && [...painted].find(([, one]) => one.node === node)?.[0]
+  return name === undefined ? undefined : { name, top: node!.getBoundingClientRect().top }
+}
+
+/** By name, for the node may be another: it changes when an older message of the same person comes in above it. */
+function bringBack(log: HTMLElement, { name, top }: Place, painted: Shown['painted']): void {
+  const node = painted.get(name)?.node
+  if (node) log.scrollTop += node.getBoundingClientRect().top - top
 }
 
 export function scrollLogBottom(): void {
