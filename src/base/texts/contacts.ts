@@ -123,7 +123,7 @@ export const contacts: TextTable = {
   'wl.hint': {
     ru: 'Каждая ссылка — отдельная очередь доставки с защитой от спама.', en: 'Each link is a delivery queue of its own, guarded against spam.',
   },
-  'wl.defaultName': { ru: 'Ссылка', en: 'Link' },
+  'wl.defaultName': { ru: 'Без названия', en: 'Unnamed' },
   'wl.namePh': { ru: 'Для кого или где', en: 'For whom, or where' },
   'wl.create': { ru: 'Создать', en: 'Create' },
   'wl.empty': { ru: 'Ссылок пока нет. Создайте первую, например для визитки или соцсети.', en: 'No links yet. Make the first one, say for a business card or a profile page.' },
