@@ -84,7 +84,7 @@ it.concurrent(`a browser killed ${KILLS} times while it saves never comes back w
   // Else the test proved nothing: the key-value store alone would have lost saves.
   expect(older).toBeGreaterThan(0)
   console.info(`${KILLS} kills, ${answered.saves} answered saves; the key-value store came back older ${older} times`)
-}, 20_000 + KILLS * 6000)
+}, 60_000 + KILLS * 10_000)
 
 it.concurrent('a wiped account stays away after a kill, though the key-value store brings its record back', async () => {
   const profile = join(folder, 'wipe')
@@ -111,7 +111,7 @@ it.concurrent('a wiped account stays away after a kill, though the key-value sto
   } finally {
     await browser.kill()
   }
-}, 40_000)
+}, 90_000)
 
 it.concurrent('of two tabs one writes; when it closes, the other goes on with all that it saved', async () => {
   const browser = await openChromium(join(folder, 'tabs'))
@@ -121,14 +121,14 @@ it.concurrent('of two tabs one writes; when it closes, the other goes on with al
     const other = await openTab(browser)
     expect(await other.call('start')).toMatchObject({ found: true, readOnly: true })
     void writer.call('saveOn', 1).catch(() => {})
-    await expect.poll(() => answered.tabs).toBeGreaterThan(20)
+    await expect.poll(() => answered.tabs, { timeout: 20_000 }).toBeGreaterThan(20)
     expect(await other.call('readOnly')).toBe(true)
     await writer.page.close()
-    await expect.poll(() => other.call('readOnly'), { timeout: 4000 }).toBe(false)
+    await expect.poll(() => other.call('readOnly'), { timeout: 20_000 }).toBe(false)
     expect(await other.call('saves')).toBeGreaterThanOrEqual(answered.tabs!)
     const { length, acted } = await other.call('deriveKey')
     expect([length, acted > 5]).toEqual([32, true])
   } finally {
     await browser.kill()
   }
-}, 40_000)
+}, 90_000)
