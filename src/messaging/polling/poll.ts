@@ -38,7 +38,9 @@ export async function pollSessions(): Promise<void> {
     pollStats.busy++
     return
   }
-  if (!anyReady('anonCh') || !state.account || !state.mySign) return
+  if (!state.account || !state.mySign) return
+  // What came before the network went is opened all the same: a text may have waited for an earlier one.
+  if (!anyReady('anonCh')) return drainSpool()
   run.pollingSess = true
   pollStats.ticks++
   const started = now()

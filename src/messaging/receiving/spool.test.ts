@@ -6,6 +6,7 @@ import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { wirePlain } from '../payload/layer.ts'
 import { GROUP } from '../payload/markers.ts'
+import { pollSessions } from '../polling/poll.ts'
 import { noOwnerYet, plugHandlers } from '../ports.ts'
 import { drainSpool, spoolAddOne } from './spool.ts'
 
@@ -59,4 +60,16 @@ test('a text that waits for a missing one keeps its place when that one comes du
   frame(carl, Uint8Array.of(GROUP))()
   await drainSpool()
   expect(texts(anna)).toEqual(['one', 'two', 'three'])
+})
+
+test('a text that waits for a missing one is shown after a while, also when the network is gone', async () => {
+  const [, two] = ['one', 'two'].map((text) => frame(anna, enc(text)))
+  two!()
+  await drainSpool()
+  expect(texts(anna)).toEqual([])
+  const later = Date.now() + 10_000
+  vi.spyOn(Date, 'now').mockImplementation(() => later)
+  await pollSessions()
+  vi.restoreAllMocks()
+  expect(texts(anna)).toEqual(['two'])
 })
