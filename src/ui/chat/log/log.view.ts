@@ -26,7 +26,6 @@ interface Shown {
   key: PeerKey
   painted: ReadonlyMap<string, Painted>
   first: string | undefined
-  last: string | undefined
 }
 let shown: Shown | undefined
 
@@ -49,13 +48,13 @@ export function paintLog(c: Contact, key: PeerKey): void {
     return kept.node
   })
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
-  shown = { key, painted, first: messages[0]?.id, last: messages.at(-1)?.id }
+  shown = { key, painted, first: messages[0]?.id }
 
   const read = before && !view.stickBottom ? firstInSight(log, before.painted) : undefined
   place(log, nodes, !before)
   if (view.stickBottom) scrollLogBottom()
   else if (read) bringBack(log, read, painted)
-  if (before) announce(c, before.last, messages)
+  if (before) announce(c, before, messages)
 }
 
 export function clearLog(): void {
@@ -211,11 +210,14 @@ export function jumpToMessage(id: string): boolean {
   return true
 }
 
-/** For a screen reader: what came in while the chat is open. The log itself stays silent, or opening it would be a lecture. */
-function announce(c: Contact, last: string | undefined, messages: readonly Message[]): void {
+/**
+ * For a screen reader: what came in while the chat is open, also between others. Older messages that were paged in stand above
+ * all that was there. The log itself stays silent, or opening it would be a lecture.
+ */
+function announce(c: Contact, before: Shown, messages: readonly Message[]): void {
   const said = el('chatSaid')
-  const at = messages.findLastIndex((m) => m.id === last)
-  if (last && at < 0) return
-  const fresh = messages.slice(at + 1).filter((m) => m.who === 'them')
+  const at = messages.findIndex((m) => before.painted.has(m.id))
+  if (before.first && at < 0) return
+  const fresh = messages.slice(at + 1).filter((m) => m.who === 'them' && !before.painted.has(m.id))
   if (said && fresh.length) said.textContent = fresh.map((m) => `${nameOf(c)}: ${previewText(m)}`).join('. ')
 }
