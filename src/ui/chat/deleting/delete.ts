@@ -65,9 +65,9 @@ export const canDeleteForAll = (key: PeerKey, m: Message): boolean => coordinate
 export async function deleteMessage(key: PeerKey, id: string, forAll: boolean): Promise<void> {
   const m = findMsgAny(key, id)
   const counter = m && forAll ? coordinateOf(key, m) : undefined
-  const removed = await deleteSingleMessage(key, id)
+  // No wait in between, so that one save holds both: after a crash nobody could ask for a message that is gone only here.
+  const asking = m && counter !== undefined && sendMsgDelete(key, counter, msgDelHash(m), m.who === 'me', m.was).catch(() => false)
+  const removing = deleteSingleMessage(key, id)
   markDirty('chat', 'contacts')
-  if (!removed || counter === undefined) return
-  const asked = await sendMsgDelete(key, counter, msgDelHash(removed), removed.who === 'me', removed.was).catch(() => false)
-  if (!asked) toast(t('msgDel.notAsked'))
+  if ((await removing) && asking && !(await asking)) toast(t('msgDel.notAsked'))
 }
