@@ -64,7 +64,7 @@ export const list: TextTable = {
   'prev.file': { ru: 'Файл', en: 'File' },
   'link.contact': { ru: 'Контакт', en: 'Contact' },
   'link.channel': { ru: 'Канал', en: 'Channel' },
-  'contact.unknown': { ru: 'не в контактах', en: 'not in contacts' },
+  'contact.unknown': { ru: 'новый', en: 'new' },
 
   'presence.online': { ru: 'В сети', en: 'Online' },
   'presence.away': { ru: 'Нет на месте', en: 'Away' },

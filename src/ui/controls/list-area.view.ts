@@ -2,7 +2,7 @@
 import { t } from '../../base/text.ts'
 import { selectContact, togglePin } from '../../contacts/index.ts'
 import { openAddContact, openContact, openCreateMenu, openDeleteChoice, openProfile } from '../../contacts/index.view.ts'
-import { el, showListMenu } from '../../kit/index.view.ts'
+import { el, showListMenu, wireHold } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { openAbout } from '../about/about.view.ts'
@@ -50,8 +50,14 @@ export function wireListArea(): void {
     const row = (event.target as Element).closest<HTMLElement>('#contacts [data-k]')
     if (!row) return
     event.preventDefault()
-    rowMenu(row.dataset.k!, event)
+    // A finger that rests opens the menu by its own timer.
+    if (event.pointerType === 'touch') return
+    // The keyboard's menu key opens the same menu, and is led into it.
+    rowMenu(row.dataset.k!, event.clientX, event.clientY, event.button < 0 ? row : undefined)
   })
+  // A slow click of a mouse is still a click.
+  if (area) wireHold(area, '#contacts [data-k]', (target, { pointerType, clientX, clientY }) =>
+    pointerType !== 'mouse' && rowMenu(target.closest<HTMLElement>('[data-k]')!.dataset.k!, clientX, clientY))
   area?.addEventListener('keydown', (event) => {
     const list = (event.target as Element).closest('.contact')?.closest('#contacts, #searchResults')
     const row = list && walk(event, list.querySelectorAll<HTMLElement>('.contact'))
@@ -65,13 +71,11 @@ export function wireListArea(): void {
   for (const id of ['btnAdd', 'lTitleAdd']) el(id)?.addEventListener('click', openCreateMenu)
 }
 
-function rowMenu(key: PeerKey, event: MouseEvent): void {
+function rowMenu(key: PeerKey, x: number, y: number, owner?: HTMLElement): boolean {
   const c = state.contacts[key]
-  if (!c || c.saved) return
+  if (!c || c.saved) return false
   const pinned = !!c.pinned
-  // The keyboard's menu key opens the same menu, and is led into it.
-  const byKey = event.button < 0
-  showListMenu(event.clientX, event.clientY, [
+  showListMenu(x, y, [
     [t(pinned ? 'ctx.unpin' : 'ctx.pin'), () => togglePin(key), { icon: pinned ? 'unpin' : 'pin' }],
     [t('ctx.clear'), () => openClearChatModal(key), { icon: 'clear' }],
     [t('ctx.info'), () => {
@@ -79,7 +83,8 @@ function rowMenu(key: PeerKey, event: MouseEvent): void {
       openContact()
     }, { icon: 'info' }],
     [t('common.delete'), () => openDeleteChoice(key), { icon: 'bin', danger: true }],
-  ], { focus: byKey, ...(byKey && { owner: event.target as HTMLElement }) })
+  ], { focus: !!owner, ...(owner && { owner }) })
+  return true
 }
 
 function wireSearch(): void {

@@ -1,7 +1,7 @@
 /** One set of handlers for the whole log: menus, chips, quotes, and the keyboard's way through the messages. */
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
-import { el, goBack, wireSheetSwipe } from '../../../kit/index.view.ts'
+import { el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
 import { amSecondary } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
 import { sendText } from '../composer/send.ts'
@@ -12,9 +12,6 @@ import { openWebCard } from '../text/web-card.view.ts'
 import { jumpToMessage } from './log.view.ts'
 import { messageOf, showMsgMenu, swipeReply } from './menu.view.ts'
 
-const HOLD_MS = 480
-/** After the release. */
-const CLICK_MS = 400
 const EDITABLE = 'input, textarea, [contenteditable]:not([contenteditable="false"])'
 
 export function wireLog(): void {
@@ -25,7 +22,11 @@ export function wireLog(): void {
     if (!(event.target as Element).closest?.(EDITABLE)) event.preventDefault()
   }, true)
   log.addEventListener('contextmenu', openMenu)
-  wireHold(log)
+  wireHold(log, '.msg[data-mid]', (target, { clientX: x, clientY: y }) => {
+    const m = messageOf(target)
+    if (m) showMsgMenu(m, { x, y })
+    return !!m
+  })
   log.addEventListener('click', press)
   log.addEventListener('keydown', keys)
   wireSheetSwipe(log, {
@@ -50,42 +51,6 @@ function menuAt(bubble: HTMLElement): void {
   const m = messageOf(bubble)
   const { left, top, bottom } = bubble.getBoundingClientRect()
   if (m) showMsgMenu(m, { x: left, y: Math.min(Math.max(top, 80), bottom) + 8, focus: true, owner: bubble })
-}
-
-/** Each finger has a timer of its own: a second one, or a fast double tap, leaves none behind. */
-function wireHold(log: HTMLElement): void {
-  const held = new Map<number, ReturnType<typeof setTimeout>>()
-  const release = ({ pointerId }: PointerEvent): void => {
-    clearTimeout(held.get(pointerId))
-    held.delete(pointerId)
-  }
-  log.addEventListener('pointerdown', (event) => {
-    const target = event.target as Element
-    // A mouse has a button for it; holding the first one still works on a bubble.
-    if (event.button !== 0 || !target.closest('.msg[data-mid]')) return
-    release(event)
-    const { clientX: x, clientY: y } = event
-    held.set(event.pointerId, setTimeout(() => {
-      held.delete(event.pointerId)
-      const m = messageOf(target)
-      if (!m) return
-      showMsgMenu(m, { x, y })
-      swallowClick()
-    }, HOLD_MS))
-  })
-  for (const end of ['pointerup', 'pointermove', 'pointercancel', 'pointerleave'] as const) log.addEventListener(end, release)
-}
-
-/** The finger leaves where the menu now lies: its click must choose nothing there. */
-function swallowClick(): void {
-  const stop = new AbortController()
-  const once = { capture: true, once: true, signal: stop.signal }
-  addEventListener('click', (event) => {
-    event.preventDefault()
-    event.stopPropagation()
-    stop.abort()
-  }, once)
-  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(() => stop.abort(), CLICK_MS), once)
 }
 
 /** What can be pressed inside a message. */
