@@ -1,12 +1,12 @@
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { coreInit, set_delivery_v2 } from '../../core/index.ts'
 import { person } from '../../core/people.fixture.ts'
-import { relays, type RelayEntry } from '../../net/index.ts'
+import { COVER_PAD_TOP, relays, type RelayEntry } from '../../net/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { encodeResponse } from '../../wire/index.ts'
 import { pollSessions } from './poll.ts'
-import { pollStrangers } from './strangers.ts'
+import { pollStrangers, queuePad } from './strangers.ts'
 
 const NO_MAIL = encodeResponse({ kind: 'Mail', mail: { kind: 'Fetched', keepDays: 97, left: false, envelopes: [] } })
 /** Relays that got a request. */
@@ -52,3 +52,11 @@ test.each([['contacts', pollSessions], ['strangers', pollStrangers]])(
     expect(asked.size).toBe(0)
   },
 )
+
+test('a long first text is fetched within the hour, also after the clock was set back', () => {
+  const relay = relays[0]!
+  relay.qBigAt = Date.now() + 86_400_000
+  expect(queuePad(relay) & 0xffff).toBe(COVER_PAD_TOP)
+  expect(relay.qBigAt).toBeLessThan(Date.now() + 3_600_000)
+  expect(queuePad(relay) & 0xffff).toBeLessThan(COVER_PAD_TOP)
+})

@@ -92,6 +92,7 @@ function strangersInTurn(): PeerKey[] {
 // ── The class of a queue poll ────────────────────────────────────────────────────────────────────────────────────
 
 const QBIG_MS = 900_000
+const QBIG_SPREAD = 0.2
 
 /**
  * The largest class now and then, by the clock alone: it brings first contacts that an outsider made too big, and a poll
@@ -100,7 +101,9 @@ const QBIG_MS = 900_000
 export function queuePad(relay: RelayEntry): number {
   if (!classRelay(relay)) return COVER_PAD_TOP
   relay.qBigAt ??= now() + span(Math.random() * QBIG_MS)
-  if (now() < relay.qBigAt) return padWord(COVER_PAD, PAD_HOLD)
-  relay.qBigAt = now() + span(QBIG_MS * (0.8 + 0.4 * Math.random()))
+  const wait = relay.qBigAt - now()
+  // A longer one was drawn before the clock was set back.
+  if (wait > 0 && wait <= span(QBIG_MS * (1 + QBIG_SPREAD))) return padWord(COVER_PAD, PAD_HOLD)
+  relay.qBigAt = now() + span(QBIG_MS * (1 - QBIG_SPREAD + 2 * QBIG_SPREAD * Math.random()))
   return padWord(COVER_PAD_TOP, PAD_HOLD)
 }
