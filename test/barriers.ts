@@ -7,6 +7,8 @@ const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 
 /** What an automated check finds on the topmost sheet or menu, or on the whole page without one. Empty: nothing. */
 export async function barriersOf(page: Page): Promise<string[]> {
+  // The card of a message that just came lies over the head of a phone for some seconds.
+  await page.waitForFunction(() => !document.querySelector('.incard'))
   // Colours are compared when everything has arrived.
   await page.evaluate(() => Promise.allSettled(document.getAnimations()
     .filter((one) => one.effect?.getTiming().iterations !== Infinity).map((one) => one.finished)))

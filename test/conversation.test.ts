@@ -26,6 +26,8 @@ test('a first text reaches a stranger, who answers it, and both see that it was 
   await write(boris.page, 'Good evening')
   await bubble(anna.page, 'Good evening').waitFor()
   await Promise.all([seen(anna, 'Hello'), seen(boris, 'Good evening')])
+  // In words too: a dot of some colour tells nothing to those who cannot see it.
+  await boris.page.locator('#contacts').getByRole('img', { name: 'online' }).waitFor()
 })
 
 test('an answer quotes, and a message deleted for everyone leaves both screens', async () => {

@@ -53,12 +53,12 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
     </button>`)
 }
 
-/** A circle with letters; the dot in its corner is left out for everybody of whom nothing is known. */
+/** A circle with letters. Whoever is here has a dot in its corner, which says so in words too: a colour alone does not. */
 export function face(color: string, name: string, presence?: string): TemplateResult {
-  const dot = presence === 'online' || presence === 'away' || presence === 'dnd'
+  const here = presence === 'online' || presence === 'away' || presence === 'dnd' ? t(`presence.${presence}Lc`) : ''
   return html`
-    <span class="avatar" style="--face:${color}" aria-hidden="true">${initials(name)}${
-      dot ? html`<i class="presence ${presence}"></i>` : nothing}</span>`
+    <span class="avatar" style="--face:${color}"><span aria-hidden="true">${initials(name)}</span>${
+      here ? html`<i class="presence ${presence}" role="img" title=${here} aria-label=${here}></i>` : nothing}</span>`
 }
 
 function previewLine(c: Contact): string {
