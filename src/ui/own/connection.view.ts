@@ -10,6 +10,8 @@ const FIRST_CONNECT_MS = 4000
 
 let online = false
 let connection = ''
+/** Why nothing goes out or comes in, as the open chat says it; empty while something does. */
+let cutOff = ''
 /** Counts for more than the connection, for as long as it lasts. */
 let trouble = ''
 /** Null once the first connection stood, or is overdue. */
@@ -46,13 +48,14 @@ function paint(): void {
   const logo = el('railLogo')
   if (logo) logo.title = `${t('menu.about')} · ${text}`
   logo?.setAttribute('aria-label', t('menu.about'))
-  if (run.cutOff !== online) return
-  run.cutOff = !online
+  const reason = online ? '' : connection
+  if (reason === cutOff) return
+  cutOff = reason
+  run.cutOff = !!reason
   markDirty('contacts', 'chat')
 }
 
-/** Why nothing goes out or comes in; empty while something does. */
-export const cutOffReason = (): string => (run.cutOff ? connection : '')
+export const cutOffReason = (): string => cutOff
 
 export const statusPort: StatusPort = {
   setStatus,
