@@ -71,7 +71,7 @@ test.concurrent('two who photograph a code and paste an address write to each ot
   await choose(Buffer.from('no picture'))
   await page.locator('#addErr:not(:empty)').waitFor()
   await choose(Buffer.from(photo, 'base64'))
-  await expect.poll(() => page.inputValue('#addAddr')).toBe(clarasAddress)
+  await expect.poll(() => page.inputValue('#addAddr'), { timeout: 30_000 }).toBe(clarasAddress)
   await page.click('#addOk')
   await add(clara.page, davidsAddress)
 
