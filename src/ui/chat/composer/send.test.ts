@@ -64,6 +64,10 @@ test('what may not go stays in the field', async () => {
   field = 'я'.repeat(40_000)
   await doSend(composer)
   expect([field.length, texts(ANNA).length]).toEqual([40_000, 1])
+
+  field = ' \u0006' // Nothing is left of it once it cannot be a command.
+  await doSend(composer)
+  expect(texts(ANNA).length).toBe(1)
 })
 
 test('reply and view timer belong to exactly one text', async () => {

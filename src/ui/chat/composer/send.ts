@@ -25,14 +25,14 @@ export async function doSend(composer: Composer): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
   const [key, c] = openChat()
   const typed = composer.text()
-  const text = typed.trim()
+  const text = plainText(typed.trim())
   if (!c || !text) return
 
   if (c.saved) {
     composer.clear()
     return keepNote(c, key, text)
   }
-  if (!textFits(plainText(text))) return toast(t('send.tooLong'))
+  if (!textFits(text)) return toast(t('send.tooLong'))
   if (!established(key) && !c.q && !state.pendingFirst[key]) return toast(t('send.noQueueFirst'))
   if (state.migrated) {
     addMessage(key, 'sys', t('sys.migratedSend'))
