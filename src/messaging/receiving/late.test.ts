@@ -44,6 +44,15 @@ test('counters of an earlier session say nothing about a text', async () => {
   expect(shown()).toBe('1 8 9 1 2 3')
 })
 
+test('a text of an earlier session that was closed and opens now holds no place against what follows', async () => {
+  await arrive(1)
+  chat().lockQ = [{ d: '', r: 9, t: 0 }]
+  await deliverPayload(PEER, enc('closed'), true, 9, undefined)
+  delete chat().lockQ
+  await arrive(2)
+  expect(shown()).toBe('1 closed 2')
+})
+
 test('a late text is not hidden above what was read long ago, but stands among unread ones however many', async () => {
   const later = Array.from({ length: 30 }, (_, at) => at + 4)
   await arrive(1, ...later)

@@ -11,9 +11,11 @@ const IN_SIGHT = 12
 
 /** `m` stands at the end of the chat. Only counters of one session tell an order, and an initial has none. */
 export function takePlace(peer: PeerKey, m: Message): void {
-  const { messages, unread } = state.contacts[peer]!
+  const { messages, unread, lockQ } = state.contacts[peer]!
   const session = sidOf(peer)
-  if (!session || !m.rctr) return
+  // A closed text that opens now may be of an earlier session; and the person looks for it at the end.
+  const wasClosed = lockQ?.some((frame) => frame.r === m.rctr && frame.m === m.mid)
+  if (!session || !m.rctr || wasClosed) return
   if (m.rctr > (state.ackRx[peer]?.n ?? 0)) m.early = session
 
   const end = messages.length - 1
