@@ -1,8 +1,10 @@
 /** What the saved record holds of healing, made sound again, and texts that a crash left between the press and the send. */
 import { HEX32 } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
+import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../state/types.ts'
+import { handOver } from '../sending/first-contact.ts'
 import { eachMine, itemHit, rsHit } from '../session/bubbles.ts'
 import { sidDrop } from '../session/identity.ts'
 import { isMid, newMid } from '../session/mids.ts'
@@ -47,16 +49,23 @@ function requeueOrphans(key: PeerKey, c: Contact): void {
     orphans.push(m)
   })
   if (!orphans.length) return
-  if (!c.sync) {
+  // Their first contact was under way: its very bytes are kept and go again, so nobody can see this one twice.
+  const first = pfObj(key)
+  const riding = first?.own.startsWith('live:') ? orphans.find((m) => isMid(m.mid) && m.mid === c.sx?.mid) : undefined
+  const again = orphans.filter((m) => c.sync || m === riding).sort((a, b) => a.ts - b.ts)
+  for (const m of orphans) {
+    if (again.includes(m)) continue
     // It may have gone out, and this peer would show it twice: the person decides.
-    for (const m of orphans) {
-      delete m.pending
-      m.failed = true
-    }
+    delete m.pending
+    m.failed = true
     state._mut++
-    return
   }
-  orphans.sort((a, b) => a.ts - b.ts)
-  for (const m of orphans) if (!isMid(m.mid)) m.mid = newMid()
-  requeueMsgs(key, orphans)
+  for (const m of again) if (!isMid(m.mid)) m.mid = newMid()
+  requeueMsgs(key, again)
+  for (const item of state.outbox) {
+    const m = item.key === key && again.find(itemHit(item))
+    if (!m) continue
+    delete item.rq // The person pressed send: it leaves also while they are invisible.
+    if (m === riding) handOver(key, first!, item)
+  }
 }

@@ -1,0 +1,34 @@
+import { beforeEach, expect, test } from 'vitest'
+import { pfMine } from '../../state/ledgers.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { Contact } from '../../state/types.ts'
+import { loadSelfHeal } from './load.ts'
+
+const ANNA = 'a'.repeat(64)
+let anna: Contact
+beforeEach(() => {
+  clearState()
+  anna = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
+  state.contacts[ANNA] = anna
+  for (const [i, id] of ['first', 'second'].entries()) {
+    anna.messages.push({ who: 'me', text: id, ts: Date.now(), id, mid: String(i).repeat(16), pending: true })
+  }
+})
+const marks = () => anna.messages.map(({ pending, failed }) => (failed ? 'failed' : pending ? 'waits' : ''))
+
+test('a page that died between the press and the send leaves the choice to the person, unless the peer knows copies', () => {
+  loadSelfHeal()
+  expect([marks(), state.outbox]).toEqual([['failed', 'failed'], []])
+  for (const m of anna.messages) Object.assign(m, { pending: true, failed: false })
+  anna.sync = true
+  loadSelfHeal()
+  expect([marks(), state.outbox.map(({ text, rq }) => [text, rq])]).toEqual([['waits', 'waits'], [['first', undefined], ['second', undefined]]])
+})
+
+test('a first text whose page died while it travelled goes on in the bytes that were kept', () => {
+  anna.sx = { r: 'i', t0: Date.now(), mid: anna.messages[0]!.mid! }
+  state.pendingFirst[ANNA] = { req: '00', own: 'live:1' }
+  loadSelfHeal()
+  expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['waits', 'failed'], ['first']])
+  expect(pfMine(state.outbox[0]!)).toBe(true)
+})
