@@ -9,7 +9,7 @@ import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
 import { neverLeft } from '../sending/frames.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
-import { allMessages, eachMine, itemHit, repaintChat } from '../session/bubbles.ts'
+import { allMessages, counterOf, eachMine, itemHit, repaintChat } from '../session/bubbles.ts'
 import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
 import { deadAdd, sidOf } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
@@ -65,13 +65,14 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   let changed = false
   const again: Message[] = []
   eachMine(c, (m) => {
-    if (m.sctr === undefined || m.st === 2) return
-    const r = m.sctr - 1
+    const counter = counterOf(peer, m)
+    if (counter === undefined || m.st === 2) return
+    const r = counter - 1
     if (r < 0 ? ack.initialOpened : got(r)) {
       m.st = 2
       changed = true
     } else if (r >= 0 && r < ack.n && !inBits(r) && (lost(r) || missed) && isMid(m.mid) && m.text && !m.file) {
-      const once = `${sid}:${m.sctr}`
+      const once = `${sid}:${counter}`
       if (m.rsd === once) return
       m.rsd = once
       again.push(m)

@@ -16,7 +16,7 @@ import { wireOutCtl } from '../payload/layer.ts'
 import { READ } from '../payload/markers.ts'
 import { supportsRead } from '../payload/timers.ts'
 import { neighbours, surroundings } from '../ports.ts'
-import { allMessages, eachMine, findMessage, repaintChat, rsHit } from '../session/bubbles.ts'
+import { allMessages, counterOf, eachMine, findMessage, repaintChat, rsHit } from '../session/bubbles.ts'
 import { established } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { kickPqRefresh, pqStale } from '../session/peer-keys.ts'
@@ -126,7 +126,7 @@ export function handleReadReceipt(peer: PeerKey, data: Uint8Array): void {
   const coming = underWay(peer, c)
   let changed = false
   eachMine(c, (m) => {
-    if ((m.sctr ?? coming.get(m) ?? Infinity) > upTo) return
+    if ((counterOf(peer, m) ?? coming.get(m) ?? Infinity) > upTo) return
     if (startCount(m)) changed = true
     if (m.read) return
     m.read = true

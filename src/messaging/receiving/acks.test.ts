@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { gConcat, u32le } from '../../base/bytes.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { Contact, Message } from '../../state/types.ts'
+import { READ } from '../payload/markers.ts'
+import { handleReadReceipt } from '../sending/receipts.ts'
+import { handleExt } from './acks.ts'
+
+vi.mock('../../core/index.ts', async (load) => ({
+  ...(await load<object>()),
+  session_sid: (session: Uint8Array) => new Uint8Array(8).fill(session[0]!),
+}))
+
+const ANNA = 'a'.repeat(64)
+const DAY = 86_400_000
+let anna: Contact
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  clearState()
+  anna = { name: 'Anna', lastSeen: 0, unread: 0, messages: [], sync: true, peerPskT: '' }
+  state.contacts[ANNA] = anna
+  state.sessions[ANNA] = Uint8Array.of(1)
+  state.sendCtr[ANNA] = 5
+  // The first rode the initiate, the others the counters 0 to 4.
+  anna.messages = Array.from({ length: 6 }, (_, sctr) => sent(sctr))
+})
+afterEach(() => vi.useRealTimers())
+
+const sent = (sctr: number): Message =>
+  ({ who: 'me', text: `t${sctr}`, id: `t${sctr}`, mid: String(sctr).repeat(16), ts: Date.now(), st: 1, sat: Date.now(), sctr })
+
+interface Report {
+  session?: number
+  /** All below are settled, and of the later ones those whose bit is set. */
+  n: number
+  bits?: number
+  skip?: [start: number, length: number]
+  skipped?: number
+  flags?: number
+}
+function hear({ session = 1, n, bits = 0, skip = [0, 0], skipped = 0, flags = 0 }: Report): void {
+  const body = gConcat(
+    new Uint8Array(8).fill(session), u32le(n), u32le(bits), u32le(skip[0]), Uint8Array.of(skip[1], 0, skipped, 0, flags),
+  )
+  handleExt(ANNA, gConcat(Uint8Array.of(2, body.length), body))
+}
+const delivered = () => anna.messages.flatMap(({ st, sctr }) => (st === 2 ? sctr : []))
+const again = () => state.outbox.map(({ text }) => text)
+
+describe('an acknowledgement', () => {
+  test.each<[string, Report, number[], string[]]>([
+    ['settles all below the first gap, and above it one by one', { n: 2, bits: 0b10 }, [1, 2, 5], []],
+    ['settles the text of the initiate only when it says that it opened', { n: 5, flags: 2 }, [0, 1, 2, 3, 4, 5], []],
+    ['brings back what the peer gave up', { n: 4, skip: [1, 2], skipped: 2 }, [1, 4], ['t2', 't3']],
+    ['brings back all that may be lost when an earlier report was', { n: 3, skip: [2, 1], skipped: 2 }, [], ['t1', 't2', 't3']],
+    ['of another session says nothing', { session: 2, n: 5, flags: 2 }, [], []],
+  ])('%s', (_case, report, settled, resent) => {
+    hear(report)
+    expect([delivered(), again()]).toEqual([settled, resent])
+  })
+
+  test('for a frame that never left ends the session: an older record was put back here', () => {
+    hear({ n: 6 })
+    expect([delivered(), state.sessions[ANNA], anna.rkNext]).toEqual([[], undefined, { k: 0, v: '01'.repeat(8), why: 'rollback' }])
+  })
+
+  test('and a read receipt say nothing about archived texts of an earlier session, whose counters were the same', () => {
+    state.migStart[ANNA] = Date.now() - DAY
+    const earlier: Message = { ...sent(1), id: 'old', sat: Date.now() - 2 * DAY, archSeq: 7 }
+    const present: Message = { ...sent(1), id: 'new', archSeq: 8 }
+    anna._older = [earlier, present]
+    hear({ n: 5 })
+    expect([earlier.st, present.st]).toEqual([1, 2])
+    handleReadReceipt(ANNA, gConcat(Uint8Array.of(READ), u32le(5)))
+    expect([earlier.read, present.read]).toEqual([undefined, true])
+  })
+})
