@@ -19,6 +19,12 @@ export function since(at: number): number {
   return elapsed < 0 ? Infinity : elapsed
 }
 
+/** A wait until `at` is over. One longer than `longest` was never begun: the clock was set back meanwhile. */
+export function isDue(at: number, longest: number): boolean {
+  const left = at - now()
+  return left <= 0 || left > longest
+}
+
 /** Unique on this device and no secret: names message records and screen items. */
 export function mid(): string {
   let tail = ''

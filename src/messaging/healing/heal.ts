@@ -4,7 +4,7 @@
  * opened at all. Slower repairs follow: re-keys that are due, a peer that writes into a lost session, silence.
  */
 import { unhex } from '../../base/bytes.ts'
-import { now, since, span } from '../../base/time.ts'
+import { isDue, now, since, span } from '../../base/time.ts'
 import { peer_bundle_info, req_bundle_info_for, reseal_initial } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, orderedRelays } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
@@ -30,6 +30,7 @@ const PSK_KEEP_MS = 7 * DAY
 const LOOK_GAPS = [30 * MINUTE, 6 * HOUR, DAY, 7 * DAY]
 const PROBE_WAIT = HOUR
 const CARRIED_FOR_GOOD = 1_000_000_000
+const LONGEST_CARRIER_WAIT = 3 * DAY
 
 /** A look and a carrier are never close together: a relay must not tie the two. */
 const lookGap = (): number => span((10 + Math.random() * 50) * MINUTE)
@@ -56,21 +57,24 @@ async function healContact(key: PeerKey, t: number): Promise<void> {
   if (c.bot) return
   const live = (): boolean => state.contacts[key] === c
   if (c.sx && sxHold(key) && state.sessions[key]) await sxLook(key, c, c.sx, t)
-  if (live() && c.sx?.r === 'i' && !c.sx.ok && state.sessions[key] && t >= (c.sx.at ?? 0)) await carry(key, c, c.sx, t)
-  if (live() && c.glAt && t >= c.glAt) {
+  if (live() && c.sx?.r === 'i' && !c.sx.ok && state.sessions[key] && carrierDue(c.sx)) await carry(key, c, c.sx, t)
+  if (live() && c.glAt && isDue(c.glAt, span(10 * MINUTE))) {
     delete c.glAt
     state._mut++
     // A peer that lost to my initiate without knowing the rule never adopted it.
     if (sxHold(key) && !c.sync) await reinitiate(key, null, 'glare')
   }
-  if (live() && c.rkPend && t >= c.rkPend.at) await rekeyDue(key, c)
+  if (live() && c.rkPend && isDue(c.rkPend.at, span(30 * MINUTE))) await rekeyDue(key, c)
   if (live()) lostCheck(key, c, t)
   if (live()) await probeCheck(key, c, t)
 }
 
 // ── Carrying the own initiate ────────────────────────────────────────────────────────────────────────────────────
 
-export async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): Promise<void> {
+const carrierDue = ({ n, at = 0 }: InitiateRecord): boolean =>
+  n !== CARRIED_FOR_GOOD && isDue(at, span(LONGEST_CARRIER_WAIT))
+
+async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): Promise<void> {
   const later = (ms: number): void => void (sx.at = t + span(ms))
   const stop = (): void => {
     sx.n = CARRIED_FOR_GOOD
@@ -110,7 +114,7 @@ export async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: num
   if (await depositAll('anonCh', envelope, undefined, false, key)) {
     state.sxStats.carriers++
     delete sx.nf
-  } else if (c.sx === sx) {
+  } else if (state.contacts[key]?.sx === sx) {
     if (/token/i.test(depRefusal(envelope) ?? '')) memory.qDead.add(key)
     sx.n--
     sx.nf = (sx.nf ?? 0) + 1
@@ -140,7 +144,7 @@ interface Look {
 
 async function sxLook(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): Promise<void> {
   if (sx.dg) {
-    if (t < sx.dg) return
+    if (!isDue(sx.dg, span(HOUR))) return
     delete sx.dg
     state._mut++
     if (!c.dgN && await reinitiate(key, null, 'dead-gen')) {
@@ -150,7 +154,7 @@ async function sxLook(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): 
     return
   }
   const carries = !!sx.mid || (state.sendCtr[key] ?? 0) > 0
-  if (t < (sx.biAt ?? 0) || c.dgN || state.selfStatus === 'invisible' || !carries || !anyReady('idCh')) return
+  if (!isDue(sx.biAt ?? 0, span(7 * DAY)) || c.dgN || state.selfStatus === 'invisible' || !carries || !anyReady('idCh')) return
   sx.nb = (sx.nb ?? 0) + 1
   sx.biAt = t + span(LOOK_GAPS[Math.min(sx.nb, LOOK_GAPS.length - 1)]!)
   state._mut++

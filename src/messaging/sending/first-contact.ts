@@ -4,7 +4,7 @@
  * them, every retry deposits the same ones. A new initiate would show the first message twice and lose the answer.
  */
 import { hex, unhex } from '../../base/bytes.ts'
-import { now, since, span } from '../../base/time.ts'
+import { isDue, now, since, span } from '../../base/time.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, fetchBundleAny } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
@@ -181,11 +181,7 @@ export function fcBackoff(key: PeerKey, c: Contact, found: FoundBundle): void {
     memory.fcNext.set(key, now() + BACKOFF_MS + Math.floor(Math.random() * BACKOFF_MS))
   }
 }
-/** A longer wait than was ever set means that the clock went back. */
-export function fcWaits(key: PeerKey): boolean {
-  const left = (memory.fcNext.get(key) ?? 0) - now()
-  return left > 0 && left <= 2 * BACKOFF_MS
-}
+export const fcWaits = (key: PeerKey): boolean => !isDue(memory.fcNext.get(key) ?? 0, 2 * BACKOFF_MS)
 export function fcBackoffClear(key?: PeerKey): void {
   if (key === undefined) memory.fcNext.clear()
   else memory.fcNext.delete(key)

@@ -1,0 +1,46 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { clearRun } from '../../state/run.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { Contact } from '../../state/types.ts'
+import { healTick } from './heal.ts'
+
+vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), save() {} }))
+
+const ANNA = 'a'.repeat(64)
+const MINUTE = 60_000
+const DAY = 86_400_000
+let anna: Contact
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  clearState()
+  clearRun()
+  anna = { name: 'Anna', lastSeen: 0, unread: 0, messages: [], q: { id: '1', token: '2', pow: false } }
+  state.contacts[ANNA] = anna
+  state.account = new Uint8Array(1)
+  state.sessions[ANNA] = Uint8Array.of(1)
+})
+afterEach(() => vi.useRealTimers())
+
+test.each([
+  ['waits for its time', 20 * MINUTE, false],
+  ['comes when it is due', -1, true],
+  ['does not wait for days because the clock was set back', 3 * DAY, true],
+])('the answer to an initiate that could not be opened %s', async (_case, left, answered) => {
+  anna.rkPend = { e: 'b'.repeat(64), at: Date.now() + left }
+  await healTick()
+  expect(state.outbox.map(({ ctrl }) => ctrl)).toEqual(answered ? ['reinit'] : [])
+})
+
+test.each([
+  ['waits for its time', {}, 2 * DAY, 2 * DAY],
+  // There is no relay: it is tried again in a minute.
+  ['comes when it is due', {}, -1, MINUTE],
+  ['does not wait for weeks because the clock was set back', {}, 20 * DAY, MINUTE],
+  ['never comes once it was given up', { n: 1e9 }, 365 * DAY, 365 * DAY],
+])('the next copy of an own initiate %s', async (_case, sx, left, then) => {
+  const start = Date.now()
+  anna.sx = { r: 'i', t0: start, at: start + left, ...sx }
+  await healTick()
+  expect(anna.sx.at).toBe(start + then)
+})
