@@ -4,7 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import { t } from '../base/text.ts'
-import { now } from '../base/time.ts'
+import { now, since } from '../base/time.ts'
 
 export const NOTIFY_KEY = 'zelna_notify'
 const BURST_MS = 4000
@@ -18,9 +18,8 @@ export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1' && ca
 
 /** One notice for a burst of messages. */
 export function fireOSNotify(onOpen: () => void): void {
-  const time = now()
-  if (!notifyEnabled() || Math.abs(time - lastAt) < BURST_MS) return
-  lastAt = time
+  if (!notifyEnabled() || since(lastAt) < BURST_MS) return
+  lastAt = now()
   try {
     const notice = new Notification('Zelna', { body: t('notify.body'), tag: 'zelna' })
     notice.onclick = () => {

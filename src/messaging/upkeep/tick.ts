@@ -1,5 +1,5 @@
 /** What delivery needs besides fetching and sending: done once a poll tick, and never as part of its requests. */
-import { now } from '../../base/time.ts'
+import { now, since } from '../../base/time.ts'
 import { amSecondary, saveSoft } from '../../vault/index.ts'
 import { m2PlanHolds } from '../mail/holds.ts'
 import { m2Inv, mail, mailMoved, type MailState } from '../mail/state.ts'
@@ -36,12 +36,11 @@ function lookAfter(m2: MailState, t: number): void {
     m2.h.sessionStart(t)
   }
   m2OldTry()
-  // Both ways: a clock that ran ahead is set back one day, and would leave a mark far ahead of every absence.
-  let dirty = Math.abs(t - m2.on) > ONLINE_MARK_MS
+  let dirty = since(m2.on) > ONLINE_MARK_MS
   if (dirty) m2.on = t
   m2Inv()
   if (m2PlanHolds(t, fresh)) dirty = true
-  if (Math.abs(t - last.resend) > RESEND_EVERY_MS) {
+  if (since(last.resend) > RESEND_EVERY_MS) {
     last.resend = t
     m2Resend(t, last.online)
   }
