@@ -6,9 +6,9 @@
 import { unhex } from '../../base/bytes.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { now } from '../../base/time.ts'
+import { isDue, now, span } from '../../base/time.ts'
 import { anyReady, depositAll } from '../../net/index.ts'
-import { pfMine, pfReq, pfTag } from '../../state/ledgers.ts'
+import { pfMine, pfObj, pfReq, pfTag } from '../../state/ledgers.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, OutboxItem, PeerKey, PendingFirst, ResendRecord } from '../../state/types.ts'
@@ -56,7 +56,10 @@ export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean>
   // A peer could come to hold a session that this device loses with the next reload.
   if (run.saveWedged) return tdNo(item, 'wedged')
   if (!item.ctrl && item.ttl && !item.view && now() > item.ts + secsForTtl(item.ttl)) {
-    clearPending(item) // Its own copy has disappeared: it is dropped rather than sent late.
+    // Its own copy has disappeared: it is dropped rather than sent late, also as the first contact that never left.
+    const cached = pfObj(key)
+    if (cached && !cached.out && pfMine(item)) pfDrop(key, cached)
+    clearPending(item)
     return true
   }
   if (item.rq && state.selfStatus === 'invisible' && !state.outbox.some((i) => i.key === key && !i.ctrl && !i.rq)) {
@@ -78,6 +81,9 @@ export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean>
 
 // ── A re-initiation: an initiate that carries no text ────────────────────────────────────────────────────────────
 
+/** After a restored backup everybody's sessions start anew, spread over half an hour. */
+const LONGEST_DELAY_MS = 1_800_000
+
 async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
   const { key } = item
   const reinit = item.ctrl === 'reinit'
@@ -89,7 +95,7 @@ async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
   if (state.sessions[key] || c.blocked || c.unknown || state.migrated || !c.q) return true
   const hushed = quiet()
   if (hushed !== undefined) return hushed
-  if (item.at && item.at > now()) return (reinit && textWaits(key)) || tdNo(item, 'r0-wait')
+  if (item.at && !isDue(item.at, span(LONGEST_DELAY_MS))) return (reinit && textWaits(key)) || tdNo(item, 'r0-wait')
   if (item.made && !rkOk(c)) return tdNo(item, 'r0-budget')
   if (!c.cardBundle && !state._biBase[key]) {
     if (!anyReady('idCh')) return tdNo(item, 'r0-noId')

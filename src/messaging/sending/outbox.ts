@@ -9,7 +9,7 @@ import { anyReady } from '../../net/index.ts'
 import { pfGc, pfMine, pfObj } from '../../state/ledgers.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Hex, Message, OutboxItem, PeerKey, Quote } from '../../state/types.ts'
+import type { Contact, Hex, Message, OutboxItem, OutFrame, PeerKey, Quote } from '../../state/types.ts'
 import { armSweep, capMessages } from '../../store/index.ts'
 import { amSecondary, save, saveNow, saveSoft } from '../../vault/index.ts'
 import { handingOver, yieldIfAsked } from '../gates.ts'
@@ -17,7 +17,7 @@ import { memory } from '../memory.ts'
 import { plainText } from '../payload/format.ts'
 import { expiryFor, secsForTtl, ttlWireFor } from '../payload/timers.ts'
 import { neighbours } from '../ports.ts'
-import { findMsgAny, inOutFrames, rsHit } from '../session/bubbles.ts'
+import { findMsgAny, rsHit } from '../session/bubbles.ts'
 import { retireSession } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
@@ -204,9 +204,8 @@ function txStallNote(item: OutboxItem, c: Contact, ok: boolean, sealed: number):
   seen.last = t
   if (seen.n < TX_FAIL_N || t - seen.since < TX_FAIL_MS) return
   for (const other of state.outbox) {
-    if (other.key !== key || other.ctrl || inOutFrames(key, other.text)) continue
-    const m = pendingOf(other)
-    if (!m || m.failed) continue
+    const m = other.key === key && !other.ctrl && pendingOf(other)
+    if (!m || m.failed || frameOf(key, m)) continue
     m.failed = true
     state._mut++
   }
@@ -222,10 +221,14 @@ async function passDone(): Promise<void> {
 const itemOf = (key: PeerKey, m: Message): OutboxItem | undefined => state.outbox.find((item) =>
   item.key === key && !item.ctrl && (item.id ? item.id === m.id : item.ts === m.ts && item.text === m.text))
 
+/** The sealed frame of this very text, not of another one that reads the same. */
+const frameOf = (key: PeerKey, m: Message): OutFrame | undefined =>
+  state.outFrames[key]?.find((frame) => frame.rs && rsHit(frame.rs)(m))
+
 /** The person deleted a waiting or failed text: it must never go out, or be taken back if it may have. */
 export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
   const frames = state.outFrames[key]
-  const frame = frames?.find((other) => other.rs && rsHit(other.rs)(m))
+  const frame = frameOf(key, m)
   if (frames && frame) {
     if (neverLeft(frame)) {
       frames.splice(frames.indexOf(frame), 1)
@@ -275,8 +278,10 @@ export function forgetCachedText(key: PeerKey, text: string): void {
 
 /** Sends a failed text again into its own bubble; its plaintext is the bubble's text, so this works after a reload too. */
 export async function retryText(key: PeerKey, m: Message): Promise<void> {
-  if (!state.contacts[key] || !m.text) return
+  if (!m.text) return
   await passDone()
+  // The pass may have delivered it, and the person may have deleted it.
+  if (!m.failed || findMsgAny(key, m.id) !== m) return
   memory.txStall.delete(key)
   const offline = async (): Promise<void> => {
     await sleep(500)
@@ -287,17 +292,14 @@ export async function retryText(key: PeerKey, m: Message): Promise<void> {
     m.failed = true
     toast(t('msg.retryFail'))
   }
-  if (!itemOf(key, m) && inOutFrames(key, m.text)) {
-    // Sealed already: its frame is driven on, the plaintext never goes a second time.
+  m.pending = true
+  if (!itemOf(key, m) && frameOf(key, m)) {
+    // Sealed already: its frame is driven on, the plaintext never goes a second time. The bubble settles with it.
     if (!anyReady('anonCh')) return offline()
     await withSendLock(key, () => flushFrames(key)).catch(() => false)
-    if (!inOutFrames(key, m.text)) {
-      delete m.failed
-      delete m.pending
-    } else if (!run.saveWedged) failAgain()
+    if (frameOf(key, m) && !run.saveWedged) failAgain()
     return
   }
-  m.pending = true
   if (itemOf(key, m)) {
     save('retry')
   } else {
