@@ -44,7 +44,7 @@ function paintFace(key: PeerKey, c: Contact): void {
   el('ctAvatar')!.textContent = initials(nameOf(c))
   const dot = el('ctPresence')!
   dot.className = `presence ${cls}`
-  dot.hidden = !['online', 'away', 'dnd'].includes(cls)
+  dot.hidden = !['online', 'away', 'dnd'].includes(cls) || !!c.blocked || !!c.unknown
   el('ctSeen')!.textContent = label
 }
 

@@ -50,10 +50,6 @@ export function findMessage(c: Contact, hit: (m: Message) => boolean): Message |
   return undefined
 }
 
-/** The text is sealed already: queueing its plaintext again would deliver it twice. */
-export const inOutFrames = (key: PeerKey, text: string | undefined): boolean =>
-  !!state.outFrames[key]?.some((frame) => frame.rs && frame.rs.text === text)
-
 /** Some frame of the file still waits for a relay. Read from the queue itself, so a reload cannot make it stale. */
 export const fileUndeposited = (key: PeerKey, id: string): boolean =>
   !!state.outFrames[key]?.some((frame) => frame.fm === id)
