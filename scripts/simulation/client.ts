@@ -11,7 +11,7 @@ import {
   broadcastPresence, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugNeighbours, plugSurroundings, queueReinit, sendTo,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
-import { bringUpAll, maybeRotateSpk, plugWorld, relays, slotLoop, type RelaySocket } from '../../src/net/index.ts'
+import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
 import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
@@ -41,6 +41,8 @@ export interface Line {
   failed: boolean
   st: number
   read: boolean
+  /** Left more than once, as after a new session. */
+  again: boolean
 }
 
 export async function start(around: Surroundings) {
@@ -117,7 +119,10 @@ export async function start(around: Surroundings) {
     /** Opens a chat, or closes it. */
     look(key: PeerKey | undefined): void {
       looksAt = key
-      if (key) void maybeSendRead(key)
+      const c = key && state.contacts[key]
+      if (!c) return
+      c.unread = 0
+      void maybeSendRead(key)
     },
     /** Deletes an own text on both sides. False: the other side cannot be asked. */
     takeBack(key: PeerKey, text: string): boolean {
@@ -133,13 +138,12 @@ export async function start(around: Surroundings) {
     secret: (key: PeerKey, word: string | undefined) => (word ? setPsk(key, word) : clearPsk(key)),
     lines: (key: PeerKey): Line[] => (state.contacts[key]?.messages ?? []).map((m) => ({
       who: m.who, text: m.text ?? '', mid: m.mid, pending: !!m.pending, failed: !!m.failed, st: m.st ?? 0, read: !!m.read,
+      again: !!(m.was?.length || m.r2?.n),
     })),
     status(status: SelfStatus): void {
       state.selfStatus = status
       statusChanged()
     },
-    /** Its lines to all relays are up. */
-    online: () => relays.every((relay) => relay.anonCh.ready()),
     figures: messagingFigures,
     beacon: broadcastPresence,
     rotate: maybeRotateSpk,

@@ -2,6 +2,9 @@
 import type { Line } from './client.ts'
 import type { Person, World } from './world.ts'
 
+/** Lines that a phone shows at once. */
+const IN_SIGHT = 12
+
 interface Moment {
   at: number
   person: Person
@@ -17,8 +20,6 @@ export class Judge {
   readonly #putBack = new Map<Person, number>()
   /** The most counters that were ever spent on each session, by person and session. */
   readonly #spent = new Map<string, number>()
-  /** Some relay was out of the person's reach. */
-  readonly #cutOff: Moment[] = []
   /** The person's device could keep nothing. */
   readonly #full: Moment[] = []
   /** The person lacked the secret for some text. */
@@ -26,6 +27,8 @@ export class Judge {
   readonly #takenBack = new Set<string>()
   /** From this one on, also a device put back must lose nothing. */
   #heldFrom = Infinity
+
+  readonly #placeOf = (text: string): number => this.#said.findIndex((one) => one.text === text)
 
   constructor(world: World, people: readonly [Person, Person]) {
     this.#world = world
@@ -53,7 +56,6 @@ export class Judge {
     for (const [person, known] of this.#seen) {
       const { name, count, most } = this.#counters(person)
       this.#spent.set(name, Math.max(count, most))
-      if (!this.#world.reached(person)) this.#cutOff.push({ at, person })
       if (person.disk.full) this.#full.push({ at, person })
       if (person.client?.closed(this.other(person).key)) this.#closed.push({ at, person })
       for (const { who, text } of this.linesOf(person)) if (who === 'them' && !known.has(text)) known.set(text, at)
@@ -98,10 +100,9 @@ export class Judge {
   #between(writer: Person, reader: Person): string[] {
     // A reader put back had fetched some of what was said before. It may come again, and then late.
     const free = Math.max(this.#putBack.get(reader) ?? 0, this.#putBack.has(writer) ? this.#heldFrom : 0)
-    const placeOf = (text: string): number => this.#said.findIndex((one) => one.text === text)
     // Fetched by a device that could not keep it, and ended. Its writer sends it again a day later.
     const unkept = (text: string): boolean =>
-      this.#full.some(({ at, person }) => person === reader && at >= this.#said[placeOf(text)]!.at)
+      this.#full.some(({ at, person }) => person === reader && at >= this.#said[this.#placeOf(text)]!.at)
     const written = this.linesOf(writer).filter((line) => line.who === 'me')
     const shown = this.linesOf(reader).filter((line) => line.who === 'them').map((line) => line.text)
 
@@ -109,33 +110,35 @@ export class Judge {
       const times = shown.filter((one) => one === text).length
       if (times > 1) return [`${text} stands ${times} times with ${reader.name}`]
       if (times && pending) return [`${text} came to ${reader.name} and is still pending`]
-      if (times || failed || placeOf(text) < free || (!pending && unkept(text))) return []
+      if (times || failed || this.#placeOf(text) < free || (!pending && unkept(text))) return []
       return [`${text} never came to ${reader.name}${pending ? ', still pending' : ''}`]
     })
-    if (shown.some((text) => placeOf(text) < 0)) wrong.push(`${reader.name} shows what nobody said`)
+    if (shown.some((text) => this.#placeOf(text) < 0)) wrong.push(`${reader.name} shows what nobody said`)
 
-    const judged = shown.filter((text) => placeOf(text) >= free)
+    const judged = shown.filter((text) => this.#placeOf(text) >= free)
     for (const text of judged) {
       // A crash before anything was saved undoes the deletion too.
       const deleted = this.#takenBack.has(text) && !written.some((line) => line.text === text)
       if (deleted && !unkept(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)
     }
-    const order = judged.map(placeOf)
-    const late = order.findIndex((at, i) => i > 0 && at < order[i - 1]! && !this.#excused(at, order[i - 1]!, reader))
+    const order = judged.map(this.#placeOf)
+    const late = order.findIndex((at, i) => i > 0 && at < order[i - 1]! && !this.#excused(judged[i]!, written, reader))
     if (late >= 0) wrong.push(`with ${reader.name} ${judged[late]} stands after ${judged[late - 1]}`)
     return wrong
   }
 
   /**
-   * A text comes late, and stands where it came, when its only copy lies on a relay out of reach, when the answer that held
-   * it was lost on the reader's line, when the device that fetched it could not keep it, or when it was closed at first. Else
-   * nothing overtakes anything.
+   * A late text takes its place. It stands where it came only if it had to be sent again, for then its counter tells no order;
+   * if it was closed until the person entered the secret; or if the reader was so far beyond its place as not to see it there.
    */
-  #excused(late: number, before: number, reader: Person): boolean {
-    const said = this.#said[late]!.at
-    const shown = this.#seen.get(reader)!.get(this.#said[before]!.text) ?? this.#world.clock.now
-    const between = ({ at }: Moment): boolean => at >= said && at <= shown
-    return this.#cutOff.some((moment) => between(moment) && (this.#world.relays.length > 1 || moment.person === reader))
-      || [...this.#full, ...this.#closed].some((moment) => between(moment) && moment.person === reader)
+  #excused(text: string, written: readonly Line[], reader: Person): boolean {
+    const place = this.#placeOf(text)
+    const shown = this.#seen.get(reader)!.get(text)!
+    const lines = this.linesOf(reader)
+    const passed = lines.findIndex((line) => line.text === text)
+      - lines.findIndex((line) => line.who === 'them' && this.#placeOf(line.text) > place)
+    return !!written.find((line) => line.text === text)?.again
+      || this.#closed.some(({ at, person }) => person === reader && at >= this.#said[place]!.at && at <= shown)
+      || passed > IN_SIGHT
   }
 }

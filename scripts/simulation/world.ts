@@ -158,11 +158,6 @@ export class World {
     await files.rm(this.folder, { recursive: true })
   }
 
-  /** The person has lines to all relays, or is not there at all. */
-  reached({ client, lines }: Person): boolean {
-    return lines.every(({ state }, at) => state === 'up' && this.relays[at]!.relay) && client?.online() !== false
-  }
-
   tell(what: string): void {
     this.told.push(`${((this.clock.now - START) / 1000).toFixed(1).padStart(8)} ${what}`)
   }
