@@ -80,6 +80,22 @@ test('texts written without any relay survive the client, and arrive once and in
   expect([read(bert), marks(anna).includes('…')]).toEqual([['one', 'two', 'three'], false])
 })
 
+test('a text whose timer ran out before it could leave is never read', async () => {
+  await meet()
+  for (const relay of world.relays) await relay.close()
+  await world.pass(10 * SECOND)
+  const c = anna.client!.state.contacts[bert.key]!
+  c.disappearTtl = 1
+  say(anna, 'for half a minute')
+  await world.pass(MINUTE)
+  c.disappearTtl = 0
+  say(anna, 'to stay')
+  for (const relay of world.relays) await relay.open()
+  await until(() => read(bert).includes('to stay'))
+  await world.pass(MINUTE)
+  expect(read(bert)).toEqual(['to stay'])
+})
+
 test('forty texts that waited for a closed client stand in their order', async () => {
   await meet()
   say(bert, 'ready')

@@ -3,7 +3,7 @@ import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
-import { flushOutbox, retryText } from './outbox.ts'
+import { retryText } from './outbox.ts'
 
 const ANNA = 'a'.repeat(64)
 const SECOND = 1000
@@ -53,11 +53,4 @@ test.each<[string, (m: Message) => void]>([
   await vi.advanceTimersByTimeAsync(2 * SECOND)
   await retry
   expect([queued(), m.pending]).toEqual([[], undefined])
-})
-
-test('a first text whose timer ran out before it could leave never leaves', async () => {
-  state.pendingFirst[ANNA] = { req: '00', own: 'i:1', q: '1' }
-  state.outbox = [{ key: ANNA, id: '1', text: 'secret', ttl: 1, ts: Date.now() - 31 * SECOND }]
-  await flushOutbox()
-  expect([queued(), state.pendingFirst, state.sessions]).toEqual([[], {}, {}])
 })
