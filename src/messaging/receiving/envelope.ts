@@ -124,8 +124,9 @@ function markCounter(peer: PeerKey, counter: number | undefined): void {
 }
 
 function noteFailed(peer: PeerKey, counter: number): void {
-  if (state.recvDone[peer]?.includes(counter)) peerRollback(peer)
   let failed = memory.recvFail.get(peer)
   if (!failed) memory.recvFail.set(peer, failed = new Map())
   failed.set(counter, now())
+  // Last: a new session forgets the marks of the old one's counters.
+  if (state.recvDone[peer]?.includes(counter)) peerRollback(peer)
 }

@@ -178,6 +178,7 @@ function adopt(peer: PeerKey, c: Contact, init: RecvInit, { eph, route, ep }: In
   delete c.dgN
   delete c.glAt
   delete c.rkPend
+  delete c.dhHold // The peer itself brought its new key: repairs have nothing to ask the person any more.
   // After the reset, which clears both: every acknowledgement now names the initiate I gave up.
   if (retired) c.ackRet = retired
   rxSt(peer).ini = 1
