@@ -20,7 +20,9 @@ test('the page starts under its own policy, without an error', async () => {
 test('with its module held back, the page is painted at once and asks to reload after 15 s', async () => {
   const visitor = await world.person('waiting', { stored: { zelna_theme: 'light', zelna_fs_user: '1.3' } })
   const { page } = visitor
-  await page.clock.install()
+  // Standing, or a busy machine's own seconds count as well.
+  await page.clock.install({ time: 0 })
+  await page.clock.pauseAt(1000)
   await page.route('**/assets/zelna-*.js', () => {})
   await page.goto(world.url, { waitUntil: 'commit' })
   await page.waitForSelector('#bootSplash .mark')
