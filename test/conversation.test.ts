@@ -30,6 +30,17 @@ test('a first text reaches a stranger, who answers it, and both see that it was 
   await boris.page.locator('#contacts').getByRole('img', { name: 'online' }).waitFor()
 })
 
+test('what came behind the settings is not read by going on to another chat', async () => {
+  const { page } = boris
+  await page.click('#btnSettings')
+  await write(anna.page, 'Down by the river')
+  await page.locator('#railChats .badge', { hasText: '1' }).waitFor()
+  await page.click('#railSaved')
+  await page.locator('#contacts .badge', { hasText: '1' }).waitFor()
+  await openFirstChat(page)
+  await seen(anna, 'Down by the river')
+})
+
 test('an answer quotes, and a message deleted for everyone leaves both screens', async () => {
   await bubble(anna.page, 'Good evening').click({ button: 'right' })
   await anna.page.locator('.msgmenu button').first().click()

@@ -95,7 +95,8 @@ export function wireChat(): void {
   addEventListener('zelna:fs', fit)
   onLayoutChange(fit)
 
-  settingsClosed.on(() => chatSeen())
+  // Whoever goes straight to another chat never saw the one behind the settings: by then that one is open.
+  settingsClosed.on(() => queueMicrotask(chatSeen))
   plugChatScreen({
     typed: composer.text,
     leave() {
