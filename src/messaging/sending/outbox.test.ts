@@ -3,7 +3,7 @@ import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
-import { retryText } from './outbox.ts'
+import { flushOutbox, retryText } from './outbox.ts'
 
 const ANNA = 'a'.repeat(64)
 const SECOND = 1000
@@ -53,4 +53,20 @@ test.each<[string, (m: Message) => void]>([
   await vi.advanceTimersByTimeAsync(2 * SECOND)
   await retry
   expect([queued(), m.pending]).toEqual([[], undefined])
+})
+
+test.each<[string, number, boolean]>([
+  ['turns red when it cannot go for long although relays are there', 0, true],
+  ['just waits while its reader has opened none of the first two hundred', 200, false],
+])('a queued text %s', async (_case, sealed, red) => {
+  online = true
+  anna.sx = { r: 'i', ok: false, t0: Date.now() }
+  state.sendCtr[ANNA] = sealed
+  const m = wrote('1', 'ok', { pending: true })
+  state.outbox = [{ key: ANNA, id: '1', text: 'ok', ts: m.ts, mid: m.mid! }]
+  for (let second = 0; second < 120; second += 3) {
+    await flushOutbox()
+    await vi.advanceTimersByTimeAsync(3 * SECOND)
+  }
+  expect([queued(), !!m.failed]).toEqual([['1'], red])
 })

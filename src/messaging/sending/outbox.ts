@@ -18,7 +18,7 @@ import { plainText } from '../payload/format.ts'
 import { expiryFor, secsForTtl, ttlWireFor } from '../payload/timers.ts'
 import { neighbours } from '../ports.ts'
 import { findMsgAny, rsHit } from '../session/bubbles.ts'
-import { retireSession } from '../session/identity.ts'
+import { holdFull, retireSession } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferring } from '../session/peer-keys.ts'
@@ -195,7 +195,7 @@ function txStallNote(item: OutboxItem, c: Contact, ok: boolean, sealed: number):
   if (item.ctrl) return
   if (ok) return void txStall.delete(key)
   const waits = run.saveWedged || (state.outFrames[key]?.length ?? 0) > sealed || !anyReady('anonCh') || pqDeferring(key)
-    || !(state.pendingFirst[key] || (state.sessions[key] && c.dh))
+    || holdFull(key) || !(state.pendingFirst[key] || (state.sessions[key] && c.dh))
   if (waits) return
   const t = now()
   let seen = txStall.get(key)
