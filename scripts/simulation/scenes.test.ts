@@ -146,12 +146,16 @@ test('somebody invisible acknowledges nothing until they show themselves again',
   say(anna, 'hello')
   say(bert, 'hi')
   await until(() => marks(anna)[0] === '✓✓')
+  // Towards the relays, too: they would learn that somebody reads.
+  const acked = (): number => bert.client!.figures().mail.acked
+  const before = acked()
+  expect(before).toBeGreaterThan(0)
   bert.client!.status('invisible')
   bert.client!.look(anna.key)
   say(anna, 'there?')
   await until(() => read(bert).length === 2)
   await world.pass(10 * MINUTE)
-  expect(marks(anna)).toEqual(['✓✓', '✓'])
+  expect([marks(anna), acked()]).toEqual([['✓✓', '✓'], before])
   bert.client!.status('online')
   say(anna, 'ah')
   await until(() => marks(anna)[2] === 'eye')
