@@ -65,7 +65,8 @@ test('a text that came as the chat was left is not read, and does not begin to v
   anna.messages.push(m)
   await vi.advanceTimersByTimeAsync(1000)
   expect([vi.mocked(sendFrame).mock.calls.length, m.expiry]).toEqual([0, undefined])
-  await maybeSendRead(ANNA) // Opened again.
+  onScreen = true
+  await maybeSendRead(ANNA)
   expect([vi.mocked(sendFrame).mock.calls.length, m.expiry]).toEqual([1, Date.now() + 10_000])
 })
 

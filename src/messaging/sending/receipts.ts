@@ -59,9 +59,10 @@ function highestRecv(key: PeerKey): number {
 const mayTell = (c: Contact): boolean =>
   supportsRead(c) && !c.blocked && readReceiptsOn() && state.selfStatus !== 'invisible'
 
+/** Nothing of a chat that nobody looks at was read, and nothing in it may begin to vanish. */
 export async function maybeSendRead(key: PeerKey): Promise<void> {
   const c = state.contacts[key]
-  if (!c || amSecondary() || !surroundings.chatFocused()) return
+  if (!c || amSecondary() || !surroundings.chatFocused() || !surroundings.onScreen(key)) return
   if (startViewTtls(key)) {
     save('viewed')
     repaintChat(key)
@@ -70,7 +71,7 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
   const call = neighbours.call()
   if (call?.peer === key && !call.active) {
     // The answer to the call must not queue behind a receipt.
-    setTimeout(() => lookAgain(key), CALL_WAIT_MS)
+    setTimeout(() => void maybeSendRead(key), CALL_WAIT_MS)
     return
   }
   const read = highestRecv(key)
@@ -95,17 +96,12 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
   save('read')
 }
 
-/** What came after the person left the chat was not read, and must not begin to vanish. */
-function lookAgain(key: PeerKey): void {
-  if (surroundings.onScreen(key)) void maybeSendRead(key)
-}
-
 /** A burst into the open chat gives one receipt. */
 export function scheduleRead(key: PeerKey): void {
   if (memory.readTimers.has(key)) return
   memory.readTimers.set(key, setTimeout(() => {
     memory.readTimers.delete(key)
-    lookAgain(key)
+    void maybeSendRead(key)
   }, READ_DEBOUNCE_MS))
 }
 
