@@ -181,6 +181,22 @@ test('a text taken back is gone on both sides, however far it had got', async ()
   expect([read(bert), lines(anna, 'me').length]).toEqual([['kept'], 1])
 })
 
+test('a text taken back while a full disk keeps it from being saved never leaves', async () => {
+  await meet()
+  say(anna, 'hello')
+  say(bert, 'hi')
+  await until(() => marks(anna)[0] === '✓✓')
+  anna.disk.full = true
+  say(anna, 'regretted')
+  await world.pass(1)
+  anna.client!.takeBack(bert.key, 'regretted')
+  await world.pass(SECOND)
+  anna.disk.full = false
+  say(anna, 'kept')
+  await until(() => read(bert).includes('kept'))
+  expect(read(bert)).toEqual(['hello', 'kept'])
+})
+
 test('a text taken back while it waits to go once more is gone at whoever had it already', async () => {
   await meet()
   say(anna, 'hello')

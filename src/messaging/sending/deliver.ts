@@ -30,7 +30,7 @@ import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
 import {
   fcBackoff, fcWaits, firstContactBundle, forgetFirst, pfDrop, pfRefused, startSession,
 } from './first-contact.ts'
-import { keepControl, sendFrame } from './frames.ts'
+import { carries, keepControl, sendFrame } from './frames.ts'
 import { clearPending, failPending } from './settle.ts'
 
 /** Notes why the head of the peer's queue did not go, for the diagnostics, and keeps the item. */
@@ -225,7 +225,6 @@ async function sendOnSession(item: OutboxItem, c: Contact): Promise<boolean> {
     if (state.outbox.find((other) => other.key === key) !== item) return tdNo(item, 's-behind')
     const n = state.sendCtr[key] ?? 0
     const sid = sidOf(key)
-    const queued = state.outFrames[key]?.length ?? 0
     const w = pskWrapOn(key)
     const rs: ResendRecord = {
       text: item.text ?? '', ttl: item.ttl ?? 0, view: !!item.view, rep: item.rep ?? null, id: item.id ?? null, ts: item.ts,
@@ -234,7 +233,7 @@ async function sendOnSession(item: OutboxItem, c: Contact): Promise<boolean> {
     // A frame that was sealed holds the plaintext, even when its write-ahead failed: keeping the item would send it twice.
     const refused = (why: string): boolean => {
       tdNo(item, why)
-      return (state.outFrames[key]?.length ?? 0) > queued
+      return carries(key, rs)
     }
     try {
       if (!(await sendFrame(key, textBody(key, item), { rs }))) return refused('s-refused')
@@ -242,7 +241,7 @@ async function sendOnSession(item: OutboxItem, c: Contact): Promise<boolean> {
       return refused('s-throw:' + (error instanceof Error ? error.message : String(error)))
     }
     if (sidOf(key) !== sid) return true // The session was replaced, which queued this text again; that copy owns the bubble.
-    if (!state.outFrames[key]?.some((frame) => frame.rs === rs)) clearPending(item, w, n + 1)
+    if (!carries(key, rs)) clearPending(item, w, n + 1)
     return true
   })
 }

@@ -46,12 +46,15 @@ export interface FrameTags {
 const untried = new WeakSet<OutFrame>()
 export const neverLeft = (frame: OutFrame): boolean => !!frame.nx || untried.has(frame)
 
+/** The text is sealed and not on the relays yet: its plaintext must not be sealed again. */
+export const carries = (key: PeerKey, rs: ResendRecord): boolean => !!state.outFrames[key]?.some((frame) => frame.rs === rs)
+
 const CTL_MAX = 16
 
 /**
  * With the peer's lock held: seals, saves ahead, queues and deposits. True: committed, whether or not a relay has the
- * frame yet. False: either nothing was sealed, or the write-ahead failed; then the queue is longer than before, it holds
- * the plaintext, and sealing that again would deliver it twice.
+ * frame yet. False: either nothing was sealed, or the write-ahead failed; then the queue holds the frame (`carries`), and
+ * sealing its plaintext again would deliver it twice.
  */
 export async function sendFrame(key: PeerKey, payload: Uint8Array, tags: FrameTags = {}): Promise<boolean> {
   if (handingOver()) return false

@@ -29,7 +29,7 @@ import { earlierWaits } from '../session/places.ts'
 import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
 import { botCheckBeforeSend } from './bots.ts'
 import { firstContactBundle, handOver, startSession } from './first-contact.ts'
-import { sendFrame } from './frames.ts'
+import { carries, sendFrame } from './frames.ts'
 import { flushOutboxSoon, forgetCachedText, queueOutbox, stampTimer } from './outbox.ts'
 import { sendPresence } from './presence.ts'
 import { takeReply } from './reply-target.ts'
@@ -105,25 +105,25 @@ async function sendDirect(one: Text): Promise<void> {
     }
     const n = state.sendCtr[key] ?? 0
     const sid = sidOf(key)
-    const queued = state.outFrames[key]?.length ?? 0
     const w = pskWrapOn(key)
     const rs: ResendRecord = {
       text: one.text, ttl: one.ttl, view: one.view, rep: one.rep, id: one.existingId, n, w, mid: one.mid,
     }
     const ok = await sendFrame(key, textBody(one), { rs }).catch(() => false)
-    const frames = state.outFrames[key] ?? []
-    // Sealed with its write-ahead failed: the frame queue owns the text, and sends it once saving recovers.
-    const wedged = !ok && frames.length > queued
-    // In here, so that the next holder finds it waiting and stands behind it.
-    if (!ok && !wedged) return void queue(one)
-    return { rs, w, n, wedged, replaced: sid !== null && sidOf(key) !== sid, waits: frames.some((frame) => frame.rs === rs) }
+    const waits = carries(key, rs)
+    if (!ok && !waits) {
+      // In here, so that the next holder finds it waiting and stands behind it. Deleted while its save failed: its frame is gone.
+      return deleted(one) ? undefined : void queue(one)
+    }
+    // `ok` false: its write-ahead failed. The frame queue owns the text, and sends it once saving recovers.
+    return { rs, w, n, wedged: !ok, replaced: sid !== null && sidOf(key) !== sid, waits }
   })
   if (!sent || state.contacts[key] !== c) return
   const m = bubbleOf(one, sent.w)
   if (m) sent.rs.id ??= m.id
   if (!sent.wedged && sent.replaced) return sendOnceMore(one, m)
   if (m) {
-    if (sent.wedged || sent.waits) {
+    if (sent.waits) {
       m.pending = true
       delete m.failed
     } else {
