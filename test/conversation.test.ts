@@ -26,8 +26,6 @@ test('a first text reaches a stranger, who answers it, and both see that it was 
   await write(boris.page, 'Good evening')
   await bubble(anna.page, 'Good evening').waitFor()
   await Promise.all([seen(anna, 'Hello'), seen(boris, 'Good evening')])
-  // In words too: a dot of some colour tells nothing to those who cannot see it.
-  await boris.page.locator('#contacts').getByRole('img', { name: 'online' }).waitFor()
 })
 
 test('what came behind the settings is not read by going on to another chat', async () => {
@@ -50,6 +48,8 @@ test('an answer quotes, and a message deleted for everyone leaves both screens',
   expect(await quote.locator('b').innerText()).toBe('You')
   await quote.click()
   await boris.page.locator('.msg.me.flash', { hasText: 'Good evening' }).waitFor()
+  // Her answer brought her status. In words too: a dot of some colour tells nothing to those who cannot see it.
+  await boris.page.locator('#contacts').getByRole('img', { name: 'online' }).waitFor()
 
   await bubble(anna.page, 'To you too').click({ button: 'right' })
   await anna.page.locator('.msgmenu .danger').click()
