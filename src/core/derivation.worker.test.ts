@@ -39,8 +39,9 @@ test.each(requests)('answers %s with what the page would compute itself', async 
 test('seals what it was given, and keeps neither that nor the key', async () => {
   const [key, data] = [a.slice(), enc('дневник')]
   await thread.onmessage({ data: { id: 8, op: 'seal', key, data } })
-  const answer = thread.postMessage.mock.lastCall![0] as { key: Uint8Array }
-  expect(dec(open_local(a, answer.key))).toBe('дневник')
+  const [answer, moved] = thread.postMessage.mock.lastCall!
+  expect(dec(open_local(a, (answer as { key: Uint8Array }).key))).toBe('дневник')
+  expect([(answer as { room: Uint8Array }).room, moved[1]]).toEqual([data, data.buffer])
   expect([...key, ...data].every((byte) => byte === 0)).toBe(true)
 })
 

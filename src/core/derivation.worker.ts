@@ -14,7 +14,10 @@ export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } 
   | { op: 'hold'; mb: Uint8Array; until: number; bits: number; start: number; iters: number }
   | { op: 'seal'; key: Uint8Array; data: Uint8Array }
 )
-export type DerivationAnswer = { id: number; ok: true; key: Uint8Array } | { id: number; ok: false; err: string }
+export type DerivationAnswer =
+  /** `room`: where the sealed data lay, wiped. */
+  | { id: number; ok: true; key: Uint8Array; room?: Uint8Array }
+  | { id: number; ok: false; err: string }
 
 function derive(request: DerivationRequest): Uint8Array {
   switch (request.op) {
@@ -50,7 +53,8 @@ thread.onmessage = async ({ data: request }) => {
     starting ??= coreInit(request.mod ?? undefined)
     await starting
     const key = derive(request)
-    thread.postMessage({ id: request.id, ok: true, key }, [key.buffer as ArrayBuffer])
+    const room = request.op === 'seal' ? { room: request.data } : {}
+    thread.postMessage({ id: request.id, ok: true, key, ...room }, [key, ...Object.values(room)].map(({ buffer }) => buffer as ArrayBuffer))
   } catch (error) {
     thread.postMessage({ id: request.id, ok: false, err: error instanceof Error ? error.message : String(error) }, [])
   }

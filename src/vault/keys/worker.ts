@@ -31,8 +31,9 @@ export function plugWorker(real: WorkerSource): void {
 
 export const argonWorkerPrecheck = (): void => source.prepare()
 
+type Answer = Extract<DerivationAnswer, { ok: true }>
 interface Request {
-  resolve(answer: Uint8Array): void
+  resolve(answer: Answer): void
   reject(error: Error): void
   timer: ReturnType<typeof setTimeout>
 }
@@ -52,7 +53,7 @@ class Thread {
   }
 
   /** Rejects when the work fails, or gives no answer in time. `moved`: what the caller gives away. */
-  call(derivation: Derivation, moved: Transferable[] = []): Promise<Uint8Array> {
+  call(derivation: Derivation, moved: Transferable[] = []): Promise<Answer> {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
@@ -89,7 +90,7 @@ class Thread {
         const request = this.#requests.get(data.id)
         if (!request) return
         this.#settle(data.id)
-        if (data.ok) request.resolve(data.key)
+        if (data.ok) request.resolve(data)
         else request.reject(new Error(data.err || 'argon'))
       }
       thread.onerror = () => this.end('argon worker error')
@@ -113,12 +114,20 @@ class Thread {
 const shared = new Thread(DERIVED_MS)
 export const _terminateArgonWorker = (): void => shared.end()
 /** One derivation on the shared thread. */
-export const _argonCall = (derivation: Derivation): Promise<Uint8Array> => shared.call(derivation)
+export const _argonCall = async (derivation: Derivation): Promise<Uint8Array> => (await shared.call(derivation)).key
 
 const sealing = new Thread(SEALED_MS)
-/** On a thread that lives as long as the page: saves are frequent. It takes the data away, and wipes it. */
-export const sealElsewhere = (key: Uint8Array, data: Uint8Array): Promise<Uint8Array> =>
-  sealing.call({ op: 'seal', key, data }, [data.buffer as ArrayBuffer])
+/** Goes to the thread and comes back with every record: saves are frequent, and megabytes of new memory are slow. */
+let spare = new Uint8Array(0)
+
+/** On a thread that lives as long as the page. `write` puts the data, of at most this length, into the room it gets. */
+export async function sealElsewhere(key: Uint8Array, most: number, write: (room: Uint8Array) => Uint8Array): Promise<Uint8Array> {
+  const room = spare.length >= most ? spare : new Uint8Array(Math.ceil(most * 1.25))
+  spare = new Uint8Array(0)
+  const answer = await sealing.call({ op: 'seal', key, data: write(room) }, [room.buffer])
+  spare = new Uint8Array(answer.room!.buffer as ArrayBuffer)
+  return answer.key
+}
 
 /** An error that says where an export or import failed, and whether any thread ran at all. */
 export interface StagedError extends Error {

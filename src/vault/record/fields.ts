@@ -179,7 +179,7 @@ function readReceived(stored: unknown): ReceiveState | undefined {
 }
 
 function writeGroup(group: GroupRecord): GroupRecord {
-  return { ...group, messages: sanitizeMsgs((group.messages ?? []).slice(-GROUP_RECENT)) }
+  return { ...group, messages: [...sanitizeMsgs(group.messages?.slice(-GROUP_RECENT))] }
 }
 
 function readGroup(stored: unknown): GroupRecord | undefined {

@@ -9,15 +9,17 @@ export const LOC_KEEP_MS = 366 * DAY
 const CHANNEL_POSTS = 500
 const IN_PROGRESS = ['_dl', '_fetching', 'dlProg', 'dlFail', 'dlGone', '_show', '_autoTried'] as const
 
-/** Runs over every message on every save: a clean one comes back as the same object. */
-export function sanitizeMsgs(list: readonly Message[] | undefined): Message[] {
+/** Runs over every message on every save: a clean list comes back as the same object, and so does a clean message. */
+export function sanitizeMsgs(list: readonly Message[] | undefined): readonly Message[] {
   const locatorsFrom = now() - LOC_KEEP_MS
-  return (list ?? []).map((message) => {
-    const spent = message.loc !== undefined && message.who === 'me' && message.ts < locatorsFrom
-    if (!spent && !IN_PROGRESS.some((field) => message[field] !== undefined)) return message
+  const spent = (message: Message): boolean => message.loc !== undefined && message.who === 'me' && message.ts < locatorsFrom
+  const isClean = (message: Message): boolean => !spent(message) && IN_PROGRESS.every((field) => message[field] === undefined)
+  if (!list || list.every(isClean)) return list ?? []
+  return list.map((message) => {
+    if (isClean(message)) return message
     const clean = { ...message }
     for (const field of IN_PROGRESS) delete clean[field]
-    if (spent) delete clean.loc
+    if (spent(message)) delete clean.loc
     return clean
   })
 }

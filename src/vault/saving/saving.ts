@@ -207,7 +207,7 @@ function sealed(inner: readonly Piece[]): string | Promise<RecordData> {
   if (!otherThread) return Promise.resolve(here())
   const key = keys.vaultKey!
   const head = recordHead(!flag('base64'))
-  return sealElsewhere(key, encodePieces(inner, new Uint8Array(most))).then((bytes) => ({ ...head, sealed: bytes }), () => {
+  return sealElsewhere(key, most, (room) => encodePieces(inner, room)).then((bytes) => ({ ...head, sealed: bytes }), () => {
     otherThread = false
     // With another key in force a newer record follows.
     if (keys.vaultKey !== key) throw new Error('no-vault-key')
