@@ -64,13 +64,14 @@ describe('a long chat', () => {
     expect(c.messages[1]!.expiry).toBeGreaterThan(now())
   })
 
-  it('is trimmed to a screenful, but for what is still owed or unread', async () => {
+  it('is trimmed to a screenful, but for what is still owed, unread, or may have to go again', async () => {
     const own = (age: number): Partial<Message> => ({ who: 'me', ts: now() - age })
     chat(160)
     expect(await archiveSweep()).toBe(0)
-    chat(161, (i) => [own(DAY - 60_000), own(DAY), { pending: true }, { f2a: [1] }][i] ?? {})
-    expect(await archiveSweep()).toBe(38)
-    expect(texts(c.messages.slice(0, 4))).toEqual(['m0', 'm2', 'm3', 'm41'])
+    const onlySent: Partial<Message> = { ...own(29 * DAY), st: 1 }
+    chat(161, (i) => [own(DAY - 60_000), own(DAY), { pending: true }, { f2a: [1] }, onlySent, { ...onlySent, st: 2 }][i] ?? {})
+    expect(await archiveSweep()).toBe(37)
+    expect(texts(c.messages.slice(0, 5))).toEqual(['m0', 'm2', 'm3', 'm4', 'm41'])
   })
 
   it('shows no page twice for two quick presses, and none of a chat that was cleared meanwhile', async () => {

@@ -16,6 +16,8 @@ const LIVE_N = 120
 const LIVE_SLACK = 40
 const ARCH_PAGE = 100
 const UNREAD_MS = 86_400_000
+/** Until this age an own text that never arrived may go again. */
+export const REQ_AGE = 30 * 86_400_000
 
 /** On their way to the archive: no second move takes them along. */
 const moving = new WeakSet<Message>()
@@ -61,10 +63,11 @@ export async function archiveOverflow(c: Contact, k: PeerKey, cap: number): Prom
   return moveToArchive(c, k, pushedOut.filter((message) => !isTimed(message) && !isUnderWay(message)))
 }
 
-/** What the periodic trim leaves live: it is still timed, under way, owed an answer, or waits for its read mark. */
+/** What the periodic trim leaves live: it is still timed, under way, owed an answer, or waits for its mark. Only live texts go again. */
 function isLiveExempt(m: Message, at: number): boolean {
   const owed = m.f2w || m.f2g || m.f2a
-  return isTimed(m) || isUnderWay(m) || !!owed || (m.who === 'me' && !m.read && at - m.ts < UNREAD_MS)
+  const waitsFor = m.st === 1 ? REQ_AGE : UNREAD_MS
+  return isTimed(m) || isUnderWay(m) || !!owed || (m.who === 'me' && !m.read && at - m.ts < waitsFor)
 }
 
 let sweeping = false

@@ -6,7 +6,7 @@ export { addMessage, ensureContact } from './messages.ts'
 export { armSweep, DISSOLVE_MS, dissolving, sweepExpired } from './expiry.ts'
 
 // Older history, and what goes when the store is full
-export { archForget, archiveSweep, capMessages, loadOlder, RECENT_CAP } from './history.ts'
+export { archForget, archiveSweep, capMessages, loadOlder, RECENT_CAP, REQ_AGE } from './history.ts'
 export { archDelete, archDelMsg, archDropMsgId, archFind } from './archive.ts'
 export { pruneForQuota } from './prune.ts'
 

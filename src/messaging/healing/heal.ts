@@ -10,6 +10,7 @@ import { anyReady, depositAll, depRefusal, orderedRelays } from '../../net/index
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, InitiateRecord, Message, PeerKey } from '../../state/types.ts'
+import { REQ_AGE } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { SX_SPK_KEEP } from '../sending/first-contact.ts'
@@ -19,7 +20,6 @@ import { carDelay } from '../session/commit.ts'
 import { SX_CAR_AGE, SX_CAR_MAX, sxHold } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
 import { cachePeerPq } from '../session/peer-keys.ts'
-import { REQ_AGE } from '../session/requeue.ts'
 import { deadClaim, reinitiate, sessionClaim } from './reinit.ts'
 
 const MINUTE = 60_000

@@ -4,11 +4,12 @@ import { now } from '../../base/time.ts'
 import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../state/types.ts'
+import { REQ_AGE } from '../../store/index.ts'
 import { handOver } from '../sending/first-contact.ts'
 import { eachMine, itemHit, rsHit } from '../session/bubbles.ts'
 import { sidDrop } from '../session/identity.ts'
 import { isMid, newMid } from '../session/mids.ts'
-import { isClr, REQ_AGE, requeueMsgs } from '../session/requeue.ts'
+import { isClr, requeueMsgs } from '../session/requeue.ts'
 
 const DAY = 86_400_000
 

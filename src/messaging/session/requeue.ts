@@ -6,6 +6,7 @@ import { hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
+import { REQ_AGE } from '../../store/index.ts'
 import { CLEARCHAT } from '../payload/markers.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { TTL_SECS } from '../payload/timers.ts'
@@ -13,7 +14,6 @@ import { eachMine, rsHit } from './bubbles.ts'
 import { isMid } from './mids.ts'
 import { queueInOrder } from './places.ts'
 
-export const REQ_AGE = 30 * 86_400_000
 const REQ_MAX = 200
 const WAS_MAX = 4
 

@@ -2,11 +2,12 @@
 import { mail2_missed_resend, mail2_next_resend } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
+import { REQ_AGE } from '../../store/index.ts'
 import { m2Stats } from '../mail/cells.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { eachMine } from '../session/bubbles.ts'
 import { isMid } from '../session/mids.ts'
-import { REQ_AGE, requeueMsgs } from '../session/requeue.ts'
+import { requeueMsgs } from '../session/requeue.ts'
 
 /** `online`: since when this client is online. What fell due before is scattered over hours, never sent in one burst. */
 export function m2Resend(t: number, online: number): void {
