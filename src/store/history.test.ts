@@ -68,8 +68,10 @@ describe('a long chat', () => {
     const own = (age: number): Partial<Message> => ({ who: 'me', ts: now() - age })
     chat(160)
     expect(await archiveSweep()).toBe(0)
-    const onlySent: Partial<Message> = { ...own(29 * DAY), st: 1 }
-    chat(161, (i) => [own(DAY - 60_000), own(DAY), { pending: true }, { f2a: [1] }, onlySent, { ...onlySent, st: 2 }][i] ?? {})
+    const special: Partial<Message>[] = [
+      own(DAY - 60_000), own(DAY), { pending: true }, { f2a: [1] }, { ...own(29 * DAY), st: 1 }, { ...own(29 * DAY), st: 2 },
+    ]
+    chat(161, (i) => special[i] ?? {})
     expect(await archiveSweep()).toBe(37)
     expect(texts(c.messages.slice(0, 5))).toEqual(['m0', 'm2', 'm3', 'm4', 'm41'])
   })
