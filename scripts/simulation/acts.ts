@@ -66,12 +66,14 @@ export class Acts {
     }
   }
 
-  say(person: Person): void {
+  /** False for somebody who does not know the other one. */
+  say(person: Person): boolean {
     const { key } = this.#judge.other(person)
-    if (!person.client?.state.contacts[key]) return
+    if (!person.client?.state.contacts[key]) return false
     const text = this.#judge.next(person)
     person.client.say(key, text)
     this.#world.tell(`${person.name} says ${text}`)
+    return true
   }
 
   #takeBack(person: Person): void {

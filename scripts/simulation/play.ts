@@ -61,9 +61,11 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
     }
     await settle()
     if (judge.putBackSome) {
-      // What each side says next shows that counters were spent twice, or uses them up.
-      for (let round = 0; round < 50 && (!round || judge.spendsAgain); round++) {
-        for (const person of people) acts.say(person)
+      // What each side says next shows that counters were spent twice, or uses them up. Nothing goes to a stranger unasked, so
+      // somebody whose friends were lost with the device has to answer before the session can heal.
+      let bothSpoke = false
+      for (let round = 0; round < 50 && (!bothSpoke || judge.spendsAgain); round++) {
+        bothSpoke = people.map((person) => acts.say(person)).every(Boolean)
         await settle()
       }
       judge.holdFromNow()
