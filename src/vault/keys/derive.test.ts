@@ -2,7 +2,7 @@ import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
 import { argon2_derive, coreInit } from '../../core/index.ts'
 import { checkKdfParams, checkPassStrength, deriveBackupKey, deriveKey, deriveVaultKey } from './derive.ts'
-import { _argonCall, _terminateArgonWorker, plugWorker } from './worker.ts'
+import { _argonCall, _terminateArgonWorker, plugWorker, sealElsewhere } from './worker.ts'
 
 const salt = new Uint8Array(16).fill(5)
 beforeAll(() => coreInit())
@@ -54,6 +54,14 @@ describe('keys from what a person types', () => {
     Thread.made[0]!.answer(0, salt)
     Thread.made[0]!.answer(1, salt)
     await expect(deriveVaultKey('pw', salt, { m: 1, t: 1, p: 1, ks: { v: 1, id: 'a', kcv: 'b', lvl: '' } })).rejects.toMatchObject({ ks: 'unavailable' })
+  })
+
+  it('seal a record as they were when it was made, also where a lock wipes them before the thread runs', async () => {
+    withThreads()
+    const key = salt.slice()
+    void sealElsewhere(key, 1, (room) => room)
+    key.fill(0)
+    await vi.waitFor(() => expect(Thread.made[0]?.asked).toMatchObject([{ op: 'seal', key: salt }]))
   })
 
   it('end a thread that gives no answer before the caller does its work', async () => {

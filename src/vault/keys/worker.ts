@@ -2,6 +2,7 @@
  * The page's side of the threads that derive keys and seal large records. A thread's memory only grows: after heavy work it
  * is ended, and started anew on demand.
  */
+import { wipeBytes } from '../../base/bytes.ts'
 import type { DerivationAnswer, DerivationRequest } from '../../core/index.ts'
 
 const DERIVED_MS = 30_000
@@ -124,9 +125,17 @@ let spare = new Uint8Array(0)
 export async function sealElsewhere(key: Uint8Array, most: number, write: (room: Uint8Array) => Uint8Array): Promise<Uint8Array> {
   const room = spare.length >= most ? spare : new Uint8Array(Math.ceil(most * 1.25))
   spare = new Uint8Array(0)
-  const answer = await sealing.call({ op: 'seal', key, data: write(room) }, [room.buffer])
-  spare = new Uint8Array(answer.room!.buffer as ArrayBuffer)
-  return answer.key
+  // A copy: a lock may wipe the key before the thread runs, and zeros would seal the record.
+  const own = key.slice()
+  try {
+    const answer = await sealing.call({ op: 'seal', key: own, data: write(room) }, [own.buffer, room.buffer])
+    spare = new Uint8Array(answer.room!.buffer as ArrayBuffer)
+    return answer.key
+  } finally {
+    // Still here only where no thread took them.
+    wipeBytes(own)
+    wipeBytes(room)
+  }
 }
 
 /** An error that says where an export or import failed, and whether any thread ran at all. */

@@ -209,8 +209,8 @@ function sealed(inner: readonly Piece[]): string | Promise<RecordData> {
   const head = recordHead(!flag('base64'))
   return sealElsewhere(key, most, (room) => encodePieces(inner, room)).then((bytes) => ({ ...head, sealed: bytes }), () => {
     otherThread = false
-    // With another key in force a newer record follows.
-    if (keys.vaultKey !== key) throw new Error('no-vault-key')
+    // With another key in force a newer record follows, and a lock wipes this one.
+    if (keys.vaultKey !== key || run.locking) throw new Error('no-vault-key')
     return here()
   })
 }

@@ -83,6 +83,24 @@ describe('the queue before the durable copy', () => {
     expect(file.writes.map((job) => job.copy.ver)).toEqual([1, 3])
   })
 
+  it('lets a page that goes, and a wipe, wait for no thread that still seals', async () => {
+    let seal!: (data: string) => void
+    const sealing = (ver: number) => queue.write(
+      { ...copy(ver), data: new Promise((resolve) => (seal = resolve)) }, [() => log.push(`after ${ver}`)], [`t${ver}`],
+    )
+    sealing(1)
+    sealing(2)
+    write(3)
+    expect(file.writes.map((job) => job.copy.ver)).toEqual([3])
+    await file.land(0)
+    expect(log).toEqual(['landed 3 t1,t2,t3', 'after 1', 'after 2'])
+    sealing(4)
+    expect(await queue.clear()).toBe(true)
+    seal('late')
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([file.writes.length, queue.inFlight, log.length]).toEqual([1, false, 3])
+  })
+
   it('lets nothing land after a clear', async () => {
     write(1)
     write(2)

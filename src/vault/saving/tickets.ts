@@ -20,6 +20,8 @@ interface Job {
   land: Landing[]
   tags: string[]
   issuedAt: number
+  /** Still with the thread that seals it: nothing of it was handed to the file. */
+  unsealed: boolean
 }
 
 export interface QueueWatch {
@@ -50,7 +52,8 @@ export class WriteQueue {
   }
 
   write(copy: DueCopy, land: Landing[], tags: string[]): void {
-    const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0 }
+    const unsealed = copy.data instanceof Promise
+    const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0, unsealed }
     // One that never gets its turn may fail unheard.
     if (copy.data instanceof Promise) copy.data.catch(() => {})
     if (this.#clear) {
@@ -60,12 +63,13 @@ export class WriteQueue {
       this.watch.refused('io', tags)
       return
     }
-    if (this.#waiting) {
-      // A newer whole record takes the place of the one that waits, and what should follow it.
-      job.land.unshift(...this.#waiting.land)
-      job.tags.unshift(...this.#waiting.tags)
-      this.#waiting = undefined
+    // A newer whole record takes the place of the one that waits, and what should follow it. One that is there also takes the
+    // place of one still being sealed: the page may be about to go, and that thread with it.
+    for (const older of [this.#waiting, unsealed ? undefined : this.#giveUpUnsealed()]) {
+      job.land.unshift(...older?.land ?? [])
+      job.tags.unshift(...older?.tags ?? [])
     }
+    this.#waiting = undefined
     if (this.#busy) this.#waiting = job
     else this.#issue(job)
   }
@@ -79,6 +83,7 @@ export class WriteQueue {
     let resolve!: (cleared: boolean) => void
     const done = new Promise<boolean>((settle) => (resolve = settle))
     this.#clear = { done, resolve }
+    this.#giveUpUnsealed()
     if (!this.#busy) this.#tail = this.#runClear()
     return done
   }
@@ -116,6 +121,13 @@ export class WriteQueue {
     return Promise.race([this.#tail, late]).finally(() => clearTimeout(timer))
   }
 
+  #giveUpUnsealed(): Job | undefined {
+    const job = this.#busy
+    if (!job || job === 'clear' || !job.unsealed) return undefined
+    this.#busy = undefined
+    return job
+  }
+
   #issue(job: Job): void {
     job.land.unshift(...this.#carried)
     this.#carried = []
@@ -125,18 +137,20 @@ export class WriteQueue {
   }
 
   async #run(job: Job): Promise<void> {
-    const watchdog = setTimeout(() => this.watch.hung(), VAULT_WD_MS)
+    const watchdog = setTimeout(() => this.#busy === job && this.watch.hung(), VAULT_WD_MS)
     let copy: StoredCopy<RecordData> | undefined
-    let answer: FileAnswer<number>
+    let answer: FileAnswer<number> = { ok: false, code: 'io' }
     try {
       const { data } = job.copy
       // What is there is written in this very turn: the page may be about to go.
       copy = { ...job.copy, data: data instanceof Promise ? await data : data }
-      answer = await this.file.write(copy)
+      job.unsealed = false
+      if (this.#busy === job) answer = await this.file.write(copy)
     } catch {
-      answer = { ok: false, code: 'io' }
+      // Not written.
     }
     clearTimeout(watchdog)
+    if (this.#busy !== job) return
     this.#busy = undefined
     if (answer.ok) this.#landed({ ...copy!, ver: answer.r }, job)
     else this.#refused(answer, job)
