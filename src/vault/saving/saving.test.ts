@@ -83,6 +83,18 @@ describe('saving', () => {
     expect(next.state.contacts['diary']!.messages[0]!.text).toHaveLength(1e6)
   })
 
+  it('gives large accounts to the other thread again some time after that had failed, as after a night of the device', async () => {
+    const start = vi.fn(() => Promise.reject(new Error('none')))
+    tab.vault.plugWorker({ start, prepare() {}, core: () => null })
+    tab.state.contacts['diary'] = { saved: true, name: '', lastSeen: 0, unread: 0, messages: [{ who: 'me', text: 'a'.repeat(5e5), ts: 1, id: 'm' }] }
+    vi.useFakeTimers({ toFake: ['Date'] })
+    for (const [minutes, asked] of [[0, 1], [1, 1], [10, 2]] as const) {
+      vi.setSystemTime(Date.now() + minutes * 60_000)
+      change()
+      expect([await tab.vault.saveAhead(), start.mock.calls.length]).toEqual([true, asked])
+    }
+  })
+
   it('stops all sending when a write fails, and resumes by itself once one lands', async () => {
     const { tickets } = tab
     const { file } = tickets

@@ -194,7 +194,9 @@ function persist(): void {
   pending.baseline = baseline
 }
 
-let otherThread = true
+/** A thread that failed is spared for a while, not for good: its answer may only have come late because the device slept. */
+const SPARED_MS = 600_000
+let threadFailedAt = 0
 
 /**
  * A small record as text, and so is every one of a page that may go: other tabs and the next start read it at once. Only a
@@ -204,11 +206,11 @@ function sealed(inner: readonly Piece[]): string | Promise<RecordData> {
   const here = () => sealRecord(inner, !flag('base64'))
   const most = roomFor(inner)
   if (most < LARGE || going || page.hidden()) return recordText(withText(here()))
-  if (!otherThread) return Promise.resolve(here())
+  if (since(threadFailedAt) < SPARED_MS) return Promise.resolve(here())
   const key = keys.vaultKey!
   const head = recordHead(!flag('base64'))
   return sealElsewhere(key, most, (room) => encodePieces(inner, room)).then((bytes) => ({ ...head, sealed: bytes }), () => {
-    otherThread = false
+    threadFailedAt = now()
     // With another key in force a newer record follows, and a lock wipes this one.
     if (keys.vaultKey !== key || run.locking) throw new Error('no-vault-key')
     return here()
