@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Message } from '../../state/types.ts'
 import { Browser, type Tab } from '../../../test/vault/tabs.ts'
 
 let chrome: Browser
@@ -14,6 +15,10 @@ afterEach(async () => {
   await chrome.kill()
 })
 const version = () => Number(chrome.held.get('zelna_v'))
+const grow = (letters: number): void => {
+  const messages: Message[] = [{ who: 'me', text: 'a'.repeat(letters), ts: 1, id: 'm' }]
+  tab.state.contacts['diary'] = { saved: true, name: '', lastSeen: 0, unread: 0, messages }
+}
 const change = () => void (tab.state.sendCtr['peer'] = (tab.state.sendCtr['peer'] ?? 0) + 1)
 
 describe('saving', () => {
@@ -67,7 +72,7 @@ describe('saving', () => {
   it('lays a large account there only when the page goes before the disk has it, and finds it again either way', async () => {
     const seen = () => tab.vault.parseRecord(chrome.held.get('zelna'))!.blob
     const small = seen()
-    tab.state.contacts['diary'] = { saved: true, name: '', lastSeen: 0, unread: 0, messages: [{ who: 'me', text: 'a'.repeat(1e6), ts: 1, id: 'm' }] }
+    grow(1e6)
     const start = version()
     tab.vault.saveNow()
     await new Promise((resolve) => setTimeout(resolve))
@@ -86,7 +91,7 @@ describe('saving', () => {
   it('gives large accounts to the other thread again some time after that had failed, as after a night of the device', async () => {
     const start = vi.fn(() => Promise.reject(new Error('none')))
     tab.vault.plugWorker({ start, prepare() {}, core: () => null })
-    tab.state.contacts['diary'] = { saved: true, name: '', lastSeen: 0, unread: 0, messages: [{ who: 'me', text: 'a'.repeat(5e5), ts: 1, id: 'm' }] }
+    grow(5e5)
     vi.useFakeTimers({ toFake: ['Date'] })
     for (const [minutes, asked] of [[0, 1], [1, 1], [10, 2]] as const) {
       vi.setSystemTime(Date.now() + minutes * 60_000)
@@ -124,6 +129,18 @@ describe('saving', () => {
     change()
     tab.vault.saveNow()
     expect(chrome.held.has('zelna')).toBe(false)
+  })
+
+  it('does not write an account back that another tab wipes while a thread seals it', async () => {
+    let giveUp = (): void => {}
+    tab.vault.plugWorker({ start: () => new Promise((_, reject) => (giveUp = () => reject(new Error('none')))), prepare() {}, core: () => null })
+    grow(5e5)
+    tab.vault.saveNow()
+    chrome.held.delete('zelna')
+    chrome.held.delete('zelna_v')
+    const write = vi.spyOn(tab.tickets.file, 'write')
+    giveUp()
+    expect([await tab.vault.vaultDurable(), write.mock.calls.length]).toEqual([false, 0])
   })
 
   it('needs no room in the key-value store: an account too large for it lives on the disk, and other tabs follow', async () => {

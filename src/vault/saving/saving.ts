@@ -182,10 +182,9 @@ function persist(): void {
   const key = keys.vaultKey
   if (!key) throw new Error('no-vault-key')
   const baseline = { inner, key, salt: keys.vaultSaltHex, legacy: keys.vaultKdfLegacy }
-  if (coalesceOn() && sameAsLast(baseline) && !sosWaits()) {
-    if (vaultMoved()) onVaultConflict()
-    return
-  }
+  // A stored version that is not the expected one means another tab wrote, or wiped: nothing is written over it.
+  if (vaultMoved()) onVaultConflict()
+  if (coalesceOn() && sameAsLast(baseline) && !sosWaits()) return
   const head = recordHead(!flag('base64'))
   const record = saveTimes.seal(() => sealed(inner))
   const generation = state._vgenSer
@@ -214,6 +213,10 @@ function sealed(inner: readonly Piece[]): string | Promise<RecordData> {
     // With another key in force a newer record follows, and a lock wipes this one.
     if (keys.vaultKey !== key || run.locking) throw new Error('no-vault-key')
     return here()
+  }).then((record) => {
+    // Another tab may have wiped the account meanwhile.
+    if (run._wiped || vaultMoved()) throw new Error('vault-conflict')
+    return record
   })
 }
 
@@ -222,9 +225,7 @@ function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {
   return !!last && last.key === next.key && last.salt === next.salt && last.legacy === next.legacy && samePieces(last.inner, next.inner)
 }
 
-/** A stored version that is not the expected one means another tab wrote, or wiped: nothing is written over it. */
 function writeVaultRec(data: string | Promise<RecordData>, land: Landing[]): void {
-  if (vaultMoved()) onVaultConflict()
   const version = Math.max(vaultCopy._loadedV ?? 0, vaultCopy._fileV) + 1
   if (typeof data === 'string') writeWebSoon(data, version)
   else dropWeb()
