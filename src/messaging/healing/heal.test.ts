@@ -37,8 +37,7 @@ test.each([
   // There is no relay: it is tried again in a minute.
   ['comes when it is due', {}, -1, MINUTE],
   ['does not wait for weeks because the clock was set back', {}, 20 * DAY, MINUTE],
-  ['does not come by itself once it was given up', { n: 1e9 }, 365 * DAY, 365 * DAY],
-  ['comes all the same where the peer now waits for it', { n: 1e9 }, -1, MINUTE],
+  ['never comes once it was given up', { n: 1e9 }, 365 * DAY, 365 * DAY],
 ])('the next copy of an own initiate %s', async (_case, sx, left, then) => {
   const start = Date.now()
   anna.sx = { r: 'i', t0: start, at: start + left, ...sx }

@@ -71,9 +71,8 @@ async function healContact(key: PeerKey, t: number): Promise<void> {
 
 // ── Carrying the own initiate ────────────────────────────────────────────────────────────────────────────────────
 
-/** One given up waits for a year, unless the peer brings an initiate that loses against it. */
 const carrierDue = ({ n, at = 0 }: InitiateRecord): boolean =>
-  isDue(at, n === CARRIED_FOR_GOOD ? Infinity : span(LONGEST_CARRIER_WAIT))
+  n !== CARRIED_FOR_GOOD && isDue(at, span(LONGEST_CARRIER_WAIT))
 
 async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): Promise<void> {
   const later = (ms: number): void => void (sx.at = t + span(ms))
