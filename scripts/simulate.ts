@@ -11,6 +11,11 @@ const processes = Math.min(stories, availableParallelism())
 const began = performance.now()
 let played = 0
 let failed = 0
+const report = (): void => {
+  const minutes = (performance.now() - began) / 60_000
+  console.log(`${played} stories, ${failed} failed; ${Math.round(played / minutes)} a minute`)
+}
+const progress = setInterval(report, 60_000)
 await Promise.all(Array.from({ length: processes }, (_, i) => new Promise((resolve) => {
   const child = spawn(
     process.execPath, ['--import', 'tsx', 'scripts/simulation/stories.ts', String(first + i), String(first + stories), String(processes)],
@@ -23,6 +28,6 @@ await Promise.all(Array.from({ length: processes }, (_, i) => new Promise((resol
   })
   child.on('exit', resolve)
 })))
-const minutes = (performance.now() - began) / 60_000
-console.log(`${played} stories, ${failed} failed; ${Math.round(played / minutes)} a minute`)
+clearInterval(progress)
+report()
 if (failed || played < stories) process.exitCode = 1
