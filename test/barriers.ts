@@ -36,3 +36,22 @@ export function overflowOf(page: Page): Promise<string[]> {
       .map((one) => `${one.tagName}#${one.id}.${one.className} ${one.textContent?.slice(0, 30)}`)
   })
 }
+
+/** Words that go on in the next line, for they found no room in theirs. */
+export function brokenWordsOf(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const found: string[] = []
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+    const range = document.createRange()
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text
+      if (!text.parentElement!.checkVisibility({ visibilityProperty: true }) || text.parentElement!.closest('.spoken, .mono')) continue
+      for (const { 0: word, index } of text.data.matchAll(/\p{L}+/gu)) {
+        range.setStart(text, index)
+        range.setEnd(text, index + word.length)
+        if (new Set([...range.getClientRects()].map(({ bottom }) => Math.round(bottom))).size > 1) found.push(word)
+      }
+    }
+    return found
+  })
+}

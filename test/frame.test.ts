@@ -1,6 +1,6 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { barriersOf } from './barriers.ts'
+import { barriersOf, brokenWordsOf, overflowOf } from './barriers.ts'
 import { add, addressOf, bubble, online, openFirstChat, openSaved, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
@@ -75,6 +75,25 @@ test('"back" leads a phone from a section through the settings to the chats', as
     road.push(await title())
   }
   expect(road).toEqual(['Интерфейс', 'Настройки', 'Ещё', 'Чаты'])
+})
+
+test('the settings of a phone have room for every word in the largest text', async () => {
+  const { page } = boris
+  await page.click('[data-nav=more]')
+  await page.click('#menuSet')
+  await page.click('[data-tab=ui]')
+  await page.fill('#fsUser', '4')
+  await page.waitForSelector('html.fs-xl')
+  const found: string[] = []
+  for (const tab of ['ui', 'notif', 'sec']) {
+    await page.locator(`[data-tab=${tab}]`).dispatchEvent('click')
+    found.push(...await brokenWordsOf(page), ...await overflowOf(page))
+  }
+  expect(found).toEqual([])
+  await page.locator('[data-tab=ui]').dispatchEvent('click')
+  await page.fill('#fsUser', '1')
+  for (let step = 0; step < 3; step++) await page.keyboard.press('Escape')
+  await page.click('[data-nav=chats]')
 })
 
 test('the keyboard reaches every row and its menu', async () => {
