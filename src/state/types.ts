@@ -233,7 +233,8 @@ export interface SelfHeal {
   ackRet?: Hex
   rkAt?: number[]
   rkNext?: RekeyClaim
-  rkPend?: { e: Hex; at: number }
+  /** `silent`: only if nothing was heard of the peer until then. */
+  rkPend?: { e: Hex; at: number; silent?: 1 }
   prB?: string
   lastIn?: number
   sync?: boolean

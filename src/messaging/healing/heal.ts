@@ -20,7 +20,7 @@ import { carDelay } from '../session/commit.ts'
 import { SX_CAR_AGE, SX_CAR_MAX, sxHold } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
 import { cachePeerPq } from '../session/peer-keys.ts'
-import { deadClaim, reinitiate, sessionClaim } from './reinit.ts'
+import { deadClaim, isSilent, reinitiate, sessionClaim } from './reinit.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -200,6 +200,11 @@ async function bundleInfo(c: Contact, relayKey: string | undefined): Promise<Loo
 
 async function rekeyDue(key: PeerKey, c: Contact): Promise<void> {
   const due = c.rkPend!
+  if (due.silent && !isSilent(c)) {
+    delete c.rkPend
+    state._mut++
+    return
+  }
   if (!rkOk(c)) {
     due.at = now() + span(RK_GAP)
     state._mut++
@@ -209,7 +214,7 @@ async function rekeyDue(key: PeerKey, c: Contact): Promise<void> {
   if (await reinitiate(key, deadClaim(due.e), 'dead')) {
     state.sxStats.rekeys++
   } else if (state.contacts[key] === c && !c.blocked) {
-    c.rkPend = { e: due.e, at: now() + span(RK_GAP) }
+    c.rkPend = { ...due, at: now() + span(RK_GAP) }
     state._mut++
   }
 }

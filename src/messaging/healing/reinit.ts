@@ -8,7 +8,7 @@ import { t } from '../../base/text.ts'
 import { now, since, span } from '../../base/time.ts'
 import type { Peek } from '../../core/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
-import type { Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
+import type { Contact, Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
 import { addMessage, ensureContact } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { noteDrop } from '../drops.ts'
@@ -158,15 +158,23 @@ const TIE_AGE = HOUR
 const TIE_CARRIERS = 3
 
 /**
- * The peer still carries an initiate that I gave up, while mine has found no answer for long: each of us waits for the
- * other. That happens when one side's record or clock was put back. An initiate that names the peer's own ends it.
+ * The peer still carries an initiate that I gave up, while mine has found no answer for long, or nothing came on the session
+ * that followed: each of us waits for the other. That happens when one side's record or clock was put back. An initiate that
+ * names the peer's own ends it.
  */
 export function buriedCarrier(key: PeerKey, eph: Hex): void {
   const c = state.contacts[key]
   const { sx } = c ?? {}
-  const tied = sx && sxHold(key) && (sx.n ?? 0) >= TIE_CARRIERS && since(sx.t0) > span(TIE_AGE)
-  if (tied) c!.rkPend ??= { e: eph, at: now() + answerDelay() }
+  if (!c || !sx || c.rkPend || since(sx.t0) <= span(TIE_AGE)) return
+  if (!sxHold(key)) {
+    // After a long absence the frames that came with this carrier are still to be opened.
+    if (state.sessions[key] && isSilent(c)) c.rkPend = { e: eph, at: now() + answerDelay(), silent: 1 }
+  } else if ((sx.n ?? 0) >= TIE_CARRIERS) {
+    c.rkPend = { e: eph, at: now() + answerDelay() }
+  }
 }
+
+export const isSilent = (c: Contact): boolean => since(c.lastIn ?? 0) > span(TIE_AGE)
 
 /** The peer's initiate replaced a session that was working. */
 export function recoveredLine(key: PeerKey): void {

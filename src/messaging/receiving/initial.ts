@@ -52,7 +52,7 @@ export async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, fr
   }
   if (deadHas(peer, e8)) {
     state.sxStats.dropDead++
-    buriedCarrier(peer, eph)
+    if (route) buriedCarrier(peer, eph)
     return markSeen()
   }
   const confirmed = !!state.sessions[peer] && !!c?.sx?.ok
