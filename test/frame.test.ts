@@ -180,13 +180,16 @@ test('whoever reads back in a long chat stays at the same words while older ones
 test('a server with another key than the trusted one is told nothing, until somebody accepts its key', async () => {
   const { page } = anna
   const [first, second] = world.relays.map(({ line }) => ({ port: new URL(line).port, key: line.slice(-64) })) as [Relay, Relay]
-  const sent = new Map<string, number[]>()
+  /** Lengths of what went over each line, by port. A line that stood before the last change is no longer listed. */
+  const lines: { port: string; sent: number[] }[] = []
   page.on('websocket', (socket) => {
-    const { port } = new URL(socket.url())
-    socket.on('framesent', ({ payload }) => sent.set(port, [...(sent.get(port) ?? []), payload.length]))
+    const line = { port: new URL(socket.url()).port, sent: [] as number[] }
+    lines.push(line)
+    socket.on('framesent', ({ payload }) => line.sent.push(payload.length))
   })
+  const sentTo = ({ port }: Relay) => new Set(lines.filter((line) => line.port === port).flatMap(({ sent }) => sent))
   /** Only the greeting, which names nobody. */
-  const onlyGreeted = ({ port }: Relay) => expect(new Set(sent.get(port))).toEqual(new Set([48]))
+  const onlyGreeted = (relay: Relay) => expect(sentTo(relay)).toEqual(new Set([48]))
 
   await page.evaluate(() => {
     localStorage.removeItem('zelna_servers')
@@ -202,13 +205,13 @@ test('a server with another key than the trusted one is told nothing, until some
 
   const typeServers = async (change: (servers: string) => string) => {
     await page.click('#btnSettings')
-    sent.clear()
+    lines.length = 0
     await page.fill('#servers', change(await page.inputValue('#servers')))
     await page.click('#setOk')
   }
   await typeServers((servers) => servers.replace(second.key, first.key))
   await online(page, '2/3')
-  await expect.poll(() => sent.has(second.port), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => sentTo(second).size, { timeout: 10_000 }).toBeGreaterThan(0)
   onlyGreeted(second)
   await typeServers((servers) => servers.replace(`${second.port}?key=${first.key}`, `${second.port}?key=${second.key}`))
   await online(page, '3/3')
