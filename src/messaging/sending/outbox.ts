@@ -240,10 +240,13 @@ export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
   }
   const item = itemOf(key, m)
   // At once: the pass that has it in hand, or the next start, must not send it.
-  if (item) item.del = 1
+  if (item) {
+    item.del = 1
+    // Before the save that lets go of the text: after a crash nobody could ask for it any more.
+    for (const sctr of m.was ?? []) queueRetraction(key, sctr, m.text ?? '')
+  }
   if (item || frame) save('dropped')
   if (!item) return
-  for (const sctr of m.was ?? []) queueRetraction(key, sctr, m.text ?? '')
   await passDone()
   discard(item)
   save('dropped')
