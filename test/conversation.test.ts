@@ -68,7 +68,9 @@ test('a text with a timer leaves both screens when its time is over', async () =
   }
   // Off again: through a minute, an hour, a day and a week.
   for (let step = 0; step < 5; step++) await anna.page.click('#chTimer')
-  expect(await anna.page.locator('.msg.sys:visible', { has: anna.page.locator('.timer') }).allInnerTexts()).toEqual(['Сообщения больше не исчезают'])
+  const timerLines = anna.page.locator('.msg.sys:visible', { has: anna.page.locator('.timer') })
+  await timerLines.filter({ hasText: 'Сообщения больше не исчезают' }).waitFor()
+  expect(await timerLines.count()).toBe(1)
 })
 
 test('a shared secret that both entered confirms itself, and what was locked before opens', async () => {
