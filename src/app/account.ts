@@ -1,6 +1,7 @@
 /** The account of this run: loaded, made, or made anew with its owner's consent. Only the writer's copy reaches the disk. */
 import { bytesEq } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
+import { messageOf } from '../base/errors.ts'
 import { idbClear } from '../base/indexed.ts'
 import { uiConfirm } from '../base/screens.ts'
 import { IDB_ARCH, IDB_FILES } from '../base/store-names.ts'
@@ -30,7 +31,7 @@ export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }):
       identify()
     } catch (error) {
       // The record opened, so its owner's account is in there: a fault of this build's loader must not cost it.
-      console.error('Zelna: the account does not load:', error instanceof Error ? error.message : error)
+      console.error('Zelna: the account does not load:', messageOf(error))
       reset = !!keys.deviceSecret && (await uiConfirm(t('boot.loadFail'), { danger: true, ok: t('boot.reset') }))
       if (!reset) return { kind: 'stopped', message: t('boot.vaultIo') }
     }

@@ -1,4 +1,6 @@
 /** Typed news that others may follow. Never for steps whose order protects data: those are awaited calls. */
+import { messageOf } from './errors.ts'
+
 export interface Signal<T> {
   emit(value: T): void
   /** Returns the end of the subscription. */
@@ -14,7 +16,7 @@ export function signal<T = void>(): Signal<T> {
           listen(value)
         } catch (error) {
           // One broken follower must not keep the news from the others.
-          console.error('Zelna: listener failed:', error instanceof Error ? error.message : error)
+          console.error('Zelna: listener failed:', messageOf(error))
         }
       }
     },

@@ -2,6 +2,7 @@
  * Code that is loaded after the page's own module: modules, workers, plain scripts, texts. The page carries the digest of
  * every file of its build, and a deployed build runs nothing that the table does not cover, byte for byte.
  */
+import { messageOf } from './errors.ts'
 
 /** Set by the deployed build. A page that lost its table must refuse, not pass for a page in development. */
 declare const __DEPLOYED__: boolean | undefined
@@ -34,7 +35,7 @@ function readTable(): Map<string, string> {
     const { integrity } = JSON.parse(page.importMap() || '{}') as { integrity?: Record<string, string> }
     for (const [path, value] of Object.entries(integrity ?? {})) found.set(absolute(path), value)
   } catch (error) {
-    console.error('Zelna: the integrity table is unreadable:', error instanceof Error ? error.message : error)
+    console.error('Zelna: the integrity table is unreadable:', messageOf(error))
   }
   return found
 }

@@ -3,6 +3,7 @@
  * One request, one answer, in the order in which they came. It holds nothing after an answer but the started core.
  */
 import { wipeBytes } from '../base/bytes.ts'
+import { messageOf } from '../base/errors.ts'
 import { mail2_grind_hold_bits } from './mail-holds.ts'
 import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key, seal_local } from './local.ts'
 import { coreInit } from './start.ts'
@@ -56,6 +57,6 @@ thread.onmessage = async ({ data: request }) => {
     const room = request.op === 'seal' ? { room: request.data } : {}
     thread.postMessage({ id: request.id, ok: true, key, ...room }, [key, ...Object.values(room)].map(({ buffer }) => buffer as ArrayBuffer))
   } catch (error) {
-    thread.postMessage({ id: request.id, ok: false, err: error instanceof Error ? error.message : String(error) }, [])
+    thread.postMessage({ id: request.id, ok: false, err: messageOf(error) }, [])
   }
 }

@@ -3,6 +3,7 @@
  * layer goes first, so that nothing closes the chat under an open menu. A sheet is closed by its own close control, and
  * whoever waits for its answer learns that there is none.
  */
+import { messageOf } from '../base/errors.ts'
 import { closeModal } from './sheets.view.ts'
 
 /** True: something was closed, and this "back" is spent. */
@@ -30,7 +31,7 @@ export function goBack(): boolean {
     dismissModalEl(sheet)
     return true
   } catch (error) {
-    console.warn('Zelna: back:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: back:', messageOf(error))
     return false
   }
 }

@@ -1,4 +1,5 @@
 /** The static screens speak the chosen language: one pass over their keys at start, and again on every switch. */
+import { messageOf } from '../base/errors.ts'
 import { I18N_DEFAULT, isLanguage, LANG, t, useLanguage } from '../base/text.ts'
 
 const LANG_KEY = 'zelna_lang'
@@ -61,7 +62,7 @@ export function setLang(code: string): void {
     try {
       repaint()
     } catch (error) {
-      console.warn('Zelna: relabel failed:', error instanceof Error ? error.message : error)
+      console.warn('Zelna: relabel failed:', messageOf(error))
     }
   }
 }

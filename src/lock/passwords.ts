@@ -3,6 +3,7 @@
  * new key is on the disk before the old key and the device's own secret are destroyed.
  */
 import { hex, wipeBytes } from '../base/bytes.ts'
+import { messageOf } from '../base/errors.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import {
@@ -36,7 +37,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
     landed = await saveKeySwap()
     if (!landed) toast(t('status.quotaStop'))
   } catch (error) {
-    console.error('Zelna: setting a password failed:', error instanceof Error ? error.message : error)
+    console.error('Zelna: setting a password failed:', messageOf(error))
     toast(t('back.setPwFail'))
   }
   try {
@@ -70,7 +71,7 @@ export async function setEmergencyPassword(password: string): Promise<boolean> {
     await setPanicPassword(password)
     return true
   } catch (error) {
-    console.error('Zelna: setting a password failed:', error instanceof Error ? error.message : error)
+    console.error('Zelna: setting a password failed:', messageOf(error))
     toast(t('back.setPwFail'))
     return false
   }

@@ -4,6 +4,7 @@
  */
 import { wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
+import { messageOf } from '../base/errors.ts'
 import { now, sleep } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
@@ -66,7 +67,7 @@ function guarded(step: () => unknown): void {
     step()
   } catch (error) {
     // A lock that was asked for happens.
-    console.warn('Zelna: locking:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: locking:', messageOf(error))
   }
 }
 

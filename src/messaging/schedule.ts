@@ -3,6 +3,7 @@
  * up, and every wait is drawn anew, or an observer could set a clock by it.
  */
 import { device } from '../base/device.ts'
+import { messageOf } from '../base/errors.ts'
 import { now } from '../base/time.ts'
 import { loopMult, loopSleep, pollQueues } from '../net/index.ts'
 import { healTick } from './healing/heal.ts'
@@ -98,7 +99,7 @@ export function jitterLoop(task: () => unknown, least: number, random: number): 
       try {
         await task()
       } catch (error) {
-        console.warn('Zelna: loop:', error instanceof Error ? error.message : error)
+        console.warn('Zelna: loop:', messageOf(error))
       }
     }
   })()

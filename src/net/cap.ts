@@ -2,6 +2,7 @@
  * Few sockets for many relays: the plan's relays stay open, the others are parked, and every ten minutes a probe opens
  * them all for a moment to see whether the plan still holds.
  */
+import { messageOf } from '../base/errors.ts'
 import { span } from '../base/time.ts'
 import { callHolds } from './holds.ts'
 import { noteRelayPing, relayGoodSave, relayNotGood, saveRelayPings } from './history.ts'
@@ -98,7 +99,7 @@ export async function probeRelayRanks(): Promise<void> {
     saveRelayPings()
     relayGoodSave()
   } catch (error) {
-    console.warn('Zelna: relay probe ended early:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: relay probe ended early:', messageOf(error))
   } finally {
     relayProbing = false
     applyConnCap()

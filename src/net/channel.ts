@@ -6,6 +6,7 @@
  * heard any more.
  */
 import { unhex } from '../base/bytes.ts'
+import { messageOf } from '../base/errors.ts'
 import { NoiseSession } from '../core/index.ts'
 import { nextRequestId, pushFrame, requestFrame } from './frames.ts'
 import { openRelaySocket } from './sockets.ts'
@@ -48,8 +49,6 @@ interface Attempt {
   resolve(): void
   reject(error: Error): void
 }
-
-const reason = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 export class Channel implements RelayChannel {
   ws: RelaySocket | null = null
@@ -120,14 +119,14 @@ export class Channel implements RelayChannel {
       try {
         noise = this.noise = new NoiseSession(key)
       } catch (error) {
-        return this.#fail('noise: ' + reason(error))
+        return this.#fail('noise: ' + messageOf(error))
       }
       let socket: RelaySocket
       try {
         socket = this.ws = openRelaySocket(this.relay, this.#isolated ? { ident: 'eph' } : {})
       } catch (error) {
         this.freeNoise()
-        return this.#fail('open: ' + reason(error), error)
+        return this.#fail('open: ' + messageOf(error), error)
       }
       this.#window = world.after(this.#connectMs(socket), () => {
         if (gen !== this.gen || this.ready()) return
@@ -191,7 +190,7 @@ export class Channel implements RelayChannel {
       try {
         socket.send(noise.handshake_write())
       } catch (error) {
-        this.#fail('onopen-send: ' + reason(error), error)
+        this.#fail('onopen-send: ' + messageOf(error), error)
       }
     }
     socket.onmessage = ({ data }: { data: ArrayBuffer | string }) => {
@@ -261,7 +260,7 @@ export class Channel implements RelayChannel {
     try {
       noise.handshake_read(message)
     } catch (error) {
-      return this.#fail('handshake: ' + reason(error))
+      return this.#fail('handshake: ' + messageOf(error))
     }
     this.#cancelWindow()
     this.#settle()

@@ -2,6 +2,7 @@
  * How sealed bytes reach the relays. Senders never choose a relay nor a moment: they queue a request, one leaves at each
  * tick of a steady loop, goes unchanged to three relays at once, and counts as delivered when two of them took it.
  */
+import { messageOf } from '../base/errors.ts'
 import { resp_error, resp_is_ok } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import { vaultDurable } from '../vault/index.ts'
@@ -136,7 +137,7 @@ async function depositNow(kind: ChannelKind, bytes: Uint8Array, only?: RelayEntr
     const [first, second] = order === 'ygg' ? [ygg, clear] : [clear, ygg]
     return await depositTo(kind, bytes, first) || await depositTo(kind, bytes, second)
   } catch (error) {
-    console.warn('Zelna: deposit failed:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: deposit failed:', messageOf(error))
     return false
   }
 }

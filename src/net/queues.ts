@@ -4,6 +4,7 @@
  */
 import { hex, unhex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
+import { messageOf } from '../base/errors.ts'
 import { span } from '../base/time.ts'
 import {
   open_local, queue_id_for, req_fetch_queue, req_register_queue, req_register_wake, resp_envelopes, seal_local,
@@ -143,7 +144,7 @@ export async function pollQueues(): Promise<void> {
     await ports.messaging.drainSpool()
     await ports.messaging.pollStrangers()
   } catch (error) {
-    console.warn('Zelna: queue poll:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: queue poll:', messageOf(error))
   } finally {
     run.pollingQueues = false
     if (run._yieldPending) yieldWriterLock()

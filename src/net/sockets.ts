@@ -1,4 +1,5 @@
 /** The one place where a relay's socket comes from. */
+import { messageOf } from '../base/errors.ts'
 import { shellEngine } from './shell.ts'
 import type { RelayAddress, RelaySocket } from './types.ts'
 import { world } from './world.ts'
@@ -12,6 +13,6 @@ export function openRelaySocket(relay: RelayAddress, options: { ident?: 'eph' } 
     return world.webSocket(relay.dial || relay.url)
   } catch (error) {
     // Engines quote the address in their words; its token must not get into a diagnosis.
-    throw new Error(String(error instanceof Error ? error.message : error).replace(/tok=[0-9a-f]*/gi, 'tok=…'))
+    throw new Error(messageOf(error).replace(/tok=[0-9a-f]*/gi, 'tok=…'))
   }
 }

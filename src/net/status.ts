@@ -2,6 +2,7 @@
  * The pool's heartbeat. Every change of a channel comes by here: the one connection status is painted, the clocks of the
  * fallbacks are kept, and the transport policy and the connection cap are applied again. Each step is safe to repeat.
  */
+import { messageOf } from '../base/errors.ts'
 import { span } from '../base/time.ts'
 import { t } from '../base/text.ts'
 import { applyConnCap, capParked, probeRelayRanks, relayProbeAt, relayProbing } from './cap.ts'
@@ -49,7 +50,7 @@ function guarded(step: () => void): void {
   try {
     step()
   } catch (error) {
-    console.warn('Zelna: pool status:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: pool status:', messageOf(error))
   }
 }
 

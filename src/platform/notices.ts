@@ -3,6 +3,7 @@
  * the system keeps notices, and others read them.
  */
 import { device } from '../base/device.ts'
+import { messageOf } from '../base/errors.ts'
 import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
 
@@ -28,7 +29,7 @@ export function fireOSNotify(onOpen: () => void): void {
       notice.close()
     }
   } catch (error) {
-    console.warn('Zelna: the system refused a notice:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: the system refused a notice:', messageOf(error))
   }
 }
 

@@ -3,6 +3,7 @@
  * so it learns nothing from them. One random relay is asked first and the others only once it answered: relays delete
  * what they serve, and a reply lost on the way must not cost every copy of a frame.
  */
+import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { MultiFetch, delivery_v2 } from '../../core/index.ts'
 import {
@@ -55,7 +56,7 @@ export async function pollSessions(): Promise<void> {
     if (live.length && !spoolFull() && mayFetch()) await askAll(live)
     await drainSpool()
   } catch (error) {
-    console.warn('Zelna: poll:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: poll:', messageOf(error))
   } finally {
     run.pollingSess = false
     pollStats.ms += now() - started

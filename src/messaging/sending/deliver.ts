@@ -4,6 +4,7 @@
  * keep it, and hold back what else waits for that peer, since a text never overtakes an earlier one.
  */
 import { unhex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { isDue, now, span } from '../../base/time.ts'
@@ -238,7 +239,7 @@ async function sendOnSession(item: OutboxItem, c: Contact): Promise<boolean> {
     try {
       if (!(await sendFrame(key, textBody(key, item), { rs }))) return refused('s-refused')
     } catch (error) {
-      return refused('s-throw:' + (error instanceof Error ? error.message : String(error)))
+      return refused('s-throw:' + messageOf(error))
     }
     if (sidOf(key) !== sid) return true // The session was replaced, which queued this text again; that copy owns the bubble.
     if (!carries(key, rs)) clearPending(item, w, n + 1)

@@ -2,6 +2,7 @@
  * Texts that cannot go at once. They wait in the saved record with an hourglass, and a pass on every poll tick and every
  * reconnect delivers them, per peer in order. Deleting one means that it never leaves; retrying uses the same bubble.
  */
+import { messageOf } from '../../base/errors.ts'
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { mid as localId, now, since, sleep } from '../../base/time.ts'
@@ -160,7 +161,7 @@ async function deliverAll(): Promise<boolean> {
     try {
       done = await tryDeliver(item, c)
     } catch (error) {
-      done = tdNo(item, 'throw:' + (error instanceof Error ? error.message : String(error)))
+      done = tdNo(item, 'throw:' + messageOf(error))
     }
     txStallNote(item, c, done, sealed)
     if (done) {

@@ -5,6 +5,7 @@
  * A text never overtakes an earlier one to the same peer. Once sealed, its plaintext is never sealed again. One message
  * id stays with it through every attempt, so that the peer shows it once.
  */
+import { messageOf } from '../../base/errors.ts'
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { anyReady } from '../../net/index.ts'
@@ -173,7 +174,7 @@ async function contactFirst(one: Text): Promise<void> {
     outcome = await startSession(key, c, found.bundle, textBody(one), pfLiveTag(), { mid: one.mid, user: true })
   } catch (error) {
     refuse(key, one.text, one.existingId)
-    return systemLine(key, t('sys.cryptoErr', { e: error instanceof Error ? error.message : String(error) }))
+    return systemLine(key, t('sys.cryptoErr', { e: messageOf(error) }))
   }
   switch (outcome.kind) {
     case 'noQueue':

@@ -1,4 +1,5 @@
 /** What delivery needs besides fetching and sending: done once a poll tick, and never as part of its requests. */
+import { messageOf } from '../../base/errors.ts'
 import { now, since } from '../../base/time.ts'
 import { amSecondary, saveSoft } from '../../vault/index.ts'
 import { m2PlanHolds } from '../mail/holds.ts'
@@ -21,7 +22,7 @@ export function m2Tick(): void {
   try {
     lookAfter(m2, now())
   } catch (error) {
-    console.warn('Zelna: mail upkeep:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: mail upkeep:', messageOf(error))
   }
 }
 

@@ -3,6 +3,7 @@
  * is ended, and started anew on demand.
  */
 import { wipeBytes } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
 import type { DerivationAnswer, DerivationRequest } from '../../core/index.ts'
 
 const DERIVED_MS = 30_000
@@ -154,7 +155,7 @@ export function bkTag(failure: unknown, stage: NonNullable<StagedError['bkStage'
 export async function _argonOnce(derivation: Derivation, ms: number): Promise<Uint8Array> {
   if (shared.idle) shared.end()
   const thread = await source.start().catch((reason: unknown) => {
-    const message = reason instanceof Error ? reason.message : String(reason)
+    const message = messageOf(reason)
     throw Object.assign(new Error('argon worker: ' + message), { noWorker: true })
   })
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -3,6 +3,7 @@
  * checks all of them and touches nothing; only when the whole record proved sound does it take them into memory.
  */
 import { HEX32, hex, unhex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { SEEN_CAP, SEEN_INIT_CAP } from '../../state/ledgers.ts'
 import { state, type State } from '../../state/state.ts'
@@ -52,7 +53,7 @@ function carried(): RecordField<unknown> & { owner?: OwnedField } {
         this.owner?.load(value)
       } catch (error) {
         // The rest of the account must not stay half loaded for one feature's sake.
-        console.error('Zelna: a part of the record did not load:', error instanceof Error ? error.message : error)
+        console.error('Zelna: a part of the record did not load:', messageOf(error))
       }
     },
   }

@@ -1,5 +1,6 @@
 /** The inner state as one text: written whole on every save, and loaded whole or not at all. */
 import { device } from '../../base/device.ts'
+import { messageOf } from '../../base/errors.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
 import { ports } from '../ports.ts'
@@ -55,7 +56,7 @@ function guarded(step: () => void): void {
   try {
     step()
   } catch (error) {
-    console.error('Zelna: after loading the record:', error instanceof Error ? error.message : error)
+    console.error('Zelna: after loading the record:', messageOf(error))
   }
 }
 

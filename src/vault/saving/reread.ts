@@ -1,5 +1,6 @@
 /** The state in memory is replaced by what is stored: after another tab wrote, and before this one becomes the writer. */
 import { bytesEq, hex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
 import { account_address, account_sign } from '../../core/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -42,7 +43,7 @@ function afterReread(): void {
     if (!amSecondary()) ports.resumeFiles()
     ports.stateReplaced(identityChanged)
   } catch (error) {
-    console.error('Zelna: after reading the record again:', error instanceof Error ? error.message : error)
+    console.error('Zelna: after reading the record again:', messageOf(error))
   }
 }
 

@@ -4,6 +4,7 @@
  * `run.saveWedged`, which stops every send, deposit and fetch until one lands, and a retry keeps trying.
  */
 import { device } from '../../base/device.ts'
+import { messageOf } from '../../base/errors.ts'
 import { t } from '../../base/text.ts'
 import { now, since, withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
@@ -126,7 +127,7 @@ export function saveNow(tag?: string): void {
     // Nothing new to write, and all that was written is safe: the latch has no reason left.
     if (tickets.issued === issued && !tickets.inFlight && tickets.acked >= issued) unwedge()
   } catch (error) {
-    console.warn('Zelna: a save failed:', error instanceof Error ? error.message : error)
+    console.warn('Zelna: a save failed:', messageOf(error))
     failedEarly = run.saveWedged = true
     forgetBaseline()
   }

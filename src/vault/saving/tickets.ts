@@ -2,6 +2,7 @@
  * The queue before the durable copy. Every write has a ticket; an acknowledged ticket proves that its record is on the
  * disk. One write is under way and at most one waits, always the newest: a burst of saves costs two writes.
  */
+import { messageOf } from '../../base/errors.ts'
 import { run } from '../../state/run.ts'
 import { indexedFile, type FileAnswer, type RecordData, type StoredCopy, type VaultFile } from './file.ts'
 
@@ -173,7 +174,7 @@ export class WriteQueue {
       try {
         follow()
       } catch (error) {
-        console.error('Zelna: after a landed save:', error instanceof Error ? error.message : error)
+        console.error('Zelna: after a landed save:', messageOf(error))
       }
     }
   }

@@ -3,6 +3,7 @@
  * A read-only tab refuses both before anything changes: it could not keep them, and the writer would send without.
  */
 import { hex, wipeBytes } from '../../../base/bytes.ts'
+import { messageOf } from '../../../base/errors.ts'
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
@@ -56,7 +57,7 @@ export async function setPsk(key: PeerKey, secret: string): Promise<string | nul
     pskTagCheck(key)
     return null
   } catch (error) {
-    return t('enc.pskErrPrefix') + (error instanceof Error ? error.message : String(error))
+    return t('enc.pskErrPrefix') + messageOf(error)
   }
 }
 

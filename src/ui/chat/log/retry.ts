@@ -1,4 +1,5 @@
 /** Sending a failed message again, into the bubble it already has. */
+import { messageOf } from '../../../base/errors.ts'
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now, sleep } from '../../../base/time.ts'
@@ -33,7 +34,7 @@ export async function retryFailed(m: Message): Promise<void> {
   try {
     await retryText(key, m)
   } catch (error) {
-    console.warn('Zelna: retry failed', error instanceof Error ? error.message : error)
+    console.warn('Zelna: retry failed', messageOf(error))
   } finally {
     await sleep(SPIN_MS - (now() - since))
     retryBusy.delete(m.id)
