@@ -1,7 +1,7 @@
 /**
  * The first script of the page, before any module: paints the stored look and text size, so that the first frame is
  * already the person's own, and waits 15 s for a start that reports success. It repeats in short what
- * src/kit/theme.view.ts and src/kit/text-scale.view.ts do; both answer to one table of cases (prepaint.test.ts).
+ * src/kit/theme.view.ts and src/kit/text-scale.view.ts do; both answer to one table of cases (looks.test.ts).
  * The build puts it into the page and its digest into the page's policy.
  */
 (function () {

@@ -12,6 +12,7 @@ export { uiDialog } from './dialogs.view.ts'
 export { wireHold } from './hold.view.ts'
 export { applyI18n, plugRelabels, resolveLang, setLang, showText } from './language.view.ts'
 export { closeMsgMenu, justClosed, menuOpen, showListMenu, type MenuItem, type MenuItemOptions, type MenuOptions } from './menu.view.ts'
+export { _fsDiag, FS_MAX, FS_MIN, fsK, fsOs, plugTextShell, type OsText, type TextShell } from './os-text.view.ts'
 export { pageFiles } from './page-files.view.ts'
 export { plugPainters, type Painters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
@@ -19,8 +20,7 @@ export { hasTouch, isNarrow, isStill, onIos, onLayoutChange } from './screen.vie
 export { closeModal, openModal } from './sheets.view.ts'
 export { onSwipe, wireSheetSwipe, type SwipeOptions } from './swipe.view.ts'
 export {
-  _fsDiag, FS_DETENT_KEYS, FS_DETENTS, FS_MAX, FS_MIN, fsDetentIndex, fsK, fsNow, fsOs, fsPreview, fsSetUser, fsTotal, fsUser,
-  plugTextShell, type OsText, type TextScaleChange, type TextShell,
+  FS_DETENT_KEYS, FS_DETENTS, fsDetentIndex, fsNow, fsPreview, fsSetUser, fsTotal, fsUser, type TextScaleChange,
 } from './text-scale.view.ts'
 export {
   applyChatBg, chatBgPref, effectiveTheme, setThemePref, themeChosen, themePref, updateThemeHint,

@@ -131,7 +131,7 @@ test.each([
   ['the default font size', { xxl: 1.1 }, { f: 1.1, src: 'default', cap: 2 }],
   ['an unreadable probe', { k: 0.1, xxl: 1.5 }, { f: 1, src: 'none', cap: 2 }],
 ])('the system’s text size: %s', async (_case, readings, expected) => {
-  const { resolveOsText } = await import('./text-scale.view.ts')
+  const { resolveOsText } = await import('./os-text.view.ts')
   const nothing = { k: 1, env: 1, ios: NaN, xxl: NaN, ratio: NaN, coarse: false, native: undefined }
   expect(resolveOsText(() => ({ ...nothing, ...readings }))).toEqual(expected)
 })
