@@ -41,6 +41,14 @@ const STORES_LATER: readonly (number | undefined)[] = [FILE, GROUP, CHANNEL, AVA
 /** Its owner waits for a store before it is done, and may get the same frame again after a crash. */
 export const storesLater = (data: Uint8Array): boolean => STORES_LATER.includes(data[0])
 
+/** Whose text it is, and what its bubble keeps of the frame that brought it. */
+interface Received {
+  peer: PeerKey
+  psk: boolean | undefined
+  rctr: number
+  mid: Hex | undefined
+}
+
 /**
  * `psk`: opened under the shared secret, or arrived plain. `rctr`: the frame's counter in its sender's shifted space. An
  * owner that must store something has done so when this resolves, for the envelope is dropped right after.
@@ -56,14 +64,15 @@ export async function deliverPayload(
   if (!c || c.blocked) return
   if (userFrame(data) && !c.unknown) markHot(peer)
 
+  const from: Received = { peer, psk, rctr, mid }
   const marker = data[0]
   const atLeast = (length: number): boolean => data.length >= length
-  if (marker === undefined || marker >= 0x20) return addText(peer, data, 0, psk, rctr, mid)
+  if (marker === undefined || marker >= 0x20) return addText(from, data)
   if (marker === CTRL && atLeast(2)) return takePresence(peer, data)
   if (marker === PSKSIG && atLeast(2)) return handlePskSignal(peer, data[1]!)
   if (marker === FILE && atLeast(10)) return frameOwner('FILE')(peer, data, psk, rctr)
-  if (marker === TIMED && atLeast(2)) return addText(peer, data.subarray(2), secsForTtl(data[1]!), psk, rctr, mid)
-  if (marker === TIMEDV && atLeast(2)) return addText(peer, data.subarray(2), data[1]! * 1000, psk, rctr, mid)
+  if (marker === TIMED && atLeast(2)) return addText(from, data.subarray(2), secsForTtl(data[1]!))
+  if (marker === TIMEDV && atLeast(2)) return addText(from, data.subarray(2), data[1]! * 1000)
   if (marker === READ && atLeast(5)) return handleReadReceipt(peer, data)
   if (marker === PANIC) return addPanicAlert(peer, data.subarray(1))
   if (marker === WIPE) return frameOwner('WIPE')(peer)
@@ -74,15 +83,13 @@ export async function deliverPayload(
   if (marker === GROUP) return frameOwner('GROUP')(peer, data)
   if (marker === CALL && atLeast(2)) return frameOwner('CALL')(peer, data)
   if (marker === SERVICE && atLeast(3) && data[1] === SERVICE_VER) return handleServiceFrame(peer, data, psk)
-  if (marker === REPLY && atLeast(2)) return addReply(peer, data, psk, rctr, mid)
+  if (marker === REPLY && atLeast(2)) return addReply(from, data)
   if (marker === AVATAR && atLeast(10)) return frameOwner('AVATAR')(peer, data)
   if (marker === BELL && atLeast(34)) return handleBell(peer, data)
   // A marker of a later build, or one that carries nothing: never shown as text.
 }
 
-function addText(
-  peer: PeerKey, body: Uint8Array, senderMs: number, psk: boolean | undefined, rctr: number, mid: Hex | undefined, reply?: Quote,
-): void {
+function addText({ peer, psk, rctr, mid }: Received, body: Uint8Array, senderMs = 0, reply?: Quote): void {
   const text = readText(body)
   if (deletedAhead(peer, rctr, text)) return
   const m = addMessage(peer, 'them', text, 0, psk)
@@ -102,7 +109,7 @@ export function stampLifetime(peer: PeerKey, m: Message, senderMs: number): void
   if (ttlMs) Object.assign(m, { ttlMs, ttlView: true })
 }
 
-function addReply(peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number, mid: Hex | undefined): void {
+function addReply(from: Received, data: Uint8Array): void {
   const read = readReply(data)
   if (!read) return
   const { quote, inner } = read
@@ -111,7 +118,7 @@ function addReply(peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rct
   const body = timed ? inner.subarray(2) : inner
   const senderMs = !timed ? 0 : inner[0] === TIMED ? secsForTtl(inner[1]!) : inner[1]! * 1000
   const text = quote.text || readText(body).slice(0, QUOTE_CHARS)
-  addText(peer, body, senderMs, psk, rctr, mid, { ...quote, text })
+  addText(from, body, senderMs, { ...quote, text })
 }
 
 const STATUS = ['online', 'away', 'dnd'] as const

@@ -34,6 +34,13 @@ const INIT_DAY_MAX = 24
 /** An older initiate is answered with a fresh one instead of being adopted. */
 const EP_FRESH = 14 * DAY
 
+interface Initiate {
+  eph: Hex
+  route: Uint8Array | undefined
+  ep: number | undefined
+  origin: Origin
+}
+
 export async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origin, record: Acceptance): Promise<true> {
   const id = record.id ?? idOf(env)
   const markSeen = (): true => {
@@ -41,19 +48,54 @@ export async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, fr
     return true
   }
   if ((id && state.seenInitSet.has(id)) || peer === state.myKey) return true
-  const c = state.contacts[peer]
-  const eph = hex(peek.eph)
-  const e8 = eph.slice(0, 16)
   const route = peek.rq.length === 37 ? peek.rq : undefined
-  const ep = route && readU32le(route, 33)
+  const initiate: Initiate = { eph: hex(peek.eph), route, ep: route && readU32le(route, 33), origin: from }
+  const away = turnedAway(peer, peek, initiate)
+  if (away === 'for now') {
+    record.again = true
+    return true
+  }
+  if (away) return markSeen()
+  let init: RecvInit
+  try {
+    init = env_accept(state.account!, env)
+  } catch (error) {
+    deadInit(peer, peek, error)
+    return markSeen()
+  }
+  try {
+    if (!route) state._initRate[peer]!.push(now())
+    state.account = init.account // The one-time prekey it used is gone.
+    scheduleBundleCheck()
+    markSeen()
+    const seed = sessionSeedHex(init.session)
+    if (seed && seed === sessionSeedHex(state.sessions[peer])) {
+      const c = state.contacts[peer]
+      if (c) c.oe ??= initiate.eph // The session already held: adopting it again would rewind the ratchet.
+      return true
+    }
+    if (seed && state.seedHist[peer]?.includes(seed)) {
+      deadAdd(peer, initiate.eph.slice(0, 16))
+      return true
+    }
+    return await adoptOrRefuse(peer, peek, init, initiate, record)
+  } finally {
+    init.free()
+  }
+}
+
+/** Judges an initiate by its envelope alone: what is turned away here costs no key agreement. */
+function turnedAway(peer: PeerKey, peek: Peek, { eph, route, ep }: Initiate): 'for good' | 'for now' | undefined {
+  const c = state.contacts[peer]
+  const e8 = eph.slice(0, 16)
   if (c?.oe === eph && state.sessions[peer]) {
     state.sxStats.dropCarrier++
-    return markSeen()
+    return 'for good'
   }
   if (deadHas(peer, e8)) {
     state.sxStats.dropDead++
     if (route) buriedCarrier(peer, eph)
-    return markSeen()
+    return 'for good'
   }
   const confirmed = !!state.sessions[peer] && !!c?.sx?.ok
   if (ep !== undefined && c?.oEp && ep <= c.oEp) {
@@ -64,45 +106,20 @@ export async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, fr
     // replay; should the peer fall silent, a later carrier of the same initiate tells that it was none.
     if (!fresh) deadAdd(peer, e8)
     else if (!live) deadInit(peer, peek, new Error('older epoch'))
-    return markSeen()
+    return 'for good'
   }
   const rate = state._initRate[peer] = (state._initRate[peer] ?? []).filter((at) => since(at) < span(DAY))
   if (rate.length >= INIT_DAY_MAX) {
     state.sxStats.dropRate++
-    record.again = true
-    return true
+    return 'for now'
   }
   if (route) rate.push(now())
   if (ep !== undefined && !c?.oEp && ep * 1000 < now() - EP_FRESH) {
     if (confirmed) deadAdd(peer, e8)
     else deadInit(peer, peek, new Error('stale initiate'))
-    return markSeen()
+    return 'for good'
   }
-  let init: RecvInit
-  try {
-    init = env_accept(state.account!, env)
-  } catch (error) {
-    deadInit(peer, peek, error)
-    return markSeen()
-  }
-  try {
-    if (!route) rate.push(now())
-    state.account = init.account // The one-time prekey it used is gone.
-    scheduleBundleCheck()
-    markSeen()
-    const seed = sessionSeedHex(init.session)
-    if (seed && seed === sessionSeedHex(state.sessions[peer])) {
-      if (c) c.oe ??= eph // The session already held: adopting it again would rewind the ratchet.
-      return true
-    }
-    if (seed && state.seedHist[peer]?.includes(seed)) {
-      deadAdd(peer, e8)
-      return true
-    }
-    return await adoptOrRefuse(peer, peek, init, { eph, route, ep, origin: from }, record)
-  } finally {
-    init.free()
-  }
+  return undefined
 }
 
 function idOf(env: Uint8Array): Hex | undefined {
@@ -111,13 +128,6 @@ function idOf(env: Uint8Array): Hex | undefined {
   } catch {
     return undefined
   }
-}
-
-interface Initiate {
-  eph: Hex
-  route: Uint8Array | undefined
-  ep: number | undefined
-  origin: Origin
 }
 
 async function adoptOrRefuse(
