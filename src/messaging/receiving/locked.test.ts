@@ -5,7 +5,7 @@ import { clearState, state } from '../../state/state.ts'
 import { wireOut } from '../payload/layer.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { plugNeighbours } from '../ports.ts'
-import { handleMsgDelete } from './handlers.ts'
+import { handleMsgDelete } from './controls.ts'
 import { lockPush } from './locked.ts'
 import { retryLocked } from './retry-locked.ts'
 

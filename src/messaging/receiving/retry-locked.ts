@@ -7,8 +7,8 @@ import { save } from '../../vault/index.ts'
 import { wireIn, type WiredIn } from '../payload/layer.ts'
 import { MSGDEL_BYTES } from '../payload/retract.ts'
 import { repaintChat } from '../session/bubbles.ts'
+import { handleMsgDelete } from './controls.ts'
 import { deliverPayload } from './dispatch.ts'
-import { handleMsgDelete } from './handlers.ts'
 
 /**
  * Each frame leaves the queue only once it is delivered, and frames that arrive meanwhile stay. A crash in between
