@@ -1,5 +1,9 @@
 /** The clock, local ids and waits of the client. Tests replace the clock or shorten the waits; nothing else reads the time. */
 
+export const MINUTE_MS = 60_000
+export const HOUR_MS = 60 * MINUTE_MS
+export const DAY_MS = 24 * HOUR_MS
+
 let timeFormat: Intl.DateTimeFormat | undefined
 
 interface Skewed {

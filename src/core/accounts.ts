@@ -18,14 +18,14 @@
  * Numbers are big-endian. Public keys are kept because making one costs more than reading it.
  */
 import { NOTHING, u64be } from '../base/bytes.ts'
-import { now } from '../base/time.ts'
+import { DAY_MS, now } from '../base/time.ts'
 import { agreementStatement, inboxId, queueId } from '../wire/index.ts'
 import { ed25519Public, ed25519Sign, fillRandom, hkdfSha256, kemPublic, sha256, x25519Public } from './binding.ts'
 import { LABELS } from './labels.ts'
 
 /** A first message built against a superseded prekey still opens for so many rotations: 8 weeks. */
 export const SPK_KEEP = 8
-export const SPK_ROTATE_MS = 7 * 86_400_000
+export const SPK_ROTATE_MS = 7 * DAY_MS
 /** More would never be handed out: a relay that always claims to be out of them must not make the account grow. */
 const ONE_TIME_CEILING = 100
 /** Several relays hand out of one pool, each on its own: a larger pool makes it rarer that two give away the same. */

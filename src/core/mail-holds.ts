@@ -3,6 +3,7 @@
  * mailboxes are to be marked and when; each mark is paid for with work.
  */
 import { exactly, gConcat, hex } from '../base/bytes.ts'
+import { DAY_MS, HOUR_MS } from '../base/time.ts'
 import {
   bigEndian, count, decode, encode, encodeRequest, fixed, flag, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdMark, holdWork, list, record,
   u32, u8, utf8, type ValueOf,
@@ -11,8 +12,6 @@ import { grind, randomFraction } from './binding.ts'
 import { blob } from './blobs.ts'
 import { CoreObject } from './objects.ts'
 
-const HOUR_MS = 3_600_000
-const DAY_MS = 24 * HOUR_MS
 /** How long a mailbox is held from the moment it was last planned: no envelope lives much longer. */
 const TERM_MS = 90 * DAY_MS
 const MAX_PLANNED = 4096

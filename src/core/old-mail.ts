@@ -1,10 +1,7 @@
 /** After an absence: how far back the home relays reach, which elder relays to ask, and when a text goes again. */
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../base/time.ts'
 import { randomFraction } from './binding.ts'
 import { shuffled } from './shuffle.ts'
-
-const DAY_MS = 86_400_000
-const HOUR_MS = 3_600_000
-const MINUTE_MS = 60_000
 
 /** The most days that relays of storage levels 1, 2 and 3 keep mail; no envelope lives longer than the last. */
 const KEPT_DAYS = [30, 60, 97] as const

@@ -3,6 +3,7 @@
  * windows divide the slots of a request, requests fill their size class, classes bound what a reply can carry.
  */
 import { device } from '../base/device.ts'
+import { DAY_MS } from '../base/time.ts'
 import { nupPollVersion } from './version.ts'
 import type { RelayEntry } from './types.ts'
 
@@ -56,7 +57,7 @@ export const POLL_RPS = 40
 export const STUCK_MIN = 3
 export const DETECT_MAX = 4096
 /** A gap counts as expired only after this long: relays keep mail for a year. */
-export const MSG_TTL_MS = 365 * 86_400_000
+export const MSG_TTL_MS = 365 * DAY_MS
 
 /** Fetch requests to each relay in each tick, by the number of accepted contacts with a session. `pin` fixes it. */
 export function pollTier(contacts: number, pin = 0): number {

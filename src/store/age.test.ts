@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
+import { DAY_MS } from '../base/time.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { Contact } from '../state/types.ts'
-import { acctAged, ageTimerArm, BORN_KEY, DAY_MS, freshEmpty } from './age.ts'
+import { acctAged, ageTimerArm, BORN_KEY, freshEmpty } from './age.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_700_000_000_000 })

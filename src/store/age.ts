@@ -3,12 +3,11 @@
  * replaced without a question.
  */
 import { device } from '../base/device.ts'
-import { now } from '../base/time.ts'
+import { DAY_MS, now } from '../base/time.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 
 /** Its creation time; missing for an account from before the stamp. */
 export const BORN_KEY = 'zelna_born'
-export const DAY_MS = 86_400_000
 
 const numberAt = (key: string): number => Number(device.get(key)) || 0
 

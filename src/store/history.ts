@@ -3,7 +3,7 @@
  * archive and are paged back in. They leave the live list only once the disk has them: until then every save still holds
  * them, and a full disk costs no history.
  */
-import { now } from '../base/time.ts'
+import { DAY_MS, now } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
@@ -15,9 +15,9 @@ export const RECENT_CAP = 400
 const LIVE_N = 120
 const LIVE_SLACK = 40
 const ARCH_PAGE = 100
-const UNREAD_MS = 86_400_000
+const UNREAD_MS = DAY_MS
 /** Until this age an own text that never arrived may go again. */
-export const REQ_AGE = 30 * 86_400_000
+export const REQ_AGE = 30 * DAY_MS
 
 /** On their way to the archive: no second move takes them along. */
 const moving = new WeakSet<Message>()

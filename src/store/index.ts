@@ -22,4 +22,4 @@ export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 export { dateSepLabel, dayKey, fmtDur, listTime, relTime } from './times.ts'
 
 // The account's age
-export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, DAY_MS, freshEmpty } from './age.ts'
+export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, freshEmpty } from './age.ts'

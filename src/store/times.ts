@@ -1,8 +1,6 @@
 /** Times in words. A day ends at this device's midnight, everywhere. */
 import { intlLang, LANG, t } from '../base/text.ts'
-import { hhmm, now } from '../base/time.ts'
-
-const DAY = 86_400_000
+import { DAY_MS, hhmm, now } from '../base/time.ts'
 
 /** One formatter a language and kind for the life of the page: a list formats one for every row. */
 const formatters = new Map<string, Intl.DateTimeFormat>()
@@ -22,7 +20,7 @@ function formatter(kind: string, options: Intl.DateTimeFormatOptions): Intl.Date
 
 const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
 /** Whole days between two dates; one of 23 or 25 hours counts as one. */
-const daysBetween = (from: number, to: number): number => Math.round((startOfDay(to) - startOfDay(from)) / DAY)
+const daysBetween = (from: number, to: number): number => Math.round((startOfDay(to) - startOfDay(from)) / DAY_MS)
 const sameYear = (a: number, b: number): boolean => new Date(a).getFullYear() === new Date(b).getFullYear()
 
 /** How long ago, in the largest whole unit. */

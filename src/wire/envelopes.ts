@@ -12,6 +12,7 @@
  *      -64    64  signature by the deposit key over all before
  */
 import { exactly, gConcat } from '../base/bytes.ts'
+import { DAY_MS } from '../base/time.ts'
 import { WireError } from './codec.ts'
 import type { Hash } from './parts.ts'
 import { statement } from './statements.ts'
@@ -33,7 +34,7 @@ export const boxOf = (envelope: Uint8Array): Uint8Array => envelope.subarray(0, 
 export const envelopeId = (envelope: Uint8Array, hash: Hash): Uint8Array => hash(envelope).slice(0, 16)
 
 /** The date of an envelope: days since 1970, UTC. */
-export const dayOf = (ms: number): number => Math.floor(ms / 86_400_000)
+export const dayOf = (ms: number): number => Math.floor(ms / DAY_MS)
 
 export interface EnvV2 {
   depositKey: Uint8Array

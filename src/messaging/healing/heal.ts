@@ -4,7 +4,7 @@
  * opened at all. Slower repairs follow: re-keys that are due, a peer that writes into a lost session, silence.
  */
 import { unhex } from '../../base/bytes.ts'
-import { isDue, now, since, span } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS, isDue, MINUTE_MS, now, since, span } from '../../base/time.ts'
 import { peer_bundle_info, req_bundle_info_for, reseal_initial } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, orderedRelays } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
@@ -22,18 +22,15 @@ import { isMid } from '../session/mids.ts'
 import { cachePeerPq } from '../session/peer-keys.ts'
 import { deadClaim, isSilent, reinitiate, sessionClaim } from './reinit.ts'
 
-const MINUTE = 60_000
-const HOUR = 60 * MINUTE
-const DAY = 24 * HOUR
-const PSK_KEEP_MS = 7 * DAY
+const PSK_KEEP_MS = 7 * DAY_MS
 /** After the first look, half an hour after the commit. */
-const LOOK_GAPS = [30 * MINUTE, 6 * HOUR, DAY, 7 * DAY]
-const PROBE_WAIT = HOUR
+const LOOK_GAPS = [30 * MINUTE_MS, 6 * HOUR_MS, DAY_MS, 7 * DAY_MS]
+const PROBE_WAIT = HOUR_MS
 const CARRIED_FOR_GOOD = 1_000_000_000
-const LONGEST_CARRIER_WAIT = 3 * DAY
+const LONGEST_CARRIER_WAIT = 3 * DAY_MS
 
 /** A look and a carrier are never close together: a relay must not tie the two. */
-const lookGap = (): number => span((10 + Math.random() * 50) * MINUTE)
+const lookGap = (): number => span((10 + Math.random() * 50) * MINUTE_MS)
 
 export async function healTick(): Promise<void> {
   if (state._healBusy || state.migrated || run._adopting || amSecondary() || run.saveWedged || run._yieldPending || !state.account) return
@@ -58,13 +55,13 @@ async function healContact(key: PeerKey, t: number): Promise<void> {
   const live = (): boolean => state.contacts[key] === c
   if (c.sx && sxHold(key) && state.sessions[key]) await sxLook(key, c, c.sx, t)
   if (live() && c.sx?.r === 'i' && !c.sx.ok && state.sessions[key] && carrierDue(c.sx)) await carry(key, c, c.sx, t)
-  if (live() && c.glAt && isDue(c.glAt, span(10 * MINUTE))) {
+  if (live() && c.glAt && isDue(c.glAt, span(10 * MINUTE_MS))) {
     delete c.glAt
     state._mut++
     // A peer that lost to my initiate without knowing the rule never adopted it.
     if (sxHold(key) && !c.sync) await reinitiate(key, null, 'glare')
   }
-  if (live() && c.rkPend && isDue(c.rkPend.at, span(30 * MINUTE))) await rekeyDue(key, c)
+  if (live() && c.rkPend && isDue(c.rkPend.at, span(30 * MINUTE_MS))) await rekeyDue(key, c)
   if (live()) lostCheck(key, c, t)
   if (live()) await probeCheck(key, c, t)
 }
@@ -78,12 +75,12 @@ async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): P
   const later = (ms: number): void => void (sx.at = t + span(ms))
   const stop = (): void => {
     sx.n = CARRIED_FOR_GOOD
-    sx.at = t + 365 * DAY
+    sx.at = t + 365 * DAY_MS
     state._mut++
   }
-  if (!c.q || !c.dh || !anyReady('anonCh')) return later(MINUTE)
+  if (!c.q || !c.dh || !anyReady('anonCh')) return later(MINUTE_MS)
   // An invisible user sends nothing unprompted; a text of their own may take one carrier along.
-  if (state.selfStatus === 'invisible' && !((sx.uw ?? 0) > (sx.lc ?? 0))) return later(MINUTE)
+  if (state.selfStatus === 'invisible' && !((sx.uw ?? 0) > (sx.lc ?? 0))) return later(MINUTE_MS)
   if (!sx.ib) {
     delete c.sx
     state._mut++
@@ -104,7 +101,7 @@ async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): P
       unhex(sx.ib), c.dh, c.peerPq ? unhex(c.peerPq) : new Uint8Array(), c.peerPqGen ?? 0, unhex(c.q.id), unhex(c.q.token), c.q.pow,
     )
   } catch {
-    return later(10 * MINUTE)
+    return later(10 * MINUTE_MS)
   }
   sx.n = (sx.n ?? 0) + 1
   sx.at = t + carDelay(sx.n)
@@ -118,7 +115,7 @@ async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): P
     if (/token/i.test(depRefusal(envelope) ?? '')) memory.qDead.add(key)
     sx.n--
     sx.nf = (sx.nf ?? 0) + 1
-    sx.at = now() + span(Math.min(HOUR, MINUTE * 2 ** Math.min(sx.nf - 1, 6)))
+    sx.at = now() + span(Math.min(HOUR_MS, MINUTE_MS * 2 ** Math.min(sx.nf - 1, 6)))
   }
   save('sx')
 }
@@ -144,7 +141,7 @@ interface Look {
 
 async function sxLook(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): Promise<void> {
   if (sx.dg) {
-    if (!isDue(sx.dg, span(HOUR))) return
+    if (!isDue(sx.dg, span(HOUR_MS))) return
     delete sx.dg
     state._mut++
     if (!c.dgN && await reinitiate(key, null, 'dead-gen')) {
@@ -154,7 +151,7 @@ async function sxLook(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): 
     return
   }
   const carries = !!sx.mid || (state.sendCtr[key] ?? 0) > 0
-  if (!isDue(sx.biAt ?? 0, span(7 * DAY)) || c.dgN || state.selfStatus === 'invisible' || !carries || !anyReady('idCh')) return
+  if (!isDue(sx.biAt ?? 0, span(7 * DAY_MS)) || c.dgN || state.selfStatus === 'invisible' || !carries || !anyReady('idCh')) return
   sx.nb = (sx.nb ?? 0) + 1
   sx.biAt = t + span(LOOK_GAPS[Math.min(sx.nb, LOOK_GAPS.length - 1)]!)
   state._mut++

@@ -1,6 +1,6 @@
 /** What the saved record holds of healing, made sound again, and texts that a crash left between the press and the send. */
 import { HEX32 } from '../../base/bytes.ts'
-import { now } from '../../base/time.ts'
+import { DAY_MS, now } from '../../base/time.ts'
 import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../state/types.ts'
@@ -10,8 +10,6 @@ import { eachMine, itemHit, rsHit } from '../session/bubbles.ts'
 import { sidDrop } from '../session/identity.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { isClr, requeueMsgs } from '../session/requeue.ts'
-
-const DAY = 86_400_000
 
 /** After the contacts, the outbox and the frame queues stand. */
 export function loadSelfHeal(): void {
@@ -33,7 +31,7 @@ function repairFields(c: Contact): void {
   // Older records kept the times of repairs under another name; they count against the same budget.
   const old = c as Contact & { irAt?: unknown }
   if (Array.isArray(old.irAt)) {
-    const today = old.irAt.filter((at): at is number => typeof at === 'number' && now() - at < DAY)
+    const today = old.irAt.filter((at): at is number => typeof at === 'number' && now() - at < DAY_MS)
     if (today.length) c.rkAt = [...new Set([...(c.rkAt ?? []), ...today])].sort((a, b) => a - b)
   }
   delete old.irAt

@@ -5,7 +5,7 @@
 import { hex, HEX32 } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { now, since, span } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS, now, since, span } from '../../base/time.ts'
 import type { Peek } from '../../core/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
@@ -20,9 +20,6 @@ import { deadAdd, deadHas, retireSession, sidOf, sxHold } from '../session/ident
 import { withSendLock } from '../session/lock.ts'
 import { isMid } from '../session/mids.ts'
 import { resetCounters } from '../session/reset.ts'
-
-const HOUR = 3_600_000
-const DAY = 24 * HOUR
 
 export type Why = 'rollback' | 'dead' | 'dead-gen' | 'gone' | 'carrier-cap' | 'glare' | 'lost' | 'probe'
 type Claim = Pick<RekeyClaim, 'k' | 'v'> | null
@@ -88,7 +85,7 @@ export async function reinitiate(
  */
 export function tripwire(key: PeerKey): void {
   const c = state.contacts[key]
-  if (!c || (c.twAt && since(c.twAt) < span(HOUR))) return
+  if (!c || (c.twAt && since(c.twAt) < span(HOUR_MS))) return
   const claim = { k: 0, v: sidOf(key) ?? '' } as const
   dropSession(key)
   c.rkNext = { ...claim, why: 'rollback' } // Also when nothing is initiated now: a later text must name what it replaces.
@@ -121,11 +118,11 @@ export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
   const eph = hex(peek.eph)
   const e8 = eph.slice(0, 16)
   if (!isMid(e8) || deadHas(key, e8)) return
-  const told = since(c?.deadReqAt ?? 0) < span(DAY)
+  const told = since(c?.deadReqAt ?? 0) < span(DAY_MS)
 
   if (peek.rq.length !== 37) {
     // Anyone who holds the public bundle could have made it: never a re-key, at most a line.
-    const heard = since(c?.lastIn ?? 0) < span(HOUR)
+    const heard = since(c?.lastIn ?? 0) < span(HOUR_MS)
     if (!c || c.unknown || c.sync || !c.q || c.bot || heard || told) return
     deadAdd(key, e8)
     c.deadReqAt = now()
@@ -154,7 +151,7 @@ export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
   state._mut++
 }
 
-const TIE_AGE = HOUR
+const TIE_AGE = HOUR_MS
 const TIE_CARRIERS = 3
 
 /**
@@ -179,7 +176,7 @@ export const isSilent = (c: Contact): boolean => since(c.lastIn ?? 0) > span(TIE
 /** The peer's initiate replaced a session that was working. */
 export function recoveredLine(key: PeerKey): void {
   const c = state.contacts[key]
-  if (!c || c.blocked || c.unknown || (c.rlAt && since(c.rlAt) < span(DAY))) return
+  if (!c || c.blocked || c.unknown || (c.rlAt && since(c.rlAt) < span(DAY_MS))) return
   c.rlAt = now()
   addMessage(key, 'sys', t('sys.secureRestored'))
   repaintChat(key)

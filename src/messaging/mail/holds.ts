@@ -2,7 +2,7 @@
  * Marks that ask relays to keep the next mailboxes of each accepted contact for long. Each carries a proof of work and
  * goes through the name service to two far relays of different families, never straight to a relay that is polled.
  */
-import { now } from '../../base/time.ts'
+import { DAY_MS, now } from '../../base/time.ts'
 import { mail2_answer, mail2_grind_hold_bits, mail2_hold_request, session_recv_mailbox } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex } from '../../state/types.ts'
@@ -19,7 +19,7 @@ const M2_HOLD_SURGE_MAX = 4
 const M2_HOLD_COPIES = 2
 /** A relay's refusal: the work is below its present price. */
 const M2_POW = 4
-const M2_STEM_OFF_MS = 86_400_000
+const M2_STEM_OFF_MS = DAY_MS
 const NO_WORKER_MS = 600_000
 /** Tries per slice: in the worker some 0.3 s, so an unlock behind it waits no longer; on the page much shorter. */
 const WORKER_SLICE = 2 ** 18

@@ -3,7 +3,7 @@
  * send lost texts once more, and tell when one side's record was put back to an older state.
  */
 import { hex } from '../../base/bytes.ts'
-import { now } from '../../base/time.ts'
+import { DAY_MS, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
@@ -115,7 +115,7 @@ function midAcked(peer: PeerKey, mid: Hex): void {
 // ── Texts seen before ────────────────────────────────────────────────────────────────────────────────────────────
 
 const RXMID_CAP = 8192
-const RXMID_AGE = 31 * 86_400_000
+const RXMID_AGE = 31 * DAY_MS
 const MIDACK_CAP = 16
 
 /** Tells the peer in one of the next frames that it need not send this text again. */

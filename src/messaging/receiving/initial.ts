@@ -4,7 +4,7 @@
  */
 import { hex, readU32le } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
-import { now, since, span } from '../../base/time.ts'
+import { DAY_MS, now, since, span } from '../../base/time.ts'
 import { env_accept, env_id, type Peek, type RecvInit } from '../../core/index.ts'
 import { scheduleBundleCheck } from '../../net/index.ts'
 import { pushSeenInit } from '../../state/ledgers.ts'
@@ -28,11 +28,10 @@ import { frameKey } from './frame-key.ts'
 import { lockPush } from './locked.ts'
 import { deliver, noteFrame, type Acceptance, type Origin } from './opened.ts'
 
-const DAY = 86_400_000
 /** Distinct initiates of one peer a day that may reach the key agreement. */
 const INIT_DAY_MAX = 24
 /** An older initiate is answered with a fresh one instead of being adopted. */
-const EP_FRESH = 14 * DAY
+const EP_FRESH = 14 * DAY_MS
 
 interface Initiate {
   eph: Hex
@@ -100,7 +99,7 @@ function turnedAway(peer: PeerKey, peek: Peek, { eph, route, ep }: Initiate): 'f
   const confirmed = !!state.sessions[peer] && !!c?.sx?.ok
   if (ep !== undefined && c?.oEp && ep <= c.oEp) {
     state.sxStats.dropEp++
-    const live = confirmed && since(c.lastIn ?? 0) < span(DAY)
+    const live = confirmed && since(c.lastIn ?? 0) < span(DAY_MS)
     const fresh = ep * 1000 > now() - EP_FRESH
     // A restored sender whose clock once ran ahead learns of it by a re-key. While the session seems to live, this is a
     // replay; should the peer fall silent, a later carrier of the same initiate tells that it was none.
@@ -108,7 +107,7 @@ function turnedAway(peer: PeerKey, peek: Peek, { eph, route, ep }: Initiate): 'f
     else if (!live) deadInit(peer, peek, new Error('older epoch'))
     return 'for good'
   }
-  const rate = state._initRate[peer] = (state._initRate[peer] ?? []).filter((at) => since(at) < span(DAY))
+  const rate = state._initRate[peer] = (state._initRate[peer] ?? []).filter((at) => since(at) < span(DAY_MS))
   if (rate.length >= INIT_DAY_MAX) {
     state.sxStats.dropRate++
     return 'for now'

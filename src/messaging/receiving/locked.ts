@@ -5,7 +5,7 @@
 import { hex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { mid as localId, now } from '../../base/time.ts'
+import { DAY_MS, mid as localId, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { addMessage, capMessages } from '../../store/index.ts'
@@ -17,7 +17,7 @@ import { isMid } from '../session/mids.ts'
 import { requeueMsgs } from '../session/requeue.ts'
 import { incoming } from './arrival.ts'
 
-const MIS_RESEND_MS = 7 * 86_400_000
+const MIS_RESEND_MS = 7 * DAY_MS
 const LOCKQ_MAX = 64
 const LOCKQ_HEX = 131_072
 /** Texts and small control frames; a longer one leaves only the placeholder. */

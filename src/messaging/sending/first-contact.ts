@@ -4,7 +4,7 @@
  * them, every retry deposits the same ones. A new initiate would show the first message twice and lose the answer.
  */
 import { hex, unhex } from '../../base/bytes.ts'
-import { isDue, now, since, span } from '../../base/time.ts'
+import { DAY_MS, isDue, now, since, span } from '../../base/time.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, fetchBundleAny } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
@@ -25,7 +25,7 @@ type FirstRecord = Exclude<PendingFirst, string>
 
 /** Signed-prekey generations an ext-aware peer keeps: an initiate built on an older one can never open. */
 export const SX_SPK_KEEP = 8
-const CARD_FRESH_MS = 7 * 86_400_000
+const CARD_FRESH_MS = 7 * DAY_MS
 
 const PF_REFUSE_N = 5
 const PF_REFUSE_MS = 60_000

@@ -4,7 +4,7 @@
  */
 import { gConcat } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
-import { now, since, span } from '../../base/time.ts'
+import { HOUR_MS, now, since, span } from '../../base/time.ts'
 import { anyReady, shuffled } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
@@ -52,7 +52,7 @@ const BEACON_STALE_MAX = 8
 const BEACON_STALE_MS = 600_000
 const BEACON_WATCH_MAX = 4
 const WATCH_ACTIVE_MS = 300_000
-const WATCH_PR_SEEN = 12 * 3_600_000
+const WATCH_PR_SEEN = 12 * HOUR_MS
 
 /** Its phone watches a fixed number of mailboxes while its client is closed, and each beacon spends one. */
 const watcherPeer = (c: Contact): boolean => !!c.bellOut && !!((c.caps ?? 0) & CAP_BELL)

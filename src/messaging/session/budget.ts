@@ -1,15 +1,14 @@
 /** Sessions heal by themselves, but not without end: automatic initiates share one budget per contact and one for all. */
-import { now, since, span } from '../../base/time.ts'
+import { DAY_MS, now, since, span } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Contact } from '../../state/types.ts'
 
 export const RK_GAP = 600_000
 export const RK_PEER_DAY = 3
 const RK_ALL_DAY = 30
-const DAY = 86_400_000
 
 /** Times of the last 24 hours. */
-const ofToday = (times: readonly number[] | undefined): number[] => (times ?? []).filter((at) => since(at) < span(DAY))
+const ofToday = (times: readonly number[] | undefined): number[] => (times ?? []).filter((at) => since(at) < span(DAY_MS))
 
 export function rkToday(c: Contact): number {
   c.rkAt = ofToday(c.rkAt)

@@ -1,7 +1,7 @@
 /** An own initiate becomes the peer's session, and is held until a frame on it proves that the peer opened it. */
 import { hex } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
-import { now, span } from '../../base/time.ts'
+import { MINUTE_MS, now, span } from '../../base/time.ts'
 import { bundleRelay } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, InitiateRecord, PeerKey } from '../../state/types.ts'
@@ -11,8 +11,6 @@ import { repaintChat } from './bubbles.ts'
 import { replaceSession } from './identity.ts'
 import { cachePeerPq, pinBotGen, readBundle } from './peer-keys.ts'
 import { resetCounters } from './reset.ts'
-
-const MINUTE = 60_000
 
 /** The core's initiate, copied out of it: nothing here has to be freed. */
 export interface Initiate {
@@ -83,7 +81,7 @@ function sxStart(key: PeerKey, c: Contact, init: Initiate, extra: Partial<Initia
   c.oe = hex(init.eph)
   c.sx = {
     r: 'i', ok: false, ib: hex(init.inner), g: init.prekeyId, t0, n: 0,
-    at: t0 + carDelay(0), biAt: t0 + span(30 * MINUTE), ...extra,
+    at: t0 + carDelay(0), biAt: t0 + span(30 * MINUTE_MS), ...extra,
   }
   delete c.ackRet
   state.pendingInit.add(key)
@@ -94,7 +92,7 @@ const CARRIER_MINUTES = [2.5, 6, 20, 60, 180, 480, 1440]
 
 /** Exponential, so that a relay reads no rhythm from it, and kept within 0.3 and 3 times the mean. */
 export function carDelay(sent: number): number {
-  const mean = span(CARRIER_MINUTES[Math.min(sent, CARRIER_MINUTES.length - 1)]! * MINUTE)
+  const mean = span(CARRIER_MINUTES[Math.min(sent, CARRIER_MINUTES.length - 1)]! * MINUTE_MS)
   return Math.min(Math.max(-Math.log(1 - Math.random()) * mean, 0.3 * mean), 3 * mean)
 }
 

@@ -4,7 +4,7 @@
  * place (`retireSession`). Both remember its seed and the initiate behind it, so that a replay never brings it back.
  */
 import { hex } from '../../base/bytes.ts'
-import { now, span } from '../../base/time.ts'
+import { DAY_MS, now, span } from '../../base/time.ts'
 import { session_seed, session_sid } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, InitiateRecord, PeerKey } from '../../state/types.ts'
@@ -17,7 +17,7 @@ export const EPH_DEAD_CAP = 256
 const SX_HOLD = 200
 /** Carriers of one initiate, and the age at which it is no longer carried. */
 export const SX_CAR_MAX = 20
-export const SX_CAR_AGE = 14 * 86_400_000
+export const SX_CAR_AGE = 14 * DAY_MS
 
 export function sessionSeedHex(session: Uint8Array | undefined): Hex | null {
   if (!session) return null

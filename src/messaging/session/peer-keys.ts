@@ -3,7 +3,7 @@
  * be recorded now and opened one day. So it is fetched again a minute earlier, and a text waits up to 30 s for it.
  */
 import { hex } from '../../base/bytes.ts'
-import { now, since, span } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS, MINUTE_MS, now, since, span } from '../../base/time.ts'
 import { bundle_peer_pq, req_fetch_bundle, resp_bundle } from '../../core/index.ts'
 import { anyReady, noteBundleRelay, relays } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
@@ -11,11 +11,11 @@ import type { PeerKey } from '../../state/types.ts'
 import { save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 
-const PQ_PEER_STALE_MS = 6 * 86_400_000 - 60_000
+const PQ_PEER_STALE_MS = 6 * DAY_MS - MINUTE_MS
 const PQ_DEFER_CAP_MS = 30_000
 /** How often the own key rides along to a hybrid peer. */
-export const PQ_REFRESH_MS = 3 * 86_400_000
-const PQ_KICK_MS = 12 * 3_600_000
+export const PQ_REFRESH_MS = 3 * DAY_MS
+const PQ_KICK_MS = 12 * HOUR_MS
 
 /**
  * `inband`: the key came inside an authenticated frame of the peer itself, and is its current one even at a lower

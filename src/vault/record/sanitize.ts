@@ -1,11 +1,10 @@
 /** Keeps out of the record what is work in progress or what a hostile peer made up. */
-import { now } from '../../base/time.ts'
+import { DAY_MS, now } from '../../base/time.ts'
 import type { ChannelRecord, Message } from '../../state/types.ts'
 import { isPlain } from './record.ts'
 
-const DAY = 86_400_000
 /** A day more than relays keep such a deposit: afterwards the locator finds nothing. */
-export const LOC_KEEP_MS = 366 * DAY
+export const LOC_KEEP_MS = 366 * DAY_MS
 const CHANNEL_POSTS = 500
 const IN_PROGRESS = ['_dl', '_fetching', 'dlProg', 'dlFail', 'dlGone', '_show', '_autoTried'] as const
 
