@@ -22,7 +22,7 @@ import { settleAccount } from './account.ts'
 import { hideLoadingCover, showBootError, showLoadingCover } from './failure.view.ts'
 import { keepDraftOnLeave } from './front.view.ts'
 import { guarded } from './guard.ts'
-import { openRecord, shapeOf } from './opening.ts'
+import { openStored, shapeOf } from './opening.ts'
 import { economyMode, stripTypingAids } from './page.view.ts'
 import { plugFloors } from './plugs.ts'
 import { startRunning } from './running.ts'
@@ -71,7 +71,7 @@ export async function boot(): Promise<void> {
   keys.deviceSecret = await secret
   keys.vaultKey = keys.deviceSecret
   adoptPick(pick)
-  const opened = await openRecord(pick, { unlockFlow })
+  const opened = await openStored(pick, unlockFlow)
   if (opened.kind === 'stopped') return showBootError(undefined, opened.message)
   closeUnlockScreen()
 

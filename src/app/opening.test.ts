@@ -4,7 +4,7 @@ import { device, memoryStore } from '../base/device.ts'
 import { plugScreens } from '../base/screens.ts'
 import { coreInit, seal_local } from '../core/index.ts'
 import { keys, type VaultPick } from '../vault/index.ts'
-import { openRecord, shapeOf } from './opening.ts'
+import { openStored, shapeOf } from './opening.ts'
 
 const secret = new Uint8Array(32).fill(3)
 const sealed = (key: Uint8Array) => hex(seal_local(key, enc('the inner state')))
@@ -19,7 +19,7 @@ beforeEach(() => {
   plugScreens({ uiConfirm, toast() {}, uiAlert: async () => {}, uiPrompt: async () => undefined, markDirty() {} })
   keys.deviceSecret = secret
 })
-const open = (raw: string | null) => openRecord(found(raw), { unlockFlow })
+const open = (raw: string | null) => openStored(found(raw), unlockFlow)
 const record = (fields: object) => JSON.stringify({ enc: 1, ...fields })
 
 test.each([
@@ -51,8 +51,8 @@ test('a new account comes of an empty store, or of its owner’s consent, and of
   expect((await open(foreign)).kind).toBe('stopped')
   uiConfirm.mockResolvedValueOnce(true)
   expect(await open(foreign)).toEqual({ kind: 'new', consented: true })
-  expect((await openRecord({ err: 'io' }, { unlockFlow })).kind).toBe('stopped')
-  expect(await openRecord({ err: 'corrupt' }, { unlockFlow })).toEqual({ kind: 'inner', text: 'never' })
+  expect((await openStored({ err: 'io' }, unlockFlow)).kind).toBe('stopped')
+  expect(await openStored({ err: 'corrupt' }, unlockFlow)).toEqual({ kind: 'inner', text: 'never' })
   keys.deviceSecret = null
   for (const raw of [null, foreign]) expect((await open(raw)).kind).toBe('stopped')
 })

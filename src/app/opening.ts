@@ -5,7 +5,7 @@
 import { device } from '../base/device.ts'
 import { uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { keys, openRecord as unseal, parseRecord, trySessUnlockWrapped, type StoredRecord, type VaultPick } from '../vault/index.ts'
+import { keys, openRecord, parseRecord, trySessUnlockWrapped, type StoredRecord, type VaultPick } from '../vault/index.ts'
 
 /** What the stored text is, told by its form alone. */
 export type Shape =
@@ -41,13 +41,12 @@ export type Opened =
   /** Nothing was changed, and the page says why it stands still. */
   | { kind: 'stopped'; message: string }
 
-export interface Doorkeeper {
-  /** The unlock screen: gives the inner text once the password opened the record. Null shows its damaged form, which ends only in a reset. */
-  unlockFlow(record: StoredRecord | null): Promise<string>
-}
-
-export async function openRecord(pick: VaultPick, { unlockFlow }: Doorkeeper): Promise<Opened> {
-  if (pick.err === 'corrupt') return { kind: 'inner', text: await unlockFlow(null) }
+/**
+ * `unlock`: the unlock screen, which gives the inner text once a password opened the record. For null it shows its damaged
+ * form, which ends only in a reset.
+ */
+export async function openStored(pick: VaultPick, unlock: (record: StoredRecord | null) => Promise<string>): Promise<Opened> {
+  if (pick.err === 'corrupt') return { kind: 'inner', text: await unlock(null) }
   // A browser that closes its stores to this page has no account to speak of.
   if (pick.err) return { kind: 'stopped', message: t(device.get('zelna') === null ? 'boot.storeUnavail' : 'boot.vaultIo') }
 
@@ -58,13 +57,13 @@ export async function openRecord(pick: VaultPick, { unlockFlow }: Doorkeeper): P
     case 'plain':
       return { kind: 'inner', text: shape.text }
     case 'damaged':
-      return { kind: 'inner', text: await unlockFlow(null) }
+      return { kind: 'inner', text: await unlock(null) }
     case 'password':
-      return { kind: 'inner', text: (await trySessUnlockWrapped(shape.record)) ?? (await unlockFlow(shape.record)) }
+      return { kind: 'inner', text: (await trySessUnlockWrapped(shape.record)) ?? (await unlock(shape.record)) }
     case 'device': {
       if (!keys.deviceSecret) return { kind: 'stopped', message: t('boot.storeUnavail') }
       try {
-        return { kind: 'inner', text: unseal(shape.record, keys.deviceSecret) }
+        return { kind: 'inner', text: openRecord(shape.record, keys.deviceSecret) }
       } catch {
         const reset = await uiConfirm(t('boot.decryptFail'), { danger: true, ok: t('boot.reset') })
         return reset ? { kind: 'new', consented: true } : { kind: 'stopped', message: t('boot.vaultIo') }
