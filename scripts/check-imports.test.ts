@@ -1,5 +1,8 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { findBreaches, readImports } from './check-imports.ts'
+import { checkImports, findBreaches, readImports } from './check-imports.ts'
 
 const breaches = (file: string, source: string) => findBreaches(readImports(file, source), () => true)
 
@@ -34,4 +37,15 @@ test('finds a circle of files, but not one made of types alone', () => {
     expect.stringContaining('src/net/a.ts → src/net/b.ts → src/net/c.ts → src/net/a.ts'),
   ])
   expect(circle("import type { A } from './a.ts'")).toEqual([])
+})
+
+test('a folder that holds screens alone is entered by its door too', () => {
+  const root = mkdtempSync(join(tmpdir(), 'zelna-imports-'))
+  const files = { 'src/ui/index.view.ts': '', 'src/ui/list.view.ts': '', 'src/app/main.ts': "import { list } from '../ui/list.view.ts'" }
+  for (const [file, source] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, file)), { recursive: true })
+    writeFileSync(join(root, file), source)
+  }
+  expect(checkImports(root)).toEqual([expect.stringContaining('others come in by the door')])
+  rmSync(root, { recursive: true })
 })

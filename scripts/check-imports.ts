@@ -125,5 +125,6 @@ export function checkImports(root = fileURLToPath(new URL('..', import.meta.url)
   const imports = files
     .filter((file) => file.endsWith('.ts') && !/\.test\.ts$/.test(file))
     .flatMap((file) => readImports(file, readFileSync(join(root, file), 'utf8')))
-  return findBreaches(imports, (folder) => existsSync(join(root, 'src', folder, 'index.ts')))
+  const hasDoor = (folder: string) => ['index.ts', 'index.view.ts'].some((door) => existsSync(join(root, 'src', folder, door)))
+  return findBreaches(imports, hasDoor)
 }

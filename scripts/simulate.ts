@@ -1,6 +1,6 @@
 /**
- * `node scripts/run.mjs simulate 10000` plays that many seeded stories of two clients on every processor and prints the
- * seeds that failed. `… simulate 1 315` tells the story of seed 315 from beginning to end.
+ * `npm run simulate 10000` plays that many seeded stories of two clients on every processor and prints the seeds that
+ * failed. `npm run simulate 1 315` tells the story of seed 315 from beginning to end.
  */
 import { spawn } from 'node:child_process'
 import { availableParallelism } from 'node:os'

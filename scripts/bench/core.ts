@@ -1,4 +1,4 @@
-/** The figures of the crypto core, in Node and in Chromium: `npx tsx scripts/bench/core.ts`. Takes up to a minute. */
+/** The figures of the crypto core, in Node and in Chromium. Takes up to a minute. */
 import { fileURLToPath } from 'node:url'
 import { findChromium } from '../../test/chromium.ts'
 import { figures, type Figure } from './core-figures.ts'
