@@ -30,13 +30,18 @@ const emptyState = () => ({
   groupWiped: {} as Record<Hex, number>,
   pendingGroupMsgs: {} as Record<Hex, [PeerKey, Uint8Array][]>,
 
-  // Counters of the rotating pairwise mailboxes.
+  // Counters of the rotating pairwise mailboxes. Each session starts them anew.
+  /** The next frame's. */
   sendCtr: {} as Record<PeerKey, number>,
+  /** Everything below it is settled; and what is settled above it. */
   recvCursor: {} as Record<PeerKey, number>,
-  migStart: {} as Record<PeerKey, number>,
   recvDone: {} as Record<PeerKey, number[]>,
+  /** When the session began. */
+  migStart: {} as Record<PeerKey, number>,
+  /** Where and since when the cursor stands still, and for how many ticks with all relays up. */
   stuckSince: {} as Record<PeerKey, { at: number; ts: number }>,
   _stuckP: {} as Record<PeerKey, number>,
+  /** Fingerprints of opened frames: the same one may come again in another envelope. */
   seenFrames: {} as Record<PeerKey, string[]>,
   /** Sealed frames not yet confirmed on a relay, in strict order. */
   outFrames: {} as Record<PeerKey, OutFrame[]>,
@@ -47,6 +52,7 @@ const emptyState = () => ({
   _bootSel: null as PeerKey | null,
   selfStatus: 'online' as SelfStatus,
 
+  /** Peers whom nothing was heard of since the own initiate. */
   pendingInit: new Set<PeerKey>(),
   outbox: [] as OutboxItem[],
   pendingFirst: {} as Record<PeerKey, PendingFirst>,
@@ -59,6 +65,7 @@ const emptyState = () => ({
   seenSet: new Set<Hex>(),
   seenInit: [] as Hex[],
   seenInitSet: new Set<Hex>(),
+  /** Seeds of sessions since replaced: a replay must not bring one back. */
   seedHist: {} as Record<PeerKey, Hex[]>,
   /** The highest read boundary already told to each peer. */
   lastReadSent: {} as Record<PeerKey, number>,
@@ -82,16 +89,25 @@ const emptyState = () => ({
   _outqTotal: 0,
 
   // Self-healing of pairwise sessions.
+  /** Beginnings of initiates that are never adopted again. */
   ephDead: {} as Record<PeerKey, Hex[]>,
+  /** Ids of texts already shown, and when they came; with their index. */
   rxMid: {} as Record<PeerKey, [string, number][]>,
-  ackRx: {} as Record<PeerKey, ReceiveState>,
-  myEp: 0,
-  rkLog: [] as number[],
   _rxMidIdx: {} as Record<PeerKey, Set<string>>,
+  /** Ids that the next frames to the peer acknowledge. */
   _midAck: {} as Record<PeerKey, string[]>,
+  ackRx: {} as Record<PeerKey, ReceiveState>,
+  /** Epoch of the last own initiate. */
+  myEp: 0,
+  /** Times of the automatic initiates to anybody in the last day. */
+  rkLog: [] as number[],
+  /** Ids of the present sessions, computed once. */
   _sidC: {} as Record<PeerKey, Hex>,
+  /** When the peer's initiates of the last day came. */
   _initRate: {} as Record<PeerKey, number[]>,
+  /** While its session is dropped, everything goes again to this peer, even if it may show a text twice. */
   _rqAll: new Set<PeerKey>(),
+  /** The bundle that a look found, for the next initiate. */
   _biBase: {} as Record<PeerKey, Uint8Array>,
   sxStats: {
     carriers: 0, rekeys: 0, probes: 0, adopts: 0, refusals: 0, dups: 0, resends: 0, tripwire: 0, deadInits: 0,

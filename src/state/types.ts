@@ -60,6 +60,7 @@ export interface Message {
   mid?: string
   pending?: boolean
   failed?: boolean
+  /** Sending it again cannot help. */
   noRetry?: boolean
   /** Counter of the frame that carried an own message: 0 rode the first contact, n + 1 for ratchet counter n. */
   sctr?: number
@@ -67,18 +68,24 @@ export interface Message {
   was?: number[]
   /** 1 reached a relay, 2 delivered. */
   st?: 1 | 2
+  /** When it reached a relay. */
   sat?: number
   read?: boolean
+  /** Sent again so many times without a delivery mark; the next time, negative for never. */
   r2?: { n: number; at: number }
   /** The session and counter for which a reported loss already sent this text again. */
   rsd?: string
+  /** Went out under a shared secret that the peer was not known to hold: goes again once the secrets match. */
   pskMis?: 1
+  /** Lifetime; with `ttlView` it counts from the moment the reader sees the message. */
   ttlMs?: number
   ttlView?: boolean
   reply?: Quote
+  /** A bot's own id for its message. */
   cmid?: string
   buttons?: BotButton[][]
   edited?: boolean
+  /** Counter of the frame that brought a peer's message, as `sctr`; and those of earlier copies. */
   rctr?: number
   rctrs?: number[]
   /** Shown while earlier frames of this session were missing. */
@@ -127,29 +134,47 @@ export interface QueueRef {
   pow: boolean
 }
 
-/** The initiate behind the current session: `r` "i" is ours and carried until confirmed, "r" the peer's, adopted here. */
+/**
+ * An initiate is the first frame of a session. The session is held until a frame on it proves that the peer opened the
+ * initiate. Until then carriers, the same initiate sealed anew, go to the peer at growing intervals, and looks at the
+ * peer's bundle tell whether it can still be opened. The names are short because they stand in the saved record.
+ */
 export interface InitiateRecord {
+  /** "i" is ours, "r" the peer's, adopted here: of that one only `ok` and `t0` are kept. */
   r: 'i' | 'r'
+  /** A frame on this session decrypted here. */
   ok?: boolean
+  /** The initial before its outer seal, from which carriers are made. Gone once confirmed. */
   ib?: Hex
+  /** The peer's prekey generation it was built on. */
   g?: number
+  /** When it was committed. */
   t0: number
+  /** Carriers so far, when the last one was made and the next is due; and how many deposits in a row were refused. */
   n?: number
+  lc?: number
   at?: number
-  biAt?: number
+  nf?: number
+  /** Looks so far, and when the next is due. */
   nb?: number
+  biAt?: number
+  /** Orders the own initiates, in seconds. */
   ep?: number
+  /** The one initiate that is made anew after the carriers ran out. */
   fresh?: 1
+  /** The text it carries. */
   mid?: string
+  /** A one-time prekey rode it, from the pool of relay `rk`, which had replaced that pool `sq` times at the first look. */
   ot?: 1
   rk?: Hex
   sq?: number
+  /** The peer cannot open it any more: when another one is made. */
   dg?: number
+  /** When an invisible user last wrote: their own text may take one carrier along. */
   uw?: number
-  lc?: number
-  nf?: number
 }
 
+/** What the next initiate says it replaces: session `v` (`k` 0), the peer's own initiate `v` (`k` 1), or nothing. */
 export interface RekeyClaim {
   k?: 0 | 1 | null
   v: Hex
@@ -227,29 +252,49 @@ export const SH_KEYS = [
 ] as const
 
 export interface SelfHeal {
+  /** Ephemeral key of the initiate behind the current session, whoever made it. */
   oe?: Hex
   sx?: InitiateRecord
+  /** Epoch of the peer's adopted initiate, in seconds: one that is not above it is a replay. */
   oEp?: number
+  /** Beginning of the own initiate that was given up for the peer's: every acknowledgement names it. */
   ackRet?: Hex
+  /** Times of the automatic initiates of the last day. */
   rkAt?: number[]
   rkNext?: RekeyClaim
-  /** `silent`: only if nothing was heard of the peer until then. */
+  /**
+   * When the peer's initiate `e`, which cannot be opened here, is answered by an own one. `silent`: only if nothing was
+   * heard of the peer until then.
+   */
   rkPend?: { e: Hex; at: number; silent?: 1 }
+  /** The oldest text of the backlog for which a new session was already tried. */
   prB?: string
+  /** When a frame of the peer last decrypted here. */
   lastIn?: number
+  /** The peer's build acknowledges frames and shows each message id once. */
   sync?: boolean
+  /** Tags of the shared secret held here, and of the peer's: "" when it holds none, absent while that is unknown. */
   pskT?: Hex
   peerPskT?: Hex
+  /** What came under a shared secret that this device lacks. */
   lockQ?: LockedFrame[]
+  /** When `lastPsk` was replaced. */
   lastPskAt?: number
+  /** Last time a lost session was replaced, and last time the peer showed that a record was put back here. */
   lsAt?: number
   twAt?: number
+  /** The peer shows another identity key: nothing is repaired until the person writes. */
   dhHold?: 1
+  /** When the chat last told of an initiate that could not be opened, and of a session that was restored. */
   deadReqAt?: number
-  ctlU?: { p: Hex; n: number; s: Hex; t: number }[]
-  skS?: { s: Hex; r: [number, number][]; t: number }
   rlAt?: number
+  /** Deposited control bodies without an acknowledgement: body, counter, session and time. */
+  ctlU?: { p: Hex; n: number; s: Hex; t: number }[]
+  /** Frames that the peer reported missing on session `s`: ranges of first counter and length, and how many in all. */
+  skS?: { s: Hex; r: [number, number][]; t: number }
+  /** Two initiates crossed and the own one won: when a peer without `sync` is checked for having adopted it. */
   glAt?: number
+  /** An initiate that the peer could not open was replaced once; no second time before the peer is heard. */
   dgN?: 1
   /** Messages of the peer on this session that it deleted before they came. */
   delQ?: { r: number; h: Hex }[]
@@ -265,48 +310,67 @@ export interface Contact extends SelfHeal {
   messages: Message[]
   saved?: boolean
   presence?: Presence | null
+  /** What the peer's build can do, as it last said. */
   caps?: number
+  /** Code of the chat's timer; 0 is off. */
   disappearTtl?: number
-  psk?: string | null
-  lastPsk?: string | null
+  /** Wrote first, and the person has not answered. */
   unknown?: boolean
   blocked?: boolean
+  // The shared secret: the own one, the one before it for frames still on their way, and whether the peer set one.
+  psk?: string | null
+  lastPsk?: string | null
   peerPsk?: boolean
+  /** A frame of the peer opened under it. */
   pskOk?: boolean
+  /** It was generated, not typed. */
   pskStrong?: boolean
   verified?: boolean
+  /** By comparing the safety code. */
   verifiedManual?: boolean
+  /** Asked once whether to compare the safety code before the first text. */
   fcAck?: boolean
+  /** The next sequence number in the archive. */
   archSeq?: number
+  // The peer's post-quantum key, its generation, when it was cached; and when the peer last got the own one.
   peerPq?: Hex | null
   peerPqGen?: number
   peerPqAt?: number
   myRefreshAt?: number
+  // The own invite or nick through which the peer came, and the signed time of its last request: an older one is a replay.
   viaLabel?: number | null
   viaNick?: string | null
   introT?: number
   bot?: boolean
+  /** The prekey generation that the bot's session was built on; 0 is not known yet. */
   botSessionGen?: number
   botEverIn?: boolean
+  /** The person pressed one of its buttons. */
   botConfirmed?: boolean
   q?: QueueRef | null
+  /** The prekey bundle that came with the address. */
   cardBundle?: Hex | null
   card?: string | null
+  /** Known from a group alone. */
   groupOnly?: boolean
   /** When the chat was pinned; 0 is not pinned. */
   pinned?: number
   muted?: boolean
+  // Avatars: exchanged at all, the own one not shown, theirs not shown; then the stored copy.
   avOk?: boolean
   avMute?: boolean
   avHide?: boolean
   avBlob?: string
   avTag?: Hex
   avMime?: string
+  /** Bell keys given to the peer and got from it, and what was last handed out, on which session. */
   bellIn?: Hex
   bellOut?: Hex
   bellTx?: { s: string; on: 0 | 1; cap: 0 | 1; at: number }
+  /** When the peer's last presence frame came. */
   prIn?: number
   draft?: string
+  /** On the screen when a phone locked an account without a password: opened again at the next start. */
   open?: 1
   // Memory only.
   /** Marked unread by hand: counts like one unread message until the chat is opened. */
@@ -340,11 +404,15 @@ export interface OutboxItem {
   id?: string
   /** Put back after a session was replaced: never leaves by itself while Invisible. */
   rq?: 1
+  /** An initiate was made for it before: the next one counts against the budget. */
   made?: 1
+  /** No text: an initiate alone, a group's, or a control frame. */
   ctrl?: 'reinit' | 'ginit' | 'frame'
   /** Body of a re-queued control frame. */
   p?: Hex
+  /** Not before this time. */
   at?: number
+  /** The handshake with somebody just added. */
   hs?: 1
   /** The person deleted the text: it must not leave, or be taken back if it just did. */
   del?: 1
