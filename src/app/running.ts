@@ -6,8 +6,8 @@ import { ensurePersistentStorage } from '../base/persistence.ts'
 import { markDirty } from '../base/screens.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
-  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, registerId, relayDirLoad, relays, seedCachedFallback,
-  slotLoop, startRelayProbe,
+  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, registerId,
+  relayDirLoad, relays, seedCachedFallback, slotLoop, startRelayProbe,
 } from '../net/index.ts'
 import { healLoopback } from '../platform/index.ts'
 import { archiveSweep, sweepExpired } from '../store/index.ts'

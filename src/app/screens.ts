@@ -11,8 +11,8 @@ import { wireSecurity } from '../lock/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
 import {
-  backToChats, closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, statusPort, wireChat,
-  wireList,
+  backToChats, closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack,
+  statusPort, wireChat, wireFrame,
 } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
 import { guarded } from './guard.ts'
@@ -22,7 +22,7 @@ export async function wireScreens(): Promise<void> {
   plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings])
   plugNet({ status: statusPort })
   // A screen that fails leaves the others usable.
-  for (const wire of [refreshMyCard, wireList, wireContacts, wireChat, wireSecurity, watchFront, wireBack]) await guarded('the wiring', wire)
+  for (const wire of [refreshMyCard, wireFrame, wireContacts, wireChat, wireSecurity, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
 /** What "back" closes, the topmost first. A step answers true when it closed something. */

@@ -8,7 +8,7 @@ export { plugChat } from './chat/plugs.view.ts'
 export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
 // The list of chats, the navigation, the connection
-export { wireList } from './controls/frame.view.ts'
+export { wireFrame } from './controls/frame.view.ts'
 export { backToChats } from './controls/tabs.view.ts'
 export { refreshPresenceRows, renderContacts } from './list/list.view.ts'
 export { renderNav } from './nav/bars.view.ts'

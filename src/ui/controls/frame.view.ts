@@ -9,7 +9,7 @@ import { wireSettings } from '../settings/page.view.ts'
 import { wireListArea } from './list-area.view.ts'
 import { showTab, wireTabs } from './tabs.view.ts'
 
-export function wireList(): void {
+export function wireFrame(): void {
   wireViewport()
   wireListArea()
   wireTabs()
