@@ -35,25 +35,27 @@ export function closeUnlockScreen(): void {
 export function unlockFlow(record: StoredRecord | null): Promise<string> {
   openUnlockScreen()
   const screen = part('mUnlock')
-  const field = part<HTMLInputElement>('unlockPass')
-  const go = part('unlockGo')
-  const spinner = part('unlockBusy')
-  const trouble = part('unlockErr')
   const reset = part('unlockReset')
-
-  maskField(field)
+  maskField(part<HTMLInputElement>('unlockPass'))
   reset.hidden = !!record
   screen.classList.remove('working')
   screen.classList.toggle('damaged', !record)
-  trouble.textContent = record ? '' : t('unlock.corrupt')
+  part('unlockErr').textContent = record ? '' : t('unlock.corrupt')
   reset.addEventListener('click', async () => {
     if (!(await uiConfirm(t('cf.resetAccount'), { danger: true, ok: t('unlock.reset') }))) return
     wipeLocalData(true)
     await wipeReload()
   })
   part('unlockForm').addEventListener('submit', (event) => event.preventDefault())
-  // Its form and field stay in the page, closed and useless.
-  if (!record) return new Promise(() => {})
+  // Of a damaged record the form and field stay in the page, closed and useless.
+  return record ? askPassword(record) : new Promise(() => {})
+}
+
+function askPassword(record: StoredRecord): Promise<string> {
+  const screen = part('mUnlock')
+  const field = part<HTMLInputElement>('unlockPass')
+  const go = part('unlockGo')
+  const spinner = part('unlockBusy')
 
   prepareThread()
   field.disabled = false
@@ -93,12 +95,12 @@ export function unlockFlow(record: StoredRecord | null): Promise<string> {
       working = false
       show()
       if (outcome.kind === 'keystore') {
-        trouble.textContent = t('ks.unavail')
+        part('unlockErr').textContent = t('ks.unavail')
         return
       }
       flashWrong(field)
       field.focus()
-      reset.hidden = ++tries < RESET_AFTER
+      part('unlockReset').hidden = ++tries < RESET_AFTER
     }
 
     field.addEventListener('input', () => {

@@ -10,10 +10,9 @@ import { now, since, withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { ports } from '../ports.ts'
-import { encodePieces, roomFor, samePieces, type Piece } from '../record/pieces.ts'
-import { hdrOf, recordHead, recordText, sealRecord, setHeader, withText } from '../record/record.ts'
+import { samePieces } from '../record/pieces.ts'
+import { hdrOf, recordHead, setHeader } from '../record/record.ts'
 import { amSecondary, role, roleWanted } from '../role.ts'
-import { sealElsewhere } from '../keys/worker.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
 import { dropWeb, flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWebSoon } from './copies.ts'
@@ -23,6 +22,7 @@ import { forgetOldInvites, innerPieces, settleQueueLabels } from './inner.ts'
 import { forgetBaseline, pending, saveDrop, stopTimers } from './pending.ts'
 import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
 import { rehydrateFromVault } from './reread.ts'
+import { sealed } from './sealing.ts'
 import { noteWrite, saveTimes, writeCensus } from './stats.ts'
 import { tickets, type Landing } from './tickets.ts'
 
@@ -33,8 +33,6 @@ const MIRROR_WAIT_MS = 400
 const TRIM_NOTICE_MS = 5000
 const RETRY_FIRST_MS = 2000
 const RETRY_MAX_MS = 30_000
-/** Of inner state. Sealing more takes long enough to be felt by whoever types. */
-const LARGE = 500_000
 
 /** Switches of this device, read once: a restart applies a change. */
 let flags: { coalesce: boolean; base64: boolean } | undefined
@@ -47,6 +45,10 @@ export const coalesceOn = (): boolean => flag('coalesce')
 let lastAt = 0
 /** The last save failed before it could issue a ticket: an older one landing proves nothing. */
 let failedEarly = false
+/** The page is about to go: nothing may wait for another thread. */
+let going = false
+/** Ticket of the newest record that another thread sealed. */
+let sealedElsewhere = 0
 
 const noteTag = (tag: string | undefined): void => void (tag && pending.tags.add(tag))
 
@@ -102,10 +104,6 @@ export function saveFlush(): void {
   }
   flushWeb()
 }
-/** The page is about to go: nothing may wait for another thread. */
-let going = false
-/** Ticket of the newest record that another thread sealed. */
-let sealedElsewhere = 0
 
 /** Seals and writes at once. What came of it stands in `run.saveWedged`; that it is safe, only `vaultDurable` says. */
 export function saveNow(tag?: string): void {
@@ -186,39 +184,13 @@ function persist(): void {
   // A stored version that is not the expected one means another tab wrote, or wiped: nothing is written over it.
   if (vaultMoved()) onVaultConflict()
   if (coalesceOn() && sameAsLast(baseline) && !sosWaits()) return
-  const head = recordHead(!flag('base64'))
-  const record = saveTimes.seal(() => sealed(inner))
+  const asHex = !flag('base64')
+  const head = recordHead(asHex)
+  const record = saveTimes.seal(() => sealed(inner, asHex, going || page.hidden()))
   const generation = state._vgenSer
   writeVaultRec(record, [() => vgenLanded(generation), forgetOldInvites, resealSos])
   setHeader(hdrOf(head))
   pending.baseline = baseline
-}
-
-/** A thread that failed is spared for a while, not for good: its answer may only have come late because the device slept. */
-const SPARED_MS = 600_000
-let threadFailedAt = 0
-
-/**
- * A small record as text, and so is every one of a page that may go: other tabs and the next start read it at once. Only a
- * large one is sealed by another thread, and stays bytes.
- */
-function sealed(inner: readonly Piece[]): string | Promise<RecordData> {
-  const here = () => sealRecord(inner, !flag('base64'))
-  const most = roomFor(inner)
-  if (most < LARGE || going || page.hidden()) return recordText(withText(here()))
-  if (since(threadFailedAt) < SPARED_MS) return Promise.resolve(here())
-  const key = keys.vaultKey!
-  const head = recordHead(!flag('base64'))
-  return sealElsewhere(key, most, (room) => encodePieces(inner, room)).then((bytes) => ({ ...head, sealed: bytes }), () => {
-    threadFailedAt = now()
-    // With another key in force a newer record follows, and a lock wipes this one.
-    if (keys.vaultKey !== key || run.locking) throw new Error('no-vault-key')
-    return here()
-  }).then((record) => {
-    // Another tab may have wiped the account meanwhile.
-    if (run._wiped || vaultMoved()) throw new Error('vault-conflict')
-    return record
-  })
 }
 
 function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {

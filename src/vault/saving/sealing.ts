@@ -1,0 +1,38 @@
+/**
+ * The record under its key. A small one is text, and so is every one of a page that may go: other tabs and the next start
+ * read it at once. Only a large one is sealed by another thread, and stays bytes.
+ */
+import { now, since } from '../../base/time.ts'
+import { run } from '../../state/run.ts'
+import { sealElsewhere } from '../keys/worker.ts'
+import { encodePieces, roomFor, type Piece } from '../record/pieces.ts'
+import { recordHead, recordText, sealRecord, withText } from '../record/record.ts'
+import { keys } from '../secrets.ts'
+import { vaultMoved } from './copies.ts'
+import type { RecordData } from './file.ts'
+
+/** Of inner state. Sealing more takes long enough to be felt by whoever types. */
+const LARGE = 500_000
+/** A thread that failed is spared for a while, not for good: its answer may only have come late because the device slept. */
+const SPARED_MS = 600_000
+let threadFailedAt = 0
+
+/** `atOnce`: the page may go, and nothing can wait for another thread. */
+export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean): string | Promise<RecordData> {
+  const here = () => sealRecord(inner, asHex)
+  const most = roomFor(inner)
+  if (most < LARGE || atOnce) return recordText(withText(here()))
+  if (since(threadFailedAt) < SPARED_MS) return Promise.resolve(here())
+  const key = keys.vaultKey!
+  const head = recordHead(asHex)
+  return sealElsewhere(key, most, (room) => encodePieces(inner, room)).then((bytes) => ({ ...head, sealed: bytes }), () => {
+    threadFailedAt = now()
+    // With another key in force a newer record follows, and a lock wipes this one.
+    if (keys.vaultKey !== key || run.locking) throw new Error('no-vault-key')
+    return here()
+  }).then((record) => {
+    // Another tab may have wiped the account meanwhile.
+    if (run._wiped || vaultMoved()) throw new Error('vault-conflict')
+    return record
+  })
+}
