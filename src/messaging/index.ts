@@ -40,9 +40,8 @@ export { pskChanged, pskTagCheck } from './receiving/locked.ts'
 export { retryLocked } from './receiving/retry-locked.ts'
 
 // Sessions
-export {
-  fcBackoffClear, firstContactBundle, learnRoute, pfDrop, startSession, type FirstOutcome, type FoundBundle,
-} from './sending/first-contact.ts'
+export { firstContactBundle, startSession, type FirstOutcome, type FoundBundle } from './sending/first-contact.ts'
+export { fcBackoffClear, learnRoute, pfDrop } from './session/cached-first.ts'
 export { established, retireSession, sidOf } from './session/identity.ts'
 export { resetCounters } from './session/reset.ts'
 export { purgePeerState } from './session/purge.ts'

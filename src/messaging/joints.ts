@@ -10,10 +10,10 @@ import { pollSessions } from './polling/poll.ts'
 import { pollStrangers, queuePad } from './polling/strangers.ts'
 import { drainSpool, spoolEnvelopes } from './receiving/spool.ts'
 import { pollIdentity } from './schedule.ts'
-import { fcBackoffClear } from './sending/first-contact.ts'
 import { flushOutbox } from './sending/outbox.ts'
 import { broadcastPresence } from './sending/presence.ts'
 import { maybeSendRead } from './sending/receipts.ts'
+import { fcBackoffClear } from './session/cached-first.ts'
 
 export function joinMessaging(): void {
   plugNet({

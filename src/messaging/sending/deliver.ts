@@ -22,15 +22,14 @@ import { secsForTtl } from '../payload/timers.ts'
 import { neighbours } from '../ports.ts'
 import { rkOk, rkSpend } from '../session/budget.ts'
 import { findMessage, itemHit } from '../session/bubbles.ts'
+import { fcBackoff, fcWaits, forgetFirst, pfDrop, pfRefused } from '../session/cached-first.ts'
 import { established, holdFull, sidOf } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
 import { purgePeerState } from '../session/purge.ts'
 import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
-import {
-  fcBackoff, fcWaits, firstContactBundle, forgetFirst, pfDrop, pfRefused, startSession,
-} from './first-contact.ts'
+import { firstContactBundle, startSession } from './first-contact.ts'
 import { carries, keepControl, sendFrame } from './frames.ts'
 import { clearPending, failPending } from './settle.ts'
 

@@ -4,33 +4,24 @@
  * them, every retry deposits the same ones. A new initiate would show the first message twice and lose the answer.
  */
 import { hex, unhex } from '../../base/bytes.ts'
-import { DAY_MS, isDue, now, since, span } from '../../base/time.ts'
+import { DAY_MS, since } from '../../base/time.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
-import { anyReady, depositAll, depRefusal, fetchBundleAny } from '../../net/index.ts'
+import { anyReady, depositAll, fetchBundleAny } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
-import { pfObj, pfTag } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Hex, OutboxItem, PeerKey, PendingFirst } from '../../state/types.ts'
-import { amSecondary, save, saveAhead } from '../../vault/index.ts'
-import { memory } from '../memory.ts'
+import type { Contact, Hex, PeerKey } from '../../state/types.ts'
+import { amSecondary, saveAhead } from '../../vault/index.ts'
 import { allMessages } from '../session/bubbles.ts'
+import { forgetFirst, type FirstRecord } from '../session/cached-first.ts'
 import { commitInit, type Initiate } from '../session/commit.ts'
 import { extInit } from '../session/ext.ts'
-import { nextEp, retireSession } from '../session/identity.ts'
+import { nextEp } from '../session/identity.ts'
 import { fetchBundleFreshest, readBundle } from '../session/peer-keys.ts'
-import { resetCounters } from '../session/reset.ts'
 import { myQueueBytes } from '../session/route.ts'
-
-type FirstRecord = Exclude<PendingFirst, string>
 
 /** Signed-prekey generations an ext-aware peer keeps: an initiate built on an older one can never open. */
 export const SX_SPK_KEEP = 8
 const CARD_FRESH_MS = 7 * DAY_MS
-
-const PF_REFUSE_N = 5
-const PF_REFUSE_MS = 60_000
-const PF_STUCK_MS = 600_000
-const PF_GAP_MS = 30_000
 
 export interface FirstOptions {
   mid?: Hex
@@ -108,20 +99,6 @@ export async function startSession(
   return { kind: 'landed', superseded: superseded() }
 }
 
-/** Removes the record only while it is still this one: another initiate may have taken its place. */
-export function forgetFirst(key: PeerKey, record: PendingFirst | undefined): void {
-  if (record === undefined || state.pendingFirst[key] !== record) return
-  delete state.pendingFirst[key]
-  state._mut++
-}
-
-/** Whose bytes they are from now on: the text went back into the outbox. */
-export function handOver(key: PeerKey, record: FirstRecord, item: OutboxItem): void {
-  record.own = pfTag(item)
-  state.pendingFirst[key] = record
-  state._mut++
-}
-
 // ── Which bundle ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface FoundBundle {
@@ -171,100 +148,4 @@ function cardFresh(c: Contact): boolean {
   const gen = cardGen(c)
   return gen !== null && !!c.sync && !!c.peerPq && since(c.peerPqAt ?? 0) < CARD_FRESH_MS
     && (c.peerPqGen ?? 0) - gen <= SX_SPK_KEEP - 2
-}
-
-const BACKOFF_MS = 30_000
-
-/** Relays answered and none had a bundle: the peer has to publish one first. */
-export function fcBackoff(key: PeerKey, c: Contact, found: FoundBundle): void {
-  if (found.reached && !found.bundle && !c.cardBundle) {
-    memory.fcNext.set(key, now() + BACKOFF_MS + Math.floor(Math.random() * BACKOFF_MS))
-  }
-}
-export const fcWaits = (key: PeerKey): boolean => !isDue(memory.fcNext.get(key) ?? 0, 2 * BACKOFF_MS)
-export function fcBackoffClear(key?: PeerKey): void {
-  if (key === undefined) memory.fcNext.clear()
-  else memory.fcNext.delete(key)
-}
-
-// ── Cached initials that will never land ─────────────────────────────────────────────────────────────────────────
-
-/**
- * Drops a cached initial together with the session it committed; the next attempt starts afresh. Refuses for bytes that
- * lie on a relay, since the peer adopts that session in any case, and for a group's, which the group retries itself.
- */
-export function pfDrop(key: PeerKey, record: PendingFirst | undefined): boolean {
-  if (typeof record !== 'object' || state.pendingFirst[key] !== record || record.sent || record.own === 'c:ginit') return false
-  retireSession(key)
-  state.pendingInit.delete(key)
-  delete state.pendingFirst[key]
-  resetCounters(key)
-  memory.pfRefused.delete(key)
-  fcBackoffClear(key)
-  const c = state.contacts[key]
-  if (c) delete c.sx
-  save('pf-drop')
-  return true
-}
-
-/** Counts one failed re-deposit and gives the reason; enough of them drop the initial. */
-export function pfRefused(key: PeerKey, record: PendingFirst | undefined, request: Uint8Array): string {
-  if (typeof record !== 'object') return 'pf-depFail'
-  const t = now()
-  let seen = memory.pfRefused.get(key)
-  if (!seen || seen.rec !== record || since(seen.last) > PF_GAP_MS) seen = { rec: record, n: 0, since: t, last: t }
-  memory.pfRefused.set(key, seen)
-  seen.n++
-  seen.last = t
-  const enough = (ms: number): boolean => seen.n >= PF_REFUSE_N && t - seen.since >= ms
-
-  const refusal = depRefusal(request)
-  if (!refusal) {
-    // Should a relay hold a copy whose answer got lost, the new initiate replaces it at the peer.
-    if (enough(span(PF_STUCK_MS))) pfDrop(key, record)
-    return 'pf-depFail'
-  }
-  if (/token/i.test(refusal)) {
-    // A dead queue: each rebuild would spend a one-time prekey. Only a new queue of the peer helps.
-    memory.qDead.add(key)
-  } else if (enough(PF_REFUSE_MS)) {
-    const q = state.contacts[key]?.q
-    if (q && /proof-of-work/i.test(refusal)) q.pow = true
-    pfDrop(key, record)
-  }
-  return 'pf-refused:' + refusal
-}
-
-/**
- * The peer proved a live session, so a never-deposited initial only blocks the queue. `landed`: its frame decrypted on
- * the session this side initiated, so the initiate reached the peer after all.
- */
-export function pfObsolete(key: PeerKey, landed: boolean): void {
-  const record = pfObj(key)
-  if (!record || record.sent || record.own === 'c:ginit') return
-  if (landed) record.sent = true
-  else delete state.pendingFirst[key]
-  memory.pfRefused.delete(key)
-  state._mut++
-}
-
-/**
- * A reply route that the peer authenticated. It fills a missing queue and replaces one that relays called dead; a queue
- * that works, or that the person entered, is never overwritten.
- */
-export function learnRoute(key: PeerKey, route: Uint8Array): boolean {
-  const c = state.contacts[key]
-  if (!c || route.length < 33) return false
-  const id = hex(route.subarray(0, 16))
-  const token = hex(route.subarray(16, 32))
-  const dead = !!c.q && memory.qDead.has(key)
-  if (/^0+$/.test(id) || /^0+$/.test(token) || (c.q && (!dead || (c.q.id === id && c.q.token === token)))) return false
-  c.q = { id, token, pow: route[32] !== 0 }
-  state._mut++
-  if (dead) {
-    memory.qDead.delete(key)
-    pfDrop(key, state.pendingFirst[key])
-    fcBackoffClear(key)
-  }
-  return true
 }

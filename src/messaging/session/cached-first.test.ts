@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, PendingFirst } from '../../state/types.ts'
 import { memory } from '../memory.ts'
-import { fcBackoff, fcWaits, pfRefused } from './first-contact.ts'
+import { fcBackoff, fcWaits, pfRefused } from './cached-first.ts'
 
 let refusal: string | undefined
 vi.mock('../../net/index.ts', async (load) => ({ ...(await load<object>()), depRefusal: () => refusal }))
@@ -48,7 +48,7 @@ test.each<[string, string | undefined, number[], number | undefined]>([
 })
 
 test('whose keys no relay has is looked for again within a minute, also when the clock was set back', () => {
-  fcBackoff(ANNA, anna, { bundle: null, reached: true, embedded: false })
+  fcBackoff(ANNA, anna, { bundle: null, reached: true })
   expect(fcWaits(ANNA)).toBe(true)
   vi.setSystemTime(Date.now() - 3600 * SECOND)
   expect(fcWaits(ANNA)).toBe(false)
