@@ -1,4 +1,4 @@
-/** `npm test`: types, imports, texts, units, then people in real browsers. The last line counts. */
+/** `npm test`: the checks, the unit tests, then people in real browsers. The last line counts. */
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
