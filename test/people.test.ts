@@ -43,6 +43,16 @@ test.each<[string, Look]>([['phone', { size: PHONE }], ['desktop', {}]])(
   },
 )
 
+test.concurrent('who adds somebody by the plus can write at once', async ({ expect }) => {
+  const { page } = await world.person('quick')
+  await page.waitForSelector('#mProfile.show')
+  await page.keyboard.press('Escape')
+  await add(page, annasAddress)
+  await page.locator('#text:focus').waitFor({ timeout: 5_000 })
+  await page.keyboard.type('Hello')
+  expect(await page.inputValue('#text')).toBe('Hello')
+})
+
 // Both mostly wait for a first text.
 test.concurrent('two who photograph a code and paste an address write to each other in the same second, and nothing is lost', async ({ expect }) => {
   const [clara, david] = await Promise.all([world.person('clara'), world.person('david', { size: PHONE })])

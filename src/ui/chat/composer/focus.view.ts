@@ -5,8 +5,9 @@ export function focusComposer(): void {
   if (isNarrow()) return
   const before = document.activeElement
   setTimeout(() => {
-    // Who went on to another field meanwhile writes there.
-    if (![before, document.body].includes(document.activeElement)) return
+    const now = document.activeElement
+    // Who went on to another field or sheet meanwhile stays there. A button only has the focus back from a sheet that closed.
+    if (now !== before && now?.closest('.modal, input, textarea, select')) return
     const field = el('text')
     if (field?.offsetParent) field.focus({ preventScroll: true })
   }, 50)
