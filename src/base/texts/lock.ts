@@ -27,8 +27,8 @@ export const lock: TextTable = {
   'sec.title': { ru: 'Пароли', en: 'Passwords' },
   'sec.device_pw': { ru: 'Пароль устройства', en: 'Device password' },
   'sec.device_pw_hint': {
-    ru: 'Шифрует все данные на этом устройстве. Не короче 8 символов. Восстановить его нельзя.',
-    en: 'Encrypts all data on this device. At least 8 characters. Cannot be recovered.',
+    ru: 'Шифрует все данные на этом устройстве. Не короче 8 символов, с заглавной буквой, цифрой и особым символом. Восстановить его нельзя.',
+    en: 'Encrypts all data on this device. At least 8 characters, with an uppercase letter, a digit and a special character. Cannot be recovered.',
   },
   'sec.emergency_pw': { ru: 'Экстренный пароль', en: 'Emergency password' },
   'sec.emergency_pw_hint': {
