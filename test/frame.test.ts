@@ -34,6 +34,8 @@ test('the search finds a message and brings it into view', async () => {
 
 test('the tab that sends holds to a status chosen in another one', async () => {
   const second = await anna.page.context().newPage()
+  // What can be pressed works, also while a slow device is still starting.
+  await (await second.context().newCDPSession(second)).send('Emulation.setCPUThrottlingRate', { rate: 10 })
   await second.goto(world.url)
   await second.click('#railStatus')
   await second.click('#presenceMenu [data-status=invisible]')

@@ -60,18 +60,17 @@ export async function boot(): Promise<void> {
   const coreReady = startCore()
   const secret = idbDeviceSecret()
   showWaiting(pick)
-  try {
-    await coreReady
-  } finally {
-    hideLoadingCover()
-  }
+  await coreReady
   argonWorkerPrecheck()
   started()
 
   keys.deviceSecret = await secret
   keys.vaultKey = keys.deviceSecret
   adoptPick(pick)
-  const opened = await openStored(pick, unlockFlow)
+  const opened = await openStored(pick, (record) => {
+    hideLoadingCover()
+    return unlockFlow(record)
+  })
   if (opened.kind === 'stopped') return showBootError(undefined, opened.message)
   closeUnlockScreen()
 
@@ -86,6 +85,7 @@ export async function boot(): Promise<void> {
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
   await wireScreens()
+  hideLoadingCover()
   await startRunning()
   await guarded('the link that led here', maybeOpenWebAdd)
   await guarded('the end of the start', () => endVisit(visit, account.fresh))
