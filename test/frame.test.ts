@@ -135,6 +135,29 @@ test('a message that arrives is counted in the list, on the bar and in the title
   expect(await page.title()).toBe('Zelna')
 })
 
+test('the Back of a phone closes what is open, one thing at a time', async () => {
+  const { page } = boris
+  const device = await page.context().newCDPSession(page)
+  await device.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  await page.reload()
+  // The press reaches no handler of the page, like the button of a system: only what the page asked the browser for.
+  await page.evaluate(() => addEventListener('keydown', (event) => event.isTrusted && event.stopImmediatePropagation(), { capture: true }))
+  const places = { '#mContact.show': 'sheet', '#app.chatopen': 'chat', 'html:not([data-navtab=chats])': 'list' }
+  const open = () => page.evaluate((all) => Object.entries(all).filter(([one]) => document.querySelector(one)).map(([, name]) => name), places)
+  const back = async () => {
+    await page.keyboard.press('Escape')
+    return open()
+  }
+  await page.click('[data-nav=contacts]')
+  await openFirstChat(page)
+  await page.click('#chName')
+  await page.locator('#mContact.show').waitFor()
+  expect([await open(), await back(), await back(), await back(), await back()])
+    .toEqual([['sheet', 'chat', 'list'], ['chat', 'list'], ['list'], [], []])
+  await device.detach()
+  await page.reload()
+})
+
 test('what somebody writes stays text, also as a name, and a link asks before it leads away', async () => {
   const { page } = anna
   const markup = '<img src=x onerror=alert(1)>'
@@ -173,6 +196,8 @@ test('whoever reads back in a long chat stays at the same words while older ones
   const first = note(10)
   await first.waitFor()
   await page.locator('#log').evaluate((log) => log.scrollTo(0, 0))
+  // New messages move in.
+  await (await first.elementHandle())!.waitForElementState('stable')
   const before = await first.boundingBox()
   await page.click('.showearlier')
   await note(0).waitFor({ state: 'attached' })

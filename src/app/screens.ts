@@ -5,7 +5,7 @@
 import { refreshMyCard } from '../contacts/index.ts'
 import { wireContacts } from '../contacts/index.view.ts'
 import {
-  closeMsgMenu, dismissModalEl, el, goBack, menuOpen, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe, type BackLayers,
+  closeMsgMenu, dismissModalEl, el, goBack, isNarrow, menuOpen, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe, type BackLayers,
 } from '../kit/index.view.ts'
 import { wireSecurity } from '../lock/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
@@ -25,32 +25,23 @@ export async function wireScreens(): Promise<void> {
   for (const wire of [refreshMyCard, wireFrame, wireContacts, wireChat, wireSecurity, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
-/** What "back" closes, the topmost first. A step answers true when it closed something. */
+const shown = (selector: string) => (): boolean => document.querySelector(selector) !== null
+
 const backLayers: BackLayers = {
   over: [
-    () => closePresenceMenu(true),
-    () => menuOpen() && (closeMsgMenu(), true),
-    closeTtlDial,
-    closeQrFullscreen,
+    { isOpen: shown('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },
+    { isOpen: menuOpen, close: closeMsgMenu },
+    { isOpen: shown('#ttlDial.show'), close: closeTtlDial },
+    { isOpen: shown('.qrfull'), close: closeQrFullscreen },
   ],
-  sheets: {
-    // Who guards the way in cannot be waved aside.
-    mUnlock: () => true,
-    mSecSetup: () => true,
-  },
+  // Who guards the way in cannot be waved aside.
+  guarded: ['mUnlock', 'mSecSetup'],
   under: [
-    settingsBack,
-    leaveChat,
-    backToChats,
+    { isOpen: shown('#mSet.open'), close: settingsBack },
+    // On a phone the chat covers the list and has a control for the way back.
+    { isOpen: () => shown('#app.chatopen')() && !!el('chBack')?.offsetParent, close: () => el('chBack')?.click() },
+    { isOpen: () => isNarrow() && shown('html:not([data-navtab="chats"])')(), close: backToChats },
   ],
-}
-
-/** On a phone, where the chat covers the list and has a control for the way back. */
-function leaveChat(): boolean {
-  const control = el('chBack')
-  if (!el('app')?.classList.contains('chatopen') || !control?.offsetParent) return false
-  control.click()
-  return true
 }
 
 const SWIPED_SHEETS = [

@@ -7,19 +7,25 @@ import { onSwipe, wireSheetSwipe, type SwipeOptions } from './swipe.view.ts'
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
 const open = () => [...document.querySelectorAll('.modal.show')].map(({ id }) => id)
 const cancelled = vi.fn()
-const under = vi.fn(() => true)
+const under = vi.fn()
 let menu = false
+let screen = true
 
 beforeAll(startBack)
 beforeEach(() => {
   vi.clearAllMocks()
   menu = false
+  screen = true
   document.body.innerHTML = `
     <div class="modal" id="first"><div class="card"><button data-close>×</button><input></div></div>
     <div class="modal" id="second"><div class="card"><p>text</p></div></div>
     <div class="modal" id="gate"><div class="card"></div></div>`
   find('#first [data-close]').addEventListener('click', cancelled)
-  plugBack({ over: [() => menu && !(menu = false)], sheets: { gate: () => true }, under: [() => false, under] })
+  plugBack({
+    over: [{ isOpen: () => menu, close: () => { menu = false } }],
+    guarded: ['gate'],
+    under: [{ isOpen: () => false, close: vi.fn() }, { isOpen: () => screen, close: under }],
+  })
 })
 
 test('"back" takes the topmost layer, one at a time, and leaves a guarded sheet alone', () => {
@@ -46,7 +52,7 @@ test('Escape is taken only when it did something', () => {
   }
   openModal('second')
   expect([escape(), open()]).toEqual([true, []])
-  under.mockReturnValueOnce(false)
+  screen = false
   expect(escape()).toBe(false)
 })
 
