@@ -1,7 +1,7 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, brokenWordsOf, overflowOf } from './barriers.ts'
-import { add, addressOf, bubble, online, openFirstChat, openSaved, write } from './steps.ts'
+import { add, addressOf, bubble, online, openFirstChat, openSaved, write, writeNotes } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 interface Relay { port: string; key: string }
@@ -184,13 +184,7 @@ test('what somebody writes stays text, also as a name, and a link asks before it
 test('whoever reads back in a long chat stays at the same words while older ones come in above', async () => {
   const { page } = anna
   await openSaved(page, world.url)
-  await page.locator('#text').evaluate((text: HTMLTextAreaElement) => {
-    for (let i = 0; i < 130; i++) {
-      text.value = `Note ${i}`
-      text.dispatchEvent(new Event('input'))
-      text.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
-    }
-  })
+  await writeNotes(page, 130)
   // Only the newest 120 are painted.
   const note = (number: number) => page.locator('#log').getByText(`Note ${number}`, { exact: true })
   const first = note(10)

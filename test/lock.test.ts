@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, bubble, online, openSaved, setPassword, unlock, write } from './steps.ts'
+import { addressOf, bubble, online, openSaved, setPassword, talk, unlock, write, writeNotes } from './steps.ts'
 import { still, stored, type Stored } from './stored.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -109,6 +109,33 @@ test('a second tab only reads, keeps what is typed, and takes over with everythi
   await second.reload()
   await bubble(second, DRAFT).waitFor()
   await bubble(second, NOTE).waitFor()
+  await anna.close()
+})
+
+test('whoever reads old messages in a second tab stays there while the first one writes', async () => {
+  const anna = await world.person('reader')
+  await addressOf(anna.page)
+  await openSaved(anna.page, world.url)
+  // More than the record keeps: the oldest lie in the archive.
+  await writeNotes(anna.page, 450)
+  const second = await anna.page.context().newPage()
+  await openSaved(second, world.url)
+  await second.waitForSelector('#tabBanner', { state: 'visible' })
+  const oldest = second.locator('#log').getByText('Note 0', { exact: true })
+  for (let step = 0; step < 4; step++) await second.locator('.showearlier').dispatchEvent('click')
+  await oldest.waitFor()
+  await second.locator('#log').evaluate((log) => log.scrollTo(0, 0))
+
+  await anna.page.bringToFront()
+  await bubble(anna.page, 'Note 440').click({ button: 'right' })
+  await anna.page.locator('.msgmenu .danger').click()
+  await bubble(anna.page, 'Note 440').waitFor({ state: 'detached' })
+  await write(anna.page, NOTE)
+  await second.bringToFront()
+  await bubble(second, NOTE).waitFor({ state: 'attached' })
+  const kept = Array.from({ length: 450 }, (_, i) => `- Note ${i}`).filter((_, i) => i !== 440)
+  expect(await talk(second)).toEqual([...kept, `- ${NOTE}`])
+  expect(await oldest.evaluate((node) => node.getBoundingClientRect().top > 0)).toBe(true)
   await anna.close()
 })
 

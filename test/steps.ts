@@ -37,6 +37,15 @@ export async function write(page: Page, text: string): Promise<void> {
 }
 
 /** What was written in the open chat, by either side. */
+/** "Note 0" and so on, faster than anybody types. */
+export const writeNotes = (page: Page, count: number): Promise<void> => page.locator('#text').evaluate((text: HTMLTextAreaElement, many) => {
+  for (let i = 0; i < many; i++) {
+    text.value = `Note ${i}`
+    text.dispatchEvent(new Event('input'))
+    text.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  }
+}, count)
+
 export const bubble = (page: Page, text: string) => page.locator('#log .msg', { hasText: text })
 
 /** How far an own text got, as the sign in its bubble says it. */

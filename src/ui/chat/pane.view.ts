@@ -3,6 +3,8 @@ import { markDirty } from '../../base/screens.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
+import type { Contact, PeerKey } from '../../state/types.ts'
+import { loadOlder } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { cardRead } from '../cards/cards.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
@@ -38,14 +40,27 @@ export function renderChat(): void {
     return clearLog()
   }
   // A record that another tab's save put here knows nothing of paging yet.
-  c._archCursor ??= c.archSeq ?? 0
+  if (c._archCursor == null) {
+    c._archCursor = c.archSeq ?? 0
+    if (view.pagedTo !== null && view.pagedTo < c._archCursor) void pageAgain(c, key, view.pagedTo)
+  }
   renderReplyBar()
   paintHeader(c)
   renderChatBanner(c, key)
   refreshEnc()
   if (wasHidden) fitComposer()
   syncFloat()
-  paintLog(c, key)
+  if (c !== paging) paintLog(c, key)
+}
+
+/** Its messages stay on the screen as they are until their pages are back, or the reader would be thrown to the newest ones. */
+let paging: Contact | undefined
+async function pageAgain(c: Contact, key: PeerKey, to: number): Promise<void> {
+  paging = c
+  while (c._archCursor! > to && (await loadOlder(key)));
+  if (paging !== c) return
+  paging = undefined
+  markDirty('chat')
 }
 
 /**

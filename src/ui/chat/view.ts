@@ -5,6 +5,8 @@ export const RENDER_WINDOW = 120
 
 export const view = {
   renderLimit: RENDER_WINDOW,
+  /** Down to which number the archive was paged in. */
+  pagedTo: null as number | null,
   /** The reader is at the newest message, and new ones keep it in sight. */
   stickBottom: true,
   /** Seconds that the next text may be looked at; 0: no such limit. */
@@ -13,5 +15,5 @@ export const view = {
 
 /** A chat always opens at its newest messages, and nothing armed in another one follows. */
 export function resetView(): void {
-  Object.assign(view, { renderLimit: RENDER_WINDOW, stickBottom: true, armedViewTtl: 0 })
+  Object.assign(view, { renderLimit: RENDER_WINDOW, pagedTo: null, stickBottom: true, armedViewTtl: 0 })
 }

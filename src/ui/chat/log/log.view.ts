@@ -182,6 +182,7 @@ export async function showEarlier(key: PeerKey): Promise<void> {
   const c = state.contacts[key]
   if (!c || shown?.key !== key) return
   view.renderLimit += RENDER_WINDOW
+  if (c._older?.length) view.pagedTo = c._archCursor ?? null
   paintLog(c, key)
 }
 
