@@ -36,7 +36,6 @@ export async function write(page: Page, text: string): Promise<void> {
   await sent.first().waitFor()
 }
 
-/** What was written in the open chat, by either side. */
 /** "Note 0" and so on, faster than anybody types. */
 export const writeNotes = (page: Page, count: number): Promise<void> => page.locator('#text').evaluate((text: HTMLTextAreaElement, many) => {
   for (let i = 0; i < many; i++) {
@@ -46,6 +45,7 @@ export const writeNotes = (page: Page, count: number): Promise<void> => page.loc
   }
 }, count)
 
+/** What was written in the open chat, by either side. */
 export const bubble = (page: Page, text: string) => page.locator('#log .msg', { hasText: text })
 
 /** How far an own text got, as the sign in its bubble says it. */

@@ -3,8 +3,6 @@ import { markDirty } from '../../base/screens.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
-import type { Contact, PeerKey } from '../../state/types.ts'
-import { loadOlder } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { cardRead } from '../cards/cards.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
@@ -24,7 +22,7 @@ import { syncFloat, wireFloat } from './float.view.ts'
 import { foldTools, paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
 import { wireLog } from './log/gestures.view.ts'
 import { wireJump } from './log/jump.view.ts'
-import { clearLog, paintLog, scrollLogBottom } from './log/log.view.ts'
+import { clearLog, renderLog, scrollLogBottom } from './log/log.view.ts'
 import { tickTimers } from './log/rings.view.ts'
 import { wireWebCard } from './text/web-card.view.ts'
 import { openChat } from './open-chat.ts'
@@ -39,28 +37,13 @@ export function renderChat(): void {
     paintNoChat()
     return clearLog()
   }
-  // A record that another tab's save put here knows nothing of paging yet.
-  if (c._archCursor == null) {
-    c._archCursor = c.archSeq ?? 0
-    if (view.pagedTo !== null && view.pagedTo < c._archCursor) void pageAgain(c, key, view.pagedTo)
-  }
   renderReplyBar()
   paintHeader(c)
   renderChatBanner(c, key)
   refreshEnc()
   if (wasHidden) fitComposer()
   syncFloat()
-  if (c !== paging) paintLog(c, key)
-}
-
-/** Its messages stay on the screen as they are until their pages are back, or the reader would be thrown to the newest ones. */
-let paging: Contact | undefined
-async function pageAgain(c: Contact, key: PeerKey, to: number): Promise<void> {
-  paging = c
-  while (c._archCursor! > to && (await loadOlder(key)));
-  if (paging !== c) return
-  paging = undefined
-  markDirty('chat')
+  renderLog(c, key)
 }
 
 /**

@@ -5,7 +5,7 @@ export const RENDER_WINDOW = 120
 
 export const view = {
   renderLimit: RENDER_WINDOW,
-  /** Down to which number the archive was paged in. */
+  /** Messages with this number in the archive, and newer ones, were loaded when the log was last painted. */
   pagedTo: null as number | null,
   /** The reader is at the newest message, and new ones keep it in sight. */
   stickBottom: true,

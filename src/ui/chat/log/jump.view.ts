@@ -132,7 +132,7 @@ function jtlGo(event: MouseEvent): void {
   if (paged) {
     // As opening the chat does: the history that was paged in goes.
     Object.assign(c, { _older: null, _archCursor: c.archSeq ?? 0 })
-    Object.assign(view, { renderLimit: RENDER_WINDOW, pagedTo: null })
+    view.renderLimit = RENDER_WINDOW
     const at = log.scrollTop
     paintLog(c, key)
     log.scrollTop = at

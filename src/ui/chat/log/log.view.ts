@@ -2,6 +2,7 @@
  * The messages on the screen. A bubble stays the same node for as long as nothing in it changes, so a repaint moves
  * nothing under the reader's eyes or finger, and costs what has changed.
  */
+import { markDirty } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
 import { openContact } from '../../../contacts/index.view.ts'
@@ -29,9 +30,43 @@ interface Shown {
 }
 let shown: Shown | undefined
 
+/** Older messages on their way back into a record that another tab's save put here. */
+let returning: { c: Contact; done: Promise<void> } | undefined
+
+/** Paints the open chat, also from a record that knows nothing of paging yet. */
+export function renderLog(c: Contact, key: PeerKey): void {
+  if (shown?.key !== key) returning = undefined
+  if (c._archCursor == null) {
+    c._archCursor = c.archSeq ?? 0
+    const to = view.pagedTo
+    const readsBack = !view.stickBottom || view.renderLimit > RENDER_WINDOW
+    returning = undefined
+    if (shown?.key === key && readsBack && to !== null && to < c._archCursor) {
+      const mine = { c, done: Promise.resolve() }
+      returning = mine
+      mine.done = pageAgain(c, key, to, () => returning === mine)
+    }
+  }
+  // The log stays as it is until then, or the reader would be thrown to the newest messages.
+  if (returning?.c !== c) paintLog(c, key)
+}
+
+async function pageAgain(c: Contact, key: PeerKey, to: number, isWanted: () => boolean): Promise<void> {
+  while (isWanted() && c._archCursor! > to && (await loadOlder(key)));
+  if (!isWanted()) return
+  returning = undefined
+  // Pages are read whole. Without this each save of the other tab would bring in more than the one before.
+  if (c._archCursor! < to) {
+    c._older = c._older?.filter((m) => !(m.archSeq! < to)) ?? null
+    c._archCursor = to
+  }
+  markDirty('chat')
+}
+
 export function paintLog(c: Contact, key: PeerKey): void {
   const log = el('log')
   if (!log) return
+  view.pagedTo = c._archCursor ?? view.pagedTo
   const before = shown?.key === key ? shown : undefined
   if (before && !view.stickBottom) keepFirst(c, before.first)
 
@@ -175,15 +210,15 @@ function earlierButton(n: number, key: PeerKey): HTMLElement {
 
 /** The reader stays at the same message while older ones come in above it. */
 export async function showEarlier(key: PeerKey): Promise<void> {
+  view.stickBottom = false
+  await returning?.done
   const before = state.contacts[key]
   if (!before) return
-  view.stickBottom = false
   if (loadedMessages(before).length <= view.renderLimit) await loadOlder(key)
   const c = state.contacts[key]
   if (!c || shown?.key !== key) return
   view.renderLimit += RENDER_WINDOW
-  if (c._older?.length) view.pagedTo = c._archCursor ?? null
-  paintLog(c, key)
+  renderLog(c, key)
 }
 
 export const bubbleOf = (id: string): HTMLElement | undefined => {
