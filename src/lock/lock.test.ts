@@ -194,11 +194,11 @@ describe('a wipe', () => {
     const { account } = state
     wipeLocalData(true)
     await saveAhead()
-    expect(device.keys().sort()).toEqual(['other', 'zelna_quiet_boot', 'zelna_servers', 'zelna_wipe_sw'])
+    expect(device.keys().sort()).toEqual(['other', 'zelna_quiet_boot', 'zelna_servers', 'zelna_wipe_sw', 'zelna_wiped'])
     expect([tabStore.keys(), account!.every((byte) => byte === 0)]).toEqual([[], true])
     await vi.waitFor(async () => expect(await vaultBootPick()).toMatchObject({ raw: null }))
     wipeLocalData(false)
-    expect(device.keys().sort()).toEqual(['other', 'zelna_wipe_sw'])
+    expect(device.keys().sort()).toEqual(['other', 'zelna_wipe_sw', 'zelna_wiped'])
   })
 
   it('is finished by the next start, which opens no record before that is certain', async () => {

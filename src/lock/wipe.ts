@@ -4,7 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import {
-  broadcastWipe, deleteIndexedStores, forgetKeys, removeDeviceTraces, sessKeyClear, vaultClearNative, WIPE_FLAG, wipeReload,
+  broadcastWipe, deleteIndexedStores, forgetKeys, markWipe, removeDeviceTraces, sessKeyClear, vaultClearNative, wipeReload,
   wipeSessionTraces,
 } from '../vault/index.ts'
 import { ports } from './ports.ts'
@@ -22,7 +22,7 @@ export function wipeLocalData(keepServers: boolean): void {
     sessKeyClear,
     wipeSessionTraces,
     () => removeDeviceTraces(keepServers ? ['zelna_servers'] : []),
-    () => void device.set(WIPE_FLAG, '1'),
+    markWipe,
     () => void (keepServers && device.set(QUIET, '1')),
     // The record before the rest: large stores take long to go.
     () => void vaultClearNative(),

@@ -16,7 +16,7 @@ export { forgetBaseline, saveDrop } from './saving/pending.ts'
 export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote
-export { adoptPick, readVaultV, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved, WIPE_FLAG } from './saving/copies.ts'
+export { adoptPick, markWipe, readVaultV, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
 export { loadInner, stateToInner } from './saving/inner.ts'
 export { rehydrateFromVault, syncIdentity } from './saving/reread.ts'
 export { stageRekey } from './saving/rekey.ts'

@@ -74,6 +74,30 @@ describe('a killed browser', () => {
     expect(await (await chrome.open()).start()).toBe('loaded')
   })
 
+  it('does not wipe the account made after a wipe, though it brings the flag of that wipe back', async () => {
+    const chrome = browser()
+    const first = await chrome.open()
+    await first.start()
+    await first.vault.saveAhead()
+    first.vault.forgetKeys()
+    first.vault.removeDeviceTraces()
+    first.vault.markWipe()
+    await first.vault.vaultClearNative()
+    chrome.flush()
+    await first.close()
+
+    const second = await chrome.open()
+    expect(await second.start()).toBe('new')
+    second.state.sendCtr['peer'] = 5
+    expect(await second.vault.saveAhead('send')).toBe(true)
+    await chrome.kill()
+    expect(chrome.held.get('zelna_wipe_sw')).toBe('1')
+
+    const next = await chrome.open()
+    expect([await next.start(), next.state.myKey, next.state.sendCtr['peer']]).toEqual(['loaded', second.state.myKey, 5])
+    expect(chrome.held.has('zelna_wipe_sw')).toBe(false)
+  })
+
   it.each(['in time', 'late'])('with an hour-old copy put back abandons every session before it may write, the role known %s', async (when) => {
     const chrome = browser()
     const first = await chrome.open()

@@ -16,6 +16,8 @@ export const VERSION_KEY = 'zelna_v'
 export const LINEAGE_KEY = 'zelna_lineage'
 /** "1" from a wipe until a start has finished it. */
 export const WIPE_FLAG = 'zelna_wipe_sw'
+/** The life that this wipe ended. */
+const WIPED_LIFE = 'zelna_wiped'
 const FILE_READ_MS = 8000
 /** Of the five million characters that a browser grants, the rest is for the settings of this device. */
 const WEB_MAX = 4_900_000
@@ -76,8 +78,28 @@ export async function vaultBootPick(): Promise<VaultPick> {
     const web = readWeb()
     if (web.ver !== before) continue
     const pick = pickCopy(web, file)
-    return pick.err || device.get(WIPE_FLAG) !== '1' ? pick : { ...pick, raw: null, wiped: true }
+    if (pick.err || device.get(WIPE_FLAG) !== '1') return pick
+    if (!outlived(file)) return { ...pick, raw: null, wiped: true }
+    forgetWipe()
+    return pick
   }
+}
+
+/** The wipe was finished, and a killed browser brought its flag back: the account made since must not pay for it. */
+function outlived(file: FileAnswer<StoredCopy | Gone | null>): boolean {
+  const wiped = device.get(WIPED_LIFE)
+  return wiped !== null && file.ok && !!file.r && 'data' in file.r && file.r.lineage !== wiped
+}
+
+/** Until a start has finished it, no record of the wiped life is opened. */
+export function markWipe(): void {
+  if (vaultCopy._lineage) device.set(WIPED_LIFE, vaultCopy._lineage)
+  device.set(WIPE_FLAG, '1')
+}
+
+export function forgetWipe(): void {
+  device.remove(WIPE_FLAG)
+  device.remove(WIPED_LIFE)
 }
 
 // ── Writing to the key-value store ───────────────────────────────────────────────────────────────────────────────

@@ -7,7 +7,7 @@ import { withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { KV_NAME } from '../keys/device-secret.ts'
-import { dropWeb, RECORD_KEY, removeDeviceTraces, vaultBootPick, WIPE_FLAG } from '../saving/copies.ts'
+import { dropWeb, forgetWipe, RECORD_KEY, removeDeviceTraces, vaultBootPick, WIPE_FLAG } from '../saving/copies.ts'
 import { saveDrop } from '../saving/pending.ts'
 import { tickets } from '../saving/tickets.ts'
 import { keys } from '../secrets.ts'
@@ -65,16 +65,17 @@ export function _applyRemoteWipe(): void {
  */
 export async function finishWipe(wipeLeftovers = async () => {}): Promise<boolean> {
   const finish = async (): Promise<boolean> => {
-    if (device.get(WIPE_FLAG) === '1' && !(await tickets.clear())) return false
+    // Looked at first: another tab may have finished it, and its new account lie there already.
     const pick = await vaultBootPick()
     if (pick.err) return false
     if (pick.wiped) {
+      if (device.get(WIPE_FLAG) === '1' && !(await tickets.clear())) return false
       // A killed browser brought the record back, and all settings with it.
       if (device.get(RECORD_KEY) !== null) removeDeviceTraces()
       await Promise.all([deleteIndexedStores(), wipeLeftovers()])
       if (!(await tickets.file.swept())) return false
     }
-    device.remove(WIPE_FLAG)
+    forgetWipe()
     return true
   }
   const finished = page.locks ? (page.locks.request('zelna-wipe', finish) as Promise<boolean>) : finish()
