@@ -47,6 +47,19 @@ describe('saving', () => {
     expect(tab.tickets.issued).toBe(start + 3)
   })
 
+  it('writes no half-applied envelope on a hidden phone either, but all the rest at once', () => {
+    tab.vault.plugPage({ killedWhenHidden: true })
+    tab.hidden = true
+    const start = tab.tickets.issued
+    change()
+    tab.run._envBusy = 1
+    tab.vault.save()
+    expect(tab.tickets.issued).toBe(start)
+    tab.run._envBusy = 0
+    tab.vault.save()
+    expect(tab.tickets.issued).toBe(start + 1)
+  })
+
   it('goes on saving when the clock is set back', () => {
     vi.useFakeTimers({ now: Date.now() - 86_400_000 })
     const start = tab.tickets.issued

@@ -63,7 +63,7 @@ export function save(tag?: string): void {
   }
   noteTag(tag)
   pending.dirty = true
-  if (page.hidden() && page.killedWhenHidden) return saveNow(tag)
+  if (page.hidden() && page.killedWhenHidden && run._envBusy === 0) return saveNow(tag)
   if (pending.coalesce) return
   const wait = SAVE_COALESCE_MS - since(lastAt)
   if (wait <= 0 && run._envBusy === 0) return saveNow(tag)
