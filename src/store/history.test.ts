@@ -7,6 +7,7 @@ import { now } from '../base/time.ts'
 import { coreInit } from '../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message } from '../state/types.ts'
+import { keys } from '../vault/index.ts'
 import { archDelete, archFind, archMaxSeq, archPutAll } from './archive.ts'
 import { dissolving, sweepExpired } from './expiry.ts'
 import { archForget, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
@@ -197,4 +198,17 @@ it('a cleared chat does not come back while the store is closed, and its archive
   plugIndexedDB(stored)
   expect(await archiveOverflow(c, 'p', 400)).toBe(1)
   expect([state.archGone, await loadOlder('p'), texts(c._older)]).toEqual([[], true, ['m0']])
+})
+
+it('a reading tab, which may not know yet what the writer stored since, deletes no archive', async () => {
+  chat(450)
+  await archiveOverflow(c, 'p', 400)
+  state.archGone = ['p']
+  keys.vaultKey = new Uint8Array(32)
+  device.set('zelna_liveness', JSON.stringify({ id: 'the writer', ts: now() }))
+  try {
+    expect([await loadOlder('p'), await archMaxSeq('p')]).toEqual([false, 49])
+  } finally {
+    keys.vaultKey = null
+  }
 })

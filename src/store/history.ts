@@ -40,7 +40,7 @@ export async function archForget(k: PeerKey): Promise<boolean> {
   save('archive-gone')
   return true
 }
-const isForgotten = async (k: PeerKey): Promise<boolean> => !state.archGone.includes(k) || archForget(k)
+const isForgotten = async (k: PeerKey): Promise<boolean> => !state.archGone.includes(k) || (!amSecondary() && archForget(k))
 
 /**
  * After every append. A full list's oldest messages go to the archive; those under way stay, and disappearing ones with their
