@@ -32,6 +32,19 @@ test('the search finds a message and brings it into view', async () => {
   await page.locator('#contacts').waitFor()
 })
 
+test('a look into the menu of a message does not interrupt who is writing, nor send it', async () => {
+  const { page } = anna
+  await openFirstChat(page)
+  await page.locator('#text').pressSequentially('Half a')
+  await bubble(page, 'under the stone').click({ button: 'right' })
+  await page.locator('.msgmenu').waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  await page.keyboard.type(' word')
+  expect(await page.inputValue('#text')).toBe('Half a word')
+  await page.fill('#text', '')
+})
+
 test('the tab that sends holds to a status chosen in another one', async () => {
   const second = await anna.page.context().newPage()
   // What can be pressed works, also while a slow device is still starting.

@@ -95,7 +95,8 @@ function menuKeys(event: KeyboardEvent): void {
   if (event.key === 'Escape') closeMsgMenu()
   else if (event.key === 'ArrowDown') items[(at + 1) % items.length]?.focus()
   else if (event.key === 'ArrowUp') items.at(at <= 0 ? -1 : at - 1)?.focus()
-  else return
+  // It chooses nothing yet, and must not send what is being written under the menu.
+  else if (event.key !== 'Enter' || at >= 0) return
   event.preventDefault()
   event.stopPropagation()
 }

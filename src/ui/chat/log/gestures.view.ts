@@ -21,6 +21,10 @@ export function wireLog(): void {
   document.addEventListener('contextmenu', (event) => {
     if (!(event.target as Element).closest?.(EDITABLE)) event.preventDefault()
   }, true)
+  // Nor does the right button take the focus: after a look into a menu, whoever was writing writes on.
+  document.addEventListener('mousedown', (event) => {
+    if (event.button === 2 && !(event.target as Element).closest?.(EDITABLE)) event.preventDefault()
+  }, true)
   log.addEventListener('contextmenu', openMenu)
   wireHold(log, '.msg[data-mid]', (target, { clientX: x, clientY: y }) => {
     const m = messageOf(target)
