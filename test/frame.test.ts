@@ -211,6 +211,19 @@ test('whoever reads back in a long chat stays at the same words while older ones
   expect((await first.boundingBox())!.y).toBeCloseTo(before!.y, 0)
 })
 
+test('each search shows its best hits first, however far down one was looking before', async () => {
+  const { page } = anna
+  const list = page.locator('#sideScroll')
+  await page.fill('#search', 'Note')
+  await page.locator('.found').nth(20).waitFor()
+  expect(await list.evaluate((area) => (area.scrollTop = 500))).toBe(500)
+  await page.fill('#search', 'Note 1')
+  await page.locator('.found', { hasText: /Note 2/ }).first().waitFor({ state: 'detached' })
+  expect(await list.evaluate((area) => area.scrollTop)).toBe(0)
+  await page.fill('#search', '')
+  await page.locator('#contacts').waitFor()
+})
+
 test('a server with another key than the trusted one is told nothing, until somebody accepts its key', async () => {
   const { page } = anna
   const [first, second] = world.relays.map(({ line }) => ({ port: new URL(line).port, key: line.slice(-64) })) as [Relay, Relay]

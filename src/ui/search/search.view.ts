@@ -24,7 +24,8 @@ export function renderSearch(query: string): void {
       ${people.length ? section('search.contacts', repeat(people, ([key]) => key, ([key, c]) => (c.saved ? savedRow(false) : contactRow(key, c)))) : nothing}
       ${messages.length ? section('search.messages', repeat(messages, ({ m }) => m.id, (hit) => messageRow(hit, query))) : nothing}`
     : html`<div class="empty">${icon('search')}<p>${t('search.nothing')}</p></div>`, results)
-  results.scrollTop = 0
+  // The best hits come first, wherever the list under them was left.
+  el('sideScroll')!.scrollTop = 0
 }
 
 const section = (title: string, rows: unknown): TemplateResult => html`<h2 class="list-head">${t(title)}</h2>${rows}`
