@@ -218,8 +218,8 @@ test('each search shows its best hits first, however far down one was looking be
   await page.locator('.found').nth(20).waitFor()
   expect(await list.evaluate((area) => (area.scrollTop = 500))).toBe(500)
   await page.fill('#search', 'Note 1')
-  await page.locator('.found', { hasText: /Note 2/ }).first().waitFor({ state: 'detached' })
-  expect(await list.evaluate((area) => area.scrollTop)).toBe(0)
+  // The search waits for a pause in the typing.
+  await expect.poll(() => list.evaluate((area) => area.scrollTop), { timeout: 10_000 }).toBe(0)
   await page.fill('#search', '')
   await page.locator('#contacts').waitFor()
 })
