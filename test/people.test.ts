@@ -53,6 +53,16 @@ test.concurrent('who adds somebody by the plus can write at once', async ({ expe
   expect(await page.inputValue('#text')).toBe('Hello')
 })
 
+test.concurrent('who was just added is in view in the list, however little of it a low window shows', async ({ expect }) => {
+  const height = 240
+  const { page } = await world.person('low window', { size: { width: 1280, height } })
+  await page.waitForSelector('#mProfile.show')
+  await page.keyboard.press('Escape')
+  await add(page, annasAddress)
+  const { y, height: tall } = (await page.locator('#contacts [aria-current]').boundingBox())!
+  expect(y + tall).toBeLessThanOrEqual(height)
+})
+
 // Both mostly wait for a first text.
 test.concurrent('two who photograph a code and paste an address write to each other in the same second, and nothing is lost', async ({ expect }) => {
   const [clara, david] = await Promise.all([world.person('clara'), world.person('david', { size: PHONE })])

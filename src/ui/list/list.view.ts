@@ -41,12 +41,17 @@ export function renderContacts(): void {
   if (!openChat) paintNoChat()
   renderNav()
   if (left && !openChat) focusRow(left)
+  // Somebody just added stands below those with whom something was said.
+  if (openChat && left !== openChat) rowOf(openChat)?.scrollIntoView({ block: 'nearest' })
 }
+
+const rowOf = (key: PeerKey): HTMLElement | null | undefined =>
+  el('sideScroll')?.querySelector<HTMLElement>(`[data-k="${CSS.escape(key)}"]`)
 
 /** After a chat was left, whoever goes by keyboard or by ear goes on from its row. */
 function focusRow(key: PeerKey): void {
   if (document.activeElement !== document.body) return
-  el('sideScroll')?.querySelector<HTMLElement>(`[data-k="${CSS.escape(key)}"]`)?.focus({ preventScroll: true })
+  rowOf(key)?.focus({ preventScroll: true })
 }
 
 function peopleList(): TemplateResult {
