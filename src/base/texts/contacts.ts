@@ -91,7 +91,7 @@ export const contacts: TextTable = {
   'del.title': { ru: 'Удалить контакт?', en: 'Delete contact?' },
   'del.choice_prompt': {
     ru: 'С этого устройства исчезнут {name} и вся переписка. Вернуть их будет нельзя.',
-    en: 'This deletes {name} and the whole chat from this device. It cannot be undone.',
+    en: 'Deletes {name} and the whole chat from this device. It cannot be undone.',
   },
   'del.local': { ru: '🗑 Удалить только у меня', en: '🗑 Delete only here' },
   'del.both': { ru: '🔥 Удалить у обоих', en: '🔥 Delete on both sides' },

@@ -111,7 +111,7 @@ function describe(row: Row, c: Contact): [name: string, facts: readonly unknown[
     // Today is yesterday tomorrow.
     case 'day': return [`day ${dayKey(row.time)}`, [dayKey(now()), t('date.today')]]
     case 'message': return [row.m.id, [row.joined, ...bubbleFacts(row.m, c)]]
-    case 'none': return ['none', [c.name, t('chat.noneTitle')]]
+    case 'none': return ['none', [c.name, c.blocked, t('chat.noneTitle')]]
     default: return row satisfies never
   }
 }
@@ -132,7 +132,7 @@ function build(row: Row, c: Contact, key: PeerKey): HTMLElement {
 function emptyNote(c: Contact): HTMLElement {
   const note = make('div', 'empty')
   const who = t(c.saved ? 'chat.noneSaved' : 'chat.noneBody', { name: nameOf(c) })
-  note.append(iconNode(c.saved ? 'bookmark' : 'lock'), make('h2', '', t('chat.noneTitle')), ...(c.bot ? [] : [make('p', '', who)]))
+  note.append(iconNode(c.saved ? 'bookmark' : 'lock'), make('h2', '', t('chat.noneTitle')), ...(c.bot || c.blocked ? [] : [make('p', '', who)]))
   if (!c.name) note.append(nameButton())
   return note
 }
