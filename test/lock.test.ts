@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, bubble, online, openSaved, setPassword, talk, unlock, write, writeNotes } from './steps.ts'
+import { addressOf, bubble, online, openSaved, PATIENCE_MS, setPassword, talk, unlock, write, writeNotes } from './steps.ts'
 import { still, stored, type Stored } from './stored.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -122,8 +122,11 @@ test('whoever reads old messages in a second tab stays there while the first one
   await openSaved(second, world.url)
   await second.waitForSelector('#tabBanner', { state: 'visible' })
   const oldest = second.locator('#log').getByText('Note 0', { exact: true })
-  for (let step = 0; step < 4; step++) await second.locator('.showearlier').dispatchEvent('click')
-  await oldest.waitFor()
+  // The first tab may still be saving what it wrote.
+  await expect.poll(async () => {
+    await second.locator('.showearlier').evaluateAll(([button]) => (button as HTMLElement | undefined)?.click())
+    return oldest.isVisible()
+  }, { timeout: PATIENCE_MS }).toBe(true)
   await second.locator('#log').evaluate((log) => log.scrollTo(0, 0))
 
   await anna.page.bringToFront()

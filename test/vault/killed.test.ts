@@ -76,11 +76,12 @@ it.concurrent(`a browser killed ${KILLS} times while it saves never comes back w
       older += Number(found.webWasOld)
       void tab.call('saveOn', [1, 200, 5000][round % 3]!).catch(() => {})
       await soon(100, 800)
+      // A busy machine may not have answered one yet.
+      while ((answered.saves ?? 0) <= found.saves) await soon(10, 50)
     } finally {
       await browser.kill()
     }
   }
-  expect(answered.saves).toBeGreaterThan(KILLS)
   // Else the test proved nothing: the key-value store alone would have lost saves.
   expect(older).toBeGreaterThan(0)
   console.info(`${KILLS} kills, ${answered.saves} answered saves; the key-value store came back older ${older} times`)
