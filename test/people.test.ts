@@ -59,8 +59,10 @@ test.concurrent('who was just added is in view in the list, however little of it
   await page.waitForSelector('#mProfile.show')
   await page.keyboard.press('Escape')
   await add(page, annasAddress)
-  const { y, height: tall } = (await page.locator('#contacts [aria-current]').boundingBox())!
-  expect(y + tall).toBeLessThanOrEqual(height)
+  await expect.poll(async () => {
+    const row = (await page.locator('#contacts [aria-current]').boundingBox())!
+    return row.y + row.height
+  }).toBeLessThanOrEqual(height)
 })
 
 // Both mostly wait for a first text.

@@ -11,8 +11,8 @@ import { wireSecurity } from '../lock/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
 import {
-  backToChats, closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack,
-  statusPort, wireChat, wireFrame,
+  closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
+  wireChat, wireFrame,
 } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
 import { guarded } from './guard.ts'
@@ -25,22 +25,24 @@ export async function wireScreens(): Promise<void> {
   for (const wire of [refreshMyCard, wireFrame, wireContacts, wireChat, wireSecurity, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
-const shown = (selector: string) => (): boolean => document.querySelector(selector) !== null
+const shown = (selector: string): boolean => document.querySelector(selector) !== null
 
+/** What "back" closes, the topmost first. */
 const backLayers: BackLayers = {
   over: [
-    { isOpen: shown('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },
+    { isOpen: () => shown('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },
     { isOpen: menuOpen, close: closeMsgMenu },
-    { isOpen: shown('#ttlDial.show'), close: closeTtlDial },
-    { isOpen: shown('.qrfull'), close: closeQrFullscreen },
+    { isOpen: () => shown('#ttlDial.show'), close: closeTtlDial },
+    { isOpen: () => shown('.qrfull'), close: closeQrFullscreen },
   ],
   // Who guards the way in cannot be waved aside.
   guarded: ['mUnlock', 'mSecSetup'],
   under: [
-    { isOpen: shown('#mSet.open'), close: settingsBack },
+    { isOpen: () => shown('#mSet.open'), close: settingsBack },
     // On a phone the chat covers the list and has a control for the way back.
-    { isOpen: () => shown('#app.chatopen')() && !!el('chBack')?.offsetParent, close: () => el('chBack')?.click() },
-    { isOpen: () => isNarrow() && shown('html:not([data-navtab="chats"])')(), close: backToChats },
+    { isOpen: () => shown('#app.chatopen') && !!el('chBack')?.offsetParent, close: () => el('chBack')?.click() },
+    // There every other list leads back to the chats.
+    { isOpen: () => isNarrow() && shown('html:not([data-navtab="chats"])'), close: () => showTab('chats') },
   ],
 }
 

@@ -58,14 +58,12 @@ export function openQrFullscreen(text: string): void {
   layer.focus()
 }
 
-/** True when one was open. */
-export function closeQrFullscreen(): boolean {
-  if (!full) return false
+export function closeQrFullscreen(): void {
+  if (!full) return
   const { layer, opener } = full
   full = undefined
   layer.remove()
   if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-  return true
 }
 
 // ── As a picture ─────────────────────────────────────────────────────────────────────────────────────────────────

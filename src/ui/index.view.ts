@@ -9,7 +9,7 @@ export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
 // The list of chats, the navigation, the connection
 export { wireFrame } from './controls/frame.view.ts'
-export { backToChats } from './controls/tabs.view.ts'
+export { showTab } from './controls/tabs.view.ts'
 export { refreshPresenceRows, renderContacts } from './list/list.view.ts'
 export { renderNav } from './nav/bars.view.ts'
 export { sayTrouble, statusPort } from './own/connection.view.ts'

@@ -82,6 +82,7 @@ it.concurrent(`a browser killed ${KILLS} times while it saves never comes back w
       await browser.kill()
     }
   }
+  expect(answered.saves).toBeGreaterThan(KILLS)
   // Else the test proved nothing: the key-value store alone would have lost saves.
   expect(older).toBeGreaterThan(0)
   console.info(`${KILLS} kills, ${answered.saves} answered saves; the key-value store came back older ${older} times`)

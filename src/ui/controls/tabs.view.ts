@@ -26,13 +26,6 @@ export function showTab(tab: NavTab): void {
   if (list) list.scrollTop = 0
 }
 
-/** On a phone every other list leads back to the chats. */
-export function backToChats(): boolean {
-  if (!isNarrow() || place.navTab === 'chats') return false
-  showTab('chats')
-  return true
-}
-
 /** A list of the rail. Saved is a chat, and stays lit while it is open. */
 export function railFilter(key: string): void {
   place.railSaved = key === 'saved'

@@ -64,17 +64,15 @@ function outside(event: PointerEvent): void {
   closeTtlDial()
 }
 
-/** True when it was open. */
-export function closeTtlDial(): boolean {
+export function closeTtlDial(): void {
   const dial = el('ttlDial')
   removeEventListener('pointerdown', outside, true)
-  if (!dial?.classList.contains('show')) return false
+  if (!dial?.classList.contains('show')) return
   dial.classList.remove('show')
   if (dial.contains(document.activeElement)) el('btnSend')?.focus()
   setTimeout(() => {
     if (!dial.classList.contains('show')) dial.hidden = true
   }, CLOSE_MS)
-  return true
 }
 
 export function wireDial(): void {
