@@ -10,7 +10,8 @@ import ts from 'typescript'
 const FLOORS = [
   'base', 'wire', 'core', 'kit', 'optical', 'state', 'vault', 'store', 'net', 'messaging', 'contacts', 'lock',
   // The features' own line: where one needs another, the needed one stands first.
-  'files', 'groups', 'channels', 'calls', 'media', 'backup', 'platform', 'ns',
+  // `media` is bytes in, clean bytes out; what people edit, record and watch stands below the files it is sent with.
+  'media', 'files', 'groups', 'channels', 'calls', 'photos', 'voice', 'video', 'backup', 'platform', 'ns',
   'ui', 'debug', 'app',
 ]
 
