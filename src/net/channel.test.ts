@@ -122,18 +122,19 @@ test('a dead relay is tried after 1.5, 3, 6, 12 and then every 20 seconds, and o
   expect(clock.armed).toBe(0)
 })
 
-test('a relay that takes and drops us at once gets no faster, one that held is back promptly', async () => {
+test('a relay that takes and drops us at once gets no faster, one that answered is back promptly each time', async () => {
   const ch = channel()
   const gaps: number[] = []
+  relay.answer = () => new Uint8Array(1)
   await ch.dial()
-  for (const held of [0, 0, 0, 20_000]) {
-    await clock.pass(held)
+  for (const answers of [false, false, false, true, true]) {
+    if (answers) await ch.rpc(new Uint8Array(1))
     relay.socket.end()
     const ended = clock.now
     while (!ch.ready()) await clock.pass(500)
     gaps.push(clock.now - ended)
   }
-  expect(gaps).toEqual([1500, 3000, 6000, 1500])
+  expect(gaps).toEqual([1500, 3000, 6000, 1500, 1500])
   ch.close()
 })
 

@@ -28,7 +28,6 @@ const LOOPBACK_CONNECT_TIMEOUT = 45_000
 /** Unasked pushes an identity channel takes on one socket. */
 const RELAY_JUNK_MAX = 8
 const BACKOFF_MS = 1500
-/** Also how long a connection must have held for the back-off to begin anew: a relay that takes and drops us gets no faster. */
 const BACKOFF_MAX_MS = 20_000
 
 /** What a channel tells the pool about itself. */
@@ -77,7 +76,6 @@ export class Channel implements RelayChannel {
   readonly #rpcMs: number
   /** Every answer up to this id has arrived, and what it brought is saved. */
   #keptUpTo = 0
-  #upAt = 0
   #attempt: Attempt | null = null
   #window: Timer = null
 
@@ -152,7 +150,6 @@ export class Channel implements RelayChannel {
       this.reconnect()
       return
     }
-    this.#upAt = world.now()
     // First of all: an anonymous channel declares itself before anybody else can send on it.
     if (this.label !== 'call') this.#watch.up(this)
     else {
@@ -251,6 +248,8 @@ export class Channel implements RelayChannel {
       return refuse('desync: unknown response id')
     }
     this.pending.delete(id)
+    // It works: the next break is tried again promptly. One that takes us and hangs up gets no faster.
+    this.retries = 0
     request.resolve(body)
   }
 
@@ -359,8 +358,6 @@ export class Channel implements RelayChannel {
 
   reconnect(): void {
     if (!this.#returns || this.manualClose || this.timer || this.connecting() || this.ready()) return
-    if (this.#upAt && world.now() - this.#upAt >= BACKOFF_MAX_MS) this.retries = 0
-    this.#upAt = 0
     const wait = Math.min(BACKOFF_MAX_MS, BACKOFF_MS * 2 ** this.retries) + below(500)
     this.retries++
     this.timer = world.after(wait, () => {

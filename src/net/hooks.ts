@@ -1,5 +1,6 @@
 /** For support: what the connection cap is doing, from the browser's console. Counters and relay addresses, nothing else. */
-import { capParked, probeRelayRanks, relayProbeAt, relayProbing } from './cap.ts'
+import { probeRelayRanks, relayProbeAt } from './cap.ts'
+import { capParked, relayProbing } from './gate.ts'
 import { isDirRelay } from './directory.ts'
 import { capOn, clearNetCap, relayPlan, relayRow, yggReadyCount } from './ranking.ts'
 import { relays } from './relays.ts'

@@ -45,7 +45,8 @@ export { loopMult, loopSleep, loopWake } from './pacing.ts'
 
 // Which relays carry the traffic
 export { isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, transportMode } from './transport.ts'
-export { capParked, needRelay, probeRelayRanks, startRelayProbe } from './cap.ts'
+export { needRelay, probeRelayRanks, startRelayProbe } from './cap.ts'
+export { capParked } from './gate.ts'
 export { installNetHooks } from './hooks.ts'
 export { relayPingMs } from './history.ts'
 export { measureRelayPing } from './ranking.ts'

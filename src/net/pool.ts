@@ -1,13 +1,11 @@
 /**
  * Makes the pool what the configuration says. Entries that stay keep their channels and everything stored on them; the
- * others are torn down, new ones are made and dialled, and what the policy or the cap hold back is parked.
+ * others are torn down, and new ones are made and dialled as far as they may be.
  */
 import { t } from '../base/text.ts'
 import { run } from '../state/run.ts'
 import { vaultInFlight } from '../vault/index.ts'
 import { Channel, type ChannelWatch } from './channel.ts'
-import { applyConnCap, capParked } from './cap.ts'
-import { callHolds } from './holds.ts'
 import { ports } from './ports.ts'
 import { qregStop } from './queues.ts'
 import { relayPenalty, relayRow } from './ranking.ts'
@@ -16,7 +14,7 @@ import { relayOrder } from './select.ts'
 import { parseServers } from './servers.ts'
 import { netTransport, shellEngine } from './shell.ts'
 import { applyTransportPolicy, updateStatus } from './status.ts'
-import { clocks, isYggGroupRelay, yggHoldActive, yggNoteSilence } from './transport.ts'
+import { clocks, isYggGroupRelay, yggNoteSilence } from './transport.ts'
 import type { ChannelLabel, ChannelOptions, RelayAddress, RelayChannel, RelayEntry, RelaySpec } from './types.ts'
 import { onChannelUp } from './upkeep.ts'
 import { world } from './world.ts'
@@ -59,10 +57,12 @@ export async function bringUpAll(specText: string, options: { onDial?: () => voi
   if (relays.some(relayUp)) updateStatus()
   else ports.status.setStatus(false, t(relays.length > 0 ? 'status.connecting' : 'status.noServers'))
   if (!clocks.bootAt) clocks.bootAt = clocks.yggDownSince = world.now()
-  const hold = netTransport() === 'ygg-only' || yggHoldActive(world.now())
-  const dials = relayOrder(relays.map((relay) => ({ ...relayRow(relay), relay })))
-    .flatMap(({ relay }) => bringUp(relay, hold))
-  applyTransportPolicy()
+  for (const channel of relays.flatMap(({ idCh, anonCh }) => [idCh, anonCh])) {
+    if (channel.ready()) onChannelUp(channel)
+    // Nobody sits out an old back-off: what may be open is dialled right below.
+    else if (!channel.connecting()) channel.close()
+  }
+  const dials = applyTransportPolicy(relayOrder(relays.map((relay) => ({ ...relayRow(relay), relay }))).map(({ relay }) => relay))
   try {
     options.onDial?.()
   } catch {
@@ -122,18 +122,4 @@ export function networkGone(): void {
 /** The device has a network again: nobody sits out a back-off that began without one. */
 export function networkBack(): void {
   for (const channel of relays.flatMap(channelsOf)) channel.hurry()
-}
-
-/** Live channels stay as they are, and what is on its way is never dialled twice. */
-function bringUp(relay: RelayEntry, hold: boolean): Promise<void>[] {
-  const capped = capParked(relay)
-  if (capped) relay.capPark = true
-  const parked = capped || (hold && !isYggGroupRelay(relay))
-  return [relay.idCh, relay.anonCh].flatMap((channel) => {
-    channel.manualClose = false
-    if (channel.ready()) onChannelUp(channel)
-    else if (parked && !callHolds(relay, channel)) channel.manualClose = true
-    else if (!channel.connecting()) return [channel.dial()]
-    return []
-  })
 }

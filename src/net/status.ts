@@ -1,18 +1,20 @@
 /**
  * The pool's heartbeat. Every change of a channel comes by here: the one connection status is painted, the clocks of the
- * fallbacks are kept, and the transport policy and the connection cap are applied again. Each step is safe to repeat.
+ * fallbacks are kept, and every channel is closed or opened as it now may be. Each step is safe to repeat.
  */
 import { messageOf } from '../base/errors.ts'
 import { span } from '../base/time.ts'
 import { t } from '../base/text.ts'
-import { applyConnCap, capParked, probeRelayRanks, relayProbeAt, relayProbing } from './cap.ts'
+import { probeRelayRanks, relayProbeAt } from './cap.ts'
+import { applyGate, capParked, relayProbing } from './gate.ts'
 import { callHolds } from './holds.ts'
 import { ports } from './ports.ts'
 import { capOn, clearNetRelays } from './ranking.ts'
 import { ownRelays, relays, relayUp } from './relays.ts'
 import { ACTIVE_RELAY_CAP } from './select.ts'
 import { netTransport, shellEngine } from './shell.ts'
-import { isParked, policyStep } from './transport.ts'
+import { isParked } from './transport.ts'
+import type { RelayEntry } from './types.ts'
 import { world, type Timer } from './world.ts'
 
 const EARLY_PROBE_GAP_MS = 30_000
@@ -34,8 +36,7 @@ export function updateStatus(): void {
     noteOutage()
     paintStatus()
     guarded(ports.features.netChanged)
-    guarded(applyTransportPolicy)
-    guarded(applyConnCap)
+    guarded(() => void applyTransportPolicy())
     guarded(probeEarly)
   } finally {
     updating = false
@@ -92,21 +93,11 @@ function probeEarly(): void {
 let policyTimer: Timer = null
 let policyDue = 0
 
-/** Closes the secondary group while the primary answers, and opens it when the primary fell silent. */
-export function applyTransportPolicy(): void {
-  const now = world.now()
-  const { secondary, action, due } = policyStep(now)
-  armPolicy(due, now)
-  if (action === 'leave') return
-  for (const relay of secondary) {
-    for (const channel of [relay.idCh, relay.anonCh]) {
-      if (action === 'park') {
-        if (!callHolds(relay, channel)) channel.close()
-      } else if (channel.manualClose && !capParked(relay)) void channel.dial()
-    }
-    // Nothing may cross the ClearNet in the overlay-only mode, a live call included.
-    if (netTransport() === 'ygg-only' && relay.callCh && !relay.callCh.manualClose) relay.callCh.close()
-  }
+/** Closes and opens channels as they may be now, and looks again when that may change by itself. Gives what it dialled. */
+export function applyTransportPolicy(order?: readonly RelayEntry[]): Promise<void>[] {
+  const { dials, due } = applyGate(order)
+  armPolicy(due, world.now())
+  return dials
 }
 
 function armPolicy(due: number, now: number): void {

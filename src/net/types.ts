@@ -136,8 +136,6 @@ export interface RelayEntry extends RelaySpec {
   anonCh: RelayChannel
   /** A call's own channel, made on demand. */
   callCh?: RelayChannel
-  /** Held closed by the connection cap or the latency cutoff. */
-  capPark?: boolean
   penAt?: number
 
   // Identity upkeep. What is in flight is named by the socket generation it began on.

@@ -1,0 +1,75 @@
+/**
+ * May this relay's channel be open? One function answers, with the reason; one place closes and opens by it. Safe to call
+ * at any time: it converges.
+ */
+import { callHolds } from './holds.ts'
+import { capOn, relayPlan } from './ranking.ts'
+import { relays } from './relays.ts'
+import { netTransport } from './shell.ts'
+import { isYggGroupRelay, policyStep, type PolicyStep } from './transport.ts'
+import type { RelayChannel, RelayEntry } from './types.ts'
+import { world } from './world.ts'
+
+export interface ChannelFacts {
+  /** Only the overlay may carry anything, and this relay is not on it. */
+  barred: boolean
+  /** A live call rides the channel. */
+  call: boolean
+  /** What the policy asks of the relay's group; 'leave' keeps a channel as it is. */
+  group: PolicyStep['action']
+  /** Among the few that hold sockets. */
+  planned: boolean
+  /** Relays are being measured: the plan closes and opens nothing meanwhile. */
+  probing: boolean
+  /** Closed by us, or not dialled yet. */
+  resting: boolean
+}
+
+/** Nothing may cross the ClearNet; the first group carries the traffic; others are quicker. */
+export type ClosedBy = 'barred' | 'standby' | 'spare'
+
+/** Nothing for a channel that may be open. */
+export function closedBy({ barred, call, group, planned, probing, resting }: ChannelFacts): ClosedBy | null {
+  if (barred) return 'barred'
+  if (call) return null
+  if (group === 'park' || (group === 'leave' && resting)) return 'standby'
+  if (!planned && (!probing || resting)) return 'spare'
+  return null
+}
+
+/** Set by the probe while it measures. */
+export let relayProbing = false
+export const setProbing = (on: boolean): void => void (relayProbing = on)
+
+/** The cap keeps this relay closed: idle, not down. */
+export function capParked(relay: RelayEntry): boolean {
+  return capOn() && !relayProbing && relays.includes(relay) && !relayPlan().active.has(relay.url)
+}
+
+/** Dials in the given order. Leaves alone what is on its way or waits out its back-off. */
+export function applyGate(order: readonly RelayEntry[] = relays): { dials: Promise<void>[]; due: number } {
+  const { secondary, action, due } = policyStep(world.now())
+  const active = capOn() ? relayPlan().active : null
+  const overlayOnly = netTransport() === 'ygg-only'
+  const facts = (relay: RelayEntry, channel: RelayChannel): ChannelFacts => ({
+    barred: overlayOnly && !isYggGroupRelay(relay),
+    call: callHolds(relay, channel),
+    group: secondary.includes(relay) ? action : 'open',
+    planned: !active || active.has(relay.url),
+    probing: relayProbing,
+    resting: channel.manualClose,
+  })
+  const dials: Promise<void>[] = []
+  for (const relay of [...order]) {
+    for (const channel of [relay.idCh, relay.anonCh]) {
+      if (!closedBy(facts(relay, channel))) {
+        if (channel.manualClose) dials.push(channel.dial())
+        // A connect that landed after the closing is shut as well.
+      } else if (!channel.manualClose || channel.ready()) channel.close()
+    }
+    // A call opens its own channel itself, and keeps it unless it is barred.
+    const { callCh } = relay
+    if (callCh && !callCh.manualClose && facts(relay, callCh).barred) callCh.close()
+  }
+  return { dials, due }
+}
