@@ -1,20 +1,9 @@
 import { Budget } from './budget.ts'
 import type { Limits } from './config.ts'
+import type { Good, Share } from './prices.ts'
 
 const MINUTE_S = 60
 const HOUR_S = 3600
-
-/** What costs a relay or somebody else, and is therefore shared out by address. */
-export type Good = 'handshake' | 'signature check' | 'bundle' | 'stored byte'
-
-/** The share of one network address, as its connections see it. */
-export interface Share {
-  /** False when too little is left for now; then nothing is taken. */
-  takes(good: Good, amount?: number): boolean
-}
-
-/** Of a local connection nothing is known: it may be a test, or a proxy that speaks for everybody. */
-export const UNLIMITED: Share = { takes: () => true }
 
 interface Network extends Share {
   connections: number
@@ -28,15 +17,17 @@ interface Network extends Share {
 export class Addresses {
   private readonly seen = new Map<string, Network>()
 
-  constructor(private readonly limits: Limits, private readonly clock: () => number) {}
+  /** What an address takes, it takes from the whole relay as well. */
+  constructor(private readonly limits: Limits, private readonly clock: () => number, private readonly relay: Share) {}
 
   /** Nothing when the address has its share of connections already. */
   enter(address: string | undefined): (Share & { leave(): void }) | undefined {
-    if (address === undefined) return { ...UNLIMITED, leave: () => {} }
+    // Of a local connection nothing is known: it may be a test, or a proxy that speaks for everybody.
+    if (address === undefined) return { takes: this.relay.takes, leave: () => {} }
     const name = networkOf(address)
     const network = this.seen.get(name) ?? this.newNetwork()
     this.seen.set(name, network)
-    if (network.connections >= this.limits.connectionsPerAddress || !network.takes('handshake')) return undefined
+    if (network.connections >= this.limits.connectionsPerAddress || !network.takes('handshake', 1)) return undefined
     network.connections++
     return { takes: network.takes, leave: () => void network.connections-- }
   }
@@ -48,7 +39,7 @@ export class Addresses {
   private newNetwork(): Network {
     const budget = (amount: number, seconds: number) => new Budget(amount / seconds, this.clock, amount)
     const { handshakesPerMinute, signatureChecksPerMinute, bundleFetchesPerHour, bytesPerHour } = this.limits
-    const left: Record<Good, Budget> = {
+    const left: Partial<Record<Good, Budget>> = {
       'handshake': budget(handshakesPerMinute, MINUTE_S),
       'signature check': budget(signatureChecksPerMinute, MINUTE_S),
       'bundle': budget(bundleFetchesPerHour, HOUR_S),
@@ -56,7 +47,7 @@ export class Addresses {
     }
     return {
       connections: 0,
-      takes: (good, amount) => left[good].take(amount),
+      takes: (good, amount) => (left[good]?.take(amount) ?? true) && this.relay.takes(good, amount),
       isRested: () => Object.values(left).every((budget) => budget.isFull),
     }
   }

@@ -1,4 +1,5 @@
-import { UNLIMITED, type Share } from './addresses.ts'
+import { Budget } from './budget.ts'
+import type { Good, Price, Share } from './prices.ts'
 import type { Handle } from './shelf.ts'
 
 /** A request id is 32 bits long; what a client acknowledges are the low 16 bits of one just below its own. */
@@ -14,8 +15,24 @@ export class Client {
   anonymous = false
   private lent: { requestId: number; handles: readonly Handle[] }[] = []
   private undoing: { at: number; undo: () => void }[] = []
+  private readonly requests: Budget
 
-  constructor(private readonly clock: () => number, readonly share: Share = UNLIMITED) {}
+  /** `share` is that of its address. */
+  constructor(private readonly clock: () => number, private readonly share: Share, requestsPerSecond: number) {
+    this.requests = new Budget(requestsPerSecond, clock)
+  }
+
+  /** Takes a price from every share that it touches, or says what there is too little of. */
+  lacks(price: Price): Good | undefined {
+    for (const [good, amount] of Object.entries(price) as [Good, number][]) {
+      if (!(good === 'request' ? this.requests.take(amount) : this.share.takes(good, amount))) return good
+    }
+    return undefined
+  }
+
+  pays(price: Price): boolean {
+    return !this.lacks(price)
+  }
 
   /** These left in the answer to a request and stay the client's until it says that the answer came. */
   lend(requestId: number, handles: readonly Handle[]): void {

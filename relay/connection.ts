@@ -5,10 +5,11 @@ import { acceptNoise, type NoiseChannel } from '../src/core/index.ts'
 import {
   answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, MAIL_REFUSAL, PAD_B, REFUSAL, sizeClass, WireError, type Request,
 } from '../src/wire/index.ts'
-import type { Answer, Answers } from './answers.ts'
-import { Budget } from './budget.ts'
-import { Client } from './client.ts'
+import { tooDear, type Answers } from './answers.ts'
+import type { Client } from './client.ts'
+import type { Answer } from './handlers.ts'
 import type { Journal } from './journal.ts'
+import type { Share } from './prices.ts'
 import { refusal } from './refusal.ts'
 
 /** The road to a client: a socket, or an object in the same process. */
@@ -26,12 +27,13 @@ export interface House {
   keys: { secret: Uint8Array; publicKey: Uint8Array }
   answers: Answers
   journal: Journal
-  clock: () => number
-  requestsPerSecond: number
+  /** Somebody new, whose address has this share; without one only the relay's own limits count. */
+  newClient(share?: Share): Client
 }
 
 /** Frames of a call are never answered, also when they are wrong, and do not count as requests. */
 const CALL_FRAME = 19
+const ONE_REQUEST = { request: 1 }
 /** Messages that may wait while one is worked on. */
 const MAX_WAITING = 16
 
@@ -40,11 +42,8 @@ export class Connection {
   private waiting: Uint8Array[] | undefined
   private isWorking = false
   private isOver = false
-  private readonly requests: Budget
 
-  constructor(private readonly house: House, private readonly road: Road, private readonly client = new Client(house.clock)) {
-    this.requests = new Budget(house.requestsPerSecond, house.clock)
-  }
+  constructor(private readonly house: House, private readonly road: Road, private readonly client: Client) {}
 
   get isReady(): boolean {
     return this.channel !== undefined
@@ -121,8 +120,8 @@ export class Connection {
     let answer: Answer | Promise<Answer>
     try {
       request = decodeRequest(body)
-      const isTooFast = body[0] !== CALL_FRAME && !this.requests.take()
-      answer = isTooFast ? refusal(REFUSAL.rateLimited) : this.house.answers.to(request, this.client, id)
+      const isTooFast = body[0] !== CALL_FRAME && !this.client.pays(ONE_REQUEST)
+      answer = isTooFast ? tooDear(request, 'request') : this.house.answers.to(request, this.client, id)
     } catch (error) {
       answer = this.failure(error, request)
     }

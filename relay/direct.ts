@@ -34,7 +34,7 @@ export class DirectSocket implements RelaySocket {
       resume: () => {},
       close: () => this.over(false),
     }
-    this.connection = new Connection(house, road)
+    this.connection = new Connection(house, road, house.newClient())
     queueMicrotask(() => {
       if (this.readyState) return
       this.readyState = 1

@@ -5,7 +5,7 @@ import type { AddressInfo, Socket } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { span } from '../src/base/time.ts'
 import type { Addresses } from './addresses.ts'
-import { Client } from './client.ts'
+import type { Client } from './client.ts'
 import { Connection, type House, type Road } from './connection.ts'
 
 /** The largest Noise message. */
@@ -52,7 +52,7 @@ export async function listen(house: House, addresses: Addresses, options: Listen
     }
     socket.once('close', share.leave)
     sockets.handleUpgrade(request, socket, head, (webSocket) => {
-      const guest = new Guest(house, webSocket, socket, new Client(house.clock, share))
+      const guest = new Guest(house, webSocket, socket, house.newClient(share))
       guests.add(guest)
       socket.once('close', () => guests.delete(guest))
     })

@@ -8,6 +8,8 @@ import {
 import { Boxes } from './boxes.ts'
 import { Room } from './room.ts'
 import type { Client } from './client.ts'
+import type { Handlers } from './handlers.ts'
+import { CHECK } from './prices.ts'
 import type { Setting } from './setting.ts'
 import type { Handle } from './shelf.ts'
 import { recordKey } from './store.ts'
@@ -32,7 +34,17 @@ export class Mail {
     return new Mail(setting, await Boxes.open(setting.mail, 'm', setting.seed))
   }
 
-  answer(request: RequestOf<'Mail'>, client: Client): MailAnswer | Promise<MailAnswer> {
+  readonly handlers: Handlers<'Mail'> = {
+    Mail: {
+      // What lies there already costs no check, and in a poll only the mailboxes that hold something do.
+      answer: (request, client) => {
+        const mail = this.answer(request, client)
+        return mail instanceof Promise ? mail.then((mail) => ({ kind: 'Mail', mail })) : { kind: 'Mail', mail }
+      },
+    },
+  }
+
+  private answer(request: RequestOf<'Mail'>, client: Client): MailAnswer | Promise<MailAnswer> {
     const { mail } = request
     switch (mail.kind) {
       case 'Deposit': return this.deposit(mail.envelope, client)
@@ -68,9 +80,9 @@ export class Mail {
 
     if (isFileMail(box)) return refused(MAIL_REFUSAL.malformed)
     if (!bytesEq(mailId(env.depositKey, 'session', sha256), box)) return refused(MAIL_REFUSAL.proof)
-    if (!this.setting.checks.take(client)) return refused(MAIL_REFUSAL.budget)
+    if (!client.pays(CHECK)) return refused(MAIL_REFUSAL.budget)
     if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
-    if (!this.setting.mayKeep(bytes.length, client)) return refused(MAIL_REFUSAL.budget)
+    if (!client.pays({ 'stored byte': bytes.length })) return refused(MAIL_REFUSAL.budget)
 
     const inBox = shelf.of(box)
     if (inBox.length >= MAX_PER_MAILBOX) {
@@ -98,7 +110,7 @@ export class Mail {
       // A request may name one mailbox twice.
       const waiting = this.offered(box, seconds).filter((handle) => !taken.includes(handle))
       if (!waiting.length) continue
-      left = !this.setting.checks.take(client)
+      left = !client.pays(CHECK)
       if (left || !this.proves(readFetchEntry(entries, i))) break
       for (const handle of waiting) {
         // The first that does not fit ends the answer: what comes later in a request must not overtake it.

@@ -7,8 +7,11 @@ import { bundleHolds } from '../src/core/index.ts'
 import {
   dayOf, decodeBundle, encodeBundle, REFUSAL, type Bundle, type RequestOf, type Response,
 } from '../src/wire/index.ts'
+import { unsigned } from './checks.ts'
 import type { Client } from './client.ts'
+import type { Handlers } from './handlers.ts'
 import { MAX_POOL_BYTES, merged, NO_POOL, readPool, sameKeys, without, writePool, type Pool } from './pool.ts'
+import { CHECK } from './prices.ts'
 import { refusal } from './refusal.ts'
 import type { Setting } from './setting.ts'
 import { recordKey, type Change } from './store.ts'
@@ -23,13 +26,30 @@ const OK: Response = { kind: 'Ok' }
 export class Prekeys {
   constructor(private readonly setting: Setting) {}
 
-  async publish(request: RequestOf<'PublishBundle'>, client: Client): Promise<Response> {
+  readonly handlers: Handlers<'PublishBundle' | 'FetchBundle' | 'PrekeyCount' | 'BundleInfo' | 'ReplaceOneTime' | 'FetchInbox'> = {
+    PublishBundle: { only: 'identity', price: CHECK, answer: (request, client) => this.publish(request, client) },
+    FetchBundle: {
+      only: 'identity',
+      // Each uses up one of somebody's one-time keys.
+      price: ({ account }) => (this.pool(account).keys.length ? { bundle: 1 } : {}),
+      answer: ({ account }) => this.fetch(account),
+    },
+    PrekeyCount: { only: 'identity', answer: ({ account }) => ({ kind: 'Count', count: this.pool(account).keys.length }) },
+    BundleInfo: {
+      price: ({ signature }) => (signature ? CHECK : {}),
+      answer: (request, client) => this.info(request, client),
+    },
+    ReplaceOneTime: { only: 'identity', price: CHECK, answer: (request) => this.replace(request) },
+    FetchInbox: { only: 'identity', price: CHECK, answer: (request) => this.inbox(request) },
+  }
+
+  private async publish(request: RequestOf<'PublishBundle'>, client: Client): Promise<Response> {
     const { base, oneTime } = request
-    const refused = this.setting.checks.refuse(request, base.identity, client)
+    const refused = unsigned(request, base.identity, this.setting.relayKey)
     if (refused) return refused
     const known = this.setting.accounts.get(recordKey('b', base.identity))
     const bytes = encodeBundle({ ...base, oneTime: undefined })
-    if (!known && !this.setting.mayKeep(bytes.length + MAX_POOL_BYTES, client)) return refusal(REFUSAL.busy)
+    if (!known && !client.pays({ 'stored byte': bytes.length + MAX_POOL_BYTES })) return refusal(REFUSAL.busy)
     const changes: Change[] = []
     // An older base than ours is answered like a newer one: the client then compares, and heals by itself.
     if (!known || (base.prekeyId >= decodeBundle(known).prekeyId && !bytesEq(bytes, known))) {
@@ -47,15 +67,10 @@ export class Prekeys {
     return OK
   }
 
-  count(account: Uint8Array): Response {
-    return { kind: 'Count', count: this.pool(account).keys.length }
-  }
-
   /** One-time keys leave in random order: other relays hold the same ones, and a key used twice loses a first message. */
-  async fetch(account: Uint8Array, client: Client): Promise<Response> {
+  private async fetch(account: Uint8Array): Promise<Response> {
     const base = this.base(account)
     if (!base) return { kind: 'Bundle' }
-    if (!client.share.takes('bundle')) return refusal(REFUSAL.rateLimited)
     const pool = this.pool(account)
     if (!pool.keys.length) return { kind: 'Bundle', bundle: base }
     const oneTime = pool.keys[Math.floor(this.setting.chance() * pool.keys.length)]!
@@ -64,18 +79,19 @@ export class Prekeys {
     return { kind: 'Bundle', bundle: { ...base, oneTime } }
   }
 
-  info(request: RequestOf<'BundleInfo'>, client: Client): Response {
+  private info(request: RequestOf<'BundleInfo'>, client: Client): Response {
     const { account, signature } = request
-    const refused = signature && this.setting.checks.refuse(request, account, client)
+    if (signature && client.anonymous) return refusal(REFUSAL.identityOnly)
+    const refused = signature && unsigned(request, account, this.setting.relayKey)
     if (refused) return refused
     const { keys, sequence } = this.pool(account)
     const known = client.anonymous ? { pool: 0, sequence: 0 } : { pool: keys.length, sequence }
     return { kind: 'BundleInfo', base: this.base(account), ...known, queued: signature ? [...keys] : [] }
   }
 
-  async replace(request: RequestOf<'ReplaceOneTime'>, client: Client): Promise<Response> {
+  private async replace(request: RequestOf<'ReplaceOneTime'>): Promise<Response> {
     const { account, sequence, oneTime } = request
-    const refused = this.setting.checks.refuse(request, account, client)
+    const refused = unsigned(request, account, this.setting.relayKey)
     if (refused) return refused
     if (!this.base(account)) return refusal('publish a bundle first')
     const pool = this.pool(account)
@@ -87,8 +103,8 @@ export class Prekeys {
   }
 
   /** The inbox of an account is retired: nothing lies in it. */
-  inbox(request: RequestOf<'FetchInbox'>, client: Client): Response {
-    return this.setting.checks.refuse(request, request.account, client)
+  private inbox(request: RequestOf<'FetchInbox'>): Response {
+    return unsigned(request, request.account, this.setting.relayKey)
       ?? { kind: 'Envelopes', envelopes: [], deferred: new Uint8Array(0), held: new Uint8Array(0) }
   }
 

@@ -5,7 +5,10 @@ import {
   boxOf, dayOf, envelopeId, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL, type RequestOf, type Response,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
+import { unsigned } from './checks.ts'
 import type { Client } from './client.ts'
+import type { Handlers } from './handlers.ts'
+import { CHECK, type Price } from './prices.ts'
 import { refusal } from './refusal.ts'
 import { Room } from './room.ts'
 import type { Setting } from './setting.ts'
@@ -43,13 +46,29 @@ export class Queues {
     return new Queues(setting, await Boxes.open(setting.mail, 'q', setting.seed))
   }
 
-  register(request: RequestOf<'RegisterQueue'>, client: Client): Response {
-    const refused = this.check(request, client) ?? (this.isDeleted(request.id) ? refusal('this queue was deleted') : undefined)
+  readonly handlers: Handlers<
+    'RegisterQueue' | 'RegisterWake' | 'DeleteQueue' | 'DepositQueue' | 'FetchQueue' | 'FetchQueueAck'
+  > = {
+    RegisterQueue: { price: ({ id }) => this.priceOfRecord(id), answer: (request) => this.register(request) },
+    RegisterWake: { price: CHECK, answer: (request) => this.registerWake(request) },
+    DeleteQueue: { price: ({ id }) => this.priceOfRecord(id), answer: (request) => this.delete(request) },
+    // Hashing is cheap, and who must not deposit has paid with work of his own. A new envelope pays for its bytes.
+    DepositQueue: { answer: (request, client) => this.deposit(request, client) },
+    FetchQueue: { price: CHECK, answer: (request, client, requestId) => this.fetch(request, client, requestId) },
+    FetchQueueAck: { price: CHECK, answer: (request, client, requestId) => this.fetch(request, client, requestId) },
+  }
+
+  /** A queue that the relay knows takes no new room. */
+  private priceOfRecord(queue: Uint8Array): Price {
+    return this.registration(queue) ? CHECK : { ...CHECK, 'stored byte': RECORD_BYTES }
+  }
+
+  private register(request: RequestOf<'RegisterQueue'>): Response {
+    const refused = this.check(request) ?? (this.isDeleted(request.id) ? refusal('this queue was deleted') : undefined)
     if (refused) return refused
     const known = this.registration(request.id)
     const tokenHash = hashOf(request.token)
     this.dropForeign(request.id, tokenHash)
-    if (!known && !this.setting.mayKeep(RECORD_BYTES, client)) return refusal(REFUSAL.busy)
     const isSame = known && known.requireWork === request.requireWork && bytesEq(known.tokenHash, tokenHash)
     if (!isSame || this.today() - known.day >= RENEW_DAYS) {
       this.keep(request.id, { day: this.today(), requireWork: request.requireWork, tokenHash, wakeTag: known?.wakeTag })
@@ -57,8 +76,8 @@ export class Queues {
     return OK
   }
 
-  registerWake(request: RequestOf<'RegisterWake'>, client: Client): Response {
-    const refused = this.check(request, client)
+  private registerWake(request: RequestOf<'RegisterWake'>): Response {
+    const refused = this.check(request)
     if (refused) return refused
     const known = this.registration(request.id)
     if (!known) return refusal('register this queue first')
@@ -66,11 +85,9 @@ export class Queues {
     return OK
   }
 
-  async delete(request: RequestOf<'DeleteQueue'>, client: Client): Promise<Response> {
-    const refused = this.check(request, client)
+  private async delete(request: RequestOf<'DeleteQueue'>): Promise<Response> {
+    const refused = this.check(request)
     if (refused) return refused
-    const isKnown = this.registration(request.id) || this.boxes.shelf.of(request.id).length
-    if (!isKnown && !this.setting.mayKeep(RECORD_BYTES, client)) return refusal(REFUSAL.busy)
     // One answer ends a revocation for good: it must outlive any restart.
     await this.boxes.remove(this.boxes.shelf.of(request.id), [
       { key: recordKey('d', request.id), value: new Uint8Array(0) },
@@ -79,7 +96,7 @@ export class Queues {
     return OK
   }
 
-  async deposit({ token, work, envelope }: RequestOf<'DepositQueue'>, client: Client): Promise<Response> {
+  private async deposit({ token, work, envelope }: RequestOf<'DepositQueue'>, client: Client): Promise<Response> {
     const box = boxOf(envelope)
     const owner = this.registration(box)
     const tokenHash = hashOf(token)
@@ -96,7 +113,7 @@ export class Queues {
     const others = shelf.of(box)
     const bytes = others.reduce((sum, handle) => sum + shelf.labelOf(handle).size, envelope.length)
     if (others.length >= envelopesPerQueue || bytes > bytesPerQueue) return refusal('this queue has no room')
-    if (!this.setting.mayKeep(envelope.length, client)) return refusal(REFUSAL.busy)
+    if (!client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     const day = this.today()
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash })
     return OK
@@ -106,8 +123,8 @@ export class Queues {
    * What leaves in an answer to the plain form is gone. A client that acknowledges gets it again if the connection dies
    * first, here or at the next start, since nothing was removed yet.
    */
-  fetch(request: RequestOf<'FetchQueue' | 'FetchQueueAck'>, client: Client, requestId: number): Response {
-    const refused = this.check(request, client)
+  private fetch(request: RequestOf<'FetchQueue' | 'FetchQueueAck'>, client: Client, requestId: number): Response {
+    const refused = this.check(request)
     if (refused) return refused
     if (request.kind === 'FetchQueueAck') void this.boxes.remove(client.received(requestId, request.receivedUpTo))
     const { shelf } = this.boxes
@@ -137,9 +154,9 @@ export class Queues {
     }
   }
 
-  private check(request: Signed, client: Client): Response | undefined {
+  private check(request: Signed): Response | undefined {
     const owns = bytesEq(queueId(request.key, sha256), request.id)
-    return owns ? this.setting.checks.refuse(request, request.key, client) : refusal('this key opens another queue')
+    return owns ? unsigned(request, request.key, this.setting.relayKey) : refusal('this key opens another queue')
   }
 
   /** While nobody was registered, envelopes came with any token: only those with the owner's stay. */

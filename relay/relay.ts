@@ -8,9 +8,8 @@ import { span } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
 import { dayOf } from '../src/wire/index.ts'
 import { Addresses } from './addresses.ts'
-import { Answers, type About } from './answers.ts'
-import { Budget } from './budget.ts'
-import { Checks } from './checks.ts'
+import { Answers } from './answers.ts'
+import { Client } from './client.ts'
 import { limitsFrom, type Limits } from './config.ts'
 import type { House } from './connection.ts'
 import { DirectSocket, type RelaySocket } from './direct.ts'
@@ -19,7 +18,9 @@ import { relayKeys, type Keys } from './keys.ts'
 import { listen } from './listener.ts'
 import { Mail } from './mail.ts'
 import { Prekeys } from './prekeys.ts'
+import { relayShare } from './prices.ts'
 import { Queues } from './queues.ts'
+import { DECLINED, reception, type About } from './reception.ts'
 import type { Setting } from './setting.ts'
 import { Store } from './store.ts'
 import { version } from '../package.json'
@@ -88,18 +89,19 @@ async function serve(
   const word = () => new DataView(random(4).slice().buffer).getUint32(0)
   const setting: Setting = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail,
-    checks: new Checks(keys.publicKey, new Budget(limits.signatureChecksPerSecond, clock)),
-    mayKeep: (bytes, { share }) =>
-      accounts.bytes + mail.bytes + bytes < limits.storedBytes && share.takes('stored byte', bytes),
   }
   const prekeys = new Prekeys(setting)
   const queues = await Queues.open(setting)
   const mailboxes = await Mail.open(setting)
 
   const journal = new Journal(log)
-  const addresses = new Addresses(limits, clock)
-  const answers = new Answers(await about(), prekeys, queues, mailboxes)
-  const house: House = { keys, journal, clock, answers, requestsPerSecond: limits.requestsPerSecond }
+  const share = relayShare(limits, clock, (bytes) => accounts.bytes + mail.bytes + bytes < limits.storedBytes)
+  const addresses = new Addresses(limits, clock, share)
+  const answers = new Answers({
+    ...reception(await about()), ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...DECLINED,
+  })
+  const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
+  const house: House = { keys, journal, answers, newClient }
   const isLocal = /^(127\.[\d.]+|(.+\.)?localhost)$/.test(name)
   const listening = options.port === false ? undefined : await listen(house, addresses, {
     port: options.port ?? 0, listen: options.listen ?? (isLocal ? '127.0.0.1' : undefined),

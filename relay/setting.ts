@@ -1,5 +1,3 @@
-import type { Checks } from './checks.ts'
-import type { Client } from './client.ts'
 import type { Limits } from './config.ts'
 import type { Store } from './store.ts'
 
@@ -20,7 +18,4 @@ export interface Setting {
    * whose queue is whose.
    */
   mail: Store
-  checks: Checks
-  /** Whether so many new bytes may be kept for a client: the relay has room, and its address has not had its share. */
-  mayKeep: (bytes: number, client: Client) => boolean
 }

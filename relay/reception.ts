@@ -1,0 +1,54 @@
+/** What every connection may ask first, and what this relay does not offer. */
+import { CAPABILITY, REFUSAL } from '../src/wire/index.ts'
+import type { Handlers } from './handlers.ts'
+import { refusal } from './refusal.ts'
+
+export interface About {
+  version: { major: number; minor: number; patch: number }
+  /** First 8 bytes of a digest over the program. */
+  build: Uint8Array
+}
+
+/** The same for as long as the process runs: clients bind what they may ask to what was said on their connection. */
+const CAPABILITIES = CAPABILITY.fetchAck
+
+export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
+  Hello: {
+    answer(request, client) {
+      client.anonymous ||= request.anonymous
+      return { kind: 'Ok' }
+    },
+  },
+  Version: { answer: () => ({ kind: 'Version', ...about, capabilities: CAPABILITIES }) },
+})
+
+/** What an older relay says to a request it has never heard of. Clients go elsewhere, or do without. */
+const unknown = { answer: () => refusal(REFUSAL.badRequest) }
+
+export const DECLINED: Handlers<
+  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'CallAttach' | 'CallBridge' | 'CallClose' | 'CallFrame'
+  | 'DepositFeed' | 'FetchFeed' | 'FeedBeacon' | 'FeedStats' | 'PurgeFeed' | 'Watch' | 'ReleaseManifest' | 'ReleaseChunk'
+  | 'Names' | 'Stem'
+> = {
+  // Cover, and what goes to a retired inbox, is taken and dropped. Mailboxes of the first form are not kept here.
+  Deposit: { answer: (request) => (request.inbox || !request.days ? { kind: 'Ok' } : refusal(REFUSAL.badRequest)) },
+  FetchMany: unknown,
+  FetchManyProof: unknown,
+  FetchManyProofAck: unknown,
+
+  CallAttach: { answer: () => refusal('not yet supported') },
+  CallBridge: unknown,
+  CallClose: { answer: () => ({ kind: 'Ok' }) },
+  CallFrame: { answer: () => undefined },
+
+  DepositFeed: unknown,
+  FetchFeed: unknown,
+  FeedBeacon: unknown,
+  FeedStats: unknown,
+  PurgeFeed: unknown,
+  Watch: unknown,
+  ReleaseManifest: unknown,
+  ReleaseChunk: unknown,
+  Names: unknown,
+  Stem: unknown,
+}
