@@ -28,7 +28,6 @@ export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }):
   if (opened.kind === 'inner') {
     try {
       loadInner(opened.text)
-      identify()
     } catch (error) {
       // The record opened, so its owner's account is in there: a fault of this build's loader must not cost it.
       console.error('Zelna: the account does not load:', messageOf(error))
@@ -67,14 +66,8 @@ function makeAccount(): Uint8Array {
   clearState(['selfStatus'])
   state.account = account_new()
   m2Load(undefined)
-  identify()
-  return account_sign(state.account)
-}
-
-/** Raises for an account that the core cannot read. */
-function identify(): void {
-  account_sign(state.account!)
   syncIdentity()
+  return account_sign(state.account)
 }
 
 /** What belonged to the replaced identity: it would warn of a lost emergency password, open nothing, and fill the disk. */

@@ -2,12 +2,11 @@
  * Where the floors meet: what lower ones need of higher ones. Everything here is plugged before a record is read, since a
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
-import { markDirty } from '../base/screens.ts'
-import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry, refreshMyCard } from '../contacts/index.ts'
+import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry } from '../contacts/index.ts'
 import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
-import { leaveDeposits, markDurable, plugNet } from '../net/index.ts'
+import { leaveDeposits, plugNet } from '../net/index.ts'
 import { pruneForQuota } from '../store/index.ts'
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
@@ -22,13 +21,8 @@ export function plugFloors(): void {
   joinMessaging()
   plugVault({
     pruneForQuota,
-    accountLoaded: markDurable,
     handingOver: leaveDeposits,
     status: sayTrouble,
-    stateReplaced(identityChanged) {
-      if (identityChanged) refreshMyCard()
-      markDirty('contacts', 'chat')
-    },
     roleChanged(readOnly) {
       showRole(readOnly)
       stampBirth()

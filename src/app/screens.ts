@@ -2,6 +2,7 @@
  * The one list of what is wired to the page: once, when the vault is open, the own identity known and the writer role
  * decided. Each control has one owner, who attaches its handlers in the `wire…` function of their door.
  */
+import { markDirty } from '../base/screens.ts'
 import { refreshMyCard } from '../contacts/index.ts'
 import { wireContacts } from '../contacts/index.view.ts'
 import {
@@ -10,6 +11,7 @@ import {
 import { wireSecurity } from '../lock/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
+import { recordReplaced } from '../state/news.ts'
 import {
   closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
   wireChat, wireFrame,
@@ -19,6 +21,7 @@ import { guarded } from './guard.ts'
 
 export async function wireScreens(): Promise<void> {
   plugPainters({ renderContacts, renderNav, renderChat })
+  recordReplaced.on(() => markDirty('contacts', 'chat'))
   plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings])
   plugNet({ status: statusPort })
   // A screen that fails leaves the others usable.

@@ -1,5 +1,6 @@
 /** The own address as it is given away: with the public delivery queue, without which nobody could write first. */
 import { queue_card } from '../core/index.ts'
+import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 
 /** After every change of the account in memory. Without the core's help it is the bare address, which still names the person. */
@@ -10,6 +11,8 @@ export function refreshMyCard(): void {
     state.myCard = state.myAddr
   }
 }
+
+recordReplaced.on(({ identityChanged }) => identityChanged && refreshMyCard())
 
 /** What is shown, copied, shared and drawn as a code. */
 export const myCardText = (): string => state.myCard || state.myAddr

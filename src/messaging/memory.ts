@@ -1,7 +1,8 @@
 /**
  * What this run knows of each peer and never saves: paces, windows and marks. All of it is keyed by the contact, so
- * that deleting one leaves no trace (`forgetPeer`). A reload starts it empty; nothing here may be needed for safety.
+ * that deleting one leaves no trace. A reload starts it empty; nothing here may be needed for safety.
  */
+import { conversationGone, recordReplaced } from '../state/news.ts'
 import type { PeerKey, PendingFirst } from '../state/types.ts'
 
 const empty = () => ({
@@ -55,13 +56,17 @@ const empty = () => ({
 
 export const memory = empty()
 
-export function forgetPeer(peer: PeerKey): void {
+conversationGone.on((peer) => {
   clearTimeout(memory.readTimers.get(peer))
   for (const part of Object.values(memory)) part.delete(peer)
-}
+})
+
+const { recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big } = memory
+const receiveWindow = [recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big]
 
 /** The receive window starts anew with the session's counters. */
 export function forgetWindow(peer: PeerKey): void {
-  const { recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big } = memory
-  for (const part of [recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big]) part.delete(peer)
+  for (const part of receiveWindow) part.delete(peer)
 }
+// Another tab may have moved on, or taken up a new session.
+recordReplaced.on(() => receiveWindow.forEach((part) => part.clear()))

@@ -10,6 +10,7 @@ import {
   bundle_info_check, bundle_peer_pq, mint_otks, req_bundle_info, req_fetch_bundle, req_prekey_count, req_publish,
   req_replace_otks, resp_bundle, resp_count, resp_error, resp_is_ok, rotate_spk_force, rotate_spk_if_due,
 } from '../core/index.ts'
+import { recordReplaced } from '../state/news.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { amSecondary, save, saveAhead } from '../vault/index.ts'
@@ -45,10 +46,11 @@ export function isDurable(account: Uint8Array | null): boolean {
   return !!account && durable?.deref() === account
 }
 
-/** For the vault's loader: this very account was just read from a record on the disk. */
 export function markDurable(account: Uint8Array): void {
   durable = new WeakRef(account)
 }
+// This very account was just read from a record on the disk.
+recordReplaced.on(() => markDurable(state.account!))
 
 /** The account that a record on the disk holds: publish exactly what this returns. Null when nothing can be proven. */
 export async function accountDurable(tag: string): Promise<Uint8Array | null> {

@@ -1,6 +1,7 @@
 /** Disappearing messages: each leaves when its time is up, and fades first where somebody looks. */
 import { markDirty } from '../base/screens.ts'
 import { now } from '../base/time.ts'
+import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { Message, PeerKey } from '../state/types.ts'
 import { amSecondary, save } from '../vault/index.ts'
@@ -13,6 +14,7 @@ export const DISSOLVE_MS = 1050
 export const dissolving = new Set<string>()
 /** The earliest time known; 0 makes the next sweep look at everything. */
 let nextExpiryAt = 0
+recordReplaced.on(() => (nextExpiryAt = 0))
 
 /** Whoever sets an `expiry` tells it here. */
 export function armSweep(expiry: number | undefined): void {

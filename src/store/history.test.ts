@@ -4,10 +4,10 @@ import { device, memoryStore } from '../base/device.ts'
 import { IDB_TX_TIMEOUT, idbOpen, plugIndexedDB } from '../base/indexed.ts'
 import { IDB_ARCH } from '../base/store-names.ts'
 import { now } from '../base/time.ts'
-import { coreInit } from '../core/index.ts'
+import { account_new, coreInit } from '../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message } from '../state/types.ts'
-import { keys } from '../vault/index.ts'
+import { keys, loadInner, stateToInner } from '../vault/index.ts'
 import { archDelete, archFind, archMaxSeq, archPutAll } from './archive.ts'
 import { dissolving, sweepExpired } from './expiry.ts'
 import { archForget, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
@@ -162,6 +162,20 @@ describe('a disappearing message', () => {
     vi.advanceTimersByTime(4000)
     sweepExpired()
     expect(texts(c.messages)).toEqual(['m2'])
+    vi.useRealTimers()
+  })
+
+  it('goes here too when another tab had written it, and this one takes over', () => {
+    vi.useFakeTimers({ now: 1_000_000 })
+    state.account = account_new()
+    state.contacts[SAVED_KEY] = { name: '', saved: true, lastSeen: 0, unread: 0, messages: [line(0, { expiry: 1_005_000 }), line(1)] }
+    const written = stateToInner()
+    clearState()
+    sweepExpired()
+    loadInner(written)
+    vi.advanceTimersByTime(6000)
+    sweepExpired()
+    expect(texts(state.contacts[SAVED_KEY]!.messages)).toEqual(['m1'])
     vi.useRealTimers()
   })
 })

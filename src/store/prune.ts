@@ -2,6 +2,7 @@
  * Sheds, for a full store, what can be had again. Never touched: keys, sessions, counters, everything waiting to be sent or
  * opened, and whatever a person wrote that isn't safe in the archive.
  */
+import { conversationGone } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, GroupRecord, PeerKey } from '../state/types.ts'
 import { archiveOverflow } from './history.ts'
@@ -43,7 +44,9 @@ function pruneGroups(): void {
   }
   const rosters = new Set(Object.values(state.groups).flatMap(rosterOf))
   for (const [k, c] of Object.entries(state.contacts)) {
-    if (c.groupOnly && !c.messages.length && !rosters.has(k)) delete state.contacts[k]
+    if (!c.groupOnly || c.messages.length || rosters.has(k)) continue
+    delete state.contacts[k]
+    conversationGone.emit(k)
   }
 }
 

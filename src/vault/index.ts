@@ -17,8 +17,8 @@ export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote
 export { adoptPick, markWipe, readVaultV, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
-export { loadInner, stateToInner } from './saving/inner.ts'
-export { rehydrateFromVault, syncIdentity } from './saving/reread.ts'
+export { loadInner, stateToInner, syncIdentity } from './saving/inner.ts'
+export { rehydrateFromVault } from './saving/reread.ts'
 export { stageRekey } from './saving/rekey.ts'
 export { hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader, vaultBlobDecode } from './record/record.ts'
 export { plugFields, xferIndices, avMyFromJson, type OwnedField } from './record/fields.ts'

@@ -12,8 +12,6 @@ export interface VaultPorts {
   handingOver(): void
   /** Partial incoming files, whose pieces only the writer may complete. */
   resumeFiles(): void
-  /** The state was replaced: own card, lists and the open chat. */
-  stateReplaced(identityChanged: boolean): void
   /** The role or the state changed: the read-only banner follows. */
   roleChanged(readOnly: boolean): void
   /** Voice copies and posters of a file or a chat that another tab dropped. */
@@ -24,8 +22,6 @@ export interface VaultPorts {
   sosReseal(sos: unknown, where: string): void
   /** Repairs contacts' session bookkeeping after a load and queues texts that a crash left behind. */
   loadSelfHeal(inner: Record<string, unknown>): void
-  /** The account just read from a durable record counts as durable: its prekeys may be published. */
-  accountLoaded(account: Uint8Array): void
 }
 
 export const ports: VaultPorts = {
@@ -37,14 +33,12 @@ export const ports: VaultPorts = {
   catchUp() {},
   handingOver() {},
   resumeFiles() {},
-  stateReplaced() {},
   roleChanged() {},
   fileDropped() {},
   originDropped() {},
   loadSos: () => undefined,
   sosReseal() {},
   loadSelfHeal() {},
-  accountLoaded() {},
 }
 
 export function plugVault(real: Partial<VaultPorts>): void {

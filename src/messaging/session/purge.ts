@@ -1,7 +1,7 @@
 /** A deleted contact leaves no trace: everything kept under its key goes, saved or not. */
+import { conversationGone } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
-import { forgetPeer } from '../memory.ts'
 import { retireSession } from './identity.ts'
 
 export function purgePeerState(key: PeerKey): void {
@@ -14,6 +14,6 @@ export function purgePeerState(key: PeerKey): void {
     state.seenFrames, state.outFrames, state.lastReadSent, state.seedHist, state.ephDead, state.rxMid, state._rxMidIdx,
     state.ackRx, state._midAck, state._initRate, state._biBase, state._sidC,
   ]) delete part[key]
-  forgetPeer(key)
+  conversationGone.emit(key)
   state._mut++
 }

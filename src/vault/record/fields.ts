@@ -5,6 +5,7 @@
 import { HEX32, hex, unhex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
+import { account_sign } from '../../core/index.ts'
 import { SEEN_CAP, SEEN_INIT_CAP } from '../../state/ledgers.ts'
 import { state, type State } from '../../state/state.ts'
 import type {
@@ -78,6 +79,8 @@ export const RECORD_FIELDS = {
   account: held('account', (stored) => {
     const account = bytesOf(stored)
     if (!account) throw new Error('vault: the record holds no account')
+    // Raises for one that the core cannot read.
+    account_sign(account)
     return account
   }, () => hex(state.account!)),
   sessions: held('sessions', (stored) => pickValues(stored, bytesOf), () => mapValues(state.sessions, hex)),

@@ -1,6 +1,9 @@
 /** The inner state as one text: written whole on every save, and loaded whole or not at all. */
+import { bytesEq, hex } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { messageOf } from '../../base/errors.ts'
+import { account_address, account_sign } from '../../core/index.ts'
+import { recordReplaced } from '../../state/news.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
 import { ports } from '../ports.ts'
@@ -28,15 +31,18 @@ export function innerPieces(): Piece[] {
   return objectPieces(fields.map(([name, field]) => [name, field.json()]))
 }
 
-/**
- * Replaces the state by a stored one. Everything is decoded and checked first: an error leaves the old state as it was.
- * The caller brings the own identity in line (`syncIdentity`).
- */
-export function loadInner(text: string): void {
+/** Replaces the state by a stored one. An error leaves the old state as it was. */
+export const loadInner = (text: string): void => readInner(text)()
+
+/** Decodes and checks everything first, and gives what then puts it into memory. */
+export function readInner(text: string): () => void {
   const inner: unknown = JSON.parse(text)
   if (!isPlain(inner)) throw new Error('vault: the record is not an inner state')
   const sound = fields.map(([name, field]) => [field, field.check(inner[name])] as const)
+  return () => takeInner(inner, sound)
+}
 
+function takeInner(inner: Record<string, unknown>, sound: (readonly [RecordField<unknown>, unknown])[]): void {
   const picture = state.myAvatar?.id
   clearState(SURVIVES)
   for (const [field, value] of sound) field.load(value)
@@ -48,15 +54,24 @@ export function loadInner(text: string): void {
   labelsDue = true
   saveDrop()
 
-  guarded(() => ports.loadSelfHeal(inner))
-  guarded(() => ports.accountLoaded(state.account!))
-}
-
-function guarded(step: () => void): void {
   try {
-    step()
+    ports.loadSelfHeal(inner)
   } catch (error) {
     console.error('Zelna: after loading the record:', messageOf(error))
+  }
+  recordReplaced.emit({ identityChanged: syncIdentity() })
+}
+
+/** Brings the own key and address in line with the account in memory; true when the identity is another one. */
+export function syncIdentity(): boolean {
+  try {
+    const sign = account_sign(state.account!)
+    if (bytesEq(sign, state.mySign)) return false
+    const address = account_address(state.account!)
+    Object.assign(state, { mySign: sign, myAddr: address, myKey: hex(sign) })
+    return true
+  } catch {
+    return false
   }
 }
 
