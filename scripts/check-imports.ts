@@ -8,10 +8,10 @@ import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
 
 const FLOORS = [
-  'base', 'wire', 'core', 'kit', 'optical', 'state', 'vault', 'store', 'net', 'messaging', 'contacts', 'lock',
+  'base', 'wire', 'core', 'kit', 'optical', 'state', 'vault', 'store', 'media', 'net', 'messaging', 'contacts', 'lock',
   // The features' own line: where one needs another, the needed one stands first.
-  // `media` is bytes in, clean bytes out; what people edit, record and watch stands below the files it is sent with.
-  'media', 'files', 'groups', 'channels', 'calls', 'photos', 'voice', 'video', 'backup', 'platform', 'ns',
+  // What people edit, record and watch stands below the files it is sent with; `media`, bytes in and clean bytes out, above all.
+  'files', 'groups', 'channels', 'calls', 'photos', 'voice', 'video', 'backup', 'platform', 'ns',
   'ui', 'debug', 'app',
 ]
 

@@ -1,0 +1,13 @@
+/** Pictures and videos: what they are, and how they leave without what their camera wrote into them. */
+export { plugMedia, type MediaPorts } from './ports.ts'
+
+// Still pictures
+export { isMetadataFree, stripImageMeta, type StripOptions } from './image/strip.ts'
+export { imgKind, type ImageKind } from './image/kind.ts'
+export { decodeDimsOk, imgDimsFromHeader, MAX_DECODE_MP, type Dims } from './image/dimensions.ts'
+export { imageDims, safeCreateImageBitmap } from './image/decode.ts'
+export { compressImage, IMG_MAX_DIM, IMG_MIN_COMPRESS, IMG_Q } from './image/compress.ts'
+export { AV_MAX, AV_MIMES, avCheckImage, avSniff, type AvatarMime } from './image/avatar.ts'
+
+// Drawing
+export { avcFree, avcResample, avcToBlob, type Surface } from './surface.ts'
