@@ -132,7 +132,7 @@ export class TestQueue extends Signer {
 }
 
 export class TestMailbox extends Signer {
-  readonly id = mailId(this.key, 'session', sha256)
+  readonly id = mailId(this.key, sha256)
 
   /** The proof of the right to empty it at one relay. */
   entry(relayKey: Uint8Array): Uint8Array {

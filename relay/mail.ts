@@ -3,7 +3,7 @@ import { bytesEq } from '../src/base/bytes.ts'
 import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
   boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId,
-  MAIL_REFUSAL, readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
+  MAIL_REFUSAL, mayLay, readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import { Room } from './room.ts'
@@ -79,7 +79,7 @@ export class Mail {
     if (shelf.find(box, id) || this.setting.mail.get(goneKey(env.day, id))) return { kind: 'Ok' }
 
     if (isFileMail(box)) return refused(MAIL_REFUSAL.malformed)
-    if (!bytesEq(mailId(env.depositKey, 'session', sha256), box)) return refused(MAIL_REFUSAL.proof)
+    if (!mayLay(env, sha256)) return refused(MAIL_REFUSAL.proof)
     if (!client.pays(CHECK)) return refused(MAIL_REFUSAL.budget)
     if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
     if (!client.pays({ 'stored byte': bytes.length })) return refused(MAIL_REFUSAL.budget)
@@ -138,7 +138,7 @@ export class Mail {
   }
 
   private proves({ id, key, signature }: ReturnType<typeof readFetchEntry>): boolean {
-    return bytesEq(mailId(key, isFileMail(id) ? 'file' : 'session', sha256), id)
+    return bytesEq(mailId(key, sha256), id)
       && ed25519Verify(key, signature, fetchStatement(id, this.setting.relayKey))
   }
 

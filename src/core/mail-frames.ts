@@ -44,7 +44,7 @@ export function layFrame(
     depositKey,
     day: drawDay(nowMs),
     ackTag: sha256(ackKey(frame)).slice(0, 16),
-    envelope: seal(mailId(depositKey, 'session', sha256), content, to, bell),
+    envelope: seal(mailId(depositKey, sha256), content, to, bell),
   }, (statement) => ed25519Sign(mailboxSeed, depositKey, statement))
   return encodeRequest({ kind: 'Mail', mail: { kind: 'Deposit', envelope } })
 }

@@ -29,5 +29,5 @@ export function directionOf(session: Uint8Array, form: BoxForm, senderSign: Uint
 export function mailboxOf({ form, secret }: Direction, counter: number | bigint): Mailbox {
   const seed = boxSeed(secret, counter)
   const key = ed25519Public(seed)
-  return { id: form === 'mail' ? mailId(key, 'session', sha256) : mailboxId(key, sha256), key, seed }
+  return { id: form === 'mail' ? mailId(key, sha256) : mailboxId(key, sha256), key, seed }
 }

@@ -95,7 +95,7 @@ test('every slot proves its right, to one relay only, in one order for all', () 
   const [mail, mailThere] = [plan.request2(relay, 0), plan.request2(otherRelay, 0)].map(entriesOf)
   expect(here!.map(({ id }) => id)).toEqual(there!.map(({ id }) => id))
   expect(mail!.map(({ id }) => id)).toEqual(mailThere!.map(({ id }) => id))
-  for (const [entries, idOf] of [[here!, mailboxId], [mail!, (key, hash) => mailId(key, 'session', hash)]] as [typeof here, typeof mailboxId][]) {
+  for (const [entries, idOf] of [[here!, mailboxId], [mail!, mailId]] as [typeof here, typeof mailboxId][]) {
     for (const { id, key, signature } of entries!) {
       expect(bytesEq(idOf(key, sha256), id)).toBe(true)
       expect(ed25519Verify(key, signature, fetchStatement(id, relay))).toBe(true)

@@ -67,7 +67,7 @@ test('a window rings for a frame that was sealed with its bell key, at its own m
   const rings = [bell, undefined, bell].map((key, n) => {
     const envelope = envelopeOf(write(a, new Uint8Array(128), { bell: key }).request)
     const entry = window.subarray(n * 113, n * 113 + 113)
-    expect(mailId(entry.subarray(1, 33), 'session', sha256)).toEqual(boxOf(envelope).slice())
+    expect(mailId(entry.subarray(1, 33), sha256)).toEqual(boxOf(envelope).slice())
     return Buffer.compare(envelope.subarray(-16), entry.subarray(33, 49)) === 0
   })
   expect(rings).toEqual([true, false, true])

@@ -15,13 +15,25 @@ export const mailboxId = (key: Uint8Array, hash: Hash): Uint8Array => idFrom('Ma
 export const inboxId = (identity: Uint8Array, hash: Hash): Uint8Array => idFrom('InboxId', identity, hash)
 
 /**
- * A mailbox of the mail form. Its first bit says who may lay envelopes into it. Clear, a session: the holder of the very
- * key behind the id. Set, a file: every reader holds that key, so deposits are signed with another one, which the first
- * envelope shows.
+ * A mailbox of the mail form. The first bit of its id says whose it is. Clear, a session's: who holds the key behind the id
+ * may lay envelopes into it and empty it.
  */
-export function mailId(key: Uint8Array, of: 'session' | 'file', hash: Hash): Uint8Array {
+export function mailId(key: Uint8Array, hash: Hash): Uint8Array {
   const id = idFrom('MailId', key, hash)
-  id[0] = (id[0]! & 0x7f) | (of === 'file' ? 0x80 : 0)
+  id[0]! &= 0x7f
+  return id
+}
+
+/**
+ * Set, a file's: every reader holds one key, and only the sender the one that lays envelopes. The id follows from both, so
+ * no reader can take the mailbox at a relay that has nothing of the file yet.
+ */
+export function fileMailId(readerTag: Uint8Array, depositKey: Uint8Array, hash: Hash): Uint8Array {
+  const id = hash(label('FileMailId'), readerTag, depositKey).slice(0, 16)
+  id[0]! |= 0x80
   return id
 }
 export const isFileMail = (mailId: Uint8Array): boolean => mailId[0]! >= 0x80
+
+/** What every envelope of a file says of the readers' key: a relay checks the key that a reader shows against it. */
+export const readerTag = (key: Uint8Array, hash: Hash): Uint8Array => hash(label('ReaderTag'), key).slice(0, 16)

@@ -10,15 +10,20 @@
  *       51    16  mailbox id, the head of the wrapped envelope
  *       67     …  seal; its last 16 bytes ring the receiver's watcher, or look as if
  *      -64    64  signature by the deposit key over all before
+ *
+ * In a file's mailbox the seal begins with the 16-byte tag of the readers' key, at offset 67.
  */
-import { exactly, gConcat } from '../base/bytes.ts'
+import { bytesEq, exactly, gConcat } from '../base/bytes.ts'
 import { DAY_MS } from '../base/time.ts'
+import { fileMailId, isFileMail, mailId } from './boxes.ts'
 import { WireError } from './codec.ts'
 import type { Hash } from './parts.ts'
 import { statement } from './statements.ts'
 
 /** Largest envelope a relay takes, in either form. */
 export const MAX_ENVELOPE = 60_000
+/** Largest envelope of a file: alone in the answer to a read by place, it just fills that answer's class. */
+export const MAX_FILE_ENVELOPE = 59_899
 export const BOX_SIZE = 16
 /** What a mailbox watcher compares: the end of every envelope. */
 export const TAIL_SIZE = 16
@@ -26,6 +31,7 @@ export const TAIL_SIZE = 16
 const VERSION = 2
 const WRAPPED_AT = 51
 const SIGNATURE_SIZE = 64
+const READER_TAG_SIZE = 16
 
 /** The mailbox or queue an envelope is meant for. */
 export const boxOf = (envelope: Uint8Array): Uint8Array => envelope.subarray(0, BOX_SIZE)
@@ -57,7 +63,9 @@ export function writeEnvV2(env: Omit<EnvV2, 'signature'>, sign: (statement: Uint
 /** Views into `bytes`. The signature is not checked here: `envV2Statement` is what it must cover. */
 export function readEnvV2(bytes: Uint8Array): EnvV2 {
   const end = bytes.length - SIGNATURE_SIZE
-  if (bytes[0] !== VERSION || end < WRAPPED_AT + BOX_SIZE + TAIL_SIZE || bytes.length > MAX_ENVELOPE) {
+  const ofFile = isFileMail(bytes.subarray(WRAPPED_AT))
+  const least = WRAPPED_AT + BOX_SIZE + (ofFile ? READER_TAG_SIZE : 0) + TAIL_SIZE
+  if (bytes[0] !== VERSION || end < least || bytes.length > (ofFile ? MAX_FILE_ENVELOPE : MAX_ENVELOPE)) {
     throw new WireError('not a mail envelope')
   }
   return {
@@ -70,3 +78,19 @@ export function readEnvV2(bytes: Uint8Array): EnvV2 {
 }
 
 export const envV2Statement = (bytes: Uint8Array): Uint8Array => statement('EnvV2', bytes.subarray(0, -SIGNATURE_SIZE))
+
+/** Of a file's envelope, as `EnvV2` wraps it. */
+export const readerTagOf = (envelope: Uint8Array): Uint8Array => envelope.subarray(BOX_SIZE, BOX_SIZE + READER_TAG_SIZE)
+
+/** Whether the mailbox of an envelope is one for its deposit key. The signature by that key is another question. */
+export function mayLay({ depositKey, envelope }: Pick<EnvV2, 'depositKey' | 'envelope'>, hash: Hash): boolean {
+  const box = boxOf(envelope)
+  return bytesEq(isFileMail(box) ? fileMailId(readerTagOf(envelope), depositKey, hash) : mailId(depositKey, hash), box)
+}
+
+/**
+ * Where an envelope stands in its mailbox: its date in two bytes, big-endian, then its id. Places sort as bytes do, and a
+ * read by place gives what lies after one.
+ */
+export const PLACE_SIZE = 18
+export const placeOf = (day: number, id: Uint8Array): Uint8Array => gConcat(Uint8Array.of(day >> 8, day), id)

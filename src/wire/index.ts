@@ -17,16 +17,23 @@ export { CAPABILITY, decodeResponse, encodeResponse, MAX_PIECES, PIECE_LEN, REFU
 export type { Response, ResponseOf } from './responses.ts'
 export { ACK_CELL_LEN, ackCell, holdMark, MAIL_REFUSAL, READ_SLOTS, readDigest } from './mail.ts'
 export type { AckCell, HoldMark, MailAnswer, MailRequest } from './mail.ts'
+export {
+  FEED_KEPT_ITEMS, FEED_PAGE_BYTES, FEED_PAGE_ITEMS, feedEpoch, feedId, feedItemId, feedItemStatement, headStatement, MAX_FEED_ITEM,
+  readFeedItem, writeFeedItem,
+} from './feeds.ts'
+export type { FeedItem } from './feeds.ts'
+export { conduitId, conduitRole, conduitToken, relayId } from './calls.ts'
 
 export { agreementStatement, baseOf, decodeBundle, encodeBundle, MAX_ONE_TIME_KEYS, prekeyStatement } from './bundles.ts'
 export type { Bundle, OneTimeKey } from './bundles.ts'
-export { inboxId, isFileMail, mailboxId, mailId, queueId } from './boxes.ts'
+export { fileMailId, inboxId, isFileMail, mailboxId, mailId, queueId, readerTag } from './boxes.ts'
 export {
-  BOX_SIZE, boxOf, dayOf, envelopeId, envV2Statement, MAX_ENVELOPE, readEnvV2, TAIL_SIZE, writeEnvV2,
+  BOX_SIZE, boxOf, dayOf, envelopeId, envV2Statement, MAX_ENVELOPE, MAX_FILE_ENVELOPE, mayLay, PLACE_SIZE, placeOf, readEnvV2,
+  readerTagOf, TAIL_SIZE, writeEnvV2,
 } from './envelopes.ts'
 export type { EnvV2 } from './envelopes.ts'
 export {
-  CALL_WORK_BITS, callWork, FEED_WORK_BITS, feedWork, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, QUEUE_WORK_BITS, queueWork,
+  CALL_WORK_BITS, callWork, FEED_WORK_BITS, feedWork, fileHoldBits, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, QUEUE_WORK_BITS, queueWork,
 } from './work.ts'
 export {
   ackForm, answerSize, frame, ID_SIZE, MAX_PLAINTEXT, PAD_B, PAD_CALL, PAD_HOLD, PAD_V2, pieceSelector, requestSizes, sizeClass,

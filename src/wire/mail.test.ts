@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest'
 import { gConcat } from '../base/bytes.ts'
+import { fileMailId, isFileMail, mailId, readerTag } from './boxes.ts'
 import { decode, encode, WireError } from './codec.ts'
-import { boxOf, dayOf, envV2Statement, readEnvV2, writeEnvV2 } from './envelopes.ts'
+import { boxOf, dayOf, envV2Statement, mayLay, placeOf, readEnvV2, readerTagOf, writeEnvV2 } from './envelopes.ts'
 import { ackCell, holdMark } from './mail.ts'
 import { encodeRequest } from './requests.ts'
+import { encodeResponse } from './responses.ts'
+import { fill, hash } from './samples.fixture.ts'
+import { fileHoldBits } from './work.ts'
 
-const fill = (length: number, byte: number) => new Uint8Array(length).fill(byte)
 const [mailbox, depositKey, ackTag, signature] = [fill(16, 1), fill(32, 2), fill(16, 3), fill(64, 4)]
 
 test('an EnvV2 has its date, tag and mailbox where relays read them, and its envelope in one piece', () => {
@@ -39,6 +42,36 @@ test('the date is the day in UTC', () => {
 
 test('the envelope of a full file chunk makes a request of 59,904 bytes', () => {
   expect(encodeRequest({ kind: 'Mail', mail: { kind: 'Deposit', envelope: fill(59_899, 2) } }).length).toBe(59_904)
+})
+
+test('a file has its own mailboxes, for one reader key and one deposit key, and says so in every envelope', () => {
+  const reader = readerTag(fill(32, 5), hash)
+  const id = fileMailId(reader, depositKey, hash)
+  expect(isFileMail(id)).toBe(true)
+  expect(isFileMail(mailId(depositKey, hash))).toBe(false)
+  const bytes = writeEnvV2({ depositKey, day: 1, ackTag, envelope: gConcat(id, reader, fill(59_752, 9)) }, () => signature)
+  expect(bytes.length).toBe(59_899)
+  expect(bytes.subarray(67, 83)).toEqual(reader)
+
+  const env = readEnvV2(bytes)
+  expect(readerTagOf(env.envelope)).toEqual(reader)
+  expect(mayLay(env, hash)).toBe(true)
+  expect(mayLay({ ...env, depositKey: fill(32, 6) }, hash)).toBe(false)
+  expect(mayLay({ ...env, envelope: gConcat(id, fill(16, 6), fill(40, 9)) }, hash)).toBe(false)
+  expect(() => readEnvV2(gConcat(bytes, fill(1, 9)))).toThrow(WireError)
+})
+
+test('the answer to a read by place has room for a full chunk of a file', () => {
+  const answer = encodeResponse({ kind: 'Mail', mail: {
+    kind: 'Read', asked: fill(16, 1), keepDays: 0xffff, surge: 4, more: true, next: placeOf(0x5149, fill(16, 2)), places: [],
+    envelopes: [fill(59_899, 2)],
+  } })
+  expect(4 + answer.length).toBeLessThanOrEqual(60_016)
+  expect([...placeOf(0x5149, fill(16, 2)).subarray(0, 3)]).toEqual([0x51, 0x49, 2])
+})
+
+test('a longer hold of a file costs more the more lies in its mailbox', () => {
+  expect([0, 2 ** 20, 2 ** 20 + 1, 2 ** 21, 1000 * 59_899, 1024 * 59_899].map(fileHoldBits)).toEqual([20, 20, 21, 21, 26, 26])
 })
 
 test('an acknowledgement cell has one size, and its places lie at fixed offsets', () => {

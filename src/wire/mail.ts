@@ -1,11 +1,10 @@
 /** Requests and answers of the mail form, which travel inside one kind of request to a relay. */
 import { bigEndian, bytes, encode, fixed, flag, list, optional, record, u16, u32, u8, variants, WireError, type Field, type ValueOf } from './codec.ts'
-import { MAX_ENVELOPE } from './envelopes.ts'
+import { MAX_ENVELOPE, PLACE_SIZE } from './envelopes.ts'
 import { FETCH_SLOTS, fetchEntries, id, type Hash } from './parts.ts'
 import { label } from './statements.ts'
 
-/** Where an envelope stands in its mailbox: its date in two bytes, big-endian, then its id. Places sort as bytes do. */
-const place = fixed(18)
+const place = fixed(PLACE_SIZE)
 /** A mailbox to read by place, among decoys. */
 export const READ_SLOTS = 17
 
@@ -59,7 +58,10 @@ export const mailRequest = variants({
   /** ACK2 */
   Ack: [3, { cell: ackCell }],
   Hold: [4, { mark: holdMark }],
-  /** FETCH2 by cursor: what lies after a place, whole or as places only. Marks nothing as read. */
+  /**
+   * FETCH2 by cursor: what lies after a place, whole or as places only. Marks nothing as read. Of the mailboxes named, the
+   * first that holds something after the place is served.
+   */
   Read: [5, { placesOnly: flag, after: place, entries: fetchEntries(READ_SLOTS), padTo: optional(u32) }],
 })
 export type MailRequest = ValueOf<typeof mailRequest>
@@ -85,7 +87,10 @@ export const mailAnswer = variants({
   Refused: [2, { code: u16 }],
   /** `keepDays` 0: a relay that only passes mail on. `left`: more was waiting than fitted. */
   Fetched: [3, { keepDays: u16, left: flag, envelopes: list(bytes(MAX_ENVELOPE), 255, u8) }],
-  /** `asked` is the request's `readDigest`. `surge`: present surcharge of a hold mark, in bits. */
+  /**
+   * `asked` is the request's `readDigest`. `surge`: present surcharge of a hold mark, in bits. Envelopes come without their
+   * places, which follow from them.
+   */
   Read: [4, {
     asked: id, keepDays: u16, surge: u8, more: flag, next: place,
     places: list(place, 1024), envelopes: list(bytes(MAX_ENVELOPE), 255, u8),

@@ -5,8 +5,8 @@ import { WireError } from './codec.ts'
 import { ackForm, PAD_HOLD } from './frames.ts'
 import { writeFetchEntry } from './parts.ts'
 import { decodeRequest, encodeRequest, signedPart, type Request, type RequestOf, type SignedRequest } from './requests.ts'
+import { fill } from './samples.fixture.ts'
 
-const fill = (length: number, byte: number) => new Uint8Array(length).fill(byte)
 const [id, key, signature] = [fill(16, 1), fill(32, 2), fill(64, 3)]
 const entry = writeFetchEntry({ id, key, signature })
 const entries = (length: number) => gConcat(...Array.from({ length }, () => entry))
@@ -31,7 +31,7 @@ const samples: { [K in Request['kind']]: Omit<RequestOf<K>, 'kind'> } = {
   DepositQueue: { token: id, work: 2 ** 53 - 1, envelope },
   FetchQueue: { id, key, signature, padTo: 16379 },
   RegisterWake: { id, key, tag: id, signature },
-  DepositFeed: { key, work: 5, headTime: 1_800_000_000, headSignature: signature, item: fill(500, 7) },
+  DepositFeed: { key, work: 5, head: { time: 1_800_000_000, signature }, item: fill(500, 7) },
   FetchFeed: { feed: id, since: 2 ** 40, most: 64 },
   FeedBeacon: { feed: id, epoch: 480_000, token: id },
   FeedStats: { feed: id },

@@ -6,6 +6,7 @@ import { exactly } from '../base/bytes.ts'
 import { bundle, oneTimePool } from './bundles.ts'
 import { bytes, count, decode, encode, fixed, flag, list, optional, record, u16, u32, u8, variants, type Field, type ValueOf } from './codec.ts'
 import { BOX_SIZE, MAX_ENVELOPE } from './envelopes.ts'
+import { FEED_ITEM_LEAST, MAX_FEED_ITEM } from './feeds.ts'
 import { mailRequest } from './mail.ts'
 import { FETCH_SLOTS, fetchEntries, id, key, signature } from './parts.ts'
 import { statement } from './statements.ts'
@@ -44,8 +45,10 @@ const request = variants({
   DepositQueue: [8, { token: id, work: optional(count), envelope }],
   FetchQueue: [9, fetchQueue],
   RegisterWake: [10, { id, key, tag: id, signature }],
-  /** `work` was found when the channel was made. Time and signature renew the owner's head beacon. */
-  DepositFeed: [11, { key, work: count, headTime: count, headSignature: signature, item: bytes(MAX_ENVELOPE) }],
+  /** `work` was found when the channel was made. `head` renews the owner's beacon; relays pass items on without it. */
+  DepositFeed: [11, {
+    key, work: count, head: optional(record({ time: count, signature: fixed(64) })), item: bytes(MAX_FEED_ITEM, FEED_ITEM_LEAST),
+  }],
   FetchFeed: [12, { feed: id, since: count, most: u32 }],
   FeedBeacon: [13, { feed: id, epoch: u32, token: id }],
   FeedStats: [14, { feed: id }],

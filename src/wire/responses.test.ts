@@ -3,8 +3,8 @@ import { damaged, seeded } from '../../test/seeded.ts'
 import { bytesEq, gConcat, hex } from '../base/bytes.ts'
 import { WireError } from './codec.ts'
 import { decodeResponse, encodeResponse, type Response, type ResponseOf } from './responses.ts'
+import { fill } from './samples.fixture.ts'
 
-const fill = (length: number, byte: number) => new Uint8Array(length).fill(byte)
 const [id, key, signature] = [fill(16, 1), fill(32, 2), fill(64, 3)]
 const bundle = {
   identity: key, agreement: key, agreementSignature: signature, prekeyId: 7, prekey: key, prekeySignature: signature,

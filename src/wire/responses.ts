@@ -2,6 +2,7 @@
 import { bundle, oneTimePool } from './bundles.ts'
 import { bytes, count, decode, encode, fixed, flag, list, optional, record, u16, u32, u64, u8, utf8, variants, type ValueOf } from './codec.ts'
 import { MAX_ENVELOPE } from './envelopes.ts'
+import { FEED_PAGE_ITEMS, MAX_FEED_ITEM } from './feeds.ts'
 import { mailAnswer } from './mail.ts'
 import { FETCH_SLOTS, id, key } from './parts.ts'
 
@@ -26,7 +27,7 @@ const response = variants({
     piece: optional(record({ slot: u8, index: u32, of: u32, tag: fixed(8), bytes: bytes(PIECE_LEN) })),
   }],
   FeedItems: [6, {
-    items: list(bytes(MAX_ENVELOPE), 64),
+    items: list(bytes(MAX_FEED_ITEM), FEED_PAGE_ITEMS),
     head: optional(record({ index: count, time: count, signature: fixed(64) })),
   }],
   /** Pool, sequence and queued keys are the relay's word. */
@@ -78,4 +79,13 @@ export const REFUSAL = {
   identityOnly: 'identity only',
   writeToken: 'unknown write token',
   work: 'proof-of-work required',
+  feedPurged: 'channel purged',
+  feedFull: 'feed storage full',
+  /** The token holds a slot already. */
+  conduitFull: 'conduit slot full',
+  /** The joiner came first, and tries again. */
+  conduitMissing: 'no such conduit',
+  noConduits: 'not yet supported',
+  bridgeDown: 'bridge: no link',
+  bridgeUnknown: 'bridge: unknown relay',
 } as const

@@ -8,9 +8,10 @@ const PURPOSES = [
   // Signed.
   'BundleAgreement', 'BundlePrekeys', 'PublishBundle', 'BundleInfo', 'ReplaceOneTime',
   'RegisterQueue', 'RegisterWake', 'DeleteQueue', 'FetchQueue', 'FetchInbox', 'FetchMailbox', 'Watch',
-  'EnvV2', 'PurgeFeed',
+  'EnvV2', 'PurgeFeed', 'FeedItem', 'FeedHead',
   // Hashed.
-  'QueueId', 'MailboxId', 'MailId', 'InboxId', 'MailRead',
+  'QueueId', 'MailboxId', 'MailId', 'InboxId', 'MailRead', 'FileMailId', 'ReaderTag',
+  'FeedId', 'FeedItemId', 'ConduitToken', 'ConduitId',
   // Worked on.
   'QueueWork', 'HoldWork', 'CallWork', 'FeedWork',
 ] as const

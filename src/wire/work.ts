@@ -13,6 +13,8 @@ export const CALL_WORK_BITS = 14
 /** Once in the life of a channel. */
 export const FEED_WORK_BITS = 18
 export const HOLD_WORK_BITS = 20
+/** For a file's mailbox with `size` bytes in it: one bit more for each doubling above 1 MiB, 26 for a full one. */
+export const fileHoldBits = (size: number): number => HOLD_WORK_BITS + Math.ceil(Math.log2(Math.max(1, size / 2 ** 20)))
 /** What a relay may ask on top while its store of hold marks fills. */
 export const HOLD_SURGE_MAX = 4
 
