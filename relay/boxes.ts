@@ -2,7 +2,6 @@
  * Envelopes in their boxes: delivery queues are one set of boxes, mailboxes another. The bytes lie on disk, a label of
  * each in memory. An envelope can be fetched once it is durable, and is gone once it was removed, whatever the disk says.
  */
-import { bytesEq } from '../src/base/bytes.ts'
 import { Shelf, type Handle } from './shelf.ts'
 import { recordKey, type Change, type Store } from './store.ts'
 
@@ -35,8 +34,8 @@ export class Boxes {
       for (const [key, value] of some) {
         const view = new DataView(value.buffer, value.byteOffset, value.length)
         const day = key[17]! * 256 + key[18]!
-        const label = { day, until: view.getUint16(0), size: view.getUint32(2), hint: view.getUint32(6) }
-        boxes.shelf.add(key.subarray(1, 17), key.subarray(19), label)
+        const label = { day, until: view.getUint16(0), size: view.getUint32(2) }
+        boxes.shelf.add(key.subarray(1, 17), key.subarray(19), value.subarray(6), label)
       }
     }
     return boxes
@@ -52,26 +51,11 @@ export class Boxes {
     value.set(mark, 6)
     await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: recordKey(this.bodies, id), value: bytes }])
     // The same envelope may have come twice while the disk was busy.
-    if (!this.shelf.find(box, id)) this.shelf.add(box, id, { day, until, size: bytes.length, hint: hintOf(mark) })
+    if (!this.shelf.find(box, id)) this.shelf.add(box, id, mark, { day, until, size: bytes.length })
   }
 
   bytesOf(handle: Handle): Uint8Array | undefined {
     return this.store.get(recordKey(this.bodies, this.shelf.idOf(handle)))
-  }
-
-  markOf(handle: Handle): Uint8Array | undefined {
-    return this.store.get(this.labelKeyOf(handle))?.subarray(6)
-  }
-
-  /** The envelopes of a box that carry one of these marks. */
-  marked(box: Uint8Array, marks: readonly Uint8Array[]): Handle[] {
-    return this.shelf.of(box).filter((handle) => {
-      const { hint } = this.shelf.labelOf(handle)
-      const candidates = marks.filter((mark) => hintOf(mark) === hint)
-      if (!candidates.length) return false
-      const mark = this.markOf(handle)
-      return candidates.some((candidate) => bytesEq(candidate, mark))
-    })
   }
 
   /** They are out of reach at once; resolves when no restart brings them back. `also` rides the same commit. */
@@ -104,5 +88,3 @@ export class Boxes {
     return recordKey(this.labels, box, Uint8Array.of(day >> 8, day), id)
   }
 }
-
-const hintOf = (mark: Uint8Array): number => new DataView(mark.buffer, mark.byteOffset).getUint32(0)

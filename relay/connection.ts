@@ -100,7 +100,7 @@ export class Connection {
       this.channel = channel
       return this.road.send(answer)
     } catch {
-      this.refuse('handshake')
+      this.refuse('failed handshake')
     }
   }
 

@@ -13,8 +13,11 @@ export class Journal {
 
   /** Something that should not have happened here. */
   trouble(error: unknown): void {
-    const { name, code } = error as { name?: string; code?: string }
-    this.count(`trouble ${code ?? name ?? typeof error}`)
+    const { name, code, message = '', cause } = error as Partial<Error> & { code?: string }
+    const text = `${message} ${(cause as Error | undefined)?.message ?? ''}`
+    if (/no space left|ENOSPC|quota/i.test(text)) this.count('disk full')
+    else if (code?.startsWith('LEVEL_')) this.count('disk failed')
+    else this.count(`trouble ${code ?? name ?? typeof error}`)
   }
 
   /** One line for everything since the last one; none when nothing happened. */

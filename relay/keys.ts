@@ -12,13 +12,19 @@ export interface Keys {
  * The static key of a relay: made at its first start, and from then on what clients know it by. A damaged file is never
  * replaced, since every client would take the relay for another one.
  */
-export async function relayKeys(folder: string, random: (length: number) => Uint8Array): Promise<Keys> {
+export async function relayKeys(
+  folder: string, random: (length: number) => Uint8Array, log: (line: string) => void,
+): Promise<Keys> {
   const file = join(folder, 'relay.key')
   const known = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return undefined
     throw error
   })
-  if (known === undefined) await write(file, hex(random(32)))
+  if (known === undefined) {
+    await write(file, hex(random(32)))
+    // A disk that is not mounted, or a slip in the name of the folder, looks just like this.
+    log(`New key in ${folder}: clients that know this relay by another one will refuse it.`)
+  }
   const text = (known ?? (await readFile(file, 'utf8'))).trim()
   if (!HEX32.test(text)) {
     throw new Error(`${file} is not a relay key; put back the one that was there, or remove it for a new one`)

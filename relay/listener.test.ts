@@ -53,6 +53,15 @@ test('an address fills a relay only so fast, and nobody else pays for it', async
   expect(await lay(await from('192.0.2.2'))).toEqual({ kind: 'Ok' })
 })
 
+test('an unfinished message in many pieces ends its socket, before it fills the memory', async () => {
+  const socket = new WebSocket(relay.line)
+  await new Promise((resolve) => socket.on('open', resolve))
+  const code = new Promise((resolve) => socket.on('close', resolve))
+  for (let i = 0; i < 100; i++) socket.send(new Uint8Array(1), { fin: false })
+  // Against the rules, and not just silent for too long.
+  expect(await code).toBe(1008)
+})
+
 test.concurrent('whoever opens a socket and says nothing is let go', async () => {
   await closed(new WebSocket(relay.line))
 })

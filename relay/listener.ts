@@ -10,6 +10,11 @@ import { Connection, type House, type Road } from './connection.ts'
 
 /** The largest Noise message. */
 const MAX_MESSAGE = 65_535
+/**
+ * Pieces of an unfinished message. Each costs the library far more memory than its sender bytes, and this comes before any
+ * handshake; no client sends a message in pieces, and no proxy makes many of one.
+ */
+const PIECES = { maxFragments: 64, maxBufferedChunks: 1024 }
 const SWEEP_MS = 1000
 /** Clients over a slow overlay take half a minute to open a socket; what they say first follows at once. */
 const GREETING_MS = 30_000
@@ -34,7 +39,7 @@ export interface ListenOptions {
 export async function listen(house: House, addresses: Addresses, options: ListenOptions): Promise<Listening> {
   const server: Server = options.tls ? createTlsServer(options.tls) : createServer()
   const sockets = new WebSocketServer({
-    noServer: true, maxPayload: MAX_MESSAGE, clientTracking: false, perMessageDeflate: false,
+    noServer: true, maxPayload: MAX_MESSAGE, ...PIECES, clientTracking: false, perMessageDeflate: false,
   })
   const guests = new Set<Guest>()
 

@@ -2,8 +2,8 @@
 import { bytesEq } from '../src/base/bytes.ts'
 import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
-  boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId,
-  MAIL_REFUSAL, mayLay, readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
+  BOX_SIZE, boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId, MAIL_REFUSAL, mayLay,
+  readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import { Room } from './room.ts'
@@ -107,8 +107,7 @@ export class Mail {
     let left = false
     for (let i = 0; i * FETCH_ENTRY_SIZE < entries.length && !left; i++) {
       const box = entries.subarray(i * FETCH_ENTRY_SIZE, i * FETCH_ENTRY_SIZE + 16)
-      // A request may name one mailbox twice.
-      const waiting = this.offered(box, seconds).filter((handle) => !taken.includes(handle))
+      const waiting = isNamedBefore(entries, i) ? [] : this.offered(box, seconds)
       if (!waiting.length) continue
       left = !client.pays(CHECK)
       if (left || !this.proves(readFetchEntry(entries, i))) break
@@ -128,13 +127,9 @@ export class Mail {
   }
 
   private offered(box: Uint8Array, seconds: number): readonly Handle[] {
-    const all = this.boxes.shelf.of(box)
-    if (!all.length) return all
+    const { shelf } = this.boxes
     const today = dayOf(seconds * 1000)
-    return all.filter((handle) => {
-      const served = this.boxes.shelf.served(handle)
-      return (!served || seconds - served >= OFFER_AGAIN_S) && this.boxes.shelf.labelOf(handle).until > today
-    })
+    return shelf.unserved(box, seconds - OFFER_AGAIN_S).filter((handle) => shelf.labelOf(handle).until > today)
   }
 
   private proves({ id, key, signature }: ReturnType<typeof readFetchEntry>): boolean {
@@ -145,12 +140,23 @@ export class Mail {
   private async acknowledge({ mailbox, opened }: AckCell): Promise<MailAnswer> {
     if (!opened.every(({ tag, key }) => bytesEq(sha256(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
     const { shelf } = this.boxes
-    const gone = this.boxes.marked(mailbox, opened.map(({ tag }) => tag))
+    const gone = shelf.marked(mailbox, opened.map(({ tag }) => tag))
     await this.boxes.remove(gone, gone.map((handle) => ({
       key: goneKey(shelf.labelOf(handle).day, shelf.idOf(handle)), value: new Uint8Array(0),
     })))
     return { kind: 'Ok' }
   }
+}
+
+/** Whoever asks for one mailbox in all slots makes the relay look only once. */
+function isNamedBefore(entries: Uint8Array, index: number): boolean {
+  const at = index * FETCH_ENTRY_SIZE
+  for (let other = 0; other < at; other += FETCH_ENTRY_SIZE) {
+    let same = 0
+    while (same < BOX_SIZE && entries[other + same] === entries[at + same]) same++
+    if (same === BOX_SIZE) return true
+  }
+  return false
 }
 
 const goneKey = (day: number, ...id: Uint8Array[]): Uint8Array => recordKey('g', Uint8Array.of(day >> 8, day), ...id)

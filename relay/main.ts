@@ -13,6 +13,8 @@ const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--confi
   --config  JSON file with any of: data, port, name, listen, cert, key, proxy, limits
   --cert, --key  certificate and key files, to serve wss itself`
 
+const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'limits'] as const
+
 interface Config {
   data?: string
   port?: number | string
@@ -34,6 +36,9 @@ async function settings(): Promise<Config & { help?: boolean }> {
   })
   const { config, ...given } = values
   const file = config ? (JSON.parse(await readFile(config, 'utf8')) as Config) : {}
+  for (const name of Object.keys(file)) {
+    if (!NAMES.includes(name as never)) throw new Error(`${config} sets "${name}"; there are ${NAMES.join(', ')}`)
+  }
   const { DATA: data, PORT: port, NAME: name } = process.env
   return { data: './data', port: 9099, name: 'localhost', ...file, ...defined({ data, port, name }), ...given }
 }
@@ -48,6 +53,10 @@ async function main(): Promise<void> {
   if (!/^\d{1,5}$/.test(String(port))) throw new Error(`"${port}" is no port`)
   const tls = cert && key ? { cert: await readFile(cert), key: await readFile(key) } : undefined
   const log = (line: string) => console.error(`${new Date().toISOString().slice(0, 16)}Z ${line}`)
+
+  if (options.name?.startsWith('wss://') && !tls && !options.proxy) {
+    log('Without --proxy everybody who comes through the proxy counts as this machine, and no address is held to its share.')
+  }
 
   const relay = await startRelay({ ...options, port: Number(port), tls, log })
   console.log(relay.line)
@@ -71,5 +80,6 @@ main().catch((error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }) 
 function reason(error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }): string {
   if (error.code === 'EADDRINUSE') return 'The port is in use: another program listens there. Choose one with --port.'
   if (error.cause?.code === 'LEVEL_LOCKED') return 'Another relay works in this data folder. Choose one with --data.'
-  return `The relay did not start: ${error.message}`
+  const { cause } = error
+  return `The relay did not start: ${error.message}${cause?.message ? ` (${cause.message})` : ''}`
 }

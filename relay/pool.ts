@@ -25,6 +25,23 @@ export function merged({ used, usedBelow, keys }: Pool, published: readonly OneT
   return [...byId.values()].sort((a, b) => a.id - b.id).slice(-MAX_ONE_TIME_KEYS)
 }
 
+/**
+ * The pool that its owner put in place of the old one. An id that he leaves out below his highest one is used up: a
+ * publication of earlier days, which anybody can send again, must not bring it back.
+ */
+export function replaced(pool: Pool, published: readonly OneTimeKey[]): Pool {
+  if (!published.length) return { ...pool, keys: [] }
+  const ids = published.map(({ id }) => id).sort((a, b) => a - b)
+  const highest = ids.at(-1)!
+  const open = new Set(ids.filter((id) => !pool.used.includes(id)))
+  const used = pool.used.filter((id) => id >= highest)
+  const lowest = Math.max(pool.usedBelow, ids[0]!)
+  let id = highest - 1
+  for (; id >= lowest && used.length < MAX_USED; id--) if (!open.has(id)) used.push(id)
+  const next = { ...pool, keys: [], used: used.sort((a, b) => a - b), usedBelow: id + 1 }
+  return { ...next, keys: merged(next, published) }
+}
+
 /** The pool after one of its keys was handed out. */
 export function without(pool: Pool, id: number): Pool {
   const keys = pool.keys.filter((one) => one.id !== id)

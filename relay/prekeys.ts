@@ -10,7 +10,7 @@ import {
 import { unsigned } from './checks.ts'
 import type { Client } from './client.ts'
 import type { Handlers } from './handlers.ts'
-import { MAX_POOL_BYTES, merged, NO_POOL, readPool, sameKeys, without, writePool, type Pool } from './pool.ts'
+import { MAX_POOL_BYTES, merged, NO_POOL, readPool, replaced, sameKeys, without, writePool, type Pool } from './pool.ts'
 import { CHECK } from './prices.ts'
 import { refusal } from './refusal.ts'
 import type { Setting } from './setting.ts'
@@ -96,9 +96,8 @@ export class Prekeys {
     if (!this.base(account)) return refusal('publish a bundle first')
     const pool = this.pool(account)
     if (sequence <= pool.sequence) return refusal('a later replacement was applied')
-    const keys = merged({ ...pool, keys: [] }, oneTime)
     const day = dayOf(this.setting.clock())
-    await this.setting.accounts.commit([poolChange(account, { ...pool, keys, sequence, day })])
+    await this.setting.accounts.commit([poolChange(account, { ...replaced(pool, oneTime), sequence, day })])
     return OK
   }
 

@@ -110,9 +110,8 @@ export class Queues {
       return refusal(REFUSAL.work)
     }
     const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
-    const others = shelf.of(box)
-    const bytes = others.reduce((sum, handle) => sum + shelf.labelOf(handle).size, envelope.length)
-    if (others.length >= envelopesPerQueue || bytes > bytesPerQueue) return refusal('this queue has no room')
+    const { count, bytes } = shelf.measure(box)
+    if (count >= envelopesPerQueue || bytes + envelope.length > bytesPerQueue) return refusal('this queue has no room')
     if (!client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     const day = this.today()
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash })
@@ -161,11 +160,9 @@ export class Queues {
 
   /** While nobody was registered, envelopes came with any token: only those with the owner's stay. */
   private dropForeign(queue: Uint8Array, tokenHash: Uint8Array): void {
-    const foreign = this.boxes.shelf.of(queue).filter((handle) => {
-      const mark = this.boxes.markOf(handle)
-      return !bytesEq(mark, NO_MARK) && !bytesEq(mark, tokenHash)
-    })
-    void this.boxes.remove(foreign)
+    const { shelf } = this.boxes
+    const own = new Set(shelf.marked(queue, [NO_MARK, tokenHash]))
+    void this.boxes.remove(shelf.of(queue).filter((handle) => !own.has(handle)))
   }
 
   private isDeleted(queue: Uint8Array): boolean {

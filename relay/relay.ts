@@ -74,7 +74,9 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
   try {
     await mkdir(data, { recursive: true, mode: 0o700 })
     for (const name of ['accounts', 'mail']) stores.push(await Store.open(join(data, name)))
-    const keys = await relayKeys(data, options.random ?? randomBytes)
+    // On this machine nobody has known it before.
+    const log = isLocal(options.name) ? () => {} : (options.log ?? (() => {}))
+    const keys = await relayKeys(data, options.random ?? randomBytes, log)
     return await serve(options, limits, keys, stores as [Store, Store], close)
   } catch (error) {
     await close()
@@ -102,9 +104,8 @@ async function serve(
   })
   const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
   const house: House = { keys, journal, answers, newClient }
-  const isLocal = /^(127\.[\d.]+|(.+\.)?localhost)$/.test(name)
   const listening = options.port === false ? undefined : await listen(house, addresses, {
-    port: options.port ?? 0, listen: options.listen ?? (isLocal ? '127.0.0.1' : undefined),
+    port: options.port ?? 0, listen: options.listen ?? (isLocal(name) ? '127.0.0.1' : undefined),
     tls: options.tls, proxy: options.proxy ?? false,
   })
   const direct = new Set<DirectSocket>()
@@ -142,6 +143,8 @@ async function serve(
   }
 }
 
+const isLocal = (name = 'localhost'): boolean => /^(127\.[\d.]+|(.+\.)?localhost)$/.test(name)
+
 function lineOf(name: string, port: number | undefined, isTls: boolean, key: Uint8Array): string {
   const address = name.includes('://') ? name : `${isTls ? 'wss' : 'ws'}://${name}${port === undefined ? '' : `:${port}`}`
   return `${address}?key=${hex(key)}`
@@ -152,12 +155,16 @@ async function about(): Promise<About> {
   return { version: { major, minor, patch }, build: await programDigest() }
 }
 
-/** Tells two builds of a relay apart: the head of a digest over the files that the program was started from. */
+/** All that a relay is made of. */
+const PROGRAM = ['relay', 'src/base', 'src/core', 'src/wire']
+
+/** Tells two builds of a relay apart: the head of a digest over the files that it was started from. */
 async function programDigest(): Promise<Uint8Array> {
-  const folder = fileURLToPath(new URL('.', import.meta.url))
+  const root = fileURLToPath(new URL('..', import.meta.url))
   const digest = createHash('sha256')
-  for (const file of (await readdir(folder)).filter((file) => /(?<!\.test)\.[jt]s$/.test(file)).sort()) {
-    digest.update(file).update(await readFile(join(folder, file)))
+  for (const folder of PROGRAM) {
+    const files = (await readdir(join(root, folder), { recursive: true })).filter((file) => /(?<!\.(test|fixture|view))\.[jt]s$/.test(file))
+    for (const file of files.sort()) digest.update(`${folder}/${file}`).update(await readFile(join(root, folder, file)))
   }
   return digest.digest().subarray(0, 8)
 }

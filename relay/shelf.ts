@@ -1,28 +1,32 @@
 /**
  * Which boxes hold which envelopes, in memory: a poll asks for 18 boxes, nearly all of them empty, and must cost the same
- * whether a relay keeps ten thousand envelopes or millions. Plain number arrays, some 50 bytes an envelope, so that the
+ * whether a relay keeps ten thousand envelopes or millions. Plain number arrays, some 70 bytes an envelope, so that the
  * garbage collector has nothing to walk through.
+ *
+ * The envelopes of one box lie next to each other in one chain, oldest date first and then by id: the order in which readers
+ * step through a mailbox. So a full one is read a thousand times and never sorted.
  */
 
 /** Names one kept envelope, never 0; it turns stale when that envelope goes, also when its place is taken again. */
 export type Handle = number
 
 export interface Label {
-  /** Where it stands among the envelopes of its box: oldest date first. */
+  /** Its date. */
   day: number
   /** The first day on which it is no longer kept. */
   until: number
   size: number
-  /** The first four bytes of its mark, which spares most looks at the disk. */
-  hint: number
 }
 
 const BOX = 16
 const ID = 16
-const WORDS = (BOX + ID) / 4
+const MARK = 16
+const ID_AT = BOX / 4
+const MARK_AT = (BOX + ID) / 4
+const WORDS = (BOX + ID + MARK) / 4
 const PLACES = 2 ** 26
 const NONE = -1
-const NOTHING: readonly Handle[] = []
+const NOTHING: readonly number[] = []
 
 export class Shelf {
   /** Envelopes held. */
@@ -34,57 +38,65 @@ export class Shelf {
   /** 0 marks a free place. */
   private sizes = new Uint32Array(1024)
   private days = new Uint32Array(1024)
-  private hints = new Uint32Array(1024)
   private servedAt = new Uint32Array(1024)
   private serials = new Uint32Array(1024)
   /** Places never used start here; places given back are chained from `free`. */
   private unused = 0
   private free = NONE
+  /** The place filled last. At a start everything comes in its order, and the next one belongs behind it. */
+  private latest = NONE
 
   /** `seed` keeps outsiders from choosing ids that all fall into one chain. */
   constructor(private readonly seed: number) {}
 
-  add(box: Uint8Array, id: Uint8Array, { day, until, size, hint }: Label): Handle {
+  add(box: Uint8Array, id: Uint8Array, mark: Uint8Array, { day, until, size }: Label): Handle {
     if (this.count >= this.heads.length) this.grow()
     const place = this.takePlace()
     write(this.words, place * WORDS, box)
-    write(this.words, place * WORDS + BOX / 4, id)
+    write(this.words, place * WORDS + ID_AT, id)
+    write(this.words, place * WORDS + MARK_AT, mark)
     this.sizes[place] = size
     this.days[place] = (day << 16) | until
-    this.hints[place] = hint
     this.servedAt[place] = 0
     this.link(place)
     this.count++
     return this.handle(place)
   }
 
-  /** The envelopes of a box, oldest date first and then by id: the order in which readers step through a mailbox. */
-  of(box: Uint8Array): readonly Handle[] {
-    let found: number[] | undefined
-    const [a, b, c, d] = [word(box, 0), word(box, 4), word(box, 8), word(box, 12)]
-    for (let place = this.heads[this.chain(a, b)]!; place !== NONE; place = this.next[place]!) {
-      const at = place * WORDS
-      if (this.words[at] === a && this.words[at + 1] === b && this.words[at + 2] === c && this.words[at + 3] === d) {
-        if (found) found.push(place)
-        else found = [place]
-      }
-    }
-    if (!found) return NOTHING
-    return found.sort((one, other) => this.compare(one, other)).map((place) => this.handle(place))
+  /** The envelopes of a box in their order. */
+  of(box: Uint8Array): Handle[] {
+    return this.places(box).map((place) => this.handle(place))
+  }
+
+  /** Those of a box that were not handed out since a moment, given in seconds. */
+  unserved(box: Uint8Array, since: number): Handle[] {
+    return this.places(box).filter((place) => this.servedAt[place]! <= since).map((place) => this.handle(place))
+  }
+
+  /** Those that carry one of these marks. */
+  marked(box: Uint8Array, marks: readonly Uint8Array[]): Handle[] {
+    const heads = new Set(marks.map((mark) => word(mark, 0)))
+    const isWanted = (place: number) =>
+      heads.has(this.words[place * WORDS + MARK_AT]!) && marks.some((mark) => this.holds(place, MARK_AT, mark))
+    return this.places(box).filter(isWanted).map((place) => this.handle(place))
   }
 
   find(box: Uint8Array, id: Uint8Array): Handle | undefined {
-    return this.of(box).find((handle) => {
-      const at = placeOf(handle) * WORDS + BOX / 4
-      return [0, 1, 2, 3].every((i) => this.words[at + i] === word(id, i * 4))
-    })
+    const place = this.places(box).find((place) => this.holds(place, ID_AT, id))
+    return place === undefined ? undefined : this.handle(place)
+  }
+
+  /** How much lies in a box. */
+  measure(box: Uint8Array): { count: number; bytes: number } {
+    const places = this.places(box)
+    return { count: places.length, bytes: places.reduce((sum, place) => sum + this.sizes[place]!, 0) }
   }
 
   /** False when the envelope was gone already. */
   remove(handle: Handle): boolean {
     if (!this.has(handle)) return false
     const place = placeOf(handle)
-    const chain = this.chain(this.words[place * WORDS]!, this.words[place * WORDS + 1]!)
+    const chain = this.chainOf(place)
     if (this.heads[chain] === place) this.heads[chain] = this.next[place]!
     else {
       let before = this.heads[chain]!
@@ -94,6 +106,7 @@ export class Shelf {
     this.serials[place] = (this.serials[place]! + 1) % PLACES
     this.next[place] = this.free
     this.free = place
+    if (this.latest === place) this.latest = NONE
     this.count--
     this.sizes[place] = 0
     this.words.fill(0, place * WORDS, (place + 1) * WORDS)
@@ -109,13 +122,17 @@ export class Shelf {
   }
 
   idOf(handle: Handle): Uint8Array {
-    return read(this.words, placeOf(handle) * WORDS + BOX / 4)
+    return read(this.words, placeOf(handle) * WORDS + ID_AT)
+  }
+
+  markOf(handle: Handle): Uint8Array {
+    return read(this.words, placeOf(handle) * WORDS + MARK_AT)
   }
 
   labelOf(handle: Handle): Label {
     const place = placeOf(handle)
     const days = this.days[place]!
-    return { day: days >>> 16, until: days & 0xffff, size: this.sizes[place]!, hint: this.hints[place]! }
+    return { day: days >>> 16, until: days & 0xffff, size: this.sizes[place]! }
   }
 
   /** When the envelope was last handed out, in seconds; 0 for never. */
@@ -138,15 +155,56 @@ export class Shelf {
     return this.serials[place]! * PLACES + place + 1
   }
 
-  private chain(first: number, second: number): number {
-    const mixed = Math.imul(first ^ this.seed, 0x9e3779b1) ^ Math.imul(second + this.seed, 0x85ebca6b)
-    return (mixed ^ (mixed >>> 15)) & (this.heads.length - 1)
+  /** Nearly every box that is asked for is empty: then this costs one look, and nothing is made. */
+  private places(box: Uint8Array): readonly number[] {
+    let found: number[] | undefined
+    const [a, b, c, d] = [word(box, 0), word(box, 4), word(box, 8), word(box, 12)]
+    for (let place = this.heads[this.chain(a, b, c, d)]!; place !== NONE; place = this.next[place]!) {
+      const at = place * WORDS
+      if (this.words[at] === a && this.words[at + 1] === b && this.words[at + 2] === c && this.words[at + 3] === d) {
+        if (found) found.push(place)
+        else found = [place]
+      } else if (found) break
+    }
+    return found ?? NOTHING
   }
 
+  private holds(place: number, at: number, bytes: Uint8Array): boolean {
+    const from = place * WORDS + at
+    return this.words[from] === word(bytes, 0) && this.words[from + 1] === word(bytes, 4)
+      && this.words[from + 2] === word(bytes, 8) && this.words[from + 3] === word(bytes, 12)
+  }
+
+  /** All of a box id counts: whoever may choose one freely could else keep the part that does. */
+  private chain(a: number, b: number, c: number, d: number): number {
+    let mixed = this.seed
+    for (const part of [a, b, c, d]) {
+      mixed = Math.imul(mixed ^ part, 0x9e3779b1)
+      mixed ^= mixed >>> 15
+    }
+    return (Math.imul(mixed, 0x85ebca6b) >>> 7) & (this.heads.length - 1)
+  }
+
+  private chainOf(place: number): number {
+    const at = place * WORDS
+    return this.chain(this.words[at]!, this.words[at + 1]!, this.words[at + 2]!, this.words[at + 3]!)
+  }
+
+  /** Into the order of its chain. */
   private link(place: number): void {
-    const chain = this.chain(this.words[place * WORDS]!, this.words[place * WORDS + 1]!)
-    this.next[place] = this.heads[chain]!
-    this.heads[chain] = place
+    const chain = this.chainOf(place)
+    const { latest } = this
+    const isNext = latest !== NONE && this.chainOf(latest) === chain && this.compare(latest, place) < 0
+    let before = isNext ? latest : NONE
+    let after = isNext ? this.next[latest]! : this.heads[chain]!
+    while (after !== NONE && this.compare(after, place) < 0) {
+      before = after
+      after = this.next[after]!
+    }
+    this.next[place] = after
+    if (before === NONE) this.heads[chain] = place
+    else this.next[before] = place
+    this.latest = place
   }
 
   private takePlace(): number {
@@ -156,10 +214,14 @@ export class Shelf {
     return place
   }
 
+  /** By box, then by date, then by id. */
   private compare(one: number, other: number): number {
-    const days = (this.days[one]! >>> 16) - (this.days[other]! >>> 16)
-    if (days) return days
-    for (let i = BOX / 4; i < WORDS; i++) {
+    return this.compareWords(one, other, 0) || (this.days[one]! >>> 16) - (this.days[other]! >>> 16)
+      || this.compareWords(one, other, ID_AT)
+  }
+
+  private compareWords(one: number, other: number, from: number): number {
+    for (let i = from; i < from + 4; i++) {
       const order = this.words[one * WORDS + i]! - this.words[other * WORDS + i]!
       if (order) return order
     }
@@ -172,12 +234,23 @@ export class Shelf {
     this.next = enlarged(this.next, new Int32Array(size))
     this.sizes = enlarged(this.sizes, new Uint32Array(size))
     this.days = enlarged(this.days, new Uint32Array(size))
-    this.hints = enlarged(this.hints, new Uint32Array(size))
     this.servedAt = enlarged(this.servedAt, new Uint32Array(size))
     this.serials = enlarged(this.serials, new Uint32Array(size))
+    // Each chain falls into two, and what is taken from its front keeps its order at their ends.
+    const chains = this.heads
     this.heads = new Int32Array(size).fill(NONE)
-    // Only a full table grows, so every place below `unused` is taken.
-    for (let place = 0; place < this.unused; place++) this.link(place)
+    const ends = new Int32Array(size)
+    for (let place of chains) {
+      while (place !== NONE) {
+        const after = this.next[place]!
+        const chain = this.chainOf(place)
+        if (this.heads[chain] === NONE) this.heads[chain] = place
+        else this.next[ends[chain]!] = place
+        ends[chain] = place
+        this.next[place] = NONE
+        place = after
+      }
+    }
   }
 }
 

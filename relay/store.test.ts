@@ -61,6 +61,16 @@ test('what may wait is written with the flush in the order of its keys, and neve
   expect([get('r/aaaa'), get('r/kkkk'), get('r/zzzz')]).toEqual(['a', 'k', 'new'])
 })
 
+test('what may wait does not pile up in memory', async () => {
+  for (let i = 0; i < 10_000; i++) store.commitLater(change(`r/${10_000 + i}`, 'x'))
+  const written = async () => {
+    let count = 0
+    for await (const some of store.entries(enc('r/'))) count += some.length
+    return count
+  }
+  await expect.poll(written).toBe(10_000)
+})
+
 test('entries keep to their prefix, also at its upper end, and clear to its range', async () => {
   const keys = [[1, 254, 9], [1, 255], [1, 255, 255, 3], [2, 0]].map((bytes) => Uint8Array.from(bytes))
   const prefix = Uint8Array.of(1, 255)

@@ -41,6 +41,8 @@ const BATCH = 4096
 /** Of these an iterator hands out one lot at a time. */
 const LOT_BYTES = 2 ** 20
 const REOPEN_MS = 1000
+/** More that may wait would fill the memory; each is some 700 bytes until it is written. */
+const MAX_LATER = 10_000
 
 export class Store {
   private size = 0
@@ -51,6 +53,8 @@ export class Store {
   /** What is not on the disk yet, newest last, by the last bytes of the key (ids and keys, so evenly spread). */
   private readonly unwritten = new Map<number, Change[]>()
   private state: 'open' | 'healing' | 'closed' = 'open'
+  /** Why it heals: whoever comes meanwhile is told the same. */
+  private trouble: Error | undefined
   private idle: Promise<void> = Promise.resolve()
 
   private constructor(private readonly db: ClassicLevel<Uint8Array, Uint8Array>) {}
@@ -85,6 +89,7 @@ export class Store {
    */
   get(key: Uint8Array): Uint8Array | undefined {
     const unwritten = this.unwritten.get(tail(key))?.findLast((change) => same(change.key, key))
+    if (!unwritten && this.state === 'healing') throw this.trouble
     const value = unwritten ? unwritten.value?.slice() : this.db.getSync(key)
     key.fill(0)
     return value
@@ -92,7 +97,7 @@ export class Store {
 
   /** Resolves when the changes are durable, all or none. */
   commit(changes: readonly Change[]): Promise<void> {
-    if (this.state !== 'open') return optional(Promise.reject(new Error('the store is not open')))
+    if (this.state !== 'open') return optional(Promise.reject(this.trouble ?? new Error('the store is closed')))
     const group = this.next
     for (const change of changes) {
       group.changes.push(change)
@@ -104,12 +109,13 @@ export class Store {
   }
 
   /**
-   * For records that a crash may take back. They wait for `flush` and are then written in the order of their keys, so
+   * For records that a crash may take back. They wait for `flush`, or until there are many, and are then written in the order of their keys, so
    * that the disk does not tell which client came when.
    */
   commitLater(change: Change): void {
     this.remember(change)
     this.later.add(change)
+    if (this.later.size >= MAX_LATER) void this.flush()
   }
 
   flush(): Promise<void> {
@@ -167,6 +173,7 @@ export class Store {
   private async heal(error: Error): Promise<void> {
     if (this.state === 'closed') return
     this.state = 'healing'
+    this.trouble = error
     const stranded = this.next
     this.next = newGroup()
     for (const change of stranded.changes) this.forget(change)
@@ -180,7 +187,9 @@ export class Store {
         await sleep(REOPEN_MS)
       }
     }
-    if (this.state === 'healing') this.state = 'open'
+    if (this.state !== 'healing') return
+    this.state = 'open'
+    this.trouble = undefined
   }
 
   private remember(change: Change): void {

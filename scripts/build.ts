@@ -9,3 +9,8 @@ if (!lines.length) {
 }
 await deployPage('dist', flagsFor(lines))
 console.log('Ready to serve: dist/')
+for (const line of lines) {
+  const { protocol, hostname, host } = new URL(line)
+  if (protocol !== 'ws:' || /^(127\..*|(.+\.)?localhost)$/.test(hostname)) continue
+  console.log(`A page that is served over TLS cannot reach ${protocol}//${host}. Behind a proxy start that relay with --name wss://${hostname}.`)
+}
