@@ -7,7 +7,7 @@ import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
-import { pruneForQuota } from '../store/index.ts'
+import { forgetFile, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
@@ -22,13 +22,14 @@ export function plugFloors(): void {
   plugVault({
     pruneForQuota,
     handingOver: leaveDeposits,
+    fileDropped: forgetFile,
     status: sayTrouble,
     roleChanged(readOnly) {
       showRole(readOnly)
       stampBirth()
     },
   })
-  plugLock({ ...realLockPage, keepDraft: saveDraft })
+  plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokeAllBlobs })
   plugNeighbours({ invite: inviteOf })
   plugChat()
   plugList()

@@ -10,7 +10,7 @@ import {
   relayDirLoad, relays, seedCachedFallback, slotLoop, startRelayProbe,
 } from '../net/index.ts'
 import { healLoopback } from '../platform/index.ts'
-import { archiveSweep, sweepExpired } from '../store/index.ts'
+import { archiveSweep, gcFiles, sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
 import { coalesceOn } from '../vault/index.ts'
 import { guarded } from './guard.ts'
@@ -57,6 +57,10 @@ const loops: readonly (() => unknown)[] = [
   slotLoop,
   startRelayProbe,
   () => every(3000, sweepExpired),
+  () => void setTimeout(() => {
+    void gcFiles()
+    every(300_000, gcFiles)
+  }, 15_000),
   () => void setTimeout(healLoopback, 20_000),
   () => every(30_000, refreshPresenceRows),
   () => coalesceOn() && void setTimeout(() => {

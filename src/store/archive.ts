@@ -9,7 +9,7 @@ import { open_local, seal_local } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import type { Message, PeerKey } from '../state/types.ts'
 import { sanitizeMsgs } from '../vault/index.ts'
-import { ensureFileKey } from './files.ts'
+import { ensureFileKey } from './files/key.ts'
 
 const STORE = 'arch'
 
@@ -72,6 +72,25 @@ export async function archFind(k: PeerKey, pred: (m: Message) => boolean): Promi
     }
   })
   return (found.ok && found.value) || null
+}
+
+const PAGE = 200
+
+/** Every archived message of every chat, a page at a time. False: the store did not tell all of it. */
+export async function archEach(visit: (m: Message) => void): Promise<boolean> {
+  for (let after: IDBValidKey | undefined; ;) {
+    const page = await idbRun<[IDBValidKey[], unknown[]]>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
+      const rest = after === undefined ? null : IDBKeyRange.lowerBound(after, true)
+      const names = store.getAllKeys(rest, PAGE)
+      const values = store.getAll(rest, PAGE)
+      values.onsuccess = () => give([names.result, values.result])
+    })
+    if (!page.ok || !page.value) return false
+    const [names, values] = page.value
+    for (const message of values.map(openMessage)) if (message) visit(message)
+    if (names.length < PAGE) return true
+    after = names.at(-1)
+  }
 }
 
 const remove = async (what: () => string | IDBKeyRange): Promise<boolean> =>

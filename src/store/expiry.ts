@@ -5,7 +5,7 @@ import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { Message, PeerKey } from '../state/types.ts'
 import { amSecondary, save } from '../vault/index.ts'
-import { idbDelFile } from './files.ts'
+import { idbDelFile } from './files/delete.ts'
 import { ports } from './ports.ts'
 
 export const DISSOLVE_MS = 1050

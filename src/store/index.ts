@@ -10,8 +10,21 @@ export { archForget, archiveSweep, capMessages, loadOlder, RECENT_CAP, REQ_AGE }
 export { archDelete, archDelMsg, archDropMsgId, archFind } from './archive.ts'
 export { pruneForQuota } from './prune.ts'
 
-// Stored files
-export { ensureFileKey, idbDelFile } from './files.ts'
+// Stored files: sealed, small ones whole and large ones in pieces. Screens show them by `blobUrlFor`.
+export { blobUrlFor } from './files/display.ts'
+export { forgetFile, releaseBlobUrl, revokeAllBlobs } from './files/addresses.ts'
+export {
+  BLOB_CHUNK, blobFromStored, copyStoredFile, fileKeysState, finalizeChunked, loadFileBytes, loadFileWhole, putSealed, storeChunk,
+  storeFile,
+} from './files/stored.ts'
+export { idbDelFile } from './files/delete.ts'
+export { gcFiles } from './files/collect.ts'
+export { activeDownloads, restoring } from './files/in-flight.ts'
+export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'
+export { ensureFileKey } from './files/key.ts'
+export { collectArch, collectFileBlobs, idbGetAllKV, idbStoreBytes, restoreFileBlobs } from './files/whole-store.ts'
+export { DISK_FULL, idbGetFile, idbKeysPrefix, idbPutFile, idbPutRetry, type PutOptions } from './files/records.ts'
+export { INLINE_IMG, safeType } from './files/types.ts'
 
 // People: names, addresses, colours
 export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short } from './names.ts'

@@ -3,8 +3,12 @@
 export interface StorePorts {
   /** Starts to fade the bubble with this local id; false when it isn't on screen. */
   fadeBubble(id: string): boolean
-  /** Decoded copies of a stored file that was deleted: its display address, voice clip, poster. */
+  /** Decoded copies of a stored file that was deleted: its voice clip, its poster. */
   forgetFile(id: string): void
+  /** A lock ends what plays, and every decoded copy that the store itself doesn't know. */
+  stopMedia(): void
+  /** Records of the file store that features keep without naming them in a message: the state of their transfers. */
+  heldRecords(): Iterable<string>
   /** Opens a Zelna name; absent while the name service isn't loaded. */
   openName?: (reference: string) => Promise<void>
 }
@@ -12,6 +16,8 @@ export interface StorePorts {
 export const ports: StorePorts = {
   fadeBubble: () => false,
   forgetFile() {},
+  stopMedia() {},
+  heldRecords: () => [],
 }
 export function plugStore(real: Partial<StorePorts>): void {
   Object.assign(ports, real)

@@ -1,0 +1,57 @@
+/** Display addresses of decrypted files. The screen reuses them over its repaints, and a lock ends them all. */
+import { ports } from '../ports.ts'
+
+/** More than one screenful of a chat, so that no picture loses its address while it is shown. */
+const BLOB_CACHE_MAX = 150
+
+/** From the least to the most recently used. */
+const blobCache = new Map<string, string>()
+let blobGen = 0
+
+export const addressGeneration = (): number => blobGen
+
+export function cachedAddress(id: string): string | undefined {
+  const url = blobCache.get(id)
+  if (url !== undefined) {
+    blobCache.delete(id)
+    blobCache.set(id, url)
+  }
+  return url
+}
+
+/** Given nothing back, the address was made before a lock and is gone again. */
+export function cacheBlob(id: string, url: string, generation = blobGen): string | undefined {
+  if (generation !== blobGen) {
+    URL.revokeObjectURL(url)
+    return undefined
+  }
+  releaseBlobUrl(id)
+  blobCache.set(id, url)
+  const [oldest] = blobCache.keys()
+  if (blobCache.size > BLOB_CACHE_MAX) releaseBlobUrl(oldest!)
+  return url
+}
+
+/** For a large file that was saved or is no longer watched: the browser may have put its plain bytes on the disk. */
+export function releaseBlobUrl(id: string): void {
+  const url = blobCache.get(id)
+  if (url === undefined) return
+  blobCache.delete(id)
+  URL.revokeObjectURL(url)
+}
+
+/** The stored file is gone, here or by another tab: every decoded copy goes too. */
+export function forgetFile(id: string): void {
+  releaseBlobUrl(id)
+  ports.forgetFile(id)
+}
+
+/** At a lock: nothing decrypted stays to be shown. */
+export function revokeAllBlobs(): void {
+  blobGen++
+  try {
+    ports.stopMedia()
+  } finally {
+    for (const id of [...blobCache.keys()]) releaseBlobUrl(id)
+  }
+}

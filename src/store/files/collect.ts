@@ -1,0 +1,82 @@
+/**
+ * Deletes what nothing names any more: messages, posts and pictures go by many roads that never look at their files. In doubt
+ * everything stays for the next run.
+ */
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import type { ChannelRecord, Message } from '../../state/types.ts'
+import { amSecondary } from '../../vault/index.ts'
+import { archEach } from '../archive.ts'
+import { ports } from '../ports.ts'
+import { deleteRecords } from './delete.ts'
+import { ownerOf } from './ids.ts'
+import { activeDownloads, restoring } from './in-flight.ts'
+import { idbKeysPrefix } from './records.ts'
+
+const mayCollect = (): boolean =>
+  run._stateLoaded && !amSecondary() && !run.locking && !run._adopting && restoring._blobRestoring === 0
+
+let collecting: Promise<void> | undefined
+
+/** A run under way is shared: it may have missed what was just let go, and the next one finds it. */
+export function gcFiles(): Promise<void> {
+  return collecting ??= collect().finally(() => (collecting = undefined))
+}
+
+async function collect(): Promise<void> {
+  if (!mayCollect()) return
+  // The list comes first: what is stored later is not on it.
+  const stored = await idbKeysPrefix('')
+  if (!stored?.length) return
+  const named = new Set<string>()
+  // Before the archive is read, for a message may move there meanwhile.
+  nameAll(named)
+  const unnamed = (): string[] => stored.filter((key) => !named.has(ownerOf(key)))
+  if (!unnamed().length) return
+  if (state.fileKey && !(await archEach((message) => nameOfMessage(named, message)))) return
+  // From here on nothing is awaited: nobody can name a file between the last look and the deletion.
+  if (!mayCollect()) return
+  nameAll(named)
+  const gone = unnamed()
+  if (gone.length) await deleteRecords(gone)
+}
+
+function nameAll(named: Set<string>): void {
+  for (const { messages, _older } of Object.values(state.contacts)) {
+    for (const message of [...messages, ...(_older ?? [])]) nameOfMessage(named, message)
+  }
+  for (const { messages } of Object.values(state.groups)) for (const message of messages) nameOfMessage(named, message)
+  for (const channel of Object.values(state.channels)) nameOfChannel(named, channel)
+  for (const transfer of Object.keys(state.incomingFiles)) named.add(`xfer:${transfer}`)
+  const pictures = [state.myAvatar?.id, ...Object.values(state.contacts).map(({ avBlob }) => avBlob)]
+  for (const id of [...pictures, ...ports.heldRecords()]) if (id) named.add(id)
+
+  for (const id of activeDownloads.keys()) {
+    // Its owner names it: from now on it lives and goes with that one.
+    if (named.has(id)) activeDownloads.delete(id)
+    else named.add(id)
+  }
+}
+
+function nameOfMessage(named: Set<string>, { file, media, loc }: Message): void {
+  if (file?.id) named.add(file.id)
+  for (const { blobId } of media ?? []) if (blobId) named.add(blobId)
+  // What has come of a download stays until the file is whole.
+  if (loc?.['fm']) named.add(`xfer:${String(loc['id'])}`)
+}
+
+interface ChannelFiles {
+  id?: string
+  avatarBlobId?: string
+  archAv?: { fid?: string }
+  outq?: { fid?: string }[]
+  posts?: { media?: { blobId?: string }[] }[]
+}
+
+function nameOfChannel(named: Set<string>, channel: ChannelRecord): void {
+  const { avatarBlobId, archAv, outq, posts } = channel as ChannelFiles
+  const media = (posts ?? []).flatMap((post) => post.media ?? [])
+  for (const id of [avatarBlobId, archAv?.fid, ...(outq ?? []).map(({ fid }) => fid), ...media.map(({ blobId }) => blobId)]) {
+    if (id) named.add(id)
+  }
+}

@@ -1,0 +1,22 @@
+import { idbRun } from '../../base/indexed.ts'
+import { IDB_FILES } from '../../base/store-names.ts'
+import { postToTabs } from '../../vault/index.ts'
+import { forgetFile } from './addresses.ts'
+import { activeDownloads } from './in-flight.ts'
+import { FILES } from './records.ts'
+
+/** Deletes a record; with a file's own also its pieces and its poster, and every tab forgets what it decoded of it. */
+export const idbDelFile = (id: string): Promise<void> => deleteRecords([id])
+
+export async function deleteRecords(ids: readonly string[]): Promise<void> {
+  const files = ids.filter((id) => !id.includes(':'))
+  for (const id of files) {
+    activeDownloads.delete(id)
+    forgetFile(id)
+    postToTabs({ type: 'file-dropped', id })
+  }
+  await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => {
+    for (const id of ids) store.delete(id)
+    for (const id of files) store.delete(IDBKeyRange.bound(`${id}:`, `${id}:\uffff`))
+  })
+}

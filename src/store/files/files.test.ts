@@ -1,0 +1,196 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { device, memoryStore } from '../../base/device.ts'
+import { plugIndexedDB } from '../../base/indexed.ts'
+import { IDB_ARCH } from '../../base/store-names.ts'
+import { waits } from '../../base/time.ts'
+import { coreInit } from '../../core/index.ts'
+import { run } from '../../state/run.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { FileRef, Message } from '../../state/types.ts'
+import { archPutAll } from '../archive.ts'
+import {
+  activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectFileBlobs, copyStoredFile, DISK_FULL, fileKeysState,
+  finalizeChunked, gcFiles, idbDelFile, idbKeysPrefix, idbPutFile, idbStoreBytes, loadFileBytes, loadFileWhole, newChunkedId,
+  posterKey, putSealed, releaseBlobUrl, restoreFileBlobs, revokeAllBlobs, safeType, storeChunk, storeFile, type PutOptions,
+} from '../index.ts'
+
+const bytes = (length: number, seed = 1) => Uint8Array.from({ length }, (_, i) => i * 31 + seed)
+const names = async () => (await idbKeysPrefix(''))!
+const write = (file: FileRef, more: Partial<Message> = {}): Message =>
+  ({ who: 'me', ts: 1, id: `m${String(file.id)}`, file, ...more })
+let said: Message[]
+let current: IDBFactory
+
+beforeAll(async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  await coreInit()
+})
+beforeEach(() => {
+  plugIndexedDB((current = new IDBFactory()))
+  device.plug(memoryStore())
+  clearState()
+  activeDownloads.clear()
+  run._stateLoaded = true
+  state.account = new Uint8Array(1)
+  said = []
+  state.contacts['p'] = { name: 'Ann', lastSeen: 0, unread: 0, messages: said }
+})
+
+/** A store that refuses writes with this error, from the given one on. */
+function failing(name: string): () => number {
+  const real = new IDBFactory()
+  let puts = 0
+  plugIndexedDB(new Proxy(real, {
+    get: (target, key) => (key !== 'open' ? Reflect.get(target, key) : (...args: [string, number]) => {
+      const request = target.open(...args)
+      request.addEventListener('success', () => {
+        const db = request.result
+        const transaction = db.transaction.bind(db)
+        db.transaction = ((stores: string, mode: IDBTransactionMode) => {
+          if (mode === 'readwrite' && ++puts) throw new DOMException('no', name)
+          return transaction(stores, mode)
+        }) as typeof db.transaction
+      })
+      return request
+    }),
+  }) as unknown as IDBFactory)
+  return () => puts
+}
+
+async function storeLarge(chunks = 70): Promise<{ id: string; chunks: number; whole: Uint8Array }> {
+  const whole = bytes((chunks - 1) * BLOB_CHUNK + 5)
+  const id = newChunkedId()
+  for (let at = 0; at < chunks; at++) await storeChunk(id, at, whole.slice(at * BLOB_CHUNK, (at + 1) * BLOB_CHUNK))
+  expect(await finalizeChunked(id, chunks, 'video/mp4', whole.length)).toBe(true)
+  return { id, chunks, whole }
+}
+
+it('gives a file back as it was, whole or in pieces, and as a copy that outlives the first one', async () => {
+  const small = (await storeFile(bytes(1000)))!
+  const { whole, ...large } = await storeLarge()
+  const same = async (id: string, expected: Uint8Array) => Buffer.compare((await loadFileWhole(id))!, expected) === 0
+  expect([await same(small, bytes(1000)), await same(large.id, whole)]).toEqual([true, true])
+
+  const copies = [await copyStoredFile(small), await copyStoredFile(large.id, large.chunks)]
+  await Promise.all([idbDelFile(small), idbDelFile(large.id)])
+  expect([await same(copies[0]!.id, bytes(1000)), await same(copies[1]!.id, whole)]).toEqual([true, true])
+  expect(await names()).toHaveLength(1 + 1 + large.chunks)
+  expect([await fileKeysState(large.id, large.chunks), await fileKeysState(copies[1]!.id, large.chunks)]).toEqual(['gone', 'ok'])
+})
+
+it('names no file of which a piece is missing, and leaves nothing of a copy that failed', async () => {
+  const { id, chunks } = await storeLarge(3)
+  await idbDelFile(CHUNK_KEY(id, 1))
+  const before = await names()
+  expect([await blobFromStored(id, chunks), await blobUrlFor(id), await copyStoredFile(id, chunks)]).toEqual([null, undefined, null])
+  expect(await names()).toEqual(before)
+})
+
+it('says that the disk is full at once, and tries again where that can help', async () => {
+  waits.scale = 0.01
+  const options: PutOptions = {}
+  let puts = failing(DISK_FULL)
+  expect([await storeFile(bytes(5), options), options.err, puts()]).toEqual([null, DISK_FULL, 1])
+  puts = failing('AbortError')
+  expect([await storeFile(bytes(5), options), options.err, puts()]).toEqual([null, 'AbortError', 4])
+  waits.scale = 1
+})
+
+it('shows what a peer sent only as what cannot run', () => {
+  expect(['text/html', 'image/svg+xml', 'IMAGE/PNG', 'video/mp4; codecs=x', 'audio/"<x', undefined].map(safeType)).toEqual([
+    'application/octet-stream', 'application/octet-stream', 'image/png', 'video/mp4', 'application/octet-stream', 'application/octet-stream',
+  ])
+})
+
+it('keeps the addresses that are in use, and none after a lock', async () => {
+  const revoked: string[] = []
+  let made = 0
+  vi.spyOn(URL, 'createObjectURL').mockImplementation(() => `blob:${made++}`)
+  vi.spyOn(URL, 'revokeObjectURL').mockImplementation((url) => void revoked.push(url))
+  const ids: string[] = []
+  for (let i = 0; i < 151; i++) ids.push((await storeFile(bytes(1, i)))!)
+  expect(await Promise.all([blobUrlFor(ids[0]!), blobUrlFor(ids[0]!)])).toEqual(['blob:0', 'blob:0'])
+  for (const id of ids.slice(1, 150)) await blobUrlFor(id)
+  await blobUrlFor(ids[0]!)
+  await blobUrlFor(ids[150]!)
+  expect(revoked).toEqual(['blob:1'])
+  releaseBlobUrl(ids[2]!)
+  expect(revoked).toEqual(['blob:1', 'blob:2'])
+
+  const late = blobUrlFor(ids[1]!)
+  revokeAllBlobs()
+  expect(await late).toBeUndefined()
+  expect(revoked).toHaveLength(made)
+  vi.restoreAllMocks()
+})
+
+it('collects what nobody names, and nothing else', async () => {
+  const ids = await Promise.all(Array.from({ length: 6 }, (_, i) => storeFile(bytes(9, i)))) as string[]
+  const [live, older, archived, group, avatar, orphan] = ids as [string, string, string, string, string, string]
+  const { id: large } = await storeLarge(3)
+  await Promise.all([live, orphan].map((id) => putSealed(posterKey(id), bytes(3))))
+  const link = 'ab'.repeat(16)
+  await putSealed(`xfer:${link}:0`, bytes(3))
+  await putSealed(`xfer:${'cd'.repeat(16)}:0`, bytes(3))
+  activeDownloads.clear()
+  said.push(write({ id: live }), write({ id: large, chunks: 3 }), write({}, { loc: { fm: '00', id: link } }))
+  state.contacts['p']!._older = [write({ id: older })]
+  await archPutAll('p', 0, [write({ id: archived })])
+  state.groups['g'] = { messages: [write({ id: group })] }
+  state.contacts['p']!.avBlob = avatar
+
+  await gcFiles()
+  expect(new Set(await names())).toEqual(new Set([
+    live, posterKey(live), older, archived, group, avatar, large, ...[0, 1, 2].map((at) => CHUNK_KEY(large, at)), `xfer:${link}:0`,
+  ]))
+})
+
+it('keeps what is stored or named while it collects, and deletes nothing when the archive gives no answer', async () => {
+  const id = (await storeFile(bytes(9)))!
+  const orphan = (await storeFile(bytes(9)))!
+  activeDownloads.clear()
+  const collecting = gcFiles()
+  const late = storeFile(bytes(9))
+  said.push(write({ id }))
+  await collecting
+  expect(new Set(await names())).toEqual(new Set([id, await late]))
+
+  // The late one has no message yet: it lives until it had one.
+  said.push(write({ id: (await late)! }))
+  await gcFiles()
+  said.pop()
+  expect(await names()).toContain(await late)
+
+  expect(orphan).not.toBe(id)
+  const real = indexedOpen()
+  real.refuse = IDB_ARCH()
+  await gcFiles()
+  expect(await names()).toContain(await late)
+  real.refuse = ''
+  await gcFiles()
+  expect(await names()).toEqual([id])
+})
+
+/** The stores as they are, but one of them gives no answer. */
+function indexedOpen(): { refuse: string } {
+  const gate = { refuse: '' }
+  plugIndexedDB({
+    open: (name: string, version: number) => {
+      if (name === gate.refuse) throw new Error('silent')
+      return current.open(name, version)
+    },
+  } as unknown as IDBFactory)
+  return gate
+}
+
+it('carries the sealed records in an older backup, and takes no name from it that is not one', async () => {
+  const id = (await storeFile(bytes(9)))!
+  const list = await collectFileBlobs()
+  expect(await idbStoreBytes('zelna-files', 'files')).toBe(9 + 28)
+  plugIndexedDB(new IDBFactory())
+  expect(await restoreFileBlobs([...list, { id: '__proto__', b64: 'AA==' }, { id: 'f2o:x', b64: 'AA==' }, { b64: 'AA==' }, null]))
+    .toEqual({ n: 1, failed: 2 })
+  expect([await loadFileBytes(id), await restoreFileBlobs('none')]).toEqual([bytes(9), { n: 0, failed: 0 }])
+  expect(await idbPutFile(id, bytes(2))).toBe(true)
+})

@@ -1,0 +1,72 @@
+/**
+ * The records of the file store, sealed values under short names. A write says why it failed and is tried again where that
+ * can help; a reading that fails never means that nothing is there.
+ */
+import { IDB_OPEN_TIMEOUT, IDB_TX_TIMEOUT, idbGet, idbRun } from '../../base/indexed.ts'
+import { IDB_FILES } from '../../base/store-names.ts'
+import { sleep, span } from '../../base/time.ts'
+
+export const FILES = 'files'
+export const IDB_PUT_TRIES = 4
+/** A second try fails the same way. The first one is the full disk. */
+export const DISK_FULL = 'QuotaExceededError'
+const IDB_NO_RETRY = new Set([DISK_FULL, 'ConstraintError', 'DataCloneError'])
+
+export interface PutOptions {
+  /** Filled in: why the write failed, "open", "timeout", "abort", "throw" or the store's own name for it. */
+  err?: string
+  tries?: number
+  /** Give up after a slow failure: the store hangs, and others wait. */
+  quick?: boolean
+  /** True only once the bytes are on the disk itself. */
+  strict?: boolean
+}
+
+export async function idbPutFile(id: string, bytes: Uint8Array, options: PutOptions = {}): Promise<boolean> {
+  const written = await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => void store.put(bytes, id), {
+    // A slow device with a large value is no dead store.
+    waitMs: IDB_TX_TIMEOUT + (bytes.length >> 10),
+    strict: !!options.strict,
+  })
+  if (written.ok) return true
+  options.err = written.err
+  return false
+}
+
+export async function idbPutRetry(id: string, bytes: Uint8Array, options: PutOptions = {}): Promise<boolean> {
+  const { tries = IDB_PUT_TRIES, quick = false } = options
+  for (let attempt = 0; ; attempt++) {
+    if (await idbPutFile(id, bytes, options)) return true
+    const err = options.err!
+    const slow = err === 'open' || err === 'timeout'
+    if (attempt + 1 >= tries || IDB_NO_RETRY.has(err) || (quick && slow)) return false
+    await sleep(span(250 << Math.min(attempt, 2)))
+  }
+}
+
+/** The sealed value; nothing when it is absent or unreadable. */
+export async function idbGetFile(id: string): Promise<Uint8Array | undefined> {
+  const found = await idbGet<Uint8Array>(IDB_FILES(), FILES, id)
+  return found.ok ? found.value : undefined
+}
+
+/** Several values with one connection, in the order asked for. */
+export async function getRecords(ids: readonly string[]): Promise<(Uint8Array | undefined)[]> {
+  const values: (Uint8Array | undefined)[] = ids.map(() => undefined)
+  const read = await idbRun(IDB_FILES(), FILES, 'readonly', (store) => {
+    ids.forEach((id, at) => {
+      const request = store.get(id)
+      request.onsuccess = () => void (values[at] = request.result as Uint8Array | undefined)
+    })
+  })
+  return read.ok ? values : ids.map(() => undefined)
+}
+
+/** Every name that starts so. Nothing when the store can't tell: only a list that lacks a name says that its record is gone. */
+export async function idbKeysPrefix(prefix: string): Promise<string[] | undefined> {
+  const found = await idbRun<IDBValidKey[]>(IDB_FILES(), FILES, 'readonly', (store, give) => {
+    const request = store.getAllKeys(IDBKeyRange.bound(prefix, `${prefix}\uffff`))
+    request.onsuccess = () => give(request.result)
+  }, { waitMs: IDB_OPEN_TIMEOUT })
+  return found.ok ? (found.value ?? []).map(String) : undefined
+}

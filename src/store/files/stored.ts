@@ -1,0 +1,141 @@
+/**
+ * Files, sealed on this device: small ones whole, large ones in pieces, so that none is ever whole in memory. What was
+ * written only in part is deleted again; no id names half a file.
+ */
+import { dec, enc } from '../../base/bytes.ts'
+import { open_local, seal_local } from '../../core/index.ts'
+import { state } from '../../state/state.ts'
+import { idbDelFile } from './delete.ts'
+import { CHUNK_KEY, isChunkedId, newChunkedId, newFileId } from './ids.ts'
+import { activeDownloads, restoring } from './in-flight.ts'
+import { ensureFileKey } from './key.ts'
+import { getRecords, idbGetFile, idbKeysPrefix, idbPutRetry, type PutOptions } from './records.ts'
+import { safeType } from './types.ts'
+
+export const BLOB_CHUNK = 49_152
+/** Pieces decrypted before the browser takes them over: memory stays flat, however large the file. */
+const BATCH = 32
+
+export interface Manifest {
+  __ck: 1
+  n: number
+  mime?: string
+  size: number
+}
+
+function opened(value: Uint8Array | undefined): Uint8Array | null {
+  if (!value || !state.fileKey) return null
+  try {
+    return open_local(state.fileKey, value)
+  } catch {
+    // Of another account, or damaged.
+    return null
+  }
+}
+
+async function put(key: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> {
+  try {
+    return await idbPutRetry(key, seal_local(ensureFileKey(), bytes), options)
+  } catch {
+    return false
+  }
+}
+
+/** One sealed record, for whoever keeps more than files here. */
+export const putSealed = put
+export const loadFileBytes = async (id: string): Promise<Uint8Array | null> => opened(await idbGetFile(id))
+
+// ── Writing ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The new id, or null. `options.err` then tells a full disk from other failures. */
+export async function storeFile(bytes: Uint8Array, options?: PutOptions): Promise<string | null> {
+  const id = newFileId()
+  activeDownloads.set(id, 0)
+  if (await put(id, bytes, options)) return id
+  activeDownloads.delete(id)
+  return null
+}
+
+export function storeChunk(id: string, at: number, bytes: Uint8Array, options?: PutOptions): Promise<boolean> {
+  if (!activeDownloads.has(id)) activeDownloads.set(id, 0)
+  return put(CHUNK_KEY(id, at), bytes, options)
+}
+
+/** Last of all: only a file with its manifest is one. */
+export function finalizeChunked(id: string, n: number, mime: string | undefined, size: number, options?: PutOptions): Promise<boolean> {
+  const manifest: Manifest = { __ck: 1, n, ...(mime ? { mime } : {}), size }
+  return put(id, enc(JSON.stringify(manifest)), options)
+}
+
+/** For what is kept by itself, whatever becomes of the first one. */
+export async function copyStoredFile(source: string, chunks = 0): Promise<{ id: string; chunks: number } | null> {
+  if (!chunks) {
+    const bytes = await loadFileBytes(source)
+    const id = bytes && (await storeFile(bytes))
+    return id ? { id, chunks: 0 } : null
+  }
+  const manifest = await readManifest(source)
+  if (!manifest) return null
+  const id = newChunkedId()
+  activeDownloads.set(id, chunks)
+  for (let at = 0; at < chunks; at++) {
+    const bytes = await loadFileBytes(CHUNK_KEY(source, at))
+    if (!bytes || !(await storeChunk(id, at, bytes))) return dropHalf(id)
+  }
+  return (await finalizeChunked(id, chunks, manifest.mime, manifest.size)) ? { id, chunks } : dropHalf(id)
+}
+
+async function dropHalf(id: string): Promise<null> {
+  await idbDelFile(id)
+  return null
+}
+
+// ── Reading ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export async function readManifest(id: string): Promise<Manifest | null> {
+  const bytes = await loadFileBytes(id)
+  try {
+    const manifest = bytes && (JSON.parse(dec(bytes)) as Manifest)
+    return manifest && manifest.n > 0 ? manifest : null
+  } catch {
+    return null
+  }
+}
+
+/**
+ * A file that the browser holds, on its disk if it is large; for showing, sending and saving. Nothing when a piece is
+ * missing. `chunks` is the number that the file's message names.
+ */
+export async function blobFromStored(id: string, chunks = 0, mime?: string): Promise<Blob | null> {
+  const type = safeType(mime)
+  if (!chunks && !isChunkedId(id)) {
+    const bytes = await loadFileBytes(id)
+    return bytes && new Blob([bytes as BlobPart], { type })
+  }
+  const count = chunks || (await readManifest(id))?.n
+  if (!count) return null
+  const parts: Blob[] = []
+  for (let first = 0; first < count; first += BATCH) {
+    const keys = Array.from({ length: Math.min(BATCH, count - first) }, (_, at) => CHUNK_KEY(id, first + at))
+    const pieces = (await getRecords(keys)).map(opened)
+    if (pieces.includes(null)) return null
+    parts.push(new Blob(pieces as BlobPart[]))
+  }
+  return new Blob(parts, { type })
+}
+
+/** All of it at once: for tests and inspection only. */
+export async function loadFileWhole(id: string): Promise<Uint8Array | null> {
+  const blob = await blobFromStored(id)
+  return blob && new Uint8Array(await blob.arrayBuffer())
+}
+
+/** "gone" only where the store answered and a part was missing; null when nobody can tell. */
+export async function fileKeysState(id: string | undefined, chunks = 0): Promise<'ok' | 'gone' | null> {
+  if (!id || restoring._blobRestoring > 0) return null
+  const keys = await idbKeysPrefix(id)
+  if (!keys || restoring._blobRestoring > 0) return null
+  const there = new Set(keys)
+  const needed = [id, ...Array.from({ length: chunks }, (_, at) => CHUNK_KEY(id, at))]
+  return needed.every((key) => there.has(key)) ? 'ok' : 'gone'
+}

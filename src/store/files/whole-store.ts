@@ -1,0 +1,63 @@
+/** Operations on everything a store holds: its size, and the lists that backups of the older form carry. */
+import { b64dec, b64enc } from '../../base/base64.ts'
+import { idbRun } from '../../base/indexed.ts'
+import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
+import { isKnownForm } from './ids.ts'
+import { FILES, idbPutFile } from './records.ts'
+
+/** The length of all values together; one at a time is held. What was counted before a failure still tells something. */
+export async function idbStoreBytes(dbName: string, storeName: string): Promise<number> {
+  let sum = 0
+  await idbRun(dbName, storeName, 'readonly', (store) => {
+    const request = store.openCursor()
+    request.onsuccess = () => {
+      const cursor = request.result
+      if (!cursor) return
+      sum += (cursor.value as { byteLength?: number } | null)?.byteLength ?? 0
+      cursor.continue()
+    }
+  })
+  return sum
+}
+
+/** Every record with its name, all in memory at once. Empty when the store gives no answer. */
+export async function idbGetAllKV(dbName: string, storeName: string): Promise<[string, Uint8Array][]> {
+  const found = await idbRun<[string, Uint8Array][]>(dbName, storeName, 'readonly', (store, give) => {
+    const names = store.getAllKeys()
+    const values = store.getAll()
+    values.onsuccess = () => give(names.result.map((name, at) => [String(name), values.result[at] as Uint8Array]))
+  })
+  return (found.ok && found.value) || []
+}
+
+// ── Backups of the older form: the values stay sealed under the file key, which travels with the account ─────────────
+
+export async function collectFileBlobs(): Promise<{ id: string; b64: string }[]> {
+  const records = await idbGetAllKV(IDB_FILES(), FILES)
+  return records.map(([id, value]) => ({ id, b64: b64enc(value) })).filter(({ b64 }) => b64)
+}
+
+export async function collectArch(): Promise<{ k: string; b64: string }[]> {
+  const records = await idbGetAllKV(IDB_ARCH(), 'arch')
+  return records.map(([k, value]) => ({ k, b64: b64enc(value) })).filter(({ b64 }) => b64)
+}
+
+/** The list comes from a file that anybody may have written: only names that this store gives are taken. */
+export async function restoreFileBlobs(files: unknown): Promise<{ n: number; failed: number }> {
+  const result = { n: 0, failed: 0 }
+  for (const entry of Array.isArray(files) ? (files as unknown[]) : []) {
+    const { id, b64 } = (entry ?? {}) as { id?: unknown; b64?: unknown }
+    if (typeof id !== 'string' || typeof b64 !== 'string') continue
+    if (isKnownForm(id) && (await restoreOne(id, b64))) result.n++
+    else result.failed++
+  }
+  return result
+}
+
+async function restoreOne(id: string, b64: string): Promise<boolean> {
+  try {
+    return await idbPutFile(id, b64dec(b64))
+  } catch {
+    return false
+  }
+}
