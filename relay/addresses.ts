@@ -1,4 +1,4 @@
-import { Budget } from './budget.ts'
+import { Budget, DayBudget } from './budget.ts'
 import type { Limits } from './config.ts'
 import type { Good, Share } from './prices.ts'
 
@@ -11,8 +11,8 @@ interface Network extends Share {
 }
 
 /**
- * All that a relay ever keeps under a network address: how much of each good it has left, for an hour at most, and
- * nothing of what was asked.
+ * All that a relay ever keeps under a network address: how much of each good it has left, for an hour at most (for reads of
+ * files until midnight), and nothing of what was asked.
  */
 export class Addresses {
   private readonly seen = new Map<string, Network>()
@@ -38,12 +38,15 @@ export class Addresses {
 
   private newNetwork(): Network {
     const budget = (amount: number, seconds: number) => new Budget(amount / seconds, this.clock, amount)
-    const { handshakesPerMinute, signatureChecksPerMinute, bundleFetchesPerHour, bytesPerHour } = this.limits
-    const left: Partial<Record<Good, Budget>> = {
+    const { handshakesPerMinute, signatureChecksPerMinute, bundleFetchesPerHour, bytesPerHour, readBytesPerDay } = this.limits
+    const stored = budget(bytesPerHour, HOUR_S)
+    const left: Partial<Record<Good, Pick<Budget, 'take' | 'isFull'>>> = {
       'handshake': budget(handshakesPerMinute, MINUTE_S),
       'signature check': budget(signatureChecksPerMinute, MINUTE_S),
       'bundle': budget(bundleFetchesPerHour, HOUR_S),
-      'stored byte': budget(bytesPerHour, HOUR_S),
+      'stored byte': stored,
+      'file byte': stored,
+      'read byte': new DayBudget(readBytesPerDay, this.clock),
     }
     return {
       connections: 0,

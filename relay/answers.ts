@@ -20,7 +20,5 @@ export class Answers {
 /** What a sender hears whose share is used up. Mail is refused in its own form: a plain error says that there is none here. */
 export function tooDear(request: Request, lacking: Good): Response {
   if (request.kind !== 'Mail') return refusal(lacking === 'request' || lacking === 'bundle' ? REFUSAL.rateLimited : REFUSAL.busy)
-  // A deposit goes on to the next relay; whoever reads comes back.
-  const isForOthers = request.mail.kind === 'Deposit' && lacking !== 'request'
-  return { kind: 'Mail', mail: { kind: 'Refused', code: isForOthers ? MAIL_REFUSAL.budget : MAIL_REFUSAL.busy } }
+  return { kind: 'Mail', mail: { kind: 'Refused', code: lacking === 'read byte' ? MAIL_REFUSAL.share : MAIL_REFUSAL.busy } }
 }

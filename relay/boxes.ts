@@ -14,6 +14,8 @@ export interface Envelope {
   box: Uint8Array
   id: Uint8Array
   bytes: Uint8Array
+  /** When `bytes` only says where the envelope lies: its length there. */
+  size?: number
   day: number
   until: number
   /** 16 bytes kept beside the envelope: what shows the right to remove it, or to have laid it. */
@@ -41,17 +43,17 @@ export class Boxes {
     return boxes
   }
 
-  /** Resolves when the envelope is durable. */
-  async put(envelope: Envelope): Promise<void> {
-    const { box, id, bytes, day, until, mark } = envelope
+  /** Resolves when the envelope is durable. `also` rides the same commit. */
+  async put(envelope: Envelope, also: readonly Change[] = []): Promise<void> {
+    const { box, id, bytes, size = bytes.length, day, until, mark } = envelope
     const value = new Uint8Array(LABEL_VALUE)
     const view = new DataView(value.buffer)
     view.setUint16(0, until)
-    view.setUint32(2, bytes.length)
+    view.setUint32(2, size)
     value.set(mark, 6)
-    await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: recordKey(this.bodies, id), value: bytes }])
+    await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: recordKey(this.bodies, id), value: bytes }, ...also])
     // The same envelope may have come twice while the disk was busy.
-    if (!this.shelf.find(box, id)) this.shelf.add(box, id, mark, { day, until, size: bytes.length })
+    if (!this.shelf.find(box, id)) this.shelf.add(box, id, mark, { day, until, size })
   }
 
   bytesOf(handle: Handle): Uint8Array | undefined {

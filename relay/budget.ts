@@ -1,3 +1,26 @@
+import { dayOf } from '../src/wire/index.ts'
+
+/** So much a day, from one midnight to the next, UTC. */
+export class DayBudget {
+  private taken = 0
+  private day = 0
+
+  constructor(private readonly amount: number, private readonly clock: () => number) {}
+
+  /** False when too little is left today; then nothing is taken. */
+  take(amount = 1): boolean {
+    if (this.isFull) this.day = dayOf(this.clock())
+    if (this.taken + amount > this.amount) return false
+    this.taken += amount
+    return true
+  }
+
+  get isFull(): boolean {
+    if (this.day !== dayOf(this.clock())) this.taken = 0
+    return !this.taken
+  }
+}
+
 /** So much a second, saved up for at most one burst. Costs a few numbers, so every connection can have one. */
 export class Budget {
   private left: number

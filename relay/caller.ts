@@ -4,8 +4,8 @@ import { gConcat, unhex } from '../src/base/bytes.ts'
 import { ed25519Public, ed25519Sign, grind, randomBytes, sha256 } from '../src/core/binding.ts'
 import { NoiseSession } from '../src/core/noise.ts'
 import {
-  agreementStatement, decodeResponse, encodeRequest, fetchStatement, frame, ID_SIZE, mailId, prekeyStatement, QUEUE_WORK_BITS,
-  queueId, queueWork, requestSizes, signedPart, sizeClass, writeEnvV2, writeFetchEntry, type MailAnswer, type OneTimeKey,
+  agreementStatement, decodeResponse, encodeRequest, fetchStatement, fileMailId, frame, ID_SIZE, mailId, prekeyStatement, QUEUE_WORK_BITS,
+  queueId, queueWork, readerTag, requestSizes, signedPart, sizeClass, writeEnvV2, writeFetchEntry, type MailAnswer, type OneTimeKey,
   type Request, type RequestOf, type Response,
 } from '../src/wire/index.ts'
 import type { RelaySocket } from './direct.ts'
@@ -143,6 +143,29 @@ export class TestMailbox extends Signer {
     const ackTag = sha256(ackKey).subarray(0, 16)
     const envelope = gConcat(this.id, text)
     return writeEnvV2({ depositKey: this.key, day, ackTag, envelope }, (statement) => this.sign(statement))
+  }
+}
+
+/** One mailbox of a file. The key of its readers proves, another one lays. */
+export class TestFileBox extends Signer {
+  readonly sender = new Signer()
+  readonly eraseKey = randomBytes(16)
+  private readonly reader = readerTag(this.key, sha256)
+  readonly id = fileMailId(this.reader, this.sender.key, sha256)
+
+  entry(relayKey: Uint8Array): Uint8Array {
+    return writeFetchEntry({ id: this.id, key: this.key, signature: this.sign(fetchStatement(this.id, relayKey)) })
+  }
+
+  envelope(day: number, chunk: Uint8Array): Uint8Array {
+    const ackTag = sha256(this.eraseKey).subarray(0, 16)
+    const envelope = gConcat(this.id, this.reader, chunk)
+    return writeEnvV2({ depositKey: this.sender.key, day, ackTag, envelope }, (statement) => this.sender.sign(statement))
+  }
+
+  erase(day: number): RequestOf<'Mail'>['mail'] {
+    const tag = sha256(this.eraseKey).subarray(0, 16)
+    return { kind: 'Ack', cell: { mailbox: this.id, day, opened: [{ tag, key: this.eraseKey }] } }
   }
 }
 

@@ -12,11 +12,19 @@ export interface Limits {
   bundleFetchesPerHour: number
   /** Somebody who sends files lays some 2.6 GB in an hour. */
   bytesPerHour: number
+  /** Of files, until midnight UTC. A client then leaves this relay alone for the rest of the day. */
+  readBytesPerDay: number
 
   // Of the whole relay. A client that is refused goes to the next one.
   signatureChecksPerSecond: number
   /** On disk, everything together. */
   storedBytes: number
+  /** The part of it that files may take: people who send large ones must not leave the others without texts. */
+  storedFileBytes: number
+  /** Of files, by everybody. */
+  allReadBytesPerDay: number
+  /** Mailboxes that are kept long because somebody asked for it. The fuller, the more work a mark costs. */
+  holdMarks: number
   envelopesPerQueue: number
   bytesPerQueue: number
   /** How long mail waits for its reader. Clients are told, and look for older mail elsewhere. */
@@ -30,8 +38,12 @@ export const LIMITS: Readonly<Limits> = {
   signatureChecksPerMinute: 30_000,
   bundleFetchesPerHour: 1000,
   bytesPerHour: 4 * 2 ** 30,
+  readBytesPerDay: 16 * 2 ** 30,
   signatureChecksPerSecond: 3000,
   storedBytes: 64 * 2 ** 30,
+  storedFileBytes: 48 * 2 ** 30,
+  allReadBytesPerDay: Number.MAX_SAFE_INTEGER,
+  holdMarks: 1_000_000,
   envelopesPerQueue: 1024,
   bytesPerQueue: 16 * 2 ** 20,
   keepMailDays: 30,

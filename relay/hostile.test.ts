@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { randomBytes } from '../src/core/index.ts'
 import { dayOf, encodeRequest, type Request } from '../src/wire/index.ts'
-import { Caller, dial, keyOf, TestAccount, TestMailbox, TestQueue } from './caller.ts'
+import { Caller, dial, keyOf, TestAccount, TestFileBox, TestMailbox, TestQueue } from './caller.ts'
 import { startRelay, type Relay } from './index.ts'
 
 /** Chance that a failing run can repeat: give its number as SEED. ROUNDS makes it last. */
@@ -44,13 +44,17 @@ async function ordinary(): Promise<void> {
 function samples(): Request[] {
   const account = new TestAccount()
   const queue = new TestQueue(relayKey)
-  const box = new TestMailbox()
+  const [box, file] = [new TestMailbox(), new TestFileBox()]
   const id = noise(16)
   return [
     account.publish(1, [1, 2]), { kind: 'FetchBundle', account: account.key }, { kind: 'PrekeyCount', account: account.key },
     queue.register(), queue.deposit(noise(300)), queue.fetch(2043), queue.fetch(2043, 1), queue.delete(),
     { kind: 'Mail', mail: { kind: 'Deposit', envelope: box.envelope(dayOf(Date.now()), noise(300)) } },
     { kind: 'Mail', mail: { kind: 'Fetch', entries: box.entry(relayKey), padTo: 2043 } },
+    { kind: 'Mail', mail: { kind: 'Deposit', envelope: file.envelope(dayOf(Date.now()), noise(300)) } },
+    { kind: 'Mail', mail: { kind: 'Read', placesOnly: false, after: noise(18), entries: file.entry(relayKey), padTo: 2043 } },
+    { kind: 'Mail', mail: { kind: 'Hold', mark: { version: 1, mailbox: file.id, untilHour: 2 ** 31, work: 1 } } },
+    { kind: 'Mail', mail: file.erase(1) },
     { kind: 'Mail', mail: { kind: 'Ack', cell: { mailbox: box.id, day: 1, opened: [{ tag: id, key: id }] } } },
     { kind: 'CallAttach', conduit: id, token: id, otherTokenHash: id }, { kind: 'FetchFeed', feed: id, since: 0, most: 64 },
   ]

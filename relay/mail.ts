@@ -1,23 +1,26 @@
-/** Mail: envelopes of sessions, kept until someone shows that he opened them, or until their time is over. */
+/**
+ * Mail: envelopes of sessions, kept until someone shows that he opened them, or until their time is over. Those of files come
+ * the same way and lie apart.
+ */
 import { bytesEq } from '../src/base/bytes.ts'
 import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
-  BOX_SIZE, boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId, MAIL_REFUSAL, mayLay,
+  answerSize, BOX_SIZE, boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId, MAIL_REFUSAL, mayLay,
   readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
-import { Room } from './room.ts'
 import type { Client } from './client.ts'
+import { Files } from './files/files.ts'
 import type { Handlers } from './handlers.ts'
+import { Holds } from './holds.ts'
 import { CHECK } from './prices.ts'
+import { Room } from './room.ts'
 import type { Setting } from './setting.ts'
 import type { Handle } from './shelf.ts'
 import { recordKey } from './store.ts'
 
 /** An envelope's date lies at most so many days back when it is laid. */
 const MAX_AGE_DAYS = 7
-/** No envelope lives longer than this from its date, on any relay. */
-const MAX_LIFE_DAYS = 97
 /** Copies of an acknowledged envelope may still be on their way; so long from its date they are taken and dropped. */
 const REMEMBER_DAYS = 14
 const MAX_PER_MAILBOX = 1024
@@ -26,17 +29,29 @@ const MAX_PER_ANSWER = 255
 const OFFER_AGAIN_S = 86_400
 
 const refused = (code: number): MailAnswer => ({ kind: 'Refused', code })
+const answerTo = (code: number | undefined): MailAnswer => (code === undefined ? { kind: 'Ok' } : refused(code))
 
 export class Mail {
-  private constructor(private readonly setting: Setting, private readonly boxes: Boxes) {}
+  private constructor(
+    private readonly setting: Setting, private readonly boxes: Boxes, private readonly files: Files, private readonly holds: Holds,
+  ) {}
 
   static async open(setting: Setting): Promise<Mail> {
-    return new Mail(setting, await Boxes.open(setting.mail, 'm', setting.seed))
+    const boxes = await Boxes.open(setting.mail, 'm', setting.seed)
+    const files = await Files.open(setting)
+    const holds = await Holds.open(setting, (mailbox) => (isFileMail(mailbox) ? files : boxes).shelf)
+    return new Mail(setting, boxes, files, holds)
+  }
+
+  /** What the chunks of files take on the disk. */
+  get fileBytes(): number {
+    return this.files.shelf.bytes
   }
 
   readonly handlers: Handlers<'Mail'> = {
     Mail: {
       // What lies there already costs no check, and in a poll only the mailboxes that hold something do.
+      price: (request) => (request.mail.kind === 'Read' ? { 'read byte': answerSize(request, 0) } : {}),
       answer: (request, client) => {
         const mail = this.answer(request, client)
         return mail instanceof Promise ? mail.then((mail) => ({ kind: 'Mail', mail })) : { kind: 'Mail', mail }
@@ -49,10 +64,9 @@ export class Mail {
     switch (mail.kind) {
       case 'Deposit': return this.deposit(mail.envelope, client)
       case 'Fetch': return this.fetch(request, mail, client)
-      case 'Ack': return this.acknowledge(mail.cell)
-      // Files by mail and long holds: clients ask for them only where a capability or the stem offers them.
-      case 'Hold':
-      case 'Read': return refused(MAIL_REFUSAL.malformed)
+      case 'Read': return this.files.answer(request, mail, this.holds.surge, client)
+      case 'Ack': return this.acknowledge(mail.cell, client)
+      case 'Hold': return this.holds.place(mail.mark, client).then(answerTo)
       default: return mail satisfies never
     }
   }
@@ -60,6 +74,8 @@ export class Mail {
   async expire(): Promise<void> {
     const today = dayOf(this.setting.clock())
     await this.boxes.expire(today)
+    await this.files.expire()
+    await this.holds.expire()
     await this.setting.mail.clear(goneKey(0), goneKey(today - REMEMBER_DAYS))
   }
 
@@ -76,12 +92,14 @@ export class Mail {
     const box = boxOf(env.envelope)
     const id = envelopeId(bytes, sha256)
     const { shelf } = this.boxes
-    if (shelf.find(box, id) || this.setting.mail.get(goneKey(env.day, id))) return { kind: 'Ok' }
+    const isFile = isFileMail(box)
+    if (isFile ? this.files.knows(id, env) : shelf.find(box, id) || this.setting.mail.get(goneKey(env.day, id))) return { kind: 'Ok' }
 
-    if (isFileMail(box)) return refused(MAIL_REFUSAL.malformed)
     if (!mayLay(env, sha256)) return refused(MAIL_REFUSAL.proof)
     if (!client.pays(CHECK)) return refused(MAIL_REFUSAL.budget)
     if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
+    const until = this.holds.until(box, env.day)
+    if (isFile) return answerTo(await this.files.keep(id, bytes, env, until, client))
     if (!client.pays({ 'stored byte': bytes.length })) return refused(MAIL_REFUSAL.budget)
 
     const inBox = shelf.of(box)
@@ -89,7 +107,6 @@ export class Mail {
       // A random one: whoever floods a mailbox cannot aim at an envelope.
       void this.boxes.remove([inBox[Math.floor(this.setting.chance() * inBox.length)]!])
     }
-    const until = Math.min(today + this.setting.limits.keepMailDays, env.day + MAX_LIFE_DAYS)
     await this.boxes.put({ box, id, bytes, day: env.day, until, mark: env.ackTag })
     return { kind: 'Ok' }
   }
@@ -137,8 +154,10 @@ export class Mail {
       && ed25519Verify(key, signature, fetchStatement(id, this.setting.relayKey))
   }
 
-  private async acknowledge({ mailbox, opened }: AckCell): Promise<MailAnswer> {
+  private async acknowledge(cell: AckCell, client: Client): Promise<MailAnswer> {
+    const { mailbox, opened } = cell
     if (!opened.every(({ tag, key }) => bytesEq(sha256(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
+    if (isFileMail(mailbox)) return answerTo(await this.files.erase(cell, client))
     const { shelf } = this.boxes
     const gone = shelf.marked(mailbox, opened.map(({ tag }) => tag))
     await this.boxes.remove(gone, gone.map((handle) => ({

@@ -1,8 +1,13 @@
-import { Budget } from './budget.ts'
+import { Budget, DayBudget } from './budget.ts'
 import type { Limits } from './config.ts'
 
 /** What costs a relay or somebody else, and is therefore shared out: by connection, by address, or for the whole relay. */
-export type Good = 'request' | 'handshake' | 'signature check' | 'bundle' | 'stored byte'
+export type Good =
+  | 'request' | 'handshake' | 'signature check' | 'bundle'
+  /** Newly kept; those of files have a part of the disk of their own. */
+  | 'stored byte' | 'file byte'
+  /** Of files, by place. */
+  | 'read byte'
 
 /** What a request takes from the shares of its sender, before any of its work is done. */
 export type Price = Readonly<Partial<Record<Good, number>>>
@@ -16,12 +21,18 @@ export interface Share {
 }
 
 /** What the whole relay has to give, whoever asks. `hasRoom` knows its disk. */
-export function relayShare(limits: Limits, clock: () => number, hasRoom: (bytes: number) => boolean): Share {
+export function relayShare(limits: Limits, clock: () => number, hasRoom: (good: Good, bytes: number) => boolean): Share {
   const checks = new Budget(limits.signatureChecksPerSecond, clock)
+  const reads = new DayBudget(limits.allReadBytesPerDay, clock)
   return {
     takes(good, amount) {
-      if (good === 'signature check') return checks.take(amount)
-      return good !== 'stored byte' || hasRoom(amount)
+      switch (good) {
+        case 'signature check': return checks.take(amount)
+        case 'read byte': return reads.take(amount)
+        case 'stored byte':
+        case 'file byte': return hasRoom(good, amount)
+        default: return true
+      }
     },
   }
 }

@@ -10,7 +10,7 @@ export interface About {
 }
 
 /** The same for as long as the process runs: clients bind what they may ask to what was said on their connection. */
-const CAPABILITIES = CAPABILITY.fetchAck
+const CAPABILITIES = CAPABILITY.fetchAck | CAPABILITY.readByPlace
 
 export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
   Hello: {

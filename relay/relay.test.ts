@@ -330,7 +330,7 @@ describe('mail', () => {
 test('says what it offers, and what it does not it declines in the words that clients know', async () => {
   const caller = await anonymous()
   const version = { major: 1, minor: 2, patch: 3 }
-  expect(await caller.ask({ kind: 'Version', version, platform: 1 })).toMatchObject({ kind: 'Version', capabilities: 64n })
+  expect(await caller.ask({ kind: 'Version', version, platform: 1 })).toMatchObject({ kind: 'Version', capabilities: 1088n })
   const id = randomBytes(16)
   expect(await caller.ask({ kind: 'CallAttach', conduit: id, token: id, otherTokenHash: id })).toEqual(error('not yet supported'))
   expect(await caller.ask({ kind: 'Names', version: 1, type: 1, body: text() })).toEqual(error('bad request'))

@@ -77,7 +77,7 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
     // On this machine nobody has known it before.
     const log = isLocal(options.name) ? () => {} : (options.log ?? (() => {}))
     const keys = await relayKeys(data, options.random ?? randomBytes, log)
-    return await serve(options, limits, keys, stores as [Store, Store], close)
+    return await serve(options, limits, keys, stores as [Store, Store], join(data, 'files'), close)
   } catch (error) {
     await close()
     throw error
@@ -85,19 +85,22 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
 }
 
 async function serve(
-  options: RelayOptions, limits: Limits, keys: Keys, [accounts, mail]: [Store, Store], close: () => Promise<void>,
+  options: RelayOptions, limits: Limits, keys: Keys, [accounts, mail]: [Store, Store], chunks: string, close: () => Promise<void>,
 ): Promise<Relay> {
   const { name = '127.0.0.1', clock = Date.now, random = randomBytes, log = () => {} } = options
   const word = () => new DataView(random(4).slice().buffer).getUint32(0)
   const setting: Setting = {
-    relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail,
+    relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, chunks,
   }
   const prekeys = new Prekeys(setting)
   const queues = await Queues.open(setting)
   const mailboxes = await Mail.open(setting)
 
   const journal = new Journal(log)
-  const share = relayShare(limits, clock, (bytes) => accounts.bytes + mail.bytes + bytes < limits.storedBytes)
+  const share = relayShare(limits, clock, (good, bytes) => {
+    const files = mailboxes.fileBytes + bytes
+    return accounts.bytes + mail.bytes + files < limits.storedBytes && (good !== 'file byte' || files < limits.storedFileBytes)
+  })
   const addresses = new Addresses(limits, clock, share)
   const answers = new Answers({
     ...reception(await about()), ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...DECLINED,

@@ -1,6 +1,6 @@
 import { answerSize, ID_SIZE, MAX_PLAINTEXT, PAD_B, type Request } from '../src/wire/index.ts'
 
-/** Everything in an answer beside its envelopes, and the length in front of each of them. */
+/** Everything in the answer to a poll beside its envelopes, and the length in front of each of them. */
 const AROUND = 8
 const LENGTH = 3
 
@@ -9,11 +9,12 @@ const LENGTH = 3
  * its first envelope needs.
  */
 export class Room {
-  private length = AROUND
+  private length: number
   private limit: number
   private isEmpty = true
 
-  constructor(private readonly request: Request) {
+  constructor(private readonly request: Request, around = AROUND) {
+    this.length = around
     const asked = answerSize(request, 0)
     // The smallest size is what a request gets that asks for none.
     this.limit = asked > PAD_B[0]! ? asked : MAX_PLAINTEXT

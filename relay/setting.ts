@@ -18,4 +18,6 @@ export interface Setting {
    * whose queue is whose.
    */
   mail: Store
+  /** Folder of the bytes of files. */
+  chunks: string
 }

@@ -29,8 +29,9 @@ const NONE = -1
 const NOTHING: readonly number[] = []
 
 export class Shelf {
-  /** Envelopes held. */
+  /** Envelopes held, and their bytes. */
   count = 0
+  bytes = 0
 
   private heads = new Int32Array(1024).fill(NONE)
   private words = new Uint32Array(1024 * WORDS)
@@ -60,12 +61,30 @@ export class Shelf {
     this.servedAt[place] = 0
     this.link(place)
     this.count++
+    this.bytes += size
     return this.handle(place)
   }
 
   /** The envelopes of a box in their order. */
   of(box: Uint8Array): Handle[] {
     return this.places(box).map((place) => this.handle(place))
+  }
+
+  /** Up to `most` of those that lie after a place and are still kept: what a reader by place gets next. */
+  after(box: Uint8Array, { day, id }: { day: number; id: Uint8Array }, today: number, most: number): Handle[] {
+    const found: Handle[] = []
+    const words = [0, 4, 8, 12].map((at) => word(id, at))
+    const isAfter = (place: number) => {
+      const days = (this.days[place]! >>> 16) - day
+      if (days) return days > 0
+      const differs = words.findIndex((word, i) => this.words[place * WORDS + ID_AT + i] !== word)
+      return differs >= 0 && this.words[place * WORDS + ID_AT + differs]! > words[differs]!
+    }
+    for (const place of this.places(box)) {
+      if (!isAfter(place) || (this.days[place]! & 0xffff) <= today) continue
+      if (found.push(this.handle(place)) === most) break
+    }
+    return found
   }
 
   /** Those of a box that were not handed out since a moment, given in seconds. */
@@ -108,6 +127,7 @@ export class Shelf {
     this.free = place
     if (this.latest === place) this.latest = NONE
     this.count--
+    this.bytes -= this.sizes[place]!
     this.sizes[place] = 0
     this.words.fill(0, place * WORDS, (place + 1) * WORDS)
     return true
@@ -142,6 +162,10 @@ export class Shelf {
 
   markServed(handle: Handle, seconds: number): void {
     if (this.has(handle)) this.servedAt[placeOf(handle)] = seconds
+  }
+
+  keepUntil(handle: Handle, until: number): void {
+    if (this.has(handle)) this.days[placeOf(handle)]! = (this.days[placeOf(handle)]! & 0xffff0000) | until
   }
 
   /** Everything whose last day has passed. */
