@@ -8,14 +8,14 @@ import { plugIndexedDB } from '../../src/base/indexed.ts'
 import { waits } from '../../src/base/time.ts'
 import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import {
-  broadcastPresence, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugNeighbours, plugSurroundings, queueReinit, sendTo,
+  broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugNeighbours, plugSurroundings, queueReinit, sendTo,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
 import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
-import { canDeleteForAll, deleteMessage, deleteSingleMessage, freeFileBytes } from '../../src/ui/chat/deleting/delete.ts'
+import { deleteMessage, deleteSingleMessage, freeFileBytes } from '../../src/ui/chat/deleting/delete.ts'
 import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
 import {
   adoptPick, awaitWriterRole, idbDeviceSecret, keys, loadInner, openRecord, parseRecord, plugPage, saveNow, startVault,
@@ -87,6 +87,8 @@ export async function start(around: Surroundings) {
   const find = (key: PeerKey, text: string): Message | undefined =>
     state.contacts[key]?.messages.find((m) => m.who === 'me' && m.text === text)
 
+  const left = (m: Message): number => (m.was?.length ?? 0) + Number(m.sctr !== undefined) + Number(!!m.pending)
+
   return {
     state, run,
     key: state.myKey,
@@ -127,7 +129,7 @@ export async function start(around: Surroundings) {
     /** Deletes an own text on both sides. False: the other side cannot be asked. */
     takeBack(key: PeerKey, text: string): boolean {
       const m = find(key, text)
-      const both = !!m && !run.saveWedged && (m.pending || canDeleteForAll(key, m))
+      const both = !!m && !run.saveWedged && (m.pending || canTakeBack(key, m))
       if (m) void deleteMessage(key, m.id, true)
       return both
     },
@@ -138,7 +140,7 @@ export async function start(around: Surroundings) {
     secret: (key: PeerKey, word: string | undefined) => (word ? setPsk(key, word) : clearPsk(key)),
     lines: (key: PeerKey): Line[] => (state.contacts[key]?.messages ?? []).map((m) => ({
       who: m.who, text: m.text ?? '', mid: m.mid, pending: !!m.pending, failed: !!m.failed, st: m.st ?? 0, read: !!m.read,
-      again: !!(m.was?.length || m.r2?.n),
+      again: left(m) > 1 || !!m.r2?.n,
     })),
     status(status: SelfStatus): void {
       state.selfStatus = status

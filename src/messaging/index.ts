@@ -16,7 +16,7 @@ export { fileUndeposited, findMsgAny } from './session/bubbles.ts'
 export { isMid, newMid } from './session/mids.ts'
 
 // Replies
-export { cancelReply, replyChanged, replyTarget, startReply, wrapReply, type ReplyTarget } from './sending/reply-target.ts'
+export { cancelReply, quotedAuthor, replyChanged, replyTarget, startReply, wrapReply, type ReplyTarget } from './sending/reply-target.ts'
 export { readReply, wrapReplyBytes } from './payload/reply.ts'
 
 // Read receipts, presence, the own status
@@ -33,7 +33,7 @@ export {
   FWD_VER, GROUP, MSGDEL, MSGDEL_MINE, PANIC, PSKSIG, READ, REPLY, SERVICE, SERVICE_VER, SYNC, TIMED, TIMEDV, WIPE,
 } from './payload/markers.ts'
 export { sendClearChat, sendMsgDelete, sendPskSignal, sendWipe } from './sending/controls.ts'
-export { msgDelHash, msgDelKey } from './payload/retract.ts'
+export { canTakeBack, placesOf } from './session/whereabouts.ts'
 
 // The shared secret of a chat
 export { pskChanged, pskTagCheck } from './receiving/locked.ts'

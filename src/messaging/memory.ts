@@ -47,8 +47,6 @@ const empty = () => ({
   recvFail: new Map<PeerKey, Map<number, number>>(),
   missSince: new Map<PeerKey, Map<number, number>>(),
   hotUntil: new Map<PeerKey, number>(),
-  /** When a relay last said that it holds more mail of this contact than fitted its reply. */
-  moreAt: new Map<PeerKey, number>(),
   /** Counters whose frames wait at a relay because they are too big for an ordinary reply. */
   heldAt: new Map<PeerKey, Set<number>>(),
   m2Big: new Map<PeerKey, Set<number>>(),
@@ -61,8 +59,8 @@ conversationGone.on((peer) => {
   for (const part of Object.values(memory)) part.delete(peer)
 })
 
-const { recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big } = memory
-const receiveWindow = [recvStuck, detectAt, gapAt, recvFail, missSince, moreAt, heldAt, m2Big]
+const { recvStuck, detectAt, gapAt, recvFail, missSince, heldAt, m2Big } = memory
+const receiveWindow = [recvStuck, detectAt, gapAt, recvFail, missSince, heldAt, m2Big]
 
 /** The receive window starts anew with the session's counters. */
 export function forgetWindow(peer: PeerKey): void {

@@ -64,7 +64,7 @@ export interface Message {
   noRetry?: boolean
   /** Counter of the frame that carried an own message: 0 rode the first contact, n + 1 for ratchet counter n. */
   sctr?: number
-  /** Under these it left before, on sessions since replaced: the peer may have it from any of them. */
+  /** Under these it left before, also on sessions since replaced: the peer may have it from any of them. */
   was?: number[]
   /** 1 reached a relay, 2 delivered. */
   st?: 1 | 2
@@ -222,8 +222,6 @@ export interface ResendRecord {
   w: boolean
   mid: Hex
   rq?: 1
-  /** The bubble was deleted while the frame may already lie on a relay: it is retracted once it landed. */
-  del?: 1
 }
 
 /** A frame sealed once and not yet on a relay quorum. `req` its bytes, or `k2` the kit from which they are made. */

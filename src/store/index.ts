@@ -27,7 +27,7 @@ export { DISK_FULL, idbGetFile, idbKeysPrefix, idbPutFile, idbPutRetry, type Put
 export { INLINE_IMG, safeType } from './files/types.ts'
 
 // People: names, addresses, colours
-export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short } from './names.ts'
+export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short, shortOfKey } from './names.ts'
 export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, type ParsedLink } from './links.ts'
 export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 

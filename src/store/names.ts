@@ -40,7 +40,11 @@ export const nameOf = (c: Contact | undefined): string => c?.name || autoName(c)
 /** Also of a peer without a contact. */
 export function nameOfKey(key: PeerKey): string {
   const known = state.contacts[key]
-  if (known) return nameOf(known)
+  return known ? nameOf(known) : shortOfKey(key)
+}
+
+/** The identity's address in few letters: the same for everybody, whatever they call the person. "" for what is no key. */
+export function shortOfKey(key: PeerKey): string {
   try {
     return short(account_key_to_address(unhex(key)))
   } catch {

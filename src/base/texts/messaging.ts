@@ -65,8 +65,8 @@ export const messaging: TextTable = {
     en: '🔒 This message is locked with a shared secret. Enter it to read: «Encryption»',
   },
   'sys.pskDesync': {
-    ru: '🔓 Сообщения собеседника приходят без общего секрета. Проверьте, что он введён у обоих: «Шифрование»',
-    en: '🔓 Messages arrive without the shared secret. Check that you both entered it: «Encryption»',
+    ru: '🔓 Собеседник пока не использует общий секрет. Проверьте, что он введён у обоих: «Шифрование»',
+    en: '🔓 The other person does not use the shared secret yet. Check that you both entered it: «Encryption»',
   },
   'sys.pskMismatch': {
     ru: '🔓 Общие секреты не совпадают. Введите одинаковые: «Шифрование»',

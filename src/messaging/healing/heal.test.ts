@@ -44,3 +44,11 @@ test.each([
   await healTick()
   expect(anna.sx.at).toBe(start + then)
 })
+
+test('a deletion that waits for a session does not keep a lost one from being replaced', async () => {
+  delete state.sessions[ANNA]
+  anna.messages = [{ who: 'them', text: 'hello', ts: 1, id: 'a' }]
+  state.outbox = [{ key: ANNA, ctrl: 'frame', p: '0f', ts: 1, rq: 1 }]
+  await healTick()
+  await vi.waitFor(() => expect(state.outbox.map(({ ctrl }) => ctrl)).toEqual(['frame', 'reinit']))
+})

@@ -218,7 +218,9 @@ async function rekeyDue(key: PeerKey, c: Contact): Promise<void> {
 
 /** The peer writes into a session that this device no longer holds. A contact never talked with is not chased. */
 function lostCheck(key: PeerKey, c: Contact, t: number): void {
-  if (state.sessions[key] || c.unknown || !c.q || state.pendingFirst[key] || state.outbox.some((item) => item.key === key)) return
+  // A control frame only waits for a session; everything else in the outbox starts one.
+  const starts = state.outbox.some((item) => item.key === key && item.ctrl !== 'frame')
+  if (state.sessions[key] || c.unknown || !c.q || state.pendingFirst[key] || starts) return
   if (since(c.lsAt ?? 0) < span(RK_GAP)) return
   const talked = !!state.seedHist[key]?.length || c.messages.some((m) => m.who === 'me' || m.who === 'them')
   if (!talked) return

@@ -32,3 +32,10 @@ test('a first text whose page died while it travelled goes on in the bytes that 
   expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['waits', 'failed'], ['first']])
   expect(pfMine(state.outbox[0]!)).toBe(true)
 })
+
+test('a text that a crash left waiting a month ago is offered again instead of waiting for ever', () => {
+  anna.sync = true
+  anna.messages[0]!.ts -= 31 * 86_400_000
+  loadSelfHeal()
+  expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['failed', 'waits'], ['second']])
+})

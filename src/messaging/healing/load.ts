@@ -43,7 +43,7 @@ function requeueOrphans(key: PeerKey, c: Contact): void {
   const frames = state.outFrames[key] ?? []
   const orphans: Message[] = []
   eachMine(c, (m) => {
-    if (!m.pending || m.failed || !m.text || m.file || m.fwd || now() - m.ts >= REQ_AGE) return
+    if (!m.pending || m.failed || !m.text || m.file || m.fwd) return
     if (items.some((item) => itemHit(item)(m)) || frames.some((frame) => frame.rs && rsHit(frame.rs)(m))) return
     orphans.push(m)
   })
@@ -51,10 +51,10 @@ function requeueOrphans(key: PeerKey, c: Contact): void {
   // Their first contact was under way: its very bytes are kept and go again, so nobody can see this one twice.
   const first = pfObj(key)
   const riding = first?.own.startsWith('live:') ? orphans.find((m) => isMid(m.mid) && m.mid === c.sx?.mid) : undefined
-  const again = orphans.filter((m) => c.sync || m === riding).sort((a, b) => a.ts - b.ts)
+  const again = orphans.filter((m) => (c.sync && now() - m.ts < REQ_AGE) || m === riding).sort((a, b) => a.ts - b.ts)
   for (const m of orphans) {
     if (again.includes(m)) continue
-    // It may have gone out, and this peer would show it twice: the person decides.
+    // It may have gone out, and this peer would show it twice, or by now has forgotten that it did: the person decides.
     delete m.pending
     m.failed = true
     state._mut++

@@ -55,7 +55,6 @@ export interface WindowPlan {
 /** A relay holds more of this contact's mail than it handed out. */
 export function moreWaits(plan: WindowPlan): void {
   plan.pending = true
-  memory.moreAt.set(plan.k, now())
 }
 
 // ── How much of the tick each contact gets ───────────────────────────────────────────────────────────────────────

@@ -60,6 +60,14 @@ describe('an acknowledgement', () => {
     expect([delivered(), again()]).toEqual([settled, resent])
   })
 
+  test('with an earlier report missing sends each deletion again that may be lost', () => {
+    const deletion = (n: number) => ({ p: `0f0${n}`, n, s: '01'.repeat(8), t: 1 })
+    anna.ctlU = [0, 1, 2, 3, 4].map(deletion)
+    hear({ n: 3, bits: 0b1, skip: [2, 1], skipped: 2 })
+    expect(state.outbox.flatMap(({ p }) => p ?? [])).toEqual(['0f00', '0f01', '0f02'])
+    expect(anna.ctlU.map(({ n }) => n)).toEqual([3])
+  })
+
   test('for a frame that never left ends the session: an older record was put back here', () => {
     hear({ n: 6 })
     expect([delivered(), state.sessions[ANNA], anna.rkNext]).toEqual([[], undefined, { k: 0, v: '01'.repeat(8), why: 'rollback' }])

@@ -7,14 +7,14 @@ import { DAY_MS, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
-import { neverLeft } from '../sending/frames.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
-import { allMessages, counterOf, eachMine, itemHit, repaintChat } from '../session/bubbles.ts'
+import { allMessages, eachMine, itemHit, repaintChat } from '../session/bubbles.ts'
 import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
 import { deadAdd, sidOf } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
 import { readAck } from '../session/received.ts'
 import { requeueControl, requeueMsgs } from '../session/requeue.ts'
+import { counterOf, neverLeft } from '../session/whereabouts.ts'
 import { pskTagCheck } from './locked.ts'
 
 const SKIP_RANGES = 32
@@ -80,7 +80,9 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   })
   if (missed) skipped.t = ack.skipped
   const controls = c.ctlU ?? []
-  const vanished = controls.filter((sent) => sent.s === sid && sent.n >= 0 && lost(sent.n))
+  // Also what may have been lost with a report that did not come: deleting twice harms nothing.
+  const vanished = controls.filter(({ s, n }) =>
+    s === sid && n >= 0 && !inBits(n) && (lost(n) || (missed && n < ack.n)))
   if (controls.length) c.ctlU = controls.filter((sent) => !vanished.includes(sent) && !(sent.s === sid && got(sent.n)))
   for (const { p } of vanished) requeueControl(peer, p)
   if (again.length) {

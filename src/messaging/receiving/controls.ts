@@ -4,12 +4,13 @@ import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { mid as localId, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { Message, PeerKey } from '../../state/types.ts'
+import type { PeerKey } from '../../state/types.ts'
 import { addMessage, archDelete, archFind, capMessages } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
-import { MSGDEL_BYTES, msgDelHash, msgDelKey, readMsgDel } from '../payload/retract.ts'
+import { MSGDEL_BYTES, msgDelHash, readMsgDel } from '../payload/retract.ts'
 import { neighbours } from '../ports.ts'
-import { findMessage, repaintChat } from '../session/bubbles.ts'
+import { repaintChat } from '../session/bubbles.ts'
+import { isNamed } from '../session/whereabouts.ts'
 import { incoming } from './arrival.ts'
 
 const PANIC_CHARS = 2000
@@ -19,16 +20,15 @@ const CLOSED_DELETIONS = 8
 
 /**
  * The peer takes one message back on both sides, or asks for one of mine. Counters start anew with each session, so one
- * counter may name several messages: the right one is where the hash matches too, live, paged in or archived.
+ * counter may name several messages: the right one is where the hash matches too, live, paged in or archived. Of two that read
+ * the same, the later one.
  */
 export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<void> {
   const c = state.contacts[peer]
   if (!c) return
   const { theirs, ctr, hash } = readMsgDel(data)
-  const meant = (m: Message): boolean => (theirs
-    ? m.who === 'them' && (m.rctr === ctr || !!m.rctrs?.includes(ctr))
-    : m.who === 'me' && m.sctr === ctr) && !!msgDelKey(m) && msgDelHash(m) === hash
-  const loaded = findMessage(c, meant)
+  const meant = isNamed(peer, theirs ? 'them' : 'me', ctr, hash)
+  const loaded = c.messages.findLast(meant) ?? c._older?.findLast(meant)
   if (loaded) {
     await neighbours.deleteSingleMessage(peer, loaded)
     return repaint(peer)

@@ -1,11 +1,16 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { enc } from '../../base/bytes.ts'
+import { t } from '../../base/text.ts'
+import { coreInit } from '../../core/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import { memory } from '../memory.ts'
+import { wrapReplyBytes } from '../payload/reply.ts'
+import { quotedAuthor, replyTarget, startReply } from '../sending/reply-target.ts'
 import { deliverPayload } from './dispatch.ts'
 
 const PEER = 'a'.repeat(64)
 
+beforeAll(() => coreInit())
 beforeEach(() => {
   clearState()
   memory.botSentAt.clear()
@@ -31,4 +36,27 @@ test('only a message answers a bot\'s silence, a beacon does not', async () => {
   expect(memory.botSentAt.has(PEER)).toBe(true)
   await arrive(enc('done'))
   expect(memory.botSentAt.has(PEER)).toBe(false)
+})
+
+test('a quote names its author alike on both sides, tells nobody what others are called, and outlives what it quotes', async () => {
+  const OWN = 'b'.repeat(64)
+  state.myKey = OWN
+  const c = state.contacts[PEER]!
+  c.name = 'Boring Anna'
+  const told = (who: 'me' | 'them'): string => {
+    startReply({ who, text: 'hi', ts: 1, id: 'q', mid: 'c'.repeat(16) }, PEER)
+    return replyTarget()!.name
+  }
+  const names = [told('me'), told('them')]
+  expect(names.map((name) => quotedAuthor(name, [PEER]))).toEqual([t('reply.you'), 'Boring Anna'])
+  expect(names.join()).not.toContain('Anna')
+  // As Anna sees them.
+  state.myKey = PEER
+  state.contacts[OWN] = { ...c, name: 'Bert' }
+  expect(names.map((name) => quotedAuthor(name, [OWN]))).toEqual(['Bert', t('reply.you')])
+  // An older build sends its own word for the author of a message that is still here.
+  state.myKey = OWN
+  c.messages = [{ who: 'me', text: 'hi', ts: 1, id: 'q', mid: 'c'.repeat(16) }]
+  await arrive(wrapReplyBytes(enc('yes'), { id: 'c'.repeat(16), name: 'Bad Bert', text: 'hi' }))
+  expect(quotedAuthor(c.messages[1]!.reply!.name, [PEER])).toBe(t('reply.you'))
 })

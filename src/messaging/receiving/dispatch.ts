@@ -20,8 +20,9 @@ import { inboundTtlMs, secsForTtl } from '../payload/timers.ts'
 import { markHot } from '../peers.ts'
 import { frameOwner, neighbours } from '../ports.ts'
 import { handleReadReceipt } from '../sending/receipts.ts'
+import { authorNameFor } from '../sending/reply-target.ts'
 import { handleBell } from '../session/bells.ts'
-import { repaintChat } from '../session/bubbles.ts'
+import { findMsgAny, repaintChat } from '../session/bubbles.ts'
 import { learnRoute } from '../session/cached-first.ts'
 import { midDup, midRebind } from './acks.ts'
 import { incoming } from './arrival.ts'
@@ -118,7 +119,10 @@ function addReply(from: Received, data: Uint8Array): void {
   const body = timed ? inner.subarray(2) : inner
   const senderMs = !timed ? 0 : inner[0] === TIMED ? secsForTtl(inner[1]!) : inner[1]! * 1000
   const text = quote.text || readText(body).slice(0, QUOTE_CHARS)
-  addText(from, body, senderMs, { ...quote, text })
+  const quoted = findMsgAny(from.peer, quote.id)
+  // Noted now, since the quoted message may be gone when somebody reads this. A bot names itself.
+  const name = quoted && !state.contacts[from.peer]!.bot ? authorNameFor(from.peer, quoted) : quote.name
+  addText(from, body, senderMs, { ...quote, name, text })
 }
 
 const STATUS = ['online', 'away', 'dnd'] as const

@@ -93,13 +93,7 @@ export function spooledFrames(entries: readonly SpoolEntry[]): SpooledFrames {
   }
 }
 
-/** A backlog of the whole span comes within this, a few frames a tick. */
-const HOLD_MORE_MS = 90_000
-
-/**
- * A frame above a gap waits a little for the lower ones, and longer while a relay says that it holds more of this contact.
- * The sender deposits strictly in order, so the gap was sent; and the ratchet keeps skipped keys only for two generations.
- */
+/** A frame above a gap waits a little for the lower ones: the sender deposits strictly in order, so they were sent. */
 export function holdBack(entry: SpoolEntry, spooled: SpooledFrames): boolean {
   // Held envelopes ride every save: beyond some size nothing is held any more.
   if (!isFrame(entry) || (entry.sd && entry.sd !== sidOf(entry.rk)) || spooled.hexLength > HOLD_HEX) return false
@@ -108,14 +102,12 @@ export function holdBack(entry: SpoolEntry, spooled: SpooledFrames): boolean {
   if (rn <= cursor || rn - cursor > HOLD_SPAN) return false
   let missed = memory.missSince.get(rk)
   if (!missed) memory.missSince.set(rk, missed = new Map())
-  const more = memory.moreAt.get(rk) ?? 0
   let hold = false
   for (let n = cursor; n < rn; n++) {
     if (state.recvDone[rk]?.includes(n) || memory.recvFail.get(rk)?.has(n) || spooled.has(rk, n)) continue
     // All missing counters are stamped in one pass: many lost ones delay the rest once, not once each.
     if (!missed.has(n)) missed.set(n, now())
-    const missing = since(missed.get(n)!)
-    if (missing < HOLD_MS || (missing < HOLD_MORE_MS && since(more) < HOLD_MS)) hold = true
+    if (since(missed.get(n)!) < HOLD_MS) hold = true
   }
   return hold
 }

@@ -1,24 +1,18 @@
 /** Small frames that change the peer's copy of the conversation. All go plain, so it reads them whatever key it holds. */
 import { state } from '../../state/state.ts'
-import type { Hex, PeerKey } from '../../state/types.ts'
+import type { Message, PeerKey } from '../../state/types.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
-import { queueDeletion } from '../session/requeue.ts'
+import { takeBack } from '../session/whereabouts.ts'
 import { sendControl } from './frames.ts'
 import { flushOutboxSoon } from './outbox.ts'
 
 /** The peer's history goes too. True when the frame was committed. */
 export const sendClearChat = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(CLEARCHAT), true)
 
-/**
- * `ctr`: the message's counter in its author's shifted space; `mine`: I wrote it; `was`: counters it had before. Saved by
- * whoever removes the message here. False: the peer cannot be asked.
- */
-export async function sendMsgDelete(
-  key: PeerKey, ctr: number, h8hex: Hex, mine: boolean, was: readonly number[] = [],
-): Promise<boolean> {
-  if (state.migrated || amSecondary() || !queueDeletion(key, ctr, h8hex, mine)) return false
-  for (const earlier of was) queueDeletion(key, earlier, h8hex, mine)
+/** The peer's copy of a message goes too, whoever wrote it. Saved by whoever removes it here. False: the peer cannot be asked. */
+export async function sendMsgDelete(key: PeerKey, m: Message): Promise<boolean> {
+  if (state.migrated || amSecondary() || !takeBack(key, m)) return false
   flushOutboxSoon()
   return true
 }

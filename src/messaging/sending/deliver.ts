@@ -28,7 +28,8 @@ import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
 import { purgePeerState } from '../session/purge.ts'
-import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
+import { requeueMsgs } from '../session/requeue.ts'
+import { takeBackFirst } from '../session/whereabouts.ts'
 import { firstContactBundle, startSession } from './first-contact.ts'
 import { carries, keepControl, sendFrame } from './frames.ts'
 import { clearPending, failPending } from './settle.ts'
@@ -87,12 +88,15 @@ const LONGEST_DELAY_MS = 1_800_000
 async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
   const { key } = item
   const reinit = item.ctrl === 'reinit'
+  // Nobody asks again for what a control frame says: it waits for whatever session comes.
+  const pointless = (why: string): boolean => reinit || tdNo(item, why)
   // A text that waits initiates by itself and carries any pending claim.
   const quiet = (): boolean | undefined => {
     if (!reinit || state.selfStatus !== 'invisible') return undefined
     return textWaits(key) || tdNo(item, 'r0-invisible')
   }
-  if (state.sessions[key] || c.blocked || c.unknown || state.migrated || !c.q) return true
+  if (state.sessions[key] || c.blocked || c.unknown || state.migrated || !c.q) return pointless('r0-nobody')
+  if (c.dhHold) return pointless('r0-held')
   const hushed = quiet()
   if (hushed !== undefined) return hushed
   if (item.at && !isDue(item.at, span(LONGEST_DELAY_MS))) return (reinit && textWaits(key)) || tdNo(item, 'r0-wait')
@@ -108,7 +112,7 @@ async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
     return tdNo(item, 'r0-noBundle')
   }
   // The peer's own initiate was adopted meanwhile; a control frame rides that session.
-  if (state.sessions[key]) return reinit || tdNo(item, 'r0-session')
+  if (state.sessions[key]) return pointless('r0-session')
   const hushedNow = quiet()
   if (hushedNow !== undefined) return hushedNow
 
@@ -133,7 +137,7 @@ async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
       if (item.p) keepControl(key, item.p, -1, now())
       return true
     case 'held':
-    case 'noQueue': return true
+    case 'noQueue': return pointless('r0-held')
     default: return outcome satisfies never
   }
 }
@@ -194,7 +198,7 @@ async function depositCached(item: OutboxItem, c: Contact, record: PendingFirst)
 
 async function repeatControl(item: OutboxItem, c: Contact): Promise<boolean> {
   const { key } = item
-  if (!established(key)) return alone(item) // Nothing comes that it could ride.
+  if (!established(key)) return tdNo(item, 'c-noSession')
   if (!anyReady('anonCh') || holdFull(key)) return false
   return withSendLock(key, () => sendFrame(key, wirePlain(unhex(item.p!)), { cf: item.p! })).catch(() => false)
 }
@@ -299,7 +303,7 @@ async function startFirst(item: OutboxItem, c: Contact): Promise<boolean> {
 /** The text rode a first contact that is on the relays now. */
 function settleFirst(item: OutboxItem, wrapped?: boolean): void {
   clearPending(item, wrapped, 0)
-  if (item.del) queueRetraction(item.key, 0, item.text ?? '')
+  if (item.del) takeBackFirst(item.key, item.text ?? '')
 }
 
 /** Nothing can reach this contact until it has a queue: its texts fail once, visibly, instead of trying for ever. */

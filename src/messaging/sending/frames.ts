@@ -5,7 +5,7 @@
  * later frame of a peer without the earlier one.
  */
 import { hex, unhex } from '../../base/bytes.ts'
-import { now } from '../../base/time.ts'
+import { now, sleep } from '../../base/time.ts'
 import { account_pq_gen, account_pq_pub, delivery_v2, send_message_ext } from '../../core/index.ts'
 import { anyReady, callHot, depositAll } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
@@ -17,12 +17,14 @@ import { markHot } from '../peers.ts'
 import { PSK_PLAIN, unpad } from '../payload/format.ts'
 import { wirePlain } from '../payload/layer.ts'
 import { userFrame } from '../payload/markers.ts'
+import { surroundings } from '../ports.ts'
 import { bellKeyFor } from '../session/bells.ts'
 import { extFor } from '../session/ext.ts'
 import { established, sidOf, sxHold } from '../session/identity.ts'
 import { sendLockBusy, withSendLock } from '../session/lock.ts'
 import { PQ_REFRESH_MS } from '../session/peer-keys.ts'
-import { isClr, queueRetraction } from '../session/requeue.ts'
+import { isClr } from '../session/requeue.ts'
+import { noteLeaving, noteSealed } from '../session/whereabouts.ts'
 import { m2FrameReq, rememberRequest } from './frame-request.ts'
 import { settleFileDeposit, settleTextDeposit } from './settle.ts'
 
@@ -42,10 +44,6 @@ export interface FrameTags {
   bell?: boolean
 }
 
-/** Sealed by this page and never handed to a deposit: such a frame can still be taken back. */
-const untried = new WeakSet<OutFrame>()
-export const neverLeft = (frame: OutFrame): boolean => !!frame.nx || untried.has(frame)
-
 /** The text is sealed and not on the relays yet: its plaintext must not be sealed again. */
 export const carries = (key: PeerKey, rs: ResendRecord): boolean => !!state.outFrames[key]?.some((frame) => frame.rs === rs)
 
@@ -64,7 +62,7 @@ export async function sendFrame(key: PeerKey, payload: Uint8Array, tags: FrameTa
       run.saveWedged = true
       return false
     }
-    await flushFrames(key)
+    await flushFrames(key, true)
     return true
   })
 }
@@ -103,7 +101,7 @@ function sealFrameInner(key: PeerKey, payload: Uint8Array, tags: FrameTags = {})
     state.sessions[key] = sealed.session
     state.sendCtr[key] = n + 1
     queue.push(frame)
-    untried.add(frame)
+    noteSealed(frame)
     vgenBump()
   } finally {
     sealed.free()
@@ -137,17 +135,20 @@ function carrySoon(key: PeerKey, c: Contact, t: number): void {
   c.sx.at = Math.min(c.sx.at ?? Infinity, t + 2000 + Math.random() * 3000)
 }
 
-/** With the peer's lock held. True when the peer's queue is empty afterwards, or was dropped by a session reset. */
-export async function flushFrames(key: PeerKey): Promise<boolean> {
+/**
+ * With the peer's lock held. `saved`: the whole queue is, also what a batch under way sealed into it. True when the queue is
+ * empty afterwards, or was dropped by a session reset.
+ */
+export async function flushFrames(key: PeerKey, saved = false): Promise<boolean> {
   if (state.migrated) return true // The device that took the account over delivers this queue.
-  if (run.saveWedged || run._batchSealing) return false
+  if (run.saveWedged || (run._batchSealing && !saved)) return false
   const queue = state.outFrames[key]
   if (!queue?.length) return true
   const current = (): boolean => state.outFrames[key] === queue
   let landed: 'nothing' | 'beacons' | 'frames' = 'nothing'
   while (queue.length && current()) {
     const frame = queue[0]!
-    untried.delete(frame) // From here on a relay may hold it, whatever this attempt returns.
+    noteLeaving(frame)
     if (frame.nx && !(await admitLeaving(queue))) break
     if (!current()) break
     let accepted = false
@@ -184,10 +185,7 @@ async function admitLeaving(queue: OutFrame[]): Promise<boolean> {
 function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void {
   const { fm, rs, cf } = frame
   if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key, fm)
-  if (rs) {
-    settleTextDeposit(key, rs)
-    if (rs.del) queueRetraction(key, rs.n + 1, rs.text) // Deleted while a relay may have had it already.
-  }
+  if (rs) settleTextDeposit(key, rs)
   if (cf) keepControl(key, cf, frame.n!, frame.t!)
 }
 
@@ -215,8 +213,11 @@ export async function flushAllFrames(): Promise<void> {
   }
 }
 
+/** The longest piece of a batch: whoever types meanwhile sees each letter at once. */
+const BATCH_PIECE_MS = 8
+
 /**
- * Seals frames for many peers under one write-ahead. A peer whose lock is busy is passed by: waiting for it here would
+ * Seals frames for many peers under one write-ahead, and gives the page a turn now and then. A peer whose lock is busy is passed by: waiting for it here would
  * make its holder's own deposits refuse. `seal` runs with the peer's lock held; nothing is deposited before all is saved.
  */
 export async function sealBatch(
@@ -229,7 +230,12 @@ export async function sealBatch(
   run._batchSealing++
   try {
     await inFlight(async () => {
+      let began = performance.now()
       for (const key of peers) {
+        if (performance.now() - began >= BATCH_PIECE_MS && !surroundings.pageHidden()) { // Hidden pages wait a second for it.
+          await sleep(0)
+          began = performance.now()
+        }
         if (handingOver() || run.saveWedged) break
         if (sendLockBusy(key)) {
           busy.push(key)

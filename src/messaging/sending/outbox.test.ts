@@ -1,9 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { hex } from '../../base/bytes.ts'
+import { coreInit } from '../../core/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
-import { flushOutbox, retryText } from './outbox.ts'
+import { msgDelBody, msgDelHash } from '../payload/retract.ts'
+import { dropQueuedText, flushOutbox, retryText } from './outbox.ts'
 
 const ANNA = 'a'.repeat(64)
 const SECOND = 1000
@@ -12,6 +15,13 @@ let anna: Contact
 
 vi.mock('../../net/index.ts', async (load) => ({ ...(await load<object>()), anyReady: () => online }))
 
+vi.mock('./first-contact.ts', async (load) => ({
+  ...(await load<object>()),
+  firstContactBundle: async () => ({ bundle: new Uint8Array(1), reached: true, embedded: false }),
+  startSession: async () => ({ kind: 'held' }),
+}))
+
+beforeAll(() => coreInit())
 beforeEach(() => {
   vi.useFakeTimers()
   clearState()
@@ -69,4 +79,41 @@ test.each<[string, number, boolean]>([
     await vi.advanceTimersByTimeAsync(3 * SECOND)
   }
   expect([queued(), !!m.failed]).toEqual([['1'], red])
+})
+
+const deletion = (counter: number, text: string): string => hex(msgDelBody(counter, msgDelHash({ text }), true)!)
+
+test('a text deleted while it waits to leave once more is taken back from where it was before', async () => {
+  const m = wrote('1', 'regretted', { pending: true, was: [4, 9] })
+  state.outFrames[ANNA] = [{ rs: { text: 'regretted', ttl: 0, view: false, rep: null, id: '1', n: 12, w: false, mid: m.mid! }, nx: 1 }]
+  await dropQueuedText(ANNA, m)
+  expect([state.outFrames[ANNA], state.outbox.map(({ p }) => p)]).toEqual([undefined, [deletion(4, 'regretted'), deletion(9, 'regretted')]])
+})
+
+test.each<[string, { rq?: 1 }]>([
+  ['today\'s repairs are spent', { rq: 1 }],
+  ['the peer shows a changed identity key', {}],
+])('a deletion waits for the next session, also when %s', async (_case, more) => {
+  online = true
+  delete state.sessions[ANNA]
+  state.outbox = [{ key: ANNA, ctrl: 'frame', p: deletion(1, 'x'), ts: 1, ...more }]
+  await flushOutbox()
+  expect(state.outbox).toHaveLength(1)
+})
+
+test('a text that is sent again lives as long here as at its reader, whatever timer it had before', async () => {
+  const m = wrote('1', 'ok', { failed: true, ttlMs: 30_000, expiry: Date.now() + 5000 })
+  const again = async (): Promise<void> => {
+    m.failed = true
+    state.outbox = []
+    const retry = retryText(ANNA, m)
+    await vi.advanceTimersByTimeAsync(SECOND)
+    await retry
+  }
+  await again()
+  expect([state.outbox[0]!.ttl, m.ttlMs, m.expiry]).toEqual([0, undefined, undefined])
+  anna.disappearTtl = 1
+  const start = Date.now()
+  await again()
+  expect([state.outbox[0]!.ttl, m.ttlMs, m.expiry]).toEqual([1, 30_000, start + 30_000])
 })

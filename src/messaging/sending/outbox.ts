@@ -24,10 +24,10 @@ import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferring } from '../session/peer-keys.ts'
 import { queueInOrder } from '../session/places.ts'
-import { queueRetraction } from '../session/requeue.ts'
 import { resetCounters } from '../session/reset.ts'
+import { neverLeft, takeBack, takeBackFirst } from '../session/whereabouts.ts'
 import { tdNo, tryDeliver } from './deliver.ts'
-import { flushAllFrames, flushFrames, neverLeft } from './frames.ts'
+import { flushAllFrames, flushFrames } from './frames.ts'
 import { takeReply } from './reply-target.ts'
 import { pendingOf } from './settle.ts'
 
@@ -228,25 +228,18 @@ const frameOf = (key: PeerKey, m: Message): OutFrame | undefined =>
 
 /** The person deleted a waiting or failed text: it must never go out, or be taken back if it may have. */
 export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
-  const frames = state.outFrames[key]
-  const frame = frameOf(key, m)
-  if (frames && frame) {
-    if (neverLeft(frame)) {
-      frames.splice(frames.indexOf(frame), 1)
-      if (!frames.length) delete state.outFrames[key]
-    } else {
-      frame.rs!.del = 1
-    }
-    state._mut++
-  }
   const item = itemOf(key, m)
   // At once: the pass that has it in hand, or the next start, must not send it.
-  if (item) {
-    item.del = 1
-    // Before the save that lets go of the text: after a crash nobody could ask for it any more.
-    for (const sctr of m.was ?? []) queueRetraction(key, sctr, m.text ?? '')
+  if (item) item.del = 1
+  const frames = state.outFrames[key]
+  const frame = frameOf(key, m)
+  if (frames && frame && neverLeft(frame)) {
+    frames.splice(frames.indexOf(frame), 1)
+    if (!frames.length) delete state.outFrames[key]
+    state._mut++
   }
-  if (item || frame) save('dropped')
+  // Before the save that lets go of the text: after a crash nobody could ask for it any more.
+  if (takeBack(key, m) || item || frame) save('dropped')
   if (!item) return
   await passDone()
   discard(item)
@@ -277,7 +270,7 @@ export function forgetCachedText(key: PeerKey, text: string): void {
     const c = state.contacts[key]
     if (c) delete c.sx
   }
-  if (record?.sent || record?.out) queueRetraction(key, 0, text)
+  if (record?.sent || record?.out) takeBackFirst(key, text)
 }
 
 /** Sends a failed text again into its own bubble; its plaintext is the bubble's text, so this works after a reload too. */
@@ -308,7 +301,16 @@ export async function retryText(key: PeerKey, m: Message): Promise<void> {
     save('retry')
   } else {
     const viewSecs = m.ttlView ? Math.round((m.ttlMs ?? 0) / 1000) : 0
-    const { ttlWire, useView } = ttlWireFor(key, viewSecs)
+    const { ttlWire, addExp, useView } = ttlWireFor(key, viewSecs)
+    // The chat's timer may be another one by now, and both copies live equally long.
+    delete m.ttlMs
+    delete m.ttlView
+    delete m.expiry
+    stampTimer(m, ttlWire, useView)
+    if (addExp) {
+      m.expiry = addExp
+      armSweep(addExp)
+    }
     queueOutbox(key, m.text, {
       ttl: ttlWire, view: useView, existingId: m.id, rep: m.reply ?? null, ...(m.mid && { mid: m.mid }),
     })

@@ -76,9 +76,17 @@ test('a text may be read before enough relays have it, and begins to vanish on b
   const frame = (n: number, id: string) => ({ rs: { text: id, ttl: 0, view: false, rep: null, id, n, w: false, mid: '0'.repeat(16) } })
   anna.messages.push(wrote('first', { mid: '1'.repeat(16) }), wrote('second'), wrote('third'))
   anna.sx = { r: 'i', ok: true, t0: 1, mid: '1'.repeat(16) }
-  state.pendingFirst[ANNA] = { req: '', own: 'i:first' }
+  state.pendingFirst[ANNA] = { req: '', own: 'i:first', out: 1 }
   state.outFrames[ANNA] = [frame(4, 'second'), frame(5, 'third')]
   handleReadReceipt(ANNA, gConcat(Uint8Array.of(READ), u32le(5)))
   const until = Date.now() + 10_000
   expect(anna.messages.map(({ read, expiry }) => [read, expiry])).toEqual([[true, until], [true, until], [undefined, undefined]])
+})
+
+test('a text that came before a new session is read after it, too', () => {
+  const text = (id: string, more: Partial<Message>): Message => ({ who: 'me', text: id, ts: 1, id, mid: '0'.repeat(16), sctr: 7, ...more })
+  anna.messages.push(text('arrived', { st: 2, ttlMs: 10_000, ttlView: true }), text('under way', { st: 1 }))
+  resetCounters(ANNA)
+  handleReadReceipt(ANNA, gConcat(Uint8Array.of(READ), u32le(0)))
+  expect(anna.messages.map(({ read, expiry }) => [read, !!expiry])).toEqual([[true, true], [undefined, false]])
 })

@@ -16,10 +16,11 @@ import { wireOutCtl } from '../payload/layer.ts'
 import { READ } from '../payload/markers.ts'
 import { supportsRead } from '../payload/timers.ts'
 import { neighbours, surroundings } from '../ports.ts'
-import { allMessages, counterOf, eachMine, findMessage, repaintChat, rsHit } from '../session/bubbles.ts'
+import { allMessages, eachMine, repaintChat } from '../session/bubbles.ts'
 import { established } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { kickPqRefresh, pqStale } from '../session/peer-keys.ts'
+import { counterOf, underWay } from '../session/whereabouts.ts'
 import { sendFrame } from './frames.ts'
 
 const READ_DEBOUNCE_MS = 350
@@ -105,24 +106,18 @@ export function scheduleRead(key: PeerKey): void {
   }, READ_DEBOUNCE_MS))
 }
 
-/** Own texts by their counter that one relay may have given to the peer while too few of them have it. */
-function underWay(peer: PeerKey, c: Contact): Map<Message, number> {
-  const found = new Map<Message, number>()
-  const note = (m: Message | undefined, counter: number): void => void (m && found.set(m, counter))
-  const first = state.pendingFirst[peer] && c.sx?.mid
-  if (first) note(findMessage(c, (m) => m.who === 'me' && m.mid === first), 0)
-  for (const { rs } of state.outFrames[peer] ?? []) if (rs) note(findMessage(c, rsHit(rs)), rs.n + 1)
-  return found
-}
-
 export function handleReadReceipt(peer: PeerKey, data: Uint8Array): void {
   const c = state.contacts[peer]
   if (!c || data.length < 5) return
   const upTo = readU32le(data, 1)
-  const coming = underWay(peer, c)
+  const covered = (m: Message): boolean => {
+    const counter = counterOf(peer, m) ?? underWay(peer, m)[0]
+    // What arrived on an earlier session stood before their eyes, too.
+    return counter === undefined ? m.st === 2 : counter <= upTo
+  }
   let changed = false
   eachMine(c, (m) => {
-    if ((counterOf(peer, m) ?? coming.get(m) ?? Infinity) > upTo) return
+    if (!covered(m)) return
     if (startCount(m)) changed = true
     if (m.read) return
     m.read = true

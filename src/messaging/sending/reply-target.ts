@@ -2,8 +2,8 @@
 import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { state } from '../../state/state.ts'
-import type { Message, Quote } from '../../state/types.ts'
-import { nameOf } from '../../store/index.ts'
+import type { Message, PeerKey, Quote } from '../../state/types.ts'
+import { nameOfKey, shortOfKey } from '../../store/index.ts'
 import { QUOTE_CHARS, wrapReplyBytes } from '../payload/reply.ts'
 
 export interface ReplyTarget extends Quote {
@@ -17,8 +17,19 @@ export const replyChanged = signal()
 
 export const replyTarget = (): ReplyTarget | null => target
 
-const authorNameFor = (key: string, m: Message): string =>
-  m.who === 'me' ? t('reply.you') : m.name || nameOf(state.contacts[key])
+/**
+ * A quote names its author by the short address, which is the same everywhere: what a person calls others is a note on their
+ * own device, and "You" would be somebody else for the reader.
+ */
+export const authorNameFor = (key: string, m: Message): string =>
+  shortOfKey(m.who === 'me' ? state.myKey : m.from ?? key) || m.name || ''
+
+/** What the author of a quote is called here; `people`: who may have written in this chat. An older build sent its own word. */
+export function quotedAuthor(name: string, people: readonly PeerKey[]): string {
+  if (name === shortOfKey(state.myKey)) return t('reply.you')
+  const author = people.find((key) => shortOfKey(key) === name)
+  return author ? nameOfKey(author) : name
+}
 
 /** `keyOverride`: group replies name "g:" and their group. */
 export function startReply(m: Message, keyOverride?: string): void {

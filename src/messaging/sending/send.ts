@@ -28,7 +28,8 @@ import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
 import { earlierWaits } from '../session/places.ts'
-import { queueRetraction, requeueMsgs } from '../session/requeue.ts'
+import { requeueMsgs } from '../session/requeue.ts'
+import { takeBackFirst } from '../session/whereabouts.ts'
 import { botCheckBeforeSend } from './bots.ts'
 import { firstContactBundle, startSession } from './first-contact.ts'
 import { carries, sendFrame } from './frames.ts'
@@ -188,7 +189,7 @@ async function contactFirst(one: Text): Promise<void> {
       return save('first')
     }
     case 'landed': {
-      if (deleted(one)) queueRetraction(key, 0, one.text)
+      if (deleted(one)) takeBackFirst(key, one.text)
       const m = bubbleOf(one, w)
       if (outcome.superseded) return sendOnceMore(one, m)
       if (m) land(one, m, w, 0)

@@ -13,15 +13,6 @@ export function eachMine(c: Contact, f: (m: Message) => void): void {
   for (const m of allMessages(c)) if (m.who === 'me') f(m)
 }
 
-/**
- * The counter of an own text on the present session. An archived text keeps the one it had when it left the live list, also
- * where that session is long replaced and its number means another text now.
- */
-export function counterOf(key: PeerKey, m: Message): number | undefined {
-  const replaced = m.archSeq !== undefined && (m.sat ?? m.ts) < (state.migStart[key] ?? 0)
-  return replaced ? undefined : m.sctr
-}
-
 /** By local id, or by the id a message shares with its copy at the peer: a quote names either. */
 export function findMsgAny(key: PeerKey, id: string): Message | null {
   const c = state.contacts[key]
@@ -53,12 +44,6 @@ export function findMessage(c: Contact, hit: (m: Message) => boolean): Message |
 /** Some frame of the file still waits for a relay. Read from the queue itself, so a reload cannot make it stale. */
 export const fileUndeposited = (key: PeerKey, id: string): boolean =>
   !!state.outFrames[key]?.some((frame) => frame.fm === id)
-
-/** Counters start anew with each session: a small one must not find an old message. */
-export function clearSctr(key: PeerKey): void {
-  const c = state.contacts[key]
-  if (c) eachMine(c, (m) => delete m.sctr)
-}
 
 export function repaintChat(key: PeerKey): void {
   if (state.selected === key) markDirty('chat')

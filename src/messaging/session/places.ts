@@ -2,9 +2,13 @@
  * A peer's texts leave in the order of their bubbles. Neither their times tell it, for a clock may jump, nor the order in
  * which they come into the outbox, for one may have waited longer than a later one before it had to be queued.
  */
+import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { OutboxItem } from '../../state/types.ts'
+import type { Hex, OutboxItem, PeerKey } from '../../state/types.ts'
 import { itemHit } from './bubbles.ts'
+
+/** A small frame that waits in the outbox; `p` is its body. */
+export const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
 
 /** What has no bubble stands behind all that has one. */
 export function placeOf(item: OutboxItem): number {

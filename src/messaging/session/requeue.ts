@@ -2,20 +2,18 @@
  * What the peer has not acknowledged goes back into the outbox when its session is replaced. The message ids stay, and
  * an ext-aware peer shows each id once, so sending again on the new session loses nothing and doubles nothing.
  */
-import { hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { REQ_AGE } from '../../store/index.ts'
 import { CLEARCHAT } from '../payload/markers.ts'
-import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { TTL_SECS } from '../payload/timers.ts'
 import { eachMine, rsHit } from './bubbles.ts'
 import { isMid } from './mids.ts'
-import { queueInOrder } from './places.ts'
+import { controlItem, queueInOrder } from './places.ts'
+import { leaveBehind } from './whereabouts.ts'
 
 const REQ_MAX = 200
-const WAS_MAX = 4
 
 /** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
 export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
@@ -34,27 +32,8 @@ function textItem(key: PeerKey, m: Message): OutboxItem {
   }
 }
 
-const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
-
 /** The peer says that it never got this one. */
 export const requeueControl = (key: PeerKey, p: Hex): void => queueInOrder({ ...controlItem(key, p), rq: 1 })
-
-/**
- * Asks the peer to delete a message that is gone here. Queued rather than sent, since the person will not ask again: it
- * outlives a crash and a replaced session, and follows a text that is still on its way. `sctr`: 0 names what rode a first
- * contact. False: this message cannot be named.
- */
-export function queueDeletion(key: PeerKey, sctr: number, hash: Hex, mine: boolean): boolean {
-  const body = msgDelBody(sctr, hash, mine)
-  if (body && !state.outbox.some((item) => item.key === key && item.p === hex(body))) queueInOrder(controlItem(key, hex(body)))
-  return !!body
-}
-export const queueRetraction = (key: PeerKey, sctr: number, text: string): boolean =>
-  queueDeletion(key, sctr, msgDelHash({ text }), true)
-
-function noteLeft(m: Message, sctr: number | undefined): void {
-  if (sctr !== undefined && !m.was?.includes(sctr)) m.was = [...(m.was ?? []), sctr].slice(-WAS_MAX)
-}
 
 /** Puts texts, and the control frames sent between them, back into the outbox at their place among what waits for the peer. */
 export function requeueMsgs(
@@ -67,8 +46,7 @@ export function requeueMsgs(
     const item = textItem(key, m)
     m.pending = true
     delete m.failed
-    noteLeft(m, m.sctr)
-    delete m.sctr
+    leaveBehind(key, m)
     return [chat.indexOf(m), item]
   })
   for (const [at, item] of extra) back.push([chat.findLastIndex((m) => m.ts <= at) + 0.5, item])
@@ -89,7 +67,6 @@ export function requeueUnacked(key: PeerKey): Set<string> {
   eachMine(c, (m) => {
     if (!isMid(m.mid) || m.st === 2 || m.file || m.fwd || !m.text) return
     const own = frames.filter((frame) => frame.rs && rsHit(frame.rs)(m))
-    for (const { rs, nx } of own) if (!nx) noteLeft(m, rs!.n + 1)
     const left = aware
       ? (m.st === 1 && !!c.sync) || m.sctr !== undefined || own.length > 0
       : own.some((frame) => frame.nx)
@@ -100,20 +77,14 @@ export function requeueUnacked(key: PeerKey): Set<string> {
   due.sort((a, b) => a.ts - b.ts)
   due.splice(0, due.length - REQ_MAX) // The newest stay.
 
-  const controls: [number, OutboxItem][] = []
-  if (aware) {
-    const bodies = new Set<Hex>()
-    const add = (at: number, p: Hex): void => {
-      if (bodies.has(p)) return
-      bodies.add(p)
-      controls.push([at, { ...controlItem(key, p), rq: 1 }])
-    }
-    for (const frame of frames) if (frame.cf) add(frame.t ?? t, frame.cf)
-    for (const sent of c.ctlU ?? []) if (!isClr(sent.p)) add(sent.t ?? 0, sent.p)
-    delete c.ctlU
+  const controls = new Map<Hex, [number, OutboxItem]>()
+  const add = (at: number, p: Hex): void => {
+    if (!controls.has(p)) controls.set(p, [at, { ...controlItem(key, p), rq: 1 }])
   }
-  // Deleted while a relay may have had its frame: the new session must take it back, whatever the peer knows.
-  for (const { rs } of frames) if (rs?.del) queueRetraction(key, rs.n + 1, rs.text)
-  requeueMsgs(key, due, controls)
+  // A deletion done twice harms nothing, whatever the peer's build knows.
+  for (const frame of frames) if (frame.cf && (aware || !isClr(frame.cf))) add(frame.t ?? t, frame.cf)
+  for (const sent of c.ctlU ?? []) if (!isClr(sent.p)) add(sent.t ?? 0, sent.p)
+  delete c.ctlU
+  requeueMsgs(key, due, [...controls.values()])
   return new Set(due.map((m) => m.id))
 }

@@ -3,12 +3,14 @@ import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { forgetWindow } from '../memory.ts'
-import { clearSctr, findMessage, repaintChat, rsHit } from './bubbles.ts'
+import { findMessage, repaintChat, rsHit } from './bubbles.ts'
 import { requeueUnacked } from './requeue.ts'
+import { leaveSession } from './whereabouts.ts'
 
 export function resetCounters(key: PeerKey): void {
   state._mut++
   abandonFileFrames(key, requeueUnacked(key))
+  leaveSession(key)
   state.sendCtr[key] = 0
   state.recvCursor[key] = 0
   for (const part of [
@@ -20,7 +22,6 @@ export function resetCounters(key: PeerKey): void {
     delete c.ackRet
     delete c.delQ
   }
-  clearSctr(key)
   state.migStart[key] = now()
 }
 

@@ -1,7 +1,7 @@
 /** Above the field: whom the next text answers. */
 import { t } from '../../../base/text.ts'
 import { el, iconButton, iconNode, make } from '../../../kit/index.view.ts'
-import { cancelReply, replyTarget, type ReplyTarget } from '../../../messaging/index.ts'
+import { cancelReply, quotedAuthor, replyTarget, type ReplyTarget } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 
 const QUOTE_SHOWN = 120
@@ -18,7 +18,7 @@ export function renderReplyBar(): void {
   bar.hidden = !target
   if (!target) return bar.replaceChildren()
   const words = make('div', 'words')
-  const who = make('b', 'clip', target.name)
+  const who = make('b', 'clip', quotedAuthor(target.name, [target.key]))
   const text = make('span', 'clip', target.text.slice(0, QUOTE_SHOWN))
   who.dir = text.dir = 'auto'
   words.append(who, text)

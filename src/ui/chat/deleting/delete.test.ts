@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { canTakeBack } from '../../../messaging/index.ts'
 import { clearState, state } from '../../../state/state.ts'
 import type { Contact, Message } from '../../../state/types.ts'
-import { canDeleteForAll, deleteSingleMessage } from './delete.ts'
+import { deleteSingleMessage } from './delete.ts'
 
 const vault = vi.hoisted(() => ({ readOnly: false }))
 vi.mock('../../../vault/index.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly }))
@@ -43,10 +44,10 @@ test('what was paged in from the archive can go, and a read-only tab deletes not
 })
 
 test('the peer can be asked only for what it knows by a counter, over a session that stands', () => {
-  const ask = (more: Partial<Message>) => canDeleteForAll(ANNA, line('x', more))
+  const ask = (more: Partial<Message>) => canTakeBack(ANNA, line('x', more))
   expect(ask({ rctr: 0 })).toBe(false)
   state.sessions[ANNA] = new Uint8Array(8)
-  expect([ask({ rctr: 0 }), ask({}), ask({ who: 'me', sctr: 4 }), ask({ who: 'me' }), ask({ rctr: 1, text: '' })]).toEqual(
-    [true, false, true, false, false],
+  expect([ask({ rctr: 0 }), ask({}), ask({ who: 'me', sctr: 4 }), ask({ who: 'me' }), ask({ rctr: 1, text: '' }), ask({ who: 'me', was: [3] })]).toEqual(
+    [true, false, true, false, false, true],
   )
 })

@@ -1,7 +1,7 @@
 /** Taking messages away: here, and by request at the peer. */
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
-import { dropQueuedText, established, findMsgAny, msgDelHash, msgDelKey, sendMsgDelete } from '../../../messaging/index.ts'
+import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { archDelMsg, archDropMsgId, idbDelFile } from '../../../store/index.ts'
@@ -55,18 +55,11 @@ export async function delSavedItem(id: string): Promise<void> {
   markDirty('chat', 'contacts')
 }
 
-/** The counter under which the peer knows the message; undefined: it cannot be asked to delete it. */
-function coordinateOf(key: PeerKey, m: Message): number | undefined {
-  return established(key) && msgDelKey(m) ? (m.who === 'me' ? m.sctr : m.rctr) : undefined
-}
-export const canDeleteForAll = (key: PeerKey, m: Message): boolean => coordinateOf(key, m) !== undefined
-
 /** `forAll`: the peer is asked to delete its copy, too. Whether it does, nobody learns. */
 export async function deleteMessage(key: PeerKey, id: string, forAll: boolean): Promise<void> {
   const m = findMsgAny(key, id)
-  const counter = m && forAll ? coordinateOf(key, m) : undefined
   // No wait in between, so that one save holds both: after a crash nobody could ask for a message that is gone only here.
-  const asking = m && counter !== undefined && sendMsgDelete(key, counter, msgDelHash(m), m.who === 'me', m.was).catch(() => false)
+  const asking = m && forAll && canTakeBack(key, m) && sendMsgDelete(key, m).catch(() => false)
   const removing = deleteSingleMessage(key, id)
   markDirty('chat', 'contacts')
   if ((await removing) && asking && !(await asking)) toast(t('msgDel.notAsked'))

@@ -3,13 +3,13 @@ import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { clearChatHistory } from '../../../contacts/index.ts'
 import { closeModal, el, openModal } from '../../../kit/index.view.ts'
-import { established, findMsgAny, sendClearChat } from '../../../messaging/index.ts'
+import { canTakeBack, established, findMsgAny, sendClearChat } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
 import { previewText } from '../../list/preview.ts'
-import { canDeleteForAll, deleteMessage } from './delete.ts'
+import { deleteMessage } from './delete.ts'
 
 /** What each sheet was opened for: the open chat may change while it stands. */
 let message: { key: PeerKey; id: string } | null = null
@@ -26,7 +26,7 @@ export function openDelMsgModal(key: PeerKey, id: string): void {
   if (!m) return
   message = { key, id }
   el('delMsgPreview')!.textContent = previewText(m)
-  offer('delMsgAllRow', 'delMsgAll', canDeleteForAll(key, m))
+  offer('delMsgAllRow', 'delMsgAll', canTakeBack(key, m))
   openModal('mDelMsg')
 }
 

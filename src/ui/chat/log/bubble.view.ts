@@ -6,8 +6,8 @@ import { toast } from '../../../base/screens.ts'
 import { LANG, t } from '../../../base/text.ts'
 import { hhmm } from '../../../base/time.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
-import { findMsgAny, onBotButtonTap } from '../../../messaging/index.ts'
-import type { Contact, Message, PeerKey, Quote } from '../../../state/types.ts'
+import { onBotButtonTap, quotedAuthor } from '../../../messaging/index.ts'
+import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { dissolving, nameOf } from '../../../store/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
 import { previewText } from '../../list/preview.ts'
@@ -52,7 +52,7 @@ function contentOf(m: Message, c: Contact, key: PeerKey): Node[] {
   if (m.panic) return panicContent(m)
   const bot = !!m.buttons?.length
   return [
-    ...(m.reply ? [quote(quotedAuthor(m.reply, c, key), m.reply.text)] : []),
+    ...(m.reply ? [quote(quotedAuthor(m.reply.name, [key]), m.reply.text)] : []),
     body(m.file ? [document.createTextNode(previewText(m))] : renderMsgText(m, c), timeLine(m, bot ? undefined : c)),
     ...(bot ? [keyboard(m, key)] : []),
   ]
@@ -81,16 +81,6 @@ function timeLine(m: Message, c: Contact | undefined): HTMLElement {
     hhmm(m.ts),
   )
   return line
-}
-
-/**
- * A quote arrives with the name that its sender has for the author: "You" for himself, and for the reader whatever he
- * calls him. The quoted message knows better whose it is.
- */
-function quotedAuthor({ id, name }: Quote, c: Contact, key: PeerKey): string {
-  const quoted = c.bot ? undefined : findMsgAny(key, id)
-  if (!quoted) return name
-  return quoted.who === 'me' ? t('reply.you') : nameOf(c)
 }
 
 const QUOTE_SHOWN = 120

@@ -30,6 +30,7 @@ test.each([
   ['on a relay', mine({ st: 1 }), person, { ticks: 1, eye: 'faint' }],
   ['at the peer', mine({ st: 2 }), person, { ticks: 2, eye: '' }],
   ['read', mine({ st: 2, read: true }), person, { ticks: 0, eye: 'seen' }],
+  ['read on a session since replaced', mine({ st: 2, read: true, sctr: undefined as never }), person, { ticks: 0, eye: 'seen' }],
   ['not sent yet', mine({ pending: true, sctr: undefined as never }), person, { ticks: 0, eye: '' }],
   ['failed after a relay had it', mine({ st: 1, failed: true }), person, { ticks: 0, eye: 'faint' }],
   ['to a peer that acknowledges nothing', mine({ st: 1 }), {} as Contact, { ticks: 0, eye: 'faint' }],

@@ -13,7 +13,8 @@ export interface ReadState {
 export function readState(m: Message, c: Contact | undefined): ReadState {
   const none: ReadState = { ticks: 0, eye: '' }
   if (m.who !== 'me' || !c) return none
-  const eye = m.sctr !== undefined && supportsRead(c) ? (m.read ? 'seen' : 'faint') : ''
+  const known = m.read ? 'seen' : m.sctr !== undefined ? 'faint' : ''
+  const eye = supportsRead(c) ? known : ''
   if (m.read || !c.sync || m.pending || m.failed || !m.st) return { ticks: 0, eye }
   return m.st === 2 ? { ticks: 2, eye: '' } : { ticks: 1, eye }
 }
