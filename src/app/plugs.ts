@@ -12,6 +12,7 @@ import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
 import { stampBirth } from './account.ts'
+import { joinChats } from './chats.ts'
 import { saveDraft } from './front.view.ts'
 import { showRole } from './role.view.ts'
 
@@ -31,6 +32,7 @@ export function plugFloors(): void {
   })
   plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokeAllBlobs })
   plugNeighbours({ invite: inviteOf })
+  joinChats()
   plugChat()
   plugList()
   plugHandlers({

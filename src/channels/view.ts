@@ -1,12 +1,16 @@
 /** Which channel the screens are busy with, and what every part of the feature asks of a channel's record. */
 import { unhex } from '../base/bytes.ts'
 import { relays } from '../net/index.ts'
+import { conversationKind, idIn } from '../state/keys.ts'
+import { state } from '../state/state.ts'
 import type { Hex } from '../state/types.ts'
 import { avatarColor } from '../store/index.ts'
 
 export const channelView = {
-  /** The channel in the chat pane. At most one of it, the open contact and the open group is set. */
-  curChannel: null as Hex | null,
+  /** The channel in the chat pane. */
+  get curChannel(): Hex | null {
+    return state.selected !== null && conversationKind(state.selected) === 'channel' ? idIn(state.selected) : null
+  },
   /** What the channel menu acts on: it may be opened for a channel that is not on the screen. */
   chanMenuTarget: null as Hex | null,
   /** A round of polls is running; no second one starts. */
@@ -17,7 +21,7 @@ export const channelView = {
 
 /** Another chat opens: what was staged for a post stays behind. */
 export function leaveChannel(): void {
-  Object.assign(channelView, { curChannel: null, chPending: [] })
+  channelView.chPending = []
 }
 
 export const chIdBytes = (channel: { id: Hex }): Uint8Array => unhex(channel.id)

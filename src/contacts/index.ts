@@ -2,7 +2,7 @@
 export { plugChatScreen, type ChatScreen } from './ports.ts'
 
 // Chats
-export { closeChat, keepDraft, selectContact } from './open.ts'
+export { bringIn, closeChat, keepDraft, selectContact } from './open.ts'
 export { ensureSaved } from './saved.ts'
 
 // The own address, and the addresses of others

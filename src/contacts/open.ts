@@ -1,24 +1,31 @@
-/** The one way into a chat, from a row, a search hit, a notice or a link, and the one way out of it. */
+/** The one way into a conversation, from a row, a search hit, a notice or a link, and the one way out of it. */
 import { markDirty } from '../base/screens.ts'
 import { cancelReply, kickBotProbe, maybeSendRead } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
-import type { PeerKey } from '../state/types.ts'
+import type { ConversationKey, PeerKey } from '../state/types.ts'
 import { save, saveSoft } from '../vault/index.ts'
 import { chatScreen } from './ports.ts'
 import { ensureSaved } from './saved.ts'
 
-export function selectContact(key: PeerKey): void {
+/** `seen` marks it as read, after the one before was left. Every kind's own way in leads here. */
+export function bringIn(key: ConversationKey, seen: () => void): void {
   chatScreen().leave()
-  if (key === SAVED_KEY) ensureSaved()
   leaveOpen()
   cancelReply()
   state.selected = key
-  const c = state.contacts[key]
-  if (c) Object.assign(c, { unread: 0, unreadMark: false, _older: null, _archCursor: c.archSeq ?? 0 })
-  if (c?.bot) void kickBotProbe(key)
-  chatScreen().show(c?.draft ?? '')
+  seen()
+  chatScreen().show(state.contacts[key]?.draft ?? '')
   saveOnceShown('open')
   markDirty('contacts')
+}
+
+export function selectContact(key: PeerKey): void {
+  if (key === SAVED_KEY) ensureSaved()
+  const c = state.contacts[key]
+  bringIn(key, () => {
+    if (c) Object.assign(c, { unread: 0, unreadMark: false, _older: null, _archCursor: c.archSeq ?? 0 })
+    if (c?.bot) void kickBotProbe(key)
+  })
   if (c && !c.saved) void maybeSendRead(key)
 }
 

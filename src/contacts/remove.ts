@@ -1,16 +1,17 @@
 /** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
 import { markDirty } from '../base/screens.ts'
+import { bodyOf } from '../chats/index.ts'
 import { established, purgePeerState, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
-import { archForget, idbDelFile } from '../store/index.ts'
+import { archForget } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { changeable } from './flags.ts'
 import { chatScreen } from './ports.ts'
 
 /** The stored files of what is still in view; archived messages leave theirs to the store's own collection. */
 function dropFiles(c: Contact): void {
-  for (const { file } of [...c.messages, ...(c._older ?? [])]) if (file?.id) void idbDelFile(file.id)
+  for (const m of [...c.messages, ...(c._older ?? [])]) bodyOf(m).forget?.(m)
 }
 
 /** False: the store did not confirm that the older messages are gone. */

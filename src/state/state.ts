@@ -5,8 +5,8 @@
  * the same object.
  */
 import type {
-  ChannelRecord, Contact, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OutFrame, OwnAvatar, PeerKey,
-  PendingFirst, ReceiveState, SelfStatus, SpoolEntry,
+  ChannelRecord, Contact, ConversationKey, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OutFrame, OwnAvatar,
+  PeerKey, PendingFirst, ReceiveState, SelfStatus, SpoolEntry,
 } from './types.ts'
 
 export const SAVED_KEY = 'saved'
@@ -46,7 +46,7 @@ const emptyState = () => ({
   /** Sealed frames not yet confirmed on a relay, in strict order. */
   outFrames: {} as Record<PeerKey, OutFrame[]>,
 
-  selected: null as PeerKey | null,
+  selected: null as ConversationKey | null,
   /** The chat to reopen after the phone locked an account without a password: written at the lock, read at the next start. */
   _relockSel: null as PeerKey | null,
   _bootSel: null as PeerKey | null,

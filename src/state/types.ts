@@ -1,6 +1,8 @@
 /** The records the client holds in memory. Times are ms on this device's clock; keys of peers are 64 lower-case hex digits. */
 
 export type PeerKey = string
+/** Whatever can fill the pane: a peer's key, `SAVED_KEY`, "g:" and the id of a group, or "c:" and that of a channel. */
+export type ConversationKey = string
 export type Hex = string
 
 export interface Quote {

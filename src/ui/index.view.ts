@@ -7,6 +7,13 @@ export { closeTtlDial } from './chat/composer/dial.view.ts'
 export { plugChat } from './chat/plugs.view.ts'
 export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
+// Kinds of conversations and messages
+export { notes } from './chat/kinds/notes.view.ts'
+export { people } from './chat/kinds/person.view.ts'
+export { alertBody, callBody, noteBody } from './chat/bodies/lines.view.ts'
+export { namedFile, namedPost } from './chat/bodies/stored.view.ts'
+export { textBody } from './chat/bodies/text.view.ts'
+
 // The list of chats, the navigation, the connection
 export { wireFrame } from './controls/frame.view.ts'
 export { showTab } from './controls/tabs.view.ts'

@@ -1,24 +1,15 @@
 /** The strip below the head: what to do with a stranger, and the way back for somebody who is ignored. */
 import { t } from '../../base/text.ts'
+import { paintBanner } from '../../chats/index.view.ts'
 import { blockContact, unblockContact } from '../../contacts/index.ts'
 import { addFromUnknown } from '../../contacts/index.view.ts'
-import { applyI18n, drawnText, el, iconNode, make } from '../../kit/index.view.ts'
+import { applyI18n, drawnText, iconNode, make } from '../../kit/index.view.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
-import { renderBotStart } from './composer/bot-start.view.ts'
 
 export function renderChatBanner(c: Contact, key: PeerKey): void {
-  const banner = el('chBanner')
-  if (!banner) return
-  const kind = c.saved ? '' : c.blocked ? 'blocked' : c.unknown ? 'unknown' : ''
-  // Painted when it changes: a button that somebody is about to press must not be replaced under the finger.
+  const kind = c.blocked ? 'blocked' : c.unknown ? 'unknown' : ''
   const facts = [kind, key, c.viaNick ?? '', t('banner.add')].join(' ')
-  if (banner.dataset.facts !== facts) {
-    banner.dataset.facts = facts
-    banner.replaceChildren(...(kind === 'blocked' ? blocked(key) : kind === 'unknown' ? unknown(c, key) : []))
-  }
-  banner.hidden = !kind
-  el('composeBar')!.hidden = kind === 'blocked'
-  renderBotStart(kind ? undefined : c)
+  paintBanner(facts, () => (kind === 'blocked' ? blocked(key) : kind === 'unknown' ? unknown(c, key) : []))
 }
 
 function blocked(key: PeerKey): Node[] {

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { joinChats } from '../../app/chats.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { plugScreens, type Screens } from '../../base/screens.ts'
@@ -26,6 +27,7 @@ function saved(more: Partial<Contact>): void {
 
 beforeEach(async () => {
   await coreInit()
+  joinChats()
   vi.stubGlobal('IDBKeyRange', IDBKeyRange)
   plugIndexedDB(new IDBFactory())
   device.plug(memoryStore())

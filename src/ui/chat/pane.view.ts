@@ -1,5 +1,6 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
+import { shownConversation } from '../../chats/index.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
@@ -10,7 +11,7 @@ import { place } from '../nav/place.ts'
 import { _exitSearchIfOpen } from '../search/search.view.ts'
 import { closeSetPage, settingsClosed } from '../settings/cover.view.ts'
 import { wireBackSwipe } from './back-swipe.view.ts'
-import { renderChatBanner } from './banner.view.ts'
+import { renderBotStart } from './composer/bot-start.view.ts'
 import { composer, fitComposer, setComposer, syncPlaceholder, wireComposer } from './composer/composer.view.ts'
 import { closeTtlDial, updateSendArmed } from './composer/dial.view.ts'
 import { focusComposer } from './composer/focus.view.ts'
@@ -19,7 +20,8 @@ import { wireDeleting } from './deleting/sheets.view.ts'
 import { paintNoChat } from './empty.view.ts'
 import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
 import { syncFloat, wireFloat } from './float.view.ts'
-import { foldTools, paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
+import { paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
+import { foldTools, wireTools } from './kinds/person-tools.view.ts'
 import { wireLog } from './log/gestures.view.ts'
 import { wireJump } from './log/jump.view.ts'
 import { clearLog, renderLog, scrollLogBottom } from './log/log.view.ts'
@@ -29,21 +31,22 @@ import { openChat } from './open-chat.ts'
 import { resetView, view } from './view.ts'
 
 export function renderChat(): void {
-  const [key, c] = openChat()
+  const chat = shownConversation()
   const wasHidden = !!el('chatView')?.hidden
-  el('chatEmpty')!.hidden = !!c
-  el('chatView')!.hidden = !c
-  if (!c) {
+  el('chatEmpty')!.hidden = !!chat
+  el('chatView')!.hidden = !chat
+  if (!chat) {
     paintNoChat()
     return clearLog()
   }
   renderReplyBar()
-  paintHeader(c)
-  renderChatBanner(c, key)
+  paintHeader(chat)
+  el('composeBar')!.hidden = !chat.send
+  renderBotStart(chat.contact)
   refreshEnc()
   if (wasHidden) fitComposer()
   syncFloat()
-  renderLog(c, key)
+  renderLog(chat)
 }
 
 /**
@@ -51,21 +54,21 @@ export function renderChat(): void {
  * focus came back, so nothing was missed on the screen.
  */
 export function chatSeen(focused = false): void {
-  const [key, c] = openChat()
+  const chat = shownConversation()
   // Behind the settings nothing is read, and no message that may be looked at once begins to vanish.
-  if (!c || place.settings) return
-  if (!focused && c.unread) {
-    c.unread = 0
+  if (!chat || place.settings) return
+  if (!focused && chat.markRead()) {
     save('seen')
     markDirty('contacts')
   }
   refreshChatPresence()
-  if (!c.saved) void maybeSendRead(key)
+  if (!chat.contact?.saved) void maybeSendRead(chat.key)
 }
 
 /** Wires every control of the conversation, once. */
 export function wireChat(): void {
   wireHeader()
+  wireTools()
   wireComposer()
   wireLog()
   wireEnc()

@@ -1,15 +1,14 @@
 /** What the floors above need of the conversation: where the person looks, what they hear, and how a message goes. */
-import { selectContact } from '../../contacts/index.ts'
+import { conversation, openConversation, previewText } from '../../chats/index.ts'
+import { bubbleOf } from '../../chats/index.view.ts'
 import { inChatSoundOn, playInChatSound, playIncomingSound, vibrateMsg } from '../../kit/index.ts'
 import { plugNeighbours, plugSurroundings } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
-import { nameOf, plugStore } from '../../store/index.ts'
+import { plugStore } from '../../store/index.ts'
 import { inAppNotify } from '../cards/cards.view.ts'
-import { previewText } from '../list/preview.ts'
 import { place } from '../nav/place.ts'
 import { deleteSingleMessage, freeFileBytes } from './deleting/delete.ts'
-import { bubbleOf } from './log/log.view.ts'
 
 /** Before the record is read: what arrives meanwhile needs all of it. */
 export function plugChat(): void {
@@ -35,9 +34,9 @@ export function plugChat(): void {
 }
 
 function inAppCard(peer: PeerKey): void {
-  const c = state.contacts[peer]
-  const last = c?.messages.at(-1)
-  if (c && last) inAppNotify('contact', peer, nameOf(c), previewText(last), () => selectContact(peer))
+  const chat = conversation(peer)
+  const last = chat?.messages.at(-1)
+  if (chat && last) inAppNotify('contact', peer, chat.title, previewText(last), () => openConversation(peer))
 }
 
 function fadeBubble(id: string): boolean {

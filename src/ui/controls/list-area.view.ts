@@ -1,13 +1,12 @@
 /** What can be done in the list area. Its rows hold no handlers: they are built anew at every change. */
 import { t } from '../../base/text.ts'
-import { selectContact, togglePin } from '../../contacts/index.ts'
-import { openAddContact, openContact, openCreateMenu, openDeleteChoice, openProfile } from '../../contacts/index.view.ts'
-import { el, showListMenu, wireHold } from '../../kit/index.view.ts'
-import { SAVED_KEY, state } from '../../state/state.ts'
-import type { PeerKey } from '../../state/types.ts'
+import { conversation, openConversation, type MenuPlace } from '../../chats/index.ts'
+import { openAddContact, openCreateMenu, openProfile } from '../../contacts/index.view.ts'
+import { el, wireHold } from '../../kit/index.view.ts'
+import { SAVED_KEY } from '../../state/state.ts'
+import type { ConversationKey } from '../../state/types.ts'
 import { openAbout } from '../about/about.view.ts'
 import { walk } from '../frame/keys.view.ts'
-import { openClearChatModal } from '../chat/deleting/sheets.view.ts'
 import type { ListAction } from '../list/empty.view.ts'
 import { renderContacts, setStop } from '../list/list.view.ts'
 import { setSavedHidden } from '../list/saved.ts'
@@ -20,7 +19,7 @@ import { showTab } from './tabs.view.ts'
 const TYPING_PAUSE_MS = 120
 
 const actions: Record<ListAction, () => void> = {
-  fav: () => selectContact(SAVED_KEY),
+  fav: () => openConversation(SAVED_KEY),
   add: () => openAddContact(),
   profile: () => openProfile(),
   status: openStatusSheet,
@@ -44,7 +43,7 @@ export function wireListArea(): void {
     const { act, k, mid } = (target as Element).closest<HTMLElement>('[data-act], [data-k]')?.dataset ?? {}
     if (act) actions[act as ListAction]()
     else if (k && mid) openAndJump(k, mid)
-    else if (k) selectContact(k)
+    else if (k) openConversation(k)
   })
   area?.addEventListener('contextmenu', (event) => {
     const row = (event.target as Element).closest<HTMLElement>('#contacts [data-k]')
@@ -53,11 +52,11 @@ export function wireListArea(): void {
     // A finger that rests opens the menu by its own timer.
     if (event.pointerType === 'touch') return
     // The keyboard's menu key opens the same menu, and is led into it.
-    rowMenu(row.dataset.k!, event.clientX, event.clientY, event.button < 0 ? row : undefined)
+    rowMenu(row.dataset.k!, { x: event.clientX, y: event.clientY, ...(event.button < 0 && { owner: row }) })
   })
   // A slow click of a mouse is still a click.
-  if (area) wireHold(area, '#contacts [data-k]', (target, { pointerType, clientX, clientY }) =>
-    pointerType !== 'mouse' && rowMenu(target.closest<HTMLElement>('[data-k]')!.dataset.k!, clientX, clientY))
+  if (area) wireHold(area, '#contacts [data-k]', (target, { pointerType, clientX: x, clientY: y }) =>
+    pointerType !== 'mouse' && rowMenu(target.closest<HTMLElement>('[data-k]')!.dataset.k!, { x, y }))
   area?.addEventListener('keydown', (event) => {
     const list = (event.target as Element).closest('.contact')?.closest('#contacts, #searchResults')
     const row = list && walk(event, list.querySelectorAll<HTMLElement>('.contact'))
@@ -71,20 +70,11 @@ export function wireListArea(): void {
   for (const id of ['btnAdd', 'lTitleAdd']) el(id)?.addEventListener('click', openCreateMenu)
 }
 
-function rowMenu(key: PeerKey, x: number, y: number, owner?: HTMLElement): boolean {
-  const c = state.contacts[key]
-  if (!c || c.saved) return false
-  const pinned = !!c.pinned
-  showListMenu(x, y, [
-    [t(pinned ? 'ctx.unpin' : 'ctx.pin'), () => togglePin(key), { icon: pinned ? 'unpin' : 'pin' }],
-    [t('ctx.clear'), () => openClearChatModal(key), { icon: 'clear' }],
-    [t('ctx.info'), () => {
-      selectContact(key)
-      openContact()
-    }, { icon: 'info' }],
-    [t('common.delete'), () => openDeleteChoice(key), { icon: 'bin', danger: true }],
-  ], { focus: !!owner, ...(owner && { owner }) })
-  return true
+/** False: the row has no menu. */
+function rowMenu(key: ConversationKey, place: MenuPlace): boolean {
+  const chat = conversation(key)
+  chat?.rowMenu?.(place)
+  return !!chat?.rowMenu
 }
 
 function wireSearch(): void {

@@ -3,26 +3,26 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
+import type { Conversation } from '../../chats/index.ts'
 import { el, isNarrow, showText } from '../../kit/index.view.ts'
 import { updateAppBadge } from '../../platform/index.ts'
 import { state } from '../../state/state.ts'
-import type { PeerKey } from '../../state/types.ts'
+import type { ConversationKey } from '../../state/types.ts'
 import { paintNoChat } from '../chat/empty.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
 import { place, type NavTab } from '../nav/place.ts'
 import { unreadChats } from '../nav/unread.ts'
 import { emptyChats, emptyContacts, nobodyWroteYet } from './empty.view.ts'
 import { renderMoreList } from './more.view.ts'
-import { byName, people, type Person } from './people.ts'
-import { contactRow } from './row.view.ts'
+import { addressBook, listed } from './order.ts'
 import { savedHidden } from './saved.ts'
 import { savedMinRow, savedRow } from './saved.view.ts'
 
 const TITLES: Partial<Record<NavTab, string>> = { contacts: 'nav.contacts', more: 'nav.more' }
 
 /** The row that the Tab key stops at: where the person was last. */
-let stop: PeerKey | undefined
-let openChat: PeerKey | null = null
+let stop: ConversationKey | undefined
+let openChat: ConversationKey | null = null
 
 export function renderContacts(): void {
   const { navTab } = place
@@ -35,7 +35,7 @@ export function renderContacts(): void {
   const pin = el('savedPin')
   if (pin) render(navTab === 'chats' ? savedHidden() ? savedMinRow() : savedRow() : nothing, pin)
   const list = el('contacts')
-  if (list) render(navTab === 'more' ? renderMoreList() : peopleList(), list)
+  if (list) render(navTab === 'more' ? renderMoreList() : chatList(), list)
   paintTitle()
   // The first person to write changes what the empty pane beside the list suggests.
   if (!openChat) paintNoChat()
@@ -45,31 +45,31 @@ export function renderContacts(): void {
   if (openChat && left !== openChat) rowOf(openChat)?.scrollIntoView({ block: 'nearest' })
 }
 
-const rowOf = (key: PeerKey): HTMLElement | null | undefined =>
+const rowOf = (key: ConversationKey): HTMLElement | null | undefined =>
   el('sideScroll')?.querySelector<HTMLElement>(`[data-k="${CSS.escape(key)}"]`)
 
 /** After a chat was left, whoever goes by keyboard or by ear goes on from its row. */
-function focusRow(key: PeerKey): void {
+function focusRow(key: ConversationKey): void {
   if (document.activeElement !== document.body) return
   rowOf(key)?.focus({ preventScroll: true })
 }
 
-function peopleList(): TemplateResult {
-  const { active, blocked } = people()
+function chatList(): TemplateResult {
+  const { active, ignored } = listed()
   const { shown, empty } = visible(active)
-  const keys = [...shown, ...blocked].map(([key]) => key)
+  const keys = [...shown, ...ignored].map(({ key }) => key)
   const here = [stop, state.selected].find((key) => key && keys.includes(key)) ?? keys[0]
-  const rows = (list: readonly Person[], dim: boolean): TemplateResult => html`
-    <ul>${repeat(list, ([key]) => key, ([key, c]) => html`<li>${contactRow(key, c, { dim, stop: key === here })}</li>`)}</ul>`
+  const rows = (list: readonly Conversation[], dim: boolean): TemplateResult => html`
+    <ul>${repeat(list, ({ key }) => key, (chat) => html`<li>${chat.row({ dim, stop: chat.key === here })}</li>`)}</ul>`
   return html`
     ${shown.length ? rows(shown, false) : empty()}
-    ${blocked.length ? html`<h2 class="list-head">${t('contact.blockedHdr', { n: blocked.length })}</h2>${rows(blocked, true)}` : nothing}`
+    ${ignored.length ? html`<h2 class="list-head">${t('contact.blockedHdr', { n: ignored.length })}</h2>${rows(ignored, true)}` : nothing}`
 }
 
 /** The whole address book by name, or the chats: on a phone only those where something was said. */
-function visible(active: Person[]): { shown: Person[]; empty: () => TemplateResult } {
-  if (place.navTab === 'contacts') return { shown: byName(active), empty: emptyContacts }
-  const shown = isNarrow() ? active.filter(([, c]) => c.messages.length) : active
+function visible(active: Conversation[]): { shown: Conversation[]; empty: () => TemplateResult } {
+  if (place.navTab === 'contacts') return { shown: addressBook(active), empty: emptyContacts }
+  const shown = isNarrow() ? active.filter(({ contact }) => contact?.messages.length) : active
   return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
 }
 
@@ -86,6 +86,6 @@ export function refreshPresenceRows(): void {
 }
 
 /** The arrows went on to another row. */
-export function setStop(key: PeerKey | undefined): void {
+export function setStop(key: ConversationKey | undefined): void {
   stop = key
 }

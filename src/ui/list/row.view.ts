@@ -2,27 +2,21 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { LANG, t } from '../../base/text.ts'
+import type { RowLook } from '../../chats/index.ts'
 import { sign } from '../../kit/index.view.ts'
 import { presenceInfo } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { colorOf, initials, listTime, nameOf } from '../../store/index.ts'
 import { unreadOf } from '../nav/unread.ts'
-import { lastMsgTs } from './people.ts'
-import { previewText } from './preview.ts'
-
-export interface RowLook {
-  /** Of somebody who is ignored. */
-  dim?: boolean
-  /** In a long list one row alone is a stop of the Tab key, and arrows lead on. */
-  stop?: boolean
-}
+import { lastLine } from './last-line.ts'
+import { lastMsgTs } from './order.ts'
 
 /** A long list is repainted at every message: a row whose facts stayed the same is not even looked at. */
 export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true }: RowLook = {}): unknown {
   const name = nameOf(c)
   const presence = c.blocked || c.unknown ? '' : presenceInfo(c, key).cls
-  const line = previewLine(c)
+  const line = lastLine(c.messages)
   const time = listTime(lastMsgTs(c))
   const unread = unreadOf(c)
   const chosen = state.selected === key
@@ -59,10 +53,4 @@ export function face(color: string, name: string, presence?: string): TemplateRe
   return html`
     <span class="avatar" style="--face:${color}"><span aria-hidden="true">${initials(name)}</span>${
       here ? html`<i class="presence ${presence}" role="img" title=${here} aria-label=${here}></i>` : nothing}</span>`
-}
-
-function previewLine(c: Contact): string {
-  const last = c.messages.at(-1)
-  if (!last) return t('prev.none')
-  return (last.who === 'me' ? t('prev.you') : '') + previewText(last)
 }

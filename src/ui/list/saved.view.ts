@@ -1,9 +1,9 @@
 /** The chat with oneself stands above the people, as a row of its own or folded to a slim bar. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
+import { previewText } from '../../chats/index.ts'
 import { icon } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
-import { previewText } from './preview.ts'
 
 export function savedRow(foldable = true): TemplateResult {
   const last = state.contacts[SAVED_KEY]?.messages.at(-1)

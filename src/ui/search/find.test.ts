@@ -1,14 +1,17 @@
+// @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { joinChats } from '../../app/chats.ts'
 import { hex } from '../../base/bytes.ts'
 import { useLanguage } from '../../base/text.ts'
 import { account_new, account_sign, coreInit } from '../../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { addrOf } from '../../store/index.ts'
-import { _searchSnippet, findMessages, findPeople } from './find.ts'
+import { _searchSnippet, findByName, findMessages } from './find.ts'
 
 beforeAll(async () => {
   await coreInit()
+  joinChats()
   useLanguage('en')
 })
 beforeEach(() => clearState())
@@ -19,7 +22,7 @@ function know(name: string, ...messages: Partial<Message>[]): Contact {
   state.contacts[hex(sign)] = c
   return c
 }
-const people = (query: string) => findPeople(query).map(([, c]) => c.name)
+const people = (query: string) => findByName(query).map((chat) => chat.contact!.name)
 const found = (query: string) => findMessages(query).map(({ m }) => m.id)
 
 test('people are found by name, by any piece of their address, and by what the own notes are called', () => {

@@ -3,25 +3,22 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { t } from '../../base/text.ts'
 import { hhmm } from '../../base/time.ts'
-import { selectContact } from '../../contacts/index.ts'
+import { openConversation } from '../../chats/index.ts'
 import { el, icon } from '../../kit/index.view.ts'
-import { presenceInfo } from '../../messaging/index.ts'
-import type { PeerKey } from '../../state/types.ts'
-import { colorOf } from '../../store/index.ts'
+import type { ConversationKey } from '../../state/types.ts'
 import { jumpToMessage } from '../chat/log/log.view.ts'
-import { contactRow, face } from '../list/row.view.ts'
-import { savedRow } from '../list/saved.view.ts'
-import { _searchSnippet, findMessages, findPeople, type MessageHit } from './find.ts'
+import { face } from '../list/row.view.ts'
+import { _searchSnippet, findByName, findMessages, type MessageHit } from './find.ts'
 
 export function renderSearch(query: string): void {
   const results = el('searchResults')
   if (!results) return
-  const people = findPeople(query)
+  const chats = findByName(query)
   const messages = findMessages(query)
   cover(true)
-  render(people.length || messages.length
+  render(chats.length || messages.length
     ? html`
-      ${people.length ? section('search.contacts', repeat(people, ([key]) => key, ([key, c]) => (c.saved ? savedRow(false) : contactRow(key, c)))) : nothing}
+      ${chats.length ? section('search.contacts', repeat(chats, ({ key }) => key, (chat) => chat.row())) : nothing}
       ${messages.length ? section('search.messages', repeat(messages, ({ m }) => m.id, (hit) => messageRow(hit, query))) : nothing}`
     : html`<div class="empty">${icon('search')}<p>${t('search.nothing')}</p></div>`, results)
   // The best hits come first, wherever the list under them was left.
@@ -30,12 +27,12 @@ export function renderSearch(query: string): void {
 
 const section = (title: string, rows: unknown): TemplateResult => html`<h2 class="list-head">${t(title)}</h2>${rows}`
 
-function messageRow({ key, c, name, m, text }: MessageHit, query: string): TemplateResult {
+function messageRow({ chat, m, text }: MessageHit, query: string): TemplateResult {
   return html`
-    <button class="row contact found" type="button" data-k=${key} data-mid=${m.id}>
-      ${face(colorOf(c), name, c.saved || c.blocked || c.unknown ? undefined : presenceInfo(c, key).cls)}
+    <button class="row contact found" type="button" data-k=${chat.key} data-mid=${m.id}>
+      ${face(chat.face.color, chat.title, chat.face.presence)}
       <span class="words">
-        <span class="title"><bdi class="clip">${name}</bdi><time>${hhmm(m.ts)}</time></span>
+        <span class="title"><bdi class="clip">${chat.title}</bdi><time>${hhmm(m.ts)}</time></span>
         <span dir="auto">${_searchSnippet(text, query)}</span>
       </span>
     </button>`
@@ -65,9 +62,9 @@ export function _exitSearchIfOpen(): void {
 }
 
 /** Opens the chat of a found message and brings the message into view. */
-export function openAndJump(key: PeerKey, id?: string): void {
+export function openAndJump(key: ConversationKey, id?: string): void {
   endSearch()
-  selectContact(key)
+  openConversation(key)
   // The phone's layout brings the chat in with the next frame, and only then there is something to scroll.
   if (id) requestAnimationFrame(() => jumpToMessage(id))
 }

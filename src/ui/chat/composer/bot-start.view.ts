@@ -7,7 +7,8 @@ import { botStarted } from '../../../messaging/index.ts'
 import type { Contact } from '../../../state/types.ts'
 import { amSecondary } from '../../../vault/index.ts'
 import { openChat } from '../open-chat.ts'
-import { sendText } from './send.ts'
+import { sendText } from './say.ts'
+import { sentCue } from './send.ts'
 
 /** An offline bot must not trap anybody: after this long the field comes back. */
 const WAIT_MS = 15_000
@@ -18,7 +19,7 @@ const tappedAt = (c: Contact): number | undefined => c._startTapAt as number | u
 export function renderBotStart(c?: Contact): void {
   const since = c && tappedAt(c)
   const waits = since !== undefined
-  const on = !!c?.bot && !botStarted(c) && (!waits || now() - since < WAIT_MS)
+  const on = !!c?.bot && !c.blocked && !c.unknown && !botStarted(c) && (!waits || now() - since < WAIT_MS)
   el('composeBar')?.classList.toggle('botstart', on)
   const button = el<HTMLButtonElement>('botStart')
   if (!button) return
@@ -35,4 +36,5 @@ export function startBot(): void {
   setTimeout(() => markDirty('chat'), WAIT_MS + 50)
   renderBotStart(c)
   sendText(key, c, '/start')
+  sentCue()
 }

@@ -2,7 +2,6 @@
 import { t } from '../../../base/text.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
 import { replyChanged } from '../../../messaging/index.ts'
-import { openEnc } from '../encryption/panel.view.ts'
 import { syncFloat } from '../float.view.ts'
 import { startBot } from './bot-start.view.ts'
 import { updateSendArmed, wireDial } from './dial.view.ts'
@@ -16,7 +15,6 @@ const field = () => el<HTMLTextAreaElement>('text')
 export const composer: Composer = {
   text: () => field()?.value ?? '',
   clear: () => setComposer(''),
-  compareCode: openEnc,
 }
 
 export function setComposer(text: string): void {

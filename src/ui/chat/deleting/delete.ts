@@ -1,10 +1,11 @@
 /** Taking messages away: here, and by request at the peer. */
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
+import { bodyOf } from '../../../chats/index.ts'
 import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
-import { archDelMsg, archDropMsgId, idbDelFile } from '../../../store/index.ts'
+import { archDelMsg, archDropMsgId } from '../../../store/index.ts'
 import { amSecondary, save } from '../../../vault/index.ts'
 
 function refused(): boolean {
@@ -45,9 +46,7 @@ function isUnread(c: Contact, m: Message): boolean {
   return c.unread > 0 && c.messages.filter((other) => other.who === 'them').slice(-c.unread).includes(m)
 }
 
-export function freeFileBytes(m: Message): void {
-  if (m.file?.id) void idbDelFile(m.file.id)
-}
+export const freeFileBytes = (m: Message): void => bodyOf(m).forget?.(m)
 
 /** A note to oneself goes at once. */
 export async function delSavedItem(id: string): Promise<void> {

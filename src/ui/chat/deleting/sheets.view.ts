@@ -1,6 +1,7 @@
 /** The questions before a message or a whole history goes. */
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
+import { previewText } from '../../../chats/index.ts'
 import { clearChatHistory } from '../../../contacts/index.ts'
 import { closeModal, el, openModal } from '../../../kit/index.view.ts'
 import { canTakeBack, established, findMsgAny, sendClearChat } from '../../../messaging/index.ts'
@@ -8,7 +9,6 @@ import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
-import { previewText } from '../../list/preview.ts'
 import { deleteMessage } from './delete.ts'
 
 /** What each sheet was opened for: the open chat may change while it stands. */

@@ -1,9 +1,9 @@
-import { findMsgAny } from '../../../messaging/index.ts'
+import { shownConversation } from '../../../chats/index.ts'
 import type { Message } from '../../../state/types.ts'
-import { openChat } from '../open-chat.ts'
+import { messageIn } from './rows.ts'
 
 /** A bubble outlives the record it was painted from: another tab that saves replaces all records of this one. */
 export function current(m: Message): Message {
-  const [key] = openChat()
-  return (key && findMsgAny(key, m.id)) || m
+  const chat = shownConversation()
+  return (chat && messageIn(chat, m.id)) || m
 }

@@ -1,25 +1,26 @@
 /** An own message that did not get out: said in its time line, with the way to send it again beside it. */
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
+import type { Conversation } from '../../../chats/index.ts'
 import { iconButton, make } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
 import { current } from './current.ts'
 import { hasFailed, retryAvail, retryBusy, retryFailed } from './retry.ts'
 
 /** The bubble itself, or for a failed one the row that holds the retry button and it. */
-export function markFailedUi(bubble: HTMLElement, m: Message): HTMLElement {
+export function markFailedUi(bubble: HTMLElement, m: Message, chat: Conversation): HTMLElement {
   if (!hasFailed(m)) return bubble
   bubble.classList.add('failed')
   bubble.querySelector('.t')?.prepend(make('span', 'tfail', t('file.failed')))
   const row = make('div', 'mfailrow')
   // Outside the bubble, so that a long press on it opens no message menu.
-  row.append(retryButton(m), bubble)
+  row.append(retryButton(m, chat), bubble)
   return row
 }
 
-function retryButton(m: Message): HTMLElement {
+function retryButton(m: Message, chat: Conversation): HTMLElement {
   const busy = retryBusy.has(m.id)
-  const can = busy || retryAvail(m)
+  const can = busy || retryAvail(m, chat)
   const label = t(can ? 'file.retry' : 'msg.retryGone')
   const button = iconButton('refresh', label, (event) => {
     event.stopPropagation()

@@ -4,7 +4,8 @@ import { t } from '../../../base/text.ts'
 import { el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
 import { amSecondary } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
-import { sendText } from '../composer/send.ts'
+import { sendText } from '../composer/say.ts'
+import { sentCue } from '../composer/send.ts'
 import { openEnc } from '../encryption/panel.view.ts'
 import { openChat } from '../open-chat.ts'
 import { openZelnaLink } from '../text/open-address.view.ts'
@@ -54,7 +55,7 @@ function openMenu(event: PointerEvent): void {
 function menuAt(bubble: HTMLElement): void {
   const m = messageOf(bubble)
   const { left, top, bottom } = bubble.getBoundingClientRect()
-  if (m) showMsgMenu(m, { x: left, y: Math.min(Math.max(top, 80), bottom) + 8, focus: true, owner: bubble })
+  if (m) showMsgMenu(m, { x: left, y: Math.min(Math.max(top, 80), bottom) + 8, owner: bubble })
 }
 
 /** What can be pressed inside a message. */
@@ -74,8 +75,9 @@ function press(event: Event): void {
 function sendCommand(text: string): void {
   const [key, c] = openChat()
   if (!c?.bot) return
-  if (amSecondary()) toast(t('tab.readonly'))
-  else sendText(key, c, text)
+  if (amSecondary()) return toast(t('tab.readonly'))
+  sendText(key, c, text)
+  sentCue()
 }
 
 function showQuoted(quote: Element): void {

@@ -2,10 +2,10 @@
  * The way back down from a long history, with the number of messages that came in meanwhile. It follows the log from
  * outside: what was painted, how far it is scrolled. Counting runs after a frame is painted and forces no layout.
  */
+import { shownConversation } from '../../../chats/index.ts'
 import { el, isNarrow, isStill } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
 import { focusComposer } from '../composer/focus.view.ts'
-import { openChat } from '../open-chat.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
 import { paintLog, scrollLogBottom } from './log.view.ts'
 
@@ -125,16 +125,16 @@ function stopGlide(): void {
 function jtlGo(event: MouseEvent): void {
   stopGlide()
   const log = el('log')
-  const [key, c] = openChat()
-  if (!log || !c) return
+  const chat = shownConversation()
+  if (!log || !chat) return
   view.stickBottom = true
-  const paged = view.renderLimit > RENDER_WINDOW || !!c._older?.length
+  const paged = view.renderLimit > RENDER_WINDOW || !!chat.contact?._older?.length
   if (paged) {
     // As opening the chat does: the history that was paged in goes.
-    Object.assign(c, { _older: null, _archCursor: c.archSeq ?? 0 })
+    if (chat.contact) Object.assign(chat.contact, { _older: null, _archCursor: chat.contact.archSeq ?? 0 })
     view.renderLimit = RENDER_WINDOW
     const at = log.scrollTop
-    paintLog(c, key)
+    paintLog(chat)
     log.scrollTop = at
   }
   if (isStill()) scrollLogBottom()

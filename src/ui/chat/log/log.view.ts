@@ -5,18 +5,15 @@
 import { markDirty } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
-import { openContact } from '../../../contacts/index.view.ts'
-import { el, iconNode, isStill, make } from '../../../kit/index.view.ts'
-import { findMsgAny } from '../../../messaging/index.ts'
-import { state } from '../../../state/state.ts'
-import type { Contact, Message, PeerKey } from '../../../state/types.ts'
-import { dayKey, loadOlder, nameOf } from '../../../store/index.ts'
+import { conversation, previewText, shownConversation, type Conversation } from '../../../chats/index.ts'
+import { bubbleOf } from '../../../chats/index.view.ts'
+import { el, isStill, make } from '../../../kit/index.view.ts'
+import type { Contact, ConversationKey, Message } from '../../../state/types.ts'
+import { dayKey, loadOlder } from '../../../store/index.ts'
 import { dateSepNode } from '../../../store/index.view.ts'
-import { previewText } from '../../list/preview.ts'
-import { openChat } from '../open-chat.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
 import { bubbleFacts, messageNode } from './bubble.view.ts'
-import { loadedMessages, rowsOf, type Row } from './rows.ts'
+import { historyOf, loadedMessages, messageIn, rowsOf, type Row } from './rows.ts'
 
 interface Painted {
   node: HTMLElement
@@ -24,7 +21,7 @@ interface Painted {
 }
 /** By key and ids: another tab that saves replaces every record here, and nothing on the screen may notice. */
 interface Shown {
-  key: PeerKey
+  key: ConversationKey
   painted: ReadonlyMap<string, Painted>
   first: string | undefined
 }
@@ -34,9 +31,10 @@ let shown: Shown | undefined
 let returning: { c: Contact; done: Promise<void> } | undefined
 
 /** Paints the open chat, also from a record that knows nothing of paging yet. */
-export function renderLog(c: Contact, key: PeerKey): void {
+export function renderLog(chat: Conversation): void {
+  const { key, contact: c } = chat
   if (shown?.key !== key) returning = undefined
-  if (c._archCursor == null) {
+  if (c && c._archCursor == null) {
     c._archCursor = c.archSeq ?? 0
     const to = view.pagedTo
     const readsBack = !view.stickBottom || view.renderLimit > RENDER_WINDOW
@@ -48,10 +46,10 @@ export function renderLog(c: Contact, key: PeerKey): void {
     }
   }
   // The log stays as it is until then, or the reader would be thrown to the newest messages.
-  if (returning?.c !== c) paintLog(c, key)
+  if (!c || returning?.c !== c) paintLog(chat)
 }
 
-async function pageAgain(c: Contact, key: PeerKey, to: number, isWanted: () => boolean): Promise<void> {
+async function pageAgain(c: Contact, key: ConversationKey, to: number, isWanted: () => boolean): Promise<void> {
   while (isWanted() && c._archCursor! > to && (await loadOlder(key)));
   if (!isWanted()) return
   returning = undefined
@@ -63,20 +61,22 @@ async function pageAgain(c: Contact, key: PeerKey, to: number, isWanted: () => b
   markDirty('chat')
 }
 
-export function paintLog(c: Contact, key: PeerKey): void {
+export function paintLog(chat: Conversation): void {
   const log = el('log')
   if (!log) return
-  view.pagedTo = c._archCursor ?? view.pagedTo
+  const { key } = chat
+  const history = historyOf(chat)
+  view.pagedTo = history._archCursor ?? view.pagedTo
   const before = shown?.key === key ? shown : undefined
-  if (before && !view.stickBottom) keepFirst(c, before.first)
+  if (before && !view.stickBottom) keepFirst(loadedMessages(history), before.first)
 
-  const rows = rowsOf(c, view.renderLimit)
+  const rows = rowsOf(history, view.renderLimit)
   const painted = new Map<string, Painted>()
   const nodes = rows.map((row) => {
-    let [name, facts] = describe(row, c)
+    let [name, facts] = describe(row, chat)
     while (painted.has(name)) name += "'"
     const known = before?.painted.get(name)
-    const kept = known && same(known.facts, facts) ? known : { node: build(row, c, key), facts }
+    const kept = known && same(known.facts, facts) ? known : { node: build(row, chat), facts }
     painted.set(name, kept)
     // Said just now, before the reader's eyes.
     if (before && !known && row.kind === 'message' && view.stickBottom) kept.node.classList.add('arrives')
@@ -89,7 +89,7 @@ export function paintLog(c: Contact, key: PeerKey): void {
   place(log, nodes, !before)
   if (view.stickBottom) scrollLogBottom()
   else if (read) bringBack(log, read, painted)
-  if (before) announce(c, before, messages)
+  if (before) announce(chat, before, messages)
 }
 
 export function clearLog(): void {
@@ -98,20 +98,19 @@ export function clearLog(): void {
 }
 
 /** New messages at the end must not push old ones out at the top while somebody reads there. */
-function keepFirst(c: Contact, first: string | undefined): void {
-  const all = loadedMessages(c)
+function keepFirst(all: readonly Message[], first: string | undefined): void {
   const at = all.findIndex((m) => m.id === first)
   if (at >= 0) view.renderLimit = Math.max(view.renderLimit, all.length - at)
 }
 
 /** The name a row's node is kept by, and all that the node depends on. */
-function describe(row: Row, c: Contact): [name: string, facts: readonly unknown[]] {
+function describe(row: Row, chat: Conversation): [name: string, facts: readonly unknown[]] {
   switch (row.kind) {
     case 'earlier': return ['earlier', [row.n, t('chat.showEarlier')]]
     // Today is yesterday tomorrow.
     case 'day': return [`day ${dayKey(row.time)}`, [dayKey(now()), t('date.today')]]
-    case 'message': return [row.m.id, [row.joined, ...bubbleFacts(row.m, c)]]
-    case 'none': return ['none', [c.name, c.blocked, t('chat.noneTitle')]]
+    case 'message': return [row.m.id, [row.joined, ...bubbleFacts(row.m, chat)]]
+    case 'none': return ['none', [chat.title, !chat.send, t('chat.noneTitle')]]
     default: return row satisfies never
   }
 }
@@ -119,30 +118,18 @@ function describe(row: Row, c: Contact): [name: string, facts: readonly unknown[
 const same = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((fact, at) => fact === b[at])
 
-function build(row: Row, c: Contact, key: PeerKey): HTMLElement {
+function build(row: Row, chat: Conversation): HTMLElement {
   switch (row.kind) {
-    case 'earlier': return earlierButton(row.n, key)
+    case 'earlier': return earlierButton(row.n, chat.key)
     case 'day': return dateSepNode(row.time)
-    case 'message': return messageNode(row, c, key)
-    case 'none': return emptyNote(c)
+    case 'message': return messageNode(row, chat)
+    case 'none': {
+      const note = make('div', 'empty')
+      note.append(...chat.none())
+      return note
+    }
     default: return row satisfies never
   }
-}
-
-function emptyNote(c: Contact): HTMLElement {
-  const note = make('div', 'empty')
-  const who = t(c.saved ? 'chat.noneSaved' : 'chat.noneBody', { name: nameOf(c) })
-  note.append(iconNode(c.saved ? 'bookmark' : 'lock'), make('h2', '', t('chat.noneTitle')), ...(c.bot || c.blocked ? [] : [make('p', '', who)]))
-  if (!c.name) note.append(nameButton())
-  return note
-}
-
-/** Until then an address stands in for the name: nobody knows their friends by that. */
-function nameButton(): HTMLElement {
-  const button = make('button', 'btn', t('chat.giveName'))
-  button.type = 'button'
-  button.addEventListener('click', () => openContact({ rename: true }))
-  return button
 }
 
 /** Touches only what changed: a node that stays keeps its focus and its animation. */
@@ -201,7 +188,7 @@ export function queueStickBottom(): void {
   })
 }
 
-function earlierButton(n: number, key: PeerKey): HTMLElement {
+function earlierButton(n: number, key: ConversationKey): HTMLElement {
   const button = make('button', 'btn quiet showearlier', n ? t('chat.showEarlierN', { n }) : t('chat.showEarlier'))
   button.type = 'button'
   button.addEventListener('click', () => void showEarlier(key))
@@ -209,34 +196,29 @@ function earlierButton(n: number, key: PeerKey): HTMLElement {
 }
 
 /** The reader stays at the same message while older ones come in above it. */
-export async function showEarlier(key: PeerKey): Promise<void> {
+export async function showEarlier(key: ConversationKey): Promise<void> {
   view.stickBottom = false
   await returning?.done
-  const before = state.contacts[key]
+  const before = conversation(key)
   if (!before) return
-  if (loadedMessages(before).length <= view.renderLimit) await loadOlder(key)
-  const c = state.contacts[key]
-  if (!c || shown?.key !== key) return
+  if (loadedMessages(historyOf(before)).length <= view.renderLimit) await loadOlder(key)
+  const chat = conversation(key)
+  if (!chat || shown?.key !== key) return
   view.renderLimit += RENDER_WINDOW
-  renderLog(c, key)
-}
-
-export const bubbleOf = (id: string): HTMLElement | undefined => {
-  const node = shown?.painted.get(id)?.node
-  return node?.classList.contains('mfailrow') ? (node.lastElementChild as HTMLElement) : node
+  renderLog(chat)
 }
 
 /** Brings a loaded message to the middle of the screen and points at it; false when it is gone. */
 export function jumpToMessage(id: string): boolean {
-  const [key, c] = openChat()
-  const m = c ? findMsgAny(key, id) : null
-  if (!c || !m) return false
+  const chat = shownConversation()
+  const m = chat && messageIn(chat, id)
+  if (!m) return false
   view.stickBottom = false
-  const all = loadedMessages(c)
+  const all = loadedMessages(historyOf(chat))
   const wanted = Math.min(all.length, all.length - all.indexOf(m) + 5)
   if (wanted > view.renderLimit) {
     view.renderLimit = wanted
-    paintLog(c, key)
+    paintLog(chat)
   }
   const bubble = bubbleOf(m.id)
   if (!bubble) return false
@@ -250,10 +232,10 @@ export function jumpToMessage(id: string): boolean {
  * For a screen reader: what came in while the chat is open, also between others. Older messages that were paged in stand above
  * all that was there. The log itself stays silent, or opening it would be a lecture.
  */
-function announce(c: Contact, before: Shown, messages: readonly Message[]): void {
+function announce(chat: Conversation, before: Shown, messages: readonly Message[]): void {
   const said = el('chatSaid')
   const at = messages.findIndex((m) => before.painted.has(m.id))
   if (before.first && at < 0) return
   const fresh = messages.slice(at + 1).filter((m) => m.who === 'them' && !before.painted.has(m.id))
-  if (said && fresh.length) said.textContent = fresh.map((m) => `${nameOf(c)}: ${previewText(m)}`).join('. ')
+  if (said && fresh.length) said.textContent = fresh.map((m) => `${chat.speaker(m)}: ${previewText(m)}`).join('. ')
 }

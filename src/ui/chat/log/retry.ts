@@ -3,10 +3,11 @@ import { messageOf } from '../../../base/errors.ts'
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now, sleep } from '../../../base/time.ts'
-import { fcBackoffClear, retryText } from '../../../messaging/index.ts'
-import { state } from '../../../state/state.ts'
+import { bodyOf, conversations, type Conversation } from '../../../chats/index.ts'
+import { fcBackoffClear } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { amSecondary, save } from '../../../vault/index.ts'
+import { historyOf, loadedMessages } from './rows.ts'
 
 /** Ids of the retries that run. Never saved: a restart leaves no button spinning. */
 export const retryBusy = new Set<string>()
@@ -16,15 +17,17 @@ const SPIN_MS = 600
 export const hasFailed = (m: Message): boolean => m.who === 'me' && !!m.failed
 
 /** Something is there that could be sent again. */
-export const retryAvail = (m: Message): boolean => !m.noRetry && !m.file && !!m.text
+export const retryAvail = (m: Message, chat: Conversation): boolean => !!bodyOf(m).deeds?.(m, chat).retry
 
 /** The only way a retry starts. What came of it stands in the chat. */
 export async function retryFailed(m: Message): Promise<void> {
   if (!hasFailed(m) || retryBusy.has(m.id)) return
   fcBackoffClear()
   if (amSecondary()) return toast(t('tab.readonly'))
-  const key = ownerOf(m)
-  if (key === undefined) {
+  // By the record itself: an equal id could be another chat's.
+  const chat = conversations().find((one) => loadedMessages(historyOf(one)).includes(m))
+  const again = chat && bodyOf(m).deeds?.(m, chat).retry
+  if (!again) {
     toast(t('msg.retryFail'))
     return markDirty('chat')
   }
@@ -32,7 +35,7 @@ export async function retryFailed(m: Message): Promise<void> {
   const since = now()
   markDirty('chat')
   try {
-    await retryText(key, m)
+    await again()
   } catch (error) {
     console.warn('Zelna: retry failed', messageOf(error))
   } finally {
@@ -42,9 +45,3 @@ export async function retryFailed(m: Message): Promise<void> {
     markDirty('chat', 'contacts')
   }
 }
-
-/** By the record itself: an equal id could be another chat's. */
-const ownerOf = (m: Message): string | undefined => Object.keys(state.contacts).find((key) => {
-  const c = state.contacts[key]!
-  return c.messages.includes(m) || !!c._older?.includes(m)
-})

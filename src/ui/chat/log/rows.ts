@@ -1,4 +1,5 @@
 /** What the log shows of a conversation, from top to bottom. */
+import type { Conversation } from '../../../chats/index.ts'
 import type { Contact, Message } from '../../../state/types.ts'
 import { dayKey } from '../../../store/index.ts'
 
@@ -11,9 +12,17 @@ export type Row =
   /** Nobody has written yet. */
   | { kind: 'none' }
 
-type History = Pick<Contact, 'messages' | '_older' | '_archCursor'>
+/** Only people and the own notes have an archive to page in. */
+type History = Pick<Conversation, 'messages'> & Pick<Contact, '_older' | '_archCursor'>
+export const historyOf = (chat: Conversation): History => chat.contact ?? chat
 
 export const loadedMessages = (c: History): readonly Message[] => (c._older?.length ? [...c._older, ...c.messages] : c.messages)
+
+/** By local id, or by the id a message shares with its copy at the other side: a quote names either. */
+export function messageIn(chat: Conversation, id: string): Message | undefined {
+  const all = loadedMessages(historyOf(chat))
+  return all.find((m) => m.id === id) ?? all.find((m) => m.mid === id)
+}
 
 /** `limit`: how many of the newest messages. */
 export function rowsOf(c: History, limit: number): Row[] {

@@ -1,0 +1,122 @@
+/**
+ * A person, a group, a channel, or the notes to oneself: whatever has a row in the list and can fill the pane. The list,
+ * the pane, the search and the composer ask here for what they show, and know none of the four by name. `src/app` fills
+ * the table.
+ */
+import type { IconName } from '../kit/index.ts'
+import { conversationKind, type ConversationKind } from '../state/keys.ts'
+import { state } from '../state/state.ts'
+import type { Contact, ConversationKey, FileRef, Message, PeerKey } from '../state/types.ts'
+
+/** A circle with the letters of the title, or a sign of the client's own. */
+export interface Face {
+  color: string
+  icon?: IconName
+  /** A person who is here has a dot in its corner. */
+  presence?: string
+}
+
+/** The line below the title. */
+export interface Status {
+  line: string
+  /** Something is wrong: it takes the colour of danger. */
+  alarm?: boolean
+}
+
+export interface RowLook {
+  /** Of somebody who is ignored. */
+  dim?: boolean
+  /** In a long list one row alone is a stop of the Tab key, and arrows lead on. */
+  stop?: boolean
+}
+
+/** What was typed, at the press. */
+export interface Typed {
+  text: string
+  /** It goes out: the field is emptied, and the log follows. Whatever may not go stays in the field. */
+  taken(): void
+}
+
+/** Asked anew for every use: it lives no longer than the record behind it. What is absent is not offered. */
+export interface Conversation {
+  readonly key: ConversationKey
+  readonly title: string
+  readonly face: Face
+  /** What is kept in memory, the newest last. */
+  readonly messages: readonly Message[]
+  /** The record of a person or of the own notes: only these have an archive, and tell how far a message got. */
+  readonly contact?: Contact
+
+  // In the list
+  /** `apart`: it has no row among the others. */
+  readonly place: 'listed' | 'ignored' | 'apart'
+  /** When it was pinned; 0 is not pinned. */
+  readonly pinned: number
+  /** When something was last said or seen: it orders the list. */
+  readonly lastAt: number
+  readonly unread: number
+  /** The person looked at it. True: something in it was unread. */
+  markRead(): boolean
+  /** One line: what was said last. */
+  readonly preview: string
+  /** A template. The element in it that opens the conversation carries the key as `data-k`. */
+  row(look?: RowLook): unknown
+  /** What a right click or a resting finger on the row offers. */
+  rowMenu?(place: MenuPlace): void
+  /** Its title or address contains these lower-case letters. */
+  isCalled(wanted: string): boolean
+
+  // In the pane
+  readonly status: Status
+  /** Ids of what it shows in the head and right below. The pane hides the others of these. */
+  readonly tools: readonly string[]
+  /** Fills them. */
+  paintTools(): void
+  /** A press on the title. */
+  about?(): void
+  /** Who writes here beside oneself: quotes name them. */
+  readonly members: readonly PeerKey[]
+  /** Who said it, for a screen reader. */
+  speaker(m: Message): string
+  /** Stands in the log while nothing was said. */
+  none(): Node[]
+
+  // What can be done
+  send?(typed: Typed): Promise<void> | void
+  /** `as`: what the file's record says of a voice or video message. False: it was refused, and the person told why. */
+  sendFile?(file: File, as?: Partial<FileRef>): Promise<boolean>
+  readonly canReply: boolean
+  /** Deletes one message, or asks first how. */
+  remove?(m: Message): void
+}
+
+/** Where a menu opens. */
+export interface MenuPlace {
+  x: number
+  y: number
+  /** From the keyboard: the element that has the focus back afterwards. */
+  owner?: HTMLElement
+}
+
+export interface ConversationOwner {
+  /** All of this kind, in their own order. */
+  all(): Conversation[]
+  find(key: ConversationKey): Conversation | undefined
+  /** Brings it into the pane. */
+  open(key: ConversationKey): void
+}
+export type ConversationOwners = Record<ConversationKind, ConversationOwner>
+
+/** Stands for a kind that is not built yet. */
+export const noConversations: ConversationOwner = { all: () => [], find: () => undefined, open() {} }
+let owners: ConversationOwners = { notes: noConversations, person: noConversations, group: noConversations, channel: noConversations }
+export function plugConversations(real: ConversationOwners): void {
+  owners = real
+}
+
+export const conversation = (key: ConversationKey): Conversation | undefined => owners[conversationKind(key)].find(key)
+export const conversations = (): Conversation[] => Object.values(owners).flatMap((owner) => owner.all())
+export const openConversation = (key: ConversationKey): void => owners[conversationKind(key)].open(key)
+
+/** The one in the pane. */
+export const shownConversation = (): Conversation | undefined => (state.selected === null ? undefined : conversation(state.selected))

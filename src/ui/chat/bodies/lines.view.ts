@@ -1,0 +1,30 @@
+/** What nobody typed: a line of the client's own, a call, an emergency call. */
+import { t } from '../../../base/text.ts'
+import { hhmm } from '../../../base/time.ts'
+import type { Body } from '../../../chats/index.ts'
+import { iconNode, make } from '../../../kit/index.view.ts'
+import { callPill, systemLine } from '../log/marks.view.ts'
+import { textPreview } from './preview.ts'
+
+export const noteBody: Body = { preview: (m) => textPreview(m.text), draw: (m) => systemLine(m.text ?? '') }
+
+export const callBody: Body = {
+  preview: (m) => m.text ?? '',
+  facts: (m) => [m.outcome, m.dur],
+  draw: (m) => [callPill(m)],
+}
+
+export const alertBody: Body = {
+  preview: (m) => textPreview(m.text),
+  searched: (m) => m.text,
+  draw(m) {
+    const node = make('div', 'panicbubble')
+    const head = make('div', 'panichead')
+    head.append(iconNode('warning'), make('span', '', t('panic.danger')))
+    node.append(head, make('div', 'panicbody', t('panic.compromise')))
+    const words = m.panicMsg?.trim()
+    if (words) node.append(make('div', 'panicmsg', t('panic.userMsg', { msg: words })))
+    node.append(make('span', 't', hhmm(m.ts)))
+    return [node]
+  },
+}

@@ -1,0 +1,33 @@
+/** The one line that stands for a text, or for a file. */
+import { t } from '../../../base/text.ts'
+import type { FileRef } from '../../../state/types.ts'
+import { fmtDur, linkParse } from '../../../store/index.ts'
+import { ZELLINK_RE } from '../../address-tokens.ts'
+
+export function filePreview(file: FileRef): string {
+  if (file.voice) return t('prev.voice', { dur: fmtDur(file.dur ?? 0) })
+  if (file.vnote) return t('prev.vnote', { dur: fmtDur(file.dur ?? 0) })
+  return `📎 ${file.mime?.startsWith('image/') ? t('prev.image') : file.name || t('prev.file')}`
+}
+
+/** The chat draws these as icons of the client's own lines. */
+const SIGNS = ['🟢', '🔐', '🔒', '🔓', '⏱']
+
+export function textPreview(text = ''): string {
+  const line = withoutAddresses(text)
+  const sign = SIGNS.find((known) => line.startsWith(known))
+  return sign ? line.slice(sign.length).trimStart() : line
+}
+
+/** Cheap, and true wherever a token could stand: most texts are never scanned. */
+const MAY_HOLD_ADDRESS = /ZELNA|zelna:|\/add|[0-9A-HJKMNP-RT-Z]{60}/i
+
+/** A hundred letters of an address say nothing in a line: its kind does. */
+function withoutAddresses(text: string): string {
+  if (!MAY_HOLD_ADDRESS.test(text)) return text
+  return text.replace(ZELLINK_RE, (token) => {
+    const link = linkParse(token)
+    if (!link?.ok || link.kind === 'name') return token
+    return t(link.kind === 'channel' || link.kind === 'locator' ? 'link.channel' : 'link.contact')
+  })
+}

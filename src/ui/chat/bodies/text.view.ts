@@ -1,0 +1,51 @@
+/** A text, and the keyboard that a bot puts below one. */
+import { toast } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import type { Body, Bubble } from '../../../chats/index.ts'
+import { make } from '../../../kit/index.view.ts'
+import { onBotButtonTap, retryText } from '../../../messaging/index.ts'
+import type { Message } from '../../../state/types.ts'
+import { amSecondary } from '../../../vault/index.ts'
+import { current } from '../log/current.ts'
+import { textPreview } from './preview.ts'
+
+export const textBody: Body = {
+  preview: (m) => textPreview(m.text),
+  searched: (m) => m.text,
+  facts: (m) => [m.buttons && JSON.stringify(m.buttons)],
+  draw(m, bubble) {
+    const keys = m.buttons?.length ? [keyboard(m, bubble)] : []
+    // A bot's own line says nothing of the way that it took.
+    return [wordsAndTime(bubble.words(m.text ?? ''), bubble.time({ untracked: !!keys.length })), ...keys]
+  },
+  deeds: (m, chat) => ({
+    ...(m.text && !chat.contact?.saved && { copy: m.text }),
+    ...(m.text && !m.noRetry && { retry: () => retryText(chat.key, m) }),
+  }),
+}
+
+/** The text decides its direction, and the time stands at the end of it. */
+export function wordsAndTime(text: Node[], time: HTMLElement): HTMLElement {
+  const node = make('div', 'body')
+  node.dir = 'auto'
+  const words = make('span', 'text')
+  words.append(...text)
+  node.append(words, time)
+  return node
+}
+
+function keyboard(m: Message, { chat }: Bubble): HTMLElement {
+  const keys = make('div', 'botkb')
+  for (const row of m.buttons!) {
+    const line = make('div', 'botkb-row')
+    line.append(...row.map((entry) => {
+      const button = make('button', 'botbtn', entry.text)
+      button.type = 'button'
+      button.dir = 'auto'
+      button.addEventListener('click', () => (amSecondary() ? toast(t('tab.readonly')) : void onBotButtonTap(chat.key, current(m), entry)))
+      return button
+    }))
+    keys.append(line)
+  }
+  return keys
+}

@@ -1,0 +1,67 @@
+/** How a text gets to a person, and how one becomes a note to oneself. */
+import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { mid, now } from '../../../base/time.ts'
+import type { Typed } from '../../../chats/index.ts'
+import {
+  cancelReply, established, replyTarget, sendTo, showPendingMe, textFits, ttlWireFor,
+} from '../../../messaging/index.ts'
+import { SAVED_KEY, state } from '../../../state/state.ts'
+import type { Contact, PeerKey, Quote } from '../../../state/types.ts'
+import { addMessage, capMessages, nameOf } from '../../../store/index.ts'
+import { save } from '../../../vault/index.ts'
+import { view } from '../view.ts'
+
+/** `compareCode`: the person would rather compare the safety code first. */
+export async function sayTo(key: PeerKey, c: Contact, { text, taken }: Typed, compareCode: () => void): Promise<void> {
+  if (!textFits(text)) return toast(t('send.tooLong'))
+  if (!established(key) && !c.q && !state.pendingFirst[key]) return toast(t('send.noQueueFirst'))
+  if (state.migrated) {
+    addMessage(key, 'sys', t('sys.migratedSend'))
+    return markDirty('chat', 'contacts')
+  }
+  if (wantsCheck(c)) {
+    const goesOn = await askOnce(c)
+    if (state.selected !== key || state.contacts[key] !== c) return
+    if (!goesOn) return compareCode()
+  }
+  taken()
+  sendText(key, c, text)
+}
+
+/** Paints the bubble at the press; the text travels behind it, and what becomes of it stands in the bubble. */
+export function sendText(key: PeerKey, c: Contact, text: string): void {
+  delete c.unknown // To answer a stranger is to accept them.
+  const viewTtl = view.armedViewTtl
+  view.armedViewTtl = 0
+  const { ttlWire, useView } = ttlWireFor(key, viewTtl)
+  const quote = takeQuote(key)
+  const bubble = showPendingMe(key, text, ttlWire, useView, quote)
+  void sendTo(key, text, viewTtl, bubble, quote)
+}
+
+const wantsCheck = (c: Contact): boolean => !c.bot && !c.verified && !c.fcAck
+
+/** Asked once per person, whatever the answer. */
+function askOnce(c: Contact): Promise<boolean> {
+  c.fcAck = true
+  save('asked')
+  return uiConfirm(t('fc.verifyGate', { name: nameOf(c) }), { ok: t('fc.sendNow'), cancel: t('fc.compare') })
+}
+
+/** The reply armed for this chat rides this very text, whatever is armed while it travels. */
+function takeQuote(key: PeerKey): Quote | null {
+  const target = replyTarget()
+  if (target?.key !== key) return null
+  cancelReply()
+  return { id: target.id, name: target.name, text: target.text }
+}
+
+export function keepNote(c: Contact, { text, taken }: Typed): void {
+  taken()
+  const reply = takeQuote(SAVED_KEY)
+  c.messages.push({ who: 'me', ts: now(), text, id: mid(), ...(reply && { reply }) })
+  capMessages(c, SAVED_KEY)
+  save('note')
+  markDirty('chat', 'contacts')
+}
