@@ -23,7 +23,7 @@ import { hideLoadingCover, showBootError, showLoadingCover } from './failure.vie
 import { keepDraftOnLeave } from './front.view.ts'
 import { guarded } from './guard.ts'
 import { openStored, shapeOf } from './opening.ts'
-import { economyMode, stripTypingAids } from './page.view.ts'
+import { economyMode, leaveStoresFree, stripTypingAids } from './page.view.ts'
 import { plugFloors } from './plugs.ts'
 import { startRunning } from './running.ts'
 import { wireScreens } from './screens.ts'
@@ -43,6 +43,7 @@ const page = globalThis as unknown as PageHooks
 
 export async function boot(): Promise<void> {
   captureWebAdd()
+  leaveStoresFree()
   plugFloors()
   keepDraftOnLeave()
   startVault()
@@ -67,9 +68,12 @@ export async function boot(): Promise<void> {
   keys.deviceSecret = await secret
   keys.vaultKey = keys.deviceSecret
   adoptPick(pick)
-  const opened = await openStored(pick, (record) => {
+  const opened = await openStored(pick, async (record) => {
     hideLoadingCover()
-    return unlockFlow(record)
+    const inner = await unlockFlow(record)
+    // What lies below the unlock screen answers nobody yet.
+    showLoadingCover()
+    return inner
   })
   if (opened.kind === 'stopped') return showBootError(undefined, opened.message)
   closeUnlockScreen()
@@ -98,10 +102,9 @@ function started(): void {
   page.__zelnaBootOk?.()
 }
 
-/** Painted before the core is there: on a slow line the wait would otherwise show a page with no prompt. */
+/** Painted before the core is there: until its controls are wired, nobody should see a page to press on. */
 function showWaiting(pick: VaultPick): void {
   const { kind } = shapeOf(pick.err ? null : pick.raw)
-  if (kind !== 'device' && kind !== 'password') return
   if (kind === 'password' && !rememberCfg()) openUnlockScreen()
   else showLoadingCover()
   page.__hideBootSplash?.()

@@ -6,6 +6,7 @@ import { el, make } from '../kit/index.view.ts'
 export function showBootError(error?: unknown, message?: string): void {
   if (error) console.error('Zelna: boot failed', (error as Error).message || error)
   try {
+    hideLoadingCover()
     const standing = el('bootErr')
     if (standing) {
       if (message) standing.children[1]!.textContent = message

@@ -1,5 +1,18 @@
 /** What the static page gets before it is shown. */
 import { device } from '../base/device.ts'
+import { giveUpOpenings } from '../base/indexed.ts'
+import { run } from '../state/run.ts'
+
+/** Before any store is opened: who leaves in the first moment of a first visit must not find the stores shut on return. */
+export function leaveStoresFree(): void {
+  // That there is such a listener keeps the page from being kept for a return. Phones do not heed it.
+  addEventListener('unload', () => {})
+  addEventListener('pagehide', () => {
+    if (run._stateLoaded) return
+    giveUpOpenings()
+    addEventListener('pageshow', () => location.reload(), { once: true })
+  })
+}
 
 const HELP_OFF = { autocorrect: 'off', autocapitalize: 'none', spellcheck: 'false', writingsuggestions: 'false', autocomplete: 'off' }
 const NO_TEXT = ['checkbox', 'radio', 'file']

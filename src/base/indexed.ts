@@ -22,6 +22,20 @@ export interface TransactionOptions {
 /** Queues requests on the store and hands over the result, which counts only once the transaction completed. */
 export type Work<T> = (store: IDBObjectStore, give: (value: T) => void) => void
 
+/** Openings without an answer yet. */
+const opening = new Set<IDBOpenDBRequest>()
+
+/**
+ * For a page that is left. A browser may keep it for a return, and a store that it has half made would hold up every later
+ * page of this site.
+ */
+export function giveUpOpenings(): void {
+  for (const request of opening) {
+    request.onupgradeneeded = () => request.transaction!.abort()
+    request.transaction?.abort()
+  }
+}
+
 /** A fresh connection to `dbName`, made with its one object store when new; null when the store gives no answer. */
 export function idbOpen(dbName: string, store: string, waitMs = IDB_OPEN_TIMEOUT): Promise<IDBDatabase | null> {
   return new Promise((resolve) => {
@@ -38,12 +52,18 @@ export function idbOpen(dbName: string, store: string, waitMs = IDB_OPEN_TIMEOUT
     const guard = setTimeout(() => settle(null), waitMs)
     try {
       const request = (factory ?? globalThis.indexedDB).open(dbName, 1)
+      opening.add(request)
       request.onupgradeneeded = () => request.result.createObjectStore(store)
       request.onsuccess = () => {
+        opening.delete(request)
         request.result.onversionchange = () => request.result.close()
         settle(request.result)
       }
-      request.onerror = request.onblocked = () => settle(null)
+      request.onerror = () => {
+        opening.delete(request)
+        settle(null)
+      }
+      request.onblocked = () => settle(null)
     } catch {
       settle(null)
     }

@@ -86,7 +86,10 @@ export function uiDialog(kind: Kind, message: unknown, options: PromptOptions = 
 
     ok.addEventListener('click', () => close(true))
     cancel?.addEventListener('click', () => close(false))
-    dialog.addEventListener('click', (event) => { if (event.target === dialog) close(kind === 'alert') })
+    // A selection that began on the words may end beside the card, and answers nothing.
+    let beganBeside = false
+    dialog.addEventListener('pointerdown', ({ target }) => { beganBeside = target === dialog })
+    dialog.addEventListener('click', ({ target }) => { if (target === dialog && beganBeside) close(kind === 'alert') })
 
     document.body.append(dialog)
     open.push(dialog)

@@ -73,6 +73,12 @@ test('a press beside the card declines, and every dialog has one control that re
   const answer = uiPrompt('Name')
   await vi.advanceTimersByTimeAsync(20)
   expect([...document.querySelectorAll('[data-close]')].map((control) => control.textContent)).toEqual(['Отмена'])
+  const began = (at: string) => find(at)!.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))
+  // Words were marked, and the button let go outside.
+  began('.dialog-text')
+  find('.dialog')!.click()
+  expect(await settled(answer)).toBe('open')
+  began('.dialog')
   find('.dialog')!.click()
   expect(await settled(answer)).toEqual({ value: undefined })
   const told = uiAlert('Done')

@@ -6,6 +6,7 @@ import { plugIndexedDB } from '../base/indexed.ts'
 import { account_new, argon2_derive, coreInit, seal_local } from '../core/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
+import { tickets } from '../vault/saving/tickets.ts'
 import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
 import { hasPanic, isMainPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
@@ -169,6 +170,21 @@ describe('the passwords', () => {
     expect(await setDevicePassword('Device-Pass1')).toBe(false)
     expect([keys, stored().mode]).toEqual([before, 'dev'])
     expect(before.vaultKey).toEqual(secret)
+  })
+
+  it('leave an old record under its own password when the disk refuses, though its stronger key was still to be put in force', async () => {
+    const salt = new Uint8Array(16).fill(7)
+    const blob = hex(seal_local(argon2_derive('Old-Pass12', salt), enc(stateToInner())))
+    expect(await tryPassword('Old-Pass12', { enc: 1, mode: 'pass', salt: hex(salt), blob })).toMatchObject({ kind: 'open' })
+    const { file } = tickets
+    tickets.file = { ...file, write: async () => ({ ok: false, code: 'io' }) }
+    try {
+      expect(await setDevicePassword('Newer-Pass1')).toBe(false)
+    } finally {
+      tickets.file = file
+    }
+    await saveAhead()
+    expect(await deriveInteractiveKey('Old-Pass12', unhex(stored().salt))).toEqual(keys.vaultKey)
   })
 
   it('never look set when the device refuses to keep them', async () => {

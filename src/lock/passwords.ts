@@ -22,12 +22,14 @@ export async function setDevicePassword(password: string, emergency?: string): P
     return false
   }
   lockBusy('keyswap', true)
-  const before = { ...keys }
+  let before = { ...keys }
   let key: Uint8Array | undefined
   let landed = false
   try {
     // A stronger key that an unlock laid ready belongs to the old password: it must not follow the new one.
     saveNow('before-rekey')
+    // Only now: that save may have put it in force, and wiped the one before.
+    before = { ...keys }
     const salt = crypto.getRandomValues(new Uint8Array(16))
     key = await deriveNewVaultKey(password, salt)
     Object.assign(keys, { vaultKey: key, vaultSaltHex: hex(salt), vaultKdfLegacy: false })

@@ -30,7 +30,7 @@ export async function archMaxSeq(k: PeerKey): Promise<number | null> {
 export async function archPutAll(k: PeerKey, first: number, messages: readonly Message[]): Promise<boolean> {
   try {
     const key = ensureFileKey()
-    const sealed = sanitizeMsgs(messages).map((message, at) => seal_local(key, enc(JSON.stringify({ ...message, archSeq: first + at }))))
+    const sealed = sanitizeMsgs(messages).map((message, at) => seal_local(key, enc(JSON.stringify({ ...message, archSeq: first + at, chat: k }))))
     const written = await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => {
       sealed.forEach((value, at) => store.put(value, archKey(k, first + at)))
     }, { strict: true })
@@ -40,9 +40,11 @@ export async function archPutAll(k: PeerKey, first: number, messages: readonly M
   }
 }
 
-function openMessage(value: unknown): Message | null {
+/** Whoever holds the disk can lay a sealed record under another name: one that says it belongs elsewhere is none of this chat. */
+function openMessage(value: unknown, k: PeerKey): Message | null {
   try {
-    return JSON.parse(dec(open_local(state.fileKey!, value as Uint8Array))) as Message
+    const { chat = k, ...message } = JSON.parse(dec(open_local(state.fileKey!, value as Uint8Array))) as Message & { chat?: PeerKey }
+    return chat === k ? message : null
   } catch {
     return null
   }
@@ -55,7 +57,7 @@ export async function archRead(k: PeerKey, low: number, high: number): Promise<M
     const request = store.getAll(IDBKeyRange.bound(archKey(k, low), archKey(k, high), false, true))
     request.onsuccess = () => give(request.result)
   })
-  return found.ok ? (found.value ?? []).map(openMessage).filter((message) => message !== null) : null
+  return found.ok ? (found.value ?? []).map((value) => openMessage(value, k)).filter((message) => message !== null) : null
 }
 
 /** Walks the contact's history from its oldest message on; for rare needs. */
@@ -66,7 +68,7 @@ export async function archFind(k: PeerKey, pred: (m: Message) => boolean): Promi
     request.onsuccess = () => {
       const cursor = request.result
       if (!cursor) return
-      const message = openMessage(cursor.value)
+      const message = openMessage(cursor.value, k)
       if (message && pred(message)) give([String(cursor.key), message])
       else cursor.continue()
     }
@@ -87,7 +89,10 @@ export async function archEach(visit: (m: Message) => void): Promise<boolean> {
     })
     if (!page.ok || !page.value) return false
     const [names, values] = page.value
-    for (const message of values.map(openMessage)) if (message) visit(message)
+    values.forEach((value, at) => {
+      const message = openMessage(value, String(names[at]).split('/')[0]!)
+      if (message) visit(message)
+    })
     if (names.length < PAGE) return true
     after = names.at(-1)
   }

@@ -1,14 +1,15 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { enc } from '../base/bytes.ts'
 import { device, memoryStore } from '../base/device.ts'
-import { IDB_TX_TIMEOUT, idbOpen, plugIndexedDB } from '../base/indexed.ts'
+import { IDB_TX_TIMEOUT, idbOpen, idbRun, plugIndexedDB } from '../base/indexed.ts'
 import { IDB_ARCH } from '../base/store-names.ts'
 import { now } from '../base/time.ts'
-import { account_new, coreInit } from '../core/index.ts'
+import { account_new, coreInit, seal_local } from '../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message } from '../state/types.ts'
 import { keys, loadInner, stateToInner } from '../vault/index.ts'
-import { archDelete, archFind, archMaxSeq, archPutAll } from './archive.ts'
+import { archDelete, archEach, archFind, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { dissolving, sweepExpired } from './expiry.ts'
 import { archForget, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
 import { addMessage } from './messages.ts'
@@ -146,6 +147,20 @@ describe('a long chat', () => {
     Object.assign(c, { messages: [], _clr: 1 })
     expect([await sweep, await archMaxSeq('p')]).toEqual([0, 87])
   })
+})
+
+it('a sealed record that somebody laid under another chat is not shown there, and one from before chats were named is', async () => {
+  chat(1)
+  await archPutAll('p', 0, [line(0)])
+  const key = state.fileKey!
+  await idbRun(IDB_ARCH(), 'arch', 'readwrite', (store) => {
+    store.get('p/000000000000').onsuccess = ({ target }) => void store.put((target as IDBRequest).result, 'other/000000000000')
+    store.put(seal_local(key, enc(JSON.stringify(line(1)))), 'other/000000000001')
+  })
+  const seen: (string | undefined)[] = []
+  await archEach((message) => void seen.push(message.text))
+  expect([texts(await archRead('other', 0, 9)), texts(await archRead('p', 0, 9)), seen]).toEqual([['m1'], ['m0'], ['m1', 'm0']])
+  expect(await archRead('p', 0, 1)).toEqual([{ ...line(0), archSeq: 0 }])
 })
 
 describe('a disappearing message', () => {

@@ -19,8 +19,8 @@ export const boot: TextTable = {
     en: 'The account storage is unavailable right now — your data is untouched. Restart the app.',
   },
   'boot.storeUnavail': {
-    ru: 'Браузер не даёт открыть хранилище этого устройства. Ваши данные не тронуты: перезагрузите страницу или перезапустите браузер.',
-    en: 'The browser does not open this device’s storage. Your data is untouched: reload the page or restart the browser.',
+    ru: 'Браузер не даёт открыть хранилище этого устройства. Ваши данные не тронуты: закройте эту вкладку и откройте Zelna снова.',
+    en: 'The browser does not open this device’s storage. Your data is untouched: close this tab and open Zelna again.',
   },
   'boot.decryptFail': {
     ru: 'Не удалось расшифровать аккаунт на этом устройстве. Сбросить его и создать новый? Ключи и переписка будут потеряны навсегда.',

@@ -7,8 +7,9 @@ import { t } from '../../base/text.ts'
 import { mid, now } from '../../base/time.ts'
 import { SH_KEYS, type Contact, type Message, type PeerKey, type QueueRef, type SelfHeal } from '../../state/types.ts'
 import { isLegacyAutoName } from './legacy-name.ts'
-import { isPlain } from './record.ts'
 import type { Piece } from './pieces.ts'
+import { isPlain } from './record.ts'
+import { fixFileMeta } from './sanitize.ts'
 import { messagesJson } from './written.ts'
 
 export const AV_MIMES = ['image/webp', 'image/jpeg', 'image/png']
@@ -114,7 +115,7 @@ const shortText = (value: unknown): string | null => (typeof value === 'string' 
 /** A contact as stored. Only a missing or damaged identity key raises: without it the peer is nobody. */
 export function readContact(peer: PeerKey, stored: unknown): Contact {
   if (!isPlain(stored)) throw new Error(`vault: contact ${peer.slice(0, 8)} is not a record`)
-  const messages = Array.isArray(stored['messages']) ? (stored['messages'] as Message[]).filter(isPlain as never) : []
+  const messages = Array.isArray(stored['messages']) ? (stored['messages'] as Message[]).filter(isPlain as never).map(fixFileMeta) : []
   const shared = {
     name: text(stored['name']) ?? '', lastSeen: number(stored['lastSeen']), unread: number(stored['unread']), messages, ...draftField(stored),
   }

@@ -95,6 +95,12 @@ describe('the inner state', () => {
     }
   })
 
+  it('repairs what older records say of files in a chat', () => {
+    const file = { name: ['x'], size: '12', w: 3 }
+    load({ contacts: stored(peerKeys[0]!, { messages: [line('f', { file: file as never })] }) })
+    expect(state.contacts[hex(peerKeys[0]!)]!.messages[0]!.file).toEqual({ name: 'file', mime: 'application/octet-stream', w: 3 })
+  })
+
   it('knows after a restart that notes to oneself have older ones in the archive', () => {
     load({ contacts: { saved: { saved: true, name: 'Notes', messages: [line('a')] } } })
     expect(state.contacts['saved']!.archSeq).toBe(0)
