@@ -1,0 +1,101 @@
+/**
+ * Takes out of a video what its camera and editor wrote into it, where it lies: the file keeps its length, and every sample
+ * its place. Done twice it does nothing the second time, and that is the proof asked of every output.
+ */
+import { _sigAt, _vs4cc } from '../bytes.ts'
+import { _VS_FIRST } from './boxes.ts'
+import { _vsWebm } from './matroska.ts'
+import { _vsMp4 } from './movie.ts'
+import { _vsNoop, type ContainerKind, type MediaInfo, type StripPlan } from './plan.ts'
+import { _VS_WIN, _vsReader, type Source } from './reader.ts'
+import { _vsFail, Refusal } from './refusal.ts'
+
+export type StripResult<T extends Source = Source> = {
+  ok: true
+  /** The very input when it was clean. */
+  out: T
+  kind: ContainerKind
+  mime: string
+  /** Whether a picture, a sound track stayed. */
+  video: boolean
+  audio: boolean
+  info: MediaInfo
+  removed: string[]
+  gap: number
+  changed: boolean
+} | { ok: false; err: string }
+
+export type ContainerFamily = 'ebml' | 'isobmff'
+
+export function vidSniff(h: Uint8Array): ContainerFamily | undefined {
+  if (h.length < 12) return undefined
+  if (_sigAt(h, 0, '\x1a\x45\xdf\xa3')) return 'ebml'
+  return _VS_FIRST.has(_vs4cc(h, 4)) ? 'isobmff' : undefined
+}
+
+/** Never fails: what cannot be proven clean comes back as a refusal, and then nothing of the file may leave as a video. */
+export async function stripVideoMeta<T extends Source>(src: T, opts: { verify?: boolean } = {}): Promise<StripResult<T>> {
+  try {
+    const P = await _vsPlan(src)
+    const changed = !(await _vsNoop(P.rd, P))
+    const out = changed ? _vsApply(src, P) : src
+    if (opts.verify !== false) {
+      const again = await _vsPlan(out)
+      if (!(await _vsNoop(again.rd, again))) _vsFail('verify')
+    }
+    const { kind, mime, video, audio, info, removed, gap } = P
+    return { ok: true, out, kind, mime, video, audio, info, removed, gap, changed }
+  } catch (error) {
+    return { ok: false, err: error instanceof Refusal ? error.vs : 'internal' }
+  }
+}
+
+export async function isVideoMetadataFree(src: Source): Promise<boolean> {
+  try {
+    const P = await _vsPlan(src)
+    return await _vsNoop(P.rd, P)
+  } catch {
+    return false
+  }
+}
+
+async function _vsPlan(src: Source): Promise<StripPlan> {
+  const rd = _vsReader(src)
+  const P: StripPlan = {
+    rd, size: rd.size, patches: [], removed: [], nodes: { n: 0 }, kind: 'mp4', mime: '', video: false, audio: false,
+    info: { dur: 0, w: 0, h: 0, rot: 0 }, gap: 0,
+  }
+  const family = vidSniff(await rd.at(0, 16)) ?? _vsFail('not-video')
+  await (family === 'ebml' ? _vsWebm(P) : _vsMp4(P))
+  P.patches.sort((a, b) => a.o - b.o)
+  let end = 0
+  for (const { o, n } of P.patches) {
+    if (o < end) _vsFail('internal-overlap')
+    end = o + n
+  }
+  if (end > P.size) _vsFail('internal-overlap')
+  return P
+}
+
+/** A copy of an array; of a file one made of its own slices, so that none of it passes through memory. */
+function _vsApply<T extends Source>(src: T, P: StripPlan): T {
+  if (src instanceof Uint8Array) {
+    const out = src.slice()
+    for (const { o, n, w } of P.patches) {
+      if (w) out.set(w, o)
+      else out.fill(0, o, o + n)
+    }
+    return out as T
+  }
+  const parts: BlobPart[] = []
+  const zeros = new Blob([new Uint8Array(Math.min(_VS_WIN, P.patches.reduce((most, { n, w }) => (w ? most : Math.max(most, n)), 0)))])
+  let at = 0
+  for (const { o, n, w } of P.patches) {
+    if (o > at) parts.push(src.slice(at, o))
+    at = o + n
+    if (w) parts.push(w as BlobPart)
+    else for (let left = n; left > 0; left -= zeros.size) parts.push(left < zeros.size ? zeros.slice(0, left) : zeros)
+  }
+  if (at < P.size) parts.push(src.slice(at))
+  return new Blob(parts, { type: P.mime }) as T
+}
