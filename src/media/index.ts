@@ -11,3 +11,13 @@ export { AV_MAX, AV_MIMES, avCheckImage, avSniff, type AvatarMime } from './imag
 
 // Drawing
 export { avcFree, avcResample, avcToBlob, type Surface } from './surface.ts'
+
+// Videos
+export { stripVideoMeta, isVideoMetadataFree, type StripResult } from './strip/strip.ts'
+export { VID_PREPARED, vidPrepare, vidPrepareBytes, type PreparedVideo, type Refused, type VideoMeta } from './video/prepare.ts'
+export { vidClassify, vidLooksVideo, vidSniffMime, VID_HEAD, type VideoVerdict } from './video/classify.ts'
+export { vidBaseMime, vidCleanName, vidIsVideo, vidSaveName } from './video/names.ts'
+export { VID_TH_RE, vidThB64, vidThBytes, vidThEncode } from './video/placeholder.ts'
+
+// Before a received file is saved
+export { confirmFileRisk, fileHeadBytes, fileRisk, fileRiskSender, fileSaveName, imgSaveName, type FileRisk } from './risk/gate.ts'

@@ -6,6 +6,7 @@ import { common } from './common.ts'
 import { contacts } from './contacts.ts'
 import { list } from './list.ts'
 import { lock } from './lock.ts'
+import { media } from './media.ts'
 import { messaging } from './messaging.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
@@ -19,6 +20,7 @@ export const texts: TextTable = {
   ...contacts,
   ...list,
   ...lock,
+  ...media,
   ...messaging,
   ...net,
   ...people,

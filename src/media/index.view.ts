@@ -1,0 +1,14 @@
+/** What of pictures and videos needs the page. */
+import type { MediaPorts } from './ports.ts'
+import { askRisk } from './risk/dialog.view.ts'
+import { vidProbe } from './video/probe.view.ts'
+
+export { wireFileRisk } from './risk/dialog.view.ts'
+export { saveBytes } from './risk/save.view.ts'
+export { vidGrab, vidJpeg, vidProbe, vidProbeUrl, vidWaitEv, type FrameGrab } from './video/probe.view.ts'
+
+export const realMedia: MediaPorts = {
+  surface: (width, height) => Object.assign(document.createElement('canvas'), { width, height }),
+  probe: vidProbe,
+  askRisk,
+}

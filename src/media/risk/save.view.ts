@@ -1,0 +1,19 @@
+import { fileSaveName } from './gate.ts'
+
+/** How long a browser may take to begin with a download. */
+const FREE_AFTER_MS = 60_000
+
+/**
+ * Hands a file to the device under exactly the name that was judged. The type is that of plain bytes: by any other a browser
+ * would add an extension, and make a program of a file that had none.
+ */
+export function saveBytes(file: Blob, name: unknown): void {
+  const url = URL.createObjectURL(new Blob([file], { type: 'application/octet-stream' }))
+  const link = document.createElement('a')
+  link.href = url
+  link.download = fileSaveName(name) || 'file'
+  document.body.append(link)
+  link.click()
+  link.remove()
+  setTimeout(() => URL.revokeObjectURL(url), FREE_AFTER_MS)
+}
