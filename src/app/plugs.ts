@@ -5,6 +5,8 @@
 import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry } from '../contacts/index.ts'
 import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
+import { plugMedia } from '../media/index.ts'
+import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { forgetFile, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
@@ -31,6 +33,7 @@ export function plugFloors(): void {
     },
   })
   plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokeAllBlobs })
+  plugMedia(realMedia)
   plugNeighbours({ invite: inviteOf })
   joinChats()
   plugChat()

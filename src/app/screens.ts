@@ -9,6 +9,7 @@ import {
   closeMsgMenu, dismissModalEl, el, goBack, isNarrow, menuOpen, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe, type BackLayers,
 } from '../kit/index.view.ts'
 import { wireSecurity } from '../lock/index.view.ts'
+import { wireFileRisk } from '../media/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
 import { recordReplaced } from '../state/news.ts'
@@ -25,7 +26,7 @@ export async function wireScreens(): Promise<void> {
   plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings])
   plugNet({ status: statusPort })
   // A screen that fails leaves the others usable.
-  for (const wire of [refreshMyCard, wireFrame, wireContacts, wireChat, wireSecurity, watchFront, wireBack]) await guarded('the wiring', wire)
+  for (const wire of [refreshMyCard, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
 const shown = (selector: string): boolean => document.querySelector(selector) !== null
