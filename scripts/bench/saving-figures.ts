@@ -3,30 +3,29 @@ import { hex } from '../../src/base/bytes.ts'
 import { account_new, coreInit, randomBytes } from '../../src/core/index.ts'
 import { run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
-import type { Message } from '../../src/state/types.ts'
 import {
-  adoptPick, awaitWriterRole, idbDeviceSecret, keys, plugPage, plugVault, saveNow, startVault, syncIdentity, vaultBootPick, vaultSettle,
+  adoptPick, awaitWriterRole, idbDeviceSecret, keys, plugPage, plugVault, plugWorker, saveNow, startVault, syncIdentity, vaultBootPick,
+  vaultSettle,
 } from '../../src/vault/index.ts'
-import { realPage } from '../../src/vault/index.view.ts'
+import { realPage, realWorker } from '../../src/vault/index.view.ts'
+import { befriend, chatter } from './stranger.ts'
 
 const MESSAGES = 120
-const SAVES = 9
+const SAVES = 15
 
 export interface SavingFigure {
   contacts: number
   /** The save itself, up to the moment when the caller goes on. */
   held: number
+  /** The longest that the page stood still until the disk had it. */
+  later: number
   /** Every message written as text, which a save would cost without what it remembers. */
   everyMessage: number
 }
 
-const message = (at: number): Message => ({
-  who: at % 2 ? 'me' : 'them', text: 'увидимся завтра у метро '.slice(0, 8 + (at * 7) % 17).repeat(2), ts: 1_700_000_000_000 + at, id: `m${at}`,
-  mid: hex(randomBytes(8)), ...(at % 2 ? { sctr: at, st: 2, read: true } : { rctr: at }),
-})
-
 async function startAccount(): Promise<void> {
   plugPage(realPage())
+  plugWorker(realWorker())
   plugVault({ abandonSessions() {} })
   startVault()
   await coreInit()
@@ -45,25 +44,43 @@ const taken = (work: () => unknown): number => {
   return performance.now() - from
 }
 
+/** The longest time for which no message came through until `end`. */
+async function longestStill(end: Promise<unknown>): Promise<number> {
+  const { port1, port2 } = new MessageChannel()
+  let longest = 0
+  let last = performance.now()
+  port1.onmessage = () => {
+    const at = performance.now()
+    longest = Math.max(longest, at - last)
+    last = at
+    port2.postMessage(0)
+  }
+  port2.postMessage(0)
+  await end
+  port1.close()
+  return longest
+}
+
 export async function figures(): Promise<SavingFigure[]> {
   await startAccount()
   const all: SavingFigure[] = []
   for (const contacts of [10, 100, 300]) {
-    while (Object.keys(state.contacts).length < contacts) {
-      const sign = randomBytes(32)
-      state.contacts[hex(sign)] = { sign, dh: randomBytes(32), name: 'Аня', lastSeen: 1, unread: 0, messages: Array.from({ length: MESSAGES }, (_, at) => message(at)) }
-      state.sessions[hex(sign)] = randomBytes(264)
-    }
+    while (Object.keys(state.contacts).length < contacts) befriend(Object.keys(state.contacts).length, chatter(MESSAGES))
     const held: number[] = []
+    const later: number[] = []
     const everyMessage: number[] = []
     for (let i = 0; i < SAVES; i++) {
-      Object.values(state.contacts)[i]!.messages.push(message(MESSAGES + i))
-      everyMessage.push(taken(() => Object.values(state.contacts).map((c) => JSON.stringify(c.messages))))
+      const [key, c] = Object.entries(state.contacts)[i % contacts]!
+      c.messages.push(...chatter(1))
+      c.lastSeen = Date.now()
+      state.sessions[key] = randomBytes(state.sessions[key]!.length)
+      everyMessage.push(taken(() => Object.values(state.contacts).map((one) => JSON.stringify(one.messages))))
+      await new Promise((resolve) => setTimeout(resolve, 50))
       held.push(taken(saveNow))
-      await vaultSettle()
+      later.push(await longestStill(vaultSettle()))
       await new Promise((resolve) => setTimeout(resolve, 50))
     }
-    all.push({ contacts, held: median(held), everyMessage: median(everyMessage) })
+    all.push({ contacts, held: median(held), later: median(later), everyMessage: median(everyMessage) })
   }
   return all
 }

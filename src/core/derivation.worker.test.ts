@@ -40,8 +40,9 @@ test('seals what it was given, and keeps neither that nor the key', async () => 
   const [key, data] = [a.slice(), enc('дневник')]
   await thread.onmessage({ data: { id: 8, op: 'seal', key, data } })
   const [answer, moved] = thread.postMessage.mock.lastCall!
-  expect(dec(open_local(a, (answer as { key: Uint8Array }).key))).toBe('дневник')
-  expect([(answer as { room: Uint8Array }).room, moved[1]]).toEqual([data, data.buffer])
+  const { sealed, room } = answer as { sealed: Blob; room: Uint8Array }
+  expect(dec(open_local(a, new Uint8Array(await sealed.arrayBuffer())))).toBe('дневник')
+  expect([room, moved]).toEqual([data, [data.buffer]])
   expect([...key, ...data].every((byte) => byte === 0)).toBe(true)
 })
 

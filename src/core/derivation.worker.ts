@@ -16,24 +16,31 @@ export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } 
   | { op: 'seal'; key: Uint8Array; data: Uint8Array }
 )
 export type DerivationAnswer =
-  /** `room`: where the sealed data lay, wiped. */
-  | { id: number; ok: true; key: Uint8Array; room?: Uint8Array }
+  | { id: number; ok: true; key: Uint8Array }
+  /** A handle, since a page that stores megabytes of its own bytes copies them several times. `room`: where the data lay, wiped. */
+  | { id: number; ok: true; sealed: Blob; room: Uint8Array }
   | { id: number; ok: false; err: string }
 
-function derive(request: DerivationRequest): Uint8Array {
+type SealRequest = Extract<DerivationRequest, { op: 'seal' }>
+
+function seal({ id, key, data }: SealRequest): void {
+  let sealed: Blob
+  try {
+    sealed = new Blob([seal_local(key, data) as Uint8Array<ArrayBuffer>])
+  } finally {
+    wipeBytes(key)
+    wipeBytes(data)
+  }
+  thread.postMessage({ id, ok: true, sealed, room: data }, [data.buffer as ArrayBuffer])
+}
+
+function derive(request: Exclude<DerivationRequest, SealRequest>): Uint8Array {
   switch (request.op) {
     case 'argon2ex': return argon2_derive_ex(request.pw, request.salt, request.m >>> 0, request.t >>> 0, request.p >>> 0)
     case 'psk': return psk_key(request.pw, request.aSign, request.bSign)
     case 'hold': return mail2_grind_hold_bits(
       request.mb, request.until >>> 0, request.bits >>> 0, request.start, request.iters >>> 0,
     ) ?? new Uint8Array(0)
-    case 'seal':
-      try {
-        return seal_local(request.key, request.data)
-      } finally {
-        wipeBytes(request.key)
-        wipeBytes(request.data)
-      }
     // Also whatever an older page calls otherwise.
     default: return argon2_derive(request.pw, request.salt)
   }
@@ -53,9 +60,9 @@ thread.onmessage = async ({ data: request }) => {
     // The first start counts: one that failed fails every later request of this worker.
     starting ??= coreInit(request.mod ?? undefined)
     await starting
+    if (request.op === 'seal') return seal(request)
     const key = derive(request)
-    const room = request.op === 'seal' ? { room: request.data } : {}
-    thread.postMessage({ id: request.id, ok: true, key, ...room }, [key, ...Object.values(room)].map(({ buffer }) => buffer as ArrayBuffer))
+    thread.postMessage({ id: request.id, ok: true, key }, [key.buffer as ArrayBuffer])
   } catch (error) {
     thread.postMessage({ id: request.id, ok: false, err: messageOf(error) }, [])
   }

@@ -34,15 +34,17 @@ export function plugWorker(real: WorkerSource): void {
 export const argonWorkerPrecheck = (): void => source.prepare()
 
 type Answer = Extract<DerivationAnswer, { ok: true }>
-interface Request {
-  resolve(answer: Answer): void
+type Derived = Extract<Answer, { key: unknown }>
+type Sealed = Extract<Answer, { sealed: unknown }>
+interface Request<A> {
+  resolve(answer: A): void
   reject(error: Error): void
   timer: ReturnType<typeof setTimeout>
 }
 
 /** One thread, started by the first request and again after its end. */
-class Thread {
-  #requests = new Map<number, Request>()
+class Thread<A extends Answer> {
+  #requests = new Map<number, Request<A>>()
   #lastId = 0
   #worker: Promise<Worker> | undefined
   /** The same once it runs: it must be gone before anybody starts its work again. */
@@ -55,7 +57,7 @@ class Thread {
   }
 
   /** Rejects when the work fails, or gives no answer in time. `moved`: what the caller gives away. */
-  call(derivation: Derivation, moved: Transferable[] = []): Promise<Answer> {
+  call(derivation: Derivation, moved: Transferable[] = []): Promise<A> {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
@@ -92,7 +94,7 @@ class Thread {
         const request = this.#requests.get(data.id)
         if (!request) return
         this.#settle(data.id)
-        if (data.ok) request.resolve(data)
+        if (data.ok) request.resolve(data as A)
         else request.reject(new Error(data.err || 'argon'))
       }
       thread.onerror = () => this.end('argon worker error')
@@ -113,25 +115,25 @@ class Thread {
   }
 }
 
-const shared = new Thread(DERIVED_MS)
+const shared = new Thread<Derived>(DERIVED_MS)
 export const _terminateArgonWorker = (): void => shared.end()
 /** One derivation on the shared thread. */
 export const _argonCall = async (derivation: Derivation): Promise<Uint8Array> => (await shared.call(derivation)).key
 
-const sealing = new Thread(SEALED_MS)
+const sealing = new Thread<Sealed>(SEALED_MS)
 /** Goes to the thread and comes back with every record: saves are frequent, and megabytes of new memory are slow. */
 let spare = new Uint8Array(0)
 
 /** On a thread that lives as long as the page. `write` puts the data, of at most this length, into the room it gets. */
-export async function sealElsewhere(key: Uint8Array, most: number, write: (room: Uint8Array) => Uint8Array): Promise<Uint8Array> {
+export async function sealElsewhere(key: Uint8Array, most: number, write: (room: Uint8Array) => Uint8Array): Promise<Blob> {
   const room = spare.length >= most ? spare : new Uint8Array(Math.ceil(most * 1.25))
   spare = new Uint8Array(0)
   // A copy: a lock may wipe the key before the thread runs, and zeros would seal the record.
   const own = key.slice()
   try {
     const answer = await sealing.call({ op: 'seal', key: own, data: write(room) }, [own.buffer, room.buffer])
-    spare = new Uint8Array(answer.room!.buffer as ArrayBuffer)
-    return answer.key
+    spare = new Uint8Array(answer.room.buffer as ArrayBuffer)
+    return answer.sealed
   } finally {
     // Still here only where no thread took them.
     wipeBytes(own)
@@ -163,7 +165,7 @@ export async function _argonOnce(derivation: Derivation, ms: number): Promise<Ui
     return await new Promise<Uint8Array>((resolve, reject) => {
       timer = setTimeout(() => reject(bkTag(new Error('argon timeout'), 'kdf')), ms)
       thread.onmessage = ({ data }: MessageEvent<DerivationAnswer>) =>
-        data.ok ? resolve(data.key) : reject(bkTag(new Error(data.err || 'argon'), 'kdf'))
+        data.ok ? resolve((data as Derived).key) : reject(bkTag(new Error(data.err || 'argon'), 'kdf'))
       thread.onerror = () => reject(Object.assign(new Error('argon worker error'), { noWorker: true }))
       thread.postMessage({ ...derivation, id: 1, mod: source.core() })
     })

@@ -10,7 +10,7 @@ import { isLegacyAutoName } from './legacy-name.ts'
 import type { Piece } from './pieces.ts'
 import { isPlain } from './record.ts'
 import { fixFileMeta } from './sanitize.ts'
-import { messagesJson } from './written.ts'
+import { aroundMessages, messagesJson } from './written.ts'
 
 export const AV_MIMES = ['image/webp', 'image/jpeg', 'image/png']
 /** Id of a whole stored file, as an avatar is. */
@@ -60,6 +60,11 @@ function draftField(contact: Partial<Contact> | Stored): { draft?: string } {
  * is written whole: what is older than its newest 400 has a running timer or is not safe in the archive yet.
  */
 export function writeContact(peer: PeerKey, c: Contact, open: boolean): Piece[] {
+  const [before, after] = aroundMessages(c, open, () => writeFields(peer, c, open))
+  return [before, messagesJson(c), after]
+}
+
+function writeFields(peer: PeerKey, c: Contact, open: boolean): [before: string, after: string] {
   const before = c.saved
     ? { saved: true, name: c.name || 'Избранное' }
     : { sign: peer, dh: c.dh ? hex(c.dh) : null, name: c.name, lastSeen: c.lastSeen || 0, unread: c.unread || 0 }
@@ -68,7 +73,7 @@ export function writeContact(peer: PeerKey, c: Contact, open: boolean): Piece[] 
     ...draftField(c),
     ...(open ? { open: 1 } : {}),
   }
-  return [`${JSON.stringify(before).slice(0, -1)},"messages":`, messagesJson(c), `,${JSON.stringify(after).slice(1)}`]
+  return [`${JSON.stringify(before).slice(0, -1)},"messages":`, `,${JSON.stringify(after).slice(1)}`]
 }
 
 function fieldsBehindMessages(c: Contact): Stored {

@@ -95,6 +95,25 @@ describe('the inner state', () => {
     }
   })
 
+  it('misses no other change of a contact that it wrote before', () => {
+    load({ contacts: stored(peerKeys[0]!, { draft: 'a', q: { id: '01', token: '02', pow: true }, sx: { r: 'i', t0: 1 } }) })
+    const key = hex(peerKeys[0]!)
+    const c = state.contacts[key]!
+    const changes: (() => unknown)[] = [
+      () => (c.unread = 3), () => (c.draft = 'b'), () => (c.dh = new Uint8Array(32)), () => (c.q!.pow = false), () => (c.sx!.ok = true),
+      () => delete c.sx, () => (c.muted = true), () => (state._relockSel = key),
+    ]
+    for (const change of changes) {
+      const before = stateToInner()
+      change()
+      const after = stateToInner()
+      // A copy was never written before.
+      state.contacts[key] = { ...c }
+      expect([after === before, after]).toEqual([false, stateToInner()])
+      state.contacts[key] = c
+    }
+  })
+
   it('repairs what older records say of files in a chat', () => {
     const file = { name: ['x'], size: '12', w: 3 }
     load({ contacts: stored(peerKeys[0]!, { messages: [line('f', { file: file as never })] }) })

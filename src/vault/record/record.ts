@@ -65,15 +65,15 @@ export function openRecord(record: StoredRecord, key: Uint8Array): string {
   return dec(open_local(key, blob))
 }
 
-/** A record whose inside is still in bytes. */
-export interface SealedRecord extends Omit<StoredRecord, 'blob'> {
-  sealed: Uint8Array
+/** A record whose inside is still in bytes, or only a handle of them. */
+export interface SealedRecord<Inside = Uint8Array | Blob> extends Omit<StoredRecord, 'blob'> {
+  sealed: Inside
 }
 
 let room = new Uint8Array(0)
 
 /** Seals the inner state under the live key. Without one this raises: secrets are never written open. */
-export function sealRecord(inner: readonly Piece[], asHex: boolean): SealedRecord {
+export function sealRecord(inner: readonly Piece[], asHex: boolean): SealedRecord<Uint8Array> {
   if (!keys.vaultKey) throw new Error('no-vault-key')
   const most = roomFor(inner)
   // On every save: one buffer serves them all, faster than a fresh one, and is left empty.
@@ -93,5 +93,5 @@ export function recordHead(asHex = false): Omit<StoredRecord, 'blob'> {
   return { ...head, mode: 'pass', salt: keys.vaultSaltHex, ...(keys.vaultKdfLegacy ? {} : { kdf: INTERACTIVE_KDF }) }
 }
 
-export const withText = ({ sealed, ...head }: SealedRecord): StoredRecord =>
+export const withText = ({ sealed, ...head }: SealedRecord<Uint8Array>): StoredRecord =>
   ({ ...head, blob: head.fmt === 'b64' ? b64enc(sealed) : hex(sealed) })

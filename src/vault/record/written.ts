@@ -1,38 +1,43 @@
 /**
- * The messages of a chat as they stand in the record. Every save writes thousands of them, and hardly one has changed since
- * the last: each chat keeps them encoded with every value behind them, for comparing those costs a fraction of writing them
- * anew.
+ * A chat as it stands in the record. Every save writes hundreds of people and thousands of messages, and hardly one has
+ * changed since the last: each chat keeps its parts encoded with every value behind them, for comparing those costs a fraction
+ * of writing them anew.
  */
 import { enc } from '../../base/bytes.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { sanitizeMsgs } from './sanitize.ts'
 
-interface Written {
-  /** Keys and plain values of all messages in their order, whatever they are nested in. */
+interface Written<Json> {
+  /** Keys and plain values in their order, whatever they are nested in. */
   values: unknown[]
-  json: Uint8Array
+  json: Json
 }
-const written = new WeakMap<Contact, Written>()
+const messagesOf = new WeakMap<Contact, Written<Uint8Array>>()
+const fieldsOf = new WeakMap<Contact, Written<[before: Uint8Array, after: Uint8Array]>>()
 /** Ends an object, so that a field cannot slip into its neighbour unseen. */
 const END = Symbol('end')
 
+/** Keys are replaced and never changed in place, so their bytes count as one value. */
+const isPlainValue = (value: unknown): boolean => typeof value !== 'object' || value === null || ArrayBuffer.isView(value)
+
 function collect(value: unknown, into: unknown[]): void {
-  if (typeof value !== 'object' || value === null) return void into.push(value)
-  for (const key in value) {
+  if (isPlainValue(value)) return void into.push(value)
+  for (const key in value as object) {
     into.push(key)
     collect((value as Record<string, unknown>)[key], into)
   }
   into.push(END)
 }
 
-/** Where the comparison stands after an equal value, or -1. */
-function follow(value: unknown, values: readonly unknown[], from: number): number {
-  if (typeof value !== 'object' || value === null) return value === values[from] ? from + 1 : -1
+/** Where the comparison stands after an equal object, or -1. */
+function follow(value: object, values: readonly unknown[], from: number): number {
   let at = from
   for (const key in value) {
-    if (values[at] !== key) return -1
-    at = follow((value as Record<string, unknown>)[key], values, at + 1)
-    if (at < 0) return -1
+    if (values[at++] !== key) return -1
+    const held = (value as Record<string, unknown>)[key]
+    if (held === values[at]) at++
+    else if (isPlainValue(held)) return -1
+    else if ((at = follow(held as object, values, at)) < 0) return -1
   }
   return values[at] === END ? at + 1 : -1
 }
@@ -47,13 +52,30 @@ function isSame(messages: readonly Message[], values: readonly unknown[]): boole
 }
 
 export function messagesJson(c: Contact): Uint8Array {
-  // First without what is in progress: that may hold anything, itself included.
+  const before = messagesOf.get(c)
+  if (before && isSame(c.messages, before.values)) return before.json
+  // What is in progress may hold anything, itself included: it is neither written nor remembered.
   const messages = sanitizeMsgs(c.messages)
-  const before = written.get(c)
   if (before && isSame(messages, before.values)) return before.json
   const values: unknown[] = []
   for (const message of messages) collect(message, values)
   const json = enc(JSON.stringify(messages))
-  written.set(c, { values, json })
+  messagesOf.set(c, { values, json })
+  return json
+}
+
+/** What stands before and behind the messages: all other fields, as `write` gives them for a contact that is `open` or not. */
+export function aroundMessages(c: Contact, open: boolean, write: () => [string, string]): [Uint8Array, Uint8Array] {
+  const values: unknown[] = [open]
+  for (const key in c) {
+    if (key === 'messages' || key.startsWith('_')) continue
+    values.push(key)
+    collect(c[key as keyof Contact], values)
+  }
+  const before = fieldsOf.get(c)
+  if (before && before.values.length === values.length && values.every((value, at) => value === before.values[at])) return before.json
+  const [head, tail] = write()
+  const json: [Uint8Array, Uint8Array] = [enc(head), enc(tail)]
+  fieldsOf.set(c, { values, json })
   return json
 }

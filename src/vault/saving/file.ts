@@ -18,7 +18,10 @@ export interface StoredCopy<Data = string> {
   /** The record text, as the key-value store holds it. */
   data: Data
 }
-/** Large records lie here as bytes: turning megabytes into text on every save would hold up whoever types. */
+/**
+ * Large records lie here as bytes, and come as a handle from the thread that sealed them: to turn megabytes into text on every
+ * save, or only to store them from the page's own memory, would hold up whoever types.
+ */
 export type RecordData = string | SealedRecord
 /**
  * Left by a wipe, since a killed browser's key-value store brings the wiped record back. Only a record of the life named
@@ -34,12 +37,23 @@ export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-
 export interface VaultFile {
   /** Null: there is none, for certain. */
   read(): Promise<FileAnswer<StoredCopy | Gone | null>>
-  /** Answers the version under which the copy now lies. */
+  /** Answers the version under which the copy now lies. Of two at once, the later one stays. */
   write(copy: StoredCopy<RecordData>): Promise<FileAnswer<number>>
   /** Removes the copy and leaves the mark of a wipe. */
   clear(): Promise<boolean>
   /** Nothing of the wiped account stands any more. */
   swept(): Promise<boolean>
+}
+
+async function textOf(data: RecordData): Promise<string> {
+  if (typeof data === 'string') return data
+  const { sealed } = data
+  return recordText(withText({ ...data, sealed: sealed instanceof Blob ? new Uint8Array(await sealed.arrayBuffer()) : sealed }))
+}
+/** How much of the disk it takes. */
+export function sizeOf(data: RecordData): number {
+  if (typeof data === 'string') return data.length
+  return data.sealed instanceof Blob ? data.sealed.size : data.sealed.length
 }
 
 export const newLineage = (): string => hex(crypto.getRandomValues(new Uint8Array(16)))
@@ -68,7 +82,11 @@ export const indexedFile: VaultFile = {
     if (!found.ok) return { ok: false, code: 'io' }
     const held = found.value ?? null
     if (!held || 'next' in held) return { ok: true, r: held }
-    return { ok: true, r: { ...held, data: typeof held.data === 'object' ? recordText(withText(held.data)) : held.data } }
+    try {
+      return { ok: true, r: { ...held, data: await textOf(held.data) } }
+    } catch {
+      return { ok: false, code: 'io' }
+    }
   },
   async write(copy) {
     const landed = await put(copy)

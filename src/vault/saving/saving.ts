@@ -16,7 +16,7 @@ import { amSecondary, role, roleWanted } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
 import { dropWeb, flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWebSoon } from './copies.ts'
-import { newLineage, type RecordData } from './file.ts'
+import { newLineage, sizeOf, type RecordData } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
 import { forgetOldInvites, innerPieces, settleQueueLabels } from './inner.ts'
 import { forgetBaseline, pending, saveDrop, stopTimers } from './pending.ts'
@@ -227,7 +227,7 @@ function onVaultConflict(): never {
 
 tickets.watch = {
   landed({ lineage, ver, data }, tags, clean) {
-    vaultCopy._lastRecLen = (typeof data === 'string' ? data : data.sealed).length
+    vaultCopy._lastRecLen = sizeOf(data)
     if (!vaultCopy._lineage) {
       vaultCopy._lineage = lineage
       device.set(LINEAGE_KEY, lineage)

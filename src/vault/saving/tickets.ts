@@ -21,7 +21,9 @@ interface Job {
   land: Landing[]
   tags: string[]
   issuedAt: number
-  /** Still with the thread that seals it: nothing of it was handed to the file. */
+  /** Sealed by another thread, without which the file may not get it: both end with the page. */
+  elsewhere: boolean
+  /** Still with that thread: nothing of it was handed to the file. */
   unsealed: boolean
 }
 
@@ -54,7 +56,7 @@ export class WriteQueue {
 
   write(copy: DueCopy, land: Landing[], tags: string[]): void {
     const unsealed = copy.data instanceof Promise
-    const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0, unsealed }
+    const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0, elsewhere: unsealed, unsealed }
     // One that never gets its turn may fail unheard.
     if (copy.data instanceof Promise) copy.data.catch(() => {})
     if (this.#clear) {
@@ -65,8 +67,8 @@ export class WriteQueue {
       return
     }
     // A newer whole record takes the place of the one that waits, and what should follow it. One that is there also takes the
-    // place of one still being sealed: the page may be about to go, and that thread with it.
-    for (const older of [this.#waiting, unsealed ? undefined : this.#giveUpUnsealed()]) {
+    // place of one that needs another thread: the page may be about to go, and that thread with it.
+    for (const older of [this.#waiting, unsealed ? undefined : this.#giveUp('elsewhere')]) {
       job.land.unshift(...older?.land ?? [])
       job.tags.unshift(...older?.tags ?? [])
     }
@@ -84,7 +86,7 @@ export class WriteQueue {
     let resolve!: (cleared: boolean) => void
     const done = new Promise<boolean>((settle) => (resolve = settle))
     this.#clear = { done, resolve }
-    this.#giveUpUnsealed()
+    this.#giveUp('unsealed')
     if (!this.#busy) this.#tail = this.#runClear()
     return done
   }
@@ -122,9 +124,9 @@ export class WriteQueue {
     return Promise.race([this.#tail, late]).finally(() => clearTimeout(timer))
   }
 
-  #giveUpUnsealed(): Job | undefined {
+  #giveUp(which: 'elsewhere' | 'unsealed'): Job | undefined {
     const job = this.#busy
-    if (!job || job === 'clear' || !job.unsealed) return undefined
+    if (!job || job === 'clear' || !job[which]) return undefined
     this.#busy = undefined
     return job
   }
