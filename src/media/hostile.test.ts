@@ -23,7 +23,7 @@ const videos = [phoneVideo(), webVideo()]
 
 /** A few bytes turned, cut out or copied elsewhere: sizes and counts that lie are what walkers fall for. */
 function damaged(original: Uint8Array): Uint8Array {
-  let bytes = original.slice()
+  let bytes: Uint8Array = original.slice()
   for (let times = 1 + roll(4); times > 0; times--) {
     const at = roll(bytes.length)
     const length = 1 + roll(16)

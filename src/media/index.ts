@@ -16,6 +16,8 @@ export { avcFree, avcResample, avcToBlob, type Surface } from './surface.ts'
 export { stripVideoMeta, isVideoMetadataFree, type StripResult } from './strip/strip.ts'
 export { VID_PREPARED, vidPrepare, vidPrepareBytes, type PreparedVideo, type Refused, type VideoMeta } from './video/prepare.ts'
 export { vidClassify, vidLooksVideo, vidSniffMime, VID_HEAD, type VideoVerdict } from './video/classify.ts'
+export { vidCodecInfo, vidCodecLabel, type VidCodecInfo } from './video/codec.ts'
+export { vidDecodable, type Decodable, type DecoderQueries } from './video/decodable.ts'
 export { vidBaseMime, vidCleanName, vidIsVideo, vidSaveName } from './video/names.ts'
 export { VID_TH_RE, vidThB64, vidThBytes, vidThEncode } from './video/placeholder.ts'
 
