@@ -3,6 +3,8 @@
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
 import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry } from '../contacts/index.ts'
+import { joinFiles, onFileFrame, plugFilesThread } from '../files/index.ts'
+import { realFilesThread } from '../files/index.view.ts'
 import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
@@ -22,6 +24,8 @@ export function plugFloors(): void {
   plugPage(realPage())
   plugWorker(realWorker())
   joinMessaging()
+  joinFiles()
+  plugFilesThread(realFilesThread())
   plugVault({
     pruneForQuota,
     handingOver: leaveDeposits,
@@ -39,7 +43,7 @@ export function plugFloors(): void {
   plugChat()
   plugList()
   plugHandlers({
-    FILE: noOwnerYet('FILE'),
+    FILE: onFileFrame,
     GROUP: noOwnerYet('GROUP'),
     CHANNEL: noOwnerYet('CHANNEL'),
     CALL: noOwnerYet('CALL'),

@@ -5,10 +5,9 @@
 import { device } from './device.ts'
 
 let generation: string | undefined
-function ofGeneration(name: string): string {
-  generation ??= device.get('zelna_idb_gen') ?? ''
-  return generation ? `${name}.${generation}` : name
-}
+/** For threads of this page, which cannot ask the device themselves. */
+export const IDB_GENERATION = (): string => (generation ??= device.get('zelna_idb_gen') ?? '')
+const ofGeneration = (name: string): string => (IDB_GENERATION() ? `${name}.${IDB_GENERATION()}` : name)
 
 export const IDB_FILES = (): string => ofGeneration('zelna-files')
 export const IDB_ARCH = (): string => ofGeneration('zelna-arch')

@@ -62,11 +62,11 @@ export { isHot, markHot, stranger } from './peers.ts'
 export { afterDrain, drainSpool, spoolEnvelopes } from './receiving/spool.ts'
 export { pollSessions } from './polling/poll.ts'
 export { pollStrangers, queuePad } from './polling/strangers.ts'
-export { pollRpcOk } from './polling/take.ts'
+export { notePoll, pollRpcOk } from './polling/take.ts'
 export { coverDeposit, M2_COVER } from './mail/cover.ts'
 
 // What the record keeps of delivery and healing
-export { m2Load, m2Live, m2Vault } from './mail/state.ts'
+export { m2Inv, m2Load, m2Live, m2Owner, m2Vault, mail, mailMoved } from './mail/state.ts'
 export { m2Grind } from './mail/holds.ts'
 export { loadSelfHeal } from './healing/load.ts'
 

@@ -27,7 +27,7 @@ const mayMove = (): boolean => !amSecondary() && !run._yieldPending && !state.mi
 const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
 /** How it ends is written into the live list, and an archived bubble would never tell. */
 const isUnderWay = (m: Message): boolean =>
-  !!m.pending || !!m.failed || m.prog !== undefined || !!m._dl || m.dlProg !== undefined
+  !!m.pending || !!m.failed || m.prog !== undefined || !!m.f2w || m.dlProg !== undefined
 
 /**
  * Deletes the older messages of a chat. False: the store did not confirm it. The record then remembers to try again, and

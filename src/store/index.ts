@@ -14,10 +14,10 @@ export { pruneForQuota } from './prune.ts'
 export { blobUrlFor } from './files/display.ts'
 export { forgetFile, releaseBlobUrl, revokeAllBlobs } from './files/addresses.ts'
 export {
-  BLOB_CHUNK, blobFromStored, copyStoredFile, fileKeysState, finalizeChunked, loadFileBytes, loadFileWhole, putSealed, storeChunk,
-  storeFile,
+  BLOB_CHUNK, blobFromStored, copyStoredFile, fileKeysState, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
+  storeChunk, storeChunks, storeFile,
 } from './files/stored.ts'
-export { idbDelFile } from './files/delete.ts'
+export { deletePrefix, idbDelFile } from './files/delete.ts'
 export { gcFiles } from './files/collect.ts'
 export { activeDownloads, restoring } from './files/in-flight.ts'
 export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'

@@ -4,6 +4,7 @@ import { boot } from './boot.ts'
 import { chat } from './chat.ts'
 import { common } from './common.ts'
 import { contacts } from './contacts.ts'
+import { files } from './files.ts'
 import { list } from './list.ts'
 import { lock } from './lock.ts'
 import { media } from './media.ts'
@@ -18,6 +19,7 @@ export const texts: TextTable = {
   ...boot,
   ...chat,
   ...contacts,
+  ...files,
   ...list,
   ...lock,
   ...media,

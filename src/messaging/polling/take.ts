@@ -22,6 +22,9 @@ const recent = (relay: RelayEntry): number[] => (rates.get(relay) ?? []).filter(
 /** The relay had fewer requests in the last second than the client allows itself. Only drains heed it. */
 export const pollRpcOk = (relay: RelayEntry): boolean => recent(relay).length < POLL_RPS
 
+/** Whoever reads mail counts here: it is one share for texts and files. */
+export const notePoll = (relay: RelayEntry): void => void rates.set(relay, [...recent(relay), performance.now()])
+
 export interface Taken {
   /** Counters that were new. */
   fresh: number
@@ -29,7 +32,7 @@ export interface Taken {
 
 /** Nothing when the relay did not answer: the next tick asks again. */
 export async function pollTake(relay: RelayEntry, q: PollRequest, pad: number): Promise<Taken | undefined> {
-  rates.set(relay, [...recent(relay), performance.now()])
+  notePoll(relay)
   const v2 = delivery_v2()
   let reply: Uint8Array
   try {

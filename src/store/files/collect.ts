@@ -13,8 +13,9 @@ import { ownerOf } from './ids.ts'
 import { activeDownloads, restoring } from './in-flight.ts'
 import { idbKeysPrefix } from './records.ts'
 
-const mayCollect = (): boolean =>
-  run._stateLoaded && !amSecondary() && !run.locking && !run._adopting && restoring._blobRestoring === 0
+/** While nothing can be saved, the record on the disk still names what memory has let go. */
+const mayCollect = (): boolean => run._stateLoaded && !amSecondary() && !run.locking && !run.saveWedged && !run._adopting
+  && restoring._blobRestoring === 0
 
 let collecting: Promise<void> | undefined
 

@@ -20,3 +20,8 @@ export async function deleteRecords(ids: readonly string[]): Promise<void> {
     for (const id of files) store.delete(IDBKeyRange.bound(`${id}:`, `${id}:\uffff`))
   })
 }
+
+/** Everything under names that begin so: what a finished download leaves. */
+export async function deletePrefix(prefix: string): Promise<void> {
+  await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => void store.delete(IDBKeyRange.bound(prefix, `${prefix}\uffff`)))
+}

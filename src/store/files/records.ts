@@ -22,10 +22,18 @@ export interface PutOptions {
   strict?: boolean
 }
 
-export async function idbPutFile(id: string, bytes: Uint8Array, options: PutOptions = {}): Promise<boolean> {
-  const written = await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => void store.put(bytes, id), {
+export const idbPutFile = (id: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> => putRecords([[id, bytes]], options)
+export const idbPutRetry = (id: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> => putRetry([[id, bytes]], options)
+
+type Entry = readonly [id: string, bytes: Uint8Array]
+
+async function putRecords(entries: readonly Entry[], options: PutOptions = {}): Promise<boolean> {
+  const length = entries.reduce((sum, [, bytes]) => sum + bytes.length, 0)
+  const written = await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => {
+    for (const [id, bytes] of entries) store.put(bytes, id)
+  }, {
     // A slow device with a large value is no dead store.
-    waitMs: IDB_TX_TIMEOUT + (bytes.length >> 10),
+    waitMs: IDB_TX_TIMEOUT + (length >> 10),
     strict: !!options.strict,
   })
   if (written.ok) return true
@@ -33,10 +41,11 @@ export async function idbPutFile(id: string, bytes: Uint8Array, options: PutOpti
   return false
 }
 
-export async function idbPutRetry(id: string, bytes: Uint8Array, options: PutOptions = {}): Promise<boolean> {
+/** All of them or none. */
+export async function putRetry(entries: readonly Entry[], options: PutOptions = {}): Promise<boolean> {
   const { tries = IDB_PUT_TRIES, quick = false } = options
   for (let attempt = 0; ; attempt++) {
-    if (await idbPutFile(id, bytes, options)) return true
+    if (await putRecords(entries, options)) return true
     const err = options.err!
     const slow = err === 'open' || err === 'timeout'
     if (attempt + 1 >= tries || IDB_NO_RETRY.has(err) || (quick && slow)) return false

@@ -9,7 +9,7 @@ import { idbDelFile } from './delete.ts'
 import { CHUNK_KEY, isChunkedId, newChunkedId, newFileId } from './ids.ts'
 import { activeDownloads, restoring } from './in-flight.ts'
 import { ensureFileKey } from './key.ts'
-import { getRecords, idbGetFile, idbKeysPrefix, idbPutRetry, type PutOptions } from './records.ts'
+import { getRecords, idbGetFile, idbKeysPrefix, putRetry, type PutOptions } from './records.ts'
 import { safeType } from './types.ts'
 
 export const BLOB_CHUNK = 49_152
@@ -33,17 +33,21 @@ function opened(value: Uint8Array | undefined): Uint8Array | null {
   }
 }
 
-async function put(key: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> {
+/** One sealed record, for whoever keeps more than files here. */
+export const putSealed = (key: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> => putAll([[key, bytes]], options)
+
+async function putAll(entries: readonly (readonly [key: string, bytes: Uint8Array])[], options?: PutOptions): Promise<boolean> {
   try {
-    return await idbPutRetry(key, seal_local(ensureFileKey(), bytes), options)
+    const fileKey = ensureFileKey()
+    return await putRetry(entries.map(([key, bytes]) => [key, seal_local(fileKey, bytes)]), options)
   } catch {
     return false
   }
 }
 
-/** One sealed record, for whoever keeps more than files here. */
-export const putSealed = put
 export const loadFileBytes = async (id: string): Promise<Uint8Array | null> => opened(await idbGetFile(id))
+/** In the order asked for, with one connection for all. */
+export const loadAll = async (ids: readonly string[]): Promise<(Uint8Array | null)[]> => (await getRecords(ids)).map(opened)
 
 // ── Writing ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -51,20 +55,24 @@ export const loadFileBytes = async (id: string): Promise<Uint8Array | null> => o
 export async function storeFile(bytes: Uint8Array, options?: PutOptions): Promise<string | null> {
   const id = newFileId()
   activeDownloads.set(id, 0)
-  if (await put(id, bytes, options)) return id
+  if (await putSealed(id, bytes, options)) return id
   activeDownloads.delete(id)
   return null
 }
 
-export function storeChunk(id: string, at: number, bytes: Uint8Array, options?: PutOptions): Promise<boolean> {
+export const storeChunk = (id: string, at: number, bytes: Uint8Array, options?: PutOptions): Promise<boolean> =>
+  storeChunks(id, at, [bytes], options)
+
+/** Pieces that follow each other, in one step. */
+export function storeChunks(id: string, first: number, pieces: readonly Uint8Array[], options?: PutOptions): Promise<boolean> {
   if (!activeDownloads.has(id)) activeDownloads.set(id, 0)
-  return put(CHUNK_KEY(id, at), bytes, options)
+  return putAll(pieces.map((bytes, at) => [CHUNK_KEY(id, first + at), bytes]), options)
 }
 
 /** Last of all: only a file with its manifest is one. */
 export function finalizeChunked(id: string, n: number, mime: string | undefined, size: number, options?: PutOptions): Promise<boolean> {
   const manifest: Manifest = { __ck: 1, n, ...(mime ? { mime } : {}), size }
-  return put(id, enc(JSON.stringify(manifest)), options)
+  return putSealed(id, enc(JSON.stringify(manifest)), options)
 }
 
 /** For what is kept by itself, whatever becomes of the first one. */
@@ -117,7 +125,7 @@ export async function blobFromStored(id: string, chunks = 0, mime?: string): Pro
   const parts: Blob[] = []
   for (let first = 0; first < count; first += BATCH) {
     const keys = Array.from({ length: Math.min(BATCH, count - first) }, (_, at) => CHUNK_KEY(id, first + at))
-    const pieces = (await getRecords(keys)).map(opened)
+    const pieces = await loadAll(keys)
     if (pieces.includes(null)) return null
     parts.push(new Blob(pieces as BlobPart[]))
   }

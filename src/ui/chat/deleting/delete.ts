@@ -2,6 +2,7 @@
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { bodyOf } from '../../../chats/index.ts'
+import { eraseSent } from '../../../files/index.ts'
 import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
@@ -59,6 +60,7 @@ export async function deleteMessage(key: PeerKey, id: string, forAll: boolean): 
   const m = findMsgAny(key, id)
   // No wait in between, so that one save holds both: after a crash nobody could ask for a message that is gone only here.
   const asking = m && forAll && canTakeBack(key, m) && sendMsgDelete(key, m).catch(() => false)
+  if (m?.file && m.who === 'me' && forAll) eraseSent(id)
   const removing = deleteSingleMessage(key, id)
   markDirty('chat', 'contacts')
   if ((await removing) && asking && !(await asking)) toast(t('msgDel.notAsked'))

@@ -1,0 +1,24 @@
+/**
+ * Files between people. One leaves in sealed pieces, each to two relays; its link goes into the chat once all are there; the
+ * other side fetches the pieces, checks the whole and lets the relays forget it. Read sending/send.ts, then
+ * receiving/download.ts; engine/ touches the bytes, on a thread of its own.
+ */
+export type * from './types.ts'
+
+// Sending: `sendFile(key, prepared)`, where a picked file is prepared by `prepareFile`
+export { prepareFile, plugVideoPreparation, type VideoPreparation } from './prepare.ts'
+export { fromStored, retrySend, sendFile } from './sending/send.ts'
+export { eraseSent } from './sending/marks.ts'
+
+// What a bubble shows: `fileState` says it, `fileMoved` tells that it changed, `fetchFile` gets a file
+export { fileState } from './state.ts'
+export { fileMoved } from './records.ts'
+export { fetchFile } from './receiving/download.ts'
+
+// For groups: their messages take the same link
+export { checkLink, fetchByItself, fileOf, hasFile, onFileFrame } from './receiving/intake.ts'
+export { addRecord, messageOf, recordOf } from './records.ts'
+export { plugFiles, type FilesPorts } from './ports.ts'
+
+export { joinFiles } from './joints.ts'
+export { plugFilesThread, type ThreadSource } from './thread.ts'

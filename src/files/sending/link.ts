@@ -1,0 +1,69 @@
+/** The one message that makes a file appear at the other side. It goes once every piece lies on the relays. */
+import { enc, hex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { established, expiryFor, fileUndeposited, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
+import { state } from '../../state/state.ts'
+import { armSweep } from '../../store/index.ts'
+import { save } from '../../vault/index.ts'
+import { fileFrame, MAIL_LINK, randFid } from '../frames.ts'
+import { ports } from '../ports.ts'
+import { isCurrent, messageOf, ofGroup, repaint } from '../records.ts'
+import { engine } from '../thread.ts'
+import type { OutRecord, Standstill } from '../types.ts'
+
+export async function sendLink(record: OutRecord): Promise<Standstill | null> {
+  const group = ofGroup(record)
+  const link = await engine.linkOf(record.fid, group)
+  if (typeof link === 'string') return link === 'lost' ? 'local' : 'wait'
+  if (group) return ports.groupLink(record, link.fm)
+  const { k } = record
+  if (!state.contacts[k]) return 'gone'
+  if (!established(k) || !state.contacts[k].dh) return 'wait'
+  const outcome = await withSendLock(k, () => commit(record, link.fm))
+  if (outcome) return outcome
+  void sendPresence(k)
+  save('f2')
+  repaint(messageOf(record))
+  return null
+}
+
+/** With the contact's lock held. */
+async function commit(record: OutRecord, fm: string): Promise<Standstill | null> {
+  if (!isCurrent(record)) return 'stale'
+  // Deleted while this waited for its turn: nothing of it may appear.
+  const m = messageOf(record)
+  if (!m?.file) return 'gone'
+  const { k } = record
+  const fid = randFid()
+  const before = { ph: record.ph, message: { prog: m.prog, sctr: m.sctr, failed: m.failed }, fid: m.file.fid }
+  // All of it stands before the frame is sealed: the save that lets the frame leave carries it.
+  record.ph = 2
+  record.at = now()
+  const sid = sidOf(k)
+  if (sid) record.sid = sid
+  m.sctr = (state.sendCtr[k] ?? 0) + 1
+  m.file.fid = hex(fid)
+  delete m.prog
+  delete m.failed
+  const payload = enc(JSON.stringify({ ...record.meta, fm }))
+  const sent = await sendFrame(k, wireOut(k, fileFrame(MAIL_LINK, fid, 0, 0, payload)), { fm: m.id, bell: true }).catch(() => false)
+  // Sealed, though its save failed: the frame leaves by itself once saving works again.
+  if (sent || fileUndeposited(k, m.id)) {
+    startLifetime(record, m)
+    return null
+  }
+  record.ph = before.ph
+  Object.assign(m, before.message)
+  for (const field of ['prog', 'sctr', 'failed'] as const) if (before.message[field] === undefined) delete m[field]
+  if (before.fid) m.file.fid = before.fid
+  else delete m.file.fid
+  return 'wait'
+}
+
+/** A disappearing file's time begins here: it may have taken longer to go than it is to be seen. */
+function startLifetime({ meta }: OutRecord, m: { expiry?: number; ttlView?: boolean }): void {
+  const expiry = m.ttlView || m.expiry ? 0 : expiryFor(Number(meta['ttl']) || 0)
+  if (!expiry) return
+  m.expiry = expiry
+  armSweep(expiry)
+}

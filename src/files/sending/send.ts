@@ -1,0 +1,203 @@
+/**
+ * The one way in which a file leaves to a person. Its bubble stands at once; a sealed copy on this device comes before
+ * anything else, and the queue goes on from there, over restarts and outages.
+ */
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { mid, now } from '../../base/time.ts'
+import { established, flushOutboxSoon, pskWrapOn, queueReinit } from '../../messaging/index.ts'
+import { anyReady } from '../../net/index.ts'
+import { state } from '../../state/state.ts'
+import type { Contact, FileRef, Message, PeerKey } from '../../state/types.ts'
+import {
+  activeDownloads, addMessage, blobFromStored, BLOB_CHUNK, DISK_FULL, fileKeysState, idbDelFile, INLINE_IMG, newChunkedId, newFileId,
+} from '../../store/index.ts'
+import { amSecondary, save } from '../../vault/index.ts'
+import { carriesFiles, file2_max } from '../engine/core.ts'
+import { addRecord, recordOf, repaint } from '../records.ts'
+import { engine } from '../thread.ts'
+import type { FileKind, PreparedFile } from '../types.ts'
+import { dropRecord } from './marks.ts'
+import { kickUploads } from './queue.ts'
+
+/** Above this a file is kept in parts; what the page decodes as one stays whole up to the second. */
+const WHOLE_MAX = 256 * 1024
+const DECODED_MAX = 32 * 2 ** 20
+const VN_VIEW_SECS = 30
+
+/** What could not be kept on a full disk, for this run: the message offers to try again. */
+const kept = new Map<string, PreparedFile>()
+
+/**
+ * True once the file is on its way, however long that takes. False: nothing left and nothing will; the person was told why.
+ * `again`: the failed message that is sent anew; it keeps its place.
+ */
+export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message): Promise<boolean> {
+  const c = state.contacts[key]
+  if (!c || c.saved) return false
+  if (amSecondary()) return refuse(t('tab.readonly'))
+  if (state.migrated) return refuseIn(key, t('sys.migratedSend'))
+  if (!carriesFiles) return refuseIn(key, t('sys.fileSendFail'))
+  const most = file2_max()
+  if (file.bytes.size > most) return refuseIn(key, t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
+  const precious = file.own || !!again
+  if (!precious && !anyReady('anonCh')) return refuseIn(key, t('sys.fileNoLink'))
+
+  const lid = keptWhole(file) ? newFileId() : newChunkedId()
+  const m = bubbleFor(c, key, file, again)
+  activeDownloads.set(lid, Math.ceil(file.bytes.size / BLOB_CHUNK))
+  const copy = await engine.keepFile(file.bytes, lid, file.mime).catch(() => ({ err: 'store' }))
+  const present = (): boolean => state.contacts[key] === c && (c.messages.includes(m) || !!c._older?.includes(m))
+  if ('err' in copy || !present()) {
+    await idbDelFile(lid)
+    return present() && notKept(key, c, m, file, !!precious, 'err' in copy ? copy.err : '')
+  }
+  const older = again && m.file?.id
+  m.file!.id = lid
+  if (copy.chunks) m.file!.chunks = copy.chunks
+  // The first attempt had keys of its own: what it laid leaves the relays.
+  const earlier = recordOf(m.id)
+  if (earlier) await dropRecord(earlier, true)
+  if (older) void idbDelFile(older)
+  const made = await engine.newSend(file.bytes.size, copy.hash).catch(() => null)
+  if (!present()) return false
+  if (!made) return notKept(key, c, m, file, true, '')
+  kept.delete(m.id)
+  addRecord(made, { id: m.id, k: key, sz: file.bytes.size, lid, lc: copy.chunks, meta: metaOf(c, file) })
+  save('f2')
+  repaint(m)
+  // As a text would, a file to somebody without a session asks for one.
+  if (!established(key) && !state.pendingFirst[key]) {
+    queueReinit(key)
+    flushOutboxSoon()
+  }
+  kickUploads()
+  return true
+}
+
+const refuse = (why: string): false => {
+  toast(why)
+  return false
+}
+function refuseIn(key: PeerKey, why: string): false {
+  addMessage(key, 'sys', why)
+  save('f2')
+  repaint()
+  return false
+}
+
+const keptWhole = ({ bytes, as, mime }: PreparedFile): boolean =>
+  bytes.size <= WHOLE_MAX || (bytes.size <= DECODED_MAX && (as?.kind === 'voice' || as?.kind === 'note' || INLINE_IMG.has(mime)))
+
+// ── The bubble ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+const secondsSeen = (as: Extract<FileKind, { kind: 'note' }>): number => Math.min(60, Math.max(10, as.vttl || VN_VIEW_SECS))
+
+function bubbleFor(c: Contact, key: PeerKey, file: PreparedFile, again?: Message): Message {
+  const { as } = file
+  const fresh: Message = {
+    who: 'me', ts: now(), id: mid(), prog: 0,
+    file: { name: file.name, mime: file.mime, size: file.bytes.size, ...sizeOf(file), ...kindFields(as) },
+    ...(pskWrapOn(key) && { psk: true }),
+    ...(as?.kind === 'note' && { ttlMs: secondsSeen(as) * 1000, ttlView: true }),
+  }
+  if (again && c.messages.includes(again)) {
+    // In place: every other field is the new attempt's. Its old copy goes once the new one stands.
+    const { id, ts, file: before } = again
+    for (const field of Object.keys(again)) delete (again as unknown as Record<string, unknown>)[field]
+    Object.assign(again, fresh, { id, ts })
+    if (before?.id) Object.assign(again.file!, { id: before.id, ...(before.chunks && { chunks: before.chunks }) })
+    repaint(again)
+    return again
+  }
+  const m = addMessage(key, 'me', '')!
+  const { id, ts } = m
+  delete m.text
+  Object.assign(m, fresh, { id, ts })
+  save('f2')
+  repaint(m)
+  return m
+}
+
+const sizeOf = ({ w, h }: PreparedFile): Pick<FileRef, 'w' | 'h'> => (w && h ? { w, h } : {})
+
+function kindFields(as: FileKind | undefined): Partial<FileRef> {
+  switch (as?.kind) {
+    case 'voice': return { voice: true, dur: as.dur, wave: as.wave }
+    case 'note': return { vnote: true, dur: as.dur }
+    case 'video': return { vid: true, dur: as.dur, ...(as.th && { th: as.th }) }
+    default: return {}
+  }
+}
+
+/** What the other side learns of the file, in this order; the link is added when it goes. */
+function metaOf(c: Contact, file: PreparedFile): Record<string, unknown> {
+  const { as } = file
+  return {
+    name: file.name.slice(0, 200) || 'file', mime: file.mime, size: file.bytes.size, ttl: c.disappearTtl ?? 0, ...sizeOf(file),
+    ...(as?.kind === 'video' ? { vid: 1, dur: as.dur, ...(as.th && { th: as.th }) } : kindFields(as)),
+    ...(as?.kind === 'note' && { vttl: secondsSeen(as) }),
+  }
+}
+
+/** No copy on this device, so nothing was sent. A picked file is still where it was; anything else stays, to be tried again. */
+function notKept(key: PeerKey, c: Contact, m: Message, file: PreparedFile, precious: boolean, err: string): false {
+  delete m.prog
+  if (precious) {
+    m.failed = true
+    kept.set(m.id, file)
+    toast(t('sys.fileKeptRetry'))
+  } else {
+    c.messages = c.messages.filter((other) => other !== m)
+    const why = t(err === DISK_FULL ? 'sys.fileNoRoom' : err === 'unreadable' ? 'sys.fileUnreadable' : 'sys.fileNotSentLocal')
+    addMessage(key, 'sys', why)
+    toast(why)
+  }
+  save('f2')
+  repaint(m)
+  return false
+}
+
+// ── Once more ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Sends a failed file again, into the same bubble. Says by itself why it can't. */
+export async function retrySend(m: Message): Promise<void> {
+  const key = Object.keys(state.contacts).find((k) => state.contacts[k]!.messages.includes(m))
+  if (!key || !m.file || !m.failed) return
+  if (amSecondary()) return toast(t('tab.readonly'))
+  const file = kept.get(m.id) ?? (await fromStored(m))
+  if (!file) {
+    const gone = !m.file.id || (!!state.fileKey && (await fileKeysState(m.file.id, m.file.chunks)) === 'gone')
+    if (gone) m.noRetry = true
+    toast(t(gone ? 'msg.retryGone' : 'msg.retryFail'))
+    save('f2')
+    return repaint(m)
+  }
+  await sendFile(key, file, m)
+}
+
+/** For a retry and for forwarding: the file of a message as it lies here. */
+export async function fromStored({ file, ttlMs }: Message): Promise<PreparedFile | null> {
+  const bytes = file?.id ? await blobFromStored(file.id, file.chunks, file.mime) : null
+  if (!bytes || !file) return null
+  const dur = file.dur ?? 0
+  const as: FileKind | undefined = file.voice ? { kind: 'voice', dur, wave: file.wave ?? [] }
+    : file.vnote ? { kind: 'note', dur, vttl: Math.round((ttlMs ?? 0) / 1000) || VN_VIEW_SECS }
+      : file.vid ? { kind: 'video', dur, ...(file.th && { th: file.th }) } : undefined
+  return {
+    bytes, name: file.name || 'file', mime: file.mime || 'application/octet-stream', ...(file.w && file.h && { w: file.w, h: file.h }),
+    ...(as && { as }),
+  }
+}
+
+/** Files attached before a restart and cut off while they were copied: nothing of them was sent. */
+export function failInterrupted(): void {
+  const lists = [...Object.values(state.contacts), ...Object.values(state.groups)].map(({ messages }) => messages)
+  for (const m of lists.flat()) {
+    if (m.prog === undefined || !m.file) continue
+    const record = recordOf(m.id)
+    if (record && record.ph < 2) continue
+    delete m.prog
+    if (!record) m.failed = true
+  }
+}

@@ -1,0 +1,121 @@
+/** What goes in and what is told back. Bytes are always a `Blob`: a handle that is read in pieces, however large the file. */
+import type { Hex, Message, PeerKey } from '../state/types.ts'
+
+/**
+ * A file as it travels: cleaned, with its final type, from wherever it came. The picked file becomes one by `prepareFile`;
+ * the photo editor, the recorder and the video preparation make theirs themselves.
+ */
+export interface PreparedFile {
+  bytes: Blob
+  /** Shown, and used when it is saved. */
+  name: string
+  mime: string
+  /** Pixels of a picture or video: the bubble gets its place before the bytes are there. */
+  w?: number
+  h?: number
+  as?: FileKind
+  /** Exists nowhere else, as a recording does: it is never dropped, at worst it stays as a failed message. */
+  own?: boolean
+}
+
+export type FileKind =
+  | { kind: 'voice'; dur: number; wave: number[] }
+  /** Round; disappears so many seconds after it was seen. */
+  | { kind: 'note'; dur: number; vttl?: number }
+  | { kind: 'video'; dur: number; th?: string }
+
+/** What a file message can say of itself, and by that the one thing that can be done about it. */
+export type FileState =
+  /** The bytes lie on this device, and nothing is under way. */
+  | { kind: 'here' }
+  /** `waits`: why nothing moves just now. It goes on by itself. */
+  | { kind: 'sending'; percent: number; waits?: Waits }
+  /** `retrySend` sends it again into the same bubble. */
+  | { kind: 'failed' }
+  /** `fetchFile` gets it. */
+  | { kind: 'offered' }
+  | { kind: 'fetching'; percent: number; waits?: Waits }
+  /** Some of it is here. It goes on by itself, or at once by `fetchFile`. */
+  | { kind: 'partial'; have: number; of: number }
+  /** No room on this device: waits for a tap on `fetchFile`. */
+  | { kind: 'full' }
+  /** Not what its sender sent. `fetchFile` begins anew. */
+  | { kind: 'damaged' }
+  /** From somebody whom the person has not accepted yet: nothing is fetched for them. */
+  | { kind: 'stranger' }
+  /** The relays that answered have nothing of it. `fetchFile` asks again. */
+  | { kind: 'missing' }
+  /** Too old: no relay keeps it any longer. */
+  | { kind: 'gone' }
+
+export type Waits =
+  /** No relay that takes files is connected. */
+  | 'relay'
+  /** The peer's device has not answered yet: the file is stored, and goes as soon as it did. */
+  | 'session'
+  /** Other files go first. */
+  | 'turn'
+  /** This device has no room left. */
+  | 'room'
+
+/** One upload, from its first piece until nothing of it needs the sender any more. Stands in the saved record. */
+export interface OutRecord {
+  /** Local id of the message that shows the file. */
+  id: string
+  /** The contact, or "g:" and a group's id. */
+  k: PeerKey
+  fid: Hex
+  /** Its mailboxes, in order. */
+  mbs: Hex[]
+  /** Pieces, bytes, and the local copy that is read: its id and its number of parts. */
+  n: number
+  sz: number
+  lid: string
+  lc: number
+  /** Which pieces enough relays took: a bit each. */
+  ok: Hex
+  /** 0: pieces go; 1: all are there; 2: the link is committed; 3: kept for deletions. */
+  ph: 0 | 1 | 2 | 3
+  t0: number
+  /** Last progress. */
+  at: number
+  meta: Record<string, unknown>
+  /** The relays that took pieces: the marks that keep the file long go to each. */
+  via: Hex[]
+  /** The session that carried the link: on another one the peer may never have got it. */
+  sid?: Hex
+  /** Milliseconds without a piece taken, counted only while relays could have taken one. */
+  bad?: number
+  /** Mailboxes whose mark waits; whether marks were planned; whether an erase waits. */
+  hw?: Hex[]
+  mk?: 1
+  er?: 1
+  /** For groups: how the link goes out, who got it and who has reported. */
+  g?: Record<string, unknown>
+  need?: PeerKey[]
+  got?: PeerKey[]
+}
+
+/** The message, its chat or its contact is gone. */
+export type Gone = 'gone'
+/** Why an upload stands: for good, or until it is tried again. */
+export type Standstill = Gone
+  /** The record was read again under it, and goes on by itself. */
+  | 'stale'
+  /** Nothing is lost: tried again after a while. */
+  | 'wait'
+  /** Its bytes or its keys are not on this device any more. */
+  | 'local'
+  /** A mailbox has no place left for pieces sealed again. */
+  | 'full'
+  /** Relays refused for a whole day. */
+  | 'stall'
+
+/** A link that was checked: enough to fetch the file. */
+export interface FileLink {
+  fm: Hex
+  id: Hex
+  n: number
+}
+
+export type FileMessage = Message & { file: NonNullable<Message['file']> }

@@ -1,0 +1,92 @@
+/** What keeps files going over time: each poll tick starts what is due, each minute clears up behind what is done. */
+import { messageOf as wordsOf } from '../base/errors.ts'
+import { DAY_MS, MINUTE_MS, now, since, span } from '../base/time.ts'
+import { established, sidOf } from '../messaging/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import type { Message } from '../state/types.ts'
+import { amSecondary, saveSoft } from '../vault/index.ts'
+import { ports } from './ports.ts'
+import { f2, messageOf, ofGroup, repaint } from './records.ts'
+import { F2_TTL_MS, fetchFile, mayTry } from './receiving/download.ts'
+import { forgetOwed, offerErases, sendReports } from './receiving/owed.ts'
+import { fileRelays } from './relays.ts'
+import { busy, dropRecord } from './sending/marks.ts'
+import { kickUploads } from './sending/queue.ts'
+import type { OutRecord } from './types.ts'
+
+let sweptAt = 0
+
+export function filesTick(): void {
+  if (amSecondary() || run.locking || state.migrated) return
+  linkAgain()
+  kickUploads()
+  if (since(sweptAt) < span(MINUTE_MS)) return
+  sweptAt = now()
+  try {
+    sweep()
+  } catch (error) {
+    console.warn('Zelna: files:', wordsOf(error))
+  }
+}
+
+/** The next tick looks at everything. */
+export const sweepSoon = (): void => void (sweptAt = 0)
+
+/**
+ * The session that carried a link was replaced before the peer said that it came: the same link goes once more. Who has it
+ * takes it once.
+ */
+function linkAgain(): void {
+  for (const record of Object.values(f2.out)) {
+    if (record.ph < 2 || record.er || ofGroup(record) || busy.has(record.fid) || !record.sid) continue
+    const m = messageOf(record)
+    if (!m || m.st === 2 || !established(record.k) || sidOf(record.k) === record.sid) continue
+    record.ph = 1
+    delete m.failed
+    saveSoft('f2')
+    repaint(m)
+  }
+}
+
+function* everyMessage(): Generator<Message> {
+  for (const { messages, _older } of Object.values(state.contacts)) {
+    yield* messages
+    if (_older) yield* _older
+  }
+  for (const { messages } of Object.values(state.groups)) yield* messages
+}
+
+function sweep(): void {
+  if (fileRelays().length) {
+    for (const m of everyMessage()) if (m.f2w && m.loc?.['fm'] && !m.file?.id && mayTry(m)) void fetchFile(m, true)
+  }
+  const spent = ({ t0 }: { t0: number }): boolean => now() - t0 > F2_TTL_MS
+  f2.got = f2.got.filter((owed) => !spent(owed))
+  f2.erases = f2.erases.filter((owed) => !spent(owed))
+  if (state.selfStatus !== 'invisible') {
+    void sendReports()
+    offerErases()
+  }
+  for (const record of Object.values(f2.out)) if (!busy.has(record.fid)) clearUp(record)
+}
+
+function clearUp(record: OutRecord): void {
+  const drop = (erasing: boolean): void => void dropRecord(record, erasing).catch(() => {})
+  if (record.er) return drop(true)
+  // Nothing of it lies on a relay any more.
+  if (now() - record.at > F2_TTL_MS + DAY_MS) return drop(false)
+  if (record.ph < 3) return
+  if (ofGroup(record)) {
+    if (ports.groupGot(record)) drop(true)
+  } else if (!record.hw && !messageOf(record)) {
+    // Whoever received it erases it.
+    drop(false)
+  }
+}
+
+/** What was half fetched is never erased or reported by this device, also not afterwards. */
+export function filesInvisible(): void {
+  for (const m of everyMessage()) if (m.loc?.['fm'] && (m.f2w || m.f2p)) m.f2na = 1
+  forgetOwed()
+}
