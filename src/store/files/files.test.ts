@@ -8,6 +8,7 @@ import { coreInit } from '../../core/index.ts'
 import { run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { FileRef, Message } from '../../state/types.ts'
+import { keys } from '../../vault/index.ts'
 import { archPutAll } from '../archive.ts'
 import {
   activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectFileBlobs, copyStoredFile, DISK_FULL, fileKeysState,
@@ -32,6 +33,7 @@ beforeEach(() => {
   clearState()
   activeDownloads.clear()
   run._stateLoaded = true
+  keys.vaultKey = new Uint8Array(32)
   state.account = new Uint8Array(1)
   said = []
   state.contacts['p'] = { name: 'Ann', lastSeen: 0, unread: 0, messages: said }
@@ -125,6 +127,12 @@ it('keeps the addresses that are in use, and none after a lock', async () => {
   vi.restoreAllMocks()
 })
 
+/** What is left in the end: a run does nothing while a save is on its way. */
+const collected = (left: string[]) => vi.waitFor(async () => {
+  await gcFiles()
+  expect((await names()).sort()).toEqual(left.sort())
+})
+
 it('collects what nobody names, and nothing else', async () => {
   const ids = await Promise.all(Array.from({ length: 6 }, (_, i) => storeFile(bytes(9, i)))) as string[]
   const [live, older, archived, group, avatar, orphan] = ids as [string, string, string, string, string, string]
@@ -140,10 +148,9 @@ it('collects what nobody names, and nothing else', async () => {
   state.groups['g'] = { messages: [write({ id: group })] }
   state.contacts['p']!.avBlob = avatar
 
-  await gcFiles()
-  expect(new Set(await names())).toEqual(new Set([
+  await collected([
     live, posterKey(live), older, archived, group, avatar, large, ...[0, 1, 2].map((at) => CHUNK_KEY(large, at)), `xfer:${link}:0`,
-  ]))
+  ])
 })
 
 it('keeps what is stored or named while it collects, and deletes nothing when the archive gives no answer', async () => {
@@ -154,7 +161,7 @@ it('keeps what is stored or named while it collects, and deletes nothing when th
   const late = storeFile(bytes(9))
   said.push(write({ id }))
   await collecting
-  expect(new Set(await names())).toEqual(new Set([id, await late]))
+  await collected([id, (await late)!])
 
   // The late one has no message yet: it lives until it had one.
   said.push(write({ id: (await late)! }))
@@ -168,8 +175,7 @@ it('keeps what is stored or named while it collects, and deletes nothing when th
   await gcFiles()
   expect(await names()).toContain(await late)
   real.refuse = ''
-  await gcFiles()
-  expect(await names()).toEqual([id])
+  await collected([id])
 })
 
 /** The stores as they are, but one of them gives no answer. */
