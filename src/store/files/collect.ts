@@ -32,7 +32,7 @@ async function collect(): Promise<void> {
   const named = new Set<string>()
   // Before the archive is read, for a message may move there meanwhile.
   nameAll(named)
-  const unnamed = (): string[] => stored.filter((key) => !named.has(ownerOf(key)))
+  const unnamed = (): string[] => stored.filter((key) => !named.has(ownerOf(key)) && !activeDownloads.has(ownerOf(key)))
   if (!unnamed().length) return
   if (state.fileKey && !(await archEach((message) => nameOfMessage(named, message)))) return
   // From here on nothing is awaited: nobody can name a file between the last look and the deletion.
@@ -51,12 +51,8 @@ function nameAll(named: Set<string>): void {
   for (const transfer of Object.keys(state.incomingFiles)) named.add(`xfer:${transfer}`)
   const pictures = [state.myAvatar?.id, ...Object.values(state.contacts).map(({ avBlob }) => avBlob)]
   for (const id of [...pictures, ...ports.heldRecords()]) if (id) named.add(id)
-
-  for (const id of activeDownloads.keys()) {
-    // Its owner names it: from now on it lives and goes with that one.
-    if (named.has(id)) activeDownloads.delete(id)
-    else named.add(id)
-  }
+  // Its owner names it: from now on it lives and goes with that one.
+  for (const id of activeDownloads.keys()) if (named.has(id)) activeDownloads.delete(id)
 }
 
 function nameOfMessage(named: Set<string>, { file, media, loc }: Message): void {

@@ -127,8 +127,9 @@ it('keeps the addresses that are in use, and none after a lock', async () => {
   vi.restoreAllMocks()
 })
 
-/** What is left in the end: a run does nothing while a save is on its way. */
+/** What is left in the end: a run does nothing while saving fails, as it does in a page without a vault. */
 const collected = (left: string[]) => vi.waitFor(async () => {
+  run.saveWedged = false
   await gcFiles()
   expect((await names()).sort()).toEqual(left.sort())
 })
