@@ -4,6 +4,12 @@ import type { Piece } from '../record/pieces.ts'
 
 export const pending = {
   dirty: false,
+  /** When the last write began. */
+  lastAt: 0,
+  /** Envelopes that are gone from their relay count as well. */
+  get due(): boolean {
+    return this.dirty || run._spoolDirty
+  },
   coalesce: undefined as ReturnType<typeof setTimeout> | undefined,
   soft: undefined as ReturnType<typeof setTimeout> | undefined,
   /** Who changed the state since the last write. */
@@ -21,10 +27,15 @@ export function stopTimers(): void {
   pending.coalesce = pending.soft = undefined
 }
 
+/** All of it is in the record that is made now, or must never be written. */
+export function nothingWaits(): void {
+  pending.dirty = run._spoolDirty = false
+}
+
 /** Forgets what waits, writing nothing: memory equals storage, or must never reach it again. */
 export function saveDrop(): void {
   stopTimers()
-  pending.dirty = run._spoolDirty = false
+  nothingWaits()
   pending.tags.clear()
   pending.baseline = null
 }

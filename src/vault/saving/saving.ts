@@ -19,7 +19,7 @@ import { dropWeb, flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webF
 import { newLineage, sizeOf, type RecordData } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
 import { forgetOldInvites, innerPieces, settleQueueLabels } from './inner.ts'
-import { forgetBaseline, pending, saveDrop, stopTimers } from './pending.ts'
+import { forgetBaseline, nothingWaits, pending, saveDrop, stopTimers } from './pending.ts'
 import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
 import { rehydrateFromVault } from './reread.ts'
 import { sealed } from './sealing.ts'
@@ -42,14 +42,6 @@ const flag = (name: 'coalesce' | 'base64'): boolean => {
 }
 export const coalesceOn = (): boolean => flag('coalesce')
 
-let lastAt = 0
-/** The last save failed before it could issue a ticket: an older one landing proves nothing. */
-let failedEarly = false
-/** The page is about to go: nothing may wait for another thread. */
-let going = false
-/** Ticket of the newest record that another thread sealed. */
-let sealedElsewhere = 0
-
 const noteTag = (tag: string | undefined): void => void (tag && pending.tags.add(tag))
 
 // ── Three strengths ──────────────────────────────────────────────────────────────────────────────────────────────
@@ -65,7 +57,7 @@ export function save(tag?: string): void {
   pending.dirty = true
   if (page.hidden() && page.killedWhenHidden && run._envBusy === 0) return saveNow(tag)
   if (pending.coalesce) return
-  const wait = SAVE_COALESCE_MS - since(lastAt)
+  const wait = SAVE_COALESCE_MS - since(pending.lastAt)
   if (wait <= 0 && run._envBusy === 0) return saveNow(tag)
   pending.coalesce = setTimeout(writeWhenIdle, Math.max(wait, 0))
 }
@@ -74,7 +66,7 @@ export function save(tag?: string): void {
 function writeWhenIdle(): void {
   pending.coalesce = undefined
   if (run._envBusy > 0) pending.coalesce = setTimeout(writeWhenIdle, HANDLER_STEP_MS)
-  else if (pending.dirty || run._spoolDirty) saveNow()
+  else if (pending.due) saveNow()
 }
 
 /** For state that is safe to replay: rides the next write, at the latest after 30 s. */
@@ -93,40 +85,38 @@ export function saveSoft(tag?: string): void {
 export function saveFlush(): void {
   clearTimeout(pending.coalesce)
   pending.coalesce = undefined
-  // Its thread ends with the page.
-  const onItsWay = tickets.acked < sealedElsewhere
-  if (onItsWay) forgetBaseline()
-  going = true
-  try {
-    if (pending.dirty || run._spoolDirty || onItsWay) saveNow()
-  } finally {
-    going = false
-  }
+  const { needsPage } = tickets
+  if (needsPage) forgetBaseline()
+  if (pending.due || needsPage) write(true)
   flushWeb()
 }
 
 /** Seals and writes at once. What came of it stands in `run.saveWedged`; that it is safe, only `vaultDurable` says. */
 export function saveNow(tag?: string): void {
   noteTag(tag)
+  write(page.hidden())
+}
+
+/** `atOnce`: the page may go, and nothing can wait for another thread. */
+function write(atOnce: boolean): void {
   stopTimers()
-  lastAt = now()
+  pending.lastAt = now()
   if (run.locking || run._wiped) {
     // Without the latch a send that waits somewhere would deposit what only this dying memory knows.
     run.saveWedged = true
-    pending.dirty = run._spoolDirty = false
-    return
+    return nothingWaits()
   }
   const started = saveTimes.start()
   const issued = tickets.issued
-  pending.dirty = run._spoolDirty = false
+  nothingWaits()
   try {
-    persist()
-    failedEarly = false
+    persist(atOnce)
     // Nothing new to write, and all that was written is safe: the latch has no reason left.
     if (tickets.issued === issued && !tickets.inFlight && tickets.acked >= issued) unwedge()
   } catch (error) {
     console.warn('Zelna: a save failed:', messageOf(error))
-    failedEarly = run.saveWedged = true
+    run.saveWedged = true
+    tickets.fail()
     forgetBaseline()
   }
   if (run.saveWedged) pending.dirty = true
@@ -167,7 +157,7 @@ function unwedge(): void {
   ports.status()
 }
 
-function persist(): void {
+function persist(atOnce: boolean): void {
   if (amSecondary()) {
     if (page.locks && !role._lockRole) {
       roleWanted.emit()
@@ -186,7 +176,7 @@ function persist(): void {
   if (coalesceOn() && sameAsLast(baseline) && !sosWaits()) return
   const asHex = !flag('base64')
   const head = recordHead(asHex)
-  const record = saveTimes.seal(() => sealed(inner, asHex, going || page.hidden()))
+  const record = saveTimes.seal(() => sealed(inner, asHex, atOnce))
   const generation = state._vgenSer
   writeVaultRec(record, [() => vgenLanded(generation), forgetOldInvites, resealSos])
   setHeader(hdrOf(head))
@@ -205,7 +195,6 @@ function writeVaultRec(data: string | Promise<RecordData>, land: Landing[]): voi
   if (page.hidden()) flushWeb()
   vaultCopy._fileV = version
   tickets.write({ lineage: vaultCopy._lineage ?? newLineage(), ver: version, data }, land, takeTags())
-  if (typeof data !== 'string') sealedElsewhere = tickets.issued
 }
 
 /** Raises; on the next turn memory follows what the other tab stored. Its ratchets are never rolled back. */
@@ -213,12 +202,8 @@ function onVaultConflict(): never {
   console.warn(`[vault] version conflict: loaded ${vaultCopy._loadedV}, stored ${readVaultV()} — write refused, re-reading`)
   setTimeout(async () => {
     if (run.locking || run._wiped) return
-    if (await rehydrateFromVault()) {
-      failedEarly = false
-      unwedge()
-    } else {
-      page.reload()
-    }
+    if (await rehydrateFromVault()) unwedge()
+    else page.reload()
   }, 0)
   throw new Error('vault-conflict')
 }
@@ -234,7 +219,7 @@ tickets.watch = {
     }
     webFollows(ver)
     noteWrite(vaultCopy._lastRecLen, saveTimes.last, tags)
-    if (clean && !failedEarly) unwedge()
+    if (clean) unwedge()
   },
   refused(code, tags) {
     console.warn('[vault] durable write failed:', code)
@@ -242,8 +227,7 @@ tickets.watch = {
     forgetBaseline()
     run.saveWedged = pending.dirty = true
     ports.status()
-    diskFull = code === 'too-large'
-    if (diskFull) shedding ??= shed().finally(() => (shedding = undefined))
+    if (code === 'too-large') shedding ??= shed().finally(() => (shedding = undefined))
   },
   hung() {
     run.saveWedged = pending.dirty = true
@@ -263,7 +247,6 @@ export function verifyPersisted(ticket = tickets.issued): boolean {
 
 // ── A full disk ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-let diskFull = false
 let shedding: Promise<void> | undefined
 let trimTold = false
 
@@ -276,7 +259,7 @@ async function shed(): Promise<void> {
     await ports.pruneForQuota(dropTimed).catch((error: unknown) => console.warn('Zelna: shedding failed:', error))
     saveNow('quota')
     if (await vaultDurable()) return tellTrimmed()
-    if (!diskFull || run.locking) return
+    if (tickets.refusal !== 'too-large' || run.locking) return
   }
   ports.status(t('status.quotaStop'))
 }
@@ -314,7 +297,7 @@ export function saveStats() {
     ...writeCensus(),
     vaultLen: vaultCopy._lastRecLen,
     dirty: pending.dirty,
-    dirtyAge: pending.dirty ? now() - lastAt : 0,
+    dirtyAge: pending.dirty ? now() - pending.lastAt : 0,
     coalesce: coalesceOn(),
     b64: flag('base64'),
     wedged: run.saveWedged,

@@ -101,6 +101,27 @@ describe('the queue before the durable copy', () => {
     expect([file.writes.length, queue.inFlight, log.length]).toEqual([1, false, 3])
   })
 
+  it('writes what a page that goes has at hand at once, since a record sealed by a thread may end with it', async () => {
+    queue.write({ ...copy(1), data: Promise.resolve('sealed elsewhere') }, [() => log.push('after 1')], [])
+    await vi.advanceTimersByTimeAsync(0)
+    expect([file.writes.length, queue.needsPage]).toEqual([1, true])
+    write(2)
+    expect([file.writes.length, queue.needsPage]).toEqual([2, false])
+    await file.land(0)
+    expect(log).toEqual([])
+    await file.land(1)
+    expect([log.at(-1), await queue.durable()]).toEqual(['after 1', true])
+  })
+
+  it('takes nothing for safe that was issued before a save failed without a record', async () => {
+    write(1)
+    queue.fail()
+    await file.land(0)
+    write(2)
+    await file.land(1)
+    expect(log).toEqual(['landed 1 t1 unclean', 'landed 2 t2'])
+  })
+
   it('lets nothing land after a clear', async () => {
     write(1)
     write(2)

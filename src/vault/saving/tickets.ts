@@ -15,16 +15,17 @@ export type Landing = () => void
 /** A record may still be on its way from the thread that seals it. */
 export type DueCopy = StoredCopy<RecordData | Promise<RecordData>>
 
-interface Job {
+/** One save, from the moment when its record is due until the file has answered. */
+interface Save {
   copy: DueCopy
   ticket: number
   land: Landing[]
   tags: string[]
-  issuedAt: number
+  /** Nothing of it was handed to the file before "writing". */
+  state: 'waiting' | 'sealing' | 'writing'
   /** Sealed by another thread, without which the file may not get it: both end with the page. */
-  elsewhere: boolean
-  /** Still with that thread: nothing of it was handed to the file. */
-  unsealed: boolean
+  threaded: boolean
+  issuedAt: number
 }
 
 export interface QueueWatch {
@@ -39,11 +40,13 @@ const unwatched: QueueWatch = { landed() {}, refused() {}, hung() {} }
 export class WriteQueue {
   issued = 0
   acked = 0
-  /** Every ticket up to here that is not acknowledged failed. */
+  /** Every ticket up to here that is not acknowledged failed, and one that lands late proves nothing. */
   voided = 0
+  /** Why the last record was not taken; undefined once one was. */
+  refusal: string | undefined
   watch = unwatched
-  #busy: Job | 'clear' | undefined
-  #waiting: Job | undefined
+  #busy: Save | 'clear' | undefined
+  #waiting: Save | undefined
   #clear: { done: Promise<boolean>; resolve: (cleared: boolean) => void } | undefined
   #carried: Landing[] = []
   #tail: Promise<void> = Promise.resolve()
@@ -54,27 +57,38 @@ export class WriteQueue {
     return !!this.#busy || !!this.#waiting
   }
 
+  /** What is on its way comes to nothing when the page goes. */
+  get needsPage(): boolean {
+    return [this.#busy, this.#waiting].some((save) => typeof save === 'object' && save.threaded)
+  }
+
+  /** A save failed before it had a record: those issued before it know less than memory. */
+  fail(): void {
+    this.voided = this.issued
+  }
+
   write(copy: DueCopy, land: Landing[], tags: string[]): void {
-    const unsealed = copy.data instanceof Promise
-    const job: Job = { copy, ticket: ++this.issued, land, tags, issuedAt: 0, elsewhere: unsealed, unsealed }
+    const threaded = copy.data instanceof Promise
+    const save: Save = { copy, ticket: ++this.issued, land, tags, state: 'waiting', threaded, issuedAt: 0 }
     // One that never gets its turn may fail unheard.
     if (copy.data instanceof Promise) copy.data.catch(() => {})
     if (this.#clear) {
       // Nothing of the wiped account may land; a new one's first record is tried again.
-      this.voided = job.ticket
+      this.voided = save.ticket
       this.#carried.push(...land)
+      this.refusal = 'io'
       this.watch.refused('io', tags)
       return
     }
     // A newer whole record takes the place of the one that waits, and what should follow it. One that is there also takes the
     // place of one that needs another thread: the page may be about to go, and that thread with it.
-    for (const older of [this.#waiting, unsealed ? undefined : this.#giveUp('elsewhere')]) {
-      job.land.unshift(...older?.land ?? [])
-      job.tags.unshift(...older?.tags ?? [])
+    for (const older of [this.#waiting, threaded ? undefined : this.#giveUp((save) => save.threaded)]) {
+      save.land.unshift(...older?.land ?? [])
+      save.tags.unshift(...older?.tags ?? [])
     }
     this.#waiting = undefined
-    if (this.#busy) this.#waiting = job
-    else this.#issue(job)
+    if (this.#busy) this.#waiting = save
+    else this.#issue(save)
   }
 
   /** Deletes the copy behind the write under way; what waited is dropped. */
@@ -86,7 +100,7 @@ export class WriteQueue {
     let resolve!: (cleared: boolean) => void
     const done = new Promise<boolean>((settle) => (resolve = settle))
     this.#clear = { done, resolve }
-    this.#giveUp('unsealed')
+    this.#giveUp(({ state }) => state === 'sealing')
     if (!this.#busy) this.#tail = this.#runClear()
     return done
   }
@@ -124,39 +138,40 @@ export class WriteQueue {
     return Promise.race([this.#tail, late]).finally(() => clearTimeout(timer))
   }
 
-  #giveUp(which: 'elsewhere' | 'unsealed'): Job | undefined {
-    const job = this.#busy
-    if (!job || job === 'clear' || !job[which]) return undefined
+  #giveUp(may: (save: Save) => boolean): Save | undefined {
+    const save = this.#busy
+    if (!save || save === 'clear' || !may(save)) return undefined
     this.#busy = undefined
-    return job
+    return save
   }
 
-  #issue(job: Job): void {
-    job.land.unshift(...this.#carried)
+  #issue(save: Save): void {
+    save.land.unshift(...this.#carried)
     this.#carried = []
-    job.issuedAt = this.clock()
-    this.#busy = job
-    this.#tail = this.#run(job)
+    save.issuedAt = this.clock()
+    save.state = save.threaded ? 'sealing' : 'writing'
+    this.#busy = save
+    this.#tail = this.#run(save)
   }
 
-  async #run(job: Job): Promise<void> {
-    const watchdog = setTimeout(() => this.#busy === job && this.watch.hung(), VAULT_WD_MS)
+  async #run(save: Save): Promise<void> {
+    const watchdog = setTimeout(() => this.#busy === save && this.watch.hung(), VAULT_WD_MS)
     let copy: StoredCopy<RecordData> | undefined
     let answer: FileAnswer<number> = { ok: false, code: 'io' }
     try {
-      const { data } = job.copy
+      const { data } = save.copy
       // What is there is written in this very turn: the page may be about to go.
-      copy = { ...job.copy, data: data instanceof Promise ? await data : data }
-      job.unsealed = false
-      if (this.#busy === job) answer = await this.file.write(copy)
+      copy = { ...save.copy, data: data instanceof Promise ? await data : data }
+      save.state = 'writing'
+      if (this.#busy === save) answer = await this.file.write(copy)
     } catch {
       // Not written.
     }
     clearTimeout(watchdog)
-    if (this.#busy !== job) return
+    if (this.#busy !== save) return
     this.#busy = undefined
-    if (answer.ok) this.#landed({ ...copy!, ver: answer.r }, job)
-    else this.#refused(answer, job)
+    if (answer.ok) this.#landed({ ...copy!, ver: answer.r }, save)
+    else this.#refused(answer, save)
     if (this.#clear) {
       await this.#runClear()
       return
@@ -169,10 +184,11 @@ export class WriteQueue {
     }
   }
 
-  #landed(copy: StoredCopy<RecordData>, job: Job): void {
-    this.acked = Math.max(this.acked, job.ticket)
-    this.watch.landed(copy, job.tags, job.ticket > this.voided)
-    for (const follow of job.land) {
+  #landed(copy: StoredCopy<RecordData>, save: Save): void {
+    this.refusal = undefined
+    this.acked = Math.max(this.acked, save.ticket)
+    this.watch.landed(copy, save.tags, save.ticket > this.voided)
+    for (const follow of save.land) {
       try {
         follow()
       } catch (error) {
@@ -181,12 +197,13 @@ export class WriteQueue {
     }
   }
 
-  #refused(answer: { code: string }, job: Job): void {
+  #refused(answer: { code: string }, save: Save): void {
+    this.refusal = answer.code
     const dropped = this.#waiting
     this.#waiting = undefined
-    this.voided = Math.max(job.ticket, dropped?.ticket ?? 0, this.voided)
-    this.#carried.push(...job.land, ...(dropped?.land ?? []))
-    this.watch.refused(answer.code, [...job.tags, ...(dropped?.tags ?? [])])
+    this.voided = Math.max(save.ticket, dropped?.ticket ?? 0, this.voided)
+    this.#carried.push(...save.land, ...(dropped?.land ?? []))
+    this.watch.refused(answer.code, [...save.tags, ...(dropped?.tags ?? [])])
   }
 
   async #runClear(): Promise<void> {

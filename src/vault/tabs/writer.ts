@@ -115,7 +115,7 @@ async function lookAgain(reread: boolean): Promise<'read' | 'as it was' | 'faile
 
 function catchUp(): void {
   if (amSecondary()) return
-  if (run.saveWedged || pending.dirty || run._spoolDirty) saveNow('catch-up')
+  if (run.saveWedged || pending.due) saveNow('catch-up')
   ports.catchUp()
 }
 
