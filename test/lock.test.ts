@@ -45,6 +45,35 @@ test('a password guards everything that was written, and opens it again as it wa
   expect([...filesWith(anna.profile, NOTE), ...filesWith(anna.profile, DRAFT)]).toEqual([])
 })
 
+test('no press is lost on a page that still starts, after the password and on a first visit', async () => {
+  const { page } = await world.person('hasty')
+  // The browser is slow to say who may write.
+  await page.addInitScript(() => {
+    const request = navigator.locks.request.bind(navigator.locks) as (...all: unknown[]) => Promise<unknown>
+    navigator.locks.request = ((...all: unknown[]) => new Promise((go) => setTimeout(go, 1000)).then(() => request(...all))) as never
+    // The sheet that greets a new account would take the press.
+    localStorage.removeItem('zelna_test_onboard')
+  })
+  const pressAdd = async (): Promise<void> => {
+    await page.click('#btnAdd')
+    await page.waitForSelector('#addAddr', { timeout: 5000 })
+  }
+  await openSaved(page, world.url)
+  await setPassword(page, PASSWORD)
+  await page.goto(world.url)
+  await unlock(page, PASSWORD)
+  await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  await pressAdd()
+
+  await still(page, world.url)
+  await page.evaluate(async () => {
+    localStorage.clear()
+    for (const { name } of await indexedDB.databases()) indexedDB.deleteDatabase(name!)
+  })
+  await page.goto(world.url, { waitUntil: 'commit' })
+  await pressAdd()
+})
+
 test('the emergency password leaves a client that was never used, in every open tab', async () => {
   const anna = await world.person('watched')
   await openSaved(anna.page, world.url)
