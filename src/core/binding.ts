@@ -116,6 +116,29 @@ export function sha256(...parts: Uint8Array[]): Uint8Array {
   })
 }
 
+/** A hash under way: its state lives with the caller, between calls nothing of it is in the library's memory. */
+export function sha256Begin(): Uint8Array {
+  const length = started()._crypto_hash_sha256_statebytes()
+  return borrow(length, (at, library) => {
+    library._crypto_hash_sha256_init(at)
+    return library.HEAPU8.slice(at, at + length)
+  })
+}
+export function sha256Update(state: Uint8Array, part: Uint8Array): void {
+  borrow(state.length + part.length, (at, library) => {
+    put(library.HEAPU8, at, [state, part])
+    library._crypto_hash_sha256_update(at, at + state.length, part.length, 0)
+    state.set(library.HEAPU8.subarray(at, at + state.length))
+  })
+}
+export function sha256Finish(state: Uint8Array): Uint8Array {
+  return borrow(state.length + 32, (at, library) => {
+    put(library.HEAPU8, at, [state])
+    library._crypto_hash_sha256_final(at, at + state.length)
+    return library.HEAPU8.slice(at + state.length, at + state.length + 32)
+  })
+}
+
 export function hmacSha256(key: Uint8Array, ...parts: Uint8Array[]): Uint8Array {
   const length = lengthOf(parts)
   return borrow(32 + hmacStateLength + key.length + length, (at, library) => {

@@ -90,7 +90,11 @@ export {
 export { wake_tag_derive, watch_decoys, watch_decoys_for, watch_queue, watch_set, watch_window } from './watch.ts'
 export type { WatchSet } from './watch.ts'
 
-// Files (file2_*, file_*), channels (feed_*, req_purge_feed) and calls (call_*) move in here with their features.
+// Files by mail
+export { File2Hash, File2In, File2Out, file2_box_chunks, file2_chunk_data, file2_chunks, file2_max, file2_new } from './files.ts'
+export type { File2Answer, File2Chunk } from './files.ts'
+
+// Older files (file_*), channels (feed_*, req_purge_feed) and calls (call_*) move in here with their features.
 
 // For the relay: the answering side of the channel, and the checks behind every right it grants
 export { acceptNoise } from './noise.ts'

@@ -23,6 +23,14 @@ export const LABELS = {
   // Signed by the publisher.
   relayList: label('RelayList'),
 
+  // Files: files.ts shows what comes from what.
+  fileId: label('File/id'),
+  fileChunks: label('File/chunks'),
+  fileReader: label('File/reader'),
+  fileDecoys: label('File/decoys'),
+  fileDeposit: label('File/deposit'),
+  fileErase: label('File/erase'),
+
   // Sessions: key-schedule.ts shows what comes from what.
   agreement: label('Session/agreement'),
   parties: label('Session/parties'),

@@ -15,6 +15,10 @@ declare module 'libsodium-sumo' {
       data: number, dataLow: number, dataHigh: number, nonce: number, key: number,
     ): number
     _crypto_hash_sha256(out: number, message: number, low: number, high: number): number
+    _crypto_hash_sha256_statebytes(): number
+    _crypto_hash_sha256_init(state: number): number
+    _crypto_hash_sha256_update(state: number, message: number, low: number, high: number): number
+    _crypto_hash_sha256_final(state: number, out: number): number
     _crypto_auth_hmacsha256_statebytes(): number
     _crypto_auth_hmacsha256_init(state: number, key: number, keyLength: number): number
     _crypto_auth_hmacsha256_update(state: number, message: number, low: number, high: number): number

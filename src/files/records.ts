@@ -6,7 +6,7 @@ import { now } from '../base/time.ts'
 import { findMsgAny } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Hex, Message, PeerKey } from '../state/types.ts'
-import { file2_box_chunks } from './engine/core.ts'
+import { file2_box_chunks } from '../core/index.ts'
 import type { NewSend } from './engine/send.ts'
 import type { OutRecord } from './types.ts'
 

@@ -7,7 +7,7 @@ import {
   BLOB_CHUNK, deletePrefix, DISK_FULL, finalizeChunked, idbDelFile, idbKeysPrefix, isChunkedId, loadAll, loadFileBytes, putSealed,
   storeChunks, type PutOptions,
 } from '../../store/index.ts'
-import { file2_box_chunks, file2_chunk_data, File2Hash, File2In } from './core.ts'
+import { file2_box_chunks, file2_chunk_data, File2Hash, File2In } from '../../core/index.ts'
 
 /** Version of a stored piece: then the day of its envelope, then the data. */
 const F2_XFER = 2

@@ -1,7 +1,7 @@
 /** The local copy of a file that leaves: the upload reads from it, so that neither a restart nor a change on disk matters. */
 import { messageOf } from '../../base/errors.ts'
 import { BLOB_CHUNK, finalizeChunked, isChunkedId, putSealed, storeChunks, type PutOptions } from '../../store/index.ts'
-import { File2Hash } from './core.ts'
+import { File2Hash } from '../../core/index.ts'
 
 /** Pieces in memory at once, read and stored in one step. */
 const BATCH = 16

@@ -7,7 +7,7 @@ import { now } from '../../base/time.ts'
 import {
   BLOB_CHUNK, CHUNK_KEY, fileKeysState, idbDelFile, idbKeysPrefix, loadAll, loadFileBytes, putSealed,
 } from '../../store/index.ts'
-import { file2_chunk_data, file2_new, File2Out } from './core.ts'
+import { file2_chunk_data, file2_new, File2Out } from '../../core/index.ts'
 
 export const sendKey = (fid: string): string => `f2o:${fid}`
 

@@ -8,7 +8,7 @@ import { state } from '../../state/state.ts'
 import type { FileRef, Hex, Message, PeerKey } from '../../state/types.ts'
 import { addMessage, INLINE_IMG } from '../../store/index.ts'
 import { safeMeta, save } from '../../vault/index.ts'
-import { carriesFiles, file2_box_chunks, file2_chunks, file2_max, File2In } from '../engine/core.ts'
+import { file2_box_chunks, file2_chunks, file2_max, File2In } from '../../core/index.ts'
 import { FRAME_HEAD, MAIL_GOT, MAIL_LINK } from '../frames.ts'
 import { ports } from '../ports.ts'
 import type { FileLink } from '../types.ts'
@@ -39,7 +39,7 @@ export function onFileFrame(peer: PeerKey, data: Uint8Array, psk: boolean | unde
 /** Strict: the link's own numbers must agree with each other and with what the peer says of the file. */
 export function checkLink(fm: unknown, size: unknown): FileLink | null {
   // 109 bytes, with the erase secret 141, and 32 for each further mailbox.
-  if (!carriesFiles || typeof fm !== 'string' || fm.length < 218 || fm.length > 1370 || fm.length % 64 !== 26 || !/^[0-9a-f]+$/.test(fm)) return null
+  if (typeof fm !== 'string' || fm.length < 218 || fm.length > 1370 || fm.length % 64 !== 26 || !/^[0-9a-f]+$/.test(fm)) return null
   if (!Number.isInteger(size) || (size as number) < 0 || (size as number) > file2_max()) return null
   let inn: File2In | undefined
   try {

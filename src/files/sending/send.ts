@@ -13,7 +13,7 @@ import {
   activeDownloads, addMessage, blobFromStored, BLOB_CHUNK, DISK_FULL, fileKeysState, idbDelFile, INLINE_IMG, newChunkedId, newFileId,
 } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
-import { carriesFiles, file2_max } from '../engine/core.ts'
+import { file2_max } from '../../core/index.ts'
 import { addRecord, recordOf, repaint } from '../records.ts'
 import { engine } from '../thread.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
@@ -37,7 +37,6 @@ export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message
   if (!c || c.saved) return false
   if (amSecondary()) return refuse(t('tab.readonly'))
   if (state.migrated) return refuseIn(key, t('sys.migratedSend'))
-  if (!carriesFiles) return refuseIn(key, t('sys.fileSendFail'))
   const most = file2_max()
   if (file.bytes.size > most) return refuseIn(key, t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
   const precious = file.own || !!again
