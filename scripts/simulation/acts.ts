@@ -25,6 +25,7 @@ export class Acts {
   async one(): Promise<void> {
     const chance = this.#chance
     const world = this.#world
+    if (chance.oneIn(80)) return this.#night()
     const person = chance.pick(this.#people)
     const dice = chance.whole(100)
     if (!person.client) {
@@ -70,19 +71,32 @@ export class Acts {
   say(person: Person): boolean {
     const { key } = this.#judge.other(person)
     if (!person.client?.state.contacts[key]) return false
-    const text = this.#judge.next(person)
-    person.client.say(key, text)
-    this.#world.tell(`${person.name} says ${text}`)
+    const seconds = this.#chance.oneIn(12) ? this.#chance.pick([10, 30, 60]) : 0
+    const text = this.#judge.next(person, seconds > 0)
+    person.client.say(key, text, seconds)
+    this.#world.tell(`${person.name} says ${text}${seconds ? `, to be gone ${seconds} s after it is read` : ''}`)
     return true
   }
 
   #takeBack(person: Person): void {
-    const own = this.#judge.linesOf(person).filter((line) => line.who === 'me')
-    if (!own.length) return
-    const { text } = this.#chance.pick(own.slice(-5))
+    const whose = this.#chance.oneIn(3) ? 'them' : 'me'
+    const lines = this.#judge.linesOf(person).filter((line) => line.who === whose)
+    if (!lines.length) return
+    const { text } = this.#chance.pick(this.#chance.oneIn(4) ? lines : lines.slice(-5))
     const both = person.client!.takeBack(this.#judge.other(person).key, text)
-    if (both && !person.disk.full) this.#judge.takenBack(text)
+    if (both && !person.disk.full) this.#judge.takenBack(text, person)
+    else this.#judge.takenAway(text, person)
     this.#world.tell(`${person.name} takes ${text} back${both ? '' : ', here only'}`)
+  }
+
+  /** Devices lie switched off for eight hours, as long as the clients' shortened waits make them. */
+  async #night(): Promise<void> {
+    const asleep = this.#people.filter((person) => person.client && !this.#chance.oneIn(3))
+    this.#world.tell('the night begins')
+    for (const person of asleep) person.kill()
+    await this.#world.pass(8 * 60 * MINUTE * this.#world.scale)
+    this.#world.tell('the night is over')
+    for (const person of asleep) await person.open()
   }
 
   #line(person: Person, at: number): void {
@@ -120,10 +134,14 @@ export class Acts {
     this.#world.tell('everything works again')
   }
 
-  /** Texts under a secret that one side lacks stay closed, as they should: in the end everybody has it. */
+  /**
+   * Texts under a secret that one side lacks stay closed, as they should: in the end everybody has it. And everybody looks at
+   * the chat again and again.
+   */
   agree(): void {
     for (const person of this.#people) {
       const { key } = this.#judge.other(person)
+      person.client?.look(key)
       const c = person.client?.state.contacts[key]
       if (c && !c.psk) void person.client!.secret(key, SECRET)
     }

@@ -24,7 +24,10 @@ export class Judge {
   readonly #full: Moment[] = []
   /** The person lacked the secret for some text. */
   readonly #closed: Moment[] = []
-  readonly #takenBack = new Set<string>()
+  /** Who deleted a text on both sides, and who only on their own. */
+  readonly #takenBack = new Map<string, Person>()
+  readonly #takenAway = new Set<string>()
+  readonly #timed = new Set<string>()
   /** From this one on, also a device put back must lose nothing. */
   #heldFrom = Infinity
 
@@ -44,9 +47,10 @@ export class Judge {
     return person.client?.lines(this.other(person).key) ?? []
   }
 
-  /** A new text of the person. */
-  next(person: Person): string {
+  /** A new text of the person. `timed`: it is to disappear after it was read. */
+  next(person: Person, timed = false): string {
     const text = `${person.name}${this.#said.length + 1}`
+    if (timed) this.#timed.add(text)
     this.#said.push({ text, at: this.#world.clock.now })
     return text
   }
@@ -62,9 +66,13 @@ export class Judge {
     }
   }
 
-  takenBack(text: string): void {
-    this.#takenBack.add(text)
+  takenBack(text: string, by: Person): void {
+    this.#takenBack.set(text, by)
   }
+  takenAway(text: string, by: Person): void {
+    if (by !== this.#writerOf(text)) this.#takenAway.add(text)
+  }
+  readonly #writerOf = (text: string): Person => this.#people.find((person) => text.startsWith(person.name))!
 
   putBack(person: Person): void {
     this.#putBack.set(person, this.#said.length)
@@ -106,20 +114,29 @@ export class Judge {
     const written = this.linesOf(writer).filter((line) => line.who === 'me')
     const shown = this.linesOf(reader).filter((line) => line.who === 'them').map((line) => line.text)
 
-    const wrong = written.flatMap(({ text, failed, pending }) => {
+    // A crash before anything was saved undoes the deletion too.
+    const deleted = (text: string): boolean => {
+      const by = this.#takenBack.get(text)
+      return !!by && !this.linesOf(by).some((line) => line.text === text) && !unkept(text)
+    }
+    const wrong = written.flatMap(({ text, failed, pending, read }) => {
       const times = shown.filter((one) => one === text).length
       if (times > 1) return [`${text} stands ${times} times with ${reader.name}`]
       if (times && pending) return [`${text} came to ${reader.name} and is still pending`]
-      if (times || failed || this.#placeOf(text) < free || (!pending && unkept(text))) return []
+      if (deleted(text)) return [`${text} was taken back and still stands with ${writer.name}`]
+      if (failed || this.#placeOf(text) < free) return []
+      if (this.#timed.has(text)) return [`${text} was to disappear and still stands with ${writer.name}`]
+      if (read && !this.#seen.get(reader)!.has(text)) return [`${text} is marked as read, but never came`]
+      if (times) return read ? [] : [`${reader.name} read ${text}, and ${writer.name} does not know`]
+      if (this.#takenAway.has(text) || (!pending && unkept(text))) return []
       return [`${text} never came to ${reader.name}${pending ? ', still pending' : ''}`]
     })
     if (shown.some((text) => this.#placeOf(text) < 0)) wrong.push(`${reader.name} shows what nobody said`)
 
     const judged = shown.filter((text) => this.#placeOf(text) >= free)
     for (const text of judged) {
-      // A crash before anything was saved undoes the deletion too.
-      const deleted = this.#takenBack.has(text) && !written.some((line) => line.text === text)
-      if (deleted && !unkept(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)
+      if (deleted(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)
+      if (this.#timed.has(text)) wrong.push(`${text} was to disappear and still stands with ${reader.name}`)
     }
     const order = judged.map(this.#placeOf)
     const late = order.findIndex((at, i) => i > 0 && at < order[i - 1]! && !this.#excused(judged[i]!, written, reader))
