@@ -61,18 +61,18 @@ export class Chunks {
     }
   }
 
-  /** Nothing when the mailbox was erased meanwhile. */
-  async read(mailbox: Uint8Array, at: number, length: number): Promise<Uint8Array | undefined> {
+  /** The pieces that are there: none when the mailbox was erased meanwhile. */
+  async read(mailbox: Uint8Array, pieces: readonly { at: number; size: number }[]): Promise<Uint8Array[]> {
     let handle: FileHandle
     try {
       handle = await open(this.path(hex(mailbox)))
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
       throw error
     }
     try {
-      const { buffer, bytesRead } = await handle.read(new Uint8Array(length), 0, length, at)
-      return bytesRead === length ? buffer : undefined
+      const read = await Promise.all(pieces.map(({ at, size }) => handle.read(new Uint8Array(size), 0, size, at)))
+      return read.filter(({ buffer, bytesRead }) => bytesRead === buffer.length).map(({ buffer }) => buffer)
     } finally {
       await handle.close()
     }

@@ -22,7 +22,8 @@ import { Chunks } from './chunks.ts'
 const MAX_PER_MAILBOX = 1024
 /** Everything in the answer to a read beside its envelopes. */
 const AROUND_READ = 42
-const MAX_PER_ANSWER = 255
+/** Of a file at most one chunk is small. Whoever lays a thousand small ones makes the disk look only so often. */
+const MAX_PER_ANSWER = 8
 /**
  * What one mailbox gives out in a day. A group of a hundred reads a file whole, some of them twice, and nobody can use up
  * the others' share of a small one.
@@ -100,8 +101,11 @@ export class Files {
     const end = waiting.findIndex((handle, i) => i === MAX_PER_ANSWER || !room.takes(this.shelf.labelOf(handle).size))
     const given = end < 0 ? waiting : waiting.slice(0, end)
     const next = place(given.at(-1)!)
-    const envelopes = await Promise.all(given.map((handle) => this.bytesOf(mailbox, handle)))
-    return { ...answer, more: given.length < waiting.length, next, envelopes: envelopes.filter((one) => one !== undefined) }
+    const pieces = given.flatMap((handle) => {
+      const pointer = this.boxes.bytesOf(handle)
+      return pointer ? [{ at: readPointer(pointer).at, size: this.shelf.labelOf(handle).size }] : []
+    })
+    return { ...answer, more: given.length < waiting.length, next, envelopes: await this.chunks.read(mailbox, pieces) }
   }
 
   /** A refusal code, or nothing once it is sure that no copy stays or comes back. */
@@ -157,11 +161,6 @@ export class Files {
     if (bytes > Math.max(LEAST_SHARE, FULL_READS * this.shelf.measure(mailbox).bytes)) return false
     this.given.bytes.set(name, bytes)
     return true
-  }
-
-  private async bytesOf(mailbox: Uint8Array, handle: Handle): Promise<Uint8Array | undefined> {
-    const pointer = this.boxes.bytesOf(handle)
-    return pointer && this.chunks.read(mailbox, readPointer(pointer).at, this.shelf.labelOf(handle).size)
   }
 
   private async drop(mailbox: Uint8Array, tags: readonly Uint8Array[], also: readonly Change[] = []): Promise<void> {

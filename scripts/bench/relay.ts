@@ -1,22 +1,24 @@
 /**
- * What one relay bears, on this machine: clients that one core serves, memory of a connection, and the cost of a poll
- * while the store grows. Takes about a minute and speaks to this machine only.
+ * What one relay bears, on this machine: clients that one core serves, memory of a connection, what it lays on the disk in a
+ * second, how long others wait while somebody attacks it, and the cost of a poll while the store grows. Takes some minutes
+ * and speaks to this machine only.
  */
 import { fork, spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { cpus, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { gConcat } from '../../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
-import { dayOf, FETCH_ENTRY_SIZE } from '../../src/wire/index.ts'
+import { dayOf, FETCH_ENTRY_SIZE, placeOf } from '../../src/wire/index.ts'
 import { Boxes } from '../../relay/boxes.ts'
-import { Caller, keyOf } from '../../relay/caller.ts'
-import { startRelay } from '../../relay/index.ts'
+import { Caller, dial, keyOf, TestFileBox } from '../../relay/caller.ts'
+import { startRelay, type Limits } from '../../relay/index.ts'
 import { Store } from '../../relay/store.ts'
 import type { Figures, Order } from './relay-clients.ts'
+import type { Attack, Load } from './relay-load.ts'
 import { heading, ms, quantile, row } from './table.ts'
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
@@ -25,28 +27,120 @@ const CONNECTIONS = 2 * CLIENTS
 const CROWDS = 4
 const SECONDS = 4
 const BOUND_MS = 250
+const ATTACKS: readonly Attack[] = [
+  'acknowledgements', 'registrations', 'polls', 'reads of a file', 'lists of a file', 'deposits of chunks',
+]
+const isPinned = !spawnSync('taskset', ['-V']).error
 
 heading('One relay')
 const folder = await mkdtemp(join(tmpdir(), 'zelna-bench-'))
 const children: ChildProcess[] = []
 try {
+  await coreInit()
   await load()
+  await writing('durable deposits', 'text', 6000, 'the bare store alone does')
+  await writing('chunks of files', 'chunk', 1500, 'a plain copy on the same disk does')
+  await attacks()
+  await cursor()
   await growth()
 } finally {
   for (const child of children) child.kill('SIGKILL')
   await rm(folder, { recursive: true })
 }
 
-async function load(): Promise<void> {
-  // One core for the relay with all its threads, the last one: the others are for the clients.
-  const isPinned = !spawnSync('taskset', ['-V']).error
+/** A program on one core with all its threads, the last one: the others are for the clients. */
+async function onOneCore(file: string, args: readonly string[]): Promise<{ child: ChildProcess; line: string }> {
   const pin = isPinned ? ['taskset', '-c', String(cpus().length - 1)] : []
-  const [command, ...args] = [
-    ...pin, process.execPath, '--import', 'tsx', here('../../relay/main.ts'), '--data', join(folder, 'load'), '--port', '0',
-  ]
-  const relay = spawn(command!, args, { stdio: ['ignore', 'pipe', 'inherit'] })
-  children.push(relay)
-  const [line] = (await once(createInterface(relay.stdout), 'line')) as [string]
+  const [command, ...rest] = [...pin, process.execPath, '--import', 'tsx', here(file), ...args]
+  const child = spawn(command!, rest, { stdio: ['ignore', 'pipe', 'inherit'] })
+  children.push(child)
+  const [line] = (await once(createInterface(child.stdout), 'line')) as [string]
+  return { child, line }
+}
+
+async function startOne(name: string, limits: Partial<Limits> = {}): Promise<{ child: ChildProcess; line: string }> {
+  const config = join(folder, `${name}.json`)
+  await writeFile(config, JSON.stringify({ data: join(folder, name), port: 0, limits }))
+  return onOneCore('../../relay/main.ts', ['--config', config])
+}
+
+async function startLoad(load: Load): Promise<ChildProcess> {
+  const child = fork(here('relay-load.ts'), { execArgv: ['--import', 'tsx'] })
+  children.push(child)
+  await wordOf(child)
+  child.send(load)
+  await wordOf(child)
+  return child
+}
+
+function endAll(): void {
+  for (const child of children.splice(0)) child.kill('SIGKILL')
+}
+
+/** What the relay confirms in a second, beside what the disk does without one. */
+async function writing(name: string, what: 'text' | 'chunk', count: number, beside: string): Promise<void> {
+  const { line: alone } = await onOneCore('relay-disk.ts', [what, String(count), join(folder, `disk-${what}`)])
+  const unlimited = 1e9
+  const { child: relay, line } = await startOne(`laying-${what}`, { requestsPerSecond: unlimited, signatureChecksPerSecond: unlimited })
+  const crowd = await Promise.all(Array.from({ length: CROWDS }, () => startLoad({ kind: 'lay', line, what, count: count / CROWDS })))
+  const [cpu, since] = [await cpuOf(relay), performance.now()]
+  await Promise.all(crowd.map((child) => {
+    child.send('go')
+    return wordOf(child)
+  }))
+  const took = (performance.now() - since) / 1000
+  const busy = ((await cpuOf(relay)) - cpu) / took
+  row(`${name} a second`, String(Math.round(count / took)), `${beside} ${Math.round(Number(alone))}; the relay used ${Math.round(busy * 100)} % of its core`)
+  endAll()
+}
+
+/** An ordinary client polls while eight connections ask for what costs most, each within its limits. */
+async function attacks(): Promise<void> {
+  for (const by of [undefined, ...ATTACKS]) {
+    const { line } = await startOne(`attack-${by ?? 'none'}`)
+    if (by) await startLoad({ kind: 'attack', line, by })
+    const caller = await Caller.connect(dial(line), keyOf(line))
+    const entry = new TestFileBox().entry(keyOf(line))
+    const waits: number[] = []
+    for (const end = performance.now() + SECONDS * 1000; performance.now() < end;) {
+      const since = performance.now()
+      await caller.mail({ kind: 'Fetch', entries: gConcat(...Array.from({ length: 18 }, () => entry)), padTo: 2043 })
+      waits.push(performance.now() - since)
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    }
+    row(by ? `a poll amid ${by} from 8 connections` : 'a poll of a relay at rest', ms(quantile(waits, 0.99)),
+      `99 of 100; the slowest ${ms(Math.max(...waits))}${by ? ', aim: 100 ms' : ''}`)
+    endAll()
+  }
+}
+
+/** One step of a reader through a mailbox that holds as many chunks as it may, near its end. */
+async function cursor(): Promise<void> {
+  const relay = await startRelay({ port: false, limits: { requestsPerSecond: 1e9, signatureChecksPerSecond: 1e9 } })
+  const caller = await Caller.connect(relay.connect(), keyOf(relay.line))
+  const today = dayOf(Date.now())
+  const cost = async (count: number, placesOnly: boolean): Promise<number> => {
+    const box = new TestFileBox()
+    for (let i = 0; i < count; i++) await caller.mail({ kind: 'Deposit', envelope: box.envelope(today, randomBytes(59_000)) })
+    const entries = gConcat(...Array.from({ length: 17 }, (_, i) => (i === 8 ? box : new TestFileBox()).entry(keyOf(relay.line))))
+    const after = placesOnly ? new Uint8Array(18) : placeOf(today, new Uint8Array(16).fill(count > 1 ? 0xf0 : 0))
+    let micros = Infinity
+    for (let round = 0; round < 5; round++) {
+      const before = process.cpuUsage()
+      for (let i = 0; i < 200; i++) await caller.mail({ kind: 'Read', placesOnly, after, entries, padTo: 60_011 })
+      const { user, system } = process.cpuUsage(before)
+      micros = Math.min(micros, (user + system) / 200)
+    }
+    return micros
+  }
+  const [full, single, list] = [await cost(1000, false), await cost(1, false), await cost(1000, true)]
+  row('a chunk read by place from a full mailbox', `${full.toFixed(0)} µs`,
+    `${single.toFixed(0)} µs from a mailbox with one chunk; the list of a full one ${list.toFixed(0)} µs; the reader's own work is in all`)
+  await relay.stop()
+}
+
+async function load(): Promise<void> {
+  const { child: relay, line } = await startOne('load')
   const crowds = Array.from({ length: CROWDS }, () => fork(here('relay-clients.ts'), { execArgv: ['--import', 'tsx'] }))
   children.push(...crowds)
   await Promise.all(crowds.map(wordOf))
@@ -80,7 +174,7 @@ async function load(): Promise<void> {
     served = CLIENTS * speed
   }
   row(`clients that ${isPinned ? 'one core' : 'this machine'} serves`, String(served), `aim: 2000, 99 of 100 polls within ${BOUND_MS} ms`)
-  for (const child of children.splice(0)) child.kill('SIGKILL')
+  endAll()
 }
 
 /** The next message of a child, or a failure when it ends first. */
@@ -105,7 +199,6 @@ async function cpuOf({ pid }: ChildProcess): Promise<number> {
 }
 
 async function growth(): Promise<void> {
-  await coreInit()
   const today = dayOf(Date.now())
   const data = join(folder, 'growth')
   let kept = 0
