@@ -10,7 +10,7 @@ export { compressImage, IMG_MAX_DIM, IMG_MIN_COMPRESS, IMG_Q } from './image/com
 export { AV_MAX, AV_MIMES, avCheckImage, avSniff, type AvatarMime } from './image/avatar.ts'
 
 // Drawing
-export { avcFree, avcResample, avcToBlob, type Surface } from './surface.ts'
+export { avcFree, avcResample, avcToBlob, canvasTampered, type Surface } from './surface.ts'
 
 // Videos
 export { stripVideoMeta, isVideoMetadataFree, type StripResult } from './strip/strip.ts'
@@ -23,3 +23,26 @@ export { VID_TH_RE, vidThB64, vidThBytes, vidThEncode } from './video/placeholde
 
 // Before a received file is saved
 export { confirmFileRisk, fileHeadBytes, fileRisk, fileRiskSender, fileSaveName, imgSaveName, type FileRisk } from './risk/gate.ts'
+
+// The photo editor, without its screen
+export { peIsBaked } from './editor/baked.ts'
+export { peBake, peMakeFile, peStripForFile, peVerify, type ContextKind, type SendNotices } from './editor/bake.ts'
+export { peComposite, peDrawPhotoLayer, peThumbFrom, type PhotoSource, type Pixelation } from './editor/composite.ts'
+export { peDecode, peResampleOriented } from './editor/decode.ts'
+export { cropOf, peAffine, peApplyM, peBlockOut, peInvertM, peMOut, peOutDims, type Affine } from './editor/geometry.ts'
+export {
+  canRedo, canUndo, historyMoved, peCommitOp, peCropLiveDiff, peLiveEdit, peNormRect, pePush, peSameOps, redoStep, undoStep,
+} from './editor/history.ts'
+export {
+  PE_CAPTION_MAX, PE_COLOR_KEYS, PE_COLORS, PE_FONT, PE_HIST, PE_MAX_PHOTOS, PE_MAX_SRC, PE_MIN_CROP, PE_Q, PE_TEXT_MAX, PE_THUMB, PE_WORK_LONG,
+  PE_ZMAX, type Preset, type Quality,
+} from './editor/limits.ts'
+export { peDrawAnnotations, peDrawArrow, peDrawText, peStrokePath } from './editor/marks.ts'
+export {
+  freePicture, peClampCrop, peClampText, peCropIsFull, peEdited, peErr, PeError, peL, peLineW, peMimeFor, peNewPhoto, peRelease,
+  type EditOp, type PePhoto, type Rect, type StrokeWidth,
+} from './editor/photo.ts'
+export { peBuildMask, pePixelatePreview, pePixLayer } from './editor/pixelate.ts'
+export {
+  closeSession, nextLoad, openSession, pe, peDirty, peIsOpen, peNewState, peSeq, type EditorContext, type PeState,
+} from './editor/session.ts'

@@ -12,8 +12,9 @@ export function surface(width: number, height: number): Surface {
   return typeof OffscreenCanvas === 'function' ? new OffscreenCanvas(width, height) : ports.surface(width, height)
 }
 
-export function contextOf(canvas: Surface): Context {
-  const context = (canvas as OffscreenCanvas).getContext('2d')
+/** `isRead`: its pixels will be asked for again and again. */
+export function contextOf(canvas: Surface, isRead = false): Context {
+  const context = (canvas as OffscreenCanvas).getContext('2d', isRead ? { willReadFrequently: true } : undefined)
   if (!context) throw new Error('no drawing context')
   context.imageSmoothingQuality = 'high'
   return context
@@ -54,4 +55,25 @@ export function avcResample(
   }
   while (w / 2 >= toWidth && h / 2 >= toHeight) drawTo(Math.max(toWidth, Math.round(w / 2)), Math.max(toHeight, Math.round(h / 2)))
   return drawTo(toWidth, toHeight)
+}
+
+let isTampered: boolean | undefined
+
+/**
+ * True when the browser gives back other pixels than were drawn, as some do against tracking. Whatever is encoded from a
+ * surface would then be noise.
+ */
+export function canvasTampered(): boolean {
+  if (isTampered !== undefined) return isTampered
+  try {
+    const canvas = surface(6, 6)
+    const context = contextOf(canvas, true)
+    context.fillStyle = 'rgb(123, 61, 201)'
+    context.fillRect(0, 0, 6, 6)
+    isTampered = String([...context.getImageData(2, 2, 1, 1).data.subarray(0, 3)]) !== '123,61,201'
+    avcFree(canvas)
+  } catch {
+    isTampered = true
+  }
+  return isTampered
 }

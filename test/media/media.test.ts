@@ -43,3 +43,15 @@ test('a photo of a phone held upright arrives upright, and one that needs nothin
     upright: 'left alone', turned: { clean: true, w: 200, h: 300, red: [true, false] },
   })
 })
+
+test('what was made unreadable is one colour a block, marks lie on top, and the file tells nothing', async () => {
+  expect(await page.evaluate(() => tools.bakedPhoto())).toEqual({
+    block: 1, beside: 2, marked: true, black: [0, 0, 0, 255], name: 'photo-2.jpg', isBaked: true, asFile: 'edited',
+  })
+})
+
+test('the editor works on an upright photo, and a tile of it leaves its edits alone', async () => {
+  expect(await page.evaluate(() => tools.uprightPhoto())).toEqual({
+    kind: 'jpeg', srcW: 200, srcH: 300, crop: { x: 0, y: 0, w: 200, h: 300 }, untouched: true, tile: [67, 100], red: [true, false],
+  })
+})

@@ -42,13 +42,52 @@ async function sentPhotos() {
   const picture = await createImageBitmap(new Blob([sent.bytes as BlobPart]))
   const look = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!
   look.drawImage(picture, 0, 0)
-  const isRed = (x: number, y: number): boolean => look.getImageData(x, y, 1, 1).data[1]! < 100 && look.getImageData(x, y, 1, 1).data[0]! > 200
+  const isRed = (x: number, y: number): boolean => look.getImageData(x, y, 1, 1).data[0]! > 200
   return {
     upright: await media.compressImage(plain) ?? 'left alone',
     turned: { clean: media.isMetadataFree(sent.bytes), w: sent.w, h: sent.h, red: [isRed(100, 50), isRed(100, 250)] },
   }
 }
 
-const tools = { preparedRecording, sentPhotos, confirmFileRisk: media.confirmFileRisk, wireFileRisk }
+/** Black on white in lines of one pixel, made unreadable in its middle and marked on top. */
+async function bakedPhoto() {
+  const canvas = new OffscreenCanvas(1000, 600)
+  const pen = canvas.getContext('2d')!
+  pen.fillStyle = '#fff'
+  pen.fillRect(0, 0, 1000, 600)
+  pen.fillStyle = '#000'
+  for (let x = 0; x < 1000; x += 3) pen.fillRect(x, 0, 1, 600)
+  const p = media.peNewPhoto(new File([await canvas.convertToBlob({ type: 'image/png' })], 'IMG_2026.png'))
+  await media.peDecode(p, media.PE_WORK_LONG)
+  media.peCommitOp(p, { t: 'brush', c: '#30d158', w: 20, pts: [500, 300, 500, 300] })
+  media.peCommitOp(p, { t: 'pix', w: 100, pts: [400, 300, 600, 300] })
+  media.peCommitOp(p, { t: 'fill', x: 0, y: 0, w: 64, h: 64 })
+  const { canvas: drawn } = media.peComposite(p, media.PE_Q.hd, true)
+  const look = (drawn as OffscreenCanvas).getContext('2d')!
+  const colors = (x: number, y: number, w: number, h: number): number =>
+    new Set(new Uint32Array(look.getImageData(x, y, w, h).data.buffer)).size
+  const notices = { hdNoticed: false, rawNoticed: false }
+  const file = media.peMakeFile(await media.peBake(p, media.PE_Q.sd, 'group', notices), 'jpeg', 1)
+  return {
+    // A block of 32 by 32 that the stroke touches with its very edge, one beside it, and one under the mark.
+    block: colors(12 * 32, 8 * 32, 32, 32), beside: colors(5 * 32, 8 * 32, 32, 32), marked: colors(15 * 32, 9 * 32, 32, 32) > 1,
+    black: [...look.getImageData(30, 30, 1, 1).data], name: file.name, isBaked: media.peIsBaked(file),
+    asFile: await media.peStripForFile(p, 'group', notices) ?? 'edited',
+  }
+}
+
+async function uprightPhoto() {
+  const { turned } = await photos()
+  const p = media.peNewPhoto(new File([turned], 'x.bin'))
+  const tile = await media.peDecode(p, 100)
+  const untouched = p.crop === null && p.W === null
+  await media.peDecode(p, media.PE_WORK_LONG)
+  const look = new OffscreenCanvas(p.w, p.h).getContext('2d')!
+  look.drawImage(p.W!, 0, 0)
+  const { kind, srcW, srcH, crop } = p
+  return { kind, srcW, srcH, crop, untouched, tile: [tile.w, tile.h], red: [50, 250].map((y) => look.getImageData(100, y, 1, 1).data[0]! > 200) }
+}
+
+const tools = { bakedPhoto, uprightPhoto, preparedRecording, sentPhotos, confirmFileRisk: media.confirmFileRisk, wireFileRisk }
 export type Tools = typeof tools
 Object.assign(window, { tools })

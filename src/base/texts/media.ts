@@ -13,6 +13,14 @@ export const media: TextTable = {
     en: 'The hidden data in this video could not be removed. It was not sent',
   },
 
+  'pe.hdChannel': {
+    ru: 'Канал не принимает такие большие фото: они уйдут в обычном качестве', en: 'The channel takes no photos this large: they go in standard quality',
+  },
+  'pe.rawChannel': {
+    ru: 'Файл фото слишком большой для канала: оно уйдёт сжатым', en: 'The photo’s file is too large for the channel: it goes compressed',
+  },
+  'feed.mediaTooBig': { ru: '«{name}» слишком большое для канала', en: '“{name}” is too large for the channel' },
+
   'files.recv': { ru: 'Файл от собеседника', en: 'A file that was sent to you' },
   'filerisk.title': { ru: 'Небезопасный файл', en: 'Unsafe file' },
   'filerisk.realtype': { ru: 'Тип: {type}', en: 'Type: {type}' },

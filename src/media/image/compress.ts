@@ -1,4 +1,4 @@
-import { avcFree, avcToBlob, contextOf, surface } from '../surface.ts'
+import { avcFree, avcToBlob, canvasTampered, contextOf, surface } from '../surface.ts'
 import { safeCreateImageBitmap } from './decode.ts'
 import type { Dims } from './dimensions.ts'
 import { imgKind } from './kind.ts'
@@ -18,7 +18,7 @@ const TYPES: Record<string, string> = {
 export async function compressImage(file: Blob): Promise<(Dims & { bytes: Uint8Array }) | undefined> {
   const declared = file.type.toLowerCase()
   const type = Object.hasOwn(TYPES, declared) ? TYPES[declared]! : undefined
-  if (!type) return undefined
+  if (!type || canvasTampered()) return undefined
   const picture = await safeCreateImageBitmap(file)
   if (!picture) return undefined
   try {

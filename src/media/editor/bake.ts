@@ -1,0 +1,93 @@
+/** From an edited photo to the bytes that are sent, and the proof on them: free of metadata, and of the size that was drawn. */
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { decodeDimsOk, imgDimsFromHeader } from '../image/dimensions.ts'
+import { imgKind, isWalkable } from '../image/kind.ts'
+import { isMetadataFree, stripImageMeta } from '../image/strip.ts'
+import { avcFree, avcToBlob, canvasTampered } from '../surface.ts'
+import { PE_BAKED } from './baked.ts'
+import { peComposite } from './composite.ts'
+import { PE_HD_DIM, PE_MAX_SRC, PE_SD_DIM, type Preset } from './limits.ts'
+import { peEdited, peErr, peMimeFor, type PePhoto } from './photo.ts'
+
+export type ContextKind = '1:1' | 'group' | 'channel' | 'saved' | 'none'
+type FileKind = 'jpeg' | 'png' | 'webp'
+
+/** What one send of a batch was told: each notice comes once. */
+export interface SendNotices {
+  hdNoticed: boolean
+  rawNoticed: boolean
+}
+
+const LADDER: readonly Preset[] = [
+  { dim: PE_HD_DIM, q: 0.85 }, { dim: PE_HD_DIM, q: 0.8 }, { dim: PE_HD_DIM, q: 0.75 },
+  { dim: PE_SD_DIM, q: 0.85 }, { dim: PE_SD_DIM, q: 0.75 }, { dim: PE_SD_DIM, q: 0.65 },
+]
+
+/** `channelMax` is what a channel takes, in bytes; other chats have no limit. */
+export async function peBake(p: PePhoto, Q: Preset, ctxKind: ContextKind, notices: SendNotices, channelMax = Infinity): Promise<Uint8Array> {
+  // Where the browser gives back other pixels than were drawn, the photo would leave as noise.
+  if (!p.W || canvasTampered()) throw peErr('bakeFail')
+  let bytes = await encode(p, Q)
+  if (ctxKind !== 'channel') return bytes
+  for (const step of Q.dim > PE_SD_DIM ? LADDER : LADDER.slice(-2)) {
+    if (bytes.length <= channelMax) break
+    if (step.dim < Q.dim && !notices.hdNoticed) {
+      notices.hdNoticed = true
+      toast(t('pe.hdChannel'))
+    }
+    bytes = await encode(p, step)
+  }
+  if (bytes.length <= channelMax) return bytes
+  toast(t('feed.mediaTooBig', { name: p.name }))
+  throw peErr('bakeFail')
+}
+
+async function encode(p: PePhoto, { dim, q }: Preset): Promise<Uint8Array> {
+  const { canvas, outW, outH } = peComposite(p, { dim }, true)
+  const encoded = await avcToBlob(canvas, 'image/jpeg', q)
+  avcFree(canvas)
+  if (encoded?.type !== 'image/jpeg') throw peErr('bakeFail')
+  // Encoders write the colour profile of the screen.
+  const bytes = stripImageMeta(new Uint8Array(await encoded.arrayBuffer()))
+  if (!peVerify(bytes, outW, outH)) throw peErr('verifyFail')
+  return bytes
+}
+
+export function peVerify(bytes: Uint8Array | null | undefined, outW: number, outH: number): boolean {
+  if (!bytes || bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8 || !isMetadataFree(bytes)) return false
+  const dims = imgDimsFromHeader(bytes)
+  return dims?.w === outW && dims.h === outH
+}
+
+/** The untouched photo with its own pixels; nothing when it cannot leave so, and is better baked. */
+export async function peStripForFile(
+  p: PePhoto, ctxKind: ContextKind, notices: SendNotices, channelMax = Infinity,
+): Promise<{ bytes: Uint8Array; kind: FileKind } | undefined> {
+  const { kind } = p
+  if (!isWalkable(kind) || p.orient !== 1 || p.anim || peEdited(p) || p.file.size > PE_MAX_SRC) return undefined
+  const source = await p.file.arrayBuffer().catch(() => undefined)
+  const bytes = source && stripImageMeta(new Uint8Array(source), { strict: true })
+  if (!bytes || !isMetadataFree(bytes) || !decodeDimsOk(bytes) || imgKind(bytes) !== kind) return undefined
+  if (hasWideColors(new Uint8Array(source), bytes.length)) return undefined
+  if (ctxKind === 'channel' && bytes.length > channelMax) {
+    if (!notices.rawNoticed) toast(t('pe.rawChannel'))
+    notices.rawNoticed = true
+    return undefined
+  }
+  return { bytes, kind }
+}
+
+/** Without its profile such a photo turns dull; drawn anew it keeps its colours. The profile's name stands near the file's start. */
+function hasWideColors(source: Uint8Array, cleanLength: number): boolean {
+  const coloured = stripImageMeta(source, { keepColor: true })
+  return coloured.length !== cleanLength && !String.fromCharCode(...coloured.subarray(0, 4096)).replaceAll('\0', '').includes('sRGB')
+}
+
+/** Under a name that tells neither when nor as which of many it was taken. */
+export function peMakeFile(bytes: Uint8Array, kind: FileKind, idx: number): File {
+  const name = `photo${idx ? `-${idx + 1}` : ''}.${kind === 'jpeg' ? 'jpg' : kind}`
+  const file = new File([bytes as BlobPart], name, { type: peMimeFor(kind) })
+  PE_BAKED.add(file)
+  return file
+}
