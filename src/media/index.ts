@@ -6,7 +6,7 @@ export { isMetadataFree, stripImageMeta, type StripOptions } from './image/strip
 export { imgKind, type ImageKind } from './image/kind.ts'
 export { decodeDimsOk, imgDimsFromHeader, MAX_DECODE_MP, type Dims } from './image/dimensions.ts'
 export { imageDims, safeCreateImageBitmap } from './image/decode.ts'
-export { compressImage, IMG_MAX_DIM, IMG_MIN_COMPRESS, IMG_Q } from './image/compress.ts'
+export { compressImage, IMG_MAX_DIM, IMG_MIN_COMPRESS, IMG_Q, photoAsJpeg, type Redrawn } from './image/compress.ts'
 export { AV_MAX, AV_MIMES, avCheckImage, avSniff, type AvatarMime } from './image/avatar.ts'
 
 // Drawing

@@ -55,3 +55,7 @@ test('the editor works on an upright photo, and a tile of it leaves its edits al
     kind: 'jpeg', srcW: 200, srcH: 300, crop: { x: 0, y: 0, w: 200, h: 300 }, untouched: true, tile: [67, 100], red: [true, false],
   })
 })
+
+test('a photo that only a decoder can clean leaves as a clean JPEG', async () => {
+  expect(await page.evaluate(() => tools.avifPhoto())).toEqual({ kind: 'jpeg', clean: true, w: 32, h: 32, other: 'none' })
+})

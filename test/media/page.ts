@@ -49,6 +49,22 @@ async function sentPhotos() {
   }
 }
 
+/** A red AVIF of 32 by 32 pixels, with the place where it was taken. */
+const AVIF = `
+  AAAAIGZ0eXBhdmlmAAAAAGF2aWZtaWYxbWlhZk1BMUIAAAE2bWV0YQAAAAAAAAAvaGRscgAAAAAAAAAAcGljdAAAAAAAAAAAAAAAAFBpY3R1cmVIYW5kbGVy
+  AAAAAA5waXRtAAAAAAABAAAALGlsb2MAAAAARAAAAgABAAAAAQAAAgQAAAAcAAIAAAABAAABXgAAAKYAAAA9aWluZgAAAAAAAgAAABppbmZlAgAAAAABAABh
+  djAxQ29sb3IAAAAAFWluZmUCAAABAAIAAEV4aWYAAAAAGmlyZWYAAAAAAAAADmNkc2MAAgABAAEAAABqaXBycAAAAEtpcGNvAAAAFGlzcGUAAAAAAAAAIAAA
+  ACAAAAAQcGl4aQAAAAADCAgIAAAADGF2MUOBAAwAAAAAE2NvbHJuY2x4AAIAAgACAAAAABdpcG1hAAAAAAAAAAEAAQQBAoMEAAAAym1kYXQAAAAGRXhpZgAA
+  TU0AKgAAAAgABQEaAAUAAAABAAAASgEbAAUAAAABAAAAUgEoAAMAAAABAAIAAAITAAMAAAABAAEAAIglAAQAAAABAAAAWgAAAAAAAABIAAAAAQAAAEgAAAAB
+  AAMAAAABAAAABAIDAAAAAQACAAAAAk4AAAAAAgAFAAAAAwAAAIQAAAAAAAAANAAAAAEAAAAeAAAAAQAAAAAAAAABCgYYET/2wCAyEhoAAABQAAAAAuXYNWxb
+  FPsGbg==`
+
+async function avifPhoto() {
+  const file = new Blob([Uint8Array.from(atob(AVIF), (letter) => letter.charCodeAt(0))])
+  const { bytes, w, h } = (await media.photoAsJpeg(file))!
+  return { kind: media.imgKind(bytes), clean: media.isMetadataFree(bytes), w, h, other: await media.photoAsJpeg(new Blob(['GIF89a and more'])) ?? 'none' }
+}
+
 /** Black on white in lines of one pixel, made unreadable in its middle and marked on top. */
 async function bakedPhoto() {
   const canvas = new OffscreenCanvas(1000, 600)
@@ -88,6 +104,6 @@ async function uprightPhoto() {
   return { kind, srcW, srcH, crop, untouched, tile: [tile.w, tile.h], red: [50, 250].map((y) => look.getImageData(100, y, 1, 1).data[0]! > 200) }
 }
 
-const tools = { bakedPhoto, uprightPhoto, preparedRecording, sentPhotos, confirmFileRisk: media.confirmFileRisk, wireFileRisk }
+const tools = { avifPhoto, bakedPhoto, uprightPhoto, preparedRecording, sentPhotos, confirmFileRisk: media.confirmFileRisk, wireFileRisk }
 export type Tools = typeof tools
 Object.assign(window, { tools })

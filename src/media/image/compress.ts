@@ -1,3 +1,4 @@
+/** Photos drawn anew before they are sent: smaller, upright, and without anything their camera wrote. */
 import { avcFree, avcToBlob, canvasTampered, contextOf, surface } from '../surface.ts'
 import { safeCreateImageBitmap } from './decode.ts'
 import type { Dims } from './dimensions.ts'
@@ -10,37 +11,61 @@ export const IMG_Q = 0.82
 /** What is smaller and needs no smaller size is left alone. */
 export const IMG_MIN_COMPRESS = 900 * 1024
 
+export type Redrawn = Dims & { bytes: Uint8Array }
+
 const TYPES: Record<string, string> = {
   'image/jpeg': 'image/jpeg', 'image/jpg': 'image/jpeg', 'image/webp': 'image/webp', 'image/png': 'image/png',
 }
 
-/** A large photo in its own format, drawn anew and so without any metadata; nothing when the file is better sent stripped. */
-export async function compressImage(file: Blob): Promise<(Dims & { bytes: Uint8Array }) | undefined> {
+/** A large photo in its own format; nothing when the file is better sent stripped. */
+export async function compressImage(file: Blob): Promise<Redrawn | undefined> {
   const declared = file.type.toLowerCase()
   const type = Object.hasOwn(TYPES, declared) ? TYPES[declared]! : undefined
-  if (!type || canvasTampered()) return undefined
-  const picture = await safeCreateImageBitmap(file)
+  if (!type) return undefined
+  try {
+    const drawn = await redraw(file, type, async (scale) => scale === 1 && file.size < IMG_MIN_COMPRESS && await isUpright(file))
+    return drawn && drawn.bytes.length >= file.size && await isUpright(file) ? undefined : drawn
+  } catch {
+    return undefined
+  }
+}
+
+/** A photo in a format that only a decoder can clean (HEIC, AVIF, TIFF), as JPEG; nothing where this browser has none. */
+export async function photoAsJpeg(file: Blob): Promise<Redrawn | undefined> {
+  try {
+    const kind = imgKind(new Uint8Array(await file.slice(0, 16).arrayBuffer()))
+    return kind === 'heif' || kind === 'tiff' ? await redraw(file, 'image/jpeg') : undefined
+  } catch {
+    return undefined
+  }
+}
+
+async function redraw(file: Blob, type: string, isFine?: (scale: number) => Promise<boolean>): Promise<Redrawn | undefined> {
+  const picture = canvasTampered() ? undefined : await safeCreateImageBitmap(file)
   if (!picture) return undefined
   try {
     const scale = Math.min(1, IMG_MAX_DIM / Math.max(picture.width, picture.height))
-    if (scale === 1 && file.size < IMG_MIN_COMPRESS && !(await isTurned(file))) return undefined
+    if (await isFine?.(scale)) return undefined
     const [w, h] = [picture.width, picture.height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number]
     const canvas = surface(w, h)
-    contextOf(canvas).drawImage(picture, 0, 0, w, h)
+    const pen = contextOf(canvas)
+    if (type === 'image/jpeg') {
+      // It has no transparency: what shows through would turn black.
+      pen.fillStyle = '#fff'
+      pen.fillRect(0, 0, w, h)
+    }
+    pen.drawImage(picture, 0, 0, w, h)
     const encoded = await avcToBlob(canvas, type, IMG_Q)
     avcFree(canvas)
-    if (encoded?.type !== type || (encoded.size >= file.size && !(await isTurned(file)))) return undefined
     // Some encoders add the colour profile of the screen.
-    return { bytes: stripImageMeta(new Uint8Array(await encoded.arrayBuffer())), w, h }
-  } catch {
-    return undefined
+    return encoded?.type === type ? { bytes: stripImageMeta(new Uint8Array(await encoded.arrayBuffer())), w, h } : undefined
   } finally {
     picture.close()
   }
 }
 
 /** Stripped of its orientation, a photo taken sideways would arrive lying down. Drawn anew it stands. */
-async function isTurned(file: Blob): Promise<boolean> {
+async function isUpright(file: Blob): Promise<boolean> {
   const bytes = new Uint8Array(await file.arrayBuffer())
-  return imgOrientation(bytes, imgKind(bytes)) > 1
+  return imgOrientation(bytes, imgKind(bytes)) === 1
 }
