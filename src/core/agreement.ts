@@ -64,7 +64,7 @@ export function begin(own: Account, peer: Bundle, first: First): { initial: Init
       ext: padExt(writeExt(records), INITIAL_EXT_LENGTH),
       frame: NOTHING,
     }
-    const started = keep(beginSession({ root, seed, parties: digestOf(initial, peer) }, peer.prekey))
+    const started = keep(beginSession({ root, seed, parties: digestOf(initial, peer), peer: peer.identity }, peer.prekey))
     const { data: frame, session } = sealNext(started, first.text)
     return { initial: { ...initial, frame }, session }
   })
@@ -87,7 +87,7 @@ export function accept(own: Account, initial: Initial): Moved {
       ...(oneTime ? [keep(x25519(oneTime.secret, initial.eph))] : []),
       ...(initial.kem ? [keep(kemDecapsulate(pqSeed!, initial.kem.ciphertext))] : []),
     ], keep)
-    return joinSession({ ...keys, parties: digestOf(initial, own) }, prekey, initial.frame)
+    return joinSession({ ...keys, parties: digestOf(initial, own), peer: initial.sender }, prekey, initial.frame)
   })
 }
 

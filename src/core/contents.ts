@@ -1,7 +1,8 @@
 /** What a seal holds: a frame of a session, or the initial that begins one. */
-import { gConcat } from '../base/bytes.ts'
+import { gConcat, NOTHING } from '../base/bytes.ts'
 import { bigEndian, bytes, decode, encode, fixed, MAX_ENVELOPE, optional, record, variants, type ValueOf } from '../wire/index.ts'
-import { KEM_CIPHERTEXT_LENGTH, KEM_PUBLIC_LENGTH } from './binding.ts'
+import { KEM_CIPHERTEXT_LENGTH, KEM_PUBLIC_LENGTH, sha256 } from './binding.ts'
+import { LABELS } from './labels.ts'
 
 /**
  * Session-control records fill one length on every frame, and another one on every initial, so that none of them shows in
@@ -44,6 +45,9 @@ export type Message = Extract<Content, { kind: 'Message' }>
 export type Initial = Extract<Content, { kind: 'Initial' }>
 
 export const writeContent = (content: Content): Uint8Array => encode(layout, content)
+/** Of all that travels beside a session's frame, and of the box it lies in: the frame vouches for it. */
+export const besideDigest = (box: Uint8Array, message: Message): Uint8Array =>
+  sha256(LABELS.beside, box, writeContent({ ...message, frame: NOTHING }))
 /** Views. Zeros behind the content are padding. */
 export const readContent = (from: Uint8Array): Content => decode(layout, from)
 

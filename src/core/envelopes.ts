@@ -1,10 +1,10 @@
 /** Envelope intake: what a relay handed out, taken apart step by step, nothing consumed before `env_accept`. */
-import { bytesEq, NOTHING } from '../base/bytes.ts'
+import { bytesEq, gConcat, NOTHING } from '../base/bytes.ts'
 import { boxOf, envelopeId } from '../wire/index.ts'
 import { Account } from './accounts.ts'
 import { accept, replyRoute } from './agreement.ts'
 import { sha256, started } from './binding.ts'
-import { readContent, readInitial, type Initial } from './contents.ts'
+import { besideDigest, readContent, readInitial, type Initial } from './contents.ts'
 import type { BoxForm } from './key-schedule.ts'
 import { directionOf, mailboxOf } from './mailboxes.ts'
 import { result, type CoreResult } from './objects.ts'
@@ -41,7 +41,7 @@ export interface RecvInit extends CoreResult {
 }
 
 export interface EnvMsg extends CoreResult {
-  /** To be acted on only once `message` has opened. */
+  /** To be acted on only once `message` has opened: it vouches for all the rest. */
   readonly ext: Uint8Array
   readonly message: Uint8Array
   readonly refreshGen: number
@@ -107,7 +107,7 @@ export function env_message(account: Uint8Array, envelope: Uint8Array): EnvMsg {
   if (inside.kind !== 'Message') throw new Error('core: not a session envelope')
   return result<EnvMsg>('EnvMsg', {
     ext: inside.ext.slice(),
-    message: inside.frame.slice(),
+    message: gConcat(inside.frame, besideDigest(boxOf(envelope), inside)),
     refreshGen: inside.refresh?.generation ?? 0,
     refreshKey: inside.refresh?.key.slice() ?? NOTHING,
   })

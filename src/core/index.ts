@@ -94,7 +94,24 @@ export type { WatchSet } from './watch.ts'
 export { File2Hash, File2In, File2Out, file2_box_chunks, file2_chunk_data, file2_chunks, file2_max, file2_new } from './files.ts'
 export type { File2Answer, File2Chunk } from './files.ts'
 
-// Older files (file_*), channels (feed_*, req_purge_feed) and calls (call_*) move in here with their features.
+// Channels
+export {
+  feed_beacon_secret, feed_beacon_tok, feed_blob_chunk_size, feed_blob_ref_parse, feed_blob_seal, feed_card, feed_card_decode,
+  feed_card_encode, feed_create, feed_epoch, feed_id_of_secret, feed_inline_max, feed_item_hash_of, feed_item_index, feed_item_key,
+  feed_item_open, feed_item_open_key, feed_item_prev, feed_item_verify_ok, feed_locator, feed_locator_pub, feed_max_blob_chunks,
+  feed_media_max, feed_open_blob_chunk, feed_owner_fast_forward, feed_owner_next_i, feed_post_decode, feed_sign_pub_of_secret,
+  feed_verify_head_ok, FeedPostBuilder, req_purge_feed,
+} from './feeds.ts'
+export type { FeedBlobRef, FeedBlobResult, FeedCardInfo, FeedNew, FeedPostResult, FeedPostView } from './feeds.ts'
+
+// Calls
+export {
+  call_close, call_conduit, call_frame_req, call_glare_cmp, call_offer_accept, call_offer_create, call_offer_finalize, call_recv_key,
+  call_relay_ladder, call_send_rekey,
+} from './calls.ts'
+export type { CallCreate, CallKeys, RecvKey } from './calls.ts'
+
+// Older files (file_*) move in here with their feature.
 
 // For the relay: the answering side of the channel, and the checks behind every right it grants
 export { acceptNoise } from './noise.ts'

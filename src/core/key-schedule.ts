@@ -16,7 +16,8 @@
  *  Frames: Double Ratchet. A starts on `root` and B.prekey. A side steps when it sees a new ratchet key of the other.
  *    root, chain  = HKDF(X25519(own ratchet key, theirs), root, RATCHET), 32 bytes each
  *    message key  = HMAC(chain, 1)        next chain = HMAC(chain, 2)
- *    frame        = header | nonce | AEAD(message key, nonce, text, parties | header)
+ *    frame        = header | nonce | AEAD(message key, nonce, text, parties | header | beside)
+ *    beside       = H(BESIDE | box id | sender, records and renewed key as they stand beside the frame); none in an initial
  *    The nonce is random although each message key serves once: if a device seals twice from one saved state, which a
  *    restored backup can do, the texts stay secret.
  *

@@ -31,6 +31,17 @@ export const LABELS = {
   fileDeposit: label('File/deposit'),
   fileErase: label('File/erase'),
 
+  // Channels: feeds.ts shows what comes from what.
+  feedPost: label('Feed/post'),
+  feedBeacon: label('Feed/beacon'),
+
+  // Calls: calls.ts shows what comes from what.
+  callRoot: label('Call/root'),
+  callEpoch: label('Call/epoch'),
+  callConduit: label('Call/conduit'),
+  callRanking: label('Call/ranking'),
+  callScore: label('Call/score'),
+
   // Sessions: key-schedule.ts shows what comes from what.
   agreement: label('Session/agreement'),
   parties: label('Session/parties'),
@@ -40,6 +51,7 @@ export const LABELS = {
   mailBoxes: label('Session/mail-boxes'),
   constantBox: label('Session/constant-box'),
   acknowledgement: label('Session/acknowledgement'),
+  beside: label('Session/beside'),
   bell: label('Session/bell'),
   replyRoute: label('Session/reply-route'),
   classicalSeal: label('Seal/classical'),

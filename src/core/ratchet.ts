@@ -2,8 +2,8 @@
  * The state of one pairwise session as one opaque byte string, and its two moves: sealing the next frame and opening one.
  * A move never changes the state it was given; whoever keeps the old one after a success can lose frames.
  */
-import { bytesEq, gConcat } from '../base/bytes.ts'
-import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, type ValueOf } from '../wire/index.ts'
+import { bytesEq, gConcat, NOTHING } from '../base/bytes.ts'
+import { bigEndian, bytes, encode, fixed, list, optional, Reader, record, u32, type Field, type ValueOf } from '../wire/index.ts'
 import { aeadOpen, aeadSeal, NONCE_LENGTH, randomBytes, TAG_LENGTH, x25519, x25519Public } from './binding.ts'
 import { blob } from './blobs.ts'
 import { messageKey, nextChain, ratchetKeys } from './key-schedule.ts'
@@ -22,6 +22,15 @@ const MAX_TURNS = 1000
 const key = fixed(32)
 const SKIPPED_SIZE = 36
 
+/** The last field: sessions from before it was there end without it. */
+const peerIdentity: Field<Uint8Array | undefined> = {
+  least: 0,
+  write(to, value) {
+    if (value) to.raw(value)
+  },
+  read: (from) => (from.left ? from.take(32) : undefined),
+}
+
 const layout = record({
   seed: key,
   parties: key,
@@ -38,6 +47,7 @@ const layout = record({
   turns: u32,
   /** By receiving chain, oldest first: pairs of a frame number and its message key, rising. */
   skipped: list(record({ peerPublic: key, turn: u32, keys: bytes(MAX_SKIPPED * SKIPPED_SIZE) }), MAX_SKIPPED),
+  peer: peerIdentity,
 })
 type State = ValueOf<typeof layout>
 const { read, write } = blob('session', layout)
@@ -55,10 +65,17 @@ export interface Moved {
 /** Never changes while the session lives. A view. */
 export const seedOf = (session: Uint8Array): Uint8Array => read(session).seed
 
+/** What stays the same while the session lives: two secrets that only these two people share, and who the other one is. Views. */
+export function sharedOf(session: Uint8Array): Pick<State, 'seed' | 'parties' | 'peer'> {
+  const { seed, parties, peer } = read(session)
+  return { seed, parties, peer }
+}
+
 interface Start {
   seed: Uint8Array
   root: Uint8Array
   parties: Uint8Array
+  peer: Uint8Array
 }
 
 const fresh = { sending: undefined, receiving: undefined, sent: 0, sentBefore: 0, received: 0, turns: 0, skipped: [] }
@@ -77,17 +94,21 @@ export function beginSession(start: Start, peerPrekey: Uint8Array): Uint8Array {
 export function joinSession(start: Start, prekey: { secret: Uint8Array; publicKey: Uint8Array }, frame: Uint8Array): Moved {
   return withSecrets((keep) => {
     const { secret: ownSecret, publicKey: ownPublic } = prekey
-    return openFrame({ ...fresh, ...start, ownSecret, ownPublic, peerPublic: ownPublic }, frame, keep)
+    return openFrame({ ...fresh, ...start, ownSecret, ownPublic, peerPublic: ownPublic }, frame, NOTHING, keep)
   })
 }
 
-export function sealNext(session: Uint8Array, text: Uint8Array): Moved {
+/**
+ * `beside` is a digest of what travels with the frame inside the seal: the seal's key is older than the frame's, and whoever
+ * has only that one must not be able to change it. An initial vouches for its own frame and has none.
+ */
+export function sealNext(session: Uint8Array, text: Uint8Array, beside: Uint8Array = NOTHING): Moved {
   return withSecrets((keep) => {
     const state = read(session)
     if (!state.sending) throw new Error('core: not a readable session')
     const head = encode(header, { ratchetKey: state.ownPublic, before: state.sentBefore, number: state.sent })
     const nonce = randomBytes(NONCE_LENGTH)
-    const sealed = aeadSeal(keep(messageKey(state.sending)), nonce, text, gConcat(state.parties, head))
+    const sealed = aeadSeal(keep(messageKey(state.sending)), nonce, text, gConcat(state.parties, head, beside))
     return {
       data: gConcat(head, nonce, sealed),
       session: write({ ...state, sending: keep(nextChain(state.sending)), sent: state.sent + 1 }),
@@ -96,18 +117,18 @@ export function sealNext(session: Uint8Array, text: Uint8Array): Moved {
 }
 
 /** Throws when the frame is not of this session, was opened before, or its key is gone; the given state stays good. */
-export const openNext = (session: Uint8Array, frame: Uint8Array): Moved =>
-  withSecrets((keep) => openFrame(read(session), frame, keep))
+export const openNext = (session: Uint8Array, frame: Uint8Array, beside: Uint8Array): Moved =>
+  withSecrets((keep) => openFrame(read(session), frame, beside, keep))
 
 export const withoutSkipped = (session: Uint8Array): Uint8Array => write({ ...read(session), skipped: [] })
 
-function openFrame(before: State, frame: Uint8Array, keep: Keep): Moved {
+function openFrame(before: State, frame: Uint8Array, beside: Uint8Array, keep: Keep): Moved {
   if (frame.length < FRAME_OVERHEAD) throw new Error('core: not a frame')
   const head = frame.subarray(0, header.least)
   const { ratchetKey, before: chainLength, number } = header.read(new Reader(head))
   const openWith = (frameKey: Uint8Array) => {
     const nonce = frame.subarray(header.least, header.least + NONCE_LENGTH)
-    return aeadOpen(frameKey, nonce, frame.subarray(header.least + NONCE_LENGTH), gConcat(before.parties, head))
+    return aeadOpen(frameKey, nonce, frame.subarray(header.least + NONCE_LENGTH), gConcat(before.parties, head, beside))
   }
 
   const late = before.skipped.find(({ peerPublic }) => bytesEq(peerPublic, ratchetKey))

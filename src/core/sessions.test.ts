@@ -1,12 +1,14 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { NOTHING } from '../base/bytes.ts'
 import { seeded } from '../../test/seeded.ts'
-import { FRAME_EXT_LENGTH } from './contents.ts'
+import { Account } from './accounts.ts'
+import { FRAME_EXT_LENGTH, readContent, writeContent } from './contents.ts'
 import { env_message, env_peek } from './envelopes.ts'
 import {
   accept, acquainted, envelopeOf, initiate, NOW, person, read, write, type Person,
 } from './people.fixture.ts'
 import { rotate_spk_force } from './prekeys.ts'
+import { seal, unseal } from './seal.ts'
 import {
   session_clear_skipped, session_decrypt, session_encrypt, session_recv_mailbox, session_seed, session_sid, set_delivery_v2,
 } from './sessions.ts'
@@ -218,4 +220,22 @@ test('my post-quantum key rides along only together with its generation; the rec
     const without = write(a, text(''), { refresh })
     expect([without.refreshed, env_message(b.account, envelopeOf(without.request)).refreshKey.length]).toEqual([false, 0])
   }
+})
+
+test('who can open the seal and not the frame changes nothing beside it, and lays it in no other box', () => {
+  const [a, b] = acquainted()
+  const [first, second] = [write(a, text('first'), { ext: Uint8Array.of(1, 1, 7) }), write(a, text('second'))]
+  const boxes = [0, 1].map((n) => session_recv_mailbox(b.session, a.sign, b.sign, n))
+  const envelope = envelopeOf(first.request)
+  const inside = readContent(unseal(new Account(b.account), envelope).content)
+  const again = (box: Uint8Array, change = {}) =>
+    seal(box, writeContent({ ...inside, ...change } as typeof inside), { dh: a.peer!.dh, pq: NOTHING, pqGeneration: 0 })
+  const forged = [
+    again(boxes[0]!, { ext: new Uint8Array(FRAME_EXT_LENGTH) }),
+    again(boxes[0]!, { refresh: { generation: 9, key: new Uint8Array(1184) } }),
+    again(boxes[1]!),
+  ]
+  for (const bad of forged) expect(() => read(b, bad)).toThrow()
+  expect(read(b, again(boxes[0]!))).toEqual(text('first'))
+  expect(read(b, envelopeOf(second.request))).toEqual(text('second'))
 })

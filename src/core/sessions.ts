@@ -1,8 +1,8 @@
 /** Established sessions: sealing one frame into a ready deposit, opening one, and what the client asks of a session. */
-import { NOTHING } from '../base/bytes.ts'
+import { gConcat, NOTHING } from '../base/bytes.ts'
 import { encodeRequest } from '../wire/index.ts'
 import { started } from './binding.ts'
-import { FRAME_EXT_LENGTH, padExt, writeContent } from './contents.ts'
+import { besideDigest, FRAME_EXT_LENGTH, padExt, writeContent, type Message } from './contents.ts'
 import { bellTag, sessionId, type BoxForm } from './key-schedule.ts'
 import { kit, layFrame, type WaitingFrame } from './mail-frames.ts'
 import { directionOf, mailboxOf, type Mailbox } from './mailboxes.ts'
@@ -63,22 +63,31 @@ function sealFrame(out: Outgoing): SendMsg {
   const { to, nowMs } = out
   return withSecrets((keep) => {
     const mailbox = (form: BoxForm, counter: bigint) => mailboxToPeer(out, form, counter, keep)
-    const { data: frame, session } = sealNext(out.session, out.text)
     // A key without its generation would make the peer seal what I cannot open.
     const refresh = out.refresh?.key.length && out.refresh.generation ? out.refresh : undefined
-    const content = writeContent({ kind: 'Message', sender: out.mySign, ext: padExt(out.ext, FRAME_EXT_LENGTH), refresh, frame })
-    const deposit = (box: Uint8Array, receiver: Receiver, bell?: Uint8Array) =>
+    const message: Message = { kind: 'Message', sender: out.mySign, ext: padExt(out.ext, FRAME_EXT_LENGTH), refresh, frame: NOTHING }
+    const sealFor = (box: Uint8Array) => {
+      const { data: frame, session } = sealNext(out.session, out.text, besideDigest(box, message))
+      return { content: writeContent({ ...message, frame }), session }
+    }
+    const deposit = (box: Uint8Array, content: Uint8Array, receiver: Receiver, bell?: Uint8Array) =>
       encodeRequest({ kind: 'Deposit', inbox: false, days: DEPOSIT_DAYS, envelope: seal(box, content, receiver, bell) })
 
     const hybrid = to.pq.length > 0
     const { id, key, seed } = mailbox(deliveryV2 ? 'mail' : 'deposit', out.counter)
+    const { content, session } = sealFor(id)
+    /** The same frame number, so that the receiver takes one of the two. */
+    const copy = () => {
+      const box = mailbox('constant', 0n).id
+      return deposit(box, sealFor(box).content, { ...to, pq: NOTHING })
+    }
     const bell = out.bellKey && bellTag(out.bellKey, id)
     const waiting: WaitingFrame = { mailboxSeed: seed, peerDh: to.dh, content, bell, hybrid }
     return result<SendMsg>('SendMsg', {
       kit2: deliveryV2 ? kit.write(waiting) : NOTHING,
-      legacyRequest: out.legacy ? deposit(mailbox('constant', 0n).id, { ...to, pq: NOTHING }) : NOTHING,
+      legacyRequest: out.legacy ? copy() : NOTHING,
       refreshed: !!refresh,
-      request: deliveryV2 ? layFrame(waiting, to, nowMs, key) : deposit(id, to, bell),
+      request: deliveryV2 ? layFrame(waiting, to, nowMs, key) : deposit(id, content, to, bell),
       session,
       usedHybrid: hybrid,
     })
@@ -119,10 +128,17 @@ export function send_message(
 
 const moved = ({ data, session }: Moved): CryptResult => result<CryptResult>('CryptResult', { data, session })
 
-export const session_encrypt = (session: Uint8Array, plaintext: Uint8Array): CryptResult => moved(sealNext(session, plaintext))
+/** Behind a frame, its reader finds the digest of what came beside it; here nothing does. */
+const ALONE = new Uint8Array(32)
 
-/** Each frame opens once. When it fails, the session that was passed in stays good. */
-export const session_decrypt = (session: Uint8Array, message: Uint8Array): CryptResult => moved(openNext(session, message))
+export function session_encrypt(session: Uint8Array, plaintext: Uint8Array): CryptResult {
+  const { data, session: next } = sealNext(session, plaintext, ALONE)
+  return moved({ data: gConcat(data, ALONE), session: next })
+}
+
+/** Takes what `env_message` gives. Each frame opens once. When it fails, the session that was passed in stays good. */
+export const session_decrypt = (session: Uint8Array, message: Uint8Array): CryptResult =>
+  moved(openNext(session, message.subarray(0, -ALONE.length), message.subarray(-ALONE.length)))
 
 /** Both sides have the same, for as long as the session lives; a replayed initial gives it again. */
 export const session_seed = (session: Uint8Array): Uint8Array => seedOf(session).slice()
