@@ -448,8 +448,31 @@ export interface OpenedFrame {
 export type PendingFirst = Hex | { req: Hex; own: string; q?: Hex; out?: 1; sent?: boolean }
 
 export interface GroupRecord {
+  id: Hex
+  name: string
+  /** Who alone writes the chain; unknown until its first event came. */
+  creator: PeerKey | null
+  /** The chain as it was signed, without a gap from 0 on. */
+  log: { seq: number; hash: Hex; wire: Hex }[]
+  headSeq: number
+  headHash: Hex
+  /** Derived from the chain and the two tables below, never edited. The creator stands first. */
+  roster: PeerKey[]
+  roles: Record<PeerKey, number>
+  left: Record<PeerKey, { wire: Hex; leaveHeadSeq: number }>
+  invited: Record<PeerKey, { wire: Hex; inviterHex: PeerKey; inviteHeadSeq: number; ts: number; payload: Hex }>
+  invitePolicy: number
+  myRole: 'invited' | 'member' | 'creator' | null
   messages: Message[]
-  [field: string]: unknown
+  lamport: number
+  /** The last counter of an own message. */
+  sendCtr: number
+  unread: number
+  forkSeen: boolean
+  /** The latest counters heard from each member, rising. */
+  recvCtr: Record<PeerKey, number[]>
+  wiped?: true
+  disappearTtl?: number
 }
 
 export interface ChannelRecord {

@@ -198,7 +198,7 @@ describe('a disappearing message', () => {
 it('a full store sheds what can be had again, and nothing else', async () => {
   chat(60, (i) => (i < 10 ? { expiry: now() + DAY } : {}))
   state.myKey = 'me'
-  const group = (more: object) => ({ messages: Array.from({ length: 80 }, (_, i) => line(i)), log: [1, 2], ...more })
+  const group = (more: object) => ({ messages: Array.from({ length: 80 }, (_, i) => line(i)), log: [1, 2], ...more }) as never
   state.groups = { in: group({ myRole: 'member', roster: ['me', 'friend'] }), invited: group({ myRole: 'invited', roster: ['me', 'ghost'] }) }
   for (const key of ['friend', 'ghost']) state.contacts[key] = { name: key, groupOnly: true, lastSeen: 0, unread: 0, messages: [] }
   state.channels['f'] = {

@@ -5,6 +5,7 @@ import { chat } from './chat.ts'
 import { common } from './common.ts'
 import { contacts } from './contacts.ts'
 import { files } from './files.ts'
+import { groups } from './groups.ts'
 import { list } from './list.ts'
 import { lock } from './lock.ts'
 import { media } from './media.ts'
@@ -20,6 +21,7 @@ export const texts: TextTable = {
   ...chat,
   ...contacts,
   ...files,
+  ...groups,
   ...list,
   ...lock,
   ...media,

@@ -146,7 +146,7 @@ it('collects what nobody names, and nothing else', async () => {
   said.push(write({ id: live }), write({ id: large, chunks: 3 }), write({}, { loc: { fm: '00', id: link } }))
   state.contacts['p']!._older = [write({ id: older })]
   await archPutAll('p', 0, [write({ id: archived })])
-  state.groups['g'] = { messages: [write({ id: group })] }
+  state.groups['g'] = { messages: [write({ id: group })] } as never
   state.contacts['p']!.avBlob = avatar
 
   await collected([

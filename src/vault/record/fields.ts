@@ -188,7 +188,7 @@ function writeGroup(group: GroupRecord): GroupRecord {
 
 function readGroup(stored: unknown): GroupRecord | undefined {
   if (!isPlain(stored)) return undefined
-  const group = stored as GroupRecord
+  const group = stored as unknown as GroupRecord
   group.messages = list<GroupRecord['messages'][number]>(group.messages).filter(isPlain as never)
   group.messages.forEach(fixFileMeta)
   return group

@@ -1,0 +1,5 @@
+import type { TextTable } from '../text.ts'
+
+export const groups: TextTable = {
+  'groupName.fallback': { ru: 'Группа', en: 'Group' },
+}

@@ -1,0 +1,74 @@
+/** The groups this account knows, and the one way in which a chain grows. */
+import { bytesEq, hex } from '../base/bytes.ts'
+import { t } from '../base/text.ts'
+import { group_verify } from '../core/index.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex } from '../state/types.ts'
+import { gKnownOpcode, gPayloadExact, groupIdOf, type GroupEvent } from './events.ts'
+import { G_LOG_MAX, GROUPS_MAX, OP_GENESIS } from './layout.ts'
+import { gRecomputeRoster } from './roster.ts'
+
+const WIPED_MAX = 256
+
+/** The record of a group, made when it is new; nothing for one that was dissolved, and beyond what is kept. */
+export function gEnsure(gid: Hex): GroupRecord | undefined {
+  if (Object.hasOwn(state.groupWiped, gid)) return undefined
+  const known = state.groups[gid]
+  if (known) return known
+  if (Object.keys(state.groups).length >= GROUPS_MAX) return undefined
+  return (state.groups[gid] = {
+    id: gid, name: t('groupName.fallback'), creator: null, log: [], headSeq: -1, headHash: '', roster: [], roles: {}, left: {},
+    invited: {}, invitePolicy: 0, myRole: null, messages: [], lamport: 0, sendCtr: 0, unread: 0, forkSeen: false, recvCtr: {},
+  })
+}
+
+/**
+ * `buffer`: something before it is missing, ask for it. `fork`: the creator has signed two different events for one place.
+ * An event without an effect on the roster is applied all the same, or the chain could not go on.
+ */
+export type Applied = 'applied' | 'noop' | 'buffer' | 'fork' | 'invalid'
+
+/** `defer`: the caller folds the roster once after a batch. */
+export function gApply(g: GroupRecord, event: GroupEvent, defer = false): Applied {
+  const { opcode, seq, payload } = event
+  const hash = hex(event.hash)
+  const isSigned = () => group_verify(event.creator, event.canonical, event.sig)
+  if (hex(event.gid) !== g.id || (gKnownOpcode(opcode) && !gPayloadExact(opcode, payload))) return 'invalid'
+
+  if (opcode === OP_GENESIS) {
+    if (seq !== 0 || !bytesEq(groupIdOf(event.creator, payload.subarray(0, 32)), event.gid) || !isSigned()) return 'invalid'
+    if (g.creator) return g.log[0]?.hash === hash ? 'noop' : 'fork'
+    g.creator = hex(event.creator)
+    g.log = []
+  } else {
+    if (!g.creator) return 'buffer'
+    if (hex(event.creator) !== g.creator || !isSigned()) return 'invalid'
+    if (seq <= g.headSeq) return g.log[seq]?.hash === hash ? 'noop' : 'fork'
+    if (seq !== g.headSeq + 1) return 'buffer'
+    if (hex(event.prev) !== g.headHash) return 'fork'
+    if (g.log.length >= G_LOG_MAX) return 'invalid'
+  }
+  g.log.push({ seq, hash, wire: hex(event.wire) })
+  g.headSeq = seq
+  g.headHash = hash
+  if (!defer) gRecomputeRoster(g)
+  return 'applied'
+}
+
+/** Dissolved groups stay dissolved, the latest of them. */
+export function gCapWiped(): void {
+  const ids = Object.keys(state.groupWiped)
+  for (const gid of ids.slice(0, Math.max(0, ids.length - WIPED_MAX))) delete state.groupWiped[gid]
+}
+
+const holdsMe = ({ roster }: GroupRecord): boolean => roster.includes(state.myKey)
+export const myGroups = (): GroupRecord[] =>
+  Object.values(state.groups).filter((g) => (g.myRole === 'member' || g.myRole === 'creator') && holdsMe(g))
+export const groupInvites = (): GroupRecord[] => Object.values(state.groups).filter((g) => g.myRole === 'invited' && holdsMe(g))
+
+/**
+ * What a member who holds the chain up to `head` still lacks. Whoever holds nothing says 0, as does who holds the first event
+ * alone: both get all of it.
+ */
+export const gTail = ({ log }: GroupRecord, head: number): Hex[] =>
+  log.filter(({ seq, wire }) => wire && (head === 0 || seq > head)).map(({ wire }) => wire)

@@ -1,0 +1,62 @@
+/**
+ * What a group record keeps of its members' own words, within bounds. Anybody who knows a group's id can send such words under
+ * keys made up for it: when a table is full, those without any effect make room, the oldest first.
+ */
+import { hex } from '../base/bytes.ts'
+import type { GroupRecord, PeerKey } from '../state/types.ts'
+import { gPayloadExact } from './events.ts'
+import { G_INVITE_PER_INVITER, G_INVITED_MAX, G_LEFT_MAX, OP_ADD } from './layout.ts'
+import type { InviteOverlay, LeaveOverlay } from './overlays.ts'
+import { foldChain, gCanInvite } from './roster.ts'
+
+/** Nobody names a head that is not known here: a made-up one would hold against every later word. */
+const clamp = (g: GroupRecord, headSeq: number): number => Math.min(headSeq, Math.max(0, g.headSeq))
+
+function makeRoom<E>(table: Record<PeerKey, E>, most: number, counts: (key: PeerKey, entry: E) => boolean): boolean {
+  const entries = Object.entries(table)
+  if (entries.length < most) return true
+  const idle = entries.find(([key, entry]) => !counts(key, entry))
+  if (idle) delete table[idle[0]]
+  return !!idle
+}
+
+/** Whether the record has changed; the caller folds the roster. */
+export function keepLeave(g: GroupRecord, { gid, leaver, leaveHeadSeq, wire }: LeaveOverlay): boolean {
+  const key = hex(leaver)
+  const seq = clamp(g, leaveHeadSeq)
+  if (hex(gid) !== g.id || key === g.creator || (g.left[key]?.leaveHeadSeq ?? -1) >= seq) return false
+  if (!g.left[key]) {
+    const { added } = foldChain(g)
+    if (!makeRoom(g.left, G_LEFT_MAX, (k) => added.has(k) || k in g.invited)) return false
+  }
+  g.left[key] = { wire: hex(wire), leaveHeadSeq: seq }
+  return true
+}
+
+export function keepInvite(g: GroupRecord, { gid, inviter, inviteHeadSeq, ts, payload, wire }: InviteOverlay): boolean {
+  if (hex(gid) !== g.id || !gPayloadExact(OP_ADD, payload)) return false
+  const [key, inviterHex] = [hex(payload.subarray(0, 32)), hex(inviter)]
+  const seq = clamp(g, inviteHeadSeq)
+  if (key === g.creator || key === inviterHex || (g.invited[key]?.inviteHeadSeq ?? -1) >= seq) return false
+  if (!g.invited[key] && !mayInviteMore(g, inviterHex)) return false
+  if (!g.invited[key] && !makeRoom(g.invited, G_INVITED_MAX, (_k, entry) => gCanInvite(g, entry.inviterHex))) return false
+  g.invited[key] = { wire: hex(wire), inviterHex, inviteHeadSeq: seq, ts, payload: hex(payload) }
+  return true
+}
+
+/** Asked before an invitation is signed too: one that all others refuse would show somebody as a member here alone. */
+export const mayInviteMore = (g: GroupRecord, inviter: PeerKey): boolean =>
+  Object.values(g.invited).filter(({ inviterHex }) => inviterHex === inviter).length < G_INVITE_PER_INVITER
+
+const COUNTERS_KEPT = 256
+
+/**
+ * Whether a message of this member is new. Its frames may overtake each other, so the latest counters are remembered one by
+ * one; below all of them every counter counts as heard.
+ */
+export function takeCounter(g: GroupRecord, sender: PeerKey, ctr: number): boolean {
+  const heard = g.recvCtr[sender] ?? []
+  if (heard.includes(ctr) || (heard.length === COUNTERS_KEPT && ctr < heard[0]!)) return false
+  g.recvCtr[sender] = [...heard, ctr].sort((a, b) => a - b).slice(-COUNTERS_KEPT)
+  return true
+}

@@ -1,0 +1,101 @@
+/**
+ * Who is in a group, derived anew each time from what was signed: the creator's chain, then who left, then who was brought in.
+ * Members who hold the same signed bytes get the same roster, in whatever order those came.
+ */
+import { dec, hex, unhex } from '../base/bytes.ts'
+import { t } from '../base/text.ts'
+import type { GroupRecord, PeerKey } from '../state/types.ts'
+import { readEvent } from './events.ts'
+import {
+  cutName, GROUP_MAX, OP_ADD, OP_GENESIS, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL, POL_CREATOR, ROLE_ADMIN,
+} from './layout.ts'
+
+type Roles = Record<PeerKey, number>
+
+/** The one rule on who may bring a member in. */
+export function gInviteAuthorized(creator: PeerKey, policy: number, roster: readonly PeerKey[], roles: Roles, k: PeerKey): boolean {
+  if (k === creator) return true
+  if (!roster.includes(k)) return false
+  return policy === POL_ALL || (policy === POL_ADMINS && roles[k] === ROLE_ADMIN)
+}
+
+export const gCanInvite = (g: GroupRecord | undefined, k: PeerKey): boolean =>
+  !!g?.creator && gInviteAuthorized(g.creator, g.invitePolicy ?? POL_CREATOR, g.roster, g.roles, k)
+
+interface Chain {
+  roster: PeerKey[]
+  roles: Roles
+  /** The last event of each kind about a key. */
+  added: Map<PeerKey, number>
+  removed: Map<PeerKey, number>
+  name: string
+  policy: number
+  wiped: boolean
+}
+
+const named = (bytes: Uint8Array): string => cutName(dec(bytes) || t('groupName.fallback'))
+
+/** What the creator alone has said. */
+export function foldChain({ creator, log }: GroupRecord): Chain {
+  const chain: Chain = {
+    roster: [creator!], roles: {}, added: new Map(), removed: new Map(), name: t('groupName.fallback'), policy: POL_CREATOR, wiped: false,
+  }
+  for (const { seq, wire } of log) {
+    const event = wire ? readEvent(unhex(wire)) : undefined
+    if (!event || hex(event.creator) !== creator) continue
+    const { payload } = event
+    const k = hex(payload.subarray(0, 32))
+    switch (event.opcode) {
+      case OP_GENESIS: chain.name = named(payload.subarray(33)); break
+      case OP_RENAME: chain.name = named(payload.subarray(1)); break
+      case OP_ADD:
+        chain.added.set(k, seq)
+        if (!chain.roster.includes(k) && chain.roster.length < GROUP_MAX) chain.roster.push(k)
+        break
+      case OP_REMOVE:
+        chain.removed.set(k, seq)
+        if (k !== creator) chain.roster = chain.roster.filter((member) => member !== k)
+        break
+      case OP_ROLE: chain.roles[k] = payload[32]!; break
+      case OP_WIPE: chain.wiped = true; break
+      case OP_POLICY: chain.policy = payload[0]!; break
+    }
+  }
+  return chain
+}
+
+export function gRecomputeRoster(g: GroupRecord): void {
+  const { creator } = g
+  if (!creator) return
+  const { roster: told, roles, added, removed, name, policy, wiped } = foldChain(g)
+
+  const gone = new Set<PeerKey>()
+  for (const [k, { leaveHeadSeq }] of Object.entries(g.left)) {
+    // The creator dissolves a group instead, and whoever was added again since is back.
+    if (k === creator || (added.get(k) ?? -1) > leaveHeadSeq) delete g.left[k]
+    else gone.add(k)
+  }
+  const roster = told.filter((k) => !gone.has(k))
+
+  // By what was signed, as plain text: a comparison by language would give each device a roster of its own.
+  const invites = Object.entries(g.invited).sort(([a, { ts: first }], [b, { ts: second }]) => first - second || (a < b ? -1 : 1))
+  for (const [k, { inviterHex, inviteHeadSeq }] of invites) {
+    if (added.has(k) && roster.includes(k)) {
+      delete g.invited[k]
+      continue
+    }
+    const left = g.left[k]
+    if (
+      gInviteAuthorized(creator, policy, roster, roles, inviterHex)
+      && !roster.includes(k)
+      // Whom the creator removed, only the creator brings back.
+      && (removed.get(k) ?? -1) <= (added.get(k) ?? -1)
+      && !(left && left.leaveHeadSeq >= inviteHeadSeq)
+      && roster.length < GROUP_MAX
+    ) roster.push(k)
+  }
+
+  Object.assign(g, { roster, roles, name, invitePolicy: policy })
+  if (wiped) g.wiped = true
+  for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k)) delete g.recvCtr[k]
+}
