@@ -2,6 +2,7 @@
  * Envelopes in their boxes: delivery queues are one set of boxes, mailboxes another. The bytes lie on disk, a label of
  * each in memory. An envelope can be fetched once it is durable, and is gone once it was removed, whatever the disk says.
  */
+import type { Reference } from './links/goods.ts'
 import { Shelf, type Handle } from './shelf.ts'
 import { recordKey, type Change, type Store } from './store.ts'
 
@@ -58,6 +59,16 @@ export class Boxes {
 
   bytesOf(handle: Handle): Uint8Array | undefined {
     return this.store.get(recordKey(this.bodies, this.shelf.idOf(handle)))
+  }
+
+  read(box: Uint8Array, id: Uint8Array): Uint8Array | undefined {
+    const handle = this.shelf.find(box, id)
+    return handle === undefined ? undefined : this.bytesOf(handle)
+  }
+
+  /** What lies in one box, or in all. */
+  async *references(box?: Uint8Array): AsyncGenerator<Reference> {
+    for (const handle of box ? this.shelf.of(box) : this.shelf.all()) yield { box: this.shelf.boxOf(handle), id: this.shelf.idOf(handle) }
   }
 
   /** They are out of reach at once; resolves when no restart brings them back. `also` rides the same commit. */

@@ -1,89 +1,32 @@
 /** A bare client for tests and measurements: it speaks the wire and keeps no account. The relay itself never uses it. */
-import { WebSocket } from 'ws'
 import { gConcat, unhex } from '../src/base/bytes.ts'
 import { ed25519Public, ed25519Sign, grind, randomBytes, sha256 } from '../src/core/binding.ts'
-import { NoiseSession } from '../src/core/noise.ts'
 import {
-  agreementStatement, decodeResponse, encodeRequest, fetchStatement, fileMailId, frame, ID_SIZE, mailId, prekeyStatement, QUEUE_WORK_BITS,
-  queueId, queueWork, readerTag, requestSizes, signedPart, sizeClass, writeEnvV2, writeFetchEntry, type MailAnswer, type OneTimeKey,
-  type Request, type RequestOf, type Response,
+  agreementStatement, CALL_WORK_BITS, callWork, conduitId, conduitToken, FEED_WORK_BITS, feedId, feedItemId, feedWork, fetchStatement, fileMailId,
+  headStatement, mailId, prekeyStatement, QUEUE_WORK_BITS, queueId, queueWork, readerTag, relayId, signedPart, writeEnvV2, writeFeedItem,
+  writeFetchEntry, type MailAnswer, type OneTimeKey, type Request, type RequestOf,
 } from '../src/wire/index.ts'
 import type { RelaySocket } from './direct.ts'
+import { Line } from './links/line.ts'
+
+export { dial } from './links/line.ts'
 
 export const keyOf = (line: string): Uint8Array => unhex(/key=([0-9a-f]{64})/.exec(line)![1]!)
 
-const LOOPBACK = '127.0.0.1'
-
-/** Opens a socket to a relay's line, also for host names that only a browser resolves. */
-export function dial(line: string, headers: Record<string, string> = {}): RelaySocket {
-  const socket = new WebSocket(line, {
-    perMessageDeflate: false, headers,
-    lookup: (_name, { all }, found) => (all ? found(null, [{ address: LOOPBACK, family: 4 }]) : found(null, LOOPBACK, 4)),
-  })
-  socket.binaryType = 'arraybuffer'
-  return socket as unknown as RelaySocket
-}
-
-export class Caller {
-  private readonly waiting = new Map<number, { resolve(response: Uint8Array): void; reject(error: Error): void }>()
-  nextId = 1
-  /** Bytes of the last frame from the relay, padding included. */
-  lastFrame = 0
-  isOpen = true
-
-  private constructor(readonly socket: RelaySocket, private readonly noise: NoiseSession) {}
-
-  static async connect(socket: RelaySocket, relayKey: Uint8Array): Promise<Caller> {
-    const noise = new NoiseSession(relayKey)
-    const caller = new Caller(socket, noise)
-    await new Promise<void>((resolve, reject) => {
-      socket.onopen = () => socket.send(noise.handshake_write())
-      socket.onerror = () => reject(new Error('no connection'))
-      socket.onclose = () => {
-        caller.isOpen = false
-        noise.free()
-        reject(new Error('closed'))
-        for (const { reject } of caller.waiting.values()) reject(new Error('closed'))
-      }
-      socket.onmessage = ({ data }) => {
-        if (noise.ready) return caller.take(noise.decrypt(new Uint8Array(data)))
-        noise.handshake_read(new Uint8Array(data))
-        resolve()
-      }
-    })
-    return caller
+export class Caller extends Line {
+  static connect(socket: RelaySocket, relayKey: Uint8Array): Promise<Caller> {
+    return new Caller(socket, relayKey).opened
   }
 
-  /** A request as it stands, or bytes that may be none. */
-  async ask(request: Request | Uint8Array): Promise<Response> {
-    const id = this.nextId++
-    const answer = new Promise<Uint8Array>((resolve, reject) => this.waiting.set(id, { resolve, reject }))
-    this.send(id, request)
-    return decodeResponse(await answer)
+  /** In a test it is a fault that has to show. */
+  protected override fail(error: unknown): void {
+    throw error
   }
 
   async mail(mail: RequestOf<'Mail'>['mail']): Promise<MailAnswer> {
     const response = await this.ask({ kind: 'Mail', mail })
     if (response.kind !== 'Mail') throw new Error(`expected a mail answer, got ${JSON.stringify(response)}`)
     return response.mail
-  }
-
-  send(id: number, request: Request | Uint8Array): void {
-    const bytes = request instanceof Uint8Array ? request : encodeRequest(request)
-    this.socket.send(this.noise.encrypt(frame(id, bytes, sizeClass(ID_SIZE + bytes.length, requestSizes(bytes[0]!)))))
-  }
-
-  close(): void {
-    this.socket.close()
-  }
-
-  private take(plaintext: Uint8Array): void {
-    this.lastFrame = plaintext.length
-    const id = new DataView(plaintext.buffer, plaintext.byteOffset).getUint32(0, true)
-    const asked = this.waiting.get(id)
-    if (!asked) throw new Error(`answer to request ${id}, which nobody made`)
-    this.waiting.delete(id)
-    asked.resolve(plaintext.subarray(ID_SIZE))
   }
 }
 
@@ -188,3 +131,40 @@ export class TestAccount extends Signer {
   }
 }
 
+
+/** A channel, whose items link to each other as its owner's client makes them. */
+export class TestFeed extends Signer {
+  readonly id = feedId(this.key, sha256)
+  private readonly work = grind(feedWork(this.key), FEED_WORK_BITS, 0, 2 ** 26)
+  private next = 0
+  private previous: Uint8Array = new Uint8Array(16)
+
+  post(content: Uint8Array, time = Math.floor(Date.now() / 1000)): RequestOf<'DepositFeed'> {
+    const index = this.next++
+    const item = writeFeedItem({ index, previous: this.previous, sealed: content }, (statement) => this.sign(statement))
+    this.previous = feedItemId(this.key, item, sha256)
+    return { kind: 'DepositFeed', key: this.key, work: this.work, head: { time, signature: this.sign(headStatement(index, time)) }, item }
+  }
+
+  purge(epoch: number): RequestOf<'PurgeFeed'> {
+    const request = { kind: 'PurgeFeed', key: this.key, epoch } as const
+    return { ...request, signature: this.sign(signedPart(request)) }
+  }
+}
+
+/** Both sides of a call. */
+export class TestCall {
+  private readonly tokens = { creator: randomBytes(16), joiner: randomBytes(16) }
+  private readonly hashes = { creator: conduitToken(this.tokens.creator, sha256), joiner: conduitToken(this.tokens.joiner, sha256) }
+  readonly id = conduitId(this.hashes.creator, this.hashes.joiner, sha256)
+
+  attach(role: 'creator' | 'joiner'): RequestOf<'CallAttach'> {
+    const token = this.tokens[role]
+    const work = role === 'creator' ? grind(callWork(this.id, token), CALL_WORK_BITS, 0, 2 ** 24) : undefined
+    return { kind: 'CallAttach', conduit: this.id, token, otherTokenHash: this.hashes[role === 'creator' ? 'joiner' : 'creator'], work }
+  }
+
+  bridge(role: 'creator' | 'joiner', otherRelay: Uint8Array): RequestOf<'CallBridge'> {
+    return { ...this.attach(role), kind: 'CallBridge', peerRelay: relayId(otherRelay) }
+  }
+}

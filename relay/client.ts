@@ -1,3 +1,4 @@
+import type { Response } from '../src/wire/index.ts'
 import { Budget } from './budget.ts'
 import type { Good, Price, Share } from './prices.ts'
 import type { Handle } from './shelf.ts'
@@ -13,6 +14,13 @@ const EARLY_MS = 15_000
 export class Client {
   /** Said so at its start; from then on nothing is answered here that names an account. */
   anonymous = false
+  /** Another relay that has proven itself: what it asks for has no price. */
+  isRelay = false
+  /** Holds a slot of a call, so a dead socket must show within seconds. */
+  isCalling = false
+  /** Sends something unasked. */
+  push: (push: Response) => void = () => {}
+  private readonly endings: (() => void)[] = []
   private lent: { requestId: number; handles: readonly Handle[] }[] = []
   private undoing: { at: number; undo: () => void }[] = []
   private readonly requests: Budget
@@ -24,6 +32,7 @@ export class Client {
 
   /** Takes a price from every share that it touches, or says what there is too little of. */
   lacks(price: Price): Good | undefined {
+    if (this.isRelay) return undefined
     for (const [good, amount] of Object.entries(price) as [Good, number][]) {
       if (!(good === 'request' ? this.requests.take(amount) : this.share.takes(good, amount))) return good
     }
@@ -58,7 +67,12 @@ export class Client {
     this.undoing.push({ at, undo })
   }
 
+  onEnd(done: () => void): void {
+    this.endings.push(done)
+  }
+
   ended(): void {
+    for (const done of this.endings.splice(0)) done()
     const now = this.clock()
     for (const { at, undo } of this.undoing) if (now - at < EARLY_MS) undo()
     this.undoing = []

@@ -3,7 +3,8 @@
  */
 import { acceptNoise, type NoiseChannel } from '../src/core/index.ts'
 import {
-  answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, MAIL_REFUSAL, PAD_B, REFUSAL, sizeClass, WireError, type Request,
+  answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, MAIL_REFUSAL, PAD_B, PAD_CALL, REFUSAL, sizeClass, WireError,
+  type Request, type Response,
 } from '../src/wire/index.ts'
 import { tooDear, type Answers } from './answers.ts'
 import type { Client } from './client.ts'
@@ -43,7 +44,12 @@ export class Connection {
   private isWorking = false
   private isOver = false
 
-  constructor(private readonly house: House, private readonly road: Road, private readonly client: Client) {}
+  /** Until what was sent has found room. */
+  private isFull = false
+
+  constructor(private readonly house: House, private readonly road: Road, private readonly client: Client) {
+    client.push = (push) => this.push(push)
+  }
 
   get isReady(): boolean {
     return this.channel !== undefined
@@ -155,6 +161,16 @@ export class Connection {
     bytes.fill(0)
     plaintext.fill(0)
     return this.road.send(message)
+  }
+
+  /** Whoever does not read misses frames of his call; a late one is worth nothing. */
+  private push(push: Response): void {
+    if (!this.channel || this.isOver || (this.isFull && push.kind === 'ConduitPush')) return
+    const bytes = encodeResponse(push)
+    const room = this.road.send(this.channel.encrypt(frame(0, bytes, sizeClass(ID_SIZE + bytes.length, PAD_CALL))))
+    if (!room) return
+    this.isFull = true
+    void room.then(() => { this.isFull = false })
   }
 
   /** Whatever it was, it is this connection's trouble and nobody else's. */

@@ -3,7 +3,7 @@ import { grindHolds } from '../src/core/index.ts'
 import {
   dayOf, fileHoldBits, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, isFileMail, MAIL_REFUSAL, type HoldMark,
 } from '../src/wire/index.ts'
-import type { Client } from './client.ts'
+import type { Payer } from './links/goods.ts'
 import type { Setting } from './setting.ts'
 import type { Shelf } from './shelf.ts'
 import { recordKey } from './store.ts'
@@ -41,7 +41,7 @@ export class Holds {
   }
 
   /** A refusal code, or nothing once the mark is durable. */
-  async place(mark: HoldMark, client: Client): Promise<number | undefined> {
+  async place(mark: HoldMark, client: Payer): Promise<number | undefined> {
     const { version, mailbox } = mark
     if (version !== 1) return MAIL_REFUSAL.malformed
     const least = isFileMail(mailbox) ? fileHoldBits(this.shelfOf(mailbox).measure(mailbox).bytes) : HOLD_WORK_BITS

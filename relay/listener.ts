@@ -21,6 +21,8 @@ const GREETING_MS = 30_000
 const WRITE_MS = 20_000
 const PING_MS = 60_000
 const MISSED_PINGS = 3
+/** Of whoever is in a call: the slot is free again after three of these. */
+const CALL_PING_MS = 2000
 
 export interface Listening {
   port: number
@@ -104,7 +106,7 @@ class Guest implements Road {
   private unsent = 0
   private unsentSince = 0
 
-  constructor(house: House, private readonly webSocket: WebSocket, private readonly socket: Socket, client: Client) {
+  constructor(house: House, private readonly webSocket: WebSocket, private readonly socket: Socket, private readonly client: Client) {
     this.connection = new Connection(house, this, client)
     webSocket.on('message', (message: Buffer, isBinary) => {
       this.heardAt = performance.now()
@@ -155,7 +157,7 @@ class Guest implements Road {
     const isMute = !this.connection.isReady && now - this.since > span(GREETING_MS)
     if (isStuck || isMute || this.pings > MISSED_PINGS) {
       this.webSocket.terminate()
-    } else if (now - this.heardAt > span(PING_MS) * (this.pings + 1)) {
+    } else if (now - this.heardAt > span(this.client.isCalling ? CALL_PING_MS : PING_MS) * (this.pings + 1)) {
       this.pings++
       this.webSocket.ping()
     }

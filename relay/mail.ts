@@ -2,31 +2,40 @@
  * Mail: envelopes of sessions, kept until someone shows that he opened them, or until their time is over. Those of files come
  * the same way and lie apart.
  */
-import { bytesEq } from '../src/base/bytes.ts'
+import { bytesEq, gConcat } from '../src/base/bytes.ts'
 import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
-  answerSize, BOX_SIZE, boxOf, dayOf, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, isFileMail, mailId, MAIL_REFUSAL, mayLay,
-  readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type MailAnswer, type MailRequest, type RequestOf,
+  ACK_CELL_LEN, ackCell, answerSize, BOX_SIZE, boxOf, dayOf, decode, encode, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, holdMark, isFileMail, mailId,
+  MAIL_REFUSAL, mayLay,  readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type HoldMark, type MailAnswer, type MailRequest, type RequestOf,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import type { Client } from './client.ts'
 import { Files } from './files/files.ts'
 import type { Handlers } from './handlers.ts'
 import { Holds } from './holds.ts'
+import { NoRoom, nothing, type Goods, type Payer } from './links/goods.ts'
 import { CHECK } from './prices.ts'
 import { Room } from './room.ts'
 import type { Setting } from './setting.ts'
 import type { Handle } from './shelf.ts'
-import { recordKey } from './store.ts'
+import { recordKey, type Change } from './store.ts'
 
 /** An envelope's date lies at most so many days back when it is laid. */
 const MAX_AGE_DAYS = 7
+/** No envelope lives longer than this from its date, on any relay. */
+const MAX_LIFE_DAYS = 97
 /** Copies of an acknowledged envelope may still be on their way; so long from its date they are taken and dropped. */
 const REMEMBER_DAYS = 14
 const MAX_PER_MAILBOX = 1024
 const MAX_PER_ANSWER = 255
 /** What was handed out and not acknowledged is offered again. */
 const OFFER_AGAIN_S = 86_400
+
+/** An acknowledgement waits so long on average before other relays hear of it. */
+const ACK_DELAY_MS = 90_000
+/** Of a cell only what is used travels between relays: its head, and a place for each envelope. */
+const ACK_HEAD = 33
+const ACK_PLACE = 32
 
 const refused = (code: number): MailAnswer => ({ kind: 'Refused', code })
 const answerTo = (code: number | undefined): MailAnswer => (code === undefined ? { kind: 'Ok' } : refused(code))
@@ -66,8 +75,43 @@ export class Mail {
       case 'Fetch': return this.fetch(request, mail, client)
       case 'Read': return this.files.answer(request, mail, this.holds.surge, client)
       case 'Ack': return this.acknowledge(mail.cell, client)
-      case 'Hold': return this.holds.place(mail.mark, client).then(answerTo)
+      case 'Hold': return this.hold(mail.mark, client)
       default: return mail satisfies never
+    }
+  }
+
+  /** What relays pass on to each other. */
+  readonly goods: { envelope: Goods; acknowledgement: Goods; hold: Goods } = {
+    envelope: {
+      knows: ({ box, id }) => this.boxes.shelf.find(box, id) !== undefined,
+      read: ({ box, id }) => this.boxes.read(box, id),
+      take: async (bytes, from) => settled(await this.deposit(bytes, this.setting.links.payer, from)),
+      held: (box) => this.boxes.references(box),
+    },
+    acknowledgement: {
+      knows: () => false,
+      take: async (cell, from) => {
+        const whole = decode(ackCell, gConcat(cell, new Uint8Array(ACK_CELL_LEN)))
+        return settled(await this.acknowledge(whole, this.setting.links.payer, from))
+      },
+      held: nothing,
+    },
+    hold: {
+      knows: () => false,
+      // What a mark costs differs from relay to relay; one that is too cheap here proves no lie.
+      take: async (mark, from) => (await this.hold(decode(holdMark, mark), this.setting.links.payer, from)).kind !== 'Fetched',
+      held: nothing,
+    },
+  }
+
+  get fileGoods(): { chunk: Goods } {
+    return {
+      chunk: {
+        knows: ({ box, id }) => this.files.shelf.find(box, id) !== undefined,
+        read: ({ box, id }) => this.files.read(box, id),
+        take: this.goods.envelope.take,
+        held: (box) => this.files.references(box),
+      },
     }
   }
 
@@ -79,7 +123,8 @@ export class Mail {
     await this.setting.mail.clear(goneKey(0), goneKey(today - REMEMBER_DAYS))
   }
 
-  private async deposit(bytes: Uint8Array, client: Client): Promise<MailAnswer> {
+  /** `from`: another relay had it. */
+  private async deposit(bytes: Uint8Array, client: Payer, from?: Uint8Array): Promise<MailAnswer> {
     let env: EnvV2
     try {
       env = readEnvV2(bytes)
@@ -88,7 +133,8 @@ export class Mail {
       throw error
     }
     const today = dayOf(this.setting.clock())
-    if (env.day < today - MAX_AGE_DAYS || env.day > today) return refused(MAIL_REFUSAL.date)
+    const oldest = today - (from ? MAX_LIFE_DAYS : MAX_AGE_DAYS)
+    if (env.day < oldest || env.day > today) return refused(MAIL_REFUSAL.date)
     const box = boxOf(env.envelope)
     const id = envelopeId(bytes, sha256)
     const { shelf } = this.boxes
@@ -99,7 +145,10 @@ export class Mail {
     if (!client.pays(CHECK)) return refused(MAIL_REFUSAL.budget)
     if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
     const until = this.holds.until(box, env.day)
-    if (isFile) return answerTo(await this.files.keep(id, bytes, env, until, client))
+    if (isFile) {
+      const lines = this.setting.links.outboxes.files.lines('chunk', { box, id }, { from })
+      return answerTo(await this.files.keep(id, bytes, env, until, client, lines))
+    }
     if (!client.pays({ 'stored byte': bytes.length })) return refused(MAIL_REFUSAL.budget)
 
     const inBox = shelf.of(box)
@@ -107,7 +156,8 @@ export class Mail {
       // A random one: whoever floods a mailbox cannot aim at an envelope.
       void this.boxes.remove([inBox[Math.floor(this.setting.chance() * inBox.length)]!])
     }
-    await this.boxes.put({ box, id, bytes, day: env.day, until, mark: env.ackTag })
+    const lines = this.setting.links.outboxes.mail.lines('envelope', { box, id }, { from })
+    await this.boxes.put({ box, id, bytes, day: env.day, until, mark: env.ackTag }, lines)
     return { kind: 'Ok' }
   }
 
@@ -125,7 +175,10 @@ export class Mail {
     for (let i = 0; i * FETCH_ENTRY_SIZE < entries.length && !left; i++) {
       const box = entries.subarray(i * FETCH_ENTRY_SIZE, i * FETCH_ENTRY_SIZE + 16)
       const waiting = isNamedBefore(entries, i) ? [] : this.offered(box, seconds)
-      if (!waiting.length) continue
+      if (!waiting.length) {
+        this.setting.links.seek('mail', box)
+        continue
+      }
       left = !client.pays(CHECK)
       if (left || !this.proves(readFetchEntry(entries, i))) break
       for (const handle of waiting) {
@@ -154,17 +207,48 @@ export class Mail {
       && ed25519Verify(key, signature, fetchStatement(id, this.setting.relayKey))
   }
 
-  private async acknowledge(cell: AckCell, client: Client): Promise<MailAnswer> {
+  private async acknowledge(cell: AckCell, client: Payer, from?: Uint8Array): Promise<MailAnswer> {
     const { mailbox, opened } = cell
     if (!opened.every(({ tag, key }) => bytesEq(sha256(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
-    if (isFileMail(mailbox)) return answerTo(await this.files.erase(cell, client))
+    if (isFileMail(mailbox)) {
+      const refusal = await this.files.erase(cell, client)
+      if (refusal === undefined && !from) await this.setting.mail.commit(this.passOn(cell))
+      return answerTo(refusal)
+    }
     const { shelf } = this.boxes
     const gone = shelf.marked(mailbox, opened.map(({ tag }) => tag))
-    await this.boxes.remove(gone, gone.map((handle) => ({
-      key: goneKey(shelf.labelOf(handle).day, shelf.idOf(handle)), value: new Uint8Array(0),
-    })))
+    await this.boxes.remove(gone, [
+      ...gone.map((handle) => ({ key: goneKey(shelf.labelOf(handle).day, shelf.idOf(handle)), value: new Uint8Array(0) })),
+      ...(from ? [] : this.passOn(cell)),
+    ])
     return { kind: 'Ok' }
   }
+
+  /** The client tells two relays only. */
+  private async hold(mark: HoldMark, client: Payer, from?: Uint8Array): Promise<MailAnswer> {
+    const refusal = await this.holds.place(mark, client)
+    if (refusal === undefined && !from) {
+      const bytes = encode(holdMark, mark)
+      const reference = { box: mark.mailbox, id: sha256(bytes).slice(0, 16) }
+      await this.setting.mail.commit(this.setting.links.outboxes.mail.lines('hold', reference, { bytes }))
+    }
+    return answerTo(refusal)
+  }
+
+  /** To the other homes of the mailbox, at a time that ties it to no poll and to no other cell. */
+  private passOn(cell: AckCell): Change[] {
+    const bytes = encode(ackCell, cell).subarray(0, ACK_HEAD + cell.opened.length * ACK_PLACE)
+    const delayMs = -Math.log(1 - this.setting.chance()) * ACK_DELAY_MS
+    const id = sha256(bytes).slice(0, 16)
+    return this.setting.links.outboxes.mail.lines('acknowledgement', { box: cell.mailbox, id }, { bytes, delayMs })
+  }
+}
+
+/** Whether another relay may tick it off. False: it proves nothing. */
+function settled(answer: MailAnswer): boolean {
+  if (answer.kind !== 'Refused') return true
+  if (answer.code === MAIL_REFUSAL.budget) throw new NoRoom()
+  return answer.code === MAIL_REFUSAL.date
 }
 
 /** Whoever asks for one mailbox in all slots makes the relay look only once. */

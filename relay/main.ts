@@ -1,7 +1,10 @@
 /** Starts a relay from the command line. The one line on the standard output is what clients need to know of it. */
+import { watchFile } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { parseArgs } from 'node:util'
-import { startRelay, type RelayOptions } from './index.ts'
+import { startRelay, type Relay, type RelayOptions } from './index.ts'
+
+const LINKS_LOOK_MS = 1000
 
 const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--config FILE]
 
@@ -10,7 +13,8 @@ const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--confi
   --name    host that clients reach this relay by, localhost without it; wss://HOST when a proxy answers for it
   --listen  address to listen on: all of them, or only this machine for a local name
   --proxy   a proxy stands in front and names each visitor's address in x-forwarded-for
-  --config  JSON file with any of: data, port, name, listen, cert, key, proxy, limits
+  --links   file with the lines of all relays of the network, read again whenever it changes
+  --config  JSON file with any of: data, port, name, listen, cert, key, proxy, links, limits
   --cert, --key  certificate and key files, to serve wss itself`
 
 const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'limits'] as const
@@ -23,6 +27,7 @@ interface Config {
   cert?: string
   key?: string
   proxy?: boolean
+  links?: string
   limits?: RelayOptions['limits']
 }
 
@@ -30,7 +35,7 @@ async function settings(): Promise<Config & { help?: boolean }> {
   const text = { type: 'string' } as const
   const { values } = parseArgs({
     options: {
-      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text,
+      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, links: text,
       proxy: { type: 'boolean' }, help: { type: 'boolean', short: 'h' },
     },
   })
@@ -47,7 +52,7 @@ const defined = <T extends object>(of: T): Partial<T> =>
   Object.fromEntries(Object.entries(of).filter(([, value]) => value !== undefined)) as Partial<T>
 
 async function main(): Promise<void> {
-  const { help, cert, key, port, ...options } = await settings()
+  const { help, cert, key, port, links, ...options } = await settings()
   if (help) return console.log(USAGE)
   if (!cert !== !key) throw new Error('a certificate needs its key file beside it: give both --cert and --key')
   if (!/^\d{1,5}$/.test(String(port))) throw new Error(`"${port}" is no port`)
@@ -60,6 +65,7 @@ async function main(): Promise<void> {
 
   const relay = await startRelay({ ...options, port: Number(port), tls, log })
   console.log(relay.line)
+  if (links) await followLinks(links, relay, log)
 
   let isStopping = false
   const stop = () => {
@@ -70,6 +76,21 @@ async function main(): Promise<void> {
   }
   process.on('SIGINT', stop)
   process.on('SIGTERM', stop)
+}
+
+/** A network grows by one line in one file, which all of its relays may share. What cannot be read changes nothing. */
+async function followLinks(file: string, relay: Relay, log: (line: string) => void): Promise<void> {
+  const read = async () => {
+    try {
+      const lines = (await readFile(file, 'utf8')).split('\n').map((line) => line.trim())
+      await relay.link(lines.filter((line) => line && !line.startsWith('#')))
+    } catch (error) {
+      // It may be written later.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') log(`links: ${(error as Error).message}`)
+    }
+  }
+  watchFile(file, { interval: LINKS_LOOK_MS }, () => void read())
+  await read()
 }
 
 main().catch((error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }) => {

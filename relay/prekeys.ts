@@ -3,13 +3,14 @@
  * mailboxes, which no relay may tie to an account.
  */
 import { bytesEq } from '../src/base/bytes.ts'
-import { bundleHolds } from '../src/core/index.ts'
+import { bundleHolds, sha256 } from '../src/core/index.ts'
 import {
   dayOf, decodeBundle, encodeBundle, REFUSAL, type Bundle, type RequestOf, type Response,
 } from '../src/wire/index.ts'
 import { unsigned } from './checks.ts'
 import type { Client } from './client.ts'
 import type { Handlers } from './handlers.ts'
+import { NoRoom, type Announced, type Goods } from './links/goods.ts'
 import { MAX_POOL_BYTES, merged, NO_POOL, readPool, replaced, sameKeys, without, writePool, type Pool } from './pool.ts'
 import { CHECK } from './prices.ts'
 import { refusal } from './refusal.ts'
@@ -20,6 +21,9 @@ import { recordKey, type Change } from './store.ts'
 const KEEP_DAYS = 365
 /** The date is written anew only so often: an account that just connects leaves no trace on the disk. */
 const RENEW_DAYS = 30
+
+/** A base reaches the other relays within this time. */
+const PASS_ON_MS = 5000
 
 const OK: Response = { kind: 'Ok' }
 
@@ -54,7 +58,7 @@ export class Prekeys {
     // An older base than ours is answered like a newer one: the client then compares, and heals by itself.
     if (!known || (base.prekeyId >= decodeBundle(known).prekeyId && !bytesEq(bytes, known))) {
       if (!bundleHolds(base)) return refusal('signature does not fit')
-      changes.push({ key: recordKey('b', base.identity), value: bytes })
+      changes.push(...this.baseChanges(base.identity, bytes))
     }
     const pool = this.pool(base.identity)
     const next = { ...pool, keys: merged(pool, oneTime) }
@@ -70,7 +74,7 @@ export class Prekeys {
   /** One-time keys leave in random order: other relays hold the same ones, and a key used twice loses a first message. */
   private async fetch(account: Uint8Array): Promise<Response> {
     const base = this.base(account)
-    if (!base) return { kind: 'Bundle' }
+    if (!base) return { kind: 'Bundle', bundle: await this.setting.links.findBase(account) }
     const pool = this.pool(account)
     if (!pool.keys.length) return { kind: 'Bundle', bundle: base }
     const oneTime = pool.keys[Math.floor(this.setting.chance() * pool.keys.length)]!
@@ -79,14 +83,15 @@ export class Prekeys {
     return { kind: 'Bundle', bundle: { ...base, oneTime } }
   }
 
-  private info(request: RequestOf<'BundleInfo'>, client: Client): Response {
+  private async info(request: RequestOf<'BundleInfo'>, client: Client): Promise<Response> {
     const { account, signature } = request
     if (signature && client.anonymous) return refusal(REFUSAL.identityOnly)
     const refused = signature && unsigned(request, account, this.setting.relayKey)
     if (refused) return refused
     const { keys, sequence } = this.pool(account)
     const known = client.anonymous ? { pool: 0, sequence: 0 } : { pool: keys.length, sequence }
-    return { kind: 'BundleInfo', base: this.base(account), ...known, queued: signature ? [...keys] : [] }
+    const base = this.base(account) ?? (signature ? undefined : await this.setting.links.findBase(account))
+    return { kind: 'BundleInfo', base, ...known, queued: signature ? [...keys] : [] }
   }
 
   private async replace(request: RequestOf<'ReplaceOneTime'>): Promise<Response> {
@@ -107,6 +112,46 @@ export class Prekeys {
       ?? { kind: 'Envelopes', envelopes: [], deferred: new Uint8Array(0), held: new Uint8Array(0) }
   }
 
+  baseOf(account: Uint8Array): Uint8Array | undefined {
+    return this.setting.accounts.get(recordKey('b', account))
+  }
+
+  private async takeBase(bytes: Uint8Array, from: Uint8Array): Promise<boolean> {
+    const base = decodeBundle(bytes)
+    if (base.oneTime || !bundleHolds(base)) return false
+    const known = this.baseOf(base.identity)
+    if (known && !isNewer(bytes, known)) return true
+    if (!this.setting.links.payer.pays({ 'stored byte': bytes.length })) throw new NoRoom()
+    const pool = { ...this.pool(base.identity), day: dayOf(this.setting.clock()) }
+    await this.setting.accounts.commit([...this.baseChanges(base.identity, bytes, from), poolChange(base.identity, pool)])
+    return true
+  }
+
+  /** Other relays hear of it at a time of its own, so that nothing ties an account to the queues that came with it. */
+  private baseChanges(account: Uint8Array, bytes: Uint8Array, from?: Uint8Array): Change[] {
+    const delayMs = this.setting.chance() * PASS_ON_MS
+    const reference = { box: account.slice(0, 16), id: sha256(bytes).slice(0, 16) }
+    return [
+      { key: recordKey('b', account), value: bytes.slice() },
+      ...this.setting.links.outboxes.accounts.lines('base', reference, { from, bytes, delayMs }),
+    ]
+  }
+
+  private async *bases(box?: Uint8Array): AsyncGenerator<Announced> {
+    for await (const some of this.setting.accounts.entries(recordKey('b', ...(box ? [box] : [])))) {
+      for (const [key, bytes] of some) yield { box: key.slice(1, 17), id: sha256(bytes).slice(0, 16), bytes }
+    }
+  }
+
+  /** What relays pass on to each other: who somebody is, and none of his one-time keys. */
+  readonly goods: { base: Goods } = {
+    base: {
+      knows: () => false,
+      take: (bytes, from) => this.takeBase(bytes, from),
+      held: (box) => this.bases(box),
+    },
+  }
+
   async expire(): Promise<void> {
     const today = dayOf(this.setting.clock())
     for await (const some of this.setting.accounts.entries(recordKey('p'))) {
@@ -125,6 +170,13 @@ export class Prekeys {
     const value = this.setting.accounts.get(recordKey('p', account))
     return value ? readPool(value) : NO_POOL
   }
+}
+
+/** Two bases of one generation have one order everywhere, or relays would give them to each other for ever. */
+function isNewer(bytes: Uint8Array, known: Uint8Array): boolean {
+  const [one, other] = [decodeBundle(bytes), decodeBundle(known)]
+  const order = one.prekeyId - other.prekeyId || (one.pq?.generation ?? -1) - (other.pq?.generation ?? -1)
+  return (order || Buffer.compare(bytes, known)) > 0
 }
 
 const poolChange = (account: Uint8Array, pool: Pool): Change => ({ key: recordKey('p', account), value: writePool(pool) })

@@ -2,17 +2,22 @@
 import { bytesEq, gConcat } from '../src/base/bytes.ts'
 import { grindHolds, sha256 } from '../src/core/index.ts'
 import {
-  boxOf, dayOf, envelopeId, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL, type RequestOf, type Response,
+  BOX_SIZE, boxOf, dayOf, decodeRequest, encodeRequest, envelopeId, MAX_ENVELOPE, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL,
+  type Request, type RequestOf, type Response,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import { unsigned } from './checks.ts'
 import type { Client } from './client.ts'
 import type { Handlers } from './handlers.ts'
+import { traceOf } from './links/followers.ts'
+import { NoRoom, nothing, type Announced, type Goods } from './links/goods.ts'
+import type { Outbox } from './links/outbox.ts'
 import { CHECK, type Price } from './prices.ts'
 import { refusal } from './refusal.ts'
 import { Room } from './room.ts'
 import type { Setting } from './setting.ts'
-import { recordKey } from './store.ts'
+import type { Handle } from './shelf.ts'
+import { recordKey, type Change } from './store.ts'
 
 /** Envelopes and registrations live equally long: an owner who was away for months is still reachable. */
 const KEEP_DAYS = 365
@@ -25,6 +30,11 @@ const SMALL_CLASS = 16_379
 
 /** Of a registration or a deletion, with what the store adds. */
 const RECORD_BYTES = 64
+
+/** A registration reaches the other relays within this time. */
+const PASS_ON_MS = 5000
+/** Envelopes that were fetched lately, so that no copy comes back. */
+const MAX_GONE = 100_000
 
 const OK: Response = { kind: 'Ok' }
 const NO_MARK = new Uint8Array(16)
@@ -40,6 +50,8 @@ interface Registration {
 type Signed = RequestOf<'RegisterQueue' | 'RegisterWake' | 'DeleteQueue' | 'FetchQueue' | 'FetchQueueAck'>
 
 export class Queues {
+  private readonly gone = new Set<number>()
+
   private constructor(private readonly setting: Setting, private readonly boxes: Boxes) {}
 
   static async open(setting: Setting): Promise<Queues> {
@@ -58,13 +70,50 @@ export class Queues {
     FetchQueueAck: { price: CHECK, answer: (request, client, requestId) => this.fetch(request, client, requestId) },
   }
 
+  /** What relays pass on to each other. What an owner signed for one relay tells every other one what he wants. */
+  readonly goods: { letter: Goods; registration: Goods; deletion: Goods } = {
+    letter: {
+      knows: ({ box, id }) => this.boxes.shelf.find(box, id) !== undefined || this.gone.has(traceOf(id)) || this.isDeleted(box),
+      read: ({ box, id }) => {
+        const envelope = this.boxes.read(box, id)
+        const tokenHash = envelope && this.tokenHashOf(box, id)
+        return tokenHash && gConcat(tokenHash, envelope)
+      },
+      take: (parcel, from) => this.takeLetter(parcel.subarray(0, 16), parcel.subarray(16), from),
+      held: (box) => this.boxes.references(box),
+    },
+    registration: {
+      knows: ({ box }) => this.registration(box) !== undefined || this.isDeleted(box),
+      take: async (parcel, from) => {
+        const { request, relay } = readSigned(parcel)
+        return request.kind === 'RegisterQueue' && (this.isDeleted(request.id) || this.register(request, relay, from).kind === 'Ok')
+      },
+      held: nothing,
+    },
+    deletion: {
+      knows: ({ box }) => this.isDeleted(box),
+      take: async (parcel, from) => {
+        const { request, relay } = readSigned(parcel)
+        return request.kind === 'DeleteQueue' && (await this.delete(request, relay, from)).kind === 'Ok'
+      },
+      held: () => this.deletions(),
+    },
+  }
+
+  /** Whether this token opens a queue without work. */
+  vouches(queue: Uint8Array, tokenHash: Uint8Array): boolean {
+    const owner = this.registration(queue)
+    return owner !== undefined && !owner.requireWork && bytesEq(owner.tokenHash, tokenHash)
+  }
+
   /** A queue that the relay knows takes no new room. */
   private priceOfRecord(queue: Uint8Array): Price {
     return this.registration(queue) ? CHECK : { ...CHECK, 'stored byte': RECORD_BYTES }
   }
 
-  private register(request: RequestOf<'RegisterQueue'>): Response {
-    const refused = this.check(request) ?? (this.isDeleted(request.id) ? refusal('this queue was deleted') : undefined)
+  /** `relay`: the key of the one that the owner spoke to. `from`: another relay passed it on. */
+  private register(request: RequestOf<'RegisterQueue'>, relay = this.setting.relayKey, from?: Uint8Array): Response {
+    const refused = this.check(request, relay) ?? (this.isDeleted(request.id) ? refusal('this queue was deleted') : undefined)
     if (refused) return refused
     const known = this.registration(request.id)
     const tokenHash = hashOf(request.token)
@@ -72,6 +121,10 @@ export class Queues {
     const isSame = known && known.requireWork === request.requireWork && bytesEq(known.tokenHash, tokenHash)
     if (!isSame || this.today() - known.day >= RENEW_DAYS) {
       this.keep(request.id, { day: this.today(), requireWork: request.requireWork, tokenHash, wakeTag: known?.wakeTag })
+      // The token travels and is written nowhere. Nothing shows that it left when its owner published his prekeys.
+      const fleeting = writeSigned(request, relay)
+      const delayMs = this.setting.chance() * PASS_ON_MS
+      void this.setting.mail.commit(this.lines('registration', { box: request.id, id: tokenHash }, { from, fleeting, delayMs }))
     }
     return OK
   }
@@ -85,13 +138,15 @@ export class Queues {
     return OK
   }
 
-  private async delete(request: RequestOf<'DeleteQueue'>): Promise<Response> {
-    const refused = this.check(request)
+  private async delete(request: RequestOf<'DeleteQueue'>, relay = this.setting.relayKey, from?: Uint8Array): Promise<Response> {
+    const refused = this.check(request, relay)
     if (refused) return refused
+    const { id } = request
+    const bytes = writeSigned(request, relay)
+    const lines = this.isDeleted(id) ? [] : this.lines('deletion', { box: id, id }, { from, bytes })
     // One answer ends a revocation for good: it must outlive any restart.
-    await this.boxes.remove(this.boxes.shelf.of(request.id), [
-      { key: recordKey('d', request.id), value: new Uint8Array(0) },
-      { key: recordKey('r', request.id) },
+    await this.boxes.remove(this.boxes.shelf.of(id), [
+      { key: recordKey('d', id), value: bytes }, { key: recordKey('r', id) }, ...lines,
     ])
     return OK
   }
@@ -104,18 +159,33 @@ export class Queues {
     const id = envelopeId(envelope, sha256)
     const { shelf } = this.boxes
     if (shelf.find(box, id)) return OK
-    // Nobody vouches for a queue that is not registered: then the work does, and the token is checked when its owner comes.
+    // Where neither this relay nor another knows the owner, the work counts, and the token is checked when he comes.
     const needsWork = !owner || owner.requireWork
     if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, sha256), QUEUE_WORK_BITS, work))) {
-      return refusal(REFUSAL.work)
+      if (owner || !(await this.setting.links.vouched(box, tokenHash))) return refusal(REFUSAL.work)
     }
     const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
     const { count, bytes } = shelf.measure(box)
     if (count >= envelopesPerQueue || bytes + envelope.length > bytesPerQueue) return refusal('this queue has no room')
     if (!client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     const day = this.today()
-    await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash })
+    await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash }, this.lines('letter', { box, id }))
     return OK
+  }
+
+  /** Another relay may have asked for no work, so what comes that way leaves half of the room to whoever writes here. */
+  private async takeLetter(tokenHash: Uint8Array, envelope: Uint8Array, from: Uint8Array): Promise<boolean> {
+    if (envelope.length <= BOX_SIZE || envelope.length > MAX_ENVELOPE) return false
+    const [box, id, day] = [boxOf(envelope), envelopeId(envelope, sha256), this.today()]
+    const owner = this.registration(box)
+    const { count, bytes } = this.boxes.shelf.measure(box)
+    const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
+    const isWanted = (!owner || bytesEq(owner.tokenHash, tokenHash)) && count < envelopesPerQueue / 2 && bytes < bytesPerQueue / 2
+    if (!isWanted || this.goods.letter.knows({ box, id })) return true
+    if (!this.setting.links.payer.pays({ 'stored byte': envelope.length })) throw new NoRoom()
+    const mark = owner ? NO_MARK : tokenHash
+    await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark }, this.lines('letter', { box, id }, { from }))
+    return true
   }
 
   /**
@@ -125,7 +195,8 @@ export class Queues {
   private fetch(request: RequestOf<'FetchQueue' | 'FetchQueueAck'>, client: Client, requestId: number): Response {
     const refused = this.check(request)
     if (refused) return refused
-    if (request.kind === 'FetchQueueAck') void this.boxes.remove(client.received(requestId, request.receivedUpTo))
+    if (request.kind === 'FetchQueueAck') this.letGo(client.received(requestId, request.receivedUpTo))
+    this.setting.links.seek('mail', request.id)
     const { shelf } = this.boxes
     const room = new Room(request)
     const most = ((request.padTo ?? 0) & 0xffff) === SMALL_CLASS ? MAX_PER_SMALL_ANSWER : MAX_PER_ANSWER
@@ -140,7 +211,7 @@ export class Queues {
       taken.push(handle)
     }
     if (request.kind === 'FetchQueueAck') client.lend(requestId, taken)
-    else void this.boxes.remove(taken)
+    else this.letGo(taken)
     return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) }
   }
 
@@ -153,9 +224,34 @@ export class Queues {
     }
   }
 
-  private check(request: Signed): Response | undefined {
+  /** Its owner has them. Other relays may still offer their copies. */
+  private letGo(handles: readonly Handle[]): void {
+    for (const handle of handles) {
+      this.gone.add(traceOf(this.boxes.shelf.idOf(handle)))
+      if (this.gone.size > MAX_GONE) this.gone.delete(this.gone.values().next().value!)
+    }
+    void this.boxes.remove(handles)
+  }
+
+  private lines(...[kind, reference, leaving]: Parameters<Outbox['lines']>): Change[] {
+    return this.setting.links.outboxes.mail.lines(kind, reference, leaving)
+  }
+
+  private async *deletions(): AsyncGenerator<Announced> {
+    for await (const some of this.setting.mail.entries(recordKey('d'))) {
+      for (const [key, bytes] of some) if (bytes.length) yield { box: key.slice(1), id: key.slice(1), bytes }
+    }
+  }
+
+  /** What opened the queue for this envelope. */
+  private tokenHashOf(box: Uint8Array, id: Uint8Array): Uint8Array | undefined {
+    const mark = this.boxes.shelf.markOf(this.boxes.shelf.find(box, id)!)
+    return bytesEq(mark, NO_MARK) ? this.registration(box)?.tokenHash : mark
+  }
+
+  private check(request: Signed, relay = this.setting.relayKey): Response | undefined {
     const owns = bytesEq(queueId(request.key, sha256), request.id)
-    return owns ? unsigned(request, request.key, this.setting.relayKey) : refusal('this key opens another queue')
+    return owns ? unsigned(request, request.key, relay) : refusal('this key opens another queue')
   }
 
   /** While nobody was registered, envelopes came with any token: only those with the owner's stay. */
@@ -184,6 +280,10 @@ export class Queues {
     return dayOf(this.setting.clock())
   }
 }
+
+const writeSigned = (request: Request, relay: Uint8Array): Uint8Array => gConcat(relay, encodeRequest(request))
+const readSigned = (parcel: Uint8Array): { relay: Uint8Array; request: Request } =>
+  ({ relay: parcel.subarray(0, 32), request: decodeRequest(parcel.subarray(32)) })
 
 const hashOf = (token: Uint8Array): Uint8Array => sha256(token).subarray(0, 16)
 

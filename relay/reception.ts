@@ -26,9 +26,7 @@ export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
 const unknown = { answer: () => refusal(REFUSAL.badRequest) }
 
 export const DECLINED: Handlers<
-  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'CallAttach' | 'CallBridge' | 'CallClose' | 'CallFrame'
-  | 'DepositFeed' | 'FetchFeed' | 'FeedBeacon' | 'FeedStats' | 'PurgeFeed' | 'Watch' | 'ReleaseManifest' | 'ReleaseChunk'
-  | 'Names' | 'Stem'
+  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'Watch' | 'ReleaseManifest' | 'ReleaseChunk' | 'Names' | 'Stem'
 > = {
   // Cover, and what goes to a retired inbox, is taken and dropped. Mailboxes of the first form are not kept here.
   Deposit: { answer: (request) => (request.inbox || !request.days ? { kind: 'Ok' } : refusal(REFUSAL.badRequest)) },
@@ -36,16 +34,6 @@ export const DECLINED: Handlers<
   FetchManyProof: unknown,
   FetchManyProofAck: unknown,
 
-  CallAttach: { answer: () => refusal('not yet supported') },
-  CallBridge: unknown,
-  CallClose: { answer: () => ({ kind: 'Ok' }) },
-  CallFrame: { answer: () => undefined },
-
-  DepositFeed: unknown,
-  FetchFeed: unknown,
-  FeedBeacon: unknown,
-  FeedStats: unknown,
-  PurgeFeed: unknown,
   Watch: unknown,
   ReleaseManifest: unknown,
   ReleaseChunk: unknown,

@@ -10,11 +10,14 @@ import { dayOf } from '../src/wire/index.ts'
 import { Addresses } from './addresses.ts'
 import { Answers } from './answers.ts'
 import { Client } from './client.ts'
+import { Conduits } from './calls/conduits.ts'
 import { limitsFrom, type Limits } from './config.ts'
 import type { House } from './connection.ts'
 import { DirectSocket, type RelaySocket } from './direct.ts'
+import { Feeds } from './feeds/feeds.ts'
 import { Journal } from './journal.ts'
 import { relayKeys, type Keys } from './keys.ts'
+import { Links } from './links/links.ts'
 import { listen } from './listener.ts'
 import { Mail } from './mail.ts'
 import { Prekeys } from './prekeys.ts'
@@ -52,6 +55,8 @@ export interface Relay {
   readonly port: number
   /** A connection without a socket, in the shape of a WebSocket. */
   connect(): RelaySocket
+  /** Links it to the other relays of its network, a line each; its own may be among them. Each must name the other. */
+  link(lines: readonly string[]): Promise<void>
   /** Runs what is otherwise done every few minutes (expiry above all), by the relay's clock. */
   upkeep(): Promise<void>
   /** Ends every connection, finishes what was promised and closes the store. The same `data` can be started again. */
@@ -73,11 +78,11 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
   }
   try {
     await mkdir(data, { recursive: true, mode: 0o700 })
-    for (const name of ['accounts', 'mail']) stores.push(await Store.open(join(data, name)))
+    for (const name of ['accounts', 'mail', 'feeds']) stores.push(await Store.open(join(data, name)))
     // On this machine nobody has known it before.
     const log = isLocal(options.name) ? () => {} : (options.log ?? (() => {}))
     const keys = await relayKeys(data, options.random ?? randomBytes, log)
-    return await serve(options, limits, keys, stores as [Store, Store], join(data, 'files'), close)
+    return await serve(options, limits, keys, stores as [Store, Store, Store], join(data, 'files'), close)
   } catch (error) {
     await close()
     throw error
@@ -85,25 +90,38 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
 }
 
 async function serve(
-  options: RelayOptions, limits: Limits, keys: Keys, [accounts, mail]: [Store, Store], chunks: string, close: () => Promise<void>,
+  options: RelayOptions, limits: Limits, keys: Keys, stores: [Store, Store, Store], chunks: string, close: () => Promise<void>,
 ): Promise<Relay> {
   const { name = '127.0.0.1', clock = Date.now, random = randomBytes, log = () => {} } = options
   const word = () => new DataView(random(4).slice().buffer).getUint32(0)
-  const setting: Setting = {
-    relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, chunks,
-  }
-  const prekeys = new Prekeys(setting)
-  const queues = await Queues.open(setting)
-  const mailboxes = await Mail.open(setting)
-
+  const [accounts, mail, feeds] = stores
   const journal = new Journal(log)
   const share = relayShare(limits, clock, (good, bytes) => {
     const files = mailboxes.fileBytes + bytes
-    return accounts.bytes + mail.bytes + files < limits.storedBytes && (good !== 'file byte' || files < limits.storedFileBytes)
+    const all = stores.reduce((sum, store) => sum + store.bytes, files)
+    return all < limits.storedBytes && (good !== 'file byte' || files < limits.storedFileBytes)
   })
+  const ground = {
+    relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, feeds, chunks,
+  }
+  const links = new Links(ground, keys, journal, share)
+  const setting: Setting = { ...ground, links }
+  const prekeys = new Prekeys(setting)
+  const queues = await Queues.open(setting)
+  const mailboxes = await Mail.open(setting)
+  const channels = new Feeds(setting)
+  const conduits = new Conduits(setting, (id) => links.find(id))
+  const visits = links.open({
+    conduits, goods: {
+      mail: { ...queues.goods, ...mailboxes.goods }, files: mailboxes.fileGoods, feeds: channels.goods, accounts: prekeys.goods,
+    },
+    baseOf: (account) => prekeys.baseOf(account), vouches: (queue, tokenHash) => queues.vouches(queue, tokenHash),
+  })
+
   const addresses = new Addresses(limits, clock, share)
   const answers = new Answers({
-    ...reception(await about()), ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...DECLINED,
+    ...reception(await about()), ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...channels.handlers,
+    ...conduits.handlers, ...visits.handlers, ...DECLINED,
   })
   const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
   const house: House = { keys, journal, answers, newClient }
@@ -119,12 +137,13 @@ async function serve(
     journal.report()
     await mail.flush()
     const today = dayOf(clock())
-    if (today !== day) for (const part of [prekeys, queues, mailboxes]) await part.expire()
+    if (today !== day) for (const part of [prekeys, queues, mailboxes, channels]) await part.expire()
     day = today
-    for (const store of [accounts, mail]) await store.measure()
+    for (const store of stores) await store.measure()
   }
   const stop = async () => {
     clearInterval(timer)
+    links.stop()
     for (const socket of direct) socket.close()
     await listening?.stop()
     journal.report()
@@ -142,6 +161,7 @@ async function serve(
       return socket
     },
     upkeep,
+    link: (lines) => links.set(lines),
     stop: () => (stopped ??= stop()),
   }
 }

@@ -1,4 +1,5 @@
 import type { Limits } from './config.ts'
+import type { Links } from './links/links.ts'
 import type { Store } from './store.ts'
 
 /** What every part of a relay works with. */
@@ -20,4 +21,7 @@ export interface Setting {
   mail: Store
   /** Folder of the bytes of files. */
   chunks: string
+  /** Channels. */
+  feeds: Store
+  links: Links
 }

@@ -175,6 +175,10 @@ export class Shelf {
     }
   }
 
+  *all(): Generator<Handle> {
+    for (let place = 0; place < this.unused; place++) if (this.sizes[place]) yield this.handle(place)
+  }
+
   private handle(place: number): Handle {
     return this.serials[place]! * PLACES + place + 1
   }

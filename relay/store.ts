@@ -97,6 +97,7 @@ export class Store {
 
   /** Resolves when the changes are durable, all or none. */
   commit(changes: readonly Change[]): Promise<void> {
+    if (!changes.length) return Promise.resolve()
     if (this.state !== 'open') return optional(Promise.reject(this.trouble ?? new Error('the store is closed')))
     const group = this.next
     for (const change of changes) {
@@ -106,6 +107,12 @@ export class Store {
     }
     if (!this.writing) this.idle = this.write()
     return group.done
+  }
+
+  /** Resolves when everything handed in so far is on the disk, or was refused by it. */
+  written(): Promise<void> {
+    const last = this.next.changes.length ? this.next : this.writing
+    return last ? last.done.catch(() => {}) : Promise.resolve()
   }
 
   /**
@@ -125,8 +132,14 @@ export class Store {
   }
 
   /** Every written record whose key starts with `prefix`, in the order of the keys, some thousand at a time. */
-  async *entries(prefix: Uint8Array): AsyncGenerator<[key: Uint8Array, value: Uint8Array][]> {
-    const iterator = this.db.iterator({ ...within(prefix), highWaterMarkBytes: LOT_BYTES })
+  entries(prefix: Uint8Array): AsyncGenerator<[key: Uint8Array, value: Uint8Array][]> {
+    const { gte, lt } = within(prefix)
+    return this.between(gte, lt, LOT_BYTES)
+  }
+
+  /** The same from one key up to another, without that one, in lots of about so many bytes. */
+  async *between(gte: Uint8Array, lt: Uint8Array, lotBytes: number): AsyncGenerator<[key: Uint8Array, value: Uint8Array][]> {
+    const iterator = this.db.iterator({ gte, lt, highWaterMarkBytes: lotBytes })
     try {
       for (let some = await iterator.nextv(BATCH); some.length; some = await iterator.nextv(BATCH)) yield some
     } finally {

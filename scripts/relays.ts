@@ -1,5 +1,6 @@
 /** Relays of one's own on this machine, each a process as it would be on a server. */
 import { spawn, type ChildProcess } from 'node:child_process'
+import { writeFile } from 'node:fs/promises'
 import { createInterface } from 'node:readline'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -27,9 +28,10 @@ export interface RelayProcesses {
  * 0 for the first port, each takes a free one.
  */
 export async function startRelays(data: string, firstPort: number, count = 3): Promise<RelayProcesses> {
+  const links = join(data, 'links')
   const starts = await Promise.allSettled(Array.from({ length: count }, (_, at) =>
     // Names of their own: plain localhost means a tunnel on the device to the client, and browsers know both.
-    startRelay(join(data, `relay-${at + 1}`), firstPort && firstPort + at, `r${at + 1}.localhost`)))
+    startRelay(join(data, `relay-${at + 1}`), firstPort && firstPort + at, `r${at + 1}.localhost`, links)))
   const relays = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []))
   const stop = async (): Promise<void> => void (await Promise.all(relays.map((relay) => relay.stop())))
   const failed = starts.find((start) => start.status === 'rejected')
@@ -37,15 +39,17 @@ export async function startRelays(data: string, firstPort: number, count = 3): P
     await stop()
     throw failed.reason
   }
-  return { lines: relays.map(({ line }) => line), relays, stop }
+  const lines = relays.map(({ line }) => line)
+  await writeFile(links, `${lines.join('\n')}\n`)
+  return { lines, relays, stop }
 }
 
-async function startRelay(data: string, port: number, name: string): Promise<RelayProcess> {
+async function startRelay(data: string, port: number, name: string, links: string): Promise<RelayProcess> {
   let child: ChildProcess | undefined
   // However this process ends, it leaves no relay behind.
   process.once('exit', () => child?.kill())
   const start = (at: number): Promise<string> => {
-    const starting = child = spawn(process.execPath, ['--import', 'tsx', RELAY, '--data', data, '--port', String(at), '--name', name], {
+    const starting = child = spawn(process.execPath, ['--import', 'tsx', RELAY, '--data', data, '--port', String(at), '--name', name, '--links', links], {
       stdio: ['ignore', 'pipe', 'inherit'],
       // The page's own settings are not the relay's.
       env: { ...process.env, DATA: undefined, PORT: undefined, NAME: undefined },

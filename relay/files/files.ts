@@ -11,6 +11,7 @@ import {
 import { Boxes } from '../boxes.ts'
 import type { Client } from '../client.ts'
 import type { Holds } from '../holds.ts'
+import type { Payer, Reference } from '../links/goods.ts'
 import { CHECK } from '../prices.ts'
 import { Room } from '../room.ts'
 import type { Setting } from '../setting.ts'
@@ -64,7 +65,7 @@ export class Files {
 
   /** A refusal code, or nothing once the envelope is durable. Its signature was checked. `also` rides the same commit. */
   async keep(
-    id: Uint8Array, bytes: Uint8Array, { envelope, ackTag, day }: EnvV2, until: number, client: Client, also: readonly Change[] = [],
+    id: Uint8Array, bytes: Uint8Array, { envelope, ackTag, day }: EnvV2, until: number, client: Payer, also: readonly Change[] = [],
   ): Promise<number | undefined> {
     const mailbox = boxOf(envelope)
     if (this.shelf.measure(mailbox).count >= MAX_PER_MAILBOX) return MAIL_REFUSAL.budget
@@ -85,7 +86,10 @@ export class Files {
     }
     const refused = (code: number): MailAnswer => ({ kind: 'Refused', code })
     const [index, waiting] = this.firstAfter(read)
-    if (!waiting.length) return answer
+    if (!waiting.length) {
+      for (let i = 0; i * FETCH_ENTRY_SIZE < read.entries.length; i++) this.setting.links.seek('files', readFetchEntry(read.entries, i).id)
+      return answer
+    }
     const proof = this.proof(read.entries, index, waiting[0]!, client)
     if (proof === undefined) return refused(MAIL_REFUSAL.busy)
     if (!proof) return answer
@@ -101,15 +105,28 @@ export class Files {
     const end = waiting.findIndex((handle, i) => i === MAX_PER_ANSWER || !room.takes(this.shelf.labelOf(handle).size))
     const given = end < 0 ? waiting : waiting.slice(0, end)
     const next = place(given.at(-1)!)
-    const pieces = given.flatMap((handle) => {
+    return { ...answer, more: given.length < waiting.length, next, envelopes: await this.bytesOf(mailbox, given) }
+  }
+
+  /** For another relay. */
+  async read(mailbox: Uint8Array, id: Uint8Array): Promise<Uint8Array | undefined> {
+    const handle = this.shelf.find(mailbox, id)
+    return handle === undefined ? undefined : (await this.bytesOf(mailbox, [handle]))[0]
+  }
+
+  private bytesOf(mailbox: Uint8Array, handles: readonly Handle[]): Promise<Uint8Array[]> {
+    return this.chunks.read(mailbox, handles.flatMap((handle) => {
       const pointer = this.boxes.bytesOf(handle)
       return pointer ? [{ at: readPointer(pointer).at, size: this.shelf.labelOf(handle).size }] : []
-    })
-    return { ...answer, more: given.length < waiting.length, next, envelopes: await this.chunks.read(mailbox, pieces) }
+    }))
+  }
+
+  references(mailbox?: Uint8Array): AsyncGenerator<Reference> {
+    return this.boxes.references(mailbox)
   }
 
   /** A refusal code, or nothing once it is sure that no copy stays or comes back. */
-  async erase({ mailbox, day, opened }: AckCell, client: Client): Promise<number | undefined> {
+  async erase({ mailbox, day, opened }: AckCell, client: Payer): Promise<number | undefined> {
     const today = dayOf(this.setting.clock())
     const until = Math.min(day, today) + REMEMBER_DAYS
     const tags = opened.map(({ tag }) => tag)

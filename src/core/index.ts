@@ -116,5 +116,5 @@ export type { CallCreate, CallKeys, RecvKey } from './calls.ts'
 // For the relay: the answering side of the channel, and the checks behind every right it grants
 export { acceptNoise } from './noise.ts'
 export type { NoiseChannel } from './noise.ts'
-export { ed25519Verify, grindHolds, randomBytes, x25519Public } from './binding.ts'
+export { ed25519Verify, grindHolds, randomBytes, x25519, x25519Public } from './binding.ts'
 export { bundleHolds } from './bundles.ts'

@@ -53,6 +53,7 @@ const samples: { [K in Request['kind']]: Omit<RequestOf<K>, 'kind'> } = {
   FetchManyProofAck: { receivedUpTo: 0xfffe, entries: entries(18), padTo: 2043 },
   FetchQueueAck: { receivedUpTo: 1, id, key, signature },
   Mail: { mail: { kind: 'Read', placesOnly: true, after: fill(18, 0), entries: entries(17), padTo: 60_011 } },
+  Link: { body: fill(60, 6) },
 }
 const all = Object.entries(samples).map(([kind, fields]) => ({ kind, ...fields }) as Request)
 

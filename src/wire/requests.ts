@@ -74,6 +74,8 @@ const request = variants({
   FetchManyProofAck: [32, { receivedUpTo, ...fetchManyProof }],
   FetchQueueAck: [33, { receivedUpTo, ...fetchQueue }],
   Mail: [34, { mail: mailRequest }],
+  /** From another relay; they read it by a table of their own. */
+  Link: [40, { body: bytes(65_000) }],
 })
 export type Request = ValueOf<typeof request>
 export type RequestOf<K extends Request['kind']> = Extract<Request, { kind: K }>

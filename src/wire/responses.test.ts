@@ -32,6 +32,7 @@ const samples: { [K in Response['kind']]: Omit<ResponseOf<K>, 'kind'> } = {
   Stem: { version: 1, type: 0xffff, body: fill(0, 0) },
   Mail: { mail: { kind: 'Fetched', keepDays: 30, left: true, envelopes: Array(255).fill(fill(9, 13)) } },
   WatchHit: { index: 639, tail: id },
+  Link: { body: fill(60, 14) },
 }
 const all = Object.entries(samples).map(([kind, fields]) => ({ kind, ...fields }) as Response)
 

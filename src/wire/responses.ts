@@ -49,6 +49,7 @@ const response = variants({
   Mail: [15, { mail: mailAnswer }],
   /** A deposit into a watched box: its place in the watch request and the envelope's last bytes. */
   WatchHit: [16, { index: u16, tail: fixed(16) }],
+  Link: [17, { body: bytes(65_000) }],
 })
 export type Response = ValueOf<typeof response>
 export type ResponseOf<K extends Response['kind']> = Extract<Response, { kind: K }>

@@ -11,7 +11,7 @@ const PURPOSES = [
   'EnvV2', 'PurgeFeed', 'FeedItem', 'FeedHead',
   // Hashed.
   'QueueId', 'MailboxId', 'MailId', 'InboxId', 'MailRead', 'FileMailId', 'ReaderTag',
-  'FeedId', 'FeedItemId', 'ConduitToken', 'ConduitId',
+  'FeedId', 'FeedItemId', 'ConduitToken', 'ConduitId', 'LinkProof',
   // Worked on.
   'QueueWork', 'HoldWork', 'CallWork', 'FeedWork',
 ] as const

@@ -1,0 +1,37 @@
+/**
+ * Boxes that other relays asked for because somebody reads them there, for an hour at most: who still reads asks again. A
+ * few bytes a box and none of its id, since a home hears of hundreds of thousands.
+ */
+export class Followers {
+  private readonly relays = new Map<string, [now: Set<number>, before: Set<number>]>()
+
+  /** False when this relay has asked for it already. */
+  add(relay: string, box: Uint8Array): boolean {
+    let [now, before] = this.relays.get(relay) ?? []
+    if (!now || !before) this.relays.set(relay, [now, before] = [new Set(), new Set()])
+    const trace = traceOf(box)
+    const isNew = !now.has(trace) && !before.has(trace)
+    now.add(trace)
+    return isNew
+  }
+
+  *of(box: Uint8Array): Generator<string> {
+    const trace = traceOf(box)
+    for (const [relay, [now, before]] of this.relays) if (now.has(trace) || before.has(trace)) yield relay
+  }
+
+  forget(relay: string): void {
+    this.relays.delete(relay)
+  }
+
+  /** Every half hour. */
+  turn(): void {
+    for (const [relay, [now]] of this.relays) this.relays.set(relay, [new Set(), now])
+  }
+}
+
+/** 53 bits: two boxes in a million million look alike, and then a relay gets an envelope that it did not ask for. */
+export const traceOf = (box: Uint8Array): number => {
+  const view = new DataView(box.buffer, box.byteOffset, box.length)
+  return view.getUint32(8) * 2 ** 21 + (view.getUint32(12) >>> 11)
+}

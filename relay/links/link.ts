@@ -1,0 +1,220 @@
+/**
+ * The own line to one other relay. Over it this relay fetches what the other one announces, at its own pace, and asks what
+ * it needs to know. What the other relay wants comes over a line of its own, so a large file never stands before a call.
+ */
+import { hex } from '../../src/base/bytes.ts'
+import { span, withTimeout } from '../../src/base/time.ts'
+import type { BridgedRelay } from '../calls/conduits.ts'
+import type { Journal } from '../journal.ts'
+import type { Goods, Reference } from './goods.ts'
+import { dial, Line } from './line.ts'
+import {
+  KINDS, MAX_WANTED, OUTBOXES, readReply, writeMessage, type AnnouncedLine, type Kind, type Message, type Reply,
+} from './messages.ts'
+import { nameOf } from './outbox.ts'
+
+const ANSWER_MS = 12_000
+const FIRST_PAUSE_MS = 500
+const LONGEST_PAUSE_MS = 30_000
+/** A relay that passed on what proves nothing is left alone for so long. */
+const LIE_PAUSE_MS = 10 * 60_000
+/** News are announced by a knock; this is for a knock that was lost, and for what leaves later than its commit. */
+const LOOK_MS = 20_000
+const KNOCK_EVERY_MS = 50
+
+/** What all links of a relay share. */
+export interface LinkHouse {
+  goods: Readonly<Record<Kind, Goods>>
+  journal: Journal
+  chance: () => number
+  /** What some link is fetching right now, by its reference: nothing is fetched twice at a time. */
+  coming: Map<string, Promise<unknown>>
+  /** Says who calls; fails when the other relay does not know this one. */
+  introduce(link: Link, line: Line): Promise<void>
+  /** A line that stood for a moment has ended. */
+  onDown(link: Link): void
+}
+
+class Lie extends Error {}
+
+export class Link implements BridgedRelay {
+  readonly name: string
+  private line: Line | undefined
+  private isOver = false
+  /** Waits that end early when there are news, or none to come. */
+  private readonly waits = new Set<() => void>()
+  private knocks = 0
+  private isCalled = false
+  /** Knocks to come, by their moment. */
+  private readonly due = new Map<number, NodeJS.Timeout>()
+
+  constructor(readonly address: string, readonly key: Uint8Array, private readonly house: LinkHouse) {
+    this.name = nameOf(key)
+    void this.run()
+  }
+
+  get isUp(): boolean {
+    return this.line !== undefined
+  }
+
+  end(): void {
+    this.isOver = true
+    for (const timer of this.due.values()) clearTimeout(timer)
+    this.line?.close()
+    this.wake()
+  }
+
+  async ask<K extends Reply['kind']>(message: Message, kind: K, line = this.line): Promise<Extract<Reply, { kind: K }>> {
+    if (!line?.isOpen) throw new Error('no link')
+    const answer = await withTimeout(line.ask({ kind: 'Link', body: writeMessage(message) }), span(ANSWER_MS), 'link').catch((error) => {
+      line.close()
+      throw error
+    })
+    const reply = answer.kind === 'Link' ? readReply(answer.body) : undefined
+    if (reply?.kind !== kind) throw new Error('refused by the other relay')
+    return reply as Extract<Reply, { kind: K }>
+  }
+
+  /** For what is not answered, and lost when the link is down. */
+  private say(message: Message): void {
+    if (this.line?.isOpen) this.line.send(this.line.nextId++, { kind: 'Link', body: writeMessage(message) })
+  }
+
+  async tell(conduit: Uint8Array, isTaken: boolean): Promise<boolean> {
+    return (await this.ask({ kind: 'Slot', conduit, isTaken }, 'Slot')).isTaken
+  }
+
+  send(conduit: Uint8Array, { sequence, frame }: { sequence: number; frame: Uint8Array }): void {
+    this.say({ kind: 'Frame', conduit, sequence, frame })
+  }
+
+  /** Lets the other relay know that something waits for it. Many knocks within a moment are one. */
+  knockIn(ms: number): void {
+    const now = performance.now()
+    const at = Math.ceil((now + span(ms)) / KNOCK_EVERY_MS) * KNOCK_EVERY_MS
+    if (this.due.has(at)) return
+    this.due.set(at, setTimeout(() => {
+      this.due.delete(at)
+      this.say({ kind: 'Knock' })
+    }, at - now + 5))
+  }
+
+  /** The other relay has called: it is back. */
+  called(): void {
+    this.isCalled = true
+    this.wake()
+  }
+
+  /** The other relay has knocked. */
+  wake(): void {
+    this.knocks++
+    for (const end of this.waits) end()
+  }
+
+  private async run(): Promise<void> {
+    let pause = FIRST_PAUSE_MS
+    while (!this.isOver) {
+      let line: Line | undefined
+      this.isCalled = false
+      try {
+        line = await withTimeout(Line.open(dial(this.address), this.key), span(ANSWER_MS), 'link')
+        line.onEnd = () => this.wake()
+        await this.house.introduce(this, line)
+        this.line = line
+        pause = FIRST_PAUSE_MS
+        // No knock reached it while the line was down.
+        this.knockIn(0)
+        await Promise.all(OUTBOXES.map((_, outbox) => this.follow(line!, outbox)))
+      } catch (error) {
+        if (error instanceof Lie) {
+          this.house.journal.count('a linked relay passed on what proves nothing')
+          pause = LIE_PAUSE_MS
+        }
+      }
+      this.line = undefined
+      line?.close()
+      this.house.onDown(this)
+      if (this.isOver) return
+      // Not all at once after a relay that many are linked to comes back.
+      await this.wait(pause * (0.5 + this.house.chance()), () => this.isOver || (this.isCalled && pause < LIE_PAUSE_MS))
+      pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
+    }
+  }
+
+  /** Fetches what one store of the other relay has for this one, for as long as the line stands. */
+  private async follow(line: Line, outbox: number): Promise<void> {
+    let done = false
+    while (line.isOpen && !this.isOver) {
+      const { knocks } = this
+      const { announced }: Extract<Reply, { kind: 'News' }> = await this.ask({ kind: 'News', outbox, done }, 'News', line)
+      await this.fetch(line, outbox, announced)
+      done = announced.length > 0
+      if (!done) await this.wait(LOOK_MS, () => this.knocks !== knocks || !line.isOpen)
+    }
+    throw new Error('closed')
+  }
+
+  /** Ends early once `isOver`. */
+  private wait(ms: number, isOver: () => boolean): Promise<void> {
+    return new Promise((resolve) => {
+      const end = () => {
+        if (!isOver()) return
+        clearTimeout(timer)
+        this.waits.delete(end)
+        resolve()
+      }
+      const timer = setTimeout(() => {
+        this.waits.delete(end)
+        resolve()
+      }, span(ms))
+      this.waits.add(end)
+      end()
+    })
+  }
+
+  private async fetch(line: Line, outbox: number, announced: readonly AnnouncedLine[]): Promise<void> {
+    const { goods: all, coming } = this.house
+    const elsewhere: AnnouncedLine[] = []
+    for (let at = 0; at < announced.length;) {
+      const { kind } = announced[at]!
+      const goods = all[KINDS[kind]!]
+      if (!goods) throw new Lie()
+      const wanted: AnnouncedLine[] = []
+      for (; at < announced.length && announced[at]!.kind === kind && wanted.length < MAX_WANTED; at++) {
+        const one = announced[at]!
+        if (goods.knows(one)) continue
+        if (coming.has(nameIn(one))) elsewhere.push(one)
+        else if (goods.read || one.bytes) wanted.push(one)
+      }
+      if (!wanted.length) continue
+      const work = goods.read ? this.want(line, outbox, kind, wanted, goods) : this.keep(wanted.map(({ bytes }) => bytes!), goods)
+      for (const one of wanted) coming.set(nameIn(one), work)
+      try {
+        await work
+      } finally {
+        for (const one of wanted) coming.delete(nameIn(one))
+      }
+    }
+    if (!elsewhere.length) return
+    await Promise.allSettled(elsewhere.map((one) => coming.get(nameIn(one))))
+    await this.fetch(line, outbox, elsewhere)
+  }
+
+  private async want(line: Line, outbox: number, what: number, wanted: readonly Reference[], goods: Goods): Promise<void> {
+    for (let left = wanted; left.length;) {
+      const references = left.map(({ box, id }) => ({ box, id }))
+      const { parcels } = await this.ask({ kind: 'Want', outbox, what, references }, 'Parcels', line)
+      if (!parcels.length) throw new Lie()
+      await this.keep(parcels.filter(({ length }) => length), goods)
+      left = left.slice(parcels.length)
+    }
+  }
+
+  /** All of them ride one write to the disk. */
+  private async keep(parcels: readonly Uint8Array[], goods: Goods): Promise<void> {
+    const kept = await Promise.all(parcels.map((parcel) => goods.take(parcel, this.key)))
+    if (!kept.every(Boolean)) throw new Lie()
+  }
+}
+
+const nameIn = ({ box, id }: Reference): string => hex(box) + hex(id)

@@ -1,0 +1,183 @@
+/** The links of a relay to all others of its network. README.md says why they work as they do. */
+import { bytesEq, hex, unhex } from '../../src/base/bytes.ts'
+import { span, withTimeout } from '../../src/base/time.ts'
+import { bundleHolds } from '../../src/core/index.ts'
+import { decodeBundle, type Bundle } from '../../src/wire/index.ts'
+import type { Journal } from '../journal.ts'
+import type { Keys } from '../keys.ts'
+import type { Share } from '../prices.ts'
+import type { Setting } from '../setting.ts'
+import { Followers } from './followers.ts'
+import type { Payer } from './goods.ts'
+import { Homes } from './homes.ts'
+import { Link, type LinkHouse } from './link.ts'
+import type { Line } from './line.ts'
+import { MAX_FOLLOWED, OUTBOXES, type OutboxName } from './messages.ts'
+import { nameOf, Outbox } from './outbox.ts'
+import { lifeOf, linkProof, storeOf, Visits, type Offer } from './visits.ts'
+
+/** Who still reads a box asks for it again after one to two of these. */
+const TURN_MS = 30 * 60_000
+/** Boxes that are asked for within a moment are asked for together. */
+const GATHER_MS = 300
+/** Somebody waits for the answer. */
+const FIND_MS = 2000
+/** What leaves later is found by looking. */
+const KNOCK_WITHIN_MS = 5000
+
+export class Links {
+  private links = new Map<string, Link>()
+  /** Boxes that this relay asked others for, lately. */
+  private readonly asked = new Followers()
+  private toAsk: { link: Link; outbox: OutboxName; box: Uint8Array }[] = []
+  private readonly homes: Homes
+  /** What the parts of this relay have for others, by the store in which it lies. */
+  readonly outboxes: Readonly<Record<OutboxName, Outbox>>
+  /** Pays for what comes over a link. */
+  readonly payer: Payer
+  private house: LinkHouse | undefined
+  private visits: Visits | undefined
+  private readonly timer: NodeJS.Timeout
+
+  constructor(
+    private readonly setting: Omit<Setting, 'links'>, private readonly keys: Keys, private readonly journal: Journal, share: Share,
+  ) {
+    this.homes = new Homes(keys.publicKey)
+    // Who sent it has paid; all it needs here is room.
+    this.payer = {
+      pays: ({ 'stored byte': stored, 'file byte': ofFile }) =>
+        (!stored || share.takes('stored byte', stored)) && (!ofFile || share.takes('file byte', ofFile)),
+    }
+    const outboxes = OUTBOXES.map((name) => {
+      const outbox = new Outbox(storeOf(setting, name), name === 'files' ? '<' : '>', this.homes, setting.clock, setting.chance)
+      outbox.onNews = (relays, inMs) => {
+        if (inMs <= KNOCK_WITHIN_MS) for (const relay of relays) this.links.get(relay)?.knockIn(inMs)
+      }
+      return [name, outbox] as const
+    })
+    this.outboxes = Object.fromEntries(outboxes) as Record<OutboxName, Outbox>
+    this.timer = setInterval(() => {
+      for (const followers of [this.asked, ...outboxes.map(([, outbox]) => outbox.followers)]) followers.turn()
+    }, TURN_MS)
+    this.timer.unref()
+  }
+
+  /** With what the parts of this relay have to give and take, other relays can be answered, and called. */
+  open(offer: Offer): Visits {
+    const { setting, keys, journal } = this
+    this.house = {
+      goods: Object.assign({}, ...Object.values(offer.goods)), journal, chance: setting.chance, coming: new Map(),
+      introduce: (link, line) => this.introduce(link, line),
+      onDown: (link) => offer.conduits.lost(link),
+    }
+    return this.visits = new Visits({ ...offer, setting, outboxes: this.outboxes, keys, journal, linkTo: (key) => this.linkTo(key) })
+  }
+
+  /** There are others. */
+  get isLinked(): boolean {
+    return this.links.size > 0
+  }
+
+  /** The relays of the network, a line each. The own one may be among them. */
+  async set(lines: readonly string[]): Promise<void> {
+    const { house, setting } = this
+    if (!house) throw new Error('links are set before they are open')
+    const relays = lines.map((line) => ({ line, key: keyIn(line) }))
+    const before = this.links
+    this.links = new Map()
+    for (const { line, key } of relays) {
+      const name = nameOf(key)
+      if (bytesEq(key, setting.relayKey) || this.links.has(name)) continue
+      const known = before.get(name)
+      this.links.set(name, known?.address === line ? known : new Link(line, key, house))
+    }
+    for (const [name, link] of before) if (this.links.get(name) !== link) link.end()
+    this.homes.set([...this.links.values()].map(({ key }) => key))
+    for (const name of OUTBOXES) await this.outboxes[name].clear(new Set(this.links.keys()))
+  }
+
+  stop(): void {
+    clearInterval(this.timer)
+    for (const link of this.links.values()) link.end()
+  }
+
+  /** For a call. Null while there is no link in both directions. */
+  find(id: Uint8Array): Link | null | undefined {
+    const link = this.links.get(hex(id))
+    return link && (link.isUp && this.visits?.linesOf(link) ? link : null)
+  }
+
+  /** What other relays know of an account that published nothing here. */
+  async findBase(account: Uint8Array): Promise<Bundle | undefined> {
+    const found = await this.askHomes(account, async (link) => {
+      const { base } = await link.ask({ kind: 'Find', account }, 'Found')
+      const bundle = base && decodeBundle(base)
+      return bundle && bytesEq(bundle.identity, account) && bundleHolds(bundle) ? bundle : undefined
+    })
+    return found.sort((a, b) => b.prekeyId - a.prekeyId)[0]
+  }
+
+  /** Whether another relay knows the owner of a queue, and this token. */
+  async vouched(queue: Uint8Array, tokenHash: Uint8Array): Promise<boolean> {
+    const word = await this.askHomes(queue, async (link) => (await link.ask({ kind: 'Vouch', queue, tokenHash }, 'Vouched')).holds)
+    return word.includes(true)
+  }
+
+  private async askHomes<T>(box: Uint8Array, ask: (link: Link) => Promise<T | undefined>): Promise<T[]> {
+    const homes = this.homes.of(box).others.flatMap((key) => this.linkTo(key) ?? [])
+    const answers = await Promise.all(homes.filter(({ isUp }) => isUp).map((link) =>
+      withTimeout(ask(link), span(FIND_MS), 'link').catch(() => undefined)))
+    return answers.filter((answer) => answer !== undefined)
+  }
+
+  /** Somebody reads a box at this relay whose homes are others: they are asked for what they have and get. */
+  seek(outbox: OutboxName, box: Uint8Array): void {
+    if (this.homes.isSmall || !this.asked.add('', box)) return
+    const { others, isOwn } = this.homes.of(box)
+    if (isOwn) return
+    if (!this.toAsk.length) setTimeout(() => this.askGathered(), span(GATHER_MS))
+    for (const home of others) {
+      const link = this.linkTo(home)
+      if (link) this.toAsk.push({ link, outbox, box: box.slice() })
+    }
+  }
+
+  private askGathered(): void {
+    const groups = new Map<string, typeof this.toAsk>()
+    for (const one of this.toAsk) {
+      const name = `${one.link.name} ${one.outbox}`
+      const group = groups.get(name)
+      if (group) group.push(one)
+      else groups.set(name, [one])
+    }
+    this.toAsk = []
+    for (const group of groups.values()) {
+      const { link, outbox } = group[0]!
+      for (let at = 0; at < group.length; at += MAX_FOLLOWED) {
+        const boxes = group.slice(at, at + MAX_FOLLOWED).map(({ box }) => box)
+        // A home that is down is asked again when it is back: its line then forgets what was asked.
+        link.ask({ kind: 'Follow', outbox: OUTBOXES.indexOf(outbox), boxes }, 'Done').catch(() => {})
+      }
+    }
+  }
+
+  private async introduce(link: Link, line: Line): Promise<void> {
+    const { setting, keys } = this
+    const { nonce } = await link.ask({ kind: 'Hello', key: setting.relayKey }, 'Nonce', line)
+    const stores = await Promise.all(OUTBOXES.map((name) => lifeOf(storeOf(setting, name))))
+    await link.ask({ kind: 'Prove', proof: linkProof(keys.secret, link.key, setting.relayKey, nonce), stores }, 'Done', line)
+    // Whoever was away has forgotten what it was asked for; people who read ask again within seconds.
+    this.asked.forget('')
+  }
+
+  private linkTo(key: Uint8Array): Link | undefined {
+    const link = this.links.get(nameOf(key))
+    return link && bytesEq(link.key, key) ? link : undefined
+  }
+}
+
+function keyIn(line: string): Uint8Array {
+  const key = /^wss?:\/\/[^?\s]+\?key=([0-9a-f]{64})$/.exec(line)?.[1]
+  if (!key) throw new Error(`"${line}" is no line of a relay`)
+  return unhex(key)
+}

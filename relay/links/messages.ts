@@ -1,0 +1,68 @@
+/** What linked relays say to each other, inside the one request and the one answer that all of it travels in. */
+import { bytes, count, decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
+
+/** So much of a request or an answer may be its content. */
+export const MAX_BODY = 65_000
+/** References that one request names at most. */
+export const MAX_WANTED = 64
+const MAX_PARCEL = 60_200
+export const MAX_FOLLOWED = 4000
+
+const id = fixed(16)
+const key = fixed(32)
+
+/** Kinds of things that are passed on. The number of each is its place here. */
+export const KINDS = ['envelope', 'acknowledgement', 'letter', 'registration', 'deletion', 'item', 'purge', 'base', 'hold', 'chunk'] as const
+export type Kind = (typeof KINDS)[number]
+
+/** What is announced apart, so that no text waits for a file, and no account tells of its queues. */
+export const OUTBOXES = ['mail', 'files', 'feeds', 'accounts'] as const
+export type OutboxName = (typeof OUTBOXES)[number]
+
+const announced = record({ kind: u8, box: id, id, bytes: optional(bytes(4096)) })
+export type AnnouncedLine = ValueOf<typeof announced>
+
+const message = variants({
+  /** The first: who calls. The answer is a number to sign. */
+  Hello: [1, { key }],
+  /** That the caller has the secret half, and which stores it works with: new ones are empty. */
+  Prove: [2, { proof: key, stores: list(id, OUTBOXES.length) }],
+  /** What is new for the caller. `done`: everything that the last answer announced is kept. */
+  News: [3, { outbox: u8, done: flag }],
+  Want: [4, { outbox: u8, what: u8, references: list(record({ box: id, id }), MAX_WANTED) }],
+  /** Never answered: there are news. */
+  Knock: [5, {}],
+  /** Somebody reads these boxes at the caller's. */
+  Follow: [6, { outbox: u8, boxes: list(id, MAX_FOLLOWED) }],
+  /** The base of an account, for somebody who wants to write to it now. */
+  Find: [7, { account: key }],
+  /** Whether a token opens a delivery queue without work. */
+  Vouch: [8, { queue: id, tokenHash: id }],
+  /** One side of a bridged call came or left. */
+  Slot: [9, { conduit: id, isTaken: flag }],
+  /** Never answered. */
+  Frame: [10, { conduit: id, sequence: count, frame: bytes(272) }],
+})
+export type Message = ValueOf<typeof message>
+
+const reply = variants({
+  Done: [1, {}],
+  Refused: [2, {}],
+  Nonce: [3, { nonce: key }],
+  News: [4, { announced: list(announced, 2000) }],
+  /** In the order asked, as many as fit; empty for what is gone. */
+  Parcels: [5, { parcels: list(bytes(MAX_PARCEL), MAX_WANTED) }],
+  Found: [6, { base: optional(bytes(4096)) }],
+  Vouched: [7, { holds: flag }],
+  Slot: [8, { isTaken: flag }],
+})
+export type Reply = ValueOf<typeof reply>
+
+export const writeMessage = (value: Message): Uint8Array => encode(message, value)
+export const readMessage = (from: Uint8Array): Message => decode(message, from)
+export const writeReply = (value: Reply): Uint8Array => encode(reply, value)
+export const readReply = (from: Uint8Array): Reply => decode(reply, from)
+
+/** A line of an outbox, as it lies on the disk. */
+export const writeLine = (value: AnnouncedLine): Uint8Array => encode(announced, value)
+export const readLine = (from: Uint8Array): AnnouncedLine => decode(announced, from)

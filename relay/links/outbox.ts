@@ -1,0 +1,135 @@
+/**
+ * What other relays still have to hear of from one store: a short line for each thing and relay. It is written together
+ * with the thing itself and goes when that relay has it, so neither a crash nor a broken link loses anything, and nobody
+ * hears anything for ever.
+ */
+import { hex } from '../../src/base/bytes.ts'
+import { bigEndian, encode, relayId } from '../../src/wire/index.ts'
+import { recordKey, type Change, type Store } from '../store.ts'
+import { Followers } from './followers.ts'
+import type { Announced, Goods, Reference } from './goods.ts'
+import type { Homes } from './homes.ts'
+import { KINDS, readLine, writeLine, type AnnouncedLine, type Kind } from './messages.ts'
+
+/** A client lays a text into three relays at once: a moment later most of them know it, and one line settles it. */
+const SETTLE_MS = 300
+const PAGE_BYTES = 48 * 1024
+const FILL_AT_ONCE = 1000
+const MAX_FLEETING = 10_000
+
+export interface Line extends AnnouncedLine {
+  key: Uint8Array
+}
+
+interface Leaving {
+  /** The relay that had it, which need not hear of it. */
+  from?: Uint8Array | undefined
+  /** All of it, when it is small. */
+  bytes?: Uint8Array
+  /** Not for the disk: a restart forgets it. */
+  fleeting?: Uint8Array
+  /** A time of its own, so that nobody ties it to what else its sender did. */
+  delayMs?: number
+}
+
+export class Outbox {
+  /** Lines for these relays, given by the heads of their keys, fall due in so many ms. */
+  onNews: (relays: readonly string[], inMs: number) => void = () => {}
+  /** Who else reads what lies in this store. */
+  readonly followers = new Followers()
+  private readonly fleeting = new Map<string, Uint8Array>()
+  private serial: number
+
+  /** `mark`: what its records in the store begin with. */
+  constructor(
+    private readonly store: Store, private readonly mark: '>' | '<', private readonly homes: Homes, private readonly clock: () => number, chance: () => number,
+  ) {
+    // Another start within the same millisecond, or a clock set back, must not write over what still waits.
+    this.serial = Math.floor(chance() * 2 ** 32)
+  }
+
+  /** Records for the commit that keeps the thing itself. */
+  lines(kind: Kind, { box, id }: Reference, { from, bytes, fleeting, delayMs = SETTLE_MS }: Leaving = {}): Change[] {
+    const { others, isOwn } = this.homes.of(box)
+    // Whoever got a copy for its own readers has nothing to tell: the homes know.
+    const relays = new Set(from && !isOwn ? [] : others.map(nameOf))
+    if (isOwn) for (const follower of this.followers.of(box)) relays.add(follower)
+    if (from) relays.delete(nameOf(from))
+    if (!relays.size) return []
+    if (fleeting) this.remember(hex(id), fleeting)
+    const value = writeLine({ kind: KINDS.indexOf(kind), box, id, bytes })
+    this.onNews([...relays], delayMs)
+    return [...relays].map((relay) => ({ key: this.lineKey(relay, this.clock() + delayMs), value }))
+  }
+
+  /** What a relay should hear of now, oldest first. */
+  async due(relay: string): Promise<Line[]> {
+    const lines: Line[] = []
+    // On a slow disk the knock comes before the line.
+    await this.store.written()
+    for await (const some of this.store.between(this.keyAt(relay, 0, 0), this.keyAt(relay, this.clock() + 1, 0), PAGE_BYTES)) {
+      for (const [key, value] of some) {
+        const line = readLine(value)
+        lines.push({ ...line, key: key.slice(), bytes: line.bytes ?? this.fleeting.get(hex(line.id)) })
+      }
+      break
+    }
+    return lines
+  }
+
+  done(lines: readonly Line[]): Promise<void> {
+    return lines.length ? this.store.commit(lines.map(({ key }) => ({ key }))) : Promise.resolve()
+  }
+
+  /** Everything that a relay should have, for one whose store is new. */
+  async fill(relay: Uint8Array, kind: Kind, goods: Goods): Promise<void> {
+    await this.announce(relay, kind, goods.held(), ({ box }) => this.homes.isHome(relay, box))
+  }
+
+  /** What lies in a box, for a relay that has readers of it. */
+  async show(relay: Uint8Array, box: Uint8Array, kind: Kind, goods: Goods): Promise<void> {
+    await this.announce(relay, kind, goods.held(box), () => true)
+  }
+
+  /** Of relays that are no longer linked. */
+  async clear(relays: ReadonlySet<string>): Promise<void> {
+    for await (const some of this.store.entries(recordKey(this.mark))) {
+      const gone = some.filter(([key]) => !relays.has(hex(key.subarray(1, 9)))).map(([key]) => ({ key }))
+      if (gone.length) await this.store.commit(gone)
+    }
+  }
+
+  private async announce(relay: Uint8Array, kind: Kind, held: AsyncIterable<Announced>, isWanted: (one: Announced) => boolean): Promise<void> {
+    const name = nameOf(relay)
+    let changes: Change[] = []
+    const write = async () => {
+      if (!changes.length) return
+      await this.store.commit(changes)
+      changes = []
+      this.onNews([name], 0)
+    }
+    for await (const one of held) {
+      if (!isWanted(one)) continue
+      const value = writeLine({ ...one, kind: KINDS.indexOf(kind) })
+      if (changes.push({ key: this.lineKey(name, this.clock()), value }) === FILL_AT_ONCE) await write()
+    }
+    await write()
+  }
+
+  private remember(name: string, bytes: Uint8Array): void {
+    this.fleeting.set(name, bytes)
+    if (this.fleeting.size > MAX_FLEETING) this.fleeting.delete(this.fleeting.keys().next().value!)
+  }
+
+  private lineKey(relay: string, at: number): Uint8Array {
+    this.serial = (this.serial + 1) % 2 ** 32
+    return this.keyAt(relay, at, this.serial)
+  }
+
+  private keyAt(relay: string, at: number, serial: number): Uint8Array {
+    return recordKey(this.mark, Buffer.from(relay, 'hex'), encode(bigEndian(6), Math.max(0, Math.floor(at))), encode(bigEndian(4), serial))
+  }
+}
+
+/** A relay by the head of its key, in hex. */
+export const nameOf = (key: Uint8Array): string => hex(relayId(key))

@@ -1,0 +1,190 @@
+/** What this relay answers to the others that call it. Each proves first that it is one of those it is linked to. */
+import { bytesEq, enc, NOTHING } from '../../src/base/bytes.ts'
+import { randomBytes, sha256, x25519 } from '../../src/core/index.ts'
+import { label } from '../../src/wire/index.ts'
+import type { Conduits } from '../calls/conduits.ts'
+import type { Client } from '../client.ts'
+import type { Handlers } from '../handlers.ts'
+import type { Journal } from '../journal.ts'
+import type { Keys } from '../keys.ts'
+import type { Setting } from '../setting.ts'
+import { recordKey, type Store } from '../store.ts'
+import type { Goods } from './goods.ts'
+import type { Link } from './link.ts'
+import {
+  KINDS, MAX_BODY, OUTBOXES, readMessage, writeReply, type Kind, type Message, type OutboxName, type Reply,
+} from './messages.ts'
+import type { Line, Outbox } from './outbox.ts'
+
+/** One line of another relay to this one, from its first word. */
+interface Visit {
+  nonce: Uint8Array
+  key: Uint8Array
+  isProven: boolean
+  /** What was announced last, by outbox. */
+  announced: Line[][]
+}
+
+/** What the parts of a relay have for others. */
+export interface Offer {
+  conduits: Conduits
+  goods: Readonly<Record<OutboxName, Readonly<Partial<Record<Kind, Goods>>>>>
+  /** The base of an account, as it is kept here. */
+  baseOf(account: Uint8Array): Uint8Array | undefined
+  /** Whether this token opens a queue without work, as far as this relay knows. */
+  vouches(queue: Uint8Array, tokenHash: Uint8Array): boolean
+}
+
+export interface VisitHouse extends Offer {
+  setting: Omit<Setting, 'links'>
+  outboxes: Readonly<Record<OutboxName, Outbox>>
+  keys: Keys
+  journal: Journal
+  linkTo(key: Uint8Array): Link | undefined
+}
+
+const DONE: Reply = { kind: 'Done' }
+const REFUSED: Reply = { kind: 'Refused' }
+
+export class Visits {
+  private readonly visits = new WeakMap<Client, Visit>()
+  /** How many lines each other relay holds to this one. */
+  private readonly lines = new Map<string, number>()
+  /** Stores of other relays that are being filled from this one. */
+  private readonly filling = new Set<string>()
+
+  constructor(private readonly house: VisitHouse) {}
+
+  readonly handlers: Handlers<'Link'> = {
+    // The first two words cost a key agreement each; a relay that has proven itself pays nothing.
+    Link: {
+      price: { 'signature check': 1 },
+      answer: async ({ body }, client) => {
+        const reply = await this.answer(readMessage(body), client)
+        return reply && { kind: 'Link', body: writeReply(reply) }
+      },
+    },
+  }
+
+  linesOf({ name }: Link): number {
+    return this.lines.get(name) ?? 0
+  }
+
+  private answer(message: Message, client: Client): Reply | undefined | Promise<Reply | undefined> {
+    if (message.kind === 'Hello') return this.greet(message.key, client)
+    const visit = this.visits.get(client)
+    // It may have left the network since it came.
+    const link = visit && this.house.linkTo(visit.key)
+    if (!link) return REFUSED
+    if (message.kind === 'Prove') return visit.isProven ? REFUSED : this.admit(message, visit, link, client)
+    if (!visit.isProven) return REFUSED
+    const { conduits } = this.house
+    switch (message.kind) {
+      case 'News': return this.news(visit, link, message)
+      case 'Want': return this.give(message)
+      case 'Knock': return void link.wake()
+      case 'Follow': return this.show(link, message)
+      case 'Find': return { kind: 'Found', base: this.house.baseOf(message.account) }
+      case 'Vouch': return { kind: 'Vouched', holds: this.house.vouches(message.queue, message.tokenHash) }
+      case 'Slot': return { kind: 'Slot', isTaken: conduits.seen(link, message.conduit, message.isTaken) }
+      case 'Frame': return void conduits.heard(link, message.conduit, message)
+      default: return message satisfies never
+    }
+  }
+
+  private greet(key: Uint8Array, client: Client): Reply {
+    if (!this.house.linkTo(key)) return REFUSED
+    const nonce = randomBytes(32)
+    this.visits.set(client, { nonce, key: key.slice(), isProven: false, announced: [] })
+    return { kind: 'Nonce', nonce }
+  }
+
+  private admit({ proof, stores }: Extract<Message, { kind: 'Prove' }>, visit: Visit, link: Link, client: Client): Reply {
+    if (!bytesEq(proof, linkProof(this.house.keys.secret, link.key, link.key, visit.nonce))) return REFUSED
+    visit.isProven = true
+    client.isRelay = true
+    this.lines.set(link.name, this.linesOf(link) + 1)
+    client.onEnd(() => {
+      this.lines.set(link.name, this.linesOf(link) - 1)
+      this.house.conduits.lost(link)
+    })
+    if (!link.isUp) link.called()
+    for (const [i, name] of OUTBOXES.entries()) {
+      void this.fill(link, name, stores[i] ?? NOTHING).catch((error) => this.house.journal.trouble(error))
+    }
+    return DONE
+  }
+
+  /** A store that is new, or was lost with its disk, gets everything that it should have. */
+  private async fill(link: Link, name: OutboxName, life: Uint8Array): Promise<void> {
+    const { setting, outboxes } = this.house
+    const store = storeOf(setting, name)
+    const known = () => recordKey('=', Buffer.from(link.name, 'hex'), enc(name))
+    const task = `${name} ${link.name}`
+    if (this.filling.has(task) || bytesEq(store.get(known()), life)) return
+    this.filling.add(task)
+    try {
+      for (const [kind, goods] of kindsOf(this.house.goods[name])) await outboxes[name].fill(link.key, kind, goods)
+      await store.commit([{ key: known(), value: life }])
+    } finally {
+      this.filling.delete(task)
+    }
+  }
+
+  private async news(visit: Visit, link: Link, { outbox, done }: Extract<Message, { kind: 'News' }>): Promise<Reply> {
+    const name = OUTBOXES[outbox]
+    if (!name) return REFUSED
+    const lines = this.house.outboxes[name]
+    if (done) await lines.done(visit.announced[outbox] ?? [])
+    const announced = await lines.due(link.name)
+    visit.announced[outbox] = announced
+    return { kind: 'News', announced }
+  }
+
+  private async give({ outbox, what, references }: Extract<Message, { kind: 'Want' }>): Promise<Reply> {
+    const kind = KINDS[what]
+    const goods = kind && this.house.goods[OUTBOXES[outbox]!]?.[kind]
+    const parcels: Uint8Array[] = []
+    let left = MAX_BODY
+    for (const reference of references) {
+      const parcel = (await goods?.read?.(reference)) ?? NOTHING
+      left -= parcel.length + 4
+      if (left < 0) break
+      parcels.push(parcel)
+    }
+    return { kind: 'Parcels', parcels }
+  }
+
+  private async show(link: Link, { outbox, boxes }: Extract<Message, { kind: 'Follow' }>): Promise<Reply> {
+    const name = OUTBOXES[outbox]
+    if (!name) return REFUSED
+    const lines = this.house.outboxes[name]
+    for (const box of boxes) {
+      if (!lines.followers.add(link.name, box)) continue
+      for (const [kind, goods] of kindsOf(this.house.goods[name])) await lines.show(link.key, box, kind, goods)
+    }
+    return DONE
+  }
+}
+
+/** Only the two relays can make it, each from its own secret half and the other's public one. */
+export function linkProof(own: Uint8Array, other: Uint8Array, caller: Uint8Array, nonce: Uint8Array): Uint8Array {
+  const shared = x25519(own, other)
+  const proof = sha256(label('LinkProof'), shared, caller, nonce)
+  shared.fill(0)
+  return proof
+}
+
+/** Files lie among the mail, and are passed on apart. */
+export const storeOf = (setting: Omit<Setting, 'links'>, name: OutboxName): Store => setting[name === 'files' ? 'mail' : name]
+
+/** Names a store from its first use to the loss of its disk. */
+export async function lifeOf(store: Store): Promise<Uint8Array> {
+  const known = store.get(recordKey('='))
+  if (known) return known
+  const life = randomBytes(16)
+  await store.commit([{ key: recordKey('='), value: life }])
+  return life
+}
+
+const kindsOf = (goods: Readonly<Partial<Record<Kind, Goods>>>) => Object.entries(goods) as [Kind, Goods][]
