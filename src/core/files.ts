@@ -228,6 +228,7 @@ export class File2Out extends CoreObject {
   readonly #state: ValueOf<typeof layout>
   readonly #facts: Facts
   readonly #reading: Reading
+  #redated = false
 
   private constructor(from: ValueOf<typeof layout>) {
     super('File2Out')
@@ -280,7 +281,7 @@ export class File2Out extends CoreObject {
     if (!Number.isInteger(i) || i < 0 || i >= n) throw new RangeError(`core: no chunk ${i}`)
     if (data.length !== Math.min(CHUNK_DATA, size - i * CHUNK_DATA)) throw new RangeError(`core: chunk ${i} has another length`)
     if (!this.room(i)) throw new Error('core: file retry budget')
-    const day = this.#state.days[b] ||= dayOf(now_ms) - 1
+    const day = this.#state.days[b] ||= dayOf(now_ms) - 1 - (this.#redated ? Math.floor(randomFraction() * 6) : 0)
     const box = this.#state.boxes[b]!
     box.sealed++
     box.day = Math.max(box.day, day)
@@ -301,10 +302,14 @@ export class File2Out extends CoreObject {
     }
   }
 
-  /** A clock is wrong somewhere: each mailbox tries another day around the one that was refused. */
+  /**
+   * After a long pause the old date is refused, or this clock runs ahead: what is sealed next is dated anew, a few days back.
+   * Each mailbox draws its own date, for an odd one that they share would tell that they belong together.
+   */
   redate(): void {
     this.alive()
-    this.#state.days = this.#state.days.map((day) => (day ? day - 1 - Math.floor(randomFraction() * 4) : 0))
+    this.#state.days.fill(0)
+    this.#redated = true
   }
   bornD(b: number): number {
     return this.#state.boxes[b]?.day ?? 0
