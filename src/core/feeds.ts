@@ -278,10 +278,9 @@ export interface FeedBlobRef extends CoreResult {
   readonly size: number
 }
 
-/** `now_ms` is of no use here: the post that follows says how far the channel goes. */
-export function feed_blob_seal(secret: Uint8Array, blob_key: Uint8Array, data: Uint8Array, _now_ms?: number): FeedBlobResult {
+/** Seals what is in `data`, chunk after chunk. */
+export function sealBlob(secret: Uint8Array, blob_key: Uint8Array, data: Uint8Array): FeedBlobResult {
   exactly(blob_key, 32, 'media key')
-  if (data.length > MEDIA_MAX) throw new RangeError('core: too much for a channel')
   const first = owner.read(secret)
   const key = ed25519Public(first.signSeed)
   const requests: Uint8Array[] = []
@@ -296,6 +295,12 @@ export function feed_blob_seal(secret: Uint8Array, blob_key: Uint8Array, data: U
     count: requests.length, request: (i) => requests[i]?.slice(), refStr: `${first.next}:${requests.length}:${data.length}`,
     start: first.next, size: data.length, secret: owner.write(state),
   })
+}
+
+/** `now_ms` is of no use here: the post that follows says how far the channel goes. */
+export function feed_blob_seal(secret: Uint8Array, blob_key: Uint8Array, data: Uint8Array, _now_ms?: number): FeedBlobResult {
+  if (data.length > MEDIA_MAX) throw new RangeError('core: too much for a channel')
+  return sealBlob(secret, blob_key, data)
 }
 
 export function feed_blob_ref_parse(r: string): FeedBlobRef {

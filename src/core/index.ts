@@ -111,7 +111,9 @@ export {
 } from './calls.ts'
 export type { CallCreate, CallKeys, RecvKey } from './calls.ts'
 
-// Older files (file_*) move in here with their feature.
+// Files in channels of their own, as messages of older builds name them
+export { file_blob_ref_parse, file_blob_seal, file_blob_seal_chunk, file_max_blob_chunks, file_media_max } from './file-blobs.ts'
+export type { FileChunkResult } from './file-blobs.ts'
 
 // For the relay: the answering side of the channel, and the checks behind every right it grants
 export { acceptNoise } from './noise.ts'
