@@ -7,14 +7,16 @@ import { device, type TextStore } from '../../src/base/device.ts'
 import { plugIndexedDB } from '../../src/base/indexed.ts'
 import { waits } from '../../src/base/time.ts'
 import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
+import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
-  broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugNeighbours, plugSurroundings, queueReinit, sendTo,
+  broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, noOwnerYet, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, sendTo,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
 import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
+import { gcFiles, idbKeysPrefix, loadFileWhole } from '../../src/store/index.ts'
 import { deleteMessage, deleteSingleMessage, freeFileBytes } from '../../src/ui/chat/deleting/delete.ts'
 import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
 import { sweepExpired } from '../../src/store/index.ts'
@@ -63,6 +65,9 @@ export async function start(around: Surroundings) {
     } as unknown as LockManager,
   })
   joinMessaging()
+  joinFiles()
+  const nobody = noOwnerYet('GROUP')
+  plugHandlers({ FILE: onFileFrame, GROUP: nobody, CHANNEL: nobody, CALL: nobody, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
   plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes })
@@ -147,6 +152,18 @@ export async function start(around: Surroundings) {
     status(status: SelfStatus): void {
       state.selfStatus = status
       statusChanged()
+    },
+    attach: (key: PeerKey, name: string, bytes: Uint8Array) =>
+      sendFile(key, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream' }),
+    /** What the chat says of each file in it. */
+    files: (key: PeerKey) => (state.contacts[key]?.messages ?? []).flatMap((m) => (m.file ? [{
+      name: m.file.name, who: m.who, state: fileState(m), delivered: m.st === 2,
+      fetch: () => fetchFile(m), retry: () => retrySend(m), read: () => loadFileWhole(m.file!.id!), remove: () => deleteMessage(key, m.id, true),
+    }] : [])),
+    /** Everything in the file store, after what nobody names has gone. */
+    stored: async () => {
+      await gcFiles()
+      return (await idbKeysPrefix(''))!
     },
     figures: messagingFigures,
     beacon: broadcastPresence,

@@ -2,6 +2,7 @@
  * What one device keeps. The key-value store answers from memory and reaches the disk late; the indexed store says when a
  * write has landed. A killed program leaves both, a device that loses its power only what had reached the disk.
  */
+import { IDBKeyRange } from 'fake-indexeddb'
 import type { TextStore } from '../../src/base/device.ts'
 import type { Chance, Life } from './clock.ts'
 
@@ -10,6 +11,15 @@ type Tables = Map<string, Map<string, unknown>>
 export interface Copy {
   texts: Map<string, string>
   tables: Tables
+}
+
+// What is asked for by range is asked in the browser's own words.
+Object.assign(globalThis, { IDBKeyRange })
+
+/** The names in this range, in their order. */
+function within(rows: ReadonlyMap<string, unknown>, range?: IDBKeyRange | null, most = Infinity): string[] {
+  const names = range ? [...rows.keys()].filter((key) => range.includes(key)) : [...rows.keys()]
+  return names.sort().slice(0, most)
 }
 
 export class Disk {
@@ -124,9 +134,11 @@ export class Disk {
       transaction,
       get: (key: string) => ask(() => seen.get(key)),
       put: (value: unknown, key: string) => ask(() => write(key, value)),
-      delete: (key: string) => ask(() => write(key, undefined)),
-      getAll: () => ask(() => [...seen.values()]),
-      getAllKeys: () => ask(() => [...seen.keys()]),
+      delete: (key: string | IDBKeyRange) => ask(() => {
+        for (const one of typeof key === 'string' ? [key] : within(seen, key)) write(one, undefined)
+      }),
+      getAll: (range?: IDBKeyRange | null, most?: number) => ask(() => within(seen, range, most).map((key) => seen.get(key))),
+      getAllKeys: (range?: IDBKeyRange | null, most?: number) => ask(() => within(seen, range, most)),
     })
     later(() => {
       while (queue.length) queue.shift()!()

@@ -324,3 +324,36 @@ test('ten minutes of polls are as many and as large, whether mail waits or not',
     Socket.prototype.send = send
   }
 })
+
+// ── Files ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const files = (person: Person) => person.client!.files(peerOf(person).key)
+const kinds = (person: Person) => files(person).map(({ name, state }) => `${name} ${state.kind}`)
+const content = (length: number): Uint8Array => Uint8Array.from({ length }, (_, i) => i * 7 + (i >> 11))
+const same = async (person: Person, at: number, bytes: Uint8Array): Promise<boolean> => {
+  const read = files(person)[at]!.read()
+  let whole: Uint8Array | null = null
+  void read.then((got) => (whole = got))
+  await until(() => !!whole)
+  return Buffer.compare(whole!, bytes) === 0
+}
+/** They have written to each other. */
+async function talk(relays = 3): Promise<void> {
+  await meet(relays)
+  say(anna, 'hello')
+  await until(() => read(bert).length === 1)
+  say(bert, 'hi')
+  await until(() => read(anna).length === 1)
+}
+
+test('a file arrives whole, and afterwards nothing of it lies on the relays', async () => {
+  await talk()
+  const bytes = content(700_000)
+  void anna.client!.attach(bert.key, 'film', bytes)
+  await until(() => kinds(bert)[0] === 'film offered')
+  void files(bert)[0]!.fetch()
+  await until(() => kinds(bert)[0] === 'film here')
+  expect(await same(bert, 0, bytes)).toBe(true)
+  await until(() => files(anna)[0]!.delivered)
+  expect(kinds(anna)).toEqual(['film here'])
+})
