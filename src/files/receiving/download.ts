@@ -214,6 +214,7 @@ async function putTogether(m: Message, link: FileLink, unseen: () => boolean): P
     return false
   }
   Object.assign(file, { id: lid, f2: link.id, ...(made.chunks && { chunks: made.chunks }) })
+  activeDownloads.delete(lid)
   const muted = !!m.f2na || unseen()
   for (const field of ['loc', 'dlProg', 'dlFail', 'dlGone', 'f2p', 'f2na', 'f2w'] as const) delete m[field]
   tries.delete(m)

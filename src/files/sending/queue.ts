@@ -42,10 +42,23 @@ export function kickUploads(): void {
   }
 }
 
+type Turn = Pick<OutRecord, 'k' | 't0' | 'sz'>
+/** Files whose local copy is still being made. */
+const coming = new Set<Turn>()
+let lastTurn = 0
+/** Taken at the press: copies of several files end in any order. */
+export function takeTurn(k: string, sz: number): Turn {
+  const turn = { k, sz, t0: (lastTurn = Math.max(now(), lastTurn + 1)) }
+  coming.add(turn)
+  return turn
+}
+export const endTurn = (turn: Turn): void => void coming.delete(turn)
+
 /** Photos sent together appear in their order: the link of a later one waits while an earlier small one is on its way. */
-const earlierGoes = ({ k, t0 }: OutRecord): boolean =>
-  Object.values(f2.out).some((other) => other.k === k && other.t0 < t0 && other.ph < 2 && !other.er && other.sz <= SMALL
-    && !waits.get(other.fid)?.k)
+function earlierGoes({ k, t0 }: OutRecord): boolean {
+  const going = Object.values(f2.out).filter((other) => other.ph < 2 && !other.er && !waits.get(other.fid)?.k)
+  return [...coming, ...going].some((other) => other.k === k && other.t0 < t0 && other.sz <= SMALL)
+}
 
 async function runOne(record: OutRecord): Promise<void> {
   const { fid } = record

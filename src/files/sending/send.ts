@@ -18,7 +18,7 @@ import { addRecord, recordOf, repaint } from '../records.ts'
 import { engine } from '../thread.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
 import { dropRecord } from './marks.ts'
-import { kickUploads } from './queue.ts'
+import { endTurn, kickUploads, takeTurn } from './queue.ts'
 
 /** Above this a file is kept in parts; what the page decodes as one stays whole up to the second. */
 const WHOLE_MAX = 256 * 1024
@@ -39,9 +39,19 @@ export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message
   if (state.migrated) return refuseIn(key, t('sys.migratedSend'))
   const most = file2_max()
   if (file.bytes.size > most) return refuseIn(key, t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
-  const precious = file.own || !!again
-  if (!precious && !anyReady('anonCh')) return refuseIn(key, t('sys.fileNoLink'))
+  if (!file.own && !again && !anyReady('anonCh')) return refuseIn(key, t('sys.fileNoLink'))
 
+  const turn = takeTurn(key, file.bytes.size)
+  try {
+    return await begin(key, c, file, turn.t0, again)
+  } finally {
+    endTurn(turn)
+    kickUploads()
+  }
+}
+
+async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, again?: Message): Promise<boolean> {
+  const precious = file.own || !!again
   const lid = keptWhole(file) ? newFileId() : newChunkedId()
   const m = bubbleFor(c, key, file, again)
   activeDownloads.set(lid, Math.ceil(file.bytes.size / BLOB_CHUNK))
@@ -54,6 +64,7 @@ export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message
   const older = again && m.file?.id
   m.file!.id = lid
   if (copy.chunks) m.file!.chunks = copy.chunks
+  activeDownloads.delete(lid)
   // The first attempt had keys of its own: what it laid leaves the relays.
   const earlier = recordOf(m.id)
   if (earlier) await dropRecord(earlier, true)
@@ -62,7 +73,7 @@ export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message
   if (!present()) return false
   if (!made) return notKept(key, c, m, file, true, '')
   kept.delete(m.id)
-  addRecord(made, { id: m.id, k: key, sz: file.bytes.size, lid, lc: copy.chunks, meta: metaOf(c, file) })
+  addRecord(made, { t0, id: m.id, k: key, sz: file.bytes.size, lid, lc: copy.chunks, meta: metaOf(c, file) })
   save('f2')
   repaint(m)
   // As a text would, a file to somebody without a session asks for one.
@@ -70,7 +81,6 @@ export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message
     queueReinit(key)
     flushOutboxSoon()
   }
-  kickUploads()
   return true
 }
 
