@@ -449,16 +449,20 @@ async function stored(person: Person): Promise<string[]> {
   return keys!
 }
 
-test('a link on a session that was lost goes again on the next one', async () => {
-  await talk()
+test('a file whose link went on a session that the other side has lost comes on the next one, once', async () => {
+  await meet()
+  const old = bert.disk.copy()
+  say(anna, 'hello')
+  await until(() => read(bert).length === 1)
+  say(bert, 'hi')
+  await until(() => read(anna).length === 1)
   bert.kill()
   void anna.client!.attach(bert.key, 'film', content(100_000))
   await until(() => kinds(anna)[0] === 'film here')
-  // Bert's device is put back: the session of the link is none that he knows.
-  const old = bert.disk.copy()
+  bert.disk.putBack(old, true)
   await bert.open()
-  bert.kill()
-  bert.disk.putBack(old, false)
-  await bert.open()
-  await until(() => kinds(bert)[0] === 'film offered', 24 * 60 * MINUTE)
+  say(bert, 'it is me again')
+  await until(() => kinds(bert)[0] === 'film offered', 60 * MINUTE)
+  await world.pass(10 * MINUTE)
+  expect(files(bert)).toHaveLength(1)
 })
