@@ -9,6 +9,7 @@ import { bundle, type Evaluate } from './bundle.ts'
 import type { SimClient } from './client.ts'
 import { Chance, Clock, Life } from './clock.ts'
 import { Disk } from './disk.ts'
+import { relayDisk } from './folder.ts'
 import { quickDerivation, sharedSodium } from './sodium.ts'
 import { Line, Socket } from './wire.ts'
 
@@ -27,9 +28,6 @@ type Code = {
 }
 let code: Promise<Code> | undefined
 
-/** A store in memory has no files to measure. */
-const readdir = async (): Promise<string[]> => []
-
 /** Compiled once a process. */
 export function compile(plugins: Plugin[] = []): Promise<Code> {
   return (code ??= (async () => {
@@ -41,7 +39,7 @@ export function compile(plugins: Plugin[] = []): Promise<Code> {
     }
     const [client, relay] = await Promise.all([
       bundle<typeof import('./client.ts')>('scripts/simulation/client.ts', external, plugins),
-      bundle<typeof import('../../relay/index.ts')>('relay/index.ts', { ...external, 'node:fs/promises': { ...files, readdir } }, [inMemory]),
+      bundle<typeof import('../../relay/index.ts')>('relay/index.ts', { ...external, 'node:fs/promises': relayDisk }, [inMemory]),
     ])
     return { client, relay }
   })())

@@ -54,9 +54,11 @@ export function takeTurn(k: string, sz: number): Turn {
 }
 export const endTurn = (turn: Turn): void => void coming.delete(turn)
 
+/** After so many waits in a row a file holds up no other. */
+const HOLDS_UP = 3
 /** Photos sent together appear in their order: the link of a later one waits while an earlier small one is on its way. */
 function earlierGoes({ k, t0 }: OutRecord): boolean {
-  const going = Object.values(f2.out).filter((other) => other.ph < 2 && !other.er && !waits.get(other.fid)?.k)
+  const going = Object.values(f2.out).filter((other) => other.ph < 2 && !other.er && (waits.get(other.fid)?.k ?? 0) < HOLDS_UP)
   return [...coming, ...going].some((other) => other.k === k && other.t0 < t0 && other.sz <= SMALL)
 }
 
