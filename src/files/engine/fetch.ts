@@ -4,7 +4,7 @@
  */
 import { gConcat, hex, NOTHING, unhex, wipeBytes } from '../../base/bytes.ts'
 import {
-  BLOB_CHUNK, deletePrefix, DISK_FULL, finalizeChunked, idbDelFile, idbKeysPrefix, isChunkedId, loadAll, loadFileBytes, putSealed,
+  BLOB_CHUNK, deletePrefix, DISK_FULL, finalizeChunked, idbDelFile, idbGetFile, idbKeysPrefix, isChunkedId, loadAll, loadFileBytes, putSealed,
   storeChunks, type PutOptions,
 } from '../../store/index.ts'
 import { file2_box_chunks, file2_chunk_data, File2Hash, File2In } from '../../core/index.ts'
@@ -237,8 +237,13 @@ export async function assemble(fid: string, lid: string, mime: string, size: num
     for (let from = 0; from < fetch.n; from += BATCH) {
       const count = Math.min(BATCH, fetch.n - from)
       const records = await loadAll(Array.from({ length: count }, (_, at) => pieceKey(fid, from + at)))
-      for (const [at, record] of records.entries()) {
-        if (!record || record.length < HEAD || record[0] !== F2_XFER) return await end(await dropPiece(fetch, fid, from + at, record))
+      const bad = records.flatMap((record, at) => (!record || record.length < HEAD || record[0] !== F2_XFER ? [from + at] : []))
+      if (bad.length) {
+        const outcomes = await Promise.all(bad.map((index) => dropPiece(fetch, fid, index, records[index - from])))
+        return await end(outcomes.includes('short') ? 'short' : 'wait')
+      }
+      for (const [at, stored] of records.entries()) {
+        const record = stored!
         const b = Math.floor((from + at) / file2_box_chunks())
         days[b] = Math.max(days[b]!, record[1]! * 256 + record[2]!)
         const data = record.subarray(HEAD)
@@ -258,9 +263,12 @@ export async function assemble(fid: string, lid: string, mime: string, size: num
   }
 }
 
-/** A piece that is certainly gone or of another build comes again; one that the store keeps to itself is still there. */
+/**
+ * A piece that is gone, of another build, or sealed under a key that was never saved comes again; one that the store keeps to
+ * itself is still there.
+ */
 async function dropPiece(fetch: Fetch, fid: string, index: number, record: Uint8Array | null | undefined): Promise<'short' | 'wait'> {
-  if (!record) {
+  if (!record && !(await idbGetFile(pieceKey(fid, index)))) {
     const keys = await idbKeysPrefix(pieceKey(fid, index))
     if (!keys || keys.includes(pieceKey(fid, index))) return 'wait'
   }

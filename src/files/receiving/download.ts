@@ -121,7 +121,7 @@ async function pull(m: Message, link: FileLink): Promise<boolean> {
   if (!m.loc || !homeOf(m)) return false
   if (!m.f2w) {
     m.f2w = 1
-    saveSoft('f2')
+    save('f2')
   }
   const switches = mail.invisibleSwitches
   const unseen = (): boolean => invisible() || switches !== mail.invisibleSwitches
@@ -207,7 +207,11 @@ async function putTogether(m: Message, link: FileLink, unseen: () => boolean): P
   if (made.kind !== 'whole') {
     await idbDelFile(lid)
     if (made.kind === 'damaged') return damaged(m, link)
-    return made.kind === 'full' ? full(m, made.have) : later(m, made.have)
+    if (made.kind === 'full') return full(m, made.have)
+    later(m, made.have)
+    // A few pieces come again: no reason to wait.
+    if (made.kind === 'short') tries.delete(m)
+    return false
   }
   if (!homeOf(m)) {
     await idbDelFile(lid)

@@ -30,7 +30,7 @@ const running = new Set<OutRecord>()
 export const isRunning = (record: OutRecord): boolean => running.has(record)
 
 export function kickUploads(): void {
-  if (amSecondary() || latches.locking || state.migrated) return
+  if (amSecondary() || latches.locking || latches.saveWedged || state.migrated) return
   const ready = Object.values(f2.out)
     .filter((record) => record.ph < 3 && !record.er && !busy.has(record.fid) && (waits.get(record.fid)?.at ?? 0) <= now())
     .sort((a, b) => a.t0 - b.t0)

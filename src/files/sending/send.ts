@@ -12,12 +12,12 @@ import type { Contact, FileRef, Message, PeerKey } from '../../state/types.ts'
 import {
   activeDownloads, addMessage, blobFromStored, BLOB_CHUNK, DISK_FULL, fileKeysState, idbDelFile, INLINE_IMG, newChunkedId, newFileId,
 } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { amSecondary, save, saveAhead } from '../../vault/index.ts'
 import { file2_max } from '../../core/index.ts'
 import { addRecord, recordOf, repaint } from '../records.ts'
 import { engine } from '../thread.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
-import { dropRecord } from './marks.ts'
+import { busy, dropRecord } from './marks.ts'
 import { endTurn, kickUploads, takeTurn } from './queue.ts'
 
 /** Above this a file is kept in parts; what the page decodes as one stays whole up to the second. */
@@ -73,9 +73,12 @@ async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, a
   if (!present()) return false
   if (!made) return notKept(key, c, m, file, true, '')
   kept.delete(m.id)
+  // Nothing leaves before the record that knows of it is on the disk.
+  busy.add(made.fid)
   addRecord(made, { t0, id: m.id, k: key, sz: file.bytes.size, lid, lc: copy.chunks, meta: metaOf(c, file) })
-  save('f2')
   repaint(m)
+  await saveAhead('f2-tx')
+  busy.delete(made.fid)
   // As a text would, a file to somebody without a session asks for one.
   if (!established(key) && !state.pendingFirst[key]) {
     queueReinit(key)
