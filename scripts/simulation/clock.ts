@@ -154,7 +154,7 @@ export class Life {
       setTimeout: (run: () => void, ms: number) => this.later(ms, run),
       clearTimeout: clear,
       setInterval: (run: () => void, ms: number) => {
-        const again: Event = { at: 0, order: 0, run }
+        const again: Event & { unref(): void } = { at: 0, order: 0, run, unref() {} }
         const round = (): void => {
           this.later(ms, () => {
             if (again.gone) return
