@@ -231,10 +231,10 @@ export class File2Out extends CoreObject {
   #redated = false
 
   private constructor(from: ValueOf<typeof layout>) {
-    super('File2Out')
     const n = file2_chunks(from.size)
     const { fileKey, eraseSecret, size, hash } = from
     if (from.boxes.length !== boxesOf(n) || from.days.length !== boxesOf(n)) throw new Error('core: not a readable file being sent')
+    super('File2Out')
     this.#state = from
     const depositKeys = from.boxes.map((_, b) => ed25519Public(depositSeed(eraseSecret, b)))
     this.#facts = { fileKey, eraseSecret, size, hash, n, depositKeys }

@@ -1,7 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
 import { damaged, seeded } from '../../test/seeded.ts'
 import { enc } from '../base/bytes.ts'
-import { decodeBundle, encodeResponse } from '../wire/index.ts'
+import {
+  decodeBundle, decodeRequest, encodeResponse, envelopeId, placeOf, readDigest, readEnvV2, type MailRequest, type RequestOf,
+} from '../wire/index.ts'
 import * as core from './index.ts'
 import { acquainted, env2Of, envelopeOf, initiate, NOTHING, NOW, person, write } from './people.fixture.ts'
 
@@ -32,6 +34,23 @@ function readers(): { total: Reader[]; raising: Reader[] } {
   const holds = new core.Mail2Holds()
   holds.add(new Uint8Array(16), 'a', NOW)
   const card = core.queue_card(a.account, 0n, true)
+
+  const channel = core.feed_create('News')
+  const post = new core.FeedPostBuilder()
+  post.setText('text')
+  const { item } = decodeRequest(post.finish(channel.secret, NOW).request) as RequestOf<'DepositFeed'>
+  const { feedSeed } = core.feed_card_decode(channel.card)
+  const sent = core.file2_new(4, file)
+  const chunk = env2Of(sent.chunk(0, text.subarray(0, 4), NOW))
+  const inn = new core.File2In(sent.link(false))
+  const place = new Uint8Array(18)
+  const asked = decodeRequest(inn.request(0, file, 1, place)) as RequestOf<'Mail'>
+  const pieces = encodeResponse({ kind: 'Mail', mail: {
+    kind: 'Read', asked: readDigest(asked.mail as Extract<MailRequest, { kind: 'Read' }>, core.sha256), keepDays: 9, surge: 0, more: false,
+    next: placeOf(readEnvV2(chunk).day, envelopeId(chunk, core.sha256)), places: [], envelopes: [chunk],
+  } })
+  inn.answer(0, pieces, 1, place).free()
+  const offer = core.call_offer_create(a.account, a.session, NOW, new Uint8Array(8))
   const asText = (read: (text: string) => unknown) => (bytes: Uint8Array) => read(new TextDecoder('latin1').decode(bytes))
 
   return {
@@ -53,6 +72,9 @@ function readers(): { total: Reader[]; raising: Reader[] } {
       ['mail2_answer', fetched, core.mail2_answer],
       ['mail2_fetch', fetched, core.mail2_fetch],
       ['env_counter_in_window', envelope, (bytes) => core.env_counter_in_window(b.session, a.sign, b.sign, 0, 4, bytes)],
+      ['feed_card_decode', enc(channel.card), asText(core.feed_card_decode)],
+      ['feed_post_decode', core.feed_item_open(channel.feedSignPub, feedSeed, item), core.feed_post_decode],
+      ['feed_item_verify_ok', item, (bytes) => core.feed_item_verify_ok(channel.feedSignPub, bytes)],
       ['env_counter_in_window_v2', envelope, (bytes) => core.env_counter_in_window_v2(b.session, a.sign, b.sign, 0, 4, bytes)],
     ],
     raising: [
@@ -74,6 +96,19 @@ function readers(): { total: Reader[]; raising: Reader[] } {
       ['Mail2Holds.restore', holds.export(), (bytes) => core.Mail2Holds.restore(bytes)],
       ['verify_relay_list', text, core.verify_relay_list],
       ['open_local', core.seal_local(file, text), (bytes) => core.open_local(file, bytes)],
+      ['feed_item_open', item, (bytes) => core.feed_item_open(channel.feedSignPub, feedSeed, bytes)],
+      ['feed_card', channel.secret, core.feed_card],
+      ['feed_blob_ref_parse', enc('0:3:100000'), asText(core.feed_blob_ref_parse)],
+      ['file_blob_ref_parse', enc('0:3:100000'), asText(core.file_blob_ref_parse)],
+      ['File2Out.restore', sent.export(), core.File2Out.restore],
+      ['File2In', sent.link(false), (bytes) => new core.File2In(bytes)],
+      ['File2In.open', chunk, (bytes) => inn.open(bytes)],
+      ['File2In.answer', pieces, (bytes) => inn.answer(0, bytes, 1, place)],
+      ['call_offer_accept', offer.offer_body, (bytes) => {
+        const keys = core.call_offer_accept(b.account, b.session, bytes, NOTHING)
+        core.call_close(keys.handle)
+        return keys
+      }],
       ['watch_set', core.watch_decoys(3, file), (bytes) => core.watch_set(bytes, 1)],
     ],
   }
