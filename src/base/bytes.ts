@@ -19,12 +19,13 @@ export const HEX32 = /^[0-9a-f]{64}$/
 /** No bytes: what an absent key, record or salt is in a call that takes bytes. */
 export const NOTHING = new Uint8Array(0)
 
-/** Runs over the whole sealed vault on a save: one output buffer, one text, nothing per byte. */
+/** Runs over much of the record on a save: by the browser itself where it can, else with one buffer and nothing per byte. */
 export function hex(bytes: ArrayLike<number>): string {
   if (!(bytes instanceof Uint8Array)) {
     return Array.from(bytes, (b) => b.toString(16).padStart(2, '0')).join('')
   }
-  const out = new Uint8Array(bytes.length * 2)
+  if ('toHex' in bytes) return (bytes as Uint8Array & { toHex(): string }).toHex()
+  const out = new Uint8Array((bytes as Uint8Array).length * 2)
   for (let i = 0, at = 0; i < bytes.length; i++) {
     const pair = HEX_PAIRS[bytes[i]!]!
     out[at++] = pair & 0xff

@@ -61,8 +61,21 @@ type Planned = ValueOf<typeof planned> & {
   /** Handed out, and neither placed nor failed. Not stored: after a restart nobody works on it. */
   taken?: boolean
 }
+
+/** Every save of the account writes the whole plan, of which hardly anything has changed: each entry keeps its bytes. */
+const written = new WeakMap<Planned, { as: Planned; bytes: Uint8Array }>()
+const remembered: typeof planned = {
+  ...planned,
+  write(to, each: Planned) {
+    let known = written.get(each)
+    if (!known || Object.entries(known.as).some(([field, value]) => each[field as keyof Planned] !== value)) {
+      written.set(each, (known = { as: { ...each }, bytes: encode(planned, each) }))
+    }
+    to.raw(known.bytes)
+  },
+}
 const dueMark = record({ mailbox: fixed(16), untilHour: bigEndian(4), extraBits: u8 })
-const state = blob('hold plan', record({ planned: list(planned, MAX_PLANNED), invisible: flag }))
+const state = blob('hold plan', record({ planned: list(remembered, MAX_PLANNED), invisible: flag }))
 
 /** Moments are whole milliseconds, or they could not be stored. */
 const between = (least: number, most: number): number => Math.ceil(least + randomFraction() * (most - least))

@@ -15,6 +15,7 @@ import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fiel
 import { objectPieces, type Piece } from './pieces.ts'
 import { isPlain } from './record.ts'
 import { fixFileMeta, postsOf, sanitizeChanPosts, sanitizeMsgs } from './sanitize.ts'
+import { rememberedTable } from './written.ts'
 
 export const SEED_HIST_CAP = 16
 const EPH_DEAD_CAP = 256
@@ -83,7 +84,10 @@ export const RECORD_FIELDS = {
     account_sign(account)
     return account
   }, () => hex(state.account!)),
-  sessions: held('sessions', (stored) => pickValues(stored, bytesOf), () => mapValues(state.sessions, hex)),
+  sessions: {
+    ...held('sessions', (stored) => pickValues(stored, bytesOf)),
+    json: rememberedTable(() => state.sessions, (session) => `"${hex(session)}"`),
+  },
   contacts: {
     ...held('contacts', (stored) => mapValues(table<unknown>(stored), (contact, peer) => readContact(peer, contact))),
     json: () => objectPieces(Object.entries(state.contacts).map(([peer, c]) => [peer, writeContact(peer, c, peer === state._relockSel)])),
@@ -97,7 +101,10 @@ export const RECORD_FIELDS = {
   migStart: held('migStart', table),
   recvDone: held('recvDone', (stored) => mapValues(table<unknown>(stored), list<number>)),
   stuckSince: held('stuckSince', table),
-  outFrames: held('outFrames', (stored) => mapValues(table<unknown>(stored), list) as State['outFrames']),
+  outFrames: {
+    ...held('outFrames', (stored) => mapValues(table<unknown>(stored), list) as State['outFrames']),
+    json: rememberedTable(() => state.outFrames),
+  },
   pendingInit: held('pendingInit', (stored) => new Set(list<PeerKey>(stored)), () => [...state.pendingInit]),
   pendingFirst: held('pendingFirst', table),
   outbox: held('outbox', (stored) => list<OutboxItem>(stored).filter(isPlain as never)),

@@ -1,10 +1,11 @@
 /**
- * A chat as it stands in the record. Every save writes hundreds of people and thousands of messages, and hardly one has
- * changed since the last: each chat keeps its parts encoded with every value behind them, for comparing those costs a fraction
- * of writing them anew.
+ * What grows with the people of an account, as it stands in the record. Every save writes hundreds of them and thousands of
+ * messages, and hardly one has changed since the last: their parts stay encoded with every value behind them, for comparing
+ * those costs a fraction of writing them anew.
  */
 import { enc } from '../../base/bytes.ts'
 import type { Contact, Message } from '../../state/types.ts'
+import { objectPieces, type Piece } from './pieces.ts'
 import { sanitizeMsgs } from './sanitize.ts'
 
 interface Written<Json> {
@@ -64,6 +65,25 @@ export function messagesJson(c: Contact): Uint8Array {
   return json
 }
 
+/** For a table of the state that grows with the people in it: `write` makes JSON of an entry that has changed. */
+export function rememberedTable<T>(table: () => Record<string, T>, write: (entry: T) => string = JSON.stringify): () => Piece[] {
+  let last = new Map<string, Written<Uint8Array>>()
+  return () => {
+    const now = new Map<string, Written<Uint8Array>>()
+    for (const [key, entry] of Object.entries(table())) {
+      if (entry === undefined) continue
+      const values: unknown[] = []
+      collect(entry, values)
+      const before = last.get(key)
+      now.set(key, before && isEqual(before.values, values) ? before : { values, json: enc(write(entry)) })
+    }
+    last = now
+    return objectPieces([...now].map(([key, { json }]) => [key, [json]]))
+  }
+}
+
+const isEqual = (a: readonly unknown[], b: readonly unknown[]): boolean => a.length === b.length && a.every((value, at) => value === b[at])
+
 /** What stands before and behind the messages: all other fields, as `write` gives them for a contact that is `open` or not. */
 export function aroundMessages(c: Contact, open: boolean, write: () => [string, string]): [Uint8Array, Uint8Array] {
   const values: unknown[] = [open]
@@ -73,7 +93,7 @@ export function aroundMessages(c: Contact, open: boolean, write: () => [string, 
     collect(c[key as keyof Contact], values)
   }
   const before = fieldsOf.get(c)
-  if (before && before.values.length === values.length && values.every((value, at) => value === before.values[at])) return before.json
+  if (before && isEqual(before.values, values)) return before.json
   const [head, tail] = write()
   const json: [Uint8Array, Uint8Array] = [enc(head), enc(tail)]
   fieldsOf.set(c, { values, json })
