@@ -64,11 +64,12 @@ type Planned = ValueOf<typeof planned> & {
 
 /** Every save of the account writes the whole plan, of which hardly anything has changed: each entry keeps its bytes. */
 const written = new WeakMap<Planned, { as: Planned; bytes: Uint8Array }>()
+const fields = ['mailbox', 'owner', 'file', 'extraBits', 'untilMs', 'markedHour', 'dueMs'] as const satisfies (keyof Planned)[]
 const remembered: typeof planned = {
   ...planned,
   write(to, each: Planned) {
     let known = written.get(each)
-    if (!known || Object.entries(known.as).some(([field, value]) => each[field as keyof Planned] !== value)) {
+    if (!known || fields.some((field) => known!.as[field] !== each[field])) {
       written.set(each, (known = { as: { ...each }, bytes: encode(planned, each) }))
     }
     to.raw(known.bytes)

@@ -121,18 +121,20 @@ export const _terminateArgonWorker = (): void => shared.end()
 export const _argonCall = async (derivation: Derivation): Promise<Uint8Array> => (await shared.call(derivation)).key
 
 const sealing = new Thread<Sealed>(SEALED_MS)
-/** Goes to the thread and comes back with every record: saves are frequent, and megabytes of new memory are slow. */
-let spare = new Uint8Array(0)
+/** They go to the thread with a record and come back: saves are frequent, and megabytes of new memory are slow. */
+const spare: Uint8Array<ArrayBuffer>[] = []
+/** One is sealed, and the next save does not wait for it. */
+const SPARE_MOST = 2
 
 /** On a thread that lives as long as the page. `write` puts the data, of at most this length, into the room it gets. */
 export async function sealElsewhere(key: Uint8Array, most: number, write: (room: Uint8Array) => Uint8Array): Promise<Blob> {
-  const room = spare.length >= most ? spare : new Uint8Array(Math.ceil(most * 1.25))
-  spare = new Uint8Array(0)
+  const kept = spare.pop()
+  const room = kept && kept.length >= most ? kept : new Uint8Array(Math.ceil(most * 1.25))
   // A copy: a lock may wipe the key before the thread runs, and zeros would seal the record.
   const own = key.slice()
   try {
     const answer = await sealing.call({ op: 'seal', key: own, data: write(room) }, [own.buffer, room.buffer])
-    spare = new Uint8Array(answer.room.buffer as ArrayBuffer)
+    if (spare.length < SPARE_MOST) spare.push(new Uint8Array(answer.room.buffer as ArrayBuffer))
     return answer.sealed
   } finally {
     // Still here only where no thread took them.

@@ -15,7 +15,7 @@ import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fiel
 import { objectPieces, type Piece } from './pieces.ts'
 import { isPlain } from './record.ts'
 import { fixFileMeta, postsOf, sanitizeChanPosts, sanitizeMsgs } from './sanitize.ts'
-import { rememberedTable } from './written.ts'
+import { remembered, rememberedTable } from './written.ts'
 
 export const SEED_HIST_CAP = 16
 const EPH_DEAD_CAP = 256
@@ -44,9 +44,11 @@ function held<K extends keyof State>(name: K, check: (stored: unknown) => State[
 
 function carried(): RecordField<unknown> & { owner?: OwnedField } {
   let stored: unknown
+  const json = remembered()
   return {
     json() {
-      return JSON.stringify(this.owner ? this.owner.save() : stored)
+      const value = this.owner ? this.owner.save() : stored
+      return value === undefined ? undefined : [json(value)]
     },
     check: (value) => value,
     load(value) {

@@ -65,20 +65,24 @@ export function messagesJson(c: Contact): Uint8Array {
   return json
 }
 
-/** For a table of the state that grows with the people in it: `write` makes JSON of an entry that has changed. */
-export function rememberedTable<T>(table: () => Record<string, T>, write: (entry: T) => string = JSON.stringify): () => Piece[] {
-  let last = new Map<string, Written<Uint8Array>>()
+/** Gives JSON of a value, written anew only when something in it is another. */
+export function remembered<T>(write: (value: T) => string = JSON.stringify): (value: T) => Uint8Array {
+  let last: Written<Uint8Array> | undefined
+  return (value) => {
+    const values: unknown[] = []
+    collect(value, values)
+    if (!last || !isEqual(last.values, values)) last = { values, json: enc(write(value)) }
+    return last.json
+  }
+}
+
+/** The same for each entry of a table. */
+export function rememberedTable<T>(table: () => Record<string, T>, write?: (entry: T) => string): () => Piece[] {
+  let known = new Map<string, (entry: T) => Uint8Array>()
   return () => {
-    const now = new Map<string, Written<Uint8Array>>()
-    for (const [key, entry] of Object.entries(table())) {
-      if (entry === undefined) continue
-      const values: unknown[] = []
-      collect(entry, values)
-      const before = last.get(key)
-      now.set(key, before && isEqual(before.values, values) ? before : { values, json: enc(write(entry)) })
-    }
-    last = now
-    return objectPieces([...now].map(([key, { json }]) => [key, [json]]))
+    const entries = Object.entries(table()).filter(([, entry]) => entry !== undefined)
+    known = new Map(entries.map(([key]) => [key, known.get(key) ?? remembered(write)]))
+    return objectPieces(entries.map(([key, entry]) => [key, [known.get(key)!(entry)]]))
   }
 }
 
