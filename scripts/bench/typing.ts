@@ -4,33 +4,28 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { b64enc } from '../../src/base/base64.ts'
-import { enc, hex } from '../../src/base/bytes.ts'
+import { enc } from '../../src/base/bytes.ts'
 import { sleep } from '../../src/base/time.ts'
-import { coreInit, randomBytes, seal_local } from '../../src/core/index.ts'
-import type { Message } from '../../src/state/types.ts'
+import { coreInit, seal_local } from '../../src/core/index.ts'
 import { loadInner, openRecord, parseRecord, stateToInner, syncIdentity } from '../../src/vault/index.ts'
-import { acquaint, bubble } from '../../test/steps.ts'
+import { acquaint, bubble, write } from '../../test/steps.ts'
 import { stored } from '../../test/stored.ts'
 import { openWorld } from '../../test/world.ts'
 import { buildFiles } from '../deploy.ts'
 import { startRelays } from '../relays.ts'
-import { befriend } from './stranger.ts'
+import { befriend, chatter } from './stranger.ts'
 import { heading, ms, row } from './table.ts'
 
-const CONTACTS = 100
+const CONTACTS = 300
 const MESSAGES = 120
 const TYPING_MS = 60_000
 const LETTER_MS = 90
+const ANSWER_MS = 4000
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-bench-'))
 const built = { folder: join(home, 'page'), startFiles: await buildFiles(join(home, 'page')) }
 const { relays, stop } = await startRelays(join(home, 'relays'), 0)
 const world = await openWorld(relays, built)
-
-const message = (at: number): Message => ({
-  who: at % 2 ? 'me' : 'them', text: 'увидимся завтра у метро '.slice(0, 8 + (at * 7) % 17).repeat(2), ts: Date.now() - 1e9 + at * 1e4,
-  id: `m${at}`, mid: hex(randomBytes(8)), ...(at % 2 ? { sctr: at, st: 2, read: true } : { rctr: at }),
-})
 
 /** Puts the made-up chats beside the real one. */
 async function fill(page: Page): Promise<void> {
@@ -48,9 +43,10 @@ async function fill(page: Page): Promise<void> {
   const record = parseRecord(durable.data)!
   loadInner(openRecord(record, secret))
   syncIdentity()
-  for (let i = 1; i < CONTACTS; i++) befriend(i, Array.from({ length: MESSAGES }, (_, at) => message(at)))
+  for (let i = 1; i < CONTACTS; i++) befriend(i, chatter(MESSAGES))
   const data = JSON.stringify({ ...record, blob: b64enc(seal_local(secret, enc(stateToInner()))) })
-  await stored(page, world.url, { web: data, durable: { ...durable, data } })
+  // More than the key-value store takes: the client leaves no more than the head there, either.
+  await stored(page, world.url, { web: JSON.stringify({ ...record, blob: '' }), durable: { ...durable, data } })
 }
 
 /** Types and sends, and gives how long each task took that can be felt. */
@@ -70,6 +66,23 @@ async function type(page: Page): Promise<number[]> {
   return page.evaluate(() => (window as never as { long: number[] }).long)
 }
 
+/** Answers until it is told to stop, as a person would who reads along; gives how many answers arrived. */
+function answer(from: Page, to: Page): () => Promise<number> {
+  let on = true
+  const answering = (async () => {
+    let count = 0
+    while (on) {
+      await sleep(ANSWER_MS)
+      await write(from, `Answer ${++count}.`)
+    }
+    return to.locator('#log .msg.them', { hasText: 'Answer' }).count()
+  })()
+  return () => {
+    on = false
+    return answering
+  }
+}
+
 try {
   const [writer, reader] = (await Promise.all(['writer', 'reader'].map((name) => world.person(name)))).map(({ page }) => page)
   await acquaint(writer!, reader!)
@@ -78,8 +91,12 @@ try {
   await writer!.locator('#contacts .contact', { hasText: 'Hi' }).click()
   // What follows a start is over.
   await sleep(10_000)
+  await reader!.locator('#text').waitFor()
+  const stopAnswers = answer(reader!, writer!)
   const long = await type(writer!)
-  heading(`A minute of typing and sending, with ${CONTACTS} chats of ${MESSAGES} messages`)
+  const came = await stopAnswers()
+  heading(`A minute of typing, sending and receiving, with ${CONTACTS} chats of ${MESSAGES} messages`)
+  row('answers that came meanwhile', String(came))
   row('tasks over 50 ms', String(long.length), long.length ? `the longest ${ms(Math.max(...long))}` : '')
 } finally {
   await world.end().finally(stop)
