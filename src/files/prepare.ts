@@ -1,41 +1,49 @@
 /**
- * A picked file, made ready to leave: pictures lose what their camera wrote into them, videos go through the preparation that
- * `src/app` plugs in. The bytes decide what it is, never its name or declared type alone.
+ * A picked file, made ready to leave: pictures and videos lose what their camera wrote into them. The bytes decide what it is,
+ * never its name or declared type alone.
  */
-import { INLINE_IMG } from '../store/index.ts'
-import { compressImage, imageDims, imgKind, stripImageMeta } from '../media/index.ts'
+import { INLINE_IMG } from '../chats/index.ts'
+import { compressImage, imageDims, imgKind, photoAsJpeg, stripImageMeta, VID_PREPARED, vidPrepare } from '../media/index.ts'
 import type { PreparedFile } from './types.ts'
-
-/** Nothing: this is no video. `msg`: refused, with the reason to show. */
-export type VideoPreparation = (file: Blob, mime: string) => Promise<PreparedFile | { msg: string } | undefined>
-let prepareVideo: VideoPreparation = async () => undefined
-export function plugVideoPreparation(real: VideoPreparation): void {
-  prepareVideo = real
-}
 
 const NAME_CHARS = 200
 const TYPES = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
 
-/** `msg`: nothing may leave, and why. "unreadable" when the file went or changed since it was picked. */
-export async function prepareFile(file: File | Blob): Promise<PreparedFile | { msg: string } | 'unreadable'> {
-  const name = ('name' in file && file.name.slice(0, NAME_CHARS)) || 'file'
+/** `msg`: nothing may leave, and why. "unreadable": it went or changed since it was picked. */
+export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: string } | 'unreadable'> {
+  const name = ('name' in file && String(file.name).slice(0, NAME_CHARS)) || 'file'
   const declared = file.type.toLowerCase() || 'application/octet-stream'
   try {
-    const video = await prepareVideo(file, declared)
-    if (video) return video
+    const video = await vidPrepare(file, declared)
+    if (video) return video.ok ? ofVideo(video.file, video.mime) : { msg: video.msg }
     const kind = imgKind(new Uint8Array(await file.slice(0, 16).arrayBuffer()))
+    if (kind === 'heif' || kind === 'tiff') {
+      const photo = await photoAsJpeg(file)
+      if (photo) return redrawn(photo, name.replace(/\.[^.]*$/, '') + '.jpg', 'image/jpeg')
+    }
     const mime = kind === 'jpeg' || kind === 'png' || kind === 'webp' ? TYPES[kind] : declared
-    if (!INLINE_IMG.has(mime)) return { bytes: file, name, mime: declared }
-    return await preparePicture(mime === declared ? file : new Blob([file], { type: mime }), name, mime)
+    return INLINE_IMG.has(mime) ? await ofPicture(new Blob([file], { type: mime }), name, mime) : { bytes: file, name, mime }
   } catch {
     return 'unreadable'
   }
 }
 
-async function preparePicture(file: Blob, name: string, mime: string): Promise<PreparedFile> {
+function ofVideo(file: File, mime: string): PreparedFile {
+  const { meta, jpeg } = VID_PREPARED.get(file)!
+  const { w, h, dur, th } = meta
+  return {
+    bytes: file, name: file.name, mime, ...(w && h && { w, h }), ...(jpeg && { poster: jpeg }),
+    as: { kind: 'video', ...(dur && { dur }), ...(th && { th }) },
+  }
+}
+
+async function ofPicture(file: Blob, name: string, mime: string): Promise<PreparedFile> {
   const smaller = await compressImage(file)
-  if (smaller) return { bytes: new Blob([smaller.bytes as BlobPart]), name, mime, w: smaller.w, h: smaller.h }
+  if (smaller) return redrawn(smaller, name, mime)
   const clean = new Blob([stripImageMeta(new Uint8Array(await file.arrayBuffer())) as BlobPart])
   const size = await imageDims(file)
   return { bytes: clean, name, mime, ...(size && { w: size.w, h: size.h }) }
 }
+
+const redrawn = ({ bytes, w, h }: { bytes: Uint8Array; w: number; h: number }, name: string, mime: string): PreparedFile =>
+  ({ bytes: new Blob([bytes as BlobPart]), name, mime, w, h })

@@ -14,6 +14,8 @@ export interface PreparedFile {
   w?: number
   h?: number
   as?: FileKind
+  /** A video's still picture for this device. */
+  poster?: Uint8Array
   /** Exists nowhere else, as a recording does: it is never dropped, at worst it stays as a failed message. */
   own?: boolean
 }
@@ -22,7 +24,7 @@ export type FileKind =
   | { kind: 'voice'; dur: number; wave: number[] }
   /** Round; disappears so many seconds after it was seen. */
   | { kind: 'note'; dur: number; vttl?: number }
-  | { kind: 'video'; dur: number; th?: string }
+  | { kind: 'video'; dur?: number; th?: string }
 
 /** What a file message can say of itself, and by that the one thing that can be done about it. */
 export type FileState =

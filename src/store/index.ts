@@ -24,7 +24,7 @@ export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './fi
 export { ensureFileKey } from './files/key.ts'
 export { collectArch, collectFileBlobs, idbGetAllKV, idbStoreBytes, restoreFileBlobs } from './files/whole-store.ts'
 export { DISK_FULL, idbGetFile, idbKeysPrefix, idbPutFile, idbPutRetry, type PutOptions } from './files/records.ts'
-export { INLINE_IMG, safeType } from './files/types.ts'
+export { safeType } from './files/types.ts'
 
 // People: names, addresses, colours
 export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short, shortOfKey } from './names.ts'

@@ -10,9 +10,11 @@ import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, FileRef, Message, PeerKey } from '../../state/types.ts'
 import {
-  activeDownloads, addMessage, blobFromStored, BLOB_CHUNK, DISK_FULL, fileKeysState, idbDelFile, INLINE_IMG, newChunkedId, newFileId,
+  activeDownloads, addMessage, blobFromStored, BLOB_CHUNK, DISK_FULL, fileKeysState, idbDelFile, newChunkedId, newFileId,
+  posterKey, putSealed,
 } from '../../store/index.ts'
 import { amSecondary, save, saveAhead } from '../../vault/index.ts'
+import { INLINE_IMG } from '../../chats/index.ts'
 import { file2_max } from '../../core/index.ts'
 import { addRecord, recordOf, repaint } from '../records.ts'
 import { engine } from '../thread.ts'
@@ -64,6 +66,7 @@ async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, a
   const older = again && m.file?.id
   m.file!.id = lid
   if (copy.chunks) m.file!.chunks = copy.chunks
+  if (file.poster) void putSealed(posterKey(lid), file.poster)
   activeDownloads.delete(lid)
   // The first attempt had keys of its own: what it laid leaves the relays.
   const earlier = recordOf(m.id)
@@ -137,7 +140,7 @@ function kindFields(as: FileKind | undefined): Partial<FileRef> {
   switch (as?.kind) {
     case 'voice': return { voice: true, dur: as.dur, wave: as.wave }
     case 'note': return { vnote: true, dur: as.dur }
-    case 'video': return { vid: true, dur: as.dur, ...(as.th && { th: as.th }) }
+    case 'video': return { vid: true, ...(as.dur && { dur: as.dur }), ...(as.th && { th: as.th }) }
     default: return {}
   }
 }
@@ -147,7 +150,7 @@ function metaOf(c: Contact, file: PreparedFile): Record<string, unknown> {
   const { as } = file
   return {
     name: file.name.slice(0, 200) || 'file', mime: file.mime, size: file.bytes.size, ttl: c.disappearTtl ?? 0, ...sizeOf(file),
-    ...(as?.kind === 'video' ? { vid: 1, dur: as.dur, ...(as.th && { th: as.th }) } : kindFields(as)),
+    ...kindFields(as), ...(as?.kind === 'video' && { vid: 1 }),
     ...(as?.kind === 'note' && { vttl: secondsSeen(as) }),
   }
 }
@@ -195,7 +198,7 @@ export async function fromStored({ file, ttlMs }: Message): Promise<PreparedFile
   const dur = file.dur ?? 0
   const as: FileKind | undefined = file.voice ? { kind: 'voice', dur, wave: file.wave ?? [] }
     : file.vnote ? { kind: 'note', dur, vttl: Math.round((ttlMs ?? 0) / 1000) || VN_VIEW_SECS }
-      : file.vid ? { kind: 'video', dur, ...(file.th && { th: file.th }) } : undefined
+      : file.vid ? { kind: 'video', ...(dur && { dur }), ...(file.th && { th: file.th }) } : undefined
   return {
     bytes, name: file.name || 'file', mime: file.mime || 'application/octet-stream', ...(file.w && file.h && { w: file.w, h: file.h }),
     ...(as && { as }),

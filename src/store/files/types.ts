@@ -1,7 +1,5 @@
-/** Pictures that are shown in place. None of them can carry a script, as SVG can. */
-export const INLINE_IMG: ReadonlySet<string> = new Set([
-  'image/png', 'image/jpeg', 'image/jpg', 'image/gif', 'image/webp', 'image/bmp', 'image/x-icon', 'image/avif',
-])
+import { INLINE_IMG } from '../../chats/index.ts'
+
 const PLAIN = 'application/octet-stream'
 
 /**
