@@ -6,7 +6,7 @@ import { CAPABILITY } from '../wire/index.ts'
 
 /** Requests in flight each way. */
 export const F2_FLY = 4
-const F2_GAP_MS = 84
+export const F2_GAP_MS = 84
 const F2_RPC_MS = 20_000
 
 export const fileRelays = (): RelayEntry[] => m2Live().filter((relay) => relayOffers(relay, CAPABILITY.readByPlace))
