@@ -153,8 +153,9 @@ export async function start(around: Surroundings) {
       state.selfStatus = status
       statusChanged()
     },
-    attach: (key: PeerKey, name: string, bytes: Uint8Array) =>
-      sendFile(key, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream' }),
+    /** `own`: made just now, as a recording is. */
+    attach: (key: PeerKey, name: string, bytes: Uint8Array, own = false) =>
+      sendFile(key, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream', own }),
     /** What the chat says of each file in it. */
     files: (key: PeerKey) => (state.contacts[key]?.messages ?? []).flatMap((m) => (m.file ? [{
       name: m.file.name, who: m.who, state: fileState(m), delivered: m.st === 2,

@@ -423,6 +423,23 @@ test('a full disk is said in the chat, harms nothing, and the file comes once th
   expect(await same(bert, 0, bytes)).toBe(true)
 })
 
+test('a file attached before anybody wrote, and without a relay, goes by itself once both are there', async () => {
+  await meet()
+  for (const relay of world.relays) await relay.close()
+  await world.pass(10 * SECOND)
+  void anna.client!.attach(bert.key, 'voice', content(40_000), true)
+  await world.pass(5 * SECOND)
+  expect(kinds(anna)).toEqual(['voice sending'])
+  anna.kill()
+  await anna.open()
+  await world.pass(10 * MINUTE)
+  expect(files(anna)[0]!.state).toMatchObject({ kind: 'sending', waits: 'relay' })
+  for (const relay of world.relays) await relay.open()
+  // From somebody not accepted yet: it is shown, and nothing is fetched.
+  await until(() => files(bert).length === 1)
+  expect(['offered', 'stranger']).toContain(files(bert)[0]!.state.kind)
+})
+
 test('a deleted file leaves both devices and the relays, also in the middle of its way', async () => {
   await talk()
   const before = (await stored(anna)).length

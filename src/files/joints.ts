@@ -5,12 +5,14 @@ import { plugStore } from '../store/index.ts'
 import { sendKey } from './engine/send.ts'
 import { f2, loadFiles, savedFiles } from './records.ts'
 import { fileMarks } from './sending/marks.ts'
+import { hurryUploads } from './sending/queue.ts'
 import { failInterrupted } from './sending/send.ts'
 import { endThread } from './thread.ts'
 import { filesInvisible, filesTick, sweepSoon } from './upkeep.ts'
 
 export function joinFiles(): void {
   plugNeighbours({
+    drainPendingFiles: hurryUploads,
     fileMailTick: filesTick,
     fileMailSaved: savedFiles,
     fileMailLoaded(stored) {

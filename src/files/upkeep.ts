@@ -1,7 +1,8 @@
 /** What keeps files going over time: each poll tick starts what is due, each minute clears up behind what is done. */
+import { unhex } from '../base/bytes.ts'
 import { messageOf as wordsOf } from '../base/errors.ts'
 import { DAY_MS, MINUTE_MS, now, since, span } from '../base/time.ts'
-import { established, sidOf } from '../messaging/index.ts'
+import { established, mail, sidOf } from '../messaging/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { Message } from '../state/types.ts'
@@ -77,6 +78,12 @@ function clearUp(record: OutRecord): void {
   // Nothing of it lies on a relay any more.
   if (now() - record.at > F2_TTL_MS + DAY_MS) return drop(false)
   if (record.ph < 3) return
+  // A mark whose session was replaced is none that will still go.
+  if (record.hw && mail.m2 && state.selfStatus !== 'invisible') {
+    const { h } = mail.m2
+    record.hw = record.hw.filter((box) => h.maySend(unhex(box)))
+    if (!record.hw.length) delete record.hw
+  }
   if (ofGroup(record)) {
     if (ports.groupGot(record)) drop(true)
   } else if (!record.hw && !messageOf(record)) {

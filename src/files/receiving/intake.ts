@@ -3,6 +3,7 @@ import { dec, HEX16, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { mid, now } from '../../base/time.ts'
+import { VID_TH_RE } from '../../media/index.ts'
 import { incoming, secsForTtl, stampLifetime } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { FileRef, Hex, Message, PeerKey } from '../../state/types.ts'
@@ -63,8 +64,9 @@ export const hasFile = (messages: readonly Message[], fid: Hex): boolean =>
 const clamped = (value: unknown, least: number, most: number): number =>
   Math.min(most, Math.max(least, Number.isFinite(value) ? (value as number) : least))
 const textOf = (value: unknown, most: number, otherwise: string): string => String(value ?? '').slice(0, most) || otherwise
-/** Control and direction characters would let a name show another ending than it has. */
-const flat = (name: string): string => name.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim()
+/** Line breaks and marks that turn the direction would let a name show another ending than it has. */
+const flat = (name: string): string =>
+  name.replace(/[\p{Cc}\p{Zl}\p{Zp}\u061c\u200b\u200e\u200f\u202a-\u202e\u2066-\u2069\ufeff]+/gu, ' ').trim()
 
 /** What a message keeps of a peer's description, group messages included. */
 export function fileOf(meta: Record<string, unknown>): FileRef {
@@ -82,7 +84,7 @@ export function fileOf(meta: Record<string, unknown>): FileRef {
     ...(vnote ? { vnote: true, ...(dur > 0 && { dur }) } : {}),
     ...(vid && !voice && !vnote ? {
       vid: true, ...(seconds > 0 && { dur: Math.round(seconds * 10) / 10 }),
-      ...(typeof th === 'string' && /^[A-Za-z0-9+/=_-]{4,64}$/.test(th) && { th }),
+      ...(typeof th === 'string' && VID_TH_RE.test(th) && { th }),
     } : {}),
   }
 }

@@ -5,13 +5,14 @@ import { t } from '../../base/text.ts'
 import { DAY_MS, now, span } from '../../base/time.ts'
 import { run as latches } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
+import type { PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { ports } from '../ports.ts'
 import { f2, isCurrent, messageOf, ofGroup, repaint } from '../records.ts'
 import { fileRelays } from '../relays.ts'
 import { engine } from '../thread.ts'
-import type { OutRecord, Standstill } from '../types.ts'
+import type { OutRecord, Standstill, Waits } from '../types.ts'
 import { sendLink } from './link.ts'
 import { busy, dropRecord, planMarks } from './marks.ts'
 import { upload } from './upload.ts'
@@ -30,7 +31,7 @@ const running = new Set<OutRecord>()
 export const isRunning = (record: OutRecord): boolean => running.has(record)
 
 export function kickUploads(): void {
-  if (amSecondary() || latches.locking || latches.saveWedged || state.migrated) return
+  if (amSecondary() || latches.locking || latches.saveWedged || state.migrated || !fileRelays().length) return
   const ready = Object.values(f2.out)
     .filter((record) => record.ph < 3 && !record.er && !busy.has(record.fid) && (waits.get(record.fid)?.at ?? 0) <= now())
     .sort((a, b) => a.t0 - b.t0)
@@ -91,17 +92,18 @@ async function runOne(record: OutRecord): Promise<void> {
   }
 }
 
-/** A device that was off, or found no relay, has been refused nothing. */
+/** A device that was off, or found no relay, has been refused nothing, and goes on as soon as one is there. */
 function waitLonger(record: OutRecord, refusedMs: number): void {
+  if (!fileRelays().length) return void waits.delete(record.fid)
   const k = (waits.get(record.fid)?.k ?? 0) + 1
   const wait = Math.min(WAIT_MAX_MS, WAIT_MS * 2 ** (k - 1)) * (0.75 + Math.random() / 2)
   waits.set(record.fid, { at: now() + span(wait), k })
   if (refusedMs && record.ph === 0) record.bad = (record.bad ?? 0) + refusedMs + span(wait)
 }
 
-/** For a test, and for a network that is back: nobody sits out an old wait. */
-export const hurryUploads = (): void => {
-  for (const wait of waits.values()) wait.at = 0
+/** A session with the contact came up: links that waited for it go now. */
+export function hurryUploads(key: PeerKey): void {
+  for (const { k, fid } of Object.values(f2.out)) if (k === key) waits.delete(fid)
   kickUploads()
 }
 
@@ -121,8 +123,10 @@ async function fail(record: OutRecord, why: Exclude<Standstill, 'wait' | 'stale'
   save('f2')
 }
 
-/** A message stays with what is known of its upload: why nothing moves. */
-export function standstillOf(record: OutRecord): 'relay' | 'turn' | undefined {
+/** Why nothing moves just now. */
+export function standstillOf(record: OutRecord): Waits | undefined {
+  // Saving fails, and without it nothing may leave: as a rule the disk is full.
+  if (latches.saveWedged) return 'room'
   if (!fileRelays().length) return 'relay'
   return running.has(record) || waits.get(record.fid)?.k ? undefined : 'turn'
 }

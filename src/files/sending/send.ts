@@ -31,17 +31,18 @@ const VN_VIEW_SECS = 30
 const kept = new Map<string, PreparedFile>()
 
 /**
- * True once the file is on its way, however long that takes. False: nothing left and nothing will; the person was told why.
+ * True once the file is on its way, however long that takes; a note to oneself stays on this device. False: nothing left and
+ * nothing will, and the person was told why.
  * `again`: the failed message that is sent anew; it keeps its place.
  */
 export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message): Promise<boolean> {
   const c = state.contacts[key]
-  if (!c || c.saved) return false
+  if (!c) return false
   if (amSecondary()) return refuse(t('tab.readonly'))
   if (state.migrated) return refuseIn(key, t('sys.migratedSend'))
   const most = file2_max()
   if (file.bytes.size > most) return refuseIn(key, t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
-  if (!file.own && !again && !anyReady('anonCh')) return refuseIn(key, t('sys.fileNoLink'))
+  if (!c.saved && !file.own && !again && !anyReady('anonCh')) return refuseIn(key, t('sys.fileNoLink'))
 
   const turn = takeTurn(key, file.bytes.size)
   try {
@@ -68,6 +69,12 @@ async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, a
   if (copy.chunks) m.file!.chunks = copy.chunks
   if (file.poster) void putSealed(posterKey(lid), file.poster)
   activeDownloads.delete(lid)
+  if (c.saved) {
+    delete m.prog
+    save('f2')
+    repaint(m)
+    return true
+  }
   // The first attempt had keys of its own: what it laid leaves the relays.
   const earlier = recordOf(m.id)
   if (earlier) await dropRecord(earlier, true)

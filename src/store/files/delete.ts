@@ -3,7 +3,7 @@ import { IDB_FILES } from '../../base/store-names.ts'
 import { postToTabs } from '../../vault/index.ts'
 import { forgetFile } from './addresses.ts'
 import { activeDownloads } from './in-flight.ts'
-import { FILES } from './records.ts'
+import { FILES, idbKeysPrefix } from './records.ts'
 
 /** Deletes a record; with a file's own also its pieces and its poster, and every tab forgets what it decoded of it. */
 export const idbDelFile = (id: string): Promise<void> => deleteRecords([id])
@@ -21,7 +21,14 @@ export async function deleteRecords(ids: readonly string[]): Promise<void> {
   })
 }
 
-/** Everything under names that begin so: what a finished download leaves. */
+const STEP = 128
+
+/** Everything under names that begin so: what a finished download leaves. In steps, so that nobody waits for all of it. */
 export async function deletePrefix(prefix: string): Promise<void> {
-  await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => void store.delete(IDBKeyRange.bound(prefix, `${prefix}\uffff`)))
+  const names = (await idbKeysPrefix(prefix)) ?? []
+  for (let from = 0; from < names.length; from += STEP) {
+    await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => {
+      for (const name of names.slice(from, from + STEP)) store.delete(name)
+    })
+  }
 }

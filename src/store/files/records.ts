@@ -8,6 +8,7 @@ import { sleep, span } from '../../base/time.ts'
 
 export const FILES = 'files'
 export const IDB_PUT_TRIES = 4
+const READ_TRIES = 3
 /** A second try fails the same way. The first one is the full disk. */
 export const DISK_FULL = 'QuotaExceededError'
 const IDB_NO_RETRY = new Set([DISK_FULL, 'ConstraintError', 'DataCloneError'])
@@ -59,8 +60,16 @@ export async function idbGetFile(id: string): Promise<Uint8Array | undefined> {
   return found.ok ? found.value : undefined
 }
 
-/** Several values with one connection, in the order asked for. */
+/** Several values with one connection, in the order asked for. A store that is busy for a while is asked again. */
 export async function getRecords(ids: readonly string[]): Promise<(Uint8Array | undefined)[]> {
+  for (let attempt = 1; ; attempt++) {
+    const values = await readOnce(ids)
+    if (values || attempt === READ_TRIES) return values ?? ids.map(() => undefined)
+    await sleep(span(1000))
+  }
+}
+
+async function readOnce(ids: readonly string[]): Promise<(Uint8Array | undefined)[] | undefined> {
   const values: (Uint8Array | undefined)[] = ids.map(() => undefined)
   const read = await idbRun(IDB_FILES(), FILES, 'readonly', (store) => {
     ids.forEach((id, at) => {
@@ -68,7 +77,7 @@ export async function getRecords(ids: readonly string[]): Promise<(Uint8Array | 
       request.onsuccess = () => void (values[at] = request.result as Uint8Array | undefined)
     })
   })
-  return read.ok ? values : ids.map(() => undefined)
+  return read.ok ? values : undefined
 }
 
 /** Every name that starts so. Nothing when the store can't tell: only a list that lacks a name says that its record is gone. */
