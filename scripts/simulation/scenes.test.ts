@@ -391,6 +391,15 @@ test('a file survives both clients being killed again and again, and a relay tha
   expect(files(bert)).toHaveLength(1)
 })
 
+test('a relay whose clock is a month off holds no file up', async () => {
+  await talk()
+  world.relays[0]!.skew = 30 * 24 * 60 * MINUTE
+  void anna.client!.attach(bert.key, 'film', content(1_500_000))
+  await until(() => kinds(bert)[0] === 'film offered')
+  void files(bert)[0]!.fetch()
+  await until(() => kinds(bert)[0] === 'film here')
+})
+
 test('six files pressed in one go arrive in their order, once', async () => {
   await talk()
   const names = ['1', '2', '3', '4', '5', '6']
@@ -421,6 +430,21 @@ test('a full disk is said in the chat, harms nothing, and the file comes once th
   void files(bert)[0]!.fetch()
   await until(() => kinds(bert)[0] === 'film here')
   expect(await same(bert, 0, bytes)).toBe(true)
+})
+
+test('a recording that found no room stays in the chat, and goes from there once there is some', async () => {
+  await talk()
+  const bytes = content(60_000)
+  anna.disk.full = true
+  void anna.client!.attach(bert.key, 'voice', bytes, true)
+  await until(() => kinds(anna)[0] === 'voice failed')
+  anna.disk.full = false
+  await world.pass(MINUTE)
+  void files(anna)[0]!.retry()
+  await until(() => kinds(bert)[0] === 'voice offered' && kinds(anna)[0] === 'voice here')
+  void files(bert)[0]!.fetch()
+  await until(() => kinds(bert)[0] === 'voice here')
+  expect([await same(bert, 0, bytes), files(anna).length]).toEqual([true, 1])
 })
 
 test('a file attached before anybody wrote, and without a relay, goes by itself once both are there', async () => {

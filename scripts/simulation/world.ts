@@ -48,6 +48,8 @@ export function compile(plugins: Plugin[] = []): Promise<Code> {
 class RelayHouse {
   relay: Relay | undefined
   line = ''
+  /** How far its clock is off, in ms. */
+  skew = 0
   constructor(readonly world: World, readonly index: number, readonly start: () => Promise<Relay>) {}
 
   async open(): Promise<void> {
@@ -142,7 +144,7 @@ export class World {
     for (let i = 0; i < relays; i++) {
       const random = chance.fork().bytes
       world.relays.push(new RelayHouse(world, i, () => program.startRelay({
-        port: false, name: `r${i}.test`, data: join(folder, String(i)), clock: () => Math.floor(world.clock.now), random,
+        port: false, name: `r${i}.test`, data: join(folder, String(i)), clock: () => Math.floor(world.clock.now + world.relays[i]!.skew), random,
         limits: { connectionsPerAddress: 1e9, handshakesPerMinute: 1e9, requestsPerSecond: 1e9 },
       })))
       await world.relays[i]!.open()

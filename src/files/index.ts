@@ -15,9 +15,11 @@ export { fileState } from './state.ts'
 export { fileMoved } from './records.ts'
 export { fetchFile } from './receiving/download.ts'
 
-// For groups: their messages take the same link
+// For groups: their messages take the same steps and the same link
+export { keepCopy, startUpload, type Copy } from './sending/lay.ts'
+export { kickUploads } from './sending/queue.ts'
 export { checkLink, fetchByItself, fileOf, hasFile, onFileFrame } from './receiving/intake.ts'
-export { addRecord, messageOf, recordOf } from './records.ts'
+export { recordOf } from './records.ts'
 export { plugFiles, type FilesPorts } from './ports.ts'
 
 export { joinFiles } from './joints.ts'

@@ -1,5 +1,5 @@
 /** What goes in and what is told back. Bytes are always a `Blob`: a handle that is read in pieces, however large the file. */
-import type { Hex, Message, PeerKey } from '../state/types.ts'
+import type { Hex, PeerKey } from '../state/types.ts'
 
 /**
  * A file as it travels: cleaned, with its final type, from wherever it came. The picked file becomes one by `prepareFile`;
@@ -119,5 +119,3 @@ export interface FileLink {
   id: Hex
   n: number
 }
-
-export type FileMessage = Message & { file: NonNullable<Message['file']> }

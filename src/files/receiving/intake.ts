@@ -1,8 +1,7 @@
 /** A link arrives: a peer's word about a file, believed in nothing before it was checked, and shown as a message at once. */
-import { dec, HEX16, unhex } from '../../base/bytes.ts'
+import { dec, hex, HEX16, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { mid, now } from '../../base/time.ts'
 import { VID_TH_RE } from '../../media/index.ts'
 import { incoming, secsForTtl, stampLifetime } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
@@ -25,7 +24,7 @@ const TYPE_CHARS = 100
 /** The one owner of file frames. A refused one leaves no trace: no message and no answer. */
 export function onFileFrame(peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number): void {
   const payload = data.subarray(FRAME_HEAD)
-  const fid = [...data.subarray(1, 5)].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+  const fid = hex(data.subarray(1, 5))
   switch (data[5]) {
     case MAIL_LINK: return onLink(peer, payload, !!psk, rctr, fid)
     case MAIL_GOT: {
@@ -101,9 +100,8 @@ function onLink(peer: PeerKey, payload: Uint8Array, psk: boolean, rctr: number, 
   const link = checkLink(meta['fm'], meta['size'])
   if (!link || hasFile([...c.messages, ...c._older ?? []], link.id)) return
   const m = addMessage(peer, 'them', '', 0, psk)!
-  const { id, ts } = m
   delete m.text
-  Object.assign(m, { id: id || mid(), ts: ts || now(), loc: { ...link }, file: { ...fileOf(meta), fid }, rctr: rctr >>> 0 })
+  Object.assign(m, { loc: { ...link }, file: { ...fileOf(meta), fid }, rctr: rctr >>> 0 })
   const noteSeconds = clamped(meta['vttl'] || VN_VIEW_SECS, 10, 60)
   stampLifetime(peer, m, m.file!.vnote ? noteSeconds * 1000 : secsForTtl(clamped(meta['ttl'], 0, 5)))
   save('f2')

@@ -2,8 +2,7 @@
  * What is still to be said about files that arrived: to the relays, that they may go; to a group's sender, that one more
  * member has it. Kept beside the uploads and not on the messages, which may disappear before it is due.
  */
-import { unhex, wipeBytes } from '../../base/bytes.ts'
-import { enc } from '../../base/bytes.ts'
+import { enc, unhex, wipeBytes } from '../../base/bytes.ts'
 import { MINUTE_MS, now, span } from '../../base/time.ts'
 import { established, m2Inv, m2Owner, mail, mailMoved, sendFrame, sidOf, wireOutCtl, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'

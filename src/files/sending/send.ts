@@ -4,27 +4,18 @@
  */
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { mid, now } from '../../base/time.ts'
+import { file2_max } from '../../core/index.ts'
 import { established, flushOutboxSoon, pskWrapOn, queueReinit } from '../../messaging/index.ts'
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, FileRef, Message, PeerKey } from '../../state/types.ts'
-import {
-  activeDownloads, addMessage, blobFromStored, BLOB_CHUNK, DISK_FULL, fileKeysState, idbDelFile, newChunkedId, newFileId,
-  posterKey, putSealed,
-} from '../../store/index.ts'
-import { amSecondary, save, saveAhead } from '../../vault/index.ts'
-import { INLINE_IMG } from '../../chats/index.ts'
-import { file2_max } from '../../core/index.ts'
-import { addRecord, recordOf, repaint } from '../records.ts'
-import { engine } from '../thread.ts'
+import { addMessage, blobFromStored, DISK_FULL, fileKeysState } from '../../store/index.ts'
+import { amSecondary, save } from '../../vault/index.ts'
+import { recordOf, repaint } from '../records.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
-import { busy, dropRecord } from './marks.ts'
+import { keepCopy, startUpload } from './lay.ts'
 import { endTurn, kickUploads, takeTurn } from './queue.ts'
 
-/** Above this a file is kept in parts; what the page decodes as one stays whole up to the second. */
-const WHOLE_MAX = 256 * 1024
-const DECODED_MAX = 32 * 2 ** 20
 const VN_VIEW_SECS = 30
 
 /** What could not be kept on a full disk, for this run: the message offers to try again. */
@@ -54,41 +45,20 @@ export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message
 }
 
 async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, again?: Message): Promise<boolean> {
-  const precious = file.own || !!again
-  const lid = keptWhole(file) ? newFileId() : newChunkedId()
   const m = bubbleFor(c, key, file, again)
-  activeDownloads.set(lid, Math.ceil(file.bytes.size / BLOB_CHUNK))
-  const copy = await engine.keepFile(file.bytes, lid, file.mime).catch(() => ({ err: 'store' }))
-  const present = (): boolean => state.contacts[key] === c && (c.messages.includes(m) || !!c._older?.includes(m))
-  if ('err' in copy || !present()) {
-    await idbDelFile(lid)
-    return present() && notKept(key, c, m, file, !!precious, 'err' in copy ? copy.err : '')
-  }
-  const older = again && m.file?.id
-  m.file!.id = lid
-  if (copy.chunks) m.file!.chunks = copy.chunks
-  if (file.poster) void putSealed(posterKey(lid), file.poster)
-  activeDownloads.delete(lid)
+  const isThere = (): boolean => state.contacts[key] === c && (c.messages.includes(m) || !!c._older?.includes(m))
+  const copy = await keepCopy(m, file, isThere)
+  if ('err' in copy) return isThere() && notKept(key, c, m, file, !!file.own || !!again, copy.err)
   if (c.saved) {
     delete m.prog
     save('f2')
     repaint(m)
     return true
   }
-  // The first attempt had keys of its own: what it laid leaves the relays.
-  const earlier = recordOf(m.id)
-  if (earlier) await dropRecord(earlier, true)
-  if (older) void idbDelFile(older)
-  const made = await engine.newSend(file.bytes.size, copy.hash).catch(() => null)
-  if (!present()) return false
-  if (!made) return notKept(key, c, m, file, true, '')
+  if (!(await startUpload(key, m, copy, isThere, { t0, sz: file.bytes.size, meta: metaOf(c, file) }))) {
+    return isThere() && notKept(key, c, m, file, true, '')
+  }
   kept.delete(m.id)
-  // Nothing leaves before the record that knows of it is on the disk.
-  busy.add(made.fid)
-  addRecord(made, { t0, id: m.id, k: key, sz: file.bytes.size, lid, lc: copy.chunks, meta: metaOf(c, file) })
-  repaint(m)
-  await saveAhead('f2-tx')
-  busy.delete(made.fid)
   // As a text would, a file to somebody without a session asks for one.
   if (!established(key) && !state.pendingFirst[key]) {
     queueReinit(key)
@@ -108,17 +78,14 @@ function refuseIn(key: PeerKey, why: string): false {
   return false
 }
 
-const keptWhole = ({ bytes, as, mime }: PreparedFile): boolean =>
-  bytes.size <= WHOLE_MAX || (bytes.size <= DECODED_MAX && (as?.kind === 'voice' || as?.kind === 'note' || INLINE_IMG.has(mime)))
-
 // ── The bubble ───────────────────────────────────────────────────────────────────────────────────────────────────
 
 const secondsSeen = (as: Extract<FileKind, { kind: 'note' }>): number => Math.min(60, Math.max(10, as.vttl || VN_VIEW_SECS))
 
 function bubbleFor(c: Contact, key: PeerKey, file: PreparedFile, again?: Message): Message {
   const { as } = file
-  const fresh: Message = {
-    who: 'me', ts: now(), id: mid(), prog: 0,
+  const fresh: Omit<Message, 'id' | 'ts'> = {
+    who: 'me', prog: 0,
     file: { name: file.name, mime: file.mime, size: file.bytes.size, ...sizeOf(file), ...kindFields(as) },
     ...(pskWrapOn(key) && { psk: true }),
     ...(as?.kind === 'note' && { ttlMs: secondsSeen(as) * 1000, ttlView: true }),
@@ -133,9 +100,8 @@ function bubbleFor(c: Contact, key: PeerKey, file: PreparedFile, again?: Message
     return again
   }
   const m = addMessage(key, 'me', '')!
-  const { id, ts } = m
   delete m.text
-  Object.assign(m, fresh, { id, ts })
+  Object.assign(m, fresh)
   save('f2')
   repaint(m)
   return m

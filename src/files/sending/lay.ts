@@ -1,0 +1,62 @@
+/** The two steps between a message that shows a file and its upload. Contacts and groups take the same. */
+import { INLINE_IMG } from '../../chats/index.ts'
+import type { Message } from '../../state/types.ts'
+import { activeDownloads, BLOB_CHUNK, idbDelFile, newChunkedId, newFileId, posterKey, putSealed } from '../../store/index.ts'
+import { saveAhead } from '../../vault/index.ts'
+import { addRecord, recordOf, repaint } from '../records.ts'
+import { engine } from '../thread.ts'
+import type { OutRecord, PreparedFile } from '../types.ts'
+import { busy, dropRecord } from './marks.ts'
+
+/** Above this a file is kept in parts; what the page decodes as one stays whole up to the second. */
+const WHOLE_MAX = 256 * 1024
+const DECODED_MAX = 32 * 2 ** 20
+
+export interface Copy {
+  lid: string
+  chunks: number
+  hash: Uint8Array
+}
+
+const keptWhole = ({ bytes, as, mime }: PreparedFile): boolean =>
+  bytes.size <= WHOLE_MAX || (bytes.size <= DECODED_MAX && (as?.kind === 'voice' || as?.kind === 'note' || INLINE_IMG.has(mime)))
+
+/**
+ * The sealed copy from which everything else reads; the message names it afterwards. `err`: nothing is left of it. `isThere`
+ * tells whether somebody still wants it.
+ */
+export async function keepCopy(m: Message, file: PreparedFile, isThere: () => boolean): Promise<Copy | { err: string }> {
+  const lid = keptWhole(file) ? newFileId() : newChunkedId()
+  activeDownloads.set(lid, Math.ceil(file.bytes.size / BLOB_CHUNK))
+  const copy = await engine.keepFile(file.bytes, lid, file.mime).catch(() => ({ err: 'store' }))
+  if ('err' in copy || !isThere()) {
+    await idbDelFile(lid)
+    return 'err' in copy ? copy : { err: 'gone' }
+  }
+  const earlier = m.file!.id
+  m.file!.id = lid
+  if (copy.chunks) m.file!.chunks = copy.chunks
+  else delete m.file!.chunks
+  if (file.poster) void putSealed(posterKey(lid), file.poster)
+  activeDownloads.delete(lid)
+  if (earlier) void idbDelFile(earlier)
+  return { lid, ...copy }
+}
+
+/** New keys, and the record by which the upload goes on from now. False: the keys could not be stored, and nothing leaves. */
+export async function startUpload(
+  k: string, m: Message, copy: Copy, isThere: () => boolean, rest: Pick<OutRecord, 't0' | 'sz' | 'meta'> & Partial<OutRecord>,
+): Promise<boolean> {
+  // What an earlier attempt laid leaves the relays.
+  const earlier = recordOf(m.id)
+  if (earlier) await dropRecord(earlier, true)
+  const made = await engine.newSend(rest.sz, copy.hash).catch(() => null)
+  if (!made || !isThere()) return false
+  // Nothing leaves before the record that knows of it is on the disk.
+  busy.add(made.fid)
+  addRecord(made, { id: m.id, k, lid: copy.lid, lc: copy.chunks, ...rest })
+  repaint(m)
+  await saveAhead('f2-tx')
+  busy.delete(made.fid)
+  return true
+}
