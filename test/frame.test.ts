@@ -211,6 +211,39 @@ test('whoever reads back in a long chat stays at the same words while older ones
   expect((await first.boundingBox())!.y).toBeCloseTo(before!.y, 0)
 })
 
+test('a message found by the search is in view and stays there, and a phone folds the search away', async () => {
+  await openSaved(boris.page, world.url)
+  await writeNotes(boris.page, 130)
+  await boris.page.click('#chBack')
+  await boris.page.click('[data-nav=chats]')
+  // Pulled down from the top of the list.
+  await boris.page.locator('#sideScroll').evaluate((list) => {
+    for (const [type, clientY] of [['touchstart', 200], ['touchmove', 260]] as const) {
+      list.dispatchEvent(new TouchEvent(type, { touches: [new Touch({ identifier: 1, target: list, clientY })], bubbles: true }))
+    }
+  })
+  for (const { page } of [anna, boris]) {
+    for (const words of ['Note 20', 'Note 125', 'Note 5']) {
+      await page.fill('#search', words)
+      await page.locator('.found').getByText(words, { exact: true }).click()
+      const found = page.locator('#log .msg', { has: page.getByText(words, { exact: true }) })
+      await found.and(page.locator('.flash')).waitFor()
+      // By then the keyboard, the head and the composer have found their places.
+      await found.and(page.locator(':not(.flash)')).waitFor()
+      expect(await found.evaluate((bubble) => {
+        const { left, top, bottom, height } = bubble.getBoundingClientRect()
+        return document.elementsFromPoint(left + 5, top + height / 2).includes(bubble) && top > 0 && bottom < innerHeight
+      }), `${words} is in view`).toBe(true)
+      if (page === anna.page) continue
+      await page.click('#chBack')
+      if (words === 'Note 20') await page.locator('#search').waitFor({ state: 'hidden' })
+      // There it is always in view.
+      await page.click('[data-nav=contacts]')
+    }
+  }
+  await boris.page.click('[data-nav=chats]')
+})
+
 test('each search shows its best hits first, however far down one was looking before', async () => {
   const { page } = anna
   const list = page.locator('#sideScroll')

@@ -21,8 +21,10 @@ interface Card {
 /** The least recently active first. */
 const _inapp = new Map<string, Card>()
 
-export function inAppNotify(kind: Notice['kind'], id: string, title: string, body: string, onOpen?: () => void): void {
-  const notice: Notice = { kind, id, title, body, ...(onOpen && { onOpen }) }
+export function inAppNotify(
+  kind: Notice['kind'], id: string, title: string, body: string, onOpen?: () => void, later?: Notice['later'],
+): void {
+  const notice: Notice = { kind, id, title, body, ...(onOpen && { onOpen }), ...(later && { later }) }
   if (document.hidden) return defer(notice)
   // A card above a sheet would catch its presses; the unread count tells of the message anyway.
   if (document.querySelector('.modal.show:not(.reminder), #mSet.open')) return
@@ -31,7 +33,10 @@ export function inAppNotify(kind: Notice['kind'], id: string, title: string, bod
 
 export function flushPendingNotif(): void {
   if (document.hidden) return
-  for (const { kind, id, title, body, onOpen } of takeDeferred()) inAppNotify(kind, id, title, body, onOpen)
+  for (const { kind, id, title, body, onOpen, later } of takeDeferred()) {
+    const words = later ? later() : body
+    if (words !== undefined) inAppNotify(kind, id, title, words, onOpen)
+  }
 }
 
 function show(notice: Notice): void {

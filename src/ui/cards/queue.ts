@@ -5,6 +5,8 @@ export interface Notice {
   title: string
   body: string
   onOpen?: () => void
+  /** What it says once somebody can see it; nothing: it was taken back or read meanwhile. */
+  later?: () => string | undefined
 }
 
 export const cidOf = ({ kind, id }: Pick<Notice, 'kind' | 'id'>): string => `${kind}:${id}`

@@ -4,8 +4,7 @@
  */
 import { el, isNarrow } from '../../kit/index.view.ts'
 import { placeCards } from '../cards/cards.view.ts'
-import { scrollLogBottom } from './log/log.view.ts'
-import { view } from './view.ts'
+import { settle } from './log/place.view.ts'
 
 /** Above the reply card. */
 const CARD_GAP = 4
@@ -27,7 +26,7 @@ function syncTop(): void {
   const height = heightOf('chTop')
   if (!pane || !height) return
   placeCards()
-  if (write('--chTopH', height, pane) && view.stickBottom) scrollLogBottom()
+  if (write('--chTopH', height, pane)) settle()
 }
 
 /** The composer and the reply card above it. Called in the task that shows or hides the card, too. */
@@ -40,7 +39,7 @@ export function syncFloat(): void {
   const reply = write('--cfReply', card && card + CARD_GAP, pane)
   if (!zone && !reply) return
   write('--cfZone', composer + (card && card + CARD_GAP))
-  if (view.stickBottom && isNarrow()) scrollLogBottom()
+  if (isNarrow()) settle()
 }
 
 export function wireFloat(): void {
@@ -57,5 +56,5 @@ export function wireFloat(): void {
   watch(syncTop, 'chTop')
   watch(syncFloat, 'composeBar', 'replyBar', 'chatView')
   // Whatever takes height from the log scrolls nothing by itself.
-  watch(() => view.stickBottom && scrollLogBottom(), 'log')
+  watch(settle, 'log')
 }

@@ -11,6 +11,7 @@ import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { archDelMsg, archPutAll } from '../../store/archive.ts'
 import { showEarlier } from './log/log.view.ts'
+import { follow } from './log/place.view.ts'
 import { renderChat } from './pane.view.ts'
 import { resetView, view } from './view.ts'
 
@@ -38,6 +39,16 @@ beforeEach(async () => {
   renderChat()
   state.selected = SAVED_KEY
   resetView()
+  follow()
+})
+
+it('a phone comes back to its list when the open chat was deleted in another tab', () => {
+  document.body.innerHTML = `<div id="app" class="chatopen">${readFileSync('page/chat.html', 'utf8')}</div>`
+  saved({ messages: lines(0, 1) })
+  expect(document.querySelector('#app.chatopen')).not.toBeNull()
+  state.contacts = {}
+  renderChat()
+  expect([document.querySelector('#app.chatopen'), state.selected]).toEqual([null, null])
 })
 
 it('whoever reads back keeps what another tab moves to the archive meanwhile, and loses what it deletes', async () => {

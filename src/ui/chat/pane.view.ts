@@ -4,8 +4,10 @@ import { shownConversation } from '../../chats/index.ts'
 import { closeChat, plugChatScreen } from '../../contacts/index.ts'
 import { el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
+import { state } from '../../state/state.ts'
 import { save } from '../../vault/index.ts'
 import { cardRead } from '../cards/cards.view.ts'
+import { hideSearchBar } from '../controls/pull.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
 import { place } from '../nav/place.ts'
 import { _exitSearchIfOpen } from '../search/search.view.ts'
@@ -24,11 +26,11 @@ import { paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
 import { foldTools, wireTools } from './kinds/person-tools.view.ts'
 import { wireLog } from './log/gestures.view.ts'
 import { wireJump } from './log/jump.view.ts'
-import { clearLog, renderLog, scrollLogBottom } from './log/log.view.ts'
+import { clearLog, renderLog } from './log/log.view.ts'
+import { follow, settle, wirePlace } from './log/place.view.ts'
 import { tickTimers } from './log/rings.view.ts'
 import { wireWebCard } from './text/web-card.view.ts'
-import { openChat } from './open-chat.ts'
-import { resetView, view } from './view.ts'
+import { resetView } from './view.ts'
 
 export function renderChat(): void {
   const chat = shownConversation()
@@ -36,6 +38,10 @@ export function renderChat(): void {
   el('chatEmpty')!.hidden = !!chat
   el('chatView')!.hidden = !chat
   if (!chat) {
+    // It may have gone with another tab's save: on a phone the list comes back.
+    if (state.selected !== null) setComposer('')
+    state.selected = null
+    el('app')?.classList.remove('chatopen')
     paintNoChat()
     return clearLog()
   }
@@ -71,6 +77,7 @@ export function wireChat(): void {
   wireTools()
   wireComposer()
   wireLog()
+  wirePlace()
   wireEnc()
   wireDeleting()
   wireWebCard()
@@ -79,11 +86,7 @@ export function wireChat(): void {
   wireBackSwipe()
   el('chBack')?.addEventListener('click', closeChat)
 
-  const log = el('log')
-  log?.addEventListener('scroll', () => {
-    view.stickBottom = log.scrollHeight - log.scrollTop - log.clientHeight < 80
-  }, { passive: true })
-  onViewportFitted(() => view.stickBottom && scrollLogBottom())
+  onViewportFitted(settle)
   setInterval(tickTimers, 1000)
   setInterval(refreshChatPresence, 30_000)
 
@@ -106,9 +109,10 @@ export function wireChat(): void {
       closeTtlDial()
     },
     show(draft) {
-      const [key] = openChat()
-      if (key) cardRead(key)
+      if (state.selected) cardRead(state.selected)
       resetView()
+      follow()
+      hideSearchBar()
       updateSendArmed()
       setComposer(draft)
       el('app')?.classList.add('chatopen')

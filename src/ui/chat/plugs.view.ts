@@ -3,10 +3,11 @@ import { conversation, openConversation, previewText } from '../../chats/index.t
 import { bubbleOf } from '../../chats/index.view.ts'
 import { inChatSoundOn, playInChatSound, playIncomingSound, vibrateMsg } from '../../kit/index.ts'
 import { plugNeighbours, plugSurroundings } from '../../messaging/index.ts'
+import { conversationGone } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { plugStore } from '../../store/index.ts'
-import { inAppNotify } from '../cards/cards.view.ts'
+import { cardRead, inAppNotify } from '../cards/cards.view.ts'
 import { place } from '../nav/place.ts'
 import { deleteSingleMessage, freeFileBytes } from './deleting/delete.ts'
 
@@ -31,12 +32,20 @@ export function plugChat(): void {
     freeFileBytes,
   })
   plugStore({ fadeBubble })
+  conversationGone.on(cardRead)
 }
 
 function inAppCard(peer: PeerKey): void {
   const chat = conversation(peer)
   const last = chat?.messages.at(-1)
-  if (chat && last) inAppNotify('contact', peer, chat.title, previewText(last), () => openConversation(peer))
+  if (chat && last) inAppNotify('contact', peer, chat.title, previewText(last), () => openConversation(peer), () => unreadWords(peer))
+}
+
+/** What a peer took back shows nowhere, also when it came while nobody looked. */
+function unreadWords(peer: PeerKey): string | undefined {
+  const chat = conversation(peer)
+  const last = chat?.unread ? chat.messages.findLast((m) => m.who === 'them') : undefined
+  return last && previewText(last)
 }
 
 function fadeBubble(id: string): boolean {

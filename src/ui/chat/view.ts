@@ -7,13 +7,11 @@ export const view = {
   renderLimit: RENDER_WINDOW,
   /** Messages with this number in the archive, and newer ones, were loaded when the log was last painted. */
   pagedTo: null as number | null,
-  /** The reader is at the newest message, and new ones keep it in sight. */
-  stickBottom: true,
   /** Seconds that the next text may be looked at; 0: no such limit. */
   armedViewTtl: 0,
 }
 
 /** A chat always opens at its newest messages, and nothing armed in another one follows. */
 export function resetView(): void {
-  Object.assign(view, { renderLimit: RENDER_WINDOW, pagedTo: null, stickBottom: true, armedViewTtl: 0 })
+  Object.assign(view, { renderLimit: RENDER_WINDOW, pagedTo: null, armedViewTtl: 0 })
 }

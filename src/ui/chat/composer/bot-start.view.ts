@@ -8,7 +8,7 @@ import type { Contact } from '../../../state/types.ts'
 import { amSecondary } from '../../../vault/index.ts'
 import { openChat } from '../open-chat.ts'
 import { sendText } from './say.ts'
-import { sentCue } from './send.ts'
+import { sentCue } from './cue.view.ts'
 
 /** An offline bot must not trap anybody: after this long the field comes back. */
 const WAIT_MS = 15_000

@@ -4,6 +4,7 @@ import { el, fsNow } from '../../../kit/index.view.ts'
 import { replyChanged } from '../../../messaging/index.ts'
 import { syncFloat } from '../float.view.ts'
 import { startBot } from './bot-start.view.ts'
+import { sentCue } from './cue.view.ts'
 import { updateSendArmed, wireDial } from './dial.view.ts'
 import { lpEat } from './gesture-click.ts'
 import { renderReplyBar } from './reply-bar.view.ts'
@@ -15,6 +16,7 @@ const field = () => el<HTMLTextAreaElement>('text')
 export const composer: Composer = {
   text: () => field()?.value ?? '',
   clear: () => setComposer(''),
+  sent: sentCue,
 }
 
 export function setComposer(text: string): void {

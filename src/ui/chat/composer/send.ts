@@ -2,14 +2,14 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { shownConversation } from '../../../chats/index.ts'
-import { playSentSound, vibrateTick } from '../../../kit/index.ts'
 import { plainText } from '../../../messaging/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
-import { view } from '../view.ts'
 
 export interface Composer {
   text(): string
   clear(): void
+  /** Something went out. */
+  sent(): void
 }
 
 /** Conversation and text are those of the press, whatever is opened or typed during a wait. */
@@ -22,14 +22,7 @@ export async function doSend(composer: Composer): Promise<void> {
     text,
     taken() {
       if (composer.text() === typed) composer.clear()
-      sentCue()
+      composer.sent()
     },
   })
-}
-
-/** Whoever writes looks at the newest messages again. */
-export function sentCue(): void {
-  view.stickBottom = true
-  playSentSound()
-  vibrateTick()
 }

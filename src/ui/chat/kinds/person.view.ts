@@ -106,5 +106,8 @@ export const people: ConversationOwner = {
     const c = state.contacts[key]
     return c && new Person(key, c)
   },
-  open: selectContact,
+  open(key) {
+    // A notice may outlive the person.
+    if (state.contacts[key]) selectContact(key)
+  },
 }

@@ -5,7 +5,7 @@ import { el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts
 import { amSecondary } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
 import { sendText } from '../composer/say.ts'
-import { sentCue } from '../composer/send.ts'
+import { sentCue } from '../composer/cue.view.ts'
 import { openEnc } from '../encryption/panel.view.ts'
 import { openChat } from '../open-chat.ts'
 import { openZelnaLink } from '../text/open-address.view.ts'
@@ -82,7 +82,7 @@ function sendCommand(text: string): void {
 
 function showQuoted(quote: Element): void {
   const id = messageOf(quote)?.reply?.id
-  if (!id || !jumpToMessage(id)) toast(t('ctx.replyGone'))
+  if (!id || !jumpToMessage(id, true)) toast(t('ctx.replyGone'))
 }
 
 /** The log is one stop of the Tab key; arrows lead from message to message, Enter opens the menu of one. */

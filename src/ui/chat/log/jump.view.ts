@@ -3,16 +3,16 @@
  * outside: what was painted, how far it is scrolled. Counting runs after a frame is painted and forces no layout.
  */
 import { shownConversation } from '../../../chats/index.ts'
-import { el, isNarrow, isStill } from '../../../kit/index.view.ts'
+import { el, isNarrow } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
 import { focusComposer } from '../composer/focus.view.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
-import { paintLog, scrollLogBottom } from './log.view.ts'
+import { paintLog } from './log.view.ts'
+import { follow, letGo } from './place.view.ts'
 
 /** Two thresholds, so that the button does not flicker at one. */
 const JTL_SHOW = 50
 const JTL_HIDE = 45
-const JTL_GLIDE_MS = 240
 
 interface Count {
   chat: string | null
@@ -60,7 +60,6 @@ function jtlSync(): void {
 }
 
 function startAnew(chat: string | null): void {
-  stopGlide()
   count = unopened(chat)
   setBadge(0)
   show(false, true)
@@ -116,46 +115,21 @@ function show(on: boolean, atOnce = false): void {
 
 // ── Back to the newest message ───────────────────────────────────────────────────────────────────────────────────────
 
-let glide: number | undefined
-function stopGlide(): void {
-  if (glide !== undefined) cancelAnimationFrame(glide)
-  glide = undefined
-}
-
 function jtlGo(event: MouseEvent): void {
-  stopGlide()
   const log = el('log')
   const chat = shownConversation()
   if (!log || !chat) return
-  view.stickBottom = true
   const paged = view.renderLimit > RENDER_WINDOW || !!chat.contact?._older?.length
   if (paged) {
+    follow()
     // As opening the chat does: the history that was paged in goes.
     if (chat.contact) Object.assign(chat.contact, { _older: null, _archCursor: chat.contact.archSeq ?? 0 })
     view.renderLimit = RENDER_WINDOW
-    const at = log.scrollTop
     paintLog(chat)
-    log.scrollTop = at
   }
-  if (isStill()) scrollLogBottom()
-  else glideDown(log, paged)
+  follow({ glide: true, afar: paged })
   // From the keyboard: the button is about to go, and takes the focus with it.
   if (event.detail === 0) focusAfter(log)
-}
-
-function glideDown(log: HTMLElement, paged: boolean): void {
-  const end = (): number => log.scrollHeight - log.clientHeight
-  // Of a long way only the last screen is shown.
-  if (paged || end() - log.scrollTop > log.clientHeight) log.scrollTop = Math.max(0, end() - log.clientHeight)
-  const from = log.scrollTop
-  const since = performance.now()
-  const step = (): void => {
-    const part = Math.min(1, (performance.now() - since) / JTL_GLIDE_MS)
-    log.scrollTop = from + (end() - from) * (1 - (1 - part) ** 3)
-    view.stickBottom = true
-    glide = part < 1 ? requestAnimationFrame(step) : undefined
-  }
-  step()
 }
 
 function focusAfter(log: HTMLElement): void {
@@ -173,12 +147,11 @@ export function wireJump(): void {
   button.addEventListener('wheel', (event) => {
     if (event.ctrlKey) return
     event.preventDefault()
-    stopGlide()
+    letGo()
     const unit = [1, 16, log.clientHeight][event.deltaMode] ?? 1
     log.scrollBy(event.deltaX * unit, event.deltaY * unit)
   }, { passive: false })
   log.addEventListener('scroll', jtlQueue, { passive: true })
-  for (const hold of ['wheel', 'touchstart', 'pointerdown']) log.addEventListener(hold, stopGlide, { passive: true })
   new MutationObserver(() => {
     count.items = null
     if (state.selected !== count.chat) startAnew(null)

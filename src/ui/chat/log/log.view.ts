@@ -7,12 +7,13 @@ import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
 import { conversation, previewText, shownConversation, type Conversation } from '../../../chats/index.ts'
 import { bubbleOf } from '../../../chats/index.view.ts'
-import { el, isStill, make } from '../../../kit/index.view.ts'
+import { el, make } from '../../../kit/index.view.ts'
 import type { Contact, ConversationKey, Message } from '../../../state/types.ts'
 import { dayKey, loadOlder } from '../../../store/index.ts'
 import { dateSepNode } from '../../../store/index.view.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
 import { bubbleFacts, messageNode } from './bubble.view.ts'
+import { follows, goTo, hold, settle } from './place.view.ts'
 import { historyOf, loadedMessages, messageIn, rowsOf, type Row } from './rows.ts'
 
 interface Painted {
@@ -37,7 +38,7 @@ export function renderLog(chat: Conversation): void {
   if (c && c._archCursor == null) {
     c._archCursor = c.archSeq ?? 0
     const to = view.pagedTo
-    const readsBack = !view.stickBottom || view.renderLimit > RENDER_WINDOW
+    const readsBack = !follows() || view.renderLimit > RENDER_WINDOW
     returning = undefined
     if (shown?.key === key && readsBack && to !== null && to < c._archCursor) {
       const mine = { c, done: Promise.resolve() }
@@ -68,7 +69,7 @@ export function paintLog(chat: Conversation): void {
   const history = historyOf(chat)
   view.pagedTo = history._archCursor ?? view.pagedTo
   const before = shown?.key === key ? shown : undefined
-  if (before && !view.stickBottom) keepFirst(loadedMessages(history), before.first)
+  if (before && !follows()) keepFirst(loadedMessages(history), before.first)
 
   const rows = rowsOf(history, view.renderLimit)
   const painted = new Map<string, Painted>()
@@ -79,16 +80,16 @@ export function paintLog(chat: Conversation): void {
     const kept = known && same(known.facts, facts) ? known : { node: build(row, chat), facts }
     painted.set(name, kept)
     // Said just now, before the reader's eyes.
-    if (before && !known && row.kind === 'message' && view.stickBottom) kept.node.classList.add('arrives')
+    if (before && !known && row.kind === 'message' && follows()) kept.node.classList.add('arrives')
     return kept.node
   })
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
   shown = { key, painted, first: messages[0]?.id }
 
-  const read = before && !view.stickBottom ? firstInSight(log, before.painted) : undefined
-  place(log, nodes, !before)
-  if (view.stickBottom) scrollLogBottom()
-  else if (read) bringBack(log, read, painted)
+  const read = before && !follows() ? firstInSight(log, before.painted) : undefined
+  put(log, nodes, !before)
+  if (read) bringBack(log, read, painted)
+  settle()
   if (before) announce(chat, before, messages)
 }
 
@@ -133,7 +134,7 @@ function build(row: Row, chat: Conversation): HTMLElement {
 }
 
 /** Touches only what changed: a node that stays keeps its focus and its animation. */
-function place(log: HTMLElement, nodes: readonly HTMLElement[], fresh: boolean): void {
+function put(log: HTMLElement, nodes: readonly HTMLElement[], fresh: boolean): void {
   if (fresh) return log.replaceChildren(...nodes)
   const wanted = new Set<Element>(nodes)
   for (const child of [...log.children]) if (!wanted.has(child)) child.remove()
@@ -144,13 +145,13 @@ function place(log: HTMLElement, nodes: readonly HTMLElement[], fresh: boolean):
   }
 }
 
-interface Place {
+interface Sight {
   name: string
   top: number
 }
 
 /** The topmost message that the reader sees, and where. */
-function firstInSight(log: HTMLElement, painted: Shown['painted']): Place | undefined {
+function firstInSight(log: HTMLElement, painted: Shown['painted']): Sight | undefined {
   const edge = log.getBoundingClientRect().top
   const children = log.children as HTMLCollectionOf<HTMLElement>
   let low = 0
@@ -167,25 +168,9 @@ function firstInSight(log: HTMLElement, painted: Shown['painted']): Place | unde
 }
 
 /** By name, for the node may be another: it changes when an older message of the same person comes in above it. */
-function bringBack(log: HTMLElement, { name, top }: Place, painted: Shown['painted']): void {
+function bringBack(log: HTMLElement, { name, top }: Sight, painted: Shown['painted']): void {
   const node = painted.get(name)?.node
   if (node) log.scrollTop += node.getBoundingClientRect().top - top
-}
-
-export function scrollLogBottom(): void {
-  const log = el('log')
-  if (log) log.scrollTop = log.scrollHeight
-}
-
-let stickQueued = false
-/** For whatever grows inside the log after it was painted: many pictures, one scroll. */
-export function queueStickBottom(): void {
-  if (stickQueued) return
-  stickQueued = true
-  requestAnimationFrame(() => {
-    stickQueued = false
-    if (view.stickBottom) scrollLogBottom()
-  })
 }
 
 function earlierButton(n: number, key: ConversationKey): HTMLElement {
@@ -197,7 +182,7 @@ function earlierButton(n: number, key: ConversationKey): HTMLElement {
 
 /** The reader stays at the same message while older ones come in above it. */
 export async function showEarlier(key: ConversationKey): Promise<void> {
-  view.stickBottom = false
+  hold()
   await returning?.done
   const before = conversation(key)
   if (!before) return
@@ -208,12 +193,12 @@ export async function showEarlier(key: ConversationKey): Promise<void> {
   renderLog(chat)
 }
 
-/** Brings a loaded message to the middle of the screen and points at it; false when it is gone. */
-export function jumpToMessage(id: string): boolean {
+/** Brings a loaded message to the middle of the screen and points at it; false when it is gone. `glide`: the way there is seen. */
+export function jumpToMessage(id: string, glide = false): boolean {
   const chat = shownConversation()
   const m = chat && messageIn(chat, id)
   if (!m) return false
-  view.stickBottom = false
+  hold()
   const all = loadedMessages(historyOf(chat))
   const wanted = Math.min(all.length, all.length - all.indexOf(m) + 5)
   if (wanted > view.renderLimit) {
@@ -222,7 +207,7 @@ export function jumpToMessage(id: string): boolean {
   }
   const bubble = bubbleOf(m.id)
   if (!bubble) return false
-  bubble.scrollIntoView({ block: 'center', behavior: isStill() ? 'auto' : 'smooth' })
+  goTo(m.id, { glide })
   bubble.classList.add('flash')
   setTimeout(() => bubble.classList.remove('flash'), 1200)
   return true
