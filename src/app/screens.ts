@@ -14,8 +14,8 @@ import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
 import { recordReplaced } from '../state/news.ts'
 import {
-  closePresenceMenu, closeTtlDial, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
-  wireChat, wireFrame,
+  closePresenceMenu, closeTtlDial, closeViewer, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
+  viewerOpen, wireChat, wireFrame,
 } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
 import { guarded } from './guard.ts'
@@ -34,6 +34,7 @@ const shown = (selector: string): boolean => document.querySelector(selector) !=
 /** What "back" closes, the topmost first. */
 const backLayers: BackLayers = {
   over: [
+    { isOpen: viewerOpen, close: closeViewer },
     { isOpen: () => shown('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },
     { isOpen: menuOpen, close: closeMsgMenu },
     { isOpen: () => shown('#ttlDial.show'), close: closeTtlDial },

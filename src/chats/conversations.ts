@@ -6,7 +6,8 @@
 import type { IconName } from '../kit/index.ts'
 import { conversationKind, type ConversationKind } from '../state/keys.ts'
 import { state } from '../state/state.ts'
-import type { Contact, ConversationKey, FileRef, Message, PeerKey } from '../state/types.ts'
+import type { Contact, ConversationKey, Message, PeerKey } from '../state/types.ts'
+import type { PreparedFile } from './prepared.ts'
 
 /** A circle with the letters of the title, or a sign of the client's own. */
 export interface Face {
@@ -83,8 +84,10 @@ export interface Conversation {
 
   // What can be done
   send?(typed: Typed): Promise<void> | void
-  /** `as`: what the file's record says of a voice or video message. False: it was refused, and the person told why. */
-  sendFile?(file: File, as?: Partial<FileRef>): Promise<boolean>
+  /** False: it was refused, and the person told why. */
+  sendFile?(file: PreparedFile): Promise<boolean>
+  /** Before the first words or files to somebody: what has to be asked. Nothing leaves when it gives false. */
+  maySend?(): Promise<boolean>
   readonly canReply: boolean
   /** Deletes one message, or asks first how. */
   remove?(m: Message): void

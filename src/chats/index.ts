@@ -6,3 +6,4 @@ export {
 export {
   bodyKind, bodyOf, fileKind, INLINE_IMG, plugBodies, previewText, type Bodies, type Body, type BodyKind, type Bubble, type Deeds,
 } from './bodies.ts'
+export type { FileKind, PreparedFile } from './prepared.ts'

@@ -1,30 +1,7 @@
 /** What goes in and what is told back. Bytes are always a `Blob`: a handle that is read in pieces, however large the file. */
 import type { Hex, PeerKey } from '../state/types.ts'
 
-/**
- * A file as it travels: cleaned, with its final type, from wherever it came. The picked file becomes one by `prepareFile`;
- * the photo editor, the recorder and the video preparation make theirs themselves.
- */
-export interface PreparedFile {
-  bytes: Blob
-  /** Shown, and used when it is saved. */
-  name: string
-  mime: string
-  /** Pixels of a picture or video: the bubble gets its place before the bytes are there. */
-  w?: number
-  h?: number
-  as?: FileKind
-  /** A video's still picture for this device. */
-  poster?: Uint8Array
-  /** Exists nowhere else, as a recording does: it is never dropped, at worst it stays as a failed message. */
-  own?: boolean
-}
-
-export type FileKind =
-  | { kind: 'voice'; dur: number; wave: number[] }
-  /** Round; disappears so many seconds after it was seen. */
-  | { kind: 'note'; dur: number; vttl?: number }
-  | { kind: 'video'; dur?: number; th?: string }
+export type { FileKind, PreparedFile } from '../chats/index.ts'
 
 /** What a file message can say of itself, and by that the one thing that can be done about it. */
 export type FileState =

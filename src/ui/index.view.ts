@@ -11,8 +11,11 @@ export { plugShellBrowser } from './chat/text/web-card.view.ts'
 export { notes } from './chat/kinds/notes.view.ts'
 export { people } from './chat/kinds/person.view.ts'
 export { alertBody, callBody, noteBody } from './chat/bodies/lines.view.ts'
-export { namedFile, namedPost } from './chat/bodies/stored.view.ts'
+export { namedPost } from './chat/bodies/stored.view.ts'
 export { textBody } from './chat/bodies/text.view.ts'
+export { fileBody, pictureBody, videoBody, voiceBody } from './chat/files/bodies.view.ts'
+export { plugPhotoEditor, type PhotoEditor } from './chat/files/intake.ts'
+export { closeViewer, openViewer, viewerOpen } from './chat/files/viewer.view.ts'
 
 // The list of chats, the navigation, the connection
 export { wireFrame } from './controls/frame.view.ts'

@@ -21,12 +21,15 @@ import { renderReplyBar } from './composer/reply-bar.view.ts'
 import { wireDeleting } from './deleting/sheets.view.ts'
 import { paintNoChat } from './empty.view.ts'
 import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
+import { wireAttach } from './files/attach.view.ts'
+import { tickFiles, wireFiles } from './files/card.view.ts'
 import { syncFloat, wireFloat } from './float.view.ts'
 import { paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
 import { foldTools, wireTools } from './kinds/person-tools.view.ts'
 import { wireLog } from './log/gestures.view.ts'
 import { wireJump } from './log/jump.view.ts'
 import { clearLog, renderLog } from './log/log.view.ts'
+import { messageOf } from './log/menu.view.ts'
 import { follow, settle, wirePlace } from './log/place.view.ts'
 import { tickTimers } from './log/rings.view.ts'
 import { wireWebCard } from './text/web-card.view.ts'
@@ -48,6 +51,7 @@ export function renderChat(): void {
   renderReplyBar()
   paintHeader(chat)
   el('composeBar')!.hidden = !chat.send
+  el('btnAttach')!.hidden = !chat.sendFile
   renderBotStart(chat.contact)
   refreshEnc()
   if (wasHidden) fitComposer()
@@ -76,6 +80,8 @@ export function wireChat(): void {
   wireHeader()
   wireTools()
   wireComposer()
+  wireAttach()
+  wireFiles()
   wireLog()
   wirePlace()
   wireEnc()
@@ -87,7 +93,10 @@ export function wireChat(): void {
   el('chBack')?.addEventListener('click', closeChat)
 
   onViewportFitted(settle)
-  setInterval(tickTimers, 1000)
+  setInterval(() => {
+    tickTimers()
+    tickFiles(messageOf)
+  }, 1000)
   setInterval(refreshChatPresence, 30_000)
 
   const fit = (): void => {

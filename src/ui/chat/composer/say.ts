@@ -15,18 +15,27 @@ import { view } from '../view.ts'
 /** `compareCode`: the person would rather compare the safety code first. */
 export async function sayTo(key: PeerKey, c: Contact, { text, taken }: Typed, compareCode: () => void): Promise<void> {
   if (!textFits(text)) return toast(t('send.tooLong'))
-  if (!established(key) && !c.q && !state.pendingFirst[key]) return toast(t('send.noQueueFirst'))
-  if (state.migrated) {
-    addMessage(key, 'sys', t('sys.migratedSend'))
-    return markDirty('chat', 'contacts')
-  }
-  if (wantsCheck(c)) {
-    const goesOn = await askOnce(c)
-    if (state.selected !== key || state.contacts[key] !== c) return
-    if (!goesOn) return compareCode()
-  }
+  if (!(await maySay(key, c, compareCode))) return
   taken()
   sendText(key, c, text)
+}
+
+/** For texts and files alike. False: nothing leaves now, and the person knows why. */
+export async function maySay(key: PeerKey, c: Contact, compareCode: () => void): Promise<boolean> {
+  if (!established(key) && !c.q && !state.pendingFirst[key]) {
+    toast(t('send.noQueueFirst'))
+    return false
+  }
+  if (state.migrated) {
+    addMessage(key, 'sys', t('sys.migratedSend'))
+    markDirty('chat', 'contacts')
+    return false
+  }
+  if (!wantsCheck(c)) return true
+  const goesOn = await askOnce(c)
+  if (state.selected !== key || state.contacts[key] !== c) return false
+  if (!goesOn) compareCode()
+  return goesOn
 }
 
 /** Paints the bubble at the press; the text travels behind it, and what becomes of it stands in the bubble. */

@@ -1,7 +1,8 @@
 /** The chat with oneself. Nothing in it leaves the device. */
 import { t } from '../../../base/text.ts'
-import { previewText, type Conversation, type ConversationOwner, type Face, type Typed } from '../../../chats/index.ts'
+import { previewText, type Conversation, type ConversationOwner, type Face, type PreparedFile, type Typed } from '../../../chats/index.ts'
 import { selectContact } from '../../../contacts/index.ts'
+import { sendFile } from '../../../files/index.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message } from '../../../state/types.ts'
@@ -39,6 +40,7 @@ class Notes implements Conversation {
   none(): Node[] { return [iconNode('bookmark'), make('h2', '', t('chat.noneTitle')), make('p', '', t('chat.noneSaved'))] }
 
   send(typed: Typed): void { keepNote(this.contact, typed) }
+  sendFile(file: PreparedFile): Promise<boolean> { return sendFile(SAVED_KEY, file) }
   readonly canReply = true
   remove(m: Message): void { void delSavedItem(m.id) }
 }

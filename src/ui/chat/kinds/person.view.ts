@@ -1,8 +1,9 @@
 /** The chat with one other person, or with a bot. */
 import { t } from '../../../base/text.ts'
-import type { Conversation, ConversationOwner, Face, MenuPlace, RowLook, Typed } from '../../../chats/index.ts'
+import type { Conversation, ConversationOwner, Face, MenuPlace, PreparedFile, RowLook, Typed } from '../../../chats/index.ts'
 import { selectContact, togglePin } from '../../../contacts/index.ts'
 import { openContact, openDeleteChoice } from '../../../contacts/index.view.ts'
+import { sendFile } from '../../../files/index.ts'
 import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
 import { presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
@@ -13,7 +14,7 @@ import { contactRow } from '../../list/row.view.ts'
 import { unreadOf } from '../../nav/unread.ts'
 import { cutOffReason } from '../../own/connection.view.ts'
 import { renderChatBanner } from '../banner.view.ts'
-import { sayTo } from '../composer/say.ts'
+import { maySay, sayTo } from '../composer/say.ts'
 import { openClearChatModal, openDelMsgModal } from '../deleting/sheets.view.ts'
 import { openEnc } from '../encryption/panel.view.ts'
 import { paintTools, toolsOf } from './person-tools.view.ts'
@@ -88,6 +89,14 @@ class Person implements Conversation {
   get send(): Conversation['send'] {
     return this.contact.blocked ? undefined : (typed: Typed) => sayTo(this.key, this.contact, typed, openEnc)
   }
+  get sendFile(): Conversation['sendFile'] {
+    const { key, contact: c } = this
+    return c.blocked ? undefined : (file: PreparedFile) => {
+      delete c.unknown // As an answer in words does.
+      return sendFile(key, file)
+    }
+  }
+  maySend(): Promise<boolean> { return maySay(this.key, this.contact, openEnc) }
   get canReply(): boolean { return !this.contact.blocked }
   remove(m: Message): void { openDelMsgModal(this.key, m.id) }
 }

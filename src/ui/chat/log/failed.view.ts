@@ -21,7 +21,7 @@ export function markFailedUi(bubble: HTMLElement, m: Message, chat: Conversation
 function retryButton(m: Message, chat: Conversation): HTMLElement {
   const busy = retryBusy.has(m.id)
   const can = busy || retryAvail(m, chat)
-  const label = t(can ? 'file.retry' : 'msg.retryGone')
+  const label = t(can ? 'file.retry' : m.file ? 'file.retryGone' : 'msg.retryGone')
   const button = iconButton('refresh', label, (event) => {
     event.stopPropagation()
     // An impossible retry says why instead of doing nothing.

@@ -1,0 +1,47 @@
+/** The paper clip, the clipboard, and what is dragged over the conversation. */
+import { shownConversation } from '../../../chats/index.ts'
+import { el } from '../../../kit/index.view.ts'
+import { attachFiles } from './intake.ts'
+
+export function wireAttach(): void {
+  const input = el<HTMLInputElement>('fileInput')
+  el('btnAttach')?.addEventListener('click', () => input?.click())
+  input?.addEventListener('change', () => {
+    const files = [...(input.files ?? [])]
+    // The same file can be chosen again.
+    input.value = ''
+    void attachFiles(files)
+  })
+  el('text')?.addEventListener('paste', (event) => {
+    const pasted = event.clipboardData
+    // An office program puts a picture of the text beside the text.
+    if (!pasted?.files.length || (pasted.types.includes('text/html') && pasted.getData('text/plain'))) return
+    event.preventDefault()
+    void attachFiles([...pasted.files])
+  })
+  wireDrop()
+}
+
+const carriesFiles = (event: DragEvent): boolean => !!event.dataTransfer?.types.includes('Files')
+
+/** Anywhere else a dropped file would open in place of the client. */
+function wireDrop(): void {
+  const pane = el('chatView')
+  const over = (event: DragEvent): boolean =>
+    !!pane?.contains(event.target as Node) && !!shownConversation()?.sendFile
+  document.addEventListener('dragover', (event) => {
+    if (!carriesFiles(event)) return
+    event.preventDefault()
+    event.dataTransfer!.dropEffect = over(event) ? 'copy' : 'none'
+    pane?.classList.toggle('dropping', over(event))
+  })
+  document.addEventListener('dragleave', (event) => {
+    if (!event.relatedTarget) pane?.classList.remove('dropping')
+  })
+  document.addEventListener('drop', (event) => {
+    pane?.classList.remove('dropping')
+    if (!carriesFiles(event)) return
+    event.preventDefault()
+    if (over(event)) void attachFiles([...event.dataTransfer!.files])
+  })
+}

@@ -1,0 +1,133 @@
+/** Messages that carry a file: a picture is shown, anything else is a card. */
+import { markDirty } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import type { Body, Bubble, Deeds } from '../../../chats/index.ts'
+import { fileState, fromStored, retrySend } from '../../../files/index.ts'
+import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
+import { autoLoadMedia } from '../../../net/index.ts'
+import type { FileRef, Message } from '../../../state/types.ts'
+import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
+import { filePreview } from '../bodies/preview.ts'
+import { current } from '../log/current.ts'
+import { queueStickBottom } from '../log/log.view.ts'
+import { fileCard, isMoving, status, type Press } from './card.view.ts'
+import { saveFile } from './save.view.ts'
+import { openViewer } from './viewer.view.ts'
+import { canFetch, fmtSize } from './words.ts'
+
+const SAVE: Press = { icon: 'download', get label() { return t('common.save') }, act: saveFile }
+
+const common: Omit<Body, 'draw'> = {
+  preview: (m) => filePreview(m.file ?? {}),
+  searched: (m) => m.text || m.file?.name,
+  facts: (m) => [fileState(m).kind, m.file?.id, m.file?.name, isShown(m)],
+  deeds,
+  forget(m) {
+    if (m.file?.id) void idbDelFile(m.file.id)
+  },
+}
+
+function deeds(m: Message): Deeds {
+  const lies = !!m.file?.id
+  return {
+    ...(lies && !m.failed && {
+      save: () => saveFile(m),
+      async forward(to) {
+        const file = await fromStored(m)
+        return !!file && !!(await to.sendFile?.(file))
+      },
+    }),
+    ...(!m.noRetry && { retry: () => retrySend(m) }),
+  }
+}
+
+export const fileBody: Body = { ...common, draw: (m, bubble) => [fileCard(m, 'file', SAVE), bubble.time()] }
+
+// ── Pictures ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The person asked to see these. Until then a stranger's bytes meet no decoder. */
+const asked = new Set<string>()
+const isShown = (m: Message): boolean => m.who === 'me' || asked.has(m.id) || autoLoadMedia()
+
+function show(m: Message): void {
+  asked.add(m.id)
+  markDirty('chat')
+}
+
+export const pictureBody: Body = {
+  ...common,
+  draw(m, bubble) {
+    const state = fileState(m)
+    if (m.file?.id && isShown(m)) return picture(m, bubble)
+    if (state.kind === 'here') return [hidden(m), bubble.time()]
+    const card = fileCard(m, 'image', SAVE)
+    // Whoever gets a picture wants to see it.
+    if (canFetch(state)) card.querySelector('button')?.addEventListener('click', () => asked.add(m.id))
+    return [card, bubble.time()]
+  },
+}
+
+function hidden(m: Message): HTMLElement {
+  const card = make('div', 'fcard')
+  const words = make('div', 'words')
+  words.append(make('bdi', 'fname', m.file?.name || t('prev.image')), make('span', 'fmeta', fmtSize(m.file?.size)))
+  card.append(iconNode('image'), words, iconButton('eye', t('file.loadImg'), () => show(m)))
+  return card
+}
+
+const BOX = { w: 280, h: 340 }
+
+/** Its place is there before its bytes are: nothing jumps. */
+export function imgDimStyle({ w = 0, h = 0 }: FileRef): { width: number; height: number } | undefined {
+  if (!(w > 0 && h > 0)) return undefined
+  const scale = Math.min(BOX.w / w, BOX.h / h, 1)
+  return { width: Math.round(w * scale), height: Math.round(h * scale) }
+}
+
+function picture(m: Message, { node, time }: Bubble): Node[] {
+  const file = m.file!
+  node.classList.add('imgmsg')
+  const frame = make('button', 'fpic')
+  frame.type = 'button'
+  frame.title = t('file.open')
+  const image = make('img', 'fimg')
+  image.alt = file.name ?? ''
+  image.decoding = 'async'
+  const box = imgDimStyle(file)
+  if (box) {
+    frame.style.width = `${box.width}px`
+    frame.style.aspectRatio = `${box.width} / ${box.height}`
+  }
+  image.addEventListener('load', queueStickBottom)
+  frame.append(image)
+  frame.addEventListener('click', () => void openViewer(current(m)))
+  void blobUrlFor(file.id!, file.mime).then((url) => {
+    if (url) image.src = url
+    else frame.replaceWith(make('div', 'fmeta', t('file.imgUnavailable')))
+  })
+  const state = fileState(m)
+  return [frame, ...(isMoving(state) ? [status(m, state)] : []), time()]
+}
+
+// ── Sound and video ──────────────────────────────────────────────────────────────────────────────────────────────
+
+const played = (tag: 'audio' | 'video'): Body => ({
+  ...common,
+  draw(m, bubble) {
+    const card = fileCard(m, tag === 'audio' ? 'mic' : 'play', {
+      icon: 'play', label: t('common.play'), act: (now) => play(now, tag, card),
+    })
+    return [card, bubble.time()]
+  },
+})
+export const voiceBody = played('audio')
+export const videoBody = played('video')
+
+async function play(m: Message, tag: 'audio' | 'video', card: HTMLElement): Promise<void> {
+  const url = m.file?.id && (await blobUrlFor(m.file.id, m.file.mime))
+  if (!url) return
+  const player = make(tag, 'fplayer')
+  player.controls = player.autoplay = true
+  player.src = url
+  card.replaceWith(player)
+}

@@ -1,0 +1,39 @@
+/** What a file message says of itself, and the one thing that can be done about it. */
+import { LANG, t } from '../../../base/text.ts'
+import { fileState, type FileState, type Waits } from '../../../files/index.ts'
+import type { Message } from '../../../state/types.ts'
+
+const WAITS: Record<Waits, string> = {
+  relay: 'file.reconnecting', session: 'file.waitsSession', turn: 'file.waitsTurn', room: 'file.waitsRoom',
+}
+
+export function statusWords(m: Message, state: FileState = fileState(m)): string {
+  switch (state.kind) {
+    case 'here':
+    case 'offered': return fmtSize(m.file?.size)
+    case 'sending': return state.waits ? t(WAITS[state.waits]) : t('file.sending', { pct: state.percent })
+    case 'fetching': return state.waits ? t(WAITS[state.waits]) : t('file.downloading', { pct: state.percent })
+    case 'failed': return t('file.failed')
+    case 'partial': return t('file2.partial', { got: state.have, n: state.of })
+    case 'full': return t('file.noRoom')
+    case 'damaged': return t('file2.damaged')
+    case 'stranger': return t('file.stranger')
+    case 'missing': return t('file.fileRetry')
+    case 'gone': return t('file2.gone')
+    default: return state satisfies never
+  }
+}
+
+/** A press gets the file, or what is left of it. */
+export const canFetch = ({ kind }: FileState): boolean =>
+  kind === 'offered' || kind === 'partial' || kind === 'full' || kind === 'damaged' || kind === 'missing'
+
+const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte']
+
+export function fmtSize(bytes = 0): string {
+  const step = bytes < 1024 ? 0 : Math.min(3, Math.floor(Math.log2(bytes) / 10))
+  const amount = bytes / 1024 ** step
+  return new Intl.NumberFormat(LANG, {
+    style: 'unit', unit: UNITS[step]!, unitDisplay: 'short', maximumFractionDigits: step && amount < 10 ? 1 : 0,
+  }).format(amount)
+}
