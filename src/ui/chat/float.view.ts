@@ -34,7 +34,7 @@ export function syncFloat(): void {
   const pane = el('chatView')
   if (!pane?.offsetParent) return
   const composer = heightOf('composeBar')
-  const card = heightOf('replyBar')
+  const card = heightOf('replyBar') + heightOf('fwdBar')
   const zone = write('--cfH', composer, pane)
   const reply = write('--cfReply', card && card + CARD_GAP, pane)
   if (!zone && !reply) return
@@ -54,7 +54,7 @@ export function wireFloat(): void {
     sync()
   }
   watch(syncTop, 'chTop')
-  watch(syncFloat, 'composeBar', 'replyBar', 'chatView')
+  watch(syncFloat, 'composeBar', 'replyBar', 'fwdBar', 'chatView')
   // Whatever takes height from the log scrolls nothing by itself.
   watch(settle, 'log')
 }

@@ -24,6 +24,8 @@ import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
 import { wireAttach } from './files/attach.view.ts'
 import { tickFiles, wireFiles } from './files/card.view.ts'
 import { syncFloat, wireFloat } from './float.view.ts'
+import { clearFwdConfirm } from './forward/forward.ts'
+import { wireForward } from './forward/picker.view.ts'
 import { paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
 import { foldTools, wireTools } from './kinds/person-tools.view.ts'
 import { wireLog } from './log/gestures.view.ts'
@@ -82,6 +84,7 @@ export function wireChat(): void {
   wireComposer()
   wireAttach()
   wireFiles()
+  wireForward()
   wireLog()
   wirePlace()
   wireEnc()
@@ -116,6 +119,7 @@ export function wireChat(): void {
       closeSetPage()
       _exitSearchIfOpen()
       closeTtlDial()
+      clearFwdConfirm()
     },
     show(draft) {
       if (state.selected) cardRead(state.selected)

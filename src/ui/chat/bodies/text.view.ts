@@ -6,6 +6,7 @@ import { make } from '../../../kit/index.view.ts'
 import { onBotButtonTap, retryText } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { amSecondary } from '../../../vault/index.ts'
+import { passText } from '../forward/forward.ts'
 import { current } from '../log/current.ts'
 import { textPreview } from './preview.ts'
 
@@ -20,6 +21,7 @@ export const textBody: Body = {
   },
   deeds: (m, chat) => ({
     ...(m.text && !chat.contact?.saved && { copy: m.text }),
+    ...(m.text && { forward: (to) => passText(to, m.text!) }),
     ...(m.text && !m.noRetry && { retry: () => retryText(chat.key, m) }),
   }),
 }

@@ -4,6 +4,7 @@ import { t } from '../../../base/text.ts'
 import { shownConversation } from '../../../chats/index.ts'
 import { plainText } from '../../../messaging/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
+import { armedForward, confirmForward } from '../forward/forward.ts'
 
 export interface Composer {
   text(): string
@@ -17,8 +18,14 @@ export async function doSend(composer: Composer): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
   const typed = composer.text()
   const text = plainText(typed.trim())
+  const chat = shownConversation()
+  if (armedForward()) {
+    if (await confirmForward()) composer.sent()
+    // Sent by a second press meanwhile, or written on: what stands in the field waits for the next one.
+    if (composer.text() !== typed || shownConversation()?.key !== chat?.key) return
+  }
   if (!text) return
-  await shownConversation()?.send?.({
+  await chat?.send?.({
     text,
     taken() {
       if (composer.text() === typed) composer.clear()

@@ -9,7 +9,6 @@ import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
 import { filePreview } from '../bodies/preview.ts'
 import { current } from '../log/current.ts'
-import { queueStickBottom } from '../log/log.view.ts'
 import { fileCard, isMoving, status, type Press } from './card.view.ts'
 import { saveFile } from './save.view.ts'
 import { openViewer } from './viewer.view.ts'
@@ -98,7 +97,6 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
     frame.style.width = `${box.width}px`
     frame.style.aspectRatio = `${box.width} / ${box.height}`
   }
-  image.addEventListener('load', queueStickBottom)
   frame.append(image)
   frame.addEventListener('click', () => void openViewer(current(m)))
   void blobUrlFor(file.id!, file.mime).then((url) => {

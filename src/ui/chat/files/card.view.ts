@@ -17,6 +17,7 @@ export interface Press {
 export function fileCard(m: Message, look: IconName, whenHere: Press): HTMLElement {
   const state = fileState(m)
   const card = make('div', 'fcard')
+  card.dataset.state = state.kind
   const words = make('div', 'words')
   const name = make('bdi', 'fname', m.file?.name || t('prev.file'))
   words.append(name, status(m, state))

@@ -7,7 +7,6 @@ import { t } from '../../../base/text.ts'
 import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../../chats/index.ts'
 import { prepareFile } from '../../../files/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
-import { sentCue } from '../composer/send.ts'
 
 /** Comes between the picked photos and their way. What it gives back goes out; nothing where the person thought better of it. */
 export type PhotoEditor = (photos: readonly File[], chat: Conversation) => Promise<readonly PreparedFile[]>
@@ -17,29 +16,30 @@ export const plugPhotoEditor = (editor: PhotoEditor): void => void (editPhotos =
 /** What was picked first leaves first, however long it takes to make it ready. */
 let before: Promise<unknown> = Promise.resolve()
 
-export async function attachFiles(files: readonly File[]): Promise<void> {
+/** `sent`: one of them is on its way. */
+export async function attachFiles(files: readonly File[], sent: () => void): Promise<void> {
   const chat = shownConversation()
   if (!files.length || !chat?.sendFile) return
   if (amSecondary()) return toast(t('tab.readonly'))
   if (chat.maySend && !(await chat.maySend())) return
-  const mine = before.then(() => sendAll(files, chat))
+  const mine = before.then(() => sendAll(files, chat, sent))
   before = mine.catch(() => {})
   await mine
 }
 
-async function sendAll(files: readonly File[], chat: Conversation): Promise<void> {
+async function sendAll(files: readonly File[], chat: Conversation, sent: () => void): Promise<void> {
   const photos = editPhotos ? files.filter(({ type }) => type.startsWith('image/')) : []
-  for (const photo of photos.length ? await editPhotos!(photos, chat) : []) await hand(photo, chat)
+  for (const photo of photos.length ? await editPhotos!(photos, chat) : []) await hand(photo, chat, sent)
   for (const file of files) {
     if (photos.includes(file)) continue
     const prepared = await prepareFile(file)
     if (prepared === 'unreadable') toast(t('sys.fileUnreadable'))
     else if ('msg' in prepared) toast(prepared.msg)
-    else await hand(prepared, chat)
+    else await hand(prepared, chat, sent)
   }
 }
 
 /** The record behind a conversation may have been replaced while the file was made ready. */
-async function hand(file: PreparedFile, { key }: Conversation): Promise<void> {
-  if (await conversation(key)?.sendFile?.(file)) sentCue()
+async function hand(file: PreparedFile, { key }: Conversation, sent: () => void): Promise<void> {
+  if (await conversation(key)?.sendFile?.(file)) sent()
 }

@@ -6,6 +6,8 @@ import { copyText, showListMenu, type MenuItem } from '../../../kit/index.view.t
 import { startReply } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { focusComposer } from '../composer/focus.view.ts'
+import { forwardToSaved } from '../forward/forward.ts'
+import { openMsgForwardPicker } from '../forward/picker.view.ts'
 import { messageIn } from './rows.ts'
 
 /** A message of the open chat, by the id that its bubble carries. */
@@ -18,11 +20,13 @@ export const messageOf = (bubble: Element | null): Message | null => {
 export function showMsgMenu(m: Message, { x, y, owner }: MenuPlace): void {
   const chat = shownConversation()
   if (!chat || m.who === 'sys' || m.who === 'call') return
-  const { copy, save } = bodyOf(m).deeds?.(m, chat) ?? {}
+  const { copy, save, forward } = bodyOf(m).deeds?.(m, chat) ?? {}
   const items: MenuItem[] = []
   if (chat.canReply) items.push([t('ctx.reply'), () => armReply(m), { icon: 'reply' }])
+  if (forward && !chat.contact?.saved) items.push([t('menu.fwdToSaved'), () => void forwardToSaved(m), { icon: 'bookmark' }])
   if (copy) items.push([t('menu.copy'), () => void copyMsg(copy), { icon: 'copy' }])
-  if (save) items.push([t('common.save'), () => void save()])
+  if (forward && !chat.contact?.saved) items.push([t('menu.forward'), () => openMsgForwardPicker(m), { icon: 'forward' }])
+  if (save) items.push([t('common.save'), () => void save(), { icon: 'download' }])
   if (chat.remove) items.push([t('common.delete'), () => chat.remove!(m), { icon: 'bin', danger: true }])
   if (items.length) showListMenu(x, y, items, { focus: !!owner, ...(owner && { owner }) })
 }

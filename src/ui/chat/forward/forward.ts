@@ -1,0 +1,102 @@
+/**
+ * A message or a card on its way into another chat. Choosing the chat only arms it: it leaves with the send button there, and
+ * not at all once another chat is opened.
+ */
+import { markDirty, toast, uiAlert } from '../../../base/screens.ts'
+import { signal } from '../../../base/signal.ts'
+import { t } from '../../../base/text.ts'
+import { bodyOf, conversation, conversations, openConversation, type Conversation } from '../../../chats/index.ts'
+import { ensureSaved } from '../../../contacts/index.ts'
+import { established, presenceInfo } from '../../../messaging/index.ts'
+import { conversationKind } from '../../../state/keys.ts'
+import { SAVED_KEY } from '../../../state/state.ts'
+import type { ConversationKey, Message } from '../../../state/types.ts'
+import { canon } from '../../../store/index.ts'
+import { amSecondary } from '../../../vault/index.ts'
+
+export type Passed =
+  | { msg: Message }
+  /** An address of a person, a bot or a channel. */
+  | { card: string; label: string }
+
+interface Armed {
+  what: Passed
+  to: ConversationKey
+  title: string
+  preview: string
+}
+let armed: Armed | null = null
+/** The bar above the composer follows it. */
+export const forwardChanged = signal()
+export const armedForward = (): Armed | null => armed
+
+/** Who can take it now. People who are here stand first, then whoever was written with last. */
+export function fwdTargets(what: Passed): Conversation[] {
+  const all = conversations()
+  const here = (chat: Conversation): boolean => !!chat.contact && presenceInfo(chat.contact, chat.key).cls === 'online'
+  const people = all.filter(({ key, contact: c }) =>
+    conversationKind(key) === 'person' && c && !c.blocked && !c.unknown && !!c.dh && established(key))
+    .map((chat) => ({ chat, here: here(chat) }))
+    .sort((a, b) => Number(b.here) - Number(a.here) || b.chat.lastAt - a.chat.lastAt)
+    .map(({ chat }) => chat)
+  const others = 'card' in what ? all.filter(({ key, send }) => send && /^(group|channel)$/.test(conversationKind(key))) : []
+  return [...people, ...others]
+}
+
+export function armFwdConfirm(what: Passed, to: ConversationKey): void {
+  const name = conversation(to)?.title
+  if (!name) return
+  openConversation(to)
+  const isCard = 'card' in what
+  armed = {
+    what, to,
+    title: t(isCard ? 'fwd.confirm_share' : 'fwd.confirm_msg', { name }),
+    preview: isCard ? what.label || what.card : what.msg.text || what.msg.file?.name || '',
+  }
+  forwardChanged.emit()
+}
+
+export function clearFwdConfirm(): void {
+  if (!armed) return
+  armed = null
+  forwardChanged.emit()
+}
+
+/** The send button was pressed. True: it is on its way. */
+export async function confirmForward(): Promise<boolean> {
+  if (!armed) return false
+  const { what, to } = armed
+  clearFwdConfirm()
+  const chat = conversation(to)
+  const isCard = 'card' in what
+  try {
+    const sent = !!chat && (isCard ? await passText(chat, canon(what.card) || what.card) : await passMessage(what.msg, chat))
+    // Whoever refused has said why.
+    if (sent) toast(t(isCard ? 'share.sent' : 'toast.forwarded'))
+    return sent
+  } catch (error) {
+    console.warn('Zelna: forward:', error)
+    toast(t(isCard ? 'share.fail' : 'toast.fwdFail'))
+    return false
+  }
+}
+
+const passMessage = async (m: Message, to: Conversation): Promise<boolean> => !!(await bodyOf(m).deeds?.(m, to).forward?.(to))
+
+/** True once it is on its way. */
+export async function passText(to: Conversation, text: string): Promise<boolean> {
+  let taken = false
+  await to.send?.({ text, taken: () => void (taken = true) })
+  return taken
+}
+
+/** A copy of its own, at once: deleting the message leaves it. */
+export async function forwardToSaved(m: Message): Promise<void> {
+  if (amSecondary()) return toast(t('tab.readonly'))
+  ensureSaved()
+  const saved = conversation(SAVED_KEY)
+  const kept = !!saved && (await passMessage(m, saved).catch(() => false))
+  if (kept) toast(t('toast.fwdSaved'))
+  else await uiAlert(t('file.unavail'))
+  markDirty('chat', 'contacts')
+}

@@ -1,0 +1,68 @@
+/** Where a message or a card is to go, and the bar that says so until it is sent. */
+import { html, render } from 'lit-html'
+import { t } from '../../../base/text.ts'
+import type { Conversation } from '../../../chats/index.ts'
+import { closeModal, el, iconButton, iconNode, isNarrow, make, openModal, showText } from '../../../kit/index.view.ts'
+import { conversationKind } from '../../../state/keys.ts'
+import type { Message } from '../../../state/types.ts'
+import { armedForward, armFwdConfirm, clearFwdConfirm, forwardChanged, fwdTargets, type Passed } from './forward.ts'
+
+let offered: Passed | undefined
+
+export const openMsgForwardPicker = (msg: Message): void => openPicker({ msg })
+export function openShareCard(card: string, label = ''): void {
+  if (card) openPicker({ card: card.trim(), label })
+}
+
+function openPicker(what: Passed): void {
+  offered = what
+  clearFwdConfirm()
+  renderForwardPicker(what)
+  openModal('mFwdPick')
+}
+
+const HEADS = { person: 'share.contacts', group: 'share.groups', channel: 'share.channels', notes: '' } as const
+
+function renderForwardPicker(what: Passed): void {
+  const isCard = 'card' in what
+  showText(el('fwdPickTitle')!, isCard ? 'share.pick_title' : 'fwd.title')
+  const targets = fwdTargets(what)
+  const kind = (chat: Conversation | undefined): string => (chat ? HEADS[conversationKind(chat.key)] : '')
+  render(targets.length
+    ? targets.map((chat, at) => html`
+        ${isCard && kind(chat) !== kind(targets[at - 1]) ? html`<h3 class="group-title">${t(kind(chat))}</h3>` : ''}
+        ${chat.row()}`)
+    : html`<p class="hint">${t('contact.noneActive')}</p>`, el('fwdPickList')!)
+}
+
+const NARROW_CHARS = 40
+const WIDE_CHARS = 120
+
+export function previewFwd(text: string, limit = isNarrow() ? NARROW_CHARS : WIDE_CHARS): string {
+  const letters = [...text]
+  return letters.length > limit ? `${letters.slice(0, limit).join('')}…` : text
+}
+
+function renderFwdBar(): void {
+  const bar = el('fwdBar')
+  const armed = armedForward()
+  if (!bar) return
+  bar.hidden = !armed
+  el('btnSend')?.classList.toggle('ready', !!armed)
+  if (!armed) return bar.replaceChildren()
+  const words = make('div', 'words')
+  const preview = make('span', 'clip', previewFwd(armed.preview))
+  preview.dir = 'auto'
+  words.append(make('b', 'clip', armed.title), preview)
+  bar.replaceChildren(iconNode('forward'), words, iconButton('close', t('common.cancel'), clearFwdConfirm))
+}
+
+export function wireForward(): void {
+  forwardChanged.on(renderFwdBar)
+  el('fwdPickList')?.addEventListener('click', ({ target }) => {
+    const key = (target as Element).closest<HTMLElement>('[data-k]')?.dataset.k
+    if (!key || !offered) return
+    closeModal('mFwdPick')
+    armFwdConfirm(offered, key)
+  })
+}

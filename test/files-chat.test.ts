@@ -1,0 +1,64 @@
+/** What people see of files: pressed in one go, fetched, opened, passed on, deleted. */
+import { randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { acquaint, PATIENCE_MS, write } from './steps.ts'
+import { openWorld, PHONE, type World } from './world.ts'
+
+let world: World
+let anna: Page
+let bert: Page
+beforeAll(async () => {
+  world = await openWorld()
+  const people = await Promise.all([world.person('anna'), world.person('bert', { size: PHONE })])
+  ;[anna, bert] = people.map(({ page }) => page) as [Page, Page]
+  await acquaint(anna, bert)
+})
+afterAll(() => world?.end())
+
+const named = (page: Page, name: string) => page.locator('#log .msg').filter({ has: page.locator(`.fname:text-is("${name}"), img[alt="${name}"]`) })
+
+/** One colour each, so that no two can be taken for each other. */
+const photo = (page: Page, color: string, width: number): Promise<string> => page.evaluate(([fill, w]) => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: w, height: 300 })
+  const context = canvas.getContext('2d')!
+  context.fillStyle = fill
+  context.fillRect(0, 0, w, 300)
+  return canvas.toDataURL('image/jpeg').split(',')[1]!
+}, [color, width] as const)
+
+test('a text and three photos pressed in one go arrive whole and in order', async () => {
+  const sizes = { 'red.jpg': 400, 'green.jpg': 500, 'blue.jpg': 600 }
+  const files = await Promise.all(Object.entries(sizes).map(async ([name, width]) =>
+    ({ name, mimeType: 'image/jpeg', buffer: Buffer.from(await photo(anna, name.split('.')[0]!, width), 'base64') })))
+  await write(anna, 'Look')
+  await anna.setInputFiles('#fileInput', files)
+  for (const [name, width] of Object.entries(sizes)) {
+    const message = named(bert, name)
+    await message.locator('.fcard button').click()
+    const image = message.locator('img')
+    await image.waitFor()
+    await expect.poll(() => image.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(width)
+  }
+  const order = await bert.locator('#log .msg.them').evaluateAll((all) =>
+    all.map((one) => one.querySelector('img')?.alt ?? one.querySelector('.text')?.textContent))
+  expect(order).toEqual(['Hello', 'Look', ...Object.keys(sizes)])
+  await named(bert, 'red.jpg').locator('img').click()
+  await bert.locator('.fviewer img').waitFor()
+  await bert.keyboard.press('Escape')
+  await bert.locator('.fviewer').waitFor({ state: 'detached' })
+}, 3 * PATIENCE_MS)
+
+test('a file is saved on the other side under its name and with the same bytes', async () => {
+  const buffer = randomBytes(2 * 2 ** 20)
+  await anna.setInputFiles('#fileInput', { name: 'plans.dat', mimeType: 'text/html', buffer })
+  const message = named(bert, 'plans.dat')
+  await message.locator('.fcard button').click()
+  await bert.locator('#log .msg', { has: bert.locator('.fcard[data-state=here]') }).waitFor()
+  const saving = bert.waitForEvent('download')
+  await message.locator('.fcard button').click()
+  const saved = await saving
+  expect(saved.suggestedFilename()).toBe('plans.dat')
+  expect(readFileSync(await saved.path()).equals(buffer)).toBe(true)
+}, 3 * PATIENCE_MS)
