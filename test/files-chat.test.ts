@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { texts } from '../src/base/texts/index.ts'
 import { acquaint, PATIENCE_MS, write } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -61,4 +62,23 @@ test('a file is saved on the other side under its name and with the same bytes',
   const saved = await saving
   expect(saved.suggestedFilename()).toBe('plans.dat')
   expect(readFileSync(await saved.path()).equals(buffer)).toBe(true)
+}, 3 * PATIENCE_MS)
+
+/** From the menu of a message. */
+async function choose(page: Page, message: ReturnType<typeof named>, key: string): Promise<void> {
+  await message.locator('.fname, img').first().click({ button: 'right' })
+  const { ru, en } = texts[key]!
+  await page.getByRole('menuitem', { name: new RegExp(`^(${ru}|${en})$`) }).click()
+}
+
+test('a photo goes on into a chat with two presses, and a file that is deleted for both is gone on both sides', async () => {
+  await choose(bert, named(bert, 'red.jpg'), 'menu.forward')
+  await bert.locator('#fwdPickList .contact').click()
+  await bert.click('#btnSend')
+  await anna.locator('#log .msg.them .fname', { hasText: 'red.jpg' }).waitFor()
+
+  await choose(anna, named(anna, 'plans.dat'), 'common.delete')
+  await anna.check('#delMsgAll')
+  await anna.click('#delMsgOk')
+  for (const page of [anna, bert]) await named(page, 'plans.dat').waitFor({ state: 'detached' })
 }, 3 * PATIENCE_MS)
