@@ -87,7 +87,7 @@ export interface Conversation {
   /** False: it was refused, and the person told why. */
   sendFile?(file: PreparedFile): Promise<boolean>
   /** Before the first words or files to somebody: what has to be asked. Nothing leaves when it gives false. */
-  maySend?(): Promise<boolean>
+  maySend?(): boolean | Promise<boolean>
   readonly canReply: boolean
   /** Deletes one message, or asks first how. */
   remove?(m: Message): void

@@ -15,13 +15,15 @@ import { view } from '../view.ts'
 /** `compareCode`: the person would rather compare the safety code first. */
 export async function sayTo(key: PeerKey, c: Contact, { text, taken }: Typed, compareCode: () => void): Promise<void> {
   if (!textFits(text)) return toast(t('send.tooLong'))
-  if (!(await maySay(key, c, compareCode))) return
+  // Without a question the bubble stands within the press.
+  const may = maySay(key, c, compareCode)
+  if (!(typeof may === 'boolean' ? may : await may)) return
   taken()
   sendText(key, c, text)
 }
 
 /** For texts and files alike. False: nothing leaves now, and the person knows why. */
-export async function maySay(key: PeerKey, c: Contact, compareCode: () => void): Promise<boolean> {
+export function maySay(key: PeerKey, c: Contact, compareCode: () => void): boolean | Promise<boolean> {
   if (!established(key) && !c.q && !state.pendingFirst[key]) {
     toast(t('send.noQueueFirst'))
     return false
@@ -31,7 +33,10 @@ export async function maySay(key: PeerKey, c: Contact, compareCode: () => void):
     markDirty('chat', 'contacts')
     return false
   }
-  if (!wantsCheck(c)) return true
+  return !wantsCheck(c) || check(key, c, compareCode)
+}
+
+async function check(key: PeerKey, c: Contact, compareCode: () => void): Promise<boolean> {
   const goesOn = await askOnce(c)
   if (state.selected !== key || state.contacts[key] !== c) return false
   if (!goesOn) compareCode()

@@ -96,7 +96,7 @@ class Person implements Conversation {
       return sendFile(key, file)
     }
   }
-  maySend(): Promise<boolean> { return maySay(this.key, this.contact, openEnc) }
+  maySend(): boolean | Promise<boolean> { return maySay(this.key, this.contact, openEnc) }
   get canReply(): boolean { return !this.contact.blocked }
   remove(m: Message): void { openDelMsgModal(this.key, m.id) }
 }
