@@ -148,6 +148,32 @@ test('a message that arrives is counted in the list, on the bar and in the title
   expect(await page.title()).toBe('Zelna')
 })
 
+test('a row dragged sideways mutes its chat or marks it unread, and opens nothing', async () => {
+  const { page } = boris
+  const row = page.locator('#contacts .contact')
+  const drag = async (by: number) => {
+    const { x, y, width, height } = (await row.boundingBox())!
+    await page.mouse.move(x + width / 2, y + height / 2)
+    await page.mouse.down()
+    await page.mouse.move(x + width / 2 + by, y + height / 2, { steps: 4 })
+    await page.mouse.up()
+  }
+  await drag(-100)
+  await page.click('.rowacts [aria-label="Выключить звук"]')
+  await row.getByRole('img', { name: 'Без звука' }).waitFor()
+  await drag(40)
+  await page.click('.rowacts [aria-label="Отметить непрочитанным"]')
+  await row.locator('.badge', { hasText: '1' }).waitFor()
+  await drag(-100)
+  // The first press only puts the row back.
+  await page.mouse.click(60, (await row.boundingBox())!.y + 20)
+  await page.locator('.rowacts').first().waitFor({ state: 'detached' })
+  expect(await page.locator('#app.chatopen').count()).toBe(0)
+  await row.click()
+  await page.click('#chBack')
+  expect(await row.locator('.badge').count()).toBe(0)
+})
+
 test('the Back of a phone closes what is open, one thing at a time', async () => {
   const { page } = boris
   const device = await page.context().newCDPSession(page)

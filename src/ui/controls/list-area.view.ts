@@ -14,6 +14,7 @@ import { openStatusSheet } from '../own/presence.view.ts'
 import { _clearSearchOverlay, openAndJump, renderSearch } from '../search/search.view.ts'
 import { openSettings } from '../settings/page.view.ts'
 import { wirePull } from './pull.view.ts'
+import { wireRowSwipe } from './row-swipe.view.ts'
 import { showTab } from './tabs.view.ts'
 
 const TYPING_PAUSE_MS = 120
@@ -67,6 +68,7 @@ export function wireListArea(): void {
   })
   wireSearch()
   wirePull()
+  wireRowSwipe()
   for (const id of ['btnAdd', 'lTitleAdd']) el(id)?.addEventListener('click', openCreateMenu)
 }
 

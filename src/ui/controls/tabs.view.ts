@@ -14,6 +14,7 @@ import { endSearch } from '../search/search.view.ts'
 import { closeSetPage } from '../settings/cover.view.ts'
 import { openSettings } from '../settings/page.view.ts'
 import { hideSearchBar } from './pull.view.ts'
+import { closeSwipeRows } from './row-swipe.view.ts'
 
 /** Another list, from its top. Pressed again, the same one is built anew. */
 export function showTab(tab: NavTab): void {
@@ -21,6 +22,7 @@ export function showTab(tab: NavTab): void {
   closeSetPage()
   endSearch()
   hideSearchBar()
+  closeSwipeRows()
   renderContacts()
   const list = el('sideScroll')
   if (list) list.scrollTop = 0

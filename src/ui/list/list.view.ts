@@ -24,7 +24,17 @@ const TITLES: Partial<Record<NavTab, string>> = { contacts: 'nav.contacts', more
 let stop: ConversationKey | undefined
 let openChat: ConversationKey | null = null
 
+/** While a finger drives a row the list waits: `missed` tells that there is something to paint afterwards. */
+let held = false
+let missed = false
+export function holdList(on: boolean): void {
+  held = on
+  if (!on && missed) renderContacts()
+}
+
 export function renderContacts(): void {
+  missed = held
+  if (held) return
   const { navTab } = place
   const left = openChat
   openChat = state.selected
