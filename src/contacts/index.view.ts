@@ -3,6 +3,7 @@ import { wireAdd } from './add.view.ts'
 import { wireCardQr } from './card-qr.view.ts'
 import { wireContactSheet } from './contact.view.ts'
 import { wireDeleteChoice } from './delete.view.ts'
+import { wireInvites } from './invites.view.ts'
 import { wlWire } from './links.view.ts'
 import { wireProfile } from './profile.view.ts'
 import { wireScan } from './scan.view.ts'
@@ -25,6 +26,7 @@ export function wireContacts(): void {
   wireProfile()
   wireCardQr()
   wlWire()
+  wireInvites()
   wireContactSheet()
   wireDeleteChoice()
 }

@@ -5,7 +5,7 @@ import { card_decode, coreInit } from '../core/index.ts'
 import { relays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import { decodeRequest, encodeResponse } from '../wire/index.ts'
-import { qrevokePending, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
+import { mintInvite, qrevokePending, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
 import { inviteOf, mintWebLink, webLinks, webLinkText, wlRevoke } from './weblinks.ts'
 
@@ -45,6 +45,13 @@ it('a link is known to the relays, guarded against spam, and its address says so
   const address = webLinkText(link).split('/add#')[1]!
   expect([card_decode(address).require_pow, card_decode(address).has_queue]).toEqual([true, true])
   await expect.poll(() => heard).toEqual(['a RegisterQueue', 'c RegisterQueue'])
+})
+
+it('a personal invite needs no work, and is no link', async () => {
+  relays.push(relay('a', OK))
+  const card = card_decode(await mintInvite('Anna'))
+  expect([card.require_pow, card.has_queue, heard, stored('zelna_qpow'), webLinks()]).toEqual([false, true, ['a RegisterQueue'], [], []])
+  expect([state.invites[0]!.name, inviteOf(state.invites[0]!.label)]).toEqual(['Anna', { name: 'Anna', web: false }])
 })
 
 it('labels are drawn again on 0, and on one in use or still being revoked', async () => {

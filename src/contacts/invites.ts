@@ -5,7 +5,8 @@
  */
 import { unhex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
-import { req_delete_queue, resp_is_ok } from '../core/index.ts'
+import { now } from '../base/time.ts'
+import { queue_card, req_delete_queue, resp_is_ok } from '../core/index.ts'
 import { qregArmOne, registerQueues, relays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { InviteRecord } from '../state/types.ts'
@@ -29,6 +30,22 @@ export function randLabel(draw = () => crypto.getRandomValues(new Uint32Array(1)
   let label = draw()
   while (taken.has(label)) label = draw()
   return label
+}
+
+/** A queue for one person, who needs no work to write into it. Gives its address, "" when there is none to be had. */
+export async function mintInvite(name = ''): Promise<string> {
+  const invite: InviteRecord = { label: randLabel(), name, created: now() }
+  saveInvites([...state.invites, invite])
+  await registerInvite(invite.label)
+  return inviteCard(invite)
+}
+
+export function inviteCard({ label, pow }: InviteRecord): string {
+  try {
+    return queue_card(state.account!, BigInt(label), !!pow)
+  } catch {
+    return ''
+  }
 }
 
 /** At every relay that listens now; the others hear of it when they connect. */

@@ -9,6 +9,7 @@ import { wireAddressBox } from './address-box.view.ts'
 import { drawQr } from './card-qr.view.ts'
 import { myCardText, refreshMyCard } from './card.ts'
 import { isFlick } from './flick.ts'
+import { hideNewInvite, renderInvites } from './invites.view.ts'
 import { wlSyncProfile } from './links.view.ts'
 
 const sheet = (): HTMLElement => el('mProfile')!
@@ -20,6 +21,8 @@ export function openProfile(options: { first?: boolean } = {}): void {
   refreshMyCard()
   el('myaddr')!.textContent = myCardText()
   wlSyncProfile()
+  hideNewInvite()
+  renderInvites()
   openModal('mProfile')
   void drawQr(el('qrbox')!, myCardText(), () => sheet().classList.contains('show'))
 }

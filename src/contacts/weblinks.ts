@@ -25,8 +25,8 @@ export interface WebLink extends InviteRecord {
 /** Oldest first. */
 export const webLinks = (): WebLink[] => state.invites.filter((invite): invite is WebLink => invite.kind === 'web')
 
-/** The links of this account are changed by its one writer: what a reading tab or a retired device did would come back. */
-function mayChange(): boolean {
+/** The queues of this account are changed by its one writer: what a reading tab or a retired device did would come back. */
+export function mayChange(): boolean {
   const refusal = amSecondary() ? 'tab.readonly' : state.migrated ? 'migrate.frozenToast' : null
   if (refusal) toast(t(refusal))
   return !refusal

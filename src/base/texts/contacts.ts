@@ -144,6 +144,28 @@ export const contacts: TextTable = {
   },
   'wl.revoked': { ru: 'Ссылка отозвана', en: 'Link revoked' },
   'wl.cameVia': { ru: 'Написал(а) вам по ссылке «{name}»', en: 'Wrote to you through your link “{name}”' },
+  'profile.invites_sect': { ru: 'Личные приглашения', en: 'Personal invites' },
+  'profile.show_qr': { ru: 'Показать QR', en: 'Show QR code' },
+  'profile.new_invite_btn': { ru: '＋ Личное приглашение', en: '＋ Personal invite' },
+  'profile.ext_card': { ru: 'Адрес со встроенным ключом', en: 'Address with its key inside' },
+  'profile.ext_card_title': {
+    ru: 'Длиннее, зато первое сообщение не спрашивает ключ у сервера',
+    en: 'Longer, but a first message asks no server for the key',
+  },
+  'inv.perContactHint': {
+    ru: 'Адрес для одного человека. Его можно отозвать, не меняя остальных.',
+    en: 'An address for one person. You can take it back and keep all others.',
+  },
+  'inv.copyTitle': { ru: 'Скопировать', en: 'Copy' },
+  'inv.whoPrompt': { ru: 'Для кого это приглашение?', en: 'Who is this invite for?' },
+  'inv.defaultName': { ru: 'приглашение', en: 'invite' },
+  'inv.qrTitle': { ru: 'Личное приглашение', en: 'Personal invite' },
+  'inv.qrTitleNamed': { ru: 'Приглашение: {name}', en: 'Invite for {name}' },
+  'inv.revoke': { ru: 'Отозвать', en: 'Revoke' },
+  'inv.revokeConfirm': {
+    ru: 'Отозвать приглашение? Тот, кому вы его дали, не сможет вам написать.',
+    en: 'Revoke this invite? The person you gave it to won’t be able to message you.',
+  },
   'inv.firstVia': { ru: 'Написал(а) вам по приглашению «{name}»', en: 'Wrote to you through your invite “{name}”' },
 
   // Coming by such a link
