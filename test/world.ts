@@ -75,7 +75,7 @@ export const worlds = new Set<World>()
 export async function openWorld(relayed: number | readonly RelayHouse[] = 3, built: Built = inject('built')): Promise<World> {
   const home = mkdtempSync(join(tmpdir(), 'zelna-world-'))
   const relays = typeof relayed === 'number'
-    ? await Promise.all(Array.from({ length: relayed }, (_, at) => openRelay(home, `r${at + 1}.localhost`)))
+    ? await openRelays(home, relayed)
     : relayed
   const folder = join(home, 'page')
   cpSync(built.folder, folder, { recursive: true })
@@ -108,18 +108,29 @@ export async function openWorld(relayed: number | readonly RelayHouse[] = 3, bui
   return opened
 }
 
-async function openRelay(home: string, name: string): Promise<RelayHouse> {
+/** Each passes on to the others what people lay, as relays of one operator do. */
+async function openRelays(home: string, count: number): Promise<RelayHouse[]> {
+  const lines: string[] = []
+  const relays = await Promise.all(Array.from({ length: count }, (_, at) => openRelay(home, `r${at + 1}.localhost`, lines)))
+  lines.push(...relays.map(({ line }) => line))
+  for (const relay of relays) await relay.link()
+  return relays
+}
+
+async function openRelay(home: string, name: string, network: readonly string[]): Promise<RelayHouse & { link(): Promise<void> }> {
   const data = join(home, name)
   let relay: Relay | undefined = await startRelay({ data, name })
   const { line, port } = relay
   return {
     line,
+    link: async () => relay?.link(network),
     async stop() {
       await relay?.stop()
       relay = undefined
     },
     async restart() {
       relay ??= await startRelay({ data, name, port })
+      await relay.link(network)
     },
   }
 }
