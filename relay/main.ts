@@ -14,10 +14,12 @@ const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--confi
   --listen  address to listen on: all of them, or only this machine for a local name
   --proxy   a proxy stands in front and names each visitor's address in x-forwarded-for
   --links   file with the lines of all relays of the network, read again whenever it changes
-  --config  JSON file with any of: data, port, name, listen, cert, key, proxy, links, limits
+  --releases  folder with a release of the installed clients, to hand out
+  --wake    address of a notifier, which gets the tag of whoever has new mail by POST
+  --config  JSON file with any of these and with limits
   --cert, --key  certificate and key files, to serve wss itself`
 
-const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'limits'] as const
+const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'links', 'releases', 'wake', 'limits'] as const
 
 interface Config {
   data?: string
@@ -28,6 +30,8 @@ interface Config {
   key?: string
   proxy?: boolean
   links?: string
+  releases?: string
+  wake?: string
   limits?: RelayOptions['limits']
 }
 
@@ -35,7 +39,8 @@ async function settings(): Promise<Config & { help?: boolean }> {
   const text = { type: 'string' } as const
   const { values } = parseArgs({
     options: {
-      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, links: text,
+      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, links: text, releases: text,
+      wake: text,
       proxy: { type: 'boolean' }, help: { type: 'boolean', short: 'h' },
     },
   })

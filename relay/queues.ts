@@ -170,6 +170,7 @@ export class Queues {
     if (!client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     const day = this.today()
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash }, this.lines('letter', { box, id }))
+    if (owner?.wakeTag) this.setting.wake(owner.wakeTag)
     return OK
   }
 
@@ -185,6 +186,7 @@ export class Queues {
     if (!this.setting.links.payer.pays({ 'stored byte': envelope.length })) throw new NoRoom()
     const mark = owner ? NO_MARK : tokenHash
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark }, this.lines('letter', { box, id }, { from }))
+    if (owner?.wakeTag) this.setting.wake(owner.wakeTag)
     return true
   }
 

@@ -1,12 +1,15 @@
 /** What every connection may ask first, and what this relay does not offer. */
 import { CAPABILITY, REFUSAL } from '../src/wire/index.ts'
 import type { Handlers } from './handlers.ts'
+import type { Release } from './releases/releases.ts'
 import { refusal } from './refusal.ts'
 
 export interface About {
   version: { major: number; minor: number; patch: number }
   /** First 8 bytes of a digest over the program. */
   build: Uint8Array
+  /** Of the installed clients, when the relay hands one out. */
+  release?: Release | undefined
 }
 
 /** The same for as long as the process runs: clients bind what they may ask to what was said on their connection. */
@@ -19,14 +22,16 @@ export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
       return { kind: 'Ok' }
     },
   },
-  Version: { answer: () => ({ kind: 'Version', ...about, capabilities: CAPABILITIES }) },
+  Version: {
+    answer: () => ({ kind: 'Version', ...about, capabilities: CAPABILITIES | (about.release ? CAPABILITY.releases : 0n) }),
+  },
 })
 
 /** What an older relay says to a request it has never heard of. Clients go elsewhere, or do without. */
 const unknown = { answer: () => refusal(REFUSAL.badRequest) }
 
 export const DECLINED: Handlers<
-  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'Watch' | 'ReleaseManifest' | 'ReleaseChunk' | 'Names' | 'Stem'
+  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'Watch' | 'Names' | 'Stem'
 > = {
   // Cover, and what goes to a retired inbox, is taken and dropped. Mailboxes of the first form are not kept here.
   Deposit: { answer: (request) => (request.inbox || !request.days ? { kind: 'Ok' } : refusal(REFUSAL.badRequest)) },
@@ -35,8 +40,6 @@ export const DECLINED: Handlers<
   FetchManyProofAck: unknown,
 
   Watch: unknown,
-  ReleaseManifest: unknown,
-  ReleaseChunk: unknown,
   Names: unknown,
   Stem: unknown,
 }

@@ -22,10 +22,12 @@ import { listen } from './listener.ts'
 import { Mail } from './mail.ts'
 import { Prekeys } from './prekeys.ts'
 import { relayShare } from './prices.ts'
+import { Releases } from './releases/releases.ts'
 import { Queues } from './queues.ts'
 import { DECLINED, reception, type About } from './reception.ts'
 import type { Setting } from './setting.ts'
 import { Store } from './store.ts'
+import { wakeBy } from './wake.ts'
 import { version } from '../package.json'
 
 export interface RelayOptions {
@@ -40,6 +42,10 @@ export interface RelayOptions {
   tls?: { cert: Buffer; key: Buffer }
   /** A proxy in front names each visitor's address in `x-forwarded-for`. */
   proxy?: boolean
+  /** Folder with a release of the installed clients. */
+  releases?: string
+  /** Address of a notifier, which gets the wake tag of whoever has new mail. */
+  wake?: string
   limits?: Partial<Limits>
   /** The relay's clock in ms. Expiry, dates and shares follow it, so a simulation can play days. */
   clock?: () => number
@@ -103,9 +109,11 @@ async function serve(
   })
   const ground = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, feeds, chunks,
+    wake: wakeBy(options.wake, clock, journal),
   }
   const links = new Links(ground, keys, journal, share)
   const setting: Setting = { ...ground, links }
+  const releases = await Releases.open(options.releases)
   const prekeys = new Prekeys(setting)
   const queues = await Queues.open(setting)
   const mailboxes = await Mail.open(setting)
@@ -120,7 +128,7 @@ async function serve(
 
   const addresses = new Addresses(limits, clock, share)
   const answers = new Answers({
-    ...reception(await about()), ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...channels.handlers,
+    ...reception({ ...(await about()), release: releases.current }), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...channels.handlers,
     ...conduits.handlers, ...visits.handlers, ...DECLINED,
   })
   const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
@@ -147,6 +155,7 @@ async function serve(
     for (const socket of direct) socket.close()
     await listening?.stop()
     journal.report()
+    await releases.close()
     await close()
   }
   let stopped: Promise<void> | undefined

@@ -1,6 +1,7 @@
 import type { Limits } from './config.ts'
 import type { Links } from './links/links.ts'
 import type { Store } from './store.ts'
+import type { Wake } from './wake.ts'
 
 /** What every part of a relay works with. */
 export interface Setting {
@@ -24,4 +25,6 @@ export interface Setting {
   /** Channels. */
   feeds: Store
   links: Links
+  /** Somebody has new mail whose client may be closed. */
+  wake: Wake
 }
