@@ -6,7 +6,7 @@ import { _sigAt, _vs4cc } from '../bytes.ts'
 import { _VS_FIRST } from './boxes.ts'
 import { _vsWebm } from './matroska.ts'
 import { _vsMp4 } from './movie.ts'
-import { _vsNoop, type ContainerKind, type MediaInfo, type StripPlan } from './plan.ts'
+import { _vsNoop, type ContainerKind, type MediaInfo, type Patch, type StripPlan } from './plan.ts'
 import { _VS_WIN, _vsReader, type Source } from './reader.ts'
 import { _vsFail, Refusal } from './refusal.ts'
 
@@ -38,7 +38,7 @@ export async function stripVideoMeta<T extends Source>(src: T, opts: { verify?: 
   try {
     const P = await _vsPlan(src)
     const changed = !(await _vsNoop(P.rd, P))
-    const out = changed ? _vsApply(src, P) : src
+    const out = changed ? await _vsApply(src, P) : src
     if (opts.verify !== false) {
       const again = await _vsPlan(out)
       if (!(await _vsNoop(again.rd, again))) _vsFail('verify')
@@ -77,25 +77,48 @@ async function _vsPlan(src: Source): Promise<StripPlan> {
   return P
 }
 
-/** A copy of an array; of a file one made of its own slices, so that none of it passes through memory. */
-function _vsApply<T extends Source>(src: T, P: StripPlan): T {
-  if (src instanceof Uint8Array) {
-    const out = src.slice()
-    for (const { o, n, w } of P.patches) {
-      if (w) out.set(w, o)
-      else out.fill(0, o, o + n)
-    }
-    return out as T
-  }
-  const parts: BlobPart[] = []
-  const zeros = new Blob([new Uint8Array(Math.min(_VS_WIN, P.patches.reduce((most, { n, w }) => (w ? most : Math.max(most, n)), 0)))])
+/** A copy of an array; of a file one made of its own slices, so that no more than a window of it is ever in memory. */
+async function _vsApply<T extends Source>(src: T, P: StripPlan): Promise<T> {
+  if (src instanceof Uint8Array) return overwritten(src.slice(), 0, P.patches) as T
+  const parts: Blob[] = []
+  const zeros = new Blob([new Uint8Array(_VS_WIN)])
   let at = 0
-  for (const { o, n, w } of P.patches) {
+  for (const run of runsOf(P.patches)) {
+    const { o } = run[0]!
+    const end = run.at(-1)!.o + run.at(-1)!.n
     if (o > at) parts.push(src.slice(at, o))
-    at = o + n
-    if (w) parts.push(w as BlobPart)
-    else for (let left = n; left > 0; left -= zeros.size) parts.push(left < zeros.size ? zeros.slice(0, left) : zeros)
+    if (run.length > 1 || run[0]!.w) {
+      const bytes = run.length > 1 ? new Uint8Array(await src.slice(o, end).arrayBuffer()) : new Uint8Array(end - o)
+      parts.push(new Blob([overwritten(bytes, o, run) as BlobPart]))
+    } else for (let left = end - o; left > 0; left -= zeros.size) parts.push(left < zeros.size ? zeros.slice(0, left) : zeros)
+    at = end
   }
   if (at < P.size) parts.push(src.slice(at))
   return new Blob(parts, { type: P.mime }) as T
 }
+
+/** Patches of a buffer that lies at `start` in the file. */
+function overwritten(bytes: Uint8Array, start: number, patches: readonly Patch[]): Uint8Array {
+  for (const { o, n, w } of patches) {
+    if (w) bytes.set(w, o - start)
+    else bytes.fill(0, o - start, o - start + n)
+  }
+  return bytes
+}
+
+/**
+ * Patches close to each other, a window at most. Browsers take ever longer to read a file of many thousand parts, and a phone
+ * writes a message into every picture: what lies between such patches is copied with them.
+ */
+function runsOf(patches: readonly Patch[]): Patch[][] {
+  const runs: Patch[][] = []
+  let end = -Infinity
+  for (const patch of patches) {
+    const run = runs.at(-1)
+    if (run && patch.o - end < NEAR && patch.o + patch.n - run[0]!.o <= _VS_WIN) run.push(patch)
+    else runs.push([patch])
+    end = patch.o + patch.n
+  }
+  return runs
+}
+const NEAR = 1 << 14
