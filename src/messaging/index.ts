@@ -33,7 +33,7 @@ export {
   FWD_VER, GROUP, MSGDEL, MSGDEL_MINE, PANIC, PSKSIG, READ, REPLY, SERVICE, SERVICE_VER, SYNC, TIMED, TIMEDV, WIPE,
 } from './payload/markers.ts'
 export { sendClearChat, sendMsgDelete, sendPskSignal, sendWipe } from './sending/controls.ts'
-export { canTakeBack, placesOf } from './session/whereabouts.ts'
+export { canTakeBack, nextCounter, placesOf, takeBack } from './session/whereabouts.ts'
 
 // The shared secret of a chat
 export { pskChanged, pskTagCheck } from './receiving/locked.ts'
@@ -43,6 +43,7 @@ export { retryLocked } from './receiving/retry-locked.ts'
 export { firstContactBundle, startSession, type FirstOutcome, type FoundBundle } from './sending/first-contact.ts'
 export { fcBackoffClear, learnRoute, pfDrop } from './session/cached-first.ts'
 export { established, retireSession, sidOf } from './session/identity.ts'
+export { queueGroupInit } from './session/places.ts'
 export { resetCounters } from './session/reset.ts'
 export { purgePeerState } from './session/purge.ts'
 export { cachePeerPq, fetchBundleFreshest, pqStale } from './session/peer-keys.ts'

@@ -87,6 +87,10 @@ export interface Neighbours {
   fileMailInvisible(): void
   fileMarks(): FileMarks | undefined
 
+  // Groups
+  /** A replaced session took the member's copies of these messages along before any relay had them for sure. */
+  groupCopiesLost(member: PeerKey, messages: readonly (readonly [group: Hex, id: string])[]): void
+
   // Channels
   flushChannelOutboxes(): Promise<void>
 
@@ -120,6 +124,7 @@ const nobody: Neighbours = {
   fileMailLoaded() {},
   fileMailInvisible() {},
   fileMarks: () => undefined,
+  groupCopiesLost() {},
   flushChannelOutboxes: async () => {},
   callSupported: () => false,
   call: () => undefined,

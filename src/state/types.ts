@@ -243,6 +243,8 @@ export interface OutFrame {
   t?: number
   /** Call signalling. */
   cl?: 1
+  /** Group and local id of the group message whose copy for this member it is. */
+  gm?: [group: Hex, id: string]
 }
 
 /** Self-heal fields of a contact, in the order they are persisted in. */

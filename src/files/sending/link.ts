@@ -1,7 +1,7 @@
 /** The one message that makes a file appear at the other side. It goes once every piece lies on the relays. */
 import { enc, hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
-import { established, expiryFor, fileUndeposited, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
+import { established, expiryFor, fileUndeposited, nextCounter, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import { armSweep } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
@@ -41,7 +41,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   record.at = now()
   const sid = sidOf(k)
   if (sid) record.sid = sid
-  m.sctr = (state.sendCtr[k] ?? 0) + 1
+  m.sctr = nextCounter(k)
   m.file.fid = hex(fid)
   delete m.prog
   delete m.failed

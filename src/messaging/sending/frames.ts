@@ -40,6 +40,8 @@ export interface FrameTags {
   cf?: Hex
   /** Call signalling. */
   cl?: boolean
+  /** Group and local id of a group message: its group hears when this member's copy is dropped with the session. */
+  gm?: [group: Hex, id: string]
   /** The frame should ring the peer's phone. Texts always do. */
   bell?: boolean
 }
@@ -96,6 +98,7 @@ function sealFrameInner(key: PeerKey, payload: Uint8Array, tags: FrameTags = {})
     else if (tags.pr) frame.pr = 1
     else if (tags.cf) Object.assign(frame, { cf: tags.cf, n, t })
     else if (tags.cl) frame.cl = 1
+    else if (tags.gm) frame.gm = tags.gm
     if (frame.k2) rememberRequest(frame, sealed.request)
 
     state.sessions[key] = sealed.session

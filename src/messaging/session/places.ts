@@ -10,6 +10,11 @@ import { itemHit } from './bubbles.ts'
 /** A small frame that waits in the outbox; `p` is its body. */
 export const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
 
+/** The cached initiate that carries a group's chain to a new member goes again with the outbox until a relay has it. */
+export function queueGroupInit(key: PeerKey): void {
+  if (!state.outbox.some((item) => item.key === key && item.ctrl === 'ginit')) queueInOrder({ key, ctrl: 'ginit', ts: now() })
+}
+
 /** What has no bubble stands behind all that has one. */
 export function placeOf(item: OutboxItem): number {
   const c = state.contacts[item.key]

@@ -3,13 +3,14 @@ import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { forgetWindow } from '../memory.ts'
+import { neighbours } from '../ports.ts'
 import { findMessage, repaintChat, rsHit } from './bubbles.ts'
 import { requeueUnacked } from './requeue.ts'
 import { leaveSession } from './whereabouts.ts'
 
 export function resetCounters(key: PeerKey): void {
   state._mut++
-  abandonFileFrames(key, requeueUnacked(key))
+  abandonFrames(key, requeueUnacked(key))
   leaveSession(key)
   state.sendCtr[key] = 0
   state.recvCursor[key] = 0
@@ -27,12 +28,14 @@ export function resetCounters(key: PeerKey): void {
 
 /**
  * The peer's frame queue is about to be dropped. Bubbles of its frames turn failed, so that the person can send them
- * again, except texts that went back into the outbox (`requeued`).
+ * again, except texts that went back into the outbox (`requeued`). Groups mark their own.
  */
-function abandonFileFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
+function abandonFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
   const c = state.contacts[key]
   const frames = state.outFrames[key]
   if (!c || !frames?.length) return
+  const copies = frames.flatMap(({ gm }) => (gm ? [gm] : []))
+  if (copies.length) neighbours.groupCopiesLost(key, copies)
   let lost = false
   const files = new Set(frames.flatMap((frame) => frame.fm ?? []))
   for (const m of c.messages) {

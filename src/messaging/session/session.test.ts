@@ -2,11 +2,13 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem } from '../../state/types.ts'
+import { plugNeighbours } from '../ports.ts'
 import { RK_GAP, rkOk, rkSpend } from './budget.ts'
 import { withSendLock } from './lock.ts'
 import { earlierWaits, queueInOrder } from './places.ts'
 import { ackBytes, readAck, rxNote, rxPassed, rxSkip } from './received.ts'
 import { requeueUnacked } from './requeue.ts'
+import { resetCounters } from './reset.ts'
 
 vi.mock('../../core/index.ts', async (load) => ({
   ...(await load<object>()),
@@ -87,6 +89,14 @@ test('somebody whose build shows a text twice gets again only what never left', 
   const frame = (m: Message) => ({ rs: { text: m.text!, ttl: 0, view: false, rep: null, id: m.id, n: 0, w: false, mid: m.mid! } })
   state.outFrames[ANNA] = [frame(left!), { ...frame(never!), nx: 1 }]
   expect(requeueUnacked(ANNA)).toEqual(new Set(['never']))
+})
+
+test('a group hears whose copies of its messages went with a replaced session', () => {
+  const lost = vi.fn()
+  plugNeighbours({ groupCopiesLost: lost })
+  state.outFrames[ANNA] = [{ gm: ['9'.repeat(32), 'one'] }, { pr: 1 }, { gm: ['9'.repeat(32), 'two'] }]
+  resetCounters(ANNA)
+  expect(lost.mock.calls).toEqual([[ANNA, [['9'.repeat(32), 'one'], ['9'.repeat(32), 'two']]]])
 })
 
 test('sessions are repaired by themselves three times a day, ten minutes apart', () => {

@@ -32,6 +32,9 @@ export function counterOf(key: PeerKey, m: Message): number | undefined {
   return replaced ? undefined : m.sctr
 }
 
+/** What the next frame to the peer gets: noted with its lock held, before the frame is sealed. */
+export const nextCounter = (key: PeerKey): number => (state.sendCtr[key] ?? 0) + 1
+
 /** Under which one relay may have given an own message to the peer while too few of them have it. */
 export function underWay(key: PeerKey, m: Message): number[] {
   const first = pfObj(key)
