@@ -2,7 +2,7 @@
  * Where the floors meet: what lower ones need of higher ones. Everything here is plugged before a record is read, since a
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
-import { clearChatHistory, deleteContact, inviteOf, qrevokeRetry } from '../contacts/index.ts'
+import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
 import { plugLock } from '../lock/index.ts'
@@ -20,6 +20,12 @@ import { joinChats } from './chats.ts'
 import { saveDraft } from './front.view.ts'
 import { showRole } from './role.view.ts'
 
+/** At a lock. */
+function revokePictures(): void {
+  revokeAllBlobs()
+  revokeAvatars()
+}
+
 export function plugFloors(): void {
   plugPage(realPage())
   plugWorker(realWorker())
@@ -36,9 +42,10 @@ export function plugFloors(): void {
       stampBirth()
     },
   })
-  plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokeAllBlobs })
+  plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures })
   plugMedia(realMedia)
   plugNeighbours({ invite: inviteOf })
+  joinAvatars()
   joinChats()
   plugChat()
   plugList()
@@ -47,7 +54,7 @@ export function plugFloors(): void {
     GROUP: noOwnerYet('GROUP'),
     CHANNEL: noOwnerYet('CHANNEL'),
     CALL: noOwnerYet('CALL'),
-    AVATAR: noOwnerYet('AVATAR'),
+    AVATAR: avOnFrame,
     WIPE: deleteContact,
     CLEARCHAT: (peer) => void clearChatHistory(peer),
   })

@@ -4,6 +4,7 @@
  */
 import { ensurePersistentStorage } from '../base/persistence.ts'
 import { markDirty } from '../base/screens.ts'
+import { avBootCheck } from '../contacts/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
   bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, registerId,
@@ -61,6 +62,7 @@ const loops: readonly (() => unknown)[] = [
     void gcFiles()
     every(300_000, gcFiles)
   }, 15_000),
+  avBootCheck,
   () => void setTimeout(healLoopback, 20_000),
   () => every(30_000, refreshPresenceRows),
   () => coalesceOn() && void setTimeout(() => {

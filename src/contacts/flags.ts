@@ -6,6 +6,8 @@ import { session_clear_skipped } from '../core/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { amSecondary, save } from '../vault/index.ts'
+import { avForget } from './avatars/memory.ts'
+import { avDropPeer } from './avatars/stored.ts'
 
 /** The contact, if this tab may change it: what a reading tab changed would be undone by the next save of the writer. */
 export function changeable(key: PeerKey): Contact | undefined {
@@ -15,6 +17,13 @@ export function changeable(key: PeerKey): Contact | undefined {
 }
 const markable = (key: PeerKey): Contact | undefined => (key === SAVED_KEY ? undefined : changeable(key))
 
+/** What the whole account has is changed by its one writer: what a reading tab or a retired device did would come back. */
+export function mayChange(): boolean {
+  const refusal = amSecondary() ? 'tab.readonly' : state.migrated ? 'migrate.frozenToast' : null
+  if (refusal) toast(t(refusal))
+  return !refusal
+}
+
 /** The person reads it as "ignored": nothing of theirs is shown, and nothing goes to them. */
 export function blockContact(key: PeerKey): void {
   const c = markable(key)
@@ -22,6 +31,8 @@ export function blockContact(key: PeerKey): void {
   c.blocked = true
   delete c.unknown
   dropSkippedKeys(key)
+  if (c.avBlob || c.avTag) avDropPeer(key)
+  avForget(key)
   save('block')
   markDirty('contacts', 'chat')
 }

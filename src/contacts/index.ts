@@ -16,3 +16,11 @@ export { clearChatHistory, deleteContact, deleteForBoth, type WipeOutcome } from
 // Invitations
 export { inviteOf } from './weblinks.ts'
 export { qrevokeRetry } from './invites.ts'
+
+// Pictures of people
+export { avOnFrame, joinAvatars } from './avatars/joints.ts'
+export { avBootCheck } from './avatars/here.ts'
+export { revokeAvatars } from './avatars/addresses.ts'
+export { myPicture, personPicture } from './avatars/faces.ts'
+export { pictureChanged } from './avatars/stored.ts'
+export { avStats } from './avatars/memory.ts'

@@ -12,8 +12,8 @@ import { state } from '../state/state.ts'
 import type { InviteRecord } from '../state/types.ts'
 import { setCopyHint, showCopied, wireAddressBox } from './address-box.view.ts'
 import { showCardQR } from './card-qr.view.ts'
+import { mayChange } from './flags.ts'
 import { inviteCard, mintInvite, revokeInvite } from './invites.ts'
-import { mayChange } from './weblinks.ts'
 
 export function renderInvites(): void {
   const list = el('inviteList')

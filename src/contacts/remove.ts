@@ -6,6 +6,7 @@ import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { archForget } from '../store/index.ts'
 import { save } from '../vault/index.ts'
+import { avDropBlob } from './avatars/stored.ts'
 import { changeable } from './flags.ts'
 import { chatScreen } from './ports.ts'
 
@@ -33,6 +34,7 @@ export function deleteContact(key: PeerKey): void {
   const c = key === SAVED_KEY ? undefined : changeable(key)
   if (!c) return
   dropFiles(c)
+  if (c.avBlob) avDropBlob(c.avBlob)
   void archForget(key)
   delete state.contacts[key]
   purgePeerState(key)

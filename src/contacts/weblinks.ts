@@ -2,14 +2,13 @@
  * Links by which anybody can write first, also without an account. The address rides behind the "#", which browsers send
  * to no server. Each link has a queue of its own, so it can be taken back, and whoever came by it is known.
  */
-import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { queue_card } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../state/types.ts'
 import { canon } from '../store/index.ts'
-import { amSecondary } from '../vault/index.ts'
+import { mayChange } from './flags.ts'
 import { randLabel, registerInvite, revokeInvite, saveInvites } from './invites.ts'
 
 export const WL_PATH = '/add'
@@ -24,13 +23,6 @@ export interface WebLink extends InviteRecord {
 
 /** Oldest first. */
 export const webLinks = (): WebLink[] => state.invites.filter((invite): invite is WebLink => invite.kind === 'web')
-
-/** The queues of this account are changed by its one writer: what a reading tab or a retired device did would come back. */
-export function mayChange(): boolean {
-  const refusal = amSecondary() ? 'tab.readonly' : state.migrated ? 'migrate.frozenToast' : null
-  if (refusal) toast(t(refusal))
-  return !refusal
-}
 
 /** Made in one go, so that a share sheet may follow the same tap. */
 export function mintWebLink(name = ''): WebLink | null {

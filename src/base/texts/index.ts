@@ -1,5 +1,6 @@
 /** The one list that joins the areas' texts. A key lives in one area; the text check finds one that is written twice. */
 import type { TextTable } from '../text.ts'
+import { avatars } from './avatars.ts'
 import { boot } from './boot.ts'
 import { chat } from './chat.ts'
 import { common } from './common.ts'
@@ -17,6 +18,7 @@ import { vault } from './vault.ts'
 
 export const texts: TextTable = {
   ...common,
+  ...avatars,
   ...boot,
   ...chat,
   ...contacts,
