@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gConcat, hex } from '../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
 import { dayOf } from '../src/wire/index.ts'
-import { Caller, dial, keyOf, TestMailbox, TestQueue } from './caller.ts'
+import { Caller, dial, keyOf, TestFileBox, TestMailbox, TestQueue } from './caller.ts'
 
 const MAIN = fileURLToPath(new URL('main.ts', import.meta.url))
 
@@ -47,6 +47,16 @@ test('killed under load, a relay still has every deposit it accepted, and offers
 
   const accepted: { box: TestMailbox; envelope: Uint8Array }[] = []
   let isStopping = false
+  const files = Array.from({ length: 4 }, () => ({ box: new TestFileBox(), chunks: [] as string[] }))
+  const uploads = files.map(async ({ box, chunks }) => {
+    const caller = await Caller.connect(dial(line), relayKey)
+    while (!isStopping) {
+      const envelope = box.envelope(dayOf(Date.now()), randomBytes(30_000))
+      const answer = await caller.mail({ kind: 'Deposit', envelope }).catch(() => undefined)
+      if (answer?.kind !== 'Ok') return
+      chunks.push(hex(envelope))
+    }
+  })
   const load = Array.from({ length: 40 }, async () => {
     const caller = await Caller.connect(dial(line), relayKey)
     while (!isStopping) {
@@ -57,10 +67,11 @@ test('killed under load, a relay still has every deposit it accepted, and offers
       else return answer && expect(answer).toEqual({ kind: 'Refused', code: 6 })
     }
   })
-  await expect.poll(() => accepted.length, { timeout: 10_000 }).toBeGreaterThan(500)
+  await expect.poll(() => accepted.length, { timeout: 40_000 }).toBeGreaterThan(500)
+  await expect.poll(() => files.every(({ chunks }) => chunks.length), { timeout: 40_000 }).toBe(true)
   await kill()
   isStopping = true
-  await Promise.all(load)
+  await Promise.all([...load, ...uploads])
 
   const again = await start()
   expect(keyOf(again)).toEqual(relayKey)
@@ -75,4 +86,17 @@ test('killed under load, a relay still has every deposit it accepted, and offers
   }
   expect(accepted.filter(({ envelope }) => !found.has(hex(envelope)))).toEqual([])
   expect(await reader.ask(queue.fetch(16_379, reader.nextId - 1))).toEqual(handedOut)
-}, 60_000)
+
+  for (const { box, chunks } of files) {
+    reader = await Caller.connect(dial(again), relayKey)
+    const kept = new Set<string>()
+    for (let after: Uint8Array = new Uint8Array(18), more = true; more;) {
+      const answer = await reader.mail({ kind: 'Read', placesOnly: false, after, entries: box.entry(relayKey), padTo: 60_011 })
+      if (answer.kind !== 'Read') throw new Error(JSON.stringify(answer))
+      for (const envelope of answer.envelopes) kept.add(hex(envelope))
+      more = answer.more
+      after = answer.next
+    }
+    expect(chunks.filter((chunk) => !kept.has(chunk))).toEqual([])
+  }
+}, 120_000)

@@ -343,6 +343,8 @@ test('answers too many requests with a word, and a call frame with nothing', asy
   const caller = await anonymous()
   const answers = await Promise.all(Array.from({ length: 70 }, () => caller.ask({ kind: 'Hello', anonymous: true })))
   expect(answers.filter((answer) => answer.kind === 'Error')).toEqual(Array(11).fill(error('rate limited')))
+  // Mail hears it in its own form: a plain error would say that this relay has none.
+  expect(await caller.mail({ kind: 'Fetch', entries: new Uint8Array(0) })).toEqual({ kind: 'Refused', code: 7 })
   time += 1000
   caller.send(500, { kind: 'CallFrame', sequence: 1, frame: text(100) })
   caller.send(501, Uint8Array.of(19, 255, 255))
