@@ -15,6 +15,9 @@ const HOUR_MS = 3_600_000
 /** Of a mark on the disk, with what the store adds. */
 const RECORD_BYTES = 64
 
+/** The least that a mark costs on any relay. */
+export const isWorkedFor = (mark: HoldMark): boolean => mark.version === 1 && grindHolds(holdWork(mark), HOLD_WORK_BITS, mark.work)
+
 export class Holds {
   private count = 0
 

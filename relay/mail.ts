@@ -12,7 +12,7 @@ import { Boxes } from './boxes.ts'
 import type { Client } from './client.ts'
 import { Files } from './files/files.ts'
 import type { Handlers } from './handlers.ts'
-import { Holds } from './holds.ts'
+import { Holds, isWorkedFor } from './holds.ts'
 import { NoRoom, nothing, type Goods, type Payer } from './links/goods.ts'
 import { CHECK } from './prices.ts'
 import { Room } from './room.ts'
@@ -98,8 +98,13 @@ export class Mail {
     },
     hold: {
       knows: () => false,
-      // What a mark costs differs from relay to relay; one that is too cheap here proves no lie.
-      take: async (mark, from) => (await this.hold(decode(holdMark, mark), this.setting.links.payer, from)).kind !== 'Fetched',
+      take: async (bytes, from) => {
+        const mark = decode(holdMark, bytes)
+        // What it costs differs from relay to relay, but nowhere is it free.
+        if (!isWorkedFor(mark)) return false
+        await this.hold(mark, this.setting.links.payer, from)
+        return true
+      },
       held: nothing,
     },
   }
@@ -133,8 +138,8 @@ export class Mail {
       throw error
     }
     const today = dayOf(this.setting.clock())
-    const oldest = today - (from ? MAX_LIFE_DAYS : MAX_AGE_DAYS)
-    if (env.day < oldest || env.day > today) return refused(MAIL_REFUSAL.date)
+    const isInTime = env.day >= today - (from ? MAX_LIFE_DAYS : MAX_AGE_DAYS) && env.day <= today
+    if (!isInTime && !from) return refused(MAIL_REFUSAL.date)
     const box = boxOf(env.envelope)
     const id = envelopeId(bytes, sha256)
     const { shelf } = this.boxes
@@ -144,6 +149,8 @@ export class Mail {
     if (!mayLay(env, sha256)) return refused(MAIL_REFUSAL.proof)
     if (!client.pays(CHECK)) return refused(MAIL_REFUSAL.budget)
     if (!ed25519Verify(env.depositKey, env.signature, envV2Statement(bytes))) return refused(MAIL_REFUSAL.proof)
+    // Between relays only now: a date alone would excuse what nobody signed.
+    if (!isInTime) return refused(MAIL_REFUSAL.date)
     const until = this.holds.until(box, env.day)
     if (isFile) {
       const lines = this.setting.links.outboxes.files.lines('chunk', { box, id }, { from })

@@ -4,6 +4,7 @@
  */
 import { hex } from '../../src/base/bytes.ts'
 import { span, withTimeout } from '../../src/base/time.ts'
+import { WireError } from '../../src/wire/index.ts'
 import type { BridgedRelay } from '../calls/conduits.ts'
 import type { Journal } from '../journal.ts'
 import type { Goods, Reference } from './goods.ts'
@@ -114,25 +115,27 @@ export class Link implements BridgedRelay {
   private async run(): Promise<void> {
     let pause = FIRST_PAUSE_MS
     while (!this.isOver) {
-      let line: Line | undefined
+      const since = performance.now()
+      const socket = dial(this.address)
       this.isCalled = false
       try {
-        line = await withTimeout(Line.open(dial(this.address), this.key), span(ANSWER_MS), 'link')
+        const line = await withTimeout(Line.open(socket, this.key), span(ANSWER_MS), 'link')
         line.onEnd = () => this.wake()
         await this.house.introduce(this, line)
         this.line = line
-        pause = FIRST_PAUSE_MS
         // No knock reached it while the line was down.
         this.knockIn(0)
-        await Promise.all(OUTBOXES.map((_, outbox) => this.follow(line!, outbox)))
+        await Promise.all(OUTBOXES.map((_, outbox) => this.follow(line, outbox)))
       } catch (error) {
-        if (error instanceof Lie) {
+        // A full disk, too, ends the line: what ends again and again is tried less and less often.
+        if (performance.now() - since > span(LONGEST_PAUSE_MS)) pause = FIRST_PAUSE_MS
+        if (error instanceof Lie || error instanceof WireError) {
           this.house.journal.count('a linked relay passed on what proves nothing')
           pause = LIE_PAUSE_MS
         }
       }
       this.line = undefined
-      line?.close()
+      socket.close()
       this.house.onDown(this)
       if (this.isOver) return
       // Not all at once after a relay that many are linked to comes back.

@@ -1,0 +1,88 @@
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test } from 'vitest'
+import { WebSocketServer } from 'ws'
+import { hex } from '../../src/base/bytes.ts'
+import { acceptNoise, coreInit, randomBytes, x25519Public, type NoiseChannel } from '../../src/core/index.ts'
+import { dayOf, decodeRequest, encodeResponse, frame, ID_SIZE } from '../../src/wire/index.ts'
+import { Caller, dial, keyOf, TestMailbox } from '../caller.ts'
+import { startRelay, type Relay } from '../index.ts'
+import { KINDS, readMessage, readReply, writeMessage, writeReply, type Message, type Reply } from './messages.ts'
+
+const ends: (() => unknown)[] = []
+afterEach(async () => {
+  for (const end of ends.splice(0)) await end()
+})
+const start = async (log?: (line: string) => void): Promise<Relay> => {
+  const relay = await startRelay(log ? { log } : {})
+  ends.push(() => relay.stop())
+  return relay
+}
+
+/** A relay that announces what nobody laid, and hands it out. */
+async function liar(): Promise<string> {
+  await coreInit()
+  const secret = randomBytes(32)
+  const keys = { secret, publicKey: x25519Public(secret) }
+  const answer = (message: Message): Reply => {
+    switch (message.kind) {
+      case 'Hello': return { kind: 'Nonce', nonce: randomBytes(32) }
+      case 'News': return { kind: 'News', announced: [{ kind: KINDS.indexOf('envelope'), box: randomBytes(16), id: randomBytes(16) }] }
+      case 'Want': return { kind: 'Parcels', parcels: message.references.map(() => randomBytes(500).fill(2, 0, 1)) }
+      default: return { kind: 'Done' }
+    }
+  }
+  const server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  ends.push(() => server.close())
+  server.on('connection', (socket) => {
+    let channel: NoiseChannel | undefined
+    socket.on('message', (bytes: Buffer) => {
+      if (!channel) {
+        const accepted = acceptNoise(keys, new Uint8Array(bytes))
+        channel = accepted.channel
+        return socket.send(accepted.answer)
+      }
+      const plaintext = channel.decrypt(new Uint8Array(bytes))
+      const request = decodeRequest(plaintext.subarray(ID_SIZE))
+      if (request.kind !== 'Link') return
+      const body = writeReply(answer(readMessage(request.body)))
+      const id = new DataView(plaintext.buffer, plaintext.byteOffset).getUint32(0, true)
+      socket.send(channel.encrypt(frame(id, encodeResponse({ kind: 'Link', body }), 0)))
+    })
+  })
+  await new Promise((resolve) => server.once('listening', resolve))
+  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}?key=${hex(keys.publicKey)}`
+}
+
+test('a relay that lies is left alone, and texts go on between the others', async () => {
+  const logged: string[] = []
+  const [one, two, lying] = [await start((line) => logged.push(line)), await start(), await liar()]
+  for (const relay of [one, two]) await relay.link([one.line, two.line, lying])
+  while (!logged.join().includes('proves nothing')) {
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    await one.upkeep()
+  }
+  const [writer, reader] = await Promise.all([one, two].map(({ line }) => Caller.connect(dial(line), keyOf(line))))
+  const box = new TestMailbox()
+  await writer!.mail({ kind: 'Deposit', envelope: box.envelope(dayOf(Date.now()), randomBytes(300)) })
+  const read = async () => {
+    const answer = await reader!.mail({ kind: 'Fetch', entries: box.entry(keyOf(two.line)), padTo: 2043 })
+    return answer.kind === 'Fetched' && answer.envelopes.length
+  }
+  while (!(await read())) await new Promise((resolve) => setTimeout(resolve, 50))
+}, 60_000)
+
+test('only the relays of the network are told anything, and only when they prove who they are', async () => {
+  const [one, two] = [await start(), await start()]
+  await one.link([two.line])
+  const caller = await Caller.connect(dial(one.line), keyOf(one.line))
+  const say = async (message: Message) => {
+    const answer = await caller.ask({ kind: 'Link', body: writeMessage(message) })
+    return answer.kind === 'Link' ? readReply(answer.body).kind : answer
+  }
+  expect(await say({ kind: 'News', outbox: 0, done: false })).toBe('Refused')
+  expect(await say({ kind: 'Hello', key: randomBytes(32) })).toBe('Refused')
+  expect(await say({ kind: 'Hello', key: keyOf(two.line) })).toBe('Nonce')
+  expect(await say({ kind: 'Prove', proof: randomBytes(32), stores: [] })).toBe('Refused')
+  expect(await say({ kind: 'News', outbox: 0, done: false })).toBe('Refused')
+  expect(await caller.ask({ kind: 'Link', body: randomBytes(50).fill(99, 0, 1) })).toMatchObject({ kind: 'Error' })
+})
