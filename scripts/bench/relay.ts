@@ -17,6 +17,7 @@ import { Boxes } from '../../relay/boxes.ts'
 import { Caller, dial, keyOf, TestFileBox } from '../../relay/caller.ts'
 import { startRelay, type Limits } from '../../relay/index.ts'
 import { Store } from '../../relay/store.ts'
+import type { Order as CallOrder } from './relay-calls.ts'
 import type { Figures, Order } from './relay-clients.ts'
 import type { Attack, Load } from './relay-load.ts'
 import { heading, ms, quantile, row } from './table.ts'
@@ -27,6 +28,10 @@ const CONNECTIONS = 2 * CLIENTS
 const CROWDS = 4
 const SECONDS = 4
 const BOUND_MS = 250
+/** A late frame is silence: people notice from here on. */
+const CALL_BOUND_MS = 50
+const CALLS_AT_ONCE = 100
+const TALK_SECONDS = 60
 const ATTACKS: readonly Attack[] = [
   'acknowledgements', 'registrations', 'polls', 'reads of a file', 'lists of a file', 'deposits of chunks',
 ]
@@ -42,6 +47,7 @@ try {
   await writing('chunks of files', 'chunk', 1500, 'a plain copy on the same disk does')
   await attacks()
   await cursor()
+  await calls()
   await growth()
 } finally {
   for (const child of children) child.kill('SIGKILL')
@@ -91,6 +97,56 @@ async function writing(name: string, what: 'text' | 'chunk', count: number, besi
   const took = (performance.now() - since) / 1000
   const busy = ((await cpuOf(relay)) - cpu) / took
   row(`${name} a second`, String(Math.round(count / took)), `${beside} ${Math.round(Number(alone))}; the relay used ${Math.round(busy * 100)} % of its core`)
+  endAll()
+}
+
+/** Frames of calls: beside a bare echo as long as there is room, and then as many as one core carries. */
+async function calls(): Promise<void> {
+  const links = join(folder, 'links')
+  const start = async (name: string) => {
+    const config = join(folder, `${name}.json`)
+    await writeFile(config, JSON.stringify({ data: join(folder, name), port: 0, links }))
+    return onOneCore('../../relay/main.ts', ['--config', config])
+  }
+  const [near, far, echo] = [await start('near'), await start('far'), await onOneCore('relay-echo.ts', [])]
+  await writeFile(links, `${near.line}\n${far.line}\n`)
+  const people = async (...orders: CallOrder[]) => {
+    const child = fork(here('relay-calls.ts'), { execArgv: ['--import', 'tsx'] })
+    children.push(child)
+    await wordOf(child)
+    let answer: unknown
+    for (const order of orders) {
+      child.send(order)
+      answer = await wordOf(child)
+    }
+    return { child, waits: answer as number[] }
+  }
+  const talk: CallOrder = { kind: 'talk', seconds: TALK_SECONDS }
+  const bare = quantile((await people({ kind: 'echo', address: echo.line, sockets: 2 }, talk)).waits, 0.99)
+  row('a bare echo, 99 of 100 frames within', ms(bare))
+  for (const [name, to] of [['a call through one relay', near.line], ['a call over a bridge', far.line]] as const) {
+    const { waits } = await people({ kind: 'call', from: near.line, to, calls: 1 }, talk)
+    row(`${name}, 99 of 100 within`, ms(quantile(waits, 0.99)), `aim: at most ${ms(bare + 5)}`)
+  }
+  far.child.kill('SIGKILL')
+
+  const crowd = await Promise.all(Array.from({ length: CROWDS }, () => people()))
+  let carried = 0
+  for (let calls = CALLS_AT_ONCE; ; calls += CALLS_AT_ONCE) {
+    const tell = (order: CallOrder) => Promise.all(crowd.map(({ child }) => {
+      child.send(order)
+      return wordOf(child) as Promise<unknown>
+    }))
+    await tell({ kind: 'call', from: near.line, to: near.line, calls: CALLS_AT_ONCE / CROWDS })
+    const cpu = await cpuOf(near.child)
+    const waits = (await tell({ kind: 'talk', seconds: SECONDS })).flat() as number[]
+    const busy = ((await cpuOf(near.child)) - cpu) / SECONDS
+    const slowest = quantile(waits, 0.99)
+    row(`${calls} calls, 99 of 100 frames within`, ms(slowest), `${Math.round(busy * 100)} % of a core`)
+    if (slowest > CALL_BOUND_MS) break
+    carried = calls
+  }
+  row(`calls that ${isPinned ? 'one core' : 'this machine'} carries`, String(carried), `99 of 100 frames within ${CALL_BOUND_MS} ms`)
   endAll()
 }
 
