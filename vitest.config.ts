@@ -20,6 +20,8 @@ export default defineConfig({
           // A wait for something to see ends earlier, and says for what.
           testTimeout: 240_000,
           hookTimeout: 240_000,
+          // What comes at once on an idle machine may take its time on a busy one.
+          expect: { poll: { timeout: 30_000 } },
           // Two browsers a file: more files at once would wait for each other's processor.
           maxWorkers: 4,
           // After the units, which answer sooner.
