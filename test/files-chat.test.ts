@@ -62,6 +62,14 @@ test('a file is saved on the other side under its name and with the same bytes',
   const saved = await saving
   expect(saved.suggestedFilename()).toBe('plans.dat')
   expect(readFileSync(await saved.path()).equals(buffer)).toBe(true)
+
+  // Later it is found again in the sheet of the person who sent it.
+  await bert.click('#chContact')
+  await bert.click('#mContact summary')
+  const again = bert.waitForEvent('download')
+  await bert.locator('#ctFiles .row', { hasText: 'plans.dat' }).click()
+  expect(readFileSync(await (await again).path()).equals(buffer)).toBe(true)
+  await bert.keyboard.press('Escape')
 }, 3 * PATIENCE_MS)
 
 /** From the menu of a message. */

@@ -9,7 +9,9 @@ import { cardOf, colorOf, initials, nameOf } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { setCopyHint, showCopied, wireAddressBox } from './address-box.view.ts'
 import { calledOf, openDeleteChoice } from './delete.view.ts'
+import { renderContactFiles } from './files.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
+import { chatScreen } from './ports.ts'
 import { clearChatHistory } from './remove.ts'
 
 /**
@@ -35,6 +37,7 @@ export function openContact({ rename = false } = {}): void {
   setCopyHint('ctCopyHint')
   showText(el('ctBlockText')!, c.blocked ? 'contact.blockToggleUnblock' : 'contact.blockToggleBlock')
   openModal('mContact')
+  void renderContactFiles(key)
   if (rename) el('ctName')!.focus()
 }
 
@@ -91,6 +94,12 @@ export function wireContactSheet(): void {
     closeModal('mContact')
   })
   wireAddressBox('ctCopyAddr', copyContactAddr)
+  el('ctShare')!.addEventListener('click', () => {
+    const [, c] = person() ?? []
+    if (!c) return
+    closeModal('mContact')
+    chatScreen().share(cardOf(c), nameOf(c))
+  })
   el('ctBlock')!.addEventListener('click', () => void toggleBlock())
   el('ctClear')!.addEventListener('click', () => void clear())
   el('ctDelete')!.addEventListener('click', () => shown && openDeleteChoice(shown))

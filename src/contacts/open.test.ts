@@ -13,7 +13,7 @@ beforeAll(() => coreInit())
 beforeEach(() => {
   freshClient()
   composer = ''
-  plugChatScreen({ typed: () => composer, leave() {}, show: (draft) => void (composer = draft), clear: () => void (composer = '') })
+  plugChatScreen({ typed: () => composer, leave() {}, show: (draft) => void (composer = draft), clear: () => void (composer = ''), share() {} })
   ;[anna, boris] = [friend().key, friend().key]
   for (const key of [anna, boris]) state.contacts[key] = { name: '', lastSeen: 0, unread: 3, messages: [], archSeq: 7 }
 })

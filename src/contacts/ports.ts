@@ -8,9 +8,11 @@ export interface ChatScreen {
   show(draft: string): void
   /** No chat is open any more. */
   clear(): void
+  /** Asks which chat is to get this address. */
+  share(card: string, label: string): void
 }
 
-let screen: ChatScreen = { typed: () => '', leave() {}, show() {}, clear() {} }
+let screen: ChatScreen = { typed: () => '', leave() {}, show() {}, clear() {}, share() {} }
 export function plugChatScreen(real: ChatScreen): void {
   screen = real
 }

@@ -55,6 +55,17 @@ export function iconButton(name: IconName, label: string, press: (event: MouseEv
   return button
 }
 
+const CLIP = '📎 '
+
+/** One line of a preview. The paper clip that stands for a file is drawn: not each device has it in its fonts. */
+export function drawnLine(text: string): (string | Node)[] {
+  const at = text.indexOf(CLIP)
+  if (at < 0) return [text]
+  const clip = iconNode('attach')
+  clip.classList.add('inline')
+  return [text.slice(0, at), clip, text.slice(at + CLIP.length)]
+}
+
 const DRAWN: Readonly<Record<string, IconName>> = { '🚫': 'block', '🗑': 'bin', '🔥': 'flame' }
 
 /** Some of the client's texts begin with a sign. It is drawn like every other icon: not each device has it in its fonts. */

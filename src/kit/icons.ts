@@ -51,6 +51,7 @@ export const icons = {
   file: '<path d="M6 3.75h7.5L18 8.25v12H6zM13.25 4v4.5H18"/>',
   image: '<rect x="3.75" y="4.75" width="16.5" height="14.5" rx="2.75"/><circle cx="8.75" cy="9.5" r="1.5"/><path d="M4 17l4.75-4.25 3.25 3 3.5-4 4.5 4.75"/>',
   camera: '<path d="M4 7.75h3.75L9.25 5.25h5.5l1.5 2.5H20v11.5H4z"/><circle cx="12" cy="13" r="3.25"/>',
+  film: '<rect x="3.75" y="5.25" width="16.5" height="13.5" rx="2.75"/><path d="M10.25 9.25v5.5l4.5-2.75z"/>',
   download: '<path d="M12 4.5v10.75M7 10.75l5 5 5-5M5 19.5h14"/>',
   upload: '<path d="M12 15.5V4.75M7 9.25l5-5 5 5M5 19.5h14"/>',
   share: '<circle cx="17" cy="6" r="2.5"/><circle cx="6.5" cy="12" r="2.5"/><circle cx="17" cy="18" r="2.5"/><path d="M8.7 10.75l6.1-3.5M8.7 13.25l6.1 3.5"/>',

@@ -5,6 +5,7 @@ import { vidProbe } from './video/probe.view.ts'
 
 export { wireFileRisk } from './risk/dialog.view.ts'
 export { saveBytes } from './risk/save.view.ts'
+export { saveFile } from './risk/stored.view.ts'
 export { vidGrab, vidJpeg, vidProbe, vidProbeUrl, vidWaitEv, type FrameGrab } from './video/probe.view.ts'
 
 export const realMedia: MediaPorts = {

@@ -19,6 +19,7 @@ export {
 } from './files/stored.ts'
 export { deletePrefix, idbDelFile } from './files/delete.ts'
 export { gcFiles } from './files/collect.ts'
+export { collectContactFiles, fileExt } from './files/of-contact.ts'
 export { activeDownloads, restoring } from './files/in-flight.ts'
 export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'
 export { ensureFileKey } from './files/key.ts'
@@ -32,7 +33,7 @@ export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, typ
 export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 
 // Times in words
-export { dateSepLabel, dayKey, fmtDur, listTime, relTime } from './times.ts'
+export { dateSepLabel, dayKey, fmtDate, fmtDur, listTime, relTime } from './times.ts'
 
 // The account's age
 export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, freshEmpty } from './age.ts'

@@ -44,6 +44,9 @@ export function listTime(time: number): string {
   return formatter('date', { day: '2-digit', month: '2-digit', year: '2-digit' }).format(time)
 }
 
+/** For a list that reaches far back. */
+export const fmtDate = (time: number): string => formatter('plain date', { dateStyle: 'short' }).format(time)
+
 /** The line between two days of a conversation. */
 export function dateSepLabel(time: number, nowMs = now()): string {
   if (!time) return ''

@@ -66,6 +66,7 @@ export const contacts: TextTable = {
   'contact.addr_cap': { ru: 'Адрес контакта', en: 'Contact address' },
   'contact.blockToggleBlock': { ru: 'Игнорировать контакт', en: 'Ignore contact' },
   'contact.blockToggleUnblock': { ru: 'Не игнорировать контакт', en: 'Unblock contact' },
+  'contact.share': { ru: 'Поделиться контактом', en: 'Share contact' },
   'contact.clear': { ru: 'Очистить переписку', en: 'Clear chat' },
   'contact.delete': { ru: 'Удалить контакт', en: 'Delete contact' },
   'copy.manual': { ru: 'выделите и скопируйте вручную', en: 'select and copy it by hand' },

@@ -45,5 +45,8 @@ export const files: TextTable = {
   'file2.gone': { ru: 'Срок хранения истёк. Попросите отправить снова', en: 'No longer kept. Ask for it to be sent again' },
   'file2.damaged': { ru: 'Пришёл повреждённым. Скачайте снова', en: 'Arrived damaged. Download it again' },
   'file2.partial': { ru: 'Получено {got} из {n} частей. Продолжится само', en: '{got} of {n} parts are here. It goes on by itself' },
+  'files.title': { ru: 'Файлы', en: 'Files' },
+  'files.none': { ru: 'Файлов пока нет', en: 'No files yet' },
+  'files.sent': { ru: 'Файл от вас', en: 'A file that you sent' },
   'files.gone': { ru: 'Этого файла больше нет на устройстве', en: 'This file is no longer on the device' },
 }

@@ -38,6 +38,15 @@ export const settings: TextTable = {
   'net.relayKeyTitle': { ru: 'Ключ сервера', en: 'Key of the server' },
   'ver.unknown': { ru: 'версия неизвестна', en: 'version unknown' },
 
+  // Files
+  'set.autoLoadMedia': { ru: 'Автозагрузка файлов/изображений', en: 'Load files and pictures by themselves' },
+  'set.autoLoadMediaHint': { ru: 'Иначе каждый ждёт вашего нажатия.', en: 'Otherwise each waits for your tap.' },
+  'set.fileSafe': { ru: 'Медленно и ровно', en: 'Slowly and evenly' },
+  'set.fileSafeHint': {
+    ru: 'Только для обмена со старыми версиями Zelna: их быстрая передача заметна в сети.',
+    en: 'Only with older versions of Zelna: their fast transfers stand out on the network.',
+  },
+
   // Notifications
   'set.notif': { ru: 'Уведомления на рабочем столе', en: 'Desktop notifications' },
   'set.notifHint': { ru: 'Без имени и текста: только «Новое сообщение».', en: 'Without name or text: just “New message”.' },

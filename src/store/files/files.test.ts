@@ -11,7 +11,7 @@ import type { FileRef, Message } from '../../state/types.ts'
 import { keys } from '../../vault/index.ts'
 import { archPutAll } from '../archive.ts'
 import {
-  activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectFileBlobs, copyStoredFile, DISK_FULL, fileKeysState,
+  activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectContactFiles, collectFileBlobs, copyStoredFile, DISK_FULL, fileKeysState,
   finalizeChunked, gcFiles, idbDelFile, idbKeysPrefix, idbPutFile, idbStoreBytes, loadFileBytes, loadFileWhole, newChunkedId,
   posterKey, putSealed, releaseBlobUrl, restoreFileBlobs, revokeAllBlobs, safeType, storeChunk, storeFile, type PutOptions,
 } from '../index.ts'
@@ -190,6 +190,15 @@ function indexedOpen(): { refuse: string } {
   } as unknown as IDBFactory)
   return gate
 }
+
+it('lists every file of a person, the newest first, also those that the archive holds', async () => {
+  const sent = (ts: number, file: FileRef): Message => ({ who: 'me', ts, id: `m${ts}`, file })
+  await archPutAll('p', 0, [sent(1, { id: 'f1' }), sent(2, { id: 'f2', voice: true }), { who: 'me', ts: 3, id: 'm3', text: 'Hi' }])
+  await archPutAll('q', 0, [sent(4, { id: 'f4' })])
+  state.contacts['p']!._older = [sent(5, { id: 'f5' })]
+  said.push(sent(6, { id: 'f6' }), sent(7, { name: 'not fetched.txt' }))
+  expect((await collectContactFiles('p')).map(({ file }) => file!.id)).toEqual(['f6', 'f5', 'f1'])
+})
 
 it('carries the sealed records in an older backup, and takes no name from it that is not one', async () => {
   const id = (await storeFile(bytes(9)))!

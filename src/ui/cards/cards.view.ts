@@ -3,7 +3,7 @@
  * conversation, four at most; each leaves by itself, at a press, or flung upwards.
  */
 import { t } from '../../base/text.ts'
-import { el, iconButton, isStill, make } from '../../kit/index.view.ts'
+import { drawnLine, el, iconButton, isStill, make } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { colorOf, initials } from '../../store/index.ts'
@@ -44,9 +44,10 @@ function show(notice: Notice): void {
   let card = _inapp.get(cid)
   if (card) {
     clearTimeout(card.timer)
-    card.body.textContent = notice.body
+    card.body.replaceChildren(...drawnLine(notice.body))
   } else {
-    const body = make('span', 'clip', notice.body)
+    const body = make('span', 'clip')
+    body.append(...drawnLine(notice.body))
     card = { node: build(notice, cid, body), body, timer: 0 as never }
     column().append(card.node)
     requestAnimationFrame(() => card!.node.classList.add('show'))

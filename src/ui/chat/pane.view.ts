@@ -25,7 +25,7 @@ import { wireAttach } from './files/attach.view.ts'
 import { tickFiles, wireFiles } from './files/card.view.ts'
 import { syncFloat, wireFloat } from './float.view.ts'
 import { clearFwdConfirm } from './forward/forward.ts'
-import { wireForward } from './forward/picker.view.ts'
+import { openShareCard, wireForward } from './forward/picker.view.ts'
 import { paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
 import { foldTools, wireTools } from './kinds/person-tools.view.ts'
 import { wireLog } from './log/gestures.view.ts'
@@ -139,5 +139,6 @@ export function wireChat(): void {
       renderChat()
       refitViewport()
     },
+    share: openShareCard,
   })
 }

@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { LANG, t } from '../../base/text.ts'
 import type { RowLook } from '../../chats/index.ts'
-import { sign } from '../../kit/index.view.ts'
+import { drawnLine, sign } from '../../kit/index.view.ts'
 import { presenceInfo } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
@@ -33,7 +33,7 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
           ${verified ? sign('shield', t('contact.verifiedTitle')) : nothing}
           ${unknown ? html`<span class="stranger clip">• ${t('contact.unknown')}</span>` : nothing}
         </span>
-        <span class="clip">${line}</span>
+        <span class="clip">${drawnLine(line)}</span>
       </span>
       <span class="meta">
         ${dim ? sign('block', t('contact.ignoredTitle')) : html`

@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
 import { previewText } from '../../chats/index.ts'
-import { icon } from '../../kit/index.view.ts'
+import { drawnLine, icon } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 
 export function savedRow(foldable = true): TemplateResult {
@@ -13,7 +13,7 @@ export function savedRow(foldable = true): TemplateResult {
         <span class="avatar own" aria-hidden="true">${icon('bookmark')}</span>
         <span class="words">
           <span class="title"><span class="clip">${t('menu.saved')}</span></span>
-          <span class="clip">${last ? previewText(last) : t('presence.onlyYou')}</span>
+          <span class="clip">${drawnLine(last ? previewText(last) : t('presence.onlyYou'))}</span>
         </span>
       </button>
       ${foldable

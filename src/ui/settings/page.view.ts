@@ -12,6 +12,7 @@ import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNet
 import { syncNotices, wireNotices } from './notices.view.ts'
 import { setRailSubs } from './summaries.view.ts'
 import { syncTextSize, wireTextSize } from './text-size.view.ts'
+import { syncTransfers, wireTransfers } from './transfers.view.ts'
 
 type Pane = 'net' | 'sec' | 'notif' | 'ui'
 
@@ -37,6 +38,7 @@ export function syncSettings(): void {
   syncLooks()
   syncTextSize()
   syncNotices()
+  syncTransfers()
   updateStatus()
 }
 
@@ -112,6 +114,7 @@ export function wireSettings(leave: () => void): void {
   })
   wireNetwork(closeSetPage)
   wireNotices()
+  wireTransfers()
   wireLooks()
   wireTextSize()
   wireSwipeBack()

@@ -1,6 +1,6 @@
 /** Above the field: whom the next text answers. */
 import { t } from '../../../base/text.ts'
-import { el, iconButton, iconNode, make } from '../../../kit/index.view.ts'
+import { drawnLine, el, iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { cancelReply, quotedAuthor, replyTarget, type ReplyTarget } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 
@@ -19,7 +19,8 @@ export function renderReplyBar(): void {
   if (!target) return bar.replaceChildren()
   const words = make('div', 'words')
   const who = make('b', 'clip', quotedAuthor(target.name, [target.key]))
-  const text = make('span', 'clip', target.text.slice(0, QUOTE_SHOWN))
+  const text = make('span', 'clip')
+  text.append(...drawnLine(target.text.slice(0, QUOTE_SHOWN)))
   who.dir = text.dir = 'auto'
   words.append(who, text)
   bar.replaceChildren(iconNode('reply'), words, iconButton('close', t('reply.cancelAria'), cancelReply))

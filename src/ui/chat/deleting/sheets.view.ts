@@ -3,7 +3,7 @@ import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { previewText } from '../../../chats/index.ts'
 import { clearChatHistory } from '../../../contacts/index.ts'
-import { closeModal, el, openModal } from '../../../kit/index.view.ts'
+import { closeModal, drawnLine, el, openModal } from '../../../kit/index.view.ts'
 import { canTakeBack, established, findMsgAny, sendClearChat } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
@@ -25,7 +25,7 @@ export function openDelMsgModal(key: PeerKey, id: string): void {
   const m = findMsgAny(key, id)
   if (!m) return
   message = { key, id }
-  el('delMsgPreview')!.textContent = previewText(m)
+  el('delMsgPreview')!.replaceChildren(...drawnLine(previewText(m)))
   offer('delMsgAllRow', 'delMsgAll', canTakeBack(key, m))
   openModal('mDelMsg')
 }

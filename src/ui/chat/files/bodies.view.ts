@@ -1,18 +1,19 @@
 /** Messages that carry a file: a picture is shown, anything else is a card. */
 import { markDirty } from '../../../base/screens.ts'
+import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import type { Body, Bubble, Deeds } from '../../../chats/index.ts'
 import { fileState, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
+import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
 import { filePreview } from '../bodies/preview.ts'
 import { current } from '../log/current.ts'
 import { fileCard, isMoving, status, type Press } from './card.view.ts'
-import { saveFile } from './save.view.ts'
 import { openViewer } from './viewer.view.ts'
-import { canFetch, fmtSize } from './words.ts'
+import { canFetch } from './words.ts'
 
 const SAVE: Press = { icon: 'download', get label() { return t('common.save') }, act: saveFile }
 
@@ -33,7 +34,8 @@ function deeds(m: Message): Deeds {
       save: () => saveFile(m),
       async forward(to) {
         const file = await fromStored(m)
-        return !!file && !!(await to.sendFile?.(file))
+        if (!file) throw new Error('the stored file cannot be read')
+        return !!(await to.sendFile?.(file))
       },
     }),
     ...(!m.noRetry && { retry: () => retrySend(m) }),
@@ -112,7 +114,7 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
 const played = (tag: 'audio' | 'video'): Body => ({
   ...common,
   draw(m, bubble) {
-    const card = fileCard(m, tag === 'audio' ? 'mic' : 'play', {
+    const card = fileCard(m, tag === 'audio' ? 'mic' : 'film', {
       icon: 'play', label: t('common.play'), act: (now) => play(now, tag, card),
     })
     return [card, bubble.time()]

@@ -1,4 +1,5 @@
 /** A file as a line with its name, what becomes of it, and one button. */
+import { markDirty } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { bubbleOf } from '../../../chats/index.view.ts'
 import { fetchFile, fileMoved, fileState, type FileState } from '../../../files/index.ts'
@@ -32,6 +33,7 @@ const FETCH: Press = { icon: 'download', get label() { return t('file.dlBtn') },
 /** The line that changes in place. */
 export function status(m: Message, state: FileState = fileState(m)): HTMLElement {
   const line = make('span', 'fmeta', statusWords(m, state))
+  line.dataset.state = state.kind
   line.style.setProperty('--done', share(state))
   line.classList.toggle('moving', isMoving(state))
   return line
@@ -44,6 +46,8 @@ function refresh(m: Message): void {
   const line = bubbleOf(m.id)?.querySelector<HTMLElement>('.fmeta')
   if (!line) return
   const state = fileState(m)
+  // Another button, or a picture in place of the card.
+  if (line.dataset.state !== state.kind) return markDirty('chat')
   const words = statusWords(m, state)
   if (line.textContent !== words) line.textContent = words
   line.style.setProperty('--done', share(state))

@@ -1,9 +1,9 @@
 /** A picture over the whole window. */
 import { t } from '../../../base/text.ts'
 import { iconButton, make } from '../../../kit/index.view.ts'
+import { saveFile } from '../../../media/index.view.ts'
 import type { Message } from '../../../state/types.ts'
 import { blobUrlFor } from '../../../store/index.ts'
-import { saveFile } from './save.view.ts'
 
 let open: { layer: HTMLElement; opener: Element | null } | undefined
 

@@ -1,5 +1,6 @@
 /** What a file message says of itself, and the one thing that can be done about it. */
-import { LANG, t } from '../../../base/text.ts'
+import { fmtSize } from '../../../base/sizes.ts'
+import { t } from '../../../base/text.ts'
 import { fileState, type FileState, type Waits } from '../../../files/index.ts'
 import type { Message } from '../../../state/types.ts'
 
@@ -27,13 +28,3 @@ export function statusWords(m: Message, state: FileState = fileState(m)): string
 /** A press gets the file, or what is left of it. */
 export const canFetch = ({ kind }: FileState): boolean =>
   kind === 'offered' || kind === 'partial' || kind === 'full' || kind === 'damaged' || kind === 'missing'
-
-const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte']
-
-export function fmtSize(bytes = 0): string {
-  const step = bytes < 1024 ? 0 : Math.min(3, Math.floor(Math.log2(bytes) / 10))
-  const amount = bytes / 1024 ** step
-  return new Intl.NumberFormat(LANG, {
-    style: 'unit', unit: UNITS[step]!, unitDisplay: 'short', maximumFractionDigits: step && amount < 10 ? 1 : 0,
-  }).format(amount)
-}

@@ -97,6 +97,6 @@ export async function forwardToSaved(m: Message): Promise<void> {
   const saved = conversation(SAVED_KEY)
   const kept = !!saved && (await passMessage(m, saved).catch(() => false))
   if (kept) toast(t('toast.fwdSaved'))
-  else await uiAlert(t('file.unavail'))
+  else await uiAlert(t(m.file ? 'file.unavail' : 'toast.fwdFail'))
   markDirty('chat', 'contacts')
 }

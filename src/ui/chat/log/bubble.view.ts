@@ -5,7 +5,7 @@
 import { LANG, t } from '../../../base/text.ts'
 import { hhmm } from '../../../base/time.ts'
 import { bodyOf, previewText, type Conversation } from '../../../chats/index.ts'
-import { make } from '../../../kit/index.view.ts'
+import { drawnLine, make } from '../../../kit/index.view.ts'
 import { quotedAuthor } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { dissolving } from '../../../store/index.ts'
@@ -66,7 +66,8 @@ function quote(name: string, text: string): HTMLElement {
   const node = make('button', 'qref')
   node.type = 'button'
   const who = make('b', '', name)
-  const words = make('span', '', text.slice(0, QUOTE_SHOWN))
+  const words = make('span')
+  words.append(...drawnLine(text.slice(0, QUOTE_SHOWN)))
   who.dir = words.dir = 'auto'
   node.append(who, words)
   return node

@@ -1,0 +1,12 @@
+import { LANG } from './text.ts'
+
+const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte']
+
+/** As people say it: "1.4 MB". */
+export function fmtSize(bytes = 0): string {
+  const step = bytes < 1024 ? 0 : Math.min(3, Math.floor(Math.log2(bytes) / 10))
+  const amount = bytes / 1024 ** step
+  return new Intl.NumberFormat(LANG, {
+    style: 'unit', unit: UNITS[step]!, unitDisplay: 'short', maximumFractionDigits: step && amount < 10 ? 1 : 0,
+  }).format(amount)
+}
