@@ -14,6 +14,7 @@ export const DISSOLVE_MS = 1050
 export const dissolving = new Set<string>()
 /** The earliest time known; 0 makes the next sweep look at everything. */
 let nextExpiryAt = 0
+let sweptAt = 0
 recordReplaced.on(() => (nextExpiryAt = 0))
 
 /** Whoever sets an `expiry` tells it here. */
@@ -21,13 +22,16 @@ export function armSweep(expiry: number | undefined): void {
   if (expiry && expiry < nextExpiryAt) nextExpiryAt = expiry
 }
 
-/** Once at the start, then every 3 s; costs a comparison while nothing is due. */
+/** Once at the start, then every 3 s; costs two comparisons while nothing is due. */
 export function sweepExpired(): void {
   const at = now()
+  if (at < sweptAt) nextExpiryAt = 0 // The device's clock was set back.
+  sweptAt = at
   if (at < nextExpiryAt) return
   nextExpiryAt = Infinity
   let changed = false
 
+  for (const message of everyMessage()) changed = keepLifetime(message, at) || changed
   for (const [key, c] of Object.entries(state.contacts)) {
     if (key === state.selected) changed = fadeExpired(key, c.messages, at) || changed
     const kept = keepLiving(c.messages, at)
@@ -49,6 +53,19 @@ export function sweepExpired(): void {
     noteNext(kept)
   }
   if (changed) repaintAndSave()
+}
+
+function* everyMessage(): Generator<Message> {
+  for (const c of Object.values(state.contacts)) yield* [...c.messages, ...(c._older ?? [])]
+  for (const group of Object.values(state.groups)) yield* group.messages
+}
+
+/** No count began in the future. After the clock was set back a message has its own time left, not that and the hours between. */
+function keepLifetime(message: Message, at: number): boolean {
+  if (!message.expiry) return false
+  const ahead = (message.ttlMs ? message.expiry - message.ttlMs : message.ts) - at
+  if (ahead > 0) message.expiry -= ahead
+  return ahead > 0
 }
 
 const isOver = (message: Message, at: number): boolean => !!message.expiry && message.expiry <= at

@@ -180,6 +180,21 @@ describe('a disappearing message', () => {
     vi.useRealTimers()
   })
 
+  it('keeps its lifetime when the clock of the device is set back', () => {
+    vi.useFakeTimers({ now: 200 * DAY })
+    chat(3, (i) => ({ ts: now(), ...(i === 0 ? { expiry: now() + 30_000, ttlMs: 30_000 } : i === 1 ? { expiry: now() + 30_000 } : {}) }))
+    sweepExpired()
+    vi.setSystemTime(199 * DAY)
+    sweepExpired()
+    vi.advanceTimersByTime(29_000)
+    sweepExpired()
+    expect(texts(c.messages)).toEqual(['m0', 'm1', 'm2'])
+    vi.advanceTimersByTime(1000)
+    sweepExpired()
+    expect(texts(c.messages)).toEqual(['m2'])
+    vi.useRealTimers()
+  })
+
   it('goes here too when another tab had written it, and this one takes over', () => {
     vi.useFakeTimers({ now: 1_000_000 })
     state.account = account_new()
