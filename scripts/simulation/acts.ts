@@ -113,6 +113,7 @@ export class Acts {
     const copy = this.#copies.get(person)
     if (!copy) {
       this.#copies.set(person, person.disk.copy())
+      this.#judge.copied(person)
       return this.#world.tell(`${person.name} is copied`)
     }
     this.#copies.delete(person)

@@ -27,6 +27,8 @@ export class Judge {
   /** Who deleted a text on both sides, and who only on their own. */
   readonly #takenBack = new Map<string, Person>()
   readonly #takenAway = new Set<string>()
+  /** What had been taken back when a person's device was copied. */
+  readonly #knownToCopy = new Map<Person, ReadonlySet<string>>()
   readonly #timed = new Set<string>()
   /** From this one on, also a device put back must lose nothing. */
   #heldFrom = Infinity
@@ -74,8 +76,15 @@ export class Judge {
   }
   readonly #writerOf = (text: string): Person => this.#people.find((person) => text.startsWith(person.name))!
 
+  copied(person: Person): void {
+    this.#knownToCopy.set(person, new Set(this.#takenBack.keys()))
+  }
   putBack(person: Person): void {
     this.#putBack.set(person, this.#said.length)
+    // The old copy knows nothing of what was asked for after it was made; a request that had not left yet is gone.
+    for (const [text, by] of this.#takenBack) {
+      if (by === person && !this.#knownToCopy.get(person)!.has(text)) this.#takenBack.delete(text)
+    }
   }
   get putBackSome(): boolean {
     return this.#putBack.size > 0
