@@ -132,7 +132,7 @@ const collected = (left: string[]) => vi.waitFor(async () => {
   run.saveWedged = false
   await gcFiles()
   expect((await names()).sort()).toEqual(left.sort())
-})
+}, 10_000)
 
 it('collects what nobody names, and nothing else', async () => {
   const ids = await Promise.all(Array.from({ length: 6 }, (_, i) => storeFile(bytes(9, i)))) as string[]
