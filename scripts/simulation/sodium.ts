@@ -39,7 +39,3 @@ export async function sharedSodium(): Promise<() => Promise<Sodium>> {
   const shared = Object.assign(Object.create(sodium) as Sodium, own)
   return async () => shared
 }
-
-/** A shared secret is derived in a second on purpose, which a simulation doesn't have. */
-export const quickDerivation = ({ password, salt }: { password?: Uint8Array; salt: Uint8Array }): Uint8Array =>
-  new Uint8Array(createHash('sha256').update(password ?? '').update(salt).digest())

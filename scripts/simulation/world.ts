@@ -10,7 +10,7 @@ import type { SimClient } from './client.ts'
 import { Chance, Clock, Life } from './clock.ts'
 import { Disk } from './disk.ts'
 import { relayDisk } from './folder.ts'
-import { quickDerivation, sharedSodium } from './sodium.ts'
+import { sharedSodium } from './sodium.ts'
 import { Line, Socket } from './wire.ts'
 
 const START = Date.UTC(2030, 0, 7, 9)
@@ -31,15 +31,18 @@ let code: Promise<Code> | undefined
 /** Compiled once a process. */
 export function compile(plugins: Plugin[] = []): Promise<Code> {
   return (code ??= (async () => {
-    const external = { 'libsodium-sumo': await sharedSodium(), 'argon2id/lib/argon2id.js': quickDerivation }
-    const inMemory: Plugin = {
-      name: 'store-in-memory',
+    const external = { 'libsodium-sumo': await sharedSodium() }
+    const standIns: Plugin = {
+      name: 'stand-ins',
       enforce: 'pre',
-      resolveId: (id) => (id === 'classic-level' ? fileURLToPath(new URL('./level.ts', import.meta.url)) : undefined),
+      resolveId(id) {
+        const own = { 'classic-level': './level.ts', './argon2.ts': './derivation.ts' }[id]
+        return own && fileURLToPath(new URL(own, import.meta.url))
+      },
     }
     const [client, relay] = await Promise.all([
-      bundle<typeof import('./client.ts')>('scripts/simulation/client.ts', external, plugins),
-      bundle<typeof import('../../relay/index.ts')>('relay/index.ts', { ...external, 'node:fs/promises': relayDisk }, [inMemory]),
+      bundle<typeof import('./client.ts')>('scripts/simulation/client.ts', external, [standIns, ...plugins]),
+      bundle<typeof import('../../relay/index.ts')>('relay/index.ts', { ...external, 'node:fs/promises': relayDisk }, [standIns]),
     ])
     return { client, relay }
   })())
