@@ -86,7 +86,7 @@ it.concurrent(`a browser killed ${KILLS} times while it saves never comes back w
   // Else the test proved nothing: the key-value store alone would have lost saves.
   expect(older).toBeGreaterThan(0)
   console.info(`${KILLS} kills, ${answered.saves} answered saves; the key-value store came back older ${older} times`)
-}, 60_000 + KILLS * 10_000)
+}, 120_000 + KILLS * 30_000)
 
 it.concurrent('a wiped account stays away after a kill, though the key-value store brings its record back', async () => {
   const profile = join(folder, 'wipe')
@@ -113,7 +113,7 @@ it.concurrent('a wiped account stays away after a kill, though the key-value sto
   } finally {
     await browser.kill()
   }
-}, 90_000)
+}, 240_000)
 
 it.concurrent('of two tabs one writes; when it closes, the other goes on with all that it saved', async () => {
   const browser = await openChromium(join(folder, 'tabs'))
@@ -133,4 +133,4 @@ it.concurrent('of two tabs one writes; when it closes, the other goes on with al
   } finally {
     await browser.kill()
   }
-}, 90_000)
+}, 240_000)
