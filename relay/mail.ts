@@ -165,6 +165,7 @@ export class Mail {
     }
     const lines = this.setting.links.outboxes.mail.lines('envelope', { box, id }, { from })
     await this.boxes.put({ box, id, bytes, day: env.day, until, mark: env.ackTag }, lines)
+    this.setting.ring(env.envelope)
     return { kind: 'Ok' }
   }
 

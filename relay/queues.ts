@@ -170,7 +170,7 @@ export class Queues {
     if (!client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     const day = this.today()
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash }, this.lines('letter', { box, id }))
-    if (owner?.wakeTag) this.setting.wake(owner.wakeTag)
+    this.announce(envelope, owner)
     return OK
   }
 
@@ -186,8 +186,14 @@ export class Queues {
     if (!this.setting.links.payer.pays({ 'stored byte': envelope.length })) throw new NoRoom()
     const mark = owner ? NO_MARK : tokenHash
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark }, this.lines('letter', { box, id }, { from }))
-    if (owner?.wakeTag) this.setting.wake(owner.wakeTag)
+    this.announce(envelope, owner)
     return true
+  }
+
+  /** To an owner whose client may be closed. */
+  private announce(envelope: Uint8Array, owner: Registration | undefined): void {
+    this.setting.ring(envelope)
+    if (owner?.wakeTag) this.setting.wake(owner.wakeTag)
   }
 
   /**

@@ -31,7 +31,7 @@ export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
 const unknown = { answer: () => refusal(REFUSAL.badRequest) }
 
 export const DECLINED: Handlers<
-  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'Watch' | 'Names' | 'Stem'
+  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'Names' | 'Stem'
 > = {
   // Cover, and what goes to a retired inbox, is taken and dropped. Mailboxes of the first form are not kept here.
   Deposit: { answer: (request) => (request.inbox || !request.days ? { kind: 'Ok' } : refusal(REFUSAL.badRequest)) },
@@ -39,7 +39,6 @@ export const DECLINED: Handlers<
   FetchManyProof: unknown,
   FetchManyProofAck: unknown,
 
-  Watch: unknown,
   Names: unknown,
   Stem: unknown,
 }

@@ -28,6 +28,7 @@ import { DECLINED, reception, type About } from './reception.ts'
 import type { Setting } from './setting.ts'
 import { Store } from './store.ts'
 import { wakeBy } from './wake.ts'
+import { Watches } from './watches.ts'
 import { version } from '../package.json'
 
 export interface RelayOptions {
@@ -107,11 +108,12 @@ async function serve(
     const all = stores.reduce((sum, store) => sum + store.bytes, files)
     return all < limits.storedBytes && (good !== 'file byte' || files < limits.storedFileBytes)
   })
+  const watches: Watches = new Watches(keys.publicKey, (box) => links.seek('mail', box))
   const ground = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, feeds, chunks,
-    wake: wakeBy(options.wake, clock, journal),
+    wake: wakeBy(options.wake, clock, journal), ring: (envelope: Uint8Array) => watches.ring(envelope),
   }
-  const links = new Links(ground, keys, journal, share)
+  const links: Links = new Links(ground, keys, journal, share)
   const setting: Setting = { ...ground, links }
   const releases = await Releases.open(options.releases)
   const prekeys = new Prekeys(setting)
@@ -129,7 +131,7 @@ async function serve(
   const addresses = new Addresses(limits, clock, share)
   const answers = new Answers({
     ...reception({ ...(await about()), release: releases.current }), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...channels.handlers,
-    ...conduits.handlers, ...visits.handlers, ...DECLINED,
+    ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...DECLINED,
   })
   const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
   const house: House = { keys, journal, answers, newClient }
@@ -142,6 +144,7 @@ async function serve(
   let day = 0
   const upkeep = async () => {
     addresses.forget()
+    watches.seekAgain()
     journal.report()
     await mail.flush()
     const today = dayOf(clock())

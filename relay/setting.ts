@@ -27,4 +27,6 @@ export interface Setting {
   links: Links
   /** Somebody has new mail whose client may be closed. */
   wake: Wake
+  /** A new envelope lies in its box, and somebody's phone may listen to it. */
+  ring: (envelope: Uint8Array) => void
 }
