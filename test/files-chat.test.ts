@@ -30,11 +30,13 @@ const photo = (page: Page, color: string, width: number): Promise<string> => pag
 }, [color, width] as const)
 
 test('a text and three photos pressed in one go arrive whole and in order', async () => {
-  const sizes = { 'red.jpg': 400, 'green.jpg': 500, 'blue.jpg': 600 }
-  const files = await Promise.all(Object.entries(sizes).map(async ([name, width]) =>
-    ({ name, mimeType: 'image/jpeg', buffer: Buffer.from(await photo(anna, name.split('.')[0]!, width), 'base64') })))
+  // Their own names would say when they were taken.
+  const sizes = { 'photo.jpg': 400, 'photo-2.jpg': 500, 'photo-3.jpg': 600 }
+  const files = await Promise.all(['red', 'green', 'blue'].map(async (color, i) =>
+    ({ name: `${color}.jpg`, mimeType: 'image/jpeg', buffer: Buffer.from(await photo(anna, color, 400 + 100 * i), 'base64') })))
   await write(anna, 'Look')
   await anna.setInputFiles('#fileInput', files)
+  await anna.click('#peSend')
   for (const [name, width] of Object.entries(sizes)) {
     const message = named(bert, name)
     await message.locator('.fcard button').click()
@@ -45,7 +47,7 @@ test('a text and three photos pressed in one go arrive whole and in order', asyn
   const order = await bert.locator('#log .msg.them').evaluateAll((all) =>
     all.map((one) => one.querySelector('img')?.alt ?? one.querySelector('.text')?.textContent))
   expect(order).toEqual(['Hello', 'Look', ...Object.keys(sizes)])
-  await named(bert, 'red.jpg').locator('img').click()
+  await named(bert, 'photo.jpg').locator('img').click()
   await bert.locator('.fviewer img').waitFor()
   await bert.keyboard.press('Escape')
   await bert.locator('.fviewer').waitFor({ state: 'detached' })
@@ -80,10 +82,10 @@ async function choose(page: Page, message: ReturnType<typeof named>, key: string
 }
 
 test('a photo goes on into a chat with two presses, and a file that is deleted for both is gone on both sides', async () => {
-  await choose(bert, named(bert, 'red.jpg'), 'menu.forward')
+  await choose(bert, named(bert, 'photo.jpg'), 'menu.forward')
   await bert.locator('#fwdPickList .contact').click()
   await bert.click('#btnSend')
-  await anna.locator('#log .msg.them .fname', { hasText: 'red.jpg' }).waitFor()
+  await anna.locator('#log .msg.them .fname', { hasText: 'photo.jpg' }).waitFor()
 
   await choose(anna, named(anna, 'plans.dat'), 'common.delete')
   await anna.check('#delMsgAll')

@@ -12,9 +12,10 @@ import { wireSecurity } from '../lock/index.view.ts'
 import { wireFileRisk } from '../media/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
+import { editPhotos, editorLayer } from '../photos/index.view.ts'
 import { recordReplaced } from '../state/news.ts'
 import {
-  closePresenceMenu, closeTtlDial, closeViewer, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
+  closePresenceMenu, closeTtlDial, closeViewer, plugPhotoEditor, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
   viewerOpen, wireChat, wireFrame,
 } from '../ui/index.view.ts'
 import { watchFront } from './front.view.ts'
@@ -25,6 +26,7 @@ export async function wireScreens(): Promise<void> {
   recordReplaced.on(() => markDirty('contacts', 'chat'))
   plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings])
   plugNet({ status: statusPort })
+  plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.
   for (const wire of [refreshMyCard, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
 }
@@ -35,6 +37,7 @@ const shown = (selector: string): boolean => document.querySelector(selector) !=
 const backLayers: BackLayers = {
   over: [
     { isOpen: viewerOpen, close: closeViewer },
+    editorLayer,
     { isOpen: () => shown('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },
     { isOpen: menuOpen, close: closeMsgMenu },
     { isOpen: () => shown('#ttlDial.show'), close: closeTtlDial },

@@ -10,7 +10,7 @@ export { compressImage, IMG_MAX_DIM, IMG_MIN_COMPRESS, IMG_Q, photoAsJpeg, type 
 export { AV_MAX, AV_MIMES, avCheckImage, avSniff, type AvatarMime } from './image/avatar.ts'
 
 // Drawing
-export { avcFree, avcResample, avcToBlob, canvasTampered, type Surface } from './surface.ts'
+export { avcFree, avcResample, avcToBlob, canvasTampered, contextOf, surface, type Context, type Surface } from './surface.ts'
 
 // Videos
 export { stripVideoMeta, isVideoMetadataFree, type StripResult } from './strip/strip.ts'
@@ -40,9 +40,9 @@ export {
 export { peDrawAnnotations, peDrawArrow, peDrawText, peStrokePath } from './editor/marks.ts'
 export {
   freePicture, peClampCrop, peClampText, peCropIsFull, peEdited, peErr, PeError, peL, peLineW, peMimeFor, peNewPhoto, peRelease,
-  type EditOp, type PePhoto, type Rect, type StrokeWidth,
+  type EditOp, type PeErrorCode, type PePhoto, type Rect, type StrokeWidth,
 } from './editor/photo.ts'
 export { peBuildMask, pePixelatePreview, pePixLayer } from './editor/pixelate.ts'
 export {
-  closeSession, nextLoad, openSession, pe, peDirty, peIsOpen, peNewState, peSeq, type EditorContext, type PeState,
+  closeSession, nextLoad, openSession, pe, peDirty, peIsOpen, peNewState, peSeq, type DrawTool, type EditorContext, type PeState,
 } from './editor/session.ts'

@@ -13,6 +13,7 @@ import { media } from './media.ts'
 import { messaging } from './messaging.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
+import { photos } from './photos.ts'
 import { settings } from './settings.ts'
 import { vault } from './vault.ts'
 
@@ -30,6 +31,7 @@ export const texts: TextTable = {
   ...messaging,
   ...net,
   ...people,
+  ...photos,
   ...settings,
   ...vault,
 }

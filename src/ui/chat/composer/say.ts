@@ -13,13 +13,13 @@ import { save } from '../../../vault/index.ts'
 import { view } from '../view.ts'
 
 /** `compareCode`: the person would rather compare the safety code first. */
-export async function sayTo(key: PeerKey, c: Contact, { text, taken }: Typed, compareCode: () => void): Promise<void> {
+export async function sayTo(key: PeerKey, c: Contact, { text, taken, beside }: Typed, compareCode: () => void): Promise<void> {
   if (!textFits(text)) return toast(t('send.tooLong'))
   // Without a question the bubble stands within the press.
   const may = maySay(key, c, compareCode)
   if (!(typeof may === 'boolean' ? may : await may)) return
   taken()
-  sendText(key, c, text)
+  sendText(key, c, text, beside)
 }
 
 /** For texts and files alike. False: nothing leaves now, and the person knows why. */
@@ -44,12 +44,12 @@ async function check(key: PeerKey, c: Contact, compareCode: () => void): Promise
 }
 
 /** Paints the bubble at the press; the text travels behind it, and what becomes of it stands in the bubble. */
-export function sendText(key: PeerKey, c: Contact, text: string): void {
+export function sendText(key: PeerKey, c: Contact, text: string, beside = false): void {
   delete c.unknown // To answer a stranger is to accept them.
-  const viewTtl = view.armedViewTtl
-  view.armedViewTtl = 0
+  const viewTtl = beside ? 0 : view.armedViewTtl
+  if (!beside) view.armedViewTtl = 0
   const { ttlWire, useView } = ttlWireFor(key, viewTtl)
-  const quote = takeQuote(key)
+  const quote = beside ? null : takeQuote(key)
   const bubble = showPendingMe(key, text, ttlWire, useView, quote)
   void sendTo(key, text, viewTtl, bubble, quote)
 }
@@ -71,9 +71,9 @@ function takeQuote(key: PeerKey): Quote | null {
   return { id: target.id, name: target.name, text: target.text }
 }
 
-export function keepNote(c: Contact, { text, taken }: Typed): void {
+export function keepNote(c: Contact, { text, taken, beside }: Typed): void {
   taken()
-  const reply = takeQuote(SAVED_KEY)
+  const reply = beside ? null : takeQuote(SAVED_KEY)
   c.messages.push({ who: 'me', ts: now(), text, id: mid(), ...(reply && { reply }) })
   capMessages(c, SAVED_KEY)
   save('note')

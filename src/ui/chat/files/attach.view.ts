@@ -1,7 +1,7 @@
 /** The paper clip, the clipboard, and what is dragged over the conversation. */
 import { shownConversation } from '../../../chats/index.ts'
 import { el } from '../../../kit/index.view.ts'
-import { sentCue } from '../composer/cue.view.ts'
+import { composer } from '../composer/composer.view.ts'
 import { attachFiles } from './intake.ts'
 
 export function wireAttach(): void {
@@ -11,14 +11,14 @@ export function wireAttach(): void {
     const files = [...(input.files ?? [])]
     // The same file can be chosen again.
     input.value = ''
-    void attachFiles(files, sentCue)
+    void attachFiles(files, composer)
   })
   el('text')?.addEventListener('paste', (event) => {
     const pasted = event.clipboardData
     // An office program puts a picture of the text beside the text.
     if (!pasted?.files.length || (pasted.types.includes('text/html') && pasted.getData('text/plain'))) return
     event.preventDefault()
-    void attachFiles([...pasted.files], sentCue)
+    void attachFiles([...pasted.files], composer)
   })
   wireDrop()
 }
@@ -43,6 +43,6 @@ function wireDrop(): void {
     pane?.classList.remove('dropping')
     if (!carriesFiles(event)) return
     event.preventDefault()
-    if (over(event)) void attachFiles([...event.dataTransfer!.files], sentCue)
+    if (over(event)) void attachFiles([...event.dataTransfer!.files], composer, true)
   })
 }

@@ -1,37 +1,57 @@
 /**
- * The one way in for what is attached, pasted or dropped. Each file is made ready, which takes out what a camera wrote into it,
- * and goes to the conversation that was open at the press.
+ * The one way in for what is attached, pasted or dropped. Photos are looked at in the editor first; every other file is made
+ * ready, which takes out what a camera wrote into it. All go to the conversation that was open at the press.
  */
-import { toast } from '../../../base/screens.ts'
+import { toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../../chats/index.ts'
 import { prepareFile } from '../../../files/index.ts'
+import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
+import { conversationKind } from '../../../state/keys.ts'
 import { amSecondary } from '../../../vault/index.ts'
+import { armedForward } from '../forward/forward.ts'
+import type { Composer } from '../composer/send.ts'
 
-/** Comes between the picked photos and their way. What it gives back goes out; nothing where the person thought better of it. */
-export type PhotoEditor = (photos: readonly File[], chat: Conversation) => Promise<readonly PreparedFile[]>
 let editPhotos: PhotoEditor | undefined
 export const plugPhotoEditor = (editor: PhotoEditor): void => void (editPhotos = editor)
 
 /** What was picked first leaves first, however long it takes to make it ready. */
 let before: Promise<unknown> = Promise.resolve()
 
-/** `sent`: one of them is on its way. */
-export async function attachFiles(files: readonly File[], sent: () => void): Promise<void> {
+/** `dropped`: a hand that let go over the window by accident must not send a document. */
+export async function attachFiles(files: readonly File[], composer: Composer, dropped = false): Promise<void> {
   const chat = shownConversation()
   if (!files.length || !chat?.sendFile) return
   if (amSecondary()) return toast(t('tab.readonly'))
+  const arePhotos = await Promise.all(files.map(async (file) => !!editPhotos && (await isPhoto(file))))
+  const photos = files.filter((_, i) => arePhotos[i])
+  let others = files.filter((_, i) => !arePhotos[i])
+  if (dropped && others.length && conversationKind(chat.key) !== 'channel') {
+    if (!(await uiConfirm(t('pe.dropConfirm', { n: others.length }), { ok: t('common.send') }))) others = []
+    if (shownConversation()?.key !== chat.key) return
+  }
+  if (!photos.length && !others.length) return
   if (chat.maySend && !(await chat.maySend())) return
-  const mine = before.then(() => sendAll(files, chat, sent))
+  const mine = before.then(() => sendAll(others, chat, composer.sent))
   before = mine.catch(() => {})
+  if (photos.length) await openEditor(photos, chat, composer)
   await mine
 }
 
+/** What stands in the composer becomes the caption, unless it belongs to something that is being passed on. */
+async function openEditor(photos: readonly File[], { key }: Conversation, composer: Composer): Promise<void> {
+  const draft = armedForward() ? '' : composer.text()
+  await editPhotos!(photos, {
+    to: key, draft,
+    sent() {
+      if (draft && composer.text() === draft) composer.clear()
+      composer.sent()
+    },
+  })
+}
+
 async function sendAll(files: readonly File[], chat: Conversation, sent: () => void): Promise<void> {
-  const photos = editPhotos ? files.filter(({ type }) => type.startsWith('image/')) : []
-  for (const photo of photos.length ? await editPhotos!(photos, chat) : []) await hand(photo, chat, sent)
   for (const file of files) {
-    if (photos.includes(file)) continue
     const prepared = await prepareFile(file)
     if (prepared === 'unreadable') toast(t('sys.fileUnreadable'))
     else if ('msg' in prepared) toast(prepared.msg)

@@ -1,0 +1,112 @@
+/**
+ * From the press to the chat: every photo is made and proven clean before the first leaves, and the editor stays open until
+ * each lies on this device. Whatever fails, what was not handed over is still there.
+ */
+import { messageOf } from '../../base/errors.ts'
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { conversation, type PreparedFile } from '../../chats/index.ts'
+import { el } from '../../kit/index.view.ts'
+import {
+  canvasTampered, imgDimsFromHeader, pe, PE_CAPTION_MAX, PE_Q, PE_WORK_LONG, peBake, peDecode, peEdited, peErr, PeError, peMakeFile, peRelease,
+  peStripForFile, type ContextKind, type PePhoto, type PeState,
+} from '../../media/index.ts'
+import { anyReady } from '../../net/index.ts'
+import { conversationKind, type ConversationKind } from '../../state/keys.ts'
+import { state } from '../../state/state.ts'
+import type { ConversationKey } from '../../state/types.ts'
+import { amSecondary } from '../../vault/index.ts'
+import { changed, current, screen } from './screen.ts'
+import { select } from './strip.view.ts'
+import { finishTool } from './tools.view.ts'
+
+export const KINDS: Record<ConversationKind, ContextKind> = { notes: 'saved', person: '1:1', group: 'group', channel: 'channel' }
+
+/** The key of the words that say why nothing can leave now. */
+function refusal(to: ConversationKey): string | undefined {
+  const kind = conversationKind(to)
+  if (amSecondary()) return 'tab.readonly'
+  if (state.migrated && kind !== 'notes') return 'sys.migratedSend'
+  if (!conversation(to)?.sendFile) return 'pe.targetGone'
+  return (kind === 'person' || kind === 'group') && !anyReady('anonCh') ? 'pe.noLink' : undefined
+}
+
+/** True once all of it is on its way. */
+export async function send(asFile = false): Promise<boolean> {
+  if (!pe || pe.busy || !pe.photos.length) return false
+  const session = pe
+  finishTool()
+  const to = session.ctx.key
+  const why = refusal(to)
+  if (why) return refuse(session, t(why))
+  Object.assign(session, { busy: true, hdNoticed: false, rawNoticed: false, busyI: 0, busyN: session.photos.length })
+  const files: PreparedFile[] = []
+  for (const [i, p] of session.photos.entries()) {
+    session.busyI = i + 1
+    changed.emit()
+    try {
+      files.push(await prepare(session, p, asFile && !session.photos.some(peEdited), i))
+    } catch (error) {
+      if (pe !== session) return false
+      refuse(session, wordsFor(error, p, i))
+      select(i)
+      return false
+    }
+    if (pe !== session) return false
+  }
+  return handOver(session, to, files)
+}
+
+function refuse(session: PeState, why: string): false {
+  session.busy = false
+  changed.emit()
+  toast(why)
+  return false
+}
+
+function wordsFor(error: unknown, { name }: PePhoto, i: number): string {
+  const code = error instanceof PeError ? error.code : 'bakeFail'
+  if (code === 'bakeFail') console.warn('Zelna: a photo was not prepared:', messageOf(error))
+  return t(`pe.${code}`, { name, i: i + 1 })
+}
+
+async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: number): Promise<PreparedFile> {
+  if (p === current() && screen.loading) await screen.loading
+  try {
+    if (!p.W) await peDecode(p, PE_WORK_LONG)
+    // Where the browser gives back other pixels than were drawn, only the photo's own can leave.
+    const source = asFile || canvasTampered() ? await peStripForFile(p, session.ctx.kind, session) : undefined
+    const { bytes, kind } = source ?? {
+      bytes: await peBake(p, PE_Q[asFile ? 'hd' : session.quality], session.ctx.kind, session), kind: 'jpeg' as const,
+    }
+    const size = imgDimsFromHeader(bytes)
+    if (!size) throw peErr('bakeFail')
+    const file = peMakeFile(bytes, kind, i)
+    return { bytes: file, name: file.name, mime: file.type, w: size.w, h: size.h, own: true }
+  } finally {
+    if (p !== current()) peRelease(p)
+  }
+}
+
+/** Preparing takes seconds, in which another tab may have begun to write, or the chat have gone: hence asked anew each time. */
+async function handOver(session: PeState, to: ConversationKey, files: readonly PreparedFile[]): Promise<boolean> {
+  const batch = screen.batch!
+  const caption = el<HTMLTextAreaElement>('peCaption')!.value.trim().slice(0, PE_CAPTION_MAX)
+  const photos = [...session.photos]
+  const why = refusal(to)
+  if (why) return refuse(session, t(why))
+  if (caption) await conversation(to)?.send?.({ text: caption, beside: true, taken() {} })
+  for (const [i, file] of files.entries()) {
+    const lost = refusal(to)
+    if (lost && lost !== 'pe.noLink') {
+      // What has left must not leave again with the next press.
+      Object.assign(session, { photos: photos.slice(i), cur: 0, caption: '' })
+      el<HTMLTextAreaElement>('peCaption')!.value = ''
+      return refuse(session, t(lost))
+    }
+    // False: it stays in the chat as a failed message that can be sent again.
+    await conversation(to)!.sendFile!(file)
+  }
+  batch.sent()
+  return true
+}

@@ -1,0 +1,86 @@
+/** A photo on its way to a friend: what was made unreadable stays so, and nothing leaves before the press. */
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { acquaint, bubble, PATIENCE_MS } from './steps.ts'
+import { openWorld, PHONE, type World } from './world.ts'
+
+let world: World
+let anna: Page
+let bert: Page
+beforeAll(async () => {
+  world = await openWorld()
+  const people = await Promise.all([world.person('anna', { size: PHONE }), world.person('bert')])
+  ;[anna, bert] = people.map(({ page }) => page) as [Page, Page]
+  await acquaint(anna, bert)
+})
+afterAll(() => world?.end())
+
+/** Stripes as fine as letters all over. */
+const striped = async (page: Page): Promise<{ name: string; mimeType: string; buffer: Buffer }> => {
+  const data = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 1200, height: 900 })
+    const pen = canvas.getContext('2d')!
+    for (let x = 0; x < 1200; x += 8) {
+      pen.fillStyle = x % 16 ? '#fff' : '#000'
+      pen.fillRect(x, 0, 8, 900)
+    }
+    return canvas.toDataURL('image/jpeg', 0.95).split(',')[1]!
+  })
+  return { name: 'IMG_20260704.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(data, 'base64') }
+}
+
+/** The photo lies in the middle of the stage. */
+async function stroke(page: Page, from: number, to: number): Promise<void> {
+  const { x, y, width, height } = (await page.locator('#peStage').boundingBox())!
+  const at = (share: number) => [x + width * share, y + height * 0.42] as const
+  await page.mouse.move(...at(from))
+  await page.mouse.down()
+  await page.mouse.move(...at(to), { steps: 8 })
+  await page.mouse.up()
+}
+
+/** How far the brightness of a picture's pixels differs in a spot around a point. */
+const contrast = (page: Page, selector: string, x: number, y: number): Promise<number> =>
+  page.locator(selector).last().evaluate((img: HTMLImageElement, [atX, atY]) => {
+    const { naturalWidth: width, naturalHeight: height } = img
+    const pen = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')!
+    pen.drawImage(img, 0, 0)
+    const { data } = pen.getImageData(width * atX - 10, height * atY - 2, 20, 4)
+    const greens = [...data].filter((_, i) => i % 4 === 1)
+    return Math.max(...greens) - Math.min(...greens)
+  }, [x, y] as const)
+
+test('a face that was made unreadable arrives so, under the caption, and the rest as it was', async () => {
+  await anna.fill('#text', 'Guess who')
+  await anna.setInputFiles('#fileInput', await striped(anna))
+  await anna.click('[data-tool=mask]')
+  await anna.getByRole('radio').nth(3).click()
+  await stroke(anna, 0.3, 0.7)
+  await anna.locator('#peUndo:enabled').waitFor()
+  await anna.click('#peSend')
+  await anna.locator('#peHouse').waitFor({ state: 'detached' })
+  expect(await anna.inputValue('#text')).toBe('')
+
+  await bubble(bert, 'Guess who').waitFor()
+  await bert.locator('#log .msg.them .fcard button').click()
+  await bert.locator('#log .fimg[src]').waitFor()
+  await expect.poll(() => contrast(bert, '#log .fimg', 0.5, 0.05)).toBeGreaterThan(200)
+  expect(await bert.locator('#log .fimg').getAttribute('alt')).toBe('photo.jpg')
+  const middle = await anna.locator('#log .fimg').last().evaluate(() => 0.5)
+  expect(await contrast(bert, '#log .fimg', 0.5, middle)).toBeLessThan(16)
+}, 3 * PATIENCE_MS)
+
+test('who thinks better of it leaves no trace, and keeps what stood in the composer', async () => {
+  const before = await anna.locator('#log .msg').count()
+  await anna.fill('#text', 'Later')
+  await anna.setInputFiles('#fileInput', await striped(anna))
+  await anna.click('[data-tool=draw]')
+  await stroke(anna, 0.3, 0.7)
+  await anna.locator('#peUndo:enabled').waitFor()
+  // The tool, then the question.
+  await anna.keyboard.press('Escape')
+  await anna.keyboard.press('Escape')
+  await anna.click('#peDiscardYes')
+  await anna.locator('#peHouse').waitFor({ state: 'detached' })
+  expect([await anna.inputValue('#text'), await anna.locator('#log .msg').count()]).toEqual(['Later', before])
+})
