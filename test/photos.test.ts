@@ -39,16 +39,18 @@ async function stroke(page: Page, from: number, to: number): Promise<void> {
   await page.mouse.up()
 }
 
-/** How far the brightness of a picture's pixels differs in a spot around a point. */
-const contrast = (page: Page, selector: string, x: number, y: number): Promise<number> =>
-  page.locator(selector).last().evaluate((img: HTMLImageElement, [atX, atY]) => {
+/** Of all spots one above the other: how far the brightness of pixels differs at least, and at most. */
+const contrast = (page: Page, x: number): Promise<{ least: number; most: number }> =>
+  page.locator('#log .fimg').evaluate((img: HTMLImageElement, share) => {
     const { naturalWidth: width, naturalHeight: height } = img
     const pen = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')!
     pen.drawImage(img, 0, 0)
-    const { data } = pen.getImageData(width * atX - 10, height * atY - 2, 20, 4)
-    const greens = [...data].filter((_, i) => i % 4 === 1)
-    return Math.max(...greens) - Math.min(...greens)
-  }, [x, y] as const)
+    const spots = Array.from({ length: Math.floor(height / 4) }, (_, row) => {
+      const greens = [...pen.getImageData(width * share, row * 4, 20, 4).data].filter((_value, i) => i % 4 === 1)
+      return Math.max(...greens) - Math.min(...greens)
+    })
+    return { least: Math.min(...spots), most: Math.max(...spots) }
+  }, x)
 
 test('a face that was made unreadable arrives so, under the caption, and the rest as it was', async () => {
   await anna.fill('#text', 'Guess who')
@@ -64,10 +66,9 @@ test('a face that was made unreadable arrives so, under the caption, and the res
   await bubble(bert, 'Guess who').waitFor()
   await bert.locator('#log .msg.them .fcard button').click()
   await bert.locator('#log .fimg[src]').waitFor()
-  await expect.poll(() => contrast(bert, '#log .fimg', 0.5, 0.05)).toBeGreaterThan(200)
+  await expect.poll(async () => (await contrast(bert, 0.02)).least).toBeGreaterThan(200)
+  expect((await contrast(bert, 0.5)).least).toBeLessThan(16)
   expect(await bert.locator('#log .fimg').getAttribute('alt')).toBe('photo.jpg')
-  const middle = await anna.locator('#log .fimg').last().evaluate(() => 0.5)
-  expect(await contrast(bert, '#log .fimg', 0.5, middle)).toBeLessThan(16)
 }, 3 * PATIENCE_MS)
 
 test('who thinks better of it leaves no trace, and keeps what stood in the composer', async () => {

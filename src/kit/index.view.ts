@@ -17,7 +17,7 @@ export { pageFiles } from './page-files.view.ts'
 export { plugPainters, type Painters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
 export { hasTouch, isNarrow, isStill, onIos, onLayoutChange } from './screen.view.ts'
-export { closeModal, openModal } from './sheets.view.ts'
+export { closeModal, holdTab, openModal } from './sheets.view.ts'
 export { onSwipe, wireSheetSwipe, type SwipeOptions } from './swipe.view.ts'
 export {
   FS_DETENT_KEYS, FS_DETENTS, fsDetentIndex, fsNow, fsPreview, fsSetUser, fsTotal, fsUser, type TextScaleChange,

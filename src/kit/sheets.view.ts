@@ -39,8 +39,8 @@ export function closeModal(which: string | HTMLElement): void {
   if (isFree && opener?.isConnected && !(opener.matches(TYPING) && hasTouch())) opener.focus({ preventScroll: true })
 }
 
-/** From the last control on to the first, and back. */
-function holdTab(event: KeyboardEvent): void {
+/** From the last control on to the first, and back: for any surface that covers the page. */
+export function holdTab(event: KeyboardEvent): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return
   const sheet = event.currentTarget as HTMLElement
   const stops = [...sheet.querySelectorAll<HTMLElement>(STOPS)].filter((stop) => stop.checkVisibility({ visibilityProperty: true }))

@@ -1,7 +1,7 @@
 /** Everything around the photo, drawn from the session: whatever changes, all of it is brought in step at once. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { fsNow, icon } from '../../kit/index.view.ts'
+import { fsNow, holdTab, icon } from '../../kit/index.view.ts'
 import {
   canRedo, canUndo, pe, PE_CAPTION_MAX, PE_COLOR_KEYS, PE_COLORS, PE_MAX_PHOTOS, PE_TEXT_MAX, peEdited, type PePhoto, type PeState, type Quality,
 } from '../../media/index.ts'
@@ -34,7 +34,7 @@ export function editor(deeds: Deeds): TemplateResult {
   const states = [s.busy && 'busy', screen.isStroking && 'stroking', screen.sheet && 'sheet', s.photos.length > 1 && 'many']
   return html`
     <div id="pe" class=${`pe ${states.filter(Boolean).join(' ')}`} data-look="dark" data-mode=${s.mode} role="dialog" aria-modal="true" tabindex="-1"
-      aria-label=${t('pe.title')} aria-busy=${s.busy ? 'true' : nothing}>
+      aria-label=${t('pe.title')} aria-busy=${s.busy ? 'true' : nothing} @keydown=${holdTab}>
       <div id="peStage" @pointerdown=${pointerDown} @pointermove=${pointerMove} @pointerup=${pointerUp} @pointercancel=${pointerUp}
         @dblclick=${doubleClick} @wheel=${eagerWheel} @contextmenu=${(event: Event) => event.preventDefault()}>
         ${layers.base}${layers.live}
@@ -80,7 +80,7 @@ const group = (label: string, ...buttons: unknown[]) => html`<div class="set" ro
 
 function tools(s: PeState): unknown {
   const { tool } = s
-  const widths = () => group(t('pe.width.thin'), ...(['thin', 'thick'] as const).map((width) =>
+  const widths = () => group(t('pe.width'), ...(['thin', 'thick'] as const).map((width) =>
     press(t(`pe.width.${width}`), sign(width), () => setWidth(width), { radio: true, on: tool.width === width })))
   switch (s.mode) {
     case 'preview': return (['crop', 'draw', 'mask', 'text'] as const).map((mode) => html`
@@ -109,7 +109,7 @@ function tools(s: PeState): unknown {
 }
 
 const dots = (chosen: number) => html`
-  <div class="dots" role="radiogroup">${PE_COLORS.map((color, i) => {
+  <div class="dots" role="radiogroup" aria-label=${t('pe.color')}>${PE_COLORS.map((color, i) => {
     const label = t(`pe.color.${PE_COLOR_KEYS[i]!}`)
     return html`<button type="button" role="radio" aria-checked=${String(i === chosen)} title=${label} aria-label=${label} style=${`--dot: ${color}`}
       @click=${() => setColor(i)}></button>`

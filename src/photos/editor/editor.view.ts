@@ -59,7 +59,7 @@ function dress(): void {
 }
 
 function draw(): void {
-  if (pe && house) render(editor({ send: (asFile) => void sendBatch(asFile), add: (files) => void add(files) }), house)
+  if (pe && house) render(editor({ send: (asFile) => void send(asFile), add: (files) => void add(files) }), house)
 }
 changed.on(draw)
 historyMoved.on((p) => {
@@ -68,10 +68,6 @@ historyMoved.on((p) => {
   draw()
   followEdits(p)
 })
-
-async function sendBatch(asFile: boolean): Promise<void> {
-  if (await send(asFile)) close()
-}
 
 async function add(files: readonly File[]): Promise<void> {
   const kinds = await Promise.all(files.map(isPhoto))

@@ -17,7 +17,7 @@ import { state } from '../../state/state.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { amSecondary } from '../../vault/index.ts'
 import { changed, current, screen } from './screen.ts'
-import { select } from './strip.view.ts'
+import { emptied, select } from './strip.view.ts'
 import { finishTool } from './tools.view.ts'
 
 export const KINDS: Record<ConversationKind, ContextKind> = { notes: 'saved', person: '1:1', group: 'group', channel: 'channel' }
@@ -54,7 +54,9 @@ export async function send(asFile = false): Promise<boolean> {
     }
     if (pe !== session) return false
   }
-  return handOver(session, to, files)
+  if (!(await handOver(session, to, files))) return false
+  emptied.close()
+  return true
 }
 
 function refuse(session: PeState, why: string): false {

@@ -12,7 +12,7 @@ import {
   peSeq, peThumbFrom, nextLoad, type PeErrorCode, type PePhoto, type PeState, type Surface,
 } from '../../media/index.ts'
 import { displayFor, freeDisplay, repaint } from './paint.view.ts'
-import { changed, current, screen } from './screen.ts'
+import { changed, current, opened, screen } from './screen.ts'
 import { fit } from './stage.view.ts'
 import { choose, finishTool } from './tools.view.ts'
 
@@ -27,7 +27,7 @@ export function addPhotos(files: readonly File[]): void {
   pe.photos.push(...taken.map(peNewPhoto))
   changed.emit()
   if (!hadStrip && pe.photos.length > 1) fit()
-  if (taken.length && !screen.loading) void load()
+  if (taken.length && !opened() && !screen.loading) void load()
   void makeTiles(pe)
 }
 

@@ -1,7 +1,7 @@
 /** The tools of the editor: what each begins, what it leaves behind as one step, and the way back. */
 import { el, isStill } from '../../kit/index.view.ts'
 import {
-  cropOf, pe, PE_COLORS, PE_TEXT_MAX, peClampCrop, peClampText, peL, pePush, peSameOps, redoStep, undoStep, type DrawTool, type PePhoto,
+  cropOf, pe, PE_COLORS, PE_Q, PE_TEXT_MAX, peClampCrop, peClampText, peL, pePixLayer, pePush, peSameOps, redoStep, undoStep, type DrawTool, type PePhoto,
   type StrokeWidth,
 } from '../../media/index.ts'
 import { paintNow, repaint } from './paint.view.ts'
@@ -28,6 +28,8 @@ function enter(mode: Mode, p: PePhoto | undefined): void {
   choose(-1)
   changed.emit()
   fit()
+  // Made from the whole photo: the first stroke must not wait for it.
+  if (mode === 'mask' && p) setTimeout(() => opened() === p && pePixLayer(p, PE_Q[pe!.quality]))
 }
 
 /** The frame, the turns or the text become one step; strokes are steps already. */
