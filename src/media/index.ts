@@ -40,7 +40,7 @@ export {
 export { peDrawAnnotations, peDrawArrow, peDrawText, peStrokePath } from './editor/marks.ts'
 export {
   freePicture, peClampCrop, peClampText, peCropIsFull, peEdited, peErr, PeError, peL, peLineW, peMimeFor, peNewPhoto, peRelease,
-  type EditOp, type PeErrorCode, type PePhoto, type Rect, type StrokeWidth,
+  type EditOp, type PeErrorCode, type PePhoto, type PixelLayer, type Rect, type StrokeWidth,
 } from './editor/photo.ts'
 export { peBuildMask, pePixelatePreview, pePixLayer } from './editor/pixelate.ts'
 export {

@@ -5,14 +5,14 @@
 import { messageOf } from '../../base/errors.ts'
 import { make } from '../../kit/index.view.ts'
 import {
-  avcFree, avcResample, contextOf, cropOf, pe, PE_Q, peBuildMask, peDrawAnnotations, peDrawArrow, peDrawText, peNormRect, pePixelatePreview,
-  pePixLayer, peStrokePath, surface, type Affine, type Context, type PePhoto, type Rect, type Surface,
+  avcFree, avcResample, contextOf, cropOf, pe, PE_Q, peDrawAnnotations, peDrawArrow, peDrawText, peNormRect, pePixLayer, peStrokePath,
+  surface, type Affine, type Context, type PePhoto, type PixelLayer, type Rect, type Surface,
 } from '../../media/index.ts'
 import { opened, screen, stageBox, viewMatrix, visible, type Gesture } from './screen.ts'
 import { liveText, textBox } from './text-place.ts'
 
-/** The lower and the upper layer, and two that are never shown. They outlive a session, their memory does not. */
-export const layers = { base: make('canvas'), live: make('canvas'), mask: make('canvas'), scratch: make('canvas') }
+/** They outlive a session, their memory does not. */
+export const layers = { base: make('canvas'), live: make('canvas') }
 const penOf = (canvas: HTMLCanvasElement): CanvasRenderingContext2D => canvas.getContext('2d')!
 
 let frame = 0
@@ -37,11 +37,7 @@ export function paintNow(): void {
 }
 
 export function sizeLayers(width: number, height: number): void {
-  for (const layer of Object.values(layers)) {
-    Object.assign(layer, { width, height })
-    // Asked for here, or the first to read its pixels would get one that draws slowly.
-    penOf(layer)
-  }
+  for (const layer of Object.values(layers)) Object.assign(layer, { width, height })
 }
 
 export function freeLayers(): void {
@@ -81,7 +77,7 @@ export const displayFor = (p: PePhoto) => (display?.from === p.W && display?.fro
 export function freeDisplay(): void {
   avcFree(display?.canvas)
   avcFree(flat?.canvas)
-  display = flat = undefined
+  display = flat = blocks = undefined
 }
 
 function paintBase(): void {
@@ -99,7 +95,7 @@ function paintBase(): void {
   if (isQuick && pe!.mode !== 'crop' && p.ops.length && from.canvas.width * from.canvas.height <= FLAT_MAX) {
     g.setTransform(M[0] / from.k, M[1] / from.k, M[2] / from.k, M[3] / from.k, M[4], M[5])
     g.drawImage(flatOf(p, from), 0, 0)
-  } else drawAll(g, p, M, from, visible(p), [layers.mask, layers.scratch])
+  } else drawAll(g, p, M, from, visible(p))
   g.resetTransform()
 }
 
@@ -115,21 +111,32 @@ function flatOf(p: PePhoto, from: { canvas: Surface | ImageBitmap; k: number }):
 
 /** In the order of the sent picture: photo, what is unreadable, what is black, marks. */
 function drawAll(
-  g: Context, p: PePhoto, M: Affine, { canvas, k }: { canvas: Surface | ImageBitmap; k: number }, seen: Rect, spare?: [mask: Surface, scratch: Surface],
+  g: Context, p: PePhoto, M: Affine, { canvas, k }: { canvas: Surface | ImageBitmap; k: number }, seen: Rect,
 ): void {
   g.setTransform(M[0] / k, M[1] / k, M[2] / k, M[3] / k, M[4], M[5])
   const part = [seen.x * k, seen.y * k, seen.w * k, seen.h * k] as const
   g.drawImage(canvas, ...part, ...part)
   g.resetTransform()
-  if (p.ops.some(({ t }) => t === 'pix')) {
-    const mask = peBuildMask(p.ops, M, g.canvas.width, g.canvas.height, spare?.[0])
-    pePixelatePreview(g, p, M, mask, pePixLayer(p, PE_Q[pe!.quality]), spare?.[1])
-    if (!spare) avcFree(mask)
-  }
   g.setTransform(...M)
+  for (const op of p.ops) if (op.t === 'pix') drawUnreadable(g, p, op)
   g.fillStyle = '#000'
   for (const op of p.ops) if (op.t === 'fill') g.fillRect(op.x, op.y, op.w, op.h)
   peDrawAnnotations(g, screen.baseText < 0 ? p.ops : p.ops.filter((_, i) => i !== screen.baseText), M)
+}
+
+let blocks: { from: PixelLayer; pattern: CanvasPattern } | undefined
+
+/** The stroke is painted with the blocks themselves: no mask of the stage's size for every frame. */
+function drawUnreadable(g: Context, p: PePhoto, { pts, w, rect }: { pts?: readonly number[]; w?: number; rect?: Rect }): void {
+  const layer = pePixLayer(p, PE_Q[pe!.quality])
+  if (blocks?.from !== layer) blocks = { from: layer, pattern: g.createPattern(layer.canvas, 'no-repeat')! }
+  const { x, y } = cropOf(p)
+  blocks.pattern.setTransform({ a: layer.cw, d: layer.cw, e: x, f: y })
+  g.save()
+  Object.assign(g, { lineCap: 'round', lineJoin: 'round', imageSmoothingEnabled: false, fillStyle: blocks.pattern, strokeStyle: blocks.pattern })
+  if (rect) g.fillRect(rect.x, rect.y, rect.w, rect.h)
+  else if (pts && w) peStrokePath(g, pts, w)
+  g.restore()
 }
 
 // ── The gesture in progress ──────────────────────────────────────────────────────────────────────────────────────
@@ -157,10 +164,10 @@ function paintLive(): void {
 }
 
 function drawGesture(g: CanvasRenderingContext2D, p: PePhoto, M: Affine, live: Gesture): void {
-  if (live.kind === 'stroke' && live.t === 'pix') return drawUnreadable(g, p, M, live)
   g.setTransform(...M)
   Object.assign(g, { lineCap: 'round', lineJoin: 'round' })
-  if (live.kind === 'stroke') {
+  if (live.kind === 'stroke' && live.t === 'pix') drawUnreadable(g, p, live)
+  else if (live.kind === 'stroke') {
     g.strokeStyle = live.c
     g.globalAlpha = live.t === 'marker' ? 0.5 : 1
     peStrokePath(g, live.pts, live.w)
@@ -173,12 +180,6 @@ function drawGesture(g: CanvasRenderingContext2D, p: PePhoto, M: Affine, live: G
   }
   g.globalAlpha = 1
   g.resetTransform()
-}
-
-/** The real blocks, under the finger. */
-function drawUnreadable(g: CanvasRenderingContext2D, p: PePhoto, M: Affine, { pts, w }: { pts: number[]; w: number }): void {
-  const mask = peBuildMask([{ t: 'pix', pts, w }], M, layers.mask.width, layers.mask.height, layers.mask)
-  pePixelatePreview(g, p, M, mask, pePixLayer(p, PE_Q[pe!.quality]), layers.scratch)
 }
 
 function drawFrame(g: CanvasRenderingContext2D, M: Affine, frameRect: Rect): void {
