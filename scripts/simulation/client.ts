@@ -9,6 +9,10 @@ import { waits } from '../../src/base/time.ts'
 import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
+  groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupWipe, handleGroupFrame,
+  joinGroups, retryGroupMessage, sendGroupText,
+} from '../../src/groups/index.ts'
+import {
   broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, noOwnerYet, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, sendTo,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
@@ -66,8 +70,9 @@ export async function start(around: Surroundings) {
   })
   joinMessaging()
   joinFiles()
-  const nobody = noOwnerYet('GROUP')
-  plugHandlers({ FILE: onFileFrame, GROUP: nobody, CHANNEL: nobody, CALL: nobody, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody })
+  joinGroups()
+  const nobody = noOwnerYet('CHANNEL')
+  plugHandlers({ FILE: onFileFrame, GROUP: handleGroupFrame, CHANNEL: nobody, CALL: nobody, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
   plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes })
@@ -165,6 +170,11 @@ export async function start(around: Surroundings) {
     stored: async () => {
       await gcFiles()
       return (await idbKeysPrefix(''))!
+    },
+    groups: {
+      accept: groupAccept, add: groupAdd, create: groupCreate, decline: groupDecline, leave: groupLeave, remove: groupRemove,
+      rename: groupRename, policy: groupSetPolicy, disband: groupWipe, retry: retryGroupMessage,
+      say: (id: string, text: string) => sendGroupText(id, text, null),
     },
     figures: messagingFigures,
     beacon: broadcastPresence,

@@ -1,6 +1,7 @@
 /**
  * Groups without a server: a chain that the creator signs, words that members sign for themselves, and a roster that everybody
  * derives from both. events.ts and overlays.ts are what is signed, chain.ts and kept.ts what is held, roster.ts what follows.
+ * operations.ts and talk.ts are what people do; duties.ts sees to it that members get to know, receiving.ts hears them.
  */
 export * from './layout.ts'
 export {
@@ -17,3 +18,14 @@ export {
   gMsgFrame, gOverlayFrames, gReadFrame, gReadMemb, gReadMessage, gSyncReqFrame, gTtlOf, GVER, peerSupportsGroup,
   type GroupFrame, type GroupMessage,
 } from './frames.ts'
+export {
+  deleteGroup, groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole,
+  groupWipe, type Refusal,
+} from './operations.ts'
+export {
+  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText, silenced, unreadGroups,
+} from './talk.ts'
+export { flushGroups } from './duties.ts'
+export { handleGroupFrame } from './receiving.ts'
+export { joinGroups } from './joints.ts'
+export { plugGroups, type GroupScreens } from './ports.ts'

@@ -16,6 +16,7 @@ export { fileUndeposited, findMsgAny } from './session/bubbles.ts'
 export { isMid, newMid } from './session/mids.ts'
 
 // Replies
+export { msgDelHash } from './payload/retract.ts'
 export { cancelReply, quotedAuthor, replyChanged, replyTarget, startReply, wrapReply, type ReplyTarget } from './sending/reply-target.ts'
 export { readReply, wrapReplyBytes } from './payload/reply.ts'
 
@@ -26,7 +27,7 @@ export { statusChanged } from './status.ts'
 
 // Frames, for features that send over the pairwise session
 export { withSendLock } from './session/lock.ts'
-export { flushAllFrames, sealBatch, sendFrame, type FrameTags } from './sending/frames.ts'
+export { flushAllFrames, sealBatch, sealWhenFree, sendControl, sendFrame, type FrameTags } from './sending/frames.ts'
 export { pskFor, pskWrapOn, wireOut, wireOutCtl, wireOutMsg, wirePlain } from './payload/layer.ts'
 export {
   AVATAR, BELL, CALL, CAP_AVATAR, CAP_BELL, CAP_CALL, CAP_DECOUPLE, CAP_GROUP, CAP_READ, CAP_SYNC, CHANNEL, CLEARCHAT, CTRL, FILE,
@@ -40,9 +41,10 @@ export { pskChanged, pskTagCheck } from './receiving/locked.ts'
 export { retryLocked } from './receiving/retry-locked.ts'
 
 // Sessions
+export { handingOver, maySeal } from './gates.ts'
 export { firstContactBundle, startSession, type FirstOutcome, type FoundBundle } from './sending/first-contact.ts'
 export { fcBackoffClear, learnRoute, pfDrop } from './session/cached-first.ts'
-export { established, retireSession, sidOf } from './session/identity.ts'
+export { established, holdFull, retireSession, sidOf } from './session/identity.ts'
 export { queueGroupInit } from './session/places.ts'
 export { resetCounters } from './session/reset.ts'
 export { purgePeerState } from './session/purge.ts'

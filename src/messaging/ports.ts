@@ -90,6 +90,8 @@ export interface Neighbours {
   // Groups
   /** A replaced session took the member's copies of these messages along before any relay had them for sure. */
   groupCopiesLost(member: PeerKey, messages: readonly (readonly [group: Hex, id: string])[]): void
+  /** Seals what members are still owed; part of every pass of the outbox. */
+  flushGroups(): void
 
   // Channels
   flushChannelOutboxes(): Promise<void>
@@ -125,6 +127,7 @@ const nobody: Neighbours = {
   fileMailInvisible() {},
   fileMarks: () => undefined,
   groupCopiesLost() {},
+  flushGroups() {},
   flushChannelOutboxes: async () => {},
   callSupported: () => false,
   call: () => undefined,

@@ -250,7 +250,7 @@ export interface OutFrame {
 /** Self-heal fields of a contact, in the order they are persisted in. */
 export const SH_KEYS = [
   'oe', 'sx', 'oEp', 'ackRet', 'rkAt', 'rkNext', 'rkPend', 'prB', 'lastIn', 'sync', 'pskT', 'peerPskT',
-  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ',
+  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU',
 ] as const
 
 export interface SelfHeal {
@@ -292,6 +292,8 @@ export interface SelfHeal {
   rlAt?: number
   /** Deposited control bodies without an acknowledgement: body, counter, session and time. */
   ctlU?: { p: Hex; n: number; s: Hex; t: number }[]
+  /** The same of copies of group messages: group and message, counter and session. */
+  gmU?: { gm: [group: Hex, id: string]; n: number; s: Hex }[]
   /** Frames that the peer reported missing on session `s`: ranges of first counter and length, and how many in all. */
   skS?: { s: Hex; r: [number, number][]; t: number }
   /** Two initiates crossed and the own one won: when a peer without `sync` is checked for having adopted it. */
@@ -475,6 +477,12 @@ export interface GroupRecord {
   recvCtr: Record<PeerKey, number[]>
   wiped?: true
   disappearTtl?: number
+  /** How many events of the chain each member has from here, or has shown to hold. Who is missing is owed none. */
+  told?: Record<PeerKey, number>
+  /** Frames that some members are still owed: who left, who was invited, what was taken back. */
+  words?: { frame: Hex; due: PeerKey[]; bell?: boolean }[]
+  /** When it ended on this device. It is in no list any more, and goes once the others have been told. */
+  over?: number
 }
 
 export interface ChannelRecord {

@@ -5,8 +5,9 @@
 import { hex } from '../../base/bytes.ts'
 import { DAY_MS, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { Hex, Message, PeerKey } from '../../state/types.ts'
+import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
+import { neighbours } from '../ports.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { allMessages, eachMine, itemHit, repaintChat } from '../session/bubbles.ts'
 import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
@@ -85,11 +86,21 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
     s === sid && n >= 0 && !inBits(n) && (lost(n) || (missed && n < ack.n)))
   if (controls.length) c.ctlU = controls.filter((sent) => !vanished.includes(sent) && !(sent.s === sid && got(sent.n)))
   for (const { p } of vanished) requeueControl(peer, p)
+  copiesAcked(peer, c, sid, got, (n) => !inBits(n) && (lost(n) || (missed && n < ack.n)))
   if (again.length) {
     requeueMsgs(peer, again)
     flushOutboxSoon()
   }
   if (changed || again.length) repaintChat(peer)
+}
+
+/** A group's messages are one frame for each member: the group hears which of this member's never came. */
+function copiesAcked(peer: PeerKey, c: Contact, sid: Hex, got: (n: number) => boolean, isLost: (n: number) => boolean): void {
+  const copies = c.gmU
+  if (!copies?.length) return
+  const gone = copies.filter(({ s, n }) => s === sid && isLost(n))
+  c.gmU = copies.filter((copy) => !gone.includes(copy) && !(copy.s === sid && got(copy.n)))
+  if (gone.length) neighbours.groupCopiesLost(peer, gone.map(({ gm }) => gm))
 }
 
 /** How many frames of the session a relay may have seen: the peer cannot know more, unless an older record was put back here. */

@@ -98,7 +98,7 @@ function sealFrameInner(key: PeerKey, payload: Uint8Array, tags: FrameTags = {})
     else if (tags.pr) frame.pr = 1
     else if (tags.cf) Object.assign(frame, { cf: tags.cf, n, t })
     else if (tags.cl) frame.cl = 1
-    else if (tags.gm) frame.gm = tags.gm
+    else if (tags.gm) Object.assign(frame, { gm: tags.gm, n })
     if (frame.k2) rememberRequest(frame, sealed.request)
 
     state.sessions[key] = sealed.session
@@ -186,10 +186,18 @@ async function admitLeaving(queue: OutFrame[]): Promise<boolean> {
 }
 
 function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void {
-  const { fm, rs, cf } = frame
+  const { fm, rs, cf, gm } = frame
   if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key, fm)
   if (rs) settleTextDeposit(key, rs)
   if (cf) keepControl(key, cf, frame.n!, frame.t!)
+  if (gm) keepCopy(key, gm, frame.n!)
+}
+
+const COPIES_MAX = 256
+/** Until the member confirms its copy, a replaced session may have taken it along. */
+function keepCopy(key: PeerKey, gm: [Hex, string], n: number): void {
+  const c = state.contacts[key]
+  if (c && (c.sync || sxHold(key))) c.gmU = [...(c.gmU ?? []), { gm, n, s: sidOf(key) ?? '' }].slice(-COPIES_MAX)
 }
 
 /** Until the peer confirms a control body, a replaced session sends it again. `n`: -1 rode the initiate itself. */
@@ -200,10 +208,13 @@ export function keepControl(key: PeerKey, p: Hex, n: number, t: number): void {
 }
 
 let flushing = false
+let sealedMeanwhile = false
 
-/** One pass over every peer's queue, a call's peer first. */
+/** One pass over every peer's queue, a call's peer first; and one more for what was sealed behind its back. */
 export async function flushAllFrames(): Promise<void> {
-  if (state.migrated || run._adopting || run.saveWedged || run._batchSealing || flushing || !anyReady('anonCh')) return
+  if (state.migrated || run._adopting || run.saveWedged || run._batchSealing || !anyReady('anonCh')) return
+  sealedMeanwhile = flushing
+  if (flushing) return
   flushing = true
   try {
     const peers = Object.keys(state.outFrames)
@@ -214,6 +225,7 @@ export async function flushAllFrames(): Promise<void> {
   } finally {
     flushing = false
   }
+  if (sealedMeanwhile) void flushAllFrames()
 }
 
 /** The longest piece of a batch: whoever types meanwhile sees each letter at once. */
@@ -259,6 +271,19 @@ export async function sealBatch(
     run._batchSealing--
   }
   return { saved, busy }
+}
+
+/** For a peer whom a batch passed by: waits for the lock, seals and saves. The frames leave with the next pass over the queues. */
+export function sealWhenFree(
+  tag: string, key: PeerKey, seal: (one: (payload: Uint8Array, tags?: FrameTags) => boolean) => void,
+): Promise<boolean> {
+  return withSendLock(key, () => inFlight(async () => {
+    if (handingOver() || run.saveWedged) return false
+    seal((payload, tags) => sealFrameInner(key, payload, tags))
+    const saved = await saveAhead(tag)
+    if (!saved) run.saveWedged = true
+    return saved
+  }))
 }
 
 /** A small frame that may be sent again on the next session: it is kept with its body until the peer confirms it. */

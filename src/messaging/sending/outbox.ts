@@ -116,6 +116,7 @@ export function flushOutboxSoon(): void {
 export async function flushOutbox(): Promise<void> {
   const away = (): boolean => amSecondary() || run._yieldPending || state.migrated || run._adopting
   if (away()) return
+  neighbours.flushGroups()
   await flushAllFrames()
   await neighbours.flushChannelOutboxes().catch(() => {})
   // Frames sealed earlier may drain while someone takes over; no new delivery starts.

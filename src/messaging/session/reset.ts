@@ -32,10 +32,12 @@ export function resetCounters(key: PeerKey): void {
  */
 function abandonFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
   const c = state.contacts[key]
-  const frames = state.outFrames[key]
-  if (!c || !frames?.length) return
-  const copies = frames.flatMap(({ gm }) => (gm ? [gm] : []))
+  const frames = state.outFrames[key] ?? []
+  if (!c) return
+  const copies = [...c.gmU ?? [], ...frames].flatMap(({ gm }) => (gm ? [gm] : []))
+  delete c.gmU
   if (copies.length) neighbours.groupCopiesLost(key, copies)
+  if (!frames.length) return
   let lost = false
   const files = new Set(frames.flatMap((frame) => frame.fm ?? []))
   for (const m of c.messages) {

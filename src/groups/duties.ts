@@ -1,0 +1,247 @@
+/**
+ * What members are still owed, and the one way in which it gets to them. There is no queue beside the record: it says who has
+ * which part of the chain (`told`), which words are due (`words`), and whom a message has not reached (`gFail`). So a page
+ * that closes in the middle goes on where it stopped, and nobody waits for the slowest member.
+ */
+import { hex, unhex } from '../base/bytes.ts'
+import { markDirty } from '../base/screens.ts'
+import { DAY_MS, isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
+import { anyReady } from '../net/index.ts'
+import {
+  established, firstContactBundle, flushAllFrames, handingOver, holdFull, maySeal, queueGroupInit, sealBatch, sealWhenFree, startSession,
+  wirePlain, type FrameTags,
+} from '../messaging/index.ts'
+import { groupKey } from '../state/keys.ts'
+import { conversationGone, recordReplaced } from '../state/news.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
+import { save } from '../vault/index.ts'
+import { gMembFrames } from './frames.ts'
+import { dropStrangers, recipients } from './members.ts'
+import { messageFrame } from './wording.ts'
+
+interface Duty {
+  frame: Uint8Array
+  tags: FrameTags
+  /** The record notes it in the same breath, and is saved before the frame leaves. */
+  done(): void
+}
+
+const isOwedChain = ({ told, log }: GroupRecord, k: PeerKey): boolean => (told?.[k] ?? Infinity) < log.length
+const isOwedWords = ({ words }: GroupRecord, k: PeerKey): boolean => !!words?.some(({ due }) => due.includes(k))
+const isOwedMessages = ({ messages }: GroupRecord, k: PeerKey): boolean => messages.some((m) => m.pending && m.gFail?.includes(k))
+const isOwed = (g: GroupRecord, k: PeerKey): boolean => isOwedWords(g, k) || isOwedChain(g, k) || isOwedMessages(g, k)
+
+/** In the order in which the member has to read it: an invitation explains the chain, and the chain a message. */
+function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
+  const duties: Duty[] = []
+  for (const word of g.words ?? []) {
+    if (!word.due.includes(k)) continue
+    const tags = { cf: word.frame, ...(word.bell && { bell: true }) }
+    duties.push({ frame: unhex(word.frame), tags, done: () => void (word.due = word.due.filter((one) => one !== k)) })
+  }
+  if (isOwedChain(g, k)) {
+    let upTo = g.told![k]!
+    for (const frame of gMembFrames(g.id, g.log.slice(upTo).map(({ wire }) => wire))) {
+      const reached = (upTo += frame[19]!)
+      duties.push({ frame, tags: { gm: [g.id, ''] }, done: () => void (g.told![k] = reached) })
+    }
+  }
+  for (const m of g.messages) {
+    if (!m.pending || !m.gFail?.includes(k)) continue
+    const frame = messageFrame(g, m)
+    if (frame) duties.push({ frame, tags: { gm: [g.id, m.id], bell: true }, done: () => got(m, k) })
+  }
+  return duties
+}
+
+function got(m: Message, k: PeerKey): void {
+  m.gFail = m.gFail!.filter((one) => one !== k)
+}
+
+// ── Sessions ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Relays answered, and nothing leads to this member: their copies fail visibly, until somebody tries again. */
+const lost = new Map<PeerKey, number>()
+const LOST_MS = 10 * MINUTE_MS
+const starting = new Set<PeerKey>()
+const STARTS_AT_ONCE = 4
+conversationGone.on((key) => lost.delete(key))
+recordReplaced.on(() => lost.clear())
+export const tryAgain = (): void => lost.clear()
+
+/** No way leads to them, and waiting finds none. */
+function isGone(k: PeerKey): boolean {
+  const c = state.contacts[k]
+  return !c || !!c.blocked || (!established(k) && (!c.q || !!c.dhHold))
+}
+function isOutOfReach(k: PeerKey): boolean {
+  if (isGone(k)) return true
+  if (established(k)) return holdFull(k)
+  const at = lost.get(k)
+  return at !== undefined && !isDue(at + span(LOST_MS), span(LOST_MS))
+}
+
+/** The first frame to a member rides the start of the session; everything else follows on it. */
+async function start(k: PeerKey): Promise<void> {
+  const c = state.contacts[k]
+  if (!c || starting.has(k) || starting.size >= STARTS_AT_ONCE || state.pendingFirst[k] || !anyReady('anonCh')) return
+  if (!c.cardBundle && !anyReady('idCh')) return
+  starting.add(k)
+  try {
+    const found = await firstContactBundle(c)
+    if (!found.bundle) {
+      if (found.reached) lost.set(k, now())
+      return
+    }
+    // They wrote first, or a text to them started one, while the bundle was fetched.
+    if (established(k) || state.pendingFirst[k] || state.contacts[k] !== c || handingOver() || !maySeal()) return
+    const g = Object.values(state.groups).find((one) => isOwed(one, k))
+    if (!g) return
+    // Whatever they held before, a message alone would say nothing to somebody new.
+    ;(g.told ??= {})[k] = 0
+    const [first] = dutiesTo(g, k)
+    const outcome = startSession(k, c, found.bundle, wirePlain(first!.frame), 'c:ginit', {})
+    if (established(k)) first!.done()
+    const { kind } = await outcome
+    if (kind === 'cached') queueGroupInit(k)
+    else if (kind !== 'landed') lost.set(k, now())
+  } catch (error) {
+    console.warn('Zelna: no session with a member:', error instanceof Error ? error.message : '')
+    lost.set(k, now())
+  } finally {
+    starting.delete(k)
+    save('group-start')
+    void flushGroups()
+  }
+}
+
+// ── The pass ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+let running = false
+let again = false
+const waiting = new Set<PeerKey>()
+
+/** Never fails, and costs nothing while nothing is owed. */
+export async function flushGroups(): Promise<void> {
+  again = running
+  if (running || !maySeal() || handingOver()) return
+  running = true
+  try {
+    await pass()
+  } catch (error) {
+    console.warn('Zelna: a group waits:', error instanceof Error ? error.message : '')
+  } finally {
+    running = false
+  }
+  if (again) void flushGroups()
+}
+
+async function pass(): Promise<void> {
+  const owed = new Set<PeerKey>()
+  for (const g of Object.values(state.groups)) {
+    const talks = g.words?.length || g.told || g.messages.some((m) => m.pending)
+    if (!talks) continue
+    for (const k of new Set([...recipients(g), ...(g.words ?? []).flatMap(({ due }) => due)])) if (isOwed(g, k)) owed.add(k)
+  }
+  const reachable = [...owed].filter((k) => !isOutOfReach(k))
+  const ready = reachable.filter((k) => established(k) && !waiting.has(k))
+  for (const k of reachable) if (!established(k)) void start(k)
+  if (ready.length) {
+    const { busy } = await sealBatch('group', ready, sealAll)
+    for (const k of busy) void sealLater(k)
+    void flushAllFrames()
+  }
+  settle()
+}
+
+function sealAll(k: PeerKey, one: (payload: Uint8Array, tags?: FrameTags) => boolean): void {
+  for (const g of Object.values(state.groups)) {
+    if (!isOwed(g, k)) continue
+    for (const { frame, tags, done } of dutiesTo(g, k)) {
+      if (holdFull(k) || !one(wirePlain(frame), tags)) return
+      done()
+    }
+  }
+}
+
+/** Something else goes to this member just now; the others have theirs already. */
+async function sealLater(k: PeerKey): Promise<void> {
+  if (waiting.has(k)) return
+  waiting.add(k)
+  try {
+    await sealWhenFree('group', k, (one) => sealAll(k, one))
+  } catch {
+    // The record still says what is owed.
+  } finally {
+    waiting.delete(k)
+  }
+  void flushAllFrames()
+  settle()
+}
+
+/** What nobody can be given now is said at the message, and whatever has ended goes. */
+function settle(): void {
+  let changed = false
+  for (const g of Object.values(state.groups)) {
+    for (const m of g.messages) {
+      if (!m.pending || !m.gFail) continue
+      const reached = recipients(g)
+      const missing = m.gFail.filter((k) => reached.includes(k))
+      if (missing.some((k) => !isOutOfReach(k))) continue
+      delete m.pending
+      delete m.failed
+      if (missing.length) m.gFail = missing
+      else delete m.gFail
+      if (missing.length && missing.length === reached.length) m.failed = true
+      changed = true
+    }
+    if (g.words) {
+      g.words = g.words.filter(({ due }) => due.some((k) => !isGone(k)))
+      if (!g.words.length) delete g.words
+    }
+    if (g.over && isToldOff(g)) {
+      delete state.groups[g.id]
+      conversationGone.emit(groupKey(g.id))
+      changed = true
+    }
+  }
+  dropStrangers()
+  if (!changed) return
+  save('group')
+  markDirty('chat', 'contacts')
+}
+
+const OVER_MS = 30 * DAY_MS
+const isToldOff = (g: GroupRecord): boolean =>
+  since(g.over!) > span(OVER_MS) || !recipients(g).some((k) => isOwed(g, k) && !isGone(k))
+
+// ── What becomes due ─────────────────────────────────────────────────────────────────────────────────────────────
+
+/** They get the chain from its beginning, or what came after the part that they hold. */
+export function oweChain(g: GroupRecord, members: readonly PeerKey[], held = 0): void {
+  const told = (g.told ??= {})
+  for (const k of members) told[k] ??= held
+}
+
+/** `bell`: it may ring their phones. */
+export function oweWord(g: GroupRecord, frame: Uint8Array, due: PeerKey[], bell = false): void {
+  if (due.length) (g.words ??= []).push({ frame: hex(frame), due, ...(bell && { bell }) })
+}
+
+/** A replaced session took these along. Members show a message once, however often it comes. */
+export function groupCopiesLost(member: PeerKey, copies: readonly (readonly [group: Hex, id: string])[]): void {
+  for (const [gid, id] of copies) {
+    const g = state.groups[gid]
+    if (!g) continue
+    if (!id) {
+      ;(g.told ??= {})[member] = 0
+      continue
+    }
+    const m = g.messages.find((one) => one.id === id)
+    if (!m || m.gFail?.includes(member)) continue
+    m.gFail = [...m.gFail ?? [], member]
+    m.pending = true
+  }
+  setTimeout(() => void flushGroups())
+}

@@ -1,0 +1,7 @@
+/** What the floors above ask of groups. Called once by `src/app`, before the record is loaded. */
+import { plugNeighbours } from '../messaging/index.ts'
+import { flushGroups, groupCopiesLost } from './duties.ts'
+
+export function joinGroups(): void {
+  plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost })
+}

@@ -1,0 +1,65 @@
+/**
+ * Members as contacts. Whoever is known from a group alone has a record too, so that the ordinary sessions reach them, and
+ * loses it with the last group that names them.
+ */
+import { dec, hex, unhex } from '../base/bytes.ts'
+import { purgePeerState } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import type { Contact, GroupRecord, PeerKey } from '../state/types.ts'
+import { isLegacyAutoName } from '../vault/index.ts'
+import { readAdd, readEvent } from './events.ts'
+import { peerSupportsGroup } from './frames.ts'
+import { cutName, OP_ADD } from './layout.ts'
+
+/** Everybody else in the group, as far as they may be written to. */
+export const recipients = ({ roster }: GroupRecord): PeerKey[] =>
+  roster.filter((k) => k !== state.myKey && !state.contacts[k]?.blocked && peerSupportsGroup(k))
+
+/** From what somebody signed when they added the member. */
+export function gBootstrapMember(payload: Uint8Array): void {
+  const added = readAdd(payload)
+  const k = added && hex(added.key)
+  if (!added || k === state.myKey) return
+  const { queue, bundle } = added
+  const said = cutName(dec(added.name))
+  const name = isLegacyAutoName(said, added.key) ? '' : said
+  const q = queue ? { id: hex(queue.id), token: hex(queue.token), pow: queue.pow } : null
+  const known = state.contacts[k!]
+  // Somebody whom the person knows keeps the address that they gave: no creator leads a first text elsewhere.
+  if (known && !known.groupOnly && !(known.unknown && !known.messages.length)) return
+  const c: Contact = (state.contacts[k!] = known ?? { sign: unhex(k!), dh: null, name, lastSeen: 0, unread: 0, messages: [] })
+  delete c.unknown
+  c.groupOnly = true
+  c.name ||= name
+  c.q ??= q
+  c.cardBundle ??= bundle ? hex(bundle) : null
+}
+
+/** Only for a group that this account is in: a made-up one must not write people into the record. */
+export function gBootstrapRoster({ roster, log, invited }: GroupRecord): void {
+  if (!roster.includes(state.myKey)) return
+  const added = log.flatMap(({ wire }) => {
+    const event = wire ? readEvent(unhex(wire)) : undefined
+    return event?.opcode === OP_ADD ? [event.payload] : []
+  })
+  for (const payload of [...added, ...Object.values(invited).map(({ payload }) => unhex(payload))]) {
+    if (roster.includes(hex(payload.subarray(0, 32)))) gBootstrapMember(payload)
+  }
+}
+
+const named = (k: PeerKey): boolean => Object.values(state.groups).some(({ roster }) => roster.includes(k))
+
+/** They are in no group here any more: nothing that is still queued reaches them. */
+export function dropStranger(k: PeerKey): void {
+  const c = state.contacts[k]
+  if (!c?.groupOnly || c.messages.length || named(k)) return
+  delete state.contacts[k]
+  purgePeerState(k)
+}
+
+/** Those for whom nothing is on its way: a group that ended may still have to tell them so. */
+export function dropStrangers(): void {
+  for (const [k, { groupOnly }] of Object.entries(state.contacts)) {
+    if (groupOnly && !state.outFrames[k]?.length && !state.pendingFirst[k] && !state.outbox.some(({ key }) => key === k)) dropStranger(k)
+  }
+}

@@ -1,0 +1,211 @@
+/** Who is in a group, and how it is governed. Each step stands in the record at once; members hear of it behind the person's back. */
+import { gConcat, hex, unhex } from '../base/bytes.ts'
+import { markDirty } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import { closeChat } from '../contacts/index.ts'
+import { established } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { gApply, gCapWiped, gEnsure } from './chain.ts'
+import { flushGroups, oweChain, oweWord } from './duties.ts'
+import { forgetEarly, replayEarly } from './early.ts'
+import { gBuildAddPayload, gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
+import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead } from './frames.ts'
+import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
+import {
+  cutName, G_LOG_MAX, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL,
+  ROLE_ADMIN,
+} from './layout.ts'
+import { dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
+import { gParseInvite, gParseLeave, gSignInvite, gSignLeave } from './overlays.ts'
+import { screens } from './ports.ts'
+import { gCanInvite, gRecomputeRoster } from './roster.ts'
+import { isOpenGroup } from './talk.ts'
+
+/** Why it was refused, in words for the person; nothing when it was done. */
+export type Refusal = string | undefined
+
+function changed(tag: string): void {
+  save(tag)
+  markDirty('chat', 'contacts')
+  void flushGroups()
+}
+const others = ({ roster }: GroupRecord): PeerKey[] => roster.filter((k) => k !== state.myKey)
+
+const readOnly = (): Refusal => (amSecondary() ? t('tab.readonly') : state.migrated ? t('grp.migrated') : undefined)
+
+/** What the creator says next. The last place in the chain is kept for its end. */
+function sayNext(g: GroupRecord, opcode: number, payload: Uint8Array): boolean {
+  if (payload.length > G_PAYLOAD_MAX || (opcode !== OP_WIPE && g.log.length >= G_LOG_MAX - 1)) return false
+  const { wire } = gSignEvent(unhex(g.id), opcode, g.headSeq + 1, unhex(g.headHash), payload)
+  return gApply(g, gParseEvent(wire)!) === 'applied'
+}
+
+export function groupCreate(name: string, members: readonly PeerKey[]): { id: Hex } | { err: string } {
+  const refusal = readOnly()
+  if (refusal) return { err: refusal }
+  const chosen = members.filter(gAddEligible)
+  if (1 + chosen.length > GROUP_MAX) return { err: t('grp.tooMany', { n: GROUP_MAX }) }
+  const { id, wire } = gSignGenesis(cutName(name || t('groupName.fallback')))
+  const g = gEnsure(id)
+  if (!g || gApply(g, gParseEvent(wire)!) !== 'applied') {
+    delete state.groups[id]
+    return { err: t('grp.createFail') }
+  }
+  g.myRole = 'creator'
+  for (const k of chosen) sayNext(g, OP_ADD, gBuildAddPayload(k))
+  oweChain(g, others(g))
+  changed('group-create')
+  return { id }
+}
+
+/** The creator adds through the chain, everybody else by an invitation of their own. */
+export function groupAdd(gid: Hex, k: PeerKey): Refusal {
+  const g = state.groups[gid]
+  const refusal = readOnly()
+  if (refusal) return refusal
+  if (!g?.creator || g.over) return t('grp.onlyCreatorAdd')
+  if (g.myRole !== 'creator' && (g.myRole !== 'member' || !gCanInvite(g, state.myKey))) return t('grp.notAllowedInvite')
+  if (g.roster.includes(k)) return t('grp.alreadyMember')
+  if (g.roster.length >= GROUP_MAX) return t('grp.limit', { n: GROUP_MAX })
+  if (!gAddEligible(k)) return t('grp.needFullCard')
+  const payload = gBuildAddPayload(k)
+  return g.myRole === 'creator' ? addToChain(g, k, payload) : invite(g, k, payload)
+}
+
+function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
+  if (!sayNext(g, OP_ADD, payload)) return t('grp.errApply')
+  oweChain(g, others(g))
+  g.told![k] = 0 // Whoever was here before may have kept nothing.
+  changed('group-add')
+  return undefined
+}
+
+function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
+  if (!mayInviteMore(g, state.myKey)) return t('grp.invitedMany')
+  const overlay = gSignInvite(unhex(g.id), g.headSeq, payload)
+  if (payload.length > G_PAYLOAD_MAX || !keepInvite(g, gParseInvite(overlay)!)) return t('grp.errApply')
+  gRecomputeRoster(g)
+  if (!g.roster.includes(k)) {
+    delete g.invited[k]
+    return t('grp.notAllowedInvite')
+  }
+  gBootstrapMember(payload)
+  const frame = gConcat(gFrameHead(G_INVITE, g.id), overlay)
+  oweWord(g, frame, [k], true)
+  oweWord(g, frame, others(g).filter((one) => one !== k && established(one)))
+  ;(g.told ??= {})[k] = 0
+  changed('group-invite')
+  return undefined
+}
+
+/** An invitation ends with the membership of who signed it: the creator vouches for those who came by it, or they would go too. */
+export function vouchFor(g: GroupRecord, inviter: PeerKey): void {
+  const brought = Object.entries(g.invited).filter(([k, { inviterHex }]) => inviterHex === inviter && g.roster.includes(k))
+  for (const [, { payload }] of brought) sayNext(g, OP_ADD, unhex(payload))
+  if (brought.length) oweChain(g, others(g))
+}
+
+/** They are not told. Who knows them from here alone drops what is still on its way to them. */
+export function groupRemove(gid: Hex, k: PeerKey): Refusal {
+  const g = state.groups[gid]
+  if (readOnly()) return readOnly()
+  if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreatorRemove')
+  if (k === g.creator || !g.roster.includes(k)) return undefined
+  vouchFor(g, k)
+  if (!sayNext(g, OP_REMOVE, unhex(k))) return t('grp.errApply')
+  delete g.told?.[k]
+  oweChain(g, others(g))
+  dropStranger(k)
+  changed('group-remove')
+  return undefined
+}
+
+function groupChainOp(gid: Hex, opcode: number, payload: Uint8Array): Refusal {
+  const g = state.groups[gid]
+  if (readOnly()) return readOnly()
+  if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreator')
+  if (!sayNext(g, opcode, payload)) return t('grp.errApply')
+  oweChain(g, others(g))
+  changed('group-change')
+  return undefined
+}
+
+export function groupRename(gid: Hex, name: string): Refusal {
+  return name.trim() ? groupChainOp(gid, OP_RENAME, nameBytes(name.trim())) : t('grp.emptyName')
+}
+export function groupSetRole(gid: Hex, k: PeerKey, admin: boolean): Refusal {
+  if (!state.groups[gid]?.roster.includes(k)) return t('grp.noMember')
+  return groupChainOp(gid, OP_ROLE, gConcat(unhex(k), Uint8Array.of(admin ? ROLE_ADMIN : 0)))
+}
+export const groupSetPolicy = (gid: Hex, mode: number): Refusal =>
+  groupChainOp(gid, OP_POLICY, Uint8Array.of(mode === POL_ALL ? POL_ALL : POL_ADMINS))
+
+// ── The end ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Ends it for everybody, also for members whom nobody here ever wrote to. */
+export function groupWipe(gid: Hex): Refusal {
+  const refusal = groupChainOp(gid, OP_WIPE, new Uint8Array())
+  if (refusal) return refusal
+  blacklist(gid)
+  deleteGroup(gid)
+  return undefined
+}
+
+export function blacklist(gid: Hex): void {
+  state.groupWiped[gid] = now()
+  gCapWiped()
+}
+
+export function groupLeave(gid: Hex): Refusal {
+  const g = state.groups[gid]
+  if (readOnly()) return readOnly()
+  if (!g || g.myRole === 'creator' || !g.roster.includes(state.myKey)) return undefined
+  const overlay = gSignLeave(unhex(gid), g.headSeq)
+  oweWord(g, gConcat(gFrameHead(G_LEAVE, gid), overlay), others(g).filter(established))
+  keepLeave(g, gParseLeave(overlay)!)
+  gRecomputeRoster(g)
+  deleteGroup(gid)
+  return undefined
+}
+
+/**
+ * Nothing of it is to be seen from now on. Its record stays, without a word that was said, until the members who must hear of
+ * the end have their frames.
+ */
+export function deleteGroup(gid: Hex): void {
+  const g = state.groups[gid]
+  if (!g) return
+  if (isOpenGroup(g)) closeChat()
+  g.messages.forEach(screens.forget)
+  Object.assign(g, { messages: [], unread: 0, myRole: null, over: now() })
+  forgetEarly(gid)
+  changed('group-end')
+}
+
+// ── An invitation ────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function groupAccept(gid: Hex): Refusal {
+  const g = state.groups[gid]
+  if (readOnly()) return readOnly()
+  if (g?.myRole !== 'invited' || !g.roster.includes(state.myKey)) return undefined
+  g.myRole = 'member'
+  gBootstrapRoster(g)
+  replayEarly(g)
+  changed('group-accept')
+  return undefined
+}
+
+/** Nobody is told. Another invitation may come. */
+export function groupDecline(gid: Hex): Refusal {
+  if (readOnly()) return readOnly()
+  const g = state.groups[gid]
+  if (!g) return undefined
+  if (isOpenGroup(g)) closeChat()
+  delete state.groups[gid]
+  forgetEarly(gid)
+  changed('group-decline')
+  return undefined
+}

@@ -1,0 +1,208 @@
+/**
+ * What members' sessions bring for groups. A frame changes the record without a wait, so that the next one finds all of it;
+ * whatever is to be passed on is noted as owed.
+ */
+import { gConcat, hex, readU64le } from '../base/bytes.ts'
+import { markDirty } from '../base/screens.ts'
+import { isDue, now } from '../base/time.ts'
+import { established, sendControl } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { save } from '../vault/index.ts'
+import { gApply, gEnsure, groupInvites } from './chain.ts'
+import { flushGroups, oweChain, oweWord } from './duties.ts'
+import { keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
+import { gParseEvent } from './events.ts'
+import {
+  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gOverlayFrames, gReadFrame, gReadMemb, gSyncReqFrame,
+  type GroupFrame,
+} from './frames.ts'
+import { keepInvite, keepLeave } from './kept.ts'
+import { dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
+import { blacklist, deleteGroup, vouchFor } from './operations.ts'
+import { gParseInvite, gParseLeave } from './overlays.ts'
+import { screens } from './ports.ts'
+import { foldChain, gRecomputeRoster } from './roster.ts'
+import { hearDelete, hearMessage, noteFork } from './talk.ts'
+
+const isIn = ({ roster }: GroupRecord): boolean => roster.includes(state.myKey)
+const hasJoined = (g: GroupRecord): boolean => isIn(g) && (g.myRole === 'member' || g.myRole === 'creator')
+
+export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
+  const frame = gReadFrame(data)
+  if (!frame) return
+  const { gtype, gid, body } = frame
+  if (gtype === G_MEMB || gtype === G_SYNCRESP) return hearChain(sender, frame)
+  const g = state.groups[gid]
+  const isMessage = gtype === G_MSG || gtype === G_MEDIA
+  if (!g?.creator || !isIn(g)) {
+    if (Object.hasOwn(state.groupWiped, gid)) return
+    if (isMessage) keepEarly(sender, frame)
+    else if (gtype === G_INVITE) hearEarlyInvite(g, sender, frame)
+    return
+  }
+  if (gtype === G_SYNCREQ) return answerSync(g, sender, readU64le(body))
+  if (g.myRole === 'invited') {
+    if (isMessage) keepEarly(sender, frame)
+    return
+  }
+  if (isMessage) return takeMessage(g, sender, frame)
+  if (gtype === G_DEL) return hearDelete(g, sender, body)
+  if (gtype === G_LEAVE) return hearLeave(g, sender, body)
+  if (gtype === G_INVITE) hearInvite(g, sender, body)
+}
+
+function takeMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
+  if (g.roster.includes(sender)) return hearMessage(g, sender, frame)
+  // After an absence the word of who they are may come behind their first message. Whoever was sent away stays unheard.
+  if (g.left[sender] || foldChain(g).removed.has(sender)) return
+  keepEarly(sender, frame)
+  askSync(g.id, sender, g.headSeq)
+}
+
+// ── The chain ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
+  const isNew = !state.groups[gid]
+  const g = gEnsure(gid)
+  if (!g) return
+  const before = g.log.length
+  let shown = 0
+  let fork = false
+  let gap = false
+  for (const wire of gReadMemb(body)) {
+    const event = gParseEvent(wire)
+    if (!event) continue
+    const outcome = gApply(g, event, true)
+    if (outcome === 'applied' || outcome === 'noop') shown = Math.max(shown, event.seq + 1)
+    fork ||= outcome === 'fork'
+    gap ||= outcome === 'buffer'
+  }
+  const advanced = g.log.length > before
+  if (advanced) gRecomputeRoster(g)
+  // Whoever shows events needs them from nobody.
+  if (g.told && sender in g.told) g.told[sender] = Math.max(g.told[sender]!, shown)
+  if (g.wiped) return endWith(g, sender, before, shown)
+  for (const early of g.creator ? takeEarlyInvites(gid) : []) hearInvite(g, early.sender, early.frame.body)
+  if (!isIn(g)) {
+    if (isNew) delete state.groups[gid]
+    else if (advanced) changed()
+    return
+  }
+  delete g.over // Added again before the others had heard of the end.
+  if (fork && !g.forkSeen) {
+    g.forkSeen = true
+    if (hasJoined(g)) noteFork(g)
+  }
+  if (!g.myRole && !askToJoin(g)) {
+    if (isNew) delete state.groups[gid]
+    return
+  }
+  if (advanced || isNew) {
+    if (hasJoined(g)) {
+      gBootstrapRoster(g)
+      passOn(g, sender, before, shown)
+    }
+    changed()
+  }
+  replayEarly(g)
+  if (gap && hasJoined(g)) askSync(gid, sender, g.headSeq)
+}
+
+function changed(): void {
+  save('group-heard')
+  markDirty('chat', 'contacts')
+  void flushGroups()
+}
+
+/** The others get what is new from whoever hears it first. */
+function passOn(g: GroupRecord, sender: PeerKey, before: number, shown: number): void {
+  oweChain(g, [sender], shown)
+  oweChain(g, g.roster.filter((k) => k !== state.myKey && k !== sender && established(k)), before)
+}
+
+function endWith(g: GroupRecord, sender: PeerKey, before: number, shown: number): void {
+  const joined = g.myRole === 'member' || g.myRole === 'creator'
+  blacklist(g.id)
+  if (joined) passOn(g, sender, before, shown)
+  else delete g.told
+  deleteGroup(g.id)
+}
+
+const INVITES_MAX = 32
+const INVITES_OF_ONE_MAX = 3
+
+/** Nobody is in a group without their consent. False: too many are asking already. */
+function askToJoin(g: GroupRecord): boolean {
+  if (g.creator === state.myKey) {
+    g.myRole = 'creator'
+    return true
+  }
+  const pending = groupInvites()
+  if (pending.length >= INVITES_MAX || pending.filter(({ creator }) => creator === g.creator).length >= INVITES_OF_ONE_MAX) return false
+  g.myRole = 'invited'
+  screens.invited(g)
+  return true
+}
+
+// ── Who left, and whom members bring in ──────────────────────────────────────────────────────────────────────────
+
+function passOnWord(g: GroupRecord, sender: PeerKey, gtype: number, body: Uint8Array): void {
+  oweWord(g, gConcat(gFrameHead(gtype, g.id), body), g.roster.filter((k) => k !== state.myKey && k !== sender && established(k)))
+  changed()
+}
+
+function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
+  const overlay = gParseLeave(body)
+  if (!overlay || !keepLeave(g, overlay)) return
+  if (g.myRole === 'creator') vouchFor(g, hex(overlay.leaver))
+  gRecomputeRoster(g)
+  dropStranger(hex(overlay.leaver))
+  passOnWord(g, sender, G_LEAVE, body)
+}
+
+function hearInvite(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
+  const overlay = gParseInvite(body)
+  if (!overlay || !keepInvite(g, overlay)) return
+  gRecomputeRoster(g)
+  if (hasJoined(g)) {
+    if (g.roster.includes(hex(overlay.payload.subarray(0, 32)))) gBootstrapMember(overlay.payload)
+    replayEarly(g)
+  }
+  if (hasJoined(g)) passOnWord(g, sender, G_INVITE, body)
+}
+
+function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: GroupFrame): void {
+  if (!g?.creator) {
+    keepEarly(sender, frame)
+    return askSync(frame.gid, sender, 0)
+  }
+  hearInvite(g, sender, frame.body)
+  if (!isIn(g)) return
+  delete g.over // Added again before the others had heard of the end.
+  if (!g.myRole && askToJoin(g)) changed()
+}
+
+// ── What is missing ──────────────────────────────────────────────────────────────────────────────────────────────
+
+const SYNC_MS = 8000
+const asked = new Map<Hex, number>()
+const answered = new Map<string, number>()
+
+function inTime(times: Map<string, number>, name: string): boolean {
+  if (!isDue((times.get(name) ?? -Infinity) + SYNC_MS, SYNC_MS)) return false
+  times.set(name, now())
+  return true
+}
+
+function askSync(gid: Hex, member: PeerKey, have: number): void {
+  if (inTime(asked, gid)) void sendControl(member, gSyncReqFrame(gid, have), false)
+}
+
+function answerSync(g: GroupRecord, member: PeerKey, have: number): void {
+  if (!g.roster.includes(member) || !inTime(answered, `${g.id}/${member}`)) return
+  // The event that they hold goes too: so there is an answer when nothing is new. Who holds nothing says 0.
+  ;(g.told ??= {})[member] = Math.min(have, g.headSeq)
+  for (const frame of gOverlayFrames(g)) oweWord(g, frame, [member])
+  changed()
+}

@@ -1,0 +1,187 @@
+/** What is said in a group: it stands in the record at the press, and members get it behind the person's back. */
+import { dec, hex, readU32le } from '../base/bytes.ts'
+import { markDirty, toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { mid, now } from '../base/time.ts'
+import { expiryFor, incoming, msgDelHash, readReply, secsForTtl } from '../messaging/index.ts'
+import { groupKey } from '../state/keys.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
+import { armSweep, nameOfKey } from '../store/index.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { groupInvites, myGroups } from './chain.ts'
+import { flushGroups, oweWord, tryAgain } from './duties.ts'
+import { gDelFrame, gReadMessage, type GroupFrame } from './frames.ts'
+import { takeCounter } from './kept.ts'
+import { recipients } from './members.ts'
+import { screens } from './ports.ts'
+import { sharedId, TEXT_UNITS } from './wording.ts'
+
+const LIVE_MAX = 500
+const LIVE_KEPT = 400
+/** A clock this far ahead is nobody's: it would end the order for all. */
+const CLOCK_LEAP = 1000
+/** Members forget which older counters they heard. */
+const REMEMBERED = 200
+
+export function capMessagesG(g: GroupRecord): void {
+  if (g.messages.length > LIVE_MAX) g.messages = g.messages.slice(-LIVE_KEPT)
+}
+
+const isIn = (g: GroupRecord | undefined): g is GroupRecord =>
+  !!g && !g.over && (g.myRole === 'member' || g.myRole === 'creator') && g.roster.includes(state.myKey)
+
+function repaint(): void {
+  markDirty('chat', 'contacts')
+}
+
+// ── Saying ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Why nothing can be said here now; nothing when it can. */
+export function silenced(g: GroupRecord | undefined): string | undefined {
+  if (amSecondary()) return t('tab.readonly')
+  if (state.migrated) return t('grp.migrated')
+  return isIn(g) ? undefined : t('grp.notIn')
+}
+
+/** Nothing, or why it was not taken: then the text is still the composer's. */
+export function sendGroupText(gid: Hex, typed: string, quote: Quote | null): string | undefined {
+  const g = state.groups[gid]
+  const text = typed.trim()
+  const refusal = silenced(g) ?? (text.length > TEXT_UNITS ? t('send.tooLong') : undefined)
+  if (refusal || !text) return refusal
+  say(g!, { text, ...(quote && { reply: quote }) })
+  return undefined
+}
+
+function say(g: GroupRecord, what: Partial<Message>): void {
+  const m: Message = { who: 'me', from: state.myKey, ts: now(), id: mid(), ...what }
+  number(g, m)
+  const timer = g.disappearTtl ?? 0
+  if (timer) {
+    Object.assign(m, { expiry: expiryFor(timer), ttlMs: secsForTtl(timer), gttl: timer })
+    armSweep(m.expiry)
+  }
+  owe(m, recipients(g))
+  g.messages.push(m)
+  capMessagesG(g)
+  save('group-say')
+  repaint()
+  void flushGroups()
+}
+
+function number(g: GroupRecord, m: Message): void {
+  m.lamport = ++g.lamport
+  m.ctr = ++g.sendCtr
+  m.mid = sharedId(state.myKey, m.ctr)
+}
+
+function owe(m: Message, members: PeerKey[]): void {
+  if (!members.length) return
+  m.pending = true
+  m.gFail = members
+}
+
+/** Again to whom it did not reach, under the number that it has: whoever got it after all shows it once. */
+export function retryGroupMessage(gid: Hex, m: Message): void {
+  const g = state.groups[gid]
+  if (silenced(g)) return
+  const members = recipients(g!).filter((k) => !m.gFail || m.gFail.includes(k))
+  if (m.failed && g!.sendCtr - (m.ctr ?? 0) > REMEMBERED) number(g!, m)
+  delete m.failed
+  delete m.gFail
+  owe(m, members)
+  tryAgain()
+  save('group-retry')
+  repaint()
+  void flushGroups()
+}
+
+// ── Hearing ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export function hearMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
+  const heard = gReadMessage(frame)
+  if (!heard || !takeCounter(g, sender, heard.ctr)) return
+  const { lamport, ctr, ttlCode, kind, content } = heard
+  if (lamport <= g.lamport + CLOCK_LEAP) g.lamport = Math.max(g.lamport, lamport)
+  const reply = kind ? readReply(content) : undefined
+  if (kind && !reply) return
+  const m: Message = {
+    who: 'them', from: sender, name: nameOfKey(sender), text: dec(reply?.inner ?? content).slice(0, TEXT_UNITS), ts: now(),
+    id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...(reply && { reply: reply.quote }),
+  }
+  const timers = [ttlCode, g.disappearTtl ?? 0].map(secsForTtl).filter(Boolean)
+  if (timers.length) {
+    m.ttlMs = Math.min(...timers)
+    m.expiry = now() + m.ttlMs
+    armSweep(m.expiry)
+  }
+  // One that had to go again stands where its author said it.
+  const at = g.messages.findIndex((other) => other.from === sender && other.ctr! > ctr)
+  g.messages.splice(at < 0 ? g.messages.length : at, 0, m)
+  capMessagesG(g)
+  incoming(sender, true)
+  if (!screens.onScreen(g)) {
+    g.unread++
+    screens.said(g, m)
+  }
+  save('group-hear')
+  repaint()
+}
+
+// ── Taking back ──────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Gives the message, or null when none has this id. */
+export function deleteSingleGroupMessage(g: GroupRecord | undefined, id: string): Message | null {
+  const at = g?.messages.findIndex((m) => m.id === id) ?? -1
+  if (!g || at < 0) return null
+  const m = g.messages.splice(at, 1)[0]!
+  screens.forget(m)
+  if (m.who === 'them' && g.unread > 0) g.unread--
+  save('group-delete')
+  repaint()
+  return m
+}
+
+/** The author and the creator may ask everybody to drop a message. */
+export const canTakeBackInGroup = (g: GroupRecord, m: Message): boolean =>
+  !!m.from && m.ctr !== undefined && (m.who === 'me' || g.myRole === 'creator')
+
+export function deleteGroupMessage(gid: Hex, id: string, forAll: boolean): void {
+  const g = state.groups[gid]
+  const m = deleteSingleGroupMessage(g, id)
+  if (!g || !m || !forAll || !canTakeBackInGroup(g, m) || silenced(g)) return
+  oweWord(g, gDelFrame(gid, m.from!, m.ctr!, msgDelHash(m)), recipients(g))
+  void flushGroups()
+}
+
+/** Author 32, counter 4, hash of the content 8. */
+export function hearDelete(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
+  const author = hex(body.subarray(0, 32))
+  if (sender !== author && sender !== g.creator) return
+  const ctr = readU32le(body, 32)
+  const m = g.messages.find((one) => one.from === author && one.ctr === ctr)
+  if (m && msgDelHash(m) === hex(body.subarray(36, 44))) deleteSingleGroupMessage(g, m.id)
+}
+
+/** On this device alone. */
+export function clearGroupChat(gid: Hex): void {
+  const g = state.groups[gid]
+  if (!g) return
+  g.messages.forEach(screens.forget)
+  g.messages = []
+  g.unread = 0
+  save('group-clear')
+  repaint()
+}
+
+/** Its creator signed two different events for one place: members may see different people in it. */
+export function noteFork(g: GroupRecord): void {
+  g.messages.push({ who: 'sys', text: t('grp.forkWarn'), ts: now(), id: mid() })
+  capMessagesG(g)
+  toast(t('grp.forkToast', { name: g.name }))
+}
+
+export const unreadGroups = (): number => myGroups().reduce((sum, { unread }) => sum + unread, groupInvites().length)
+
+export const isOpenGroup = (g: GroupRecord): boolean => state.selected === groupKey(g.id)

@@ -1,0 +1,18 @@
+/** A group message as a frame: the same for every member, and each time that it goes. */
+import { enc } from '../base/bytes.ts'
+import { wrapReplyBytes } from '../messaging/index.ts'
+import type { GroupRecord, Message, PeerKey } from '../state/types.ts'
+import { gMsgFrame, gTtlOf } from './frames.ts'
+
+/** UTF-16 units of a text. */
+export const TEXT_UNITS = 8192
+
+/** Nothing for one that has disappeared meanwhile. */
+export function messageFrame(g: GroupRecord, m: Message): Uint8Array | undefined {
+  const timer = gTtlOf(g, m)
+  if (timer < 0 || m.text === undefined || m.ctr === undefined) return undefined
+  return gMsgFrame(g, m.lamport!, m.ctr, timer, m.reply ? 1 : 0, wrapReplyBytes(enc(m.text), m.reply))
+}
+
+/** All members know a message by the same id, so that a quote leads to it on every device. */
+export const sharedId = (author: PeerKey, ctr: number): string => `${author.slice(0, 24)}.${ctr}`
