@@ -36,6 +36,8 @@ export interface Look {
   path?: string
   /** Keys of the device store, there before the first start. */
   stored?: Record<string, string>
+  /** A sound file that the microphone hears, over and over. */
+  microphone?: string
 }
 export const PHONE = { width: 390, height: 844 }
 
@@ -147,7 +149,10 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
   const stored = { zelna_test_dialogs: '1', zelna_test_onboard: '1', ...look.stored }
 
   async function watched(): Promise<Browser> {
-    const opened = await openChromium(profile, [`--accept-lang=${look.language ?? 'ru'}`])
+    const opened = await openChromium(profile, [
+      `--accept-lang=${look.language ?? 'ru'}`,
+      ...(look.microphone ? [`--use-file-for-fake-audio-capture=${look.microphone}`] : []),
+    ])
     const { context } = opened
     context.setDefaultTimeout(PATIENCE_MS)
     context.on('weberror', (error) => troubles.push(`error: ${error.error().message}`))

@@ -11,10 +11,11 @@ import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
-import { forgetFile, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
+import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
+import { joinVoice, voiceClipForget, voiceClipsClear, voiceForgetOrigin } from '../voice/index.ts'
 import { stampBirth } from './account.ts'
 import { joinChats } from './chats.ts'
 import { saveDraft } from './front.view.ts'
@@ -36,6 +37,7 @@ export function plugFloors(): void {
     pruneForQuota,
     handingOver: leaveDeposits,
     fileDropped: forgetFile,
+    originDropped: voiceForgetOrigin,
     status: sayTrouble,
     roleChanged(readOnly) {
       showRole(readOnly)
@@ -43,6 +45,8 @@ export function plugFloors(): void {
     },
   })
   plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures })
+  plugStore({ forgetFile: voiceClipForget, stopMedia: voiceClipsClear })
+  joinVoice()
   plugMedia(realMedia)
   plugNeighbours({ invite: inviteOf })
   joinAvatars()

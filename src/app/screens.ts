@@ -18,6 +18,7 @@ import {
   closePresenceMenu, closeTtlDial, closeViewer, plugPhotoEditor, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
   viewerOpen, wireChat, wireFrame,
 } from '../ui/index.view.ts'
+import { wireVoice } from '../voice/index.view.ts'
 import { watchFront } from './front.view.ts'
 import { guarded } from './guard.ts'
 
@@ -28,7 +29,7 @@ export async function wireScreens(): Promise<void> {
   plugNet({ status: statusPort })
   plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.
-  for (const wire of [refreshMyCard, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
+  for (const wire of [refreshMyCard, wireVoice, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
 const shown = (selector: string): boolean => document.querySelector(selector) !== null

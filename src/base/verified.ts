@@ -114,27 +114,30 @@ export function sriWorkerUrl(path: string): Promise<string> {
   return url
 }
 
-/** The core's compiled code, once it was verified: workers get it by message and fetch nothing. */
-export let _wasmMod: WebAssembly.Module | null = null
-
-/**
- * Compiles the crypto core from bytes under the digest that the page names, while they arrive. Nothing in development,
- * where the core brings its own copy.
- */
-export async function compileCore(): Promise<WebAssembly.Module | undefined> {
-  if (!sriEnforced()) return undefined
-  const path = page.preloaded('zelna_wasm_bg')
-  const integrity = path && dynSri(path)
-  if (!integrity) throw new Error('SRI: no integrity for the core')
+/** Compiles code from bytes under their digest, while they arrive. */
+export async function sriCode(path: string): Promise<WebAssembly.Module> {
+  const integrity = dynSri(path)
+  if (!integrity && sriEnforced()) throw new Error(`SRI: no integrity for ${path}`)
   // The digest goes with every fetch: engines bind no preload of this kind to one.
-  const get = () => fetch(path, { integrity })
+  const get = () => fetch(path, integrity ? { integrity } : {})
   try {
-    _wasmMod = await WebAssembly.compileStreaming(get())
+    return await WebAssembly.compileStreaming(get())
   } catch {
     // A server that names another type cannot be compiled from as it answers; the bytes are held to the same digest.
     const response = await get()
     if (!response.ok) throw new Error(`HTTP ${response.status} ${path}`)
-    _wasmMod = await WebAssembly.compile(await response.arrayBuffer())
+    return WebAssembly.compile(await response.arrayBuffer())
   }
+}
+
+/** The core's compiled code, once it was verified: workers get it by message and fetch nothing. */
+export let _wasmMod: WebAssembly.Module | null = null
+
+/** Nothing in development, where the core brings its own copy. */
+export async function compileCore(): Promise<WebAssembly.Module | undefined> {
+  if (!sriEnforced()) return undefined
+  const path = page.preloaded('zelna_wasm_bg')
+  if (!path || !dynSri(path)) throw new Error('SRI: no integrity for the core')
+  _wasmMod = await sriCode(path)
   return _wasmMod
 }

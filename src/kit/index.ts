@@ -5,3 +5,4 @@ export {
   SOUND_INCHAT_KEY, SOUND_KEY, SOUND_SENT_KEY, SOUND_VOL_KEY, soundPref, soundVol, VIB_KEY, vibOn, vibrateCall, vibrateMsg,
   vibrateTick,
 } from './cues.ts'
+export { micMsgKey, micReason, type MicReason } from './microphone.ts'

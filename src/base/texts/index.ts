@@ -16,6 +16,7 @@ import { people } from './people.ts'
 import { photos } from './photos.ts'
 import { settings } from './settings.ts'
 import { vault } from './vault.ts'
+import { voice } from './voice.ts'
 
 export const texts: TextTable = {
   ...common,
@@ -34,4 +35,5 @@ export const texts: TextTable = {
   ...photos,
   ...settings,
   ...vault,
+  ...voice,
 }

@@ -6,6 +6,7 @@ import { el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import { save } from '../../vault/index.ts'
+import { updateMiniPlayer } from '../../voice/index.view.ts'
 import { cardRead } from '../cards/cards.view.ts'
 import { hideSearchBar } from '../controls/pull.view.ts'
 import { onViewportFitted, refitViewport } from '../frame/viewport.view.ts'
@@ -17,6 +18,7 @@ import { renderBotStart } from './composer/bot-start.view.ts'
 import { composer, fitComposer, setComposer, syncPlaceholder, wireComposer } from './composer/composer.view.ts'
 import { closeTtlDial, updateSendArmed } from './composer/dial.view.ts'
 import { focusComposer } from './composer/focus.view.ts'
+import { syncComposerButtons } from './composer/record.view.ts'
 import { renderReplyBar } from './composer/reply-bar.view.ts'
 import { wireDeleting } from './deleting/sheets.view.ts'
 import { paintNoChat } from './empty.view.ts'
@@ -48,6 +50,7 @@ export function renderChat(): void {
     state.selected = null
     el('app')?.classList.remove('chatopen')
     paintNoChat()
+    updateMiniPlayer()
     return clearLog()
   }
   renderReplyBar()
@@ -57,6 +60,8 @@ export function renderChat(): void {
   renderBotStart(chat.contact)
   refreshEnc()
   if (wasHidden) fitComposer()
+  else syncComposerButtons()
+  updateMiniPlayer()
   syncFloat()
   renderLog(chat)
 }

@@ -2,11 +2,13 @@
 import { t } from '../../../base/text.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
 import { replyChanged } from '../../../messaging/index.ts'
+import { startVoiceRec } from '../../../voice/index.view.ts'
 import { syncFloat } from '../float.view.ts'
 import { startBot } from './bot-start.view.ts'
 import { sentCue } from './cue.view.ts'
 import { updateSendArmed, wireDial } from './dial.view.ts'
 import { lpEat } from './gesture-click.ts'
+import { recordsNow, syncComposerButtons, wireRecord } from './record.view.ts'
 import { renderReplyBar } from './reply-bar.view.ts'
 import { doSend, type Composer } from './send.ts'
 
@@ -27,15 +29,16 @@ export function setComposer(text: string): void {
 }
 
 /** After every change of the text, by hand or not. */
-function typed(): void {
+function typed(event?: Event): void {
   const area = field()
   if (!area) return
   area.style.height = ''
   if (area.offsetParent) area.style.height = `${Math.min(area.scrollHeight, MAX_HEIGHT * fsNow())}px`
   el('btnSend')?.classList.toggle('idle', !area.value.trim())
+  syncComposerButtons(!!event)
 }
 /** A hidden field has no height: whoever shows it measures again. */
-export const fitComposer = typed
+export const fitComposer = (): void => typed()
 
 async function send(): Promise<void> {
   const sending = doSend(composer)
@@ -56,7 +59,7 @@ export function wireComposer(): void {
   // The field keeps the focus, and a phone its keyboard.
   button?.addEventListener('mousedown', (event) => event.preventDefault())
   button?.addEventListener('click', () => {
-    if (!lpEat()) void send()
+    if (!lpEat()) void (recordsNow() ? startVoiceRec() : send())
   })
   el('botStart')?.addEventListener('click', startBot)
   replyChanged.on(() => {
@@ -64,6 +67,7 @@ export function wireComposer(): void {
     syncFloat()
   })
   wireDial()
+  wireRecord()
 }
 
 /** Large text leaves room for a short hint only. */

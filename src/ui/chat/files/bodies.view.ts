@@ -9,6 +9,7 @@ import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
+import { voiceCard } from '../../../voice/index.view.ts'
 import { filePreview } from '../bodies/preview.ts'
 import { current } from '../log/current.ts'
 import { fileCard, isMoving, status, type Press } from './card.view.ts'
@@ -111,22 +112,27 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
 
 // ── Sound and video ──────────────────────────────────────────────────────────────────────────────────────────────
 
-const played = (tag: 'audio' | 'video'): Body => ({
+export const voiceBody: Body = {
+  ...common,
+  draw(m, { chat, time }) {
+    const state = fileState(m)
+    if (!m.file?.id) return [fileCard(m, 'mic', SAVE), time()]
+    return [voiceCard({ m, origin: chat.key }), ...(isMoving(state) ? [status(m, state)] : []), time()]
+  },
+}
+
+export const videoBody: Body = {
   ...common,
   draw(m, bubble) {
-    const card = fileCard(m, tag === 'audio' ? 'mic' : 'film', {
-      icon: 'play', label: t('common.play'), act: (now) => play(now, tag, card),
-    })
+    const card = fileCard(m, 'film', { icon: 'play', label: t('common.play'), act: (now) => play(now, card) })
     return [card, bubble.time()]
   },
-})
-export const voiceBody = played('audio')
-export const videoBody = played('video')
+}
 
-async function play(m: Message, tag: 'audio' | 'video', card: HTMLElement): Promise<void> {
+async function play(m: Message, card: HTMLElement): Promise<void> {
   const url = m.file?.id && (await blobUrlFor(m.file.id, m.file.mime))
   if (!url) return
-  const player = make(tag, 'fplayer')
+  const player = make('video', 'fplayer')
   player.controls = player.autoplay = true
   player.src = url
   card.replaceWith(player)

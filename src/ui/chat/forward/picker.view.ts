@@ -5,6 +5,7 @@ import type { Conversation } from '../../../chats/index.ts'
 import { closeModal, el, iconButton, iconNode, isNarrow, make, openModal, showText } from '../../../kit/index.view.ts'
 import { conversationKind } from '../../../state/keys.ts'
 import type { Message } from '../../../state/types.ts'
+import { syncComposerButtons } from '../composer/record.view.ts'
 import { armedForward, armFwdConfirm, clearFwdConfirm, forwardChanged, fwdTargets, type Passed } from './forward.ts'
 
 let offered: Passed | undefined
@@ -49,6 +50,7 @@ function renderFwdBar(): void {
   if (!bar) return
   bar.hidden = !armed
   el('btnSend')?.classList.toggle('ready', !!armed)
+  syncComposerButtons()
   if (!armed) return bar.replaceChildren()
   const words = make('div', 'words')
   const preview = make('span', 'clip', previewFwd(armed.preview))

@@ -1,0 +1,2 @@
+/** While a voice is recorded nothing else may sound. */
+export const busy = { recording: false }

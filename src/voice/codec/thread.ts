@@ -1,0 +1,80 @@
+/** The page's side of the codec's thread. It starts with the first chat that offers voice, or with the first note. */
+import opusCode from '@evan/opus/wasm/opus.wasm?url'
+import { sriCode, sriWorkerUrl } from '../../base/verified.ts'
+import codecWorker from './codec.worker.ts?worker&url'
+import type { CodecAnswer, CodecOrder } from './codec.worker.ts'
+import type { Note } from './note.ts'
+
+interface Waiting {
+  resolve(value: CodecAnswer & { value: unknown }): void
+  reject(error: Error): void
+}
+export interface Codec {
+  add(run: Float32Array): void
+  /** Nothing, when nothing was added. */
+  finish(): Promise<Note | undefined>
+  drop(): void
+  read(file: Uint8Array, mostSeconds: number): Promise<Float32Array>
+}
+
+let starting: Promise<Codec> | undefined
+
+/** Whoever comes after a failure tries again: the network may be back. */
+export function codec(): Promise<Codec> {
+  starting ??= start()
+  const mine = starting
+  mine.catch(() => forget(mine))
+  return mine
+}
+function forget(which: Promise<Codec> | undefined): void {
+  if (starting === which) starting = undefined
+}
+
+async function start(): Promise<Codec> {
+  const [url, code] = await Promise.all([sriWorkerUrl(codecWorker), sriCode(opusCode)])
+  const mine = starting
+  const worker = new Worker(url, { type: 'module' })
+  const waiting = new Map<number, Waiting>()
+  let lastId = 0
+  worker.onmessage = ({ data }: MessageEvent<CodecAnswer>) => {
+    const call = waiting.get(data.id)
+    waiting.delete(data.id)
+    if ('err' in data) call?.reject(new Error(data.err))
+    else call?.resolve(data)
+  }
+  worker.onerror = () => {
+    forget(mine)
+    worker.terminate()
+    for (const { reject } of waiting.values()) reject(new Error('the codec ended'))
+    waiting.clear()
+  }
+  const tell = (order: CodecOrder, moved: Transferable[] = []): void => worker.postMessage(order, moved)
+  const ask = async <T>(order: (id: number) => CodecOrder): Promise<T> => {
+    const answer = await new Promise<{ value: unknown }>((resolve, reject) => {
+      const id = ++lastId
+      waiting.set(id, { resolve, reject })
+      tell(order(id))
+    })
+    return answer.value as T
+  }
+  tell({ code })
+  return {
+    add: (run) => tell({ run }, [run.buffer]),
+    finish: () => ask((id) => ({ id, end: 'keep' })),
+    drop: () => void ask((id) => ({ id, end: 'drop' })).catch(() => {}),
+    read: (file, mostSeconds) => ask((id) => ({ id, file, mostSeconds })),
+  }
+}
+
+const IDLE_MS = 3000
+const LATER_MS = 1200
+let warmed = false
+
+/** Once a run, while nothing else happens: the first press then finds the codec ready. */
+export function prewarmVoice(): void {
+  if (warmed) return
+  warmed = true
+  const warm = (): void => void codec().catch(() => {})
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(warm, { timeout: IDLE_MS })
+  else setTimeout(warm, LATER_MS)
+}

@@ -1,0 +1,10 @@
+/**
+ * Voice notes: from the microphone to a file, and from a file to the ear. Read recording/record.ts, then playing/player.ts;
+ * codec/ holds the one real codec, on a thread of its own.
+ */
+export { voicePauseForCall } from './call.ts'
+export { joinVoice } from './joints.ts'
+export { prewarmVoice } from './codec/thread.ts'
+export { endVoicePlayback, pauseVoicePlayback, voiceClipForget, voiceClipsClear, voiceForgetOrigin } from './playing/player.ts'
+export { plugVoice, type VoicePorts } from './ports.ts'
+export { offersVoice, voiceRec, voiceSent } from './recording/record.ts'

@@ -1,0 +1,161 @@
+/**
+ * One recording at a time, for the conversation in which it began. What was spoken is never dropped but by the person: a note
+ * that may not leave just now waits in its sheet.
+ */
+import { messageOf } from '../../base/errors.ts'
+import { markDirty, toast } from '../../base/screens.ts'
+import { signal } from '../../base/signal.ts'
+import { t } from '../../base/text.ts'
+import { now } from '../../base/time.ts'
+import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../chats/index.ts'
+import { lockBusy } from '../../lock/index.ts'
+import { conversationKind } from '../../state/keys.ts'
+import type { ConversationKey } from '../../state/types.ts'
+import { addMessage } from '../../store/index.ts'
+import { amSecondary, save } from '../../vault/index.ts'
+import { busy } from '../busy.ts'
+import { endVoicePlayback } from '../playing/player.ts'
+import { ports } from '../ports.ts'
+import { openMicrophone, VoiceTrouble, type Microphone } from './microphone.ts'
+
+/** Seconds. */
+export const VOICE_MAX = 60
+const TICK_MS = 250
+
+interface Recording {
+  key: ConversationKey
+  phase: 'preparing' | 'recording' | 'paused' | 'ending'
+  microphone?: Microphone
+  /** What was recorded before the present stretch, and when that began. */
+  before: number
+  since: number
+  tick?: ReturnType<typeof setInterval>
+  /** Ended, but kept from leaving. */
+  made?: PreparedFile
+}
+let running: Recording | undefined
+
+/** The sheet follows. */
+export const recordingChanged = signal()
+/** A note is on its way. */
+export const voiceSent = signal<ConversationKey>()
+
+export const voiceRec = (): Readonly<Recording> | undefined => running
+export const voiceElapsedMs = ({ phase, before, since }: Readonly<Recording>): number =>
+  before + (phase === 'recording' ? now() - since : 0)
+
+/** Where it can be sent to. */
+export const offersVoice = (chat: Conversation | undefined): boolean =>
+  !!chat?.sendFile && ['notes', 'person'].includes(conversationKind(chat.key))
+
+/** `painted`: settles once the sheet is on the screen; what is slow comes after it. */
+export async function startVoiceRec(painted: () => Promise<unknown>, open = openMicrophone): Promise<void> {
+  const chat = shownConversation()
+  if (running || !chat || !offersVoice(chat)) return
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (chat.maySend && !(await chat.maySend())) return
+  if (running) return
+  endVoicePlayback()
+  if (!globalThis.isSecureContext || !navigator.mediaDevices?.getUserMedia) return say(chat.key, 'sys.voiceNoHttps')
+
+  const mine: Recording = { key: chat.key, phase: 'preparing', before: 0, since: 0 }
+  running = mine
+  busy.recording = true
+  lockBusy('voice', true)
+  recordingChanged.emit()
+  const gone = (): boolean => running !== mine
+  await painted()
+  if (gone()) return
+  try {
+    const microphone = await open(gone)
+    if (!microphone || gone()) return microphone?.drop()
+    mine.microphone = microphone
+    Object.assign(mine, { phase: 'recording', since: now() })
+    mine.tick = setInterval(() => tick(mine), TICK_MS)
+    recordingChanged.emit()
+  } catch (error) {
+    console.warn('Zelna: recording:', messageOf(error))
+    if (gone()) return
+    end(mine)
+    say(mine.key, error instanceof VoiceTrouble ? error.key : 'sys.voiceCodecInit')
+  }
+}
+
+function say(key: ConversationKey, text: string): void {
+  addMessage(key, 'sys', t(text))
+  save('voice')
+  markDirty('chat')
+}
+
+function tick(mine: Recording): void {
+  if (mine.phase === 'recording' && voiceElapsedMs(mine) >= VOICE_MAX * 1000) {
+    // What is said in a call leaves by the person's own hand alone.
+    if (ports.inCall()) pauseVoiceRec()
+    else void stopVoiceRecAndSend()
+  }
+  recordingChanged.emit()
+}
+
+function end(mine: Recording): void {
+  clearInterval(mine.tick)
+  if (running === mine) running = undefined
+  busy.recording = !!running
+  lockBusy('voice', false)
+  recordingChanged.emit()
+}
+
+export function pauseVoiceRec(): void {
+  if (running?.phase !== 'recording') return
+  running.before = voiceElapsedMs(running)
+  running.phase = 'paused'
+  running.microphone?.pause()
+  recordingChanged.emit()
+}
+
+export function voiceTogglePause(): void {
+  if (running?.phase === 'recording') return pauseVoiceRec()
+  if (running?.phase !== 'paused' || running.made || running.before >= VOICE_MAX * 1000) return
+  running.microphone?.resume()
+  Object.assign(running, { phase: 'recording', since: now() })
+  recordingChanged.emit()
+}
+
+export function cancelVoiceRec(): void {
+  const mine = running
+  if (!mine || mine.phase === 'ending') return
+  end(mine)
+  if (!mine.made) mine.microphone?.drop()
+}
+
+export async function stopVoiceRecAndSend(): Promise<void> {
+  const mine = running
+  if (!mine?.microphone || mine.phase === 'ending') return
+  if (amSecondary()) return keep(mine)
+  const seconds = Math.min(VOICE_MAX, Math.max(1, Math.round(voiceElapsedMs(mine) / 1000)))
+  mine.before = voiceElapsedMs(mine)
+  mine.phase = 'ending'
+  recordingChanged.emit()
+  mine.made ??= await made(mine.microphone, seconds)
+  if (amSecondary()) return keep(mine)
+  end(mine)
+  const chat = conversation(mine.key)
+  if (!chat?.sendFile) return
+  if (!mine.made) return say(mine.key, 'sys.voiceLost')
+  if (await chat.sendFile(mine.made)) voiceSent.emit(mine.key)
+}
+
+/** Another tab writes now. The note can be sent once this one does again. */
+function keep(mine: Recording): void {
+  if (mine.phase === 'recording') pauseVoiceRec()
+  mine.phase = 'paused'
+  recordingChanged.emit()
+  toast(t('tab.readonly'))
+}
+
+async function made(microphone: Microphone, dur: number): Promise<PreparedFile | undefined> {
+  const note = await microphone.finish().catch(() => undefined)
+  return note && {
+    bytes: new Blob([note.bytes as BlobPart]), name: 'file', mime: 'audio/ogg; codecs=opus', own: true,
+    as: { kind: 'voice', dur, wave: note.wave },
+  }
+}
