@@ -81,7 +81,7 @@ function onMelody(pitches: readonly number[]): { share: number; notes: number[] 
   return { share: found.length / Math.max(1, pitches.length), notes: NOTES.filter((note) => found.includes(note)) }
 }
 
-test('a recording with a pause arrives with its wave and its length, and sounds as it was spoken at any speed', async () => {
+test('a recording with a pause arrives with its wave and length, sounds as it was spoken at any speed, and the next one follows', async () => {
   await record(anna, 4)
   await anna.click('#voicePause')
   const before = await elapsed(anna)
@@ -91,8 +91,12 @@ test('a recording with a pause arrives with its wave and its length, and sounds 
   await expect.poll(() => elapsed(anna), { timeout: PATIENCE_MS }).toBeGreaterThanOrEqual(8)
   await anna.click('#voiceSend')
 
-  const note = bert.locator('#log .msg.them .vcard')
-  await note.waitFor()
+  await record(anna, 2)
+  await anna.click('#voiceSend')
+
+  const notes = bert.locator('#log .msg.them .vcard')
+  await notes.nth(1).waitFor()
+  const note = notes.first()
   const [length] = (await note.locator('.vdur').innerText()).match(/\d+$/)!
   expect(Number(length)).toBeGreaterThanOrEqual(8)
   expect(Number(length)).toBeLessThanOrEqual(10)
@@ -108,5 +112,7 @@ test('a recording with a pause arrives with its wave and its length, and sounds 
     expect(notes).toEqual(NOTES)
     expect(share).toBeGreaterThan(0.7)
   }
+  // The second follows by itself, and then there is silence.
+  await notes.nth(1).locator('.vwave > .on').first().waitFor()
   await bert.locator('#miniPlay').waitFor({ state: 'hidden' })
 }, 4 * PATIENCE_MS)

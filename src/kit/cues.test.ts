@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
-import { playInChatSound, playIncomingSound, playSentSound, playSound, soundVol, vibrateMsg } from './cues.ts'
+import { playInChatSound, playIncomingSound, playOoh, playSentSound, playSound, soundVol, vibrateMsg } from './cues.ts'
 
 /** Frequency and peak of every tone that reaches the speaker. */
 let heard: [frequency: number, peak: number][]
@@ -77,4 +77,11 @@ test('a device without sound or vibration stays silent and fails nobody', () => 
   vi.stubGlobal('AudioContext', undefined)
   vi.stubGlobal('navigator', {})
   expect(() => { playSound('ding'); vibrateMsg() }).not.toThrow()
+})
+
+test('without its file the recorded sound is two notes each time, and the file is asked for once', async () => {
+  const asked = vi.fn(async () => ({ ok: false }))
+  vi.stubGlobal('fetch', asked)
+  await Promise.all([playOoh(1), playOoh(1)])
+  expect([heard, asked.mock.calls.length]).toEqual([[[760, 0.16], [520, 0.16], [760, 0.16], [520, 0.16]], 1])
 })

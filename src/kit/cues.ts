@@ -43,16 +43,18 @@ const SENT: readonly Tone[] = [[990, 0, 0.07, 0.1]]
 
 function play(tones: readonly Tone[], volume: number): void {
   try {
-    for (const one of tones) tone(ensureAudio(), one, volume)
+    const audio = ensureAudio()
+    for (const [frequency, start, length, peak] of tones) tone(frequency, audio.currentTime + start, length, peak, volume)
   } catch {
     // No audio output here.
   }
 }
 
-function tone(audio: AudioContext, [frequency, start, length, peak]: Tone, volume: number): void {
+/** One soft blip at a time of the shared context, which its caller made sure of. */
+export function tone(frequency: number, at: number, length: number, peak: number, volume = soundVol()): void {
   const loudness = peak * volume
-  if (loudness < 0.0002) return
-  const at = audio.currentTime + start
+  if (!audioCtx || loudness < 0.0002) return
+  const audio = audioCtx
   const swing = audio.createOscillator()
   const gain = audio.createGain()
   swing.frequency.value = frequency
@@ -61,14 +63,39 @@ function tone(audio: AudioContext, [frequency, start, length, peak]: Tone, volum
   gain.gain.exponentialRampToValueAtTime(0.0001, at + length)
   swing.connect(gain).connect(audio.destination)
   swing.start(at)
-  swing.stop(at + length + 0.02)
+  swing.stop(at + length + 0.03)
+}
+
+let oohLoad: Promise<AudioBuffer | undefined> | undefined
+
+async function loadOoh(audio: AudioContext): Promise<AudioBuffer | undefined> {
+  try {
+    const answer = await fetch('/sounds/ooh.mp3')
+    return answer.ok ? await audio.decodeAudioData(await answer.arrayBuffer()) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The one recorded sound. It is fetched once; a device without it hears two notes instead. */
+export async function playOoh(volume = soundVol()): Promise<void> {
+  try {
+    const audio = ensureAudio()
+    const sound = await (oohLoad ??= loadOoh(audio))
+    if (!sound) return play(PRESETS.beep2!, volume)
+    if (volume < 0.002) return
+    const source = new AudioBufferSourceNode(audio, { buffer: sound })
+    source.connect(new GainNode(audio, { gain: volume })).connect(audio.destination)
+    source.start()
+  } catch {
+    // No audio output here.
+  }
 }
 
 /** `volume` replaces the device's own, for a preview. */
 export function playSound(which: string, volume = soundVol()): void {
-  // The recording behind "ooh" comes with voice notes; until then its stand-in plays.
-  const preset = which === 'ooh' ? 'beep2' : which
-  play(Object.hasOwn(PRESETS, preset) ? PRESETS[preset]! : PRESETS.default!, volume)
+  if (which === 'ooh') void playOoh(volume)
+  else play(Object.hasOwn(PRESETS, which) ? PRESETS[which]! : PRESETS.default!, volume)
 }
 
 export const playIncomingSound = (): void => playSound(soundPref())

@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { noConversations, plugConversations, type Conversation, type PreparedFile } from '../../chats/index.ts'
+import { clearState, state } from '../../state/state.ts'
+import { voicePauseForCall } from '../call.ts'
+import { plugVoice } from '../ports.ts'
+import type { Microphone } from './microphone.ts'
+import { cancelVoiceRec, startVoiceRec, stopVoiceRecAndSend, voiceElapsedMs, voiceRec, voiceTogglePause } from './record.ts'
+
+const ANNA = 'a'.repeat(64)
+const vault = vi.hoisted(() => ({ readOnly: false }))
+vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly, save() {} }))
+
+let sent: (PreparedFile['as'])[]
+let log: string[]
+const microphone: Microphone = {
+  level: () => 0,
+  pause: () => void log.push('pause'),
+  resume: () => void log.push('resume'),
+  drop: () => void log.push('drop'),
+  finish: async () => ({ bytes: new Uint8Array(9), wave: [1] }),
+}
+const begin = (open = async (): Promise<Microphone | undefined> => microphone) => startVoiceRec(async () => {}, open)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('isSecureContext', true)
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia() {} } })
+  clearState()
+  state.selected = ANNA
+  sent = []
+  log = []
+  vault.readOnly = false
+  plugVoice({ inCall: () => false })
+  const chat = { key: ANNA, async sendFile({ as }: PreparedFile) { return !!sent.push(as) } } as unknown as Conversation
+  const person = { all: () => [chat], find: () => chat, open() {} }
+  plugConversations({ notes: noConversations, group: noConversations, channel: noConversations, person })
+})
+afterEach(() => {
+  cancelVoiceRec()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
+
+test('after a minute of sound a note goes by itself; pauses do not count', async () => {
+  await begin()
+  await pass(40)
+  voiceTogglePause()
+  await pass(100)
+  voiceTogglePause()
+  await pass(19)
+  expect([sent, Math.round(voiceElapsedMs(voiceRec()!) / 1000)]).toEqual([[], 59])
+  await pass(2)
+  expect([sent, voiceRec()]).toEqual([[{ kind: 'voice', dur: 60, wave: [1] }], undefined])
+})
+
+test('a call pauses the recording, and nothing said during one goes by itself', async () => {
+  await begin()
+  await pass(5)
+  plugVoice({ inCall: () => true })
+  voicePauseForCall()
+  await pass(120)
+  voiceTogglePause()
+  await pass(120)
+  expect([sent, voiceRec()?.phase, log]).toEqual([[], 'paused', ['pause', 'resume', 'pause']])
+  await stopVoiceRecAndSend()
+  expect(sent).toHaveLength(1)
+})
+
+test('while another tab writes a note waits in its sheet, and none is begun', async () => {
+  await begin()
+  await pass(3)
+  vault.readOnly = true
+  await stopVoiceRecAndSend()
+  expect([sent, voiceRec()?.phase]).toEqual([[], 'paused'])
+  vault.readOnly = false
+  await stopVoiceRecAndSend()
+  expect(sent).toEqual([{ kind: 'voice', dur: 3, wave: [1] }])
+
+  vault.readOnly = true
+  await begin()
+  expect(voiceRec()).toBeUndefined()
+})
+
+test('a microphone that answers after the cancel is let go at once', async () => {
+  let answer = (_found: Microphone): void => {}
+  const started = begin(() => new Promise((found) => (answer = found)))
+  await pass(1)
+  cancelVoiceRec()
+  answer(microphone)
+  await started
+  expect([log, sent, voiceRec()]).toEqual([['drop'], [], undefined])
+})
