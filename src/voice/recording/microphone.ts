@@ -32,9 +32,12 @@ const FIRST_SOUND_MS = 5000
 
 /** Inside the press: elsewhere a context may stay silent. `gone`: the person thought better of it. */
 export async function openMicrophone(gone: () => boolean): Promise<Microphone | undefined> {
-  const context = new AudioContext({ sampleRate: OPUS_RATE })
+  let context = new AudioContext({ sampleRate: OPUS_RATE })
   let stream: MediaStream | undefined
+  let tap: AudioWorkletNode | undefined
   const release = (): void => {
+    // What is still on its way would open the next recording.
+    if (tap) tap.port.onmessage = null
     for (const track of stream?.getTracks() ?? []) track.stop()
     if (context.state !== 'closed') void context.close().catch(() => {})
   }
@@ -44,16 +47,25 @@ export async function openMicrophone(gone: () => boolean): Promise<Microphone | 
     if (gone()) return void release()
     audioSession('play-and-record')
     if (!(await sriPrefetch(tapWorklet))) fail('sys.voiceCodecInit')
-    await context.audioWorklet.addModule(tapWorklet).catch((error: unknown) => fail('sys.voiceCodecInit', error))
     if (gone()) return void release()
     const audio = { echoCancellation: true, noiseSuppression: true, autoGainControl: true }
     stream = await navigator.mediaDevices.getUserMedia({ audio }).catch((error: unknown) => fail(micMsgKey(micReason(error), 'sys.voiceNoMic'), error))
     if (gone()) return void release()
 
-    const source = context.createMediaStreamSource(stream)
+    let source: AudioNode
+    try {
+      source = context.createMediaStreamSource(stream)
+    } catch {
+      // Some browsers let no microphone into a context of another rate.
+      void context.close()
+      context = new AudioContext()
+      source = context.createMediaStreamSource(stream)
+    }
+    await context.audioWorklet.addModule(tapWorklet)
+    if (gone()) return void release()
     const meter = new AnalyserNode(context, { fftSize: 256, smoothingTimeConstant: 0.78 })
     source.connect(meter)
-    const tap = new AudioWorkletNode(context, 'voice-tap', { numberOfOutputs: 0, channelCount: 1, channelCountMode: 'explicit' })
+    tap = new AudioWorkletNode(context, 'voice-tap', { numberOfOutputs: 0, channelCount: 1, channelCountMode: 'explicit' })
     voiceChain(context, source).connect(tap)
     const { first, rest } = listen(tap.port, opus.add)
     if (!(await within(first, FIRST_SOUND_MS))) fail('sys.voiceNoMic')

@@ -1,9 +1,13 @@
-/** Hands the microphone's samples over, and what is left of them when asked. */
+/** Hands the microphone's samples over at the codec's rate, and what is left of them when asked. */
+import { OPUS_RATE } from '../codec/opus.ts'
+import { resampler } from './rate.ts'
+
 const RUN = 1024
 
 registerProcessor('voice-tap', class extends AudioWorkletProcessor {
   private run = new Float32Array(RUN)
   private filled = 0
+  private readonly follow = resampler(sampleRate, OPUS_RATE)
 
   constructor() {
     super()
@@ -14,8 +18,8 @@ registerProcessor('voice-tap', class extends AudioWorkletProcessor {
   }
 
   process([input]: Float32Array[][]): boolean {
-    const samples = input?.[0]
-    if (!samples) return true
+    if (!input?.[0]) return true
+    const samples = this.follow(input[0])
     if (this.filled + samples.length > RUN) this.hand()
     this.run.set(samples, this.filled)
     this.filled += samples.length
