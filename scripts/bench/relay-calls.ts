@@ -17,6 +17,7 @@ const FRAME_BYTES = 200
 type Speaker = (sentAt: number) => void
 const speakers: Speaker[] = []
 let waits: number[] = []
+let said = 0
 const heard = (sentAt: number) => void waits.push(performance.now() - sentAt / 1000)
 
 async function call(from: string, to: string): Promise<void> {
@@ -47,17 +48,20 @@ async function echo(address: string): Promise<void> {
 
 async function talk(seconds: number): Promise<number[]> {
   waits = []
+  said = 0
   const timers: NodeJS.Timeout[] = []
   for (const speak of speakers) {
     // Nobody waits for the others' turn.
-    setTimeout(() => timers.push(setInterval(() => speak(Math.round(performance.now() * 1000)), FRAME_MS)), Math.random() * FRAME_MS)
+    setTimeout(() => timers.push(setInterval(() => {
+      said++
+      speak(Math.round(performance.now() * 1000))
+    }, FRAME_MS)), Math.random() * FRAME_MS)
   }
   await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
   for (const timer of timers) clearInterval(timer)
   await new Promise((resolve) => setTimeout(resolve, 300))
   // What never came was late, too.
-  const sent = Math.floor((seconds * 1000 * speakers.length) / FRAME_MS * 0.9)
-  return waits.length < sent ? [...waits, ...Array<number>(sent - waits.length).fill(Infinity)] : waits
+  return [...waits, ...Array<number>(Math.max(0, said - waits.length)).fill(Infinity)]
 }
 
 await coreInit()
