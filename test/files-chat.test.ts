@@ -4,6 +4,9 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { texts } from '../src/base/texts/index.ts'
+import { join, segment, tiff } from '../src/media/image/pictures.fixture.ts'
+import { isMetadataFree, isVideoMetadataFree } from '../src/media/index.ts'
+import { phoneVideo } from '../src/media/strip/videos.fixture.ts'
 import { acquaint, PATIENCE_MS, write } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -48,9 +51,14 @@ test('a text and three photos pressed in one go arrive whole and in order', asyn
     all.map((one) => one.querySelector('img')?.alt ?? one.querySelector('.text')?.textContent))
   expect(order).toEqual(['Hello', 'Look', ...Object.keys(sizes)])
   await named(bert, 'photo.jpg').locator('img').click()
-  await bert.locator('.fviewer img').waitFor()
+  // The others stand beside it, round and round.
+  for (const [name, place] of [['photo.jpg', '1 / 3'], ['photo-3.jpg', '3 / 3']] as const) {
+    await bert.locator(`#lightbox img[alt="${name}"]`).waitFor()
+    expect(await bert.locator('#lbCount').textContent()).toBe(place)
+    await bert.keyboard.press('ArrowLeft')
+  }
   await bert.keyboard.press('Escape')
-  await bert.locator('.fviewer').waitFor({ state: 'detached' })
+  await bert.locator('.lightbox').waitFor({ state: 'detached' })
 }, 3 * PATIENCE_MS)
 
 test('a file is saved on the other side under its name and with the same bytes', async () => {
@@ -92,3 +100,29 @@ test('a photo goes on into a chat with two presses, and a file that is deleted f
   await anna.click('#delMsgOk')
   for (const page of [anna, bert]) await named(page, 'plans.dat').waitFor({ state: 'detached' })
 }, 3 * PATIENCE_MS)
+
+test('a photo and a video lose the place where they were taken before they leave', async () => {
+  const plain = Buffer.from(await photo(anna, 'navy', 320), 'base64')
+  const place = segment(0xe1, join('Exif\0\0', tiff(1, { tag: 0x8825 })))
+  const beach = Buffer.concat([plain.subarray(0, 2), place, plain.subarray(2)])
+  const walk = Buffer.from(phoneVideo())
+  expect([isMetadataFree(beach), await isVideoMetadataFree(asBlob(walk))]).toEqual([false, false])
+  await anna.setInputFiles('#fileInput', [
+    { name: 'beach.jpg', buffer: beach, mimeType: 'image/jpeg' }, { name: 'walk.mp4', buffer: walk, mimeType: 'video/mp4' },
+  ])
+  await anna.click('#peSend')
+  // Their own names would say when they were taken.
+  await named(bert, 'video.mp4').waitFor()
+  const arrived = async (name: string): Promise<Buffer> => {
+    const message = named(bert, name).last()
+    await message.locator('.fcard button').click()
+    await message.locator('.fcard[data-state=here], img').waitFor()
+    const saving = bert.waitForEvent('download')
+    await choose(bert, message, 'common.save')
+    return readFileSync(await (await saving).path())
+  }
+  expect(isMetadataFree(await arrived('photo.jpg'))).toBe(true)
+  expect(await isVideoMetadataFree(asBlob(await arrived('video.mp4')))).toBe(true)
+}, 3 * PATIENCE_MS)
+
+const asBlob = (bytes: Buffer): Blob => new Blob([new Uint8Array(bytes)])

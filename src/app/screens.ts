@@ -15,9 +15,10 @@ import { closeQrFullscreen } from '../optical/index.view.ts'
 import { editPhotos, editorLayer } from '../photos/index.view.ts'
 import { recordReplaced } from '../state/news.ts'
 import {
-  closePresenceMenu, closeTtlDial, closeViewer, plugPhotoEditor, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
-  viewerOpen, wireChat, wireFrame,
+  closePresenceMenu, closeTtlDial, plugPhotoEditor, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
+  wireChat, wireFrame,
 } from '../ui/index.view.ts'
+import { closeLightbox, lightboxOpen } from '../viewer/index.view.ts'
 import { wireVoice } from '../voice/index.view.ts'
 import { watchFront } from './front.view.ts'
 import { guarded } from './guard.ts'
@@ -37,7 +38,7 @@ const shown = (selector: string): boolean => document.querySelector(selector) !=
 /** What "back" closes, the topmost first. */
 const backLayers: BackLayers = {
   over: [
-    { isOpen: viewerOpen, close: closeViewer },
+    { isOpen: lightboxOpen, close: closeLightbox },
     editorLayer,
     { isOpen: () => shown('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },
     { isOpen: menuOpen, close: closeMsgMenu },

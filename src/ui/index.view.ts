@@ -15,7 +15,6 @@ export { namedPost } from './chat/bodies/stored.view.ts'
 export { textBody } from './chat/bodies/text.view.ts'
 export { fileBody, pictureBody, videoBody, voiceBody } from './chat/files/bodies.view.ts'
 export { plugPhotoEditor } from './chat/files/intake.ts'
-export { closeViewer, openViewer, viewerOpen } from './chat/files/viewer.view.ts'
 
 // The list of chats, the navigation, the connection
 export { wireFrame } from './controls/frame.view.ts'

@@ -9,11 +9,11 @@ import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
+import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
 import { voiceCard } from '../../../voice/index.view.ts'
 import { filePreview } from '../bodies/preview.ts'
 import { current } from '../log/current.ts'
 import { fileCard, isMoving, status, type Press } from './card.view.ts'
-import { openViewer } from './viewer.view.ts'
 import { canFetch } from './words.ts'
 
 const SAVE: Press = { icon: 'download', get label() { return t('common.save') }, act: saveFile }
@@ -101,7 +101,8 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
     frame.style.aspectRatio = `${box.width} / ${box.height}`
   }
   frame.append(image)
-  frame.addEventListener('click', () => void openViewer(current(m)))
+  frame.addEventListener('click', () => image.src && void openLightbox(image.src, image.alt, lbGalleryFor(image.src)))
+  void warmLightbox().catch(() => {})
   void blobUrlFor(file.id!, file.mime).then((url) => {
     if (url) image.src = url
     else frame.replaceWith(make('div', 'fmeta', t('file.imgUnavailable')))

@@ -10,16 +10,17 @@ const WAITS: Record<Waits, string> = {
 
 export function statusWords(m: Message, state: FileState = fileState(m)): string {
   switch (state.kind) {
+    // What failed says so beside its time, and has a button there.
+    case 'failed':
     case 'here':
     case 'offered': return fmtSize(m.file?.size)
     case 'sending': return state.waits ? t(WAITS[state.waits]) : t('file.sending', { pct: state.percent })
     case 'fetching': return state.waits ? t(WAITS[state.waits]) : t('file.downloading', { pct: state.percent })
-    case 'failed': return t('file.failed')
     case 'partial': return t('file2.partial', { got: state.have, n: state.of })
     case 'full': return t('file.noRoom')
     case 'damaged': return t('file2.damaged')
     case 'stranger': return t('file.stranger')
-    case 'missing': return t('file.fileRetry')
+    case 'missing': return t('file.fileRetry').replace('📎 ', '')
     case 'gone': return t('file2.gone')
     default: return state satisfies never
   }
