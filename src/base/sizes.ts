@@ -7,6 +7,6 @@ export function fmtSize(bytes = 0): string {
   const step = bytes < 1024 ? 0 : Math.min(3, Math.floor(Math.log2(bytes) / 10))
   const amount = bytes / 1024 ** step
   return new Intl.NumberFormat(LANG, {
-    style: 'unit', unit: UNITS[step]!, unitDisplay: 'short', maximumFractionDigits: step && amount < 10 ? 1 : 0,
+    style: 'unit', unit: UNITS[step]!, unitDisplay: step ? 'short' : 'long', maximumFractionDigits: step && amount < 10 ? 1 : 0,
   }).format(amount)
 }

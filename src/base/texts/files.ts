@@ -37,8 +37,6 @@ export const files: TextTable = {
   'file.dlBtn': { ru: 'Скачать', en: 'Download' },
   'file.loadImg': { ru: 'Показать фото', en: 'Show the photo' },
   'file.open': { ru: 'Открыть фото', en: 'Open the photo' },
-  'lb.zoomOut': { ru: 'Уменьшить', en: 'Zoom out' },
-  'lb.zoomIn': { ru: 'Увеличить', en: 'Zoom in' },
   'lb.reset': { ru: 'Исходный размер', en: 'Original size' },
   'lb.share': { ru: 'Поделиться', en: 'Share' },
   'lb.prev': { ru: 'Предыдущее', en: 'Previous' },

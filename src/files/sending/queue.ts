@@ -128,5 +128,5 @@ export function standstillOf(record: OutRecord): Waits | undefined {
   // Saving fails, and without it nothing may leave: as a rule the disk is full.
   if (latches.saveWedged) return 'room'
   if (!fileRelays().length) return 'relay'
-  return running.has(record) || waits.get(record.fid)?.k ? undefined : 'turn'
+  return running.has(record) || !running.size || waits.get(record.fid)?.k ? undefined : 'turn'
 }

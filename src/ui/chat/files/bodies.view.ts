@@ -3,7 +3,7 @@ import { markDirty } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import type { Body, Bubble, Deeds } from '../../../chats/index.ts'
-import { fileState, fromStored, retrySend } from '../../../files/index.ts'
+import { fetchFile, fileState, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
@@ -51,6 +51,9 @@ export const fileBody: Body = { ...common, draw: (m, bubble) => [fileCard(m, 'fi
 const asked = new Set<string>()
 const isShown = (m: Message): boolean => m.who === 'me' || asked.has(m.id) || autoLoadMedia()
 
+/** Fetched without a tap, once: whatever failed waits for one. */
+const tried = new Set<string>()
+
 function show(m: Message): void {
   asked.add(m.id)
   markDirty('chat')
@@ -62,6 +65,10 @@ export const pictureBody: Body = {
     const state = fileState(m)
     if (m.file?.id && isShown(m)) return picture(m, bubble)
     if (state.kind === 'here') return [hidden(m), bubble.time()]
+    if (state.kind === 'offered' && autoLoadMedia() && !tried.has(m.id)) {
+      tried.add(m.id)
+      void fetchFile(m, true)
+    }
     const card = fileCard(m, 'image', SAVE)
     // Whoever gets a picture wants to see it.
     if (canFetch(state)) card.querySelector('button')?.addEventListener('click', () => asked.add(m.id))
