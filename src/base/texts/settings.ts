@@ -40,8 +40,10 @@ export const settings: TextTable = {
 
   // Files
   'set.autoLoadMedia': { ru: 'Автозагрузка файлов/изображений', en: 'Load files and pictures by themselves' },
-  'set.autoLoadMediaHint': { ru: 'Иначе каждый ждёт вашего нажатия.', en: 'Otherwise each waits for your tap.' },
-  'set.fileSafe': { ru: 'Медленно и ровно', en: 'Slowly and evenly' },
+  'set.autoLoadMediaHint': {
+    ru: 'Картинки загружаются и показываются без нажатия.', en: 'Pictures are loaded and shown without a tap.',
+  },
+  'set.fileSafe': { ru: 'Медленная ровная передача', en: 'Slow and even transfers' },
   'set.fileSafeHint': {
     ru: 'Только для обмена со старыми версиями Zelna: их быстрая передача заметна в сети.',
     en: 'Only with older versions of Zelna: their fast transfers stand out on the network.',
