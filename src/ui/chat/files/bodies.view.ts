@@ -64,7 +64,7 @@ export const pictureBody: Body = {
   draw(m, bubble) {
     const state = fileState(m)
     if (m.file?.id && isShown(m)) return picture(m, bubble)
-    if (state.kind === 'here') return [hidden(m), bubble.time()]
+    if (state.kind === 'here') return [pressable(hidden(m)), bubble.time()]
     if (state.kind === 'offered' && autoLoadMedia() && !tried.has(m.id)) {
       tried.add(m.id)
       void fetchFile(m, true)
@@ -72,8 +72,17 @@ export const pictureBody: Body = {
     const card = fileCard(m, 'image', SAVE)
     // Whoever gets a picture wants to see it.
     if (canFetch(state)) card.querySelector('button')?.addEventListener('click', () => asked.add(m.id))
-    return [card, bubble.time()]
+    return [canFetch(state) ? pressable(card) : card, bubble.time()]
   },
+}
+
+/** A tap anywhere on a picture's card asks for the picture: the small button need not be hit. */
+function pressable(card: HTMLElement): HTMLElement {
+  card.classList.add('pressable')
+  card.addEventListener('click', ({ target }) => {
+    if (!(target as Element).closest('button')) card.querySelector('button')?.click()
+  })
+  return card
 }
 
 function hidden(m: Message): HTMLElement {
