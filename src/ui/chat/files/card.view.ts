@@ -47,7 +47,7 @@ function refresh(m: Message): void {
   if (!line) return
   const state = fileState(m)
   // Another button, or a picture in place of the card.
-  if (line.dataset.state !== state.kind) return markDirty('chat')
+  if (line.dataset.state && line.dataset.state !== state.kind) return markDirty('chat')
   const words = statusWords(m, state)
   if (line.textContent !== words) line.textContent = words
   line.style.setProperty('--done', share(state))
