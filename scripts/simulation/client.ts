@@ -10,7 +10,7 @@ import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } f
 import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
   groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupWipe, handleGroupFrame,
-  joinGroups, retryGroupMessage, sendGroupText,
+  joinGroups, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
   broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, noOwnerYet, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, sendTo,
@@ -175,6 +175,9 @@ export async function start(around: Surroundings) {
       accept: groupAccept, add: groupAdd, create: groupCreate, decline: groupDecline, leave: groupLeave, remove: groupRemove,
       rename: groupRename, policy: groupSetPolicy, disband: groupWipe, retry: retryGroupMessage,
       say: (id: string, text: string) => sendGroupText(id, text, null),
+      attach: (id: string, name: string, bytes: Uint8Array) =>
+        sendGroupFile(id, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream' }),
+      fetch: (id: string, name: string) => fetchFile(state.groups[id]!.messages.find(({ file }) => file?.name === name)!),
     },
     figures: messagingFigures,
     beacon: broadcastPresence,

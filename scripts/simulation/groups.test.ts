@@ -60,6 +60,7 @@ test('five who only the creator knew write to each other at once, and everybody 
 test('whom a member invites reads along, and whom the creator removes reaches nobody', async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   bert.client!.add(clara.client!.card(), 'Clara', false)
+  delete anna.client!.state.contacts[clara.key]
   const made = anna.client!.groups.create('Chess', [bert.key]) as { id: string }
   const { id } = made
   await until(() => group(bert)?.myRole === 'invited')
@@ -117,5 +118,23 @@ test('who leaves is gone for all, and what was said while somebody was away wait
   await clara.open()
   await until(() => texts(clara).length === 23 && group(clara)!.roster.length === 2)
   expect(texts(clara).slice(3)).toEqual(Array.from({ length: 20 }, (_, n) => `${n}`))
-  expect(group(bert)).toBeUndefined()
+  // Clara had not heard of it, and showed him the group once more.
+  expect(group(bert)!.myRole).toBeNull()
+})
+
+test('a file and what is said while it is on its way both reach everybody, and the relays keep it until all have it', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  anna.client!.groups.say(id, 'look')
+  await until(() => texts(bert).length === 1 && texts(clara).length === 1)
+  void anna.client!.groups.attach(id, 'board.png', new Uint8Array(700_000).fill(7))
+  for (let n = 0; n < 10; n++) anna.client!.groups.say(id, `${n}`)
+  const names = (person: Person) => group(person)!.messages.flatMap(({ file }) => file?.name ?? [])
+  await until(() => all(bert, clara)((person) => texts(person).length === 12 && names(person).length === 1))
+  const fetched = (person: Person): boolean => group(person)!.messages.some(({ file }) => file?.id)
+  void bert.client!.groups.fetch(id, 'board.png')
+  await until(() => fetched(bert))
+  await world.pass(MINUTE)
+  void clara.client!.groups.fetch(id, 'board.png')
+  await until(() => fetched(clara))
+  expect(group(anna)!.messages.filter(({ pending, failed, gFail }) => pending || failed || gFail)).toEqual([])
 })

@@ -96,6 +96,7 @@ export function addContact(address: string, name: string): string | null {
     sign, dh: null, name, lastSeen: 0, unread: 0, messages: [], q, cardBundle: bundle, card: canon,
   })
   delete c.unknown
+  delete c.groupOnly
   delete c.blocked
   c.avOk = true
   shakeHands(key, c)

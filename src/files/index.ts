@@ -16,8 +16,9 @@ export { fileMoved } from './records.ts'
 export { fetchFile } from './receiving/download.ts'
 
 // For groups: their messages take the same steps and the same link
+export { metaOf, shownFile } from './sending/described.ts'
 export { keepCopy, startUpload, type Copy } from './sending/lay.ts'
-export { kickUploads } from './sending/queue.ts'
+export { endTurn, kickUploads, takeTurn } from './sending/queue.ts'
 export { checkLink, fetchByItself, fileOf, hasFile, onFileFrame } from './receiving/intake.ts'
 export { recordOf } from './records.ts'
 export { plugFiles, type FilesPorts } from './ports.ts'

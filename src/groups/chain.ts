@@ -15,7 +15,11 @@ export function gEnsure(gid: Hex): GroupRecord | undefined {
   if (Object.hasOwn(state.groupWiped, gid)) return undefined
   const known = state.groups[gid]
   if (known) return known
-  if (Object.keys(state.groups).length >= GROUPS_MAX) return undefined
+  if (Object.keys(state.groups).length >= GROUPS_MAX) {
+    const ended = Object.values(state.groups).find(({ over, roster }) => over && !roster.length)
+    if (!ended) return undefined
+    delete state.groups[ended.id]
+  }
   return (state.groups[gid] = {
     id: gid, name: t('groupName.fallback'), creator: null, log: [], headSeq: -1, headHash: '', roster: [], roles: {}, left: {},
     invited: {}, invitePolicy: 0, myRole: null, messages: [], lamport: 0, sendCtr: 0, unread: 0, forkSeen: false, recvCtr: {},

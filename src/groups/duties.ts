@@ -67,8 +67,11 @@ const LOST_MS = 10 * MINUTE_MS
 const starting = new Set<PeerKey>()
 const STARTS_AT_ONCE = 4
 conversationGone.on((key) => lost.delete(key))
-recordReplaced.on(() => lost.clear())
-export const tryAgain = (): void => lost.clear()
+recordReplaced.on(tryAgain)
+export function tryAgain(): void {
+  lost.clear()
+  awaited.clear()
+}
 
 /** No way leads to them, and waiting finds none. */
 function isGone(k: PeerKey): boolean {
@@ -76,10 +79,18 @@ function isGone(k: PeerKey): boolean {
   return !c || !!c.blocked || (!established(k) && (!c.q || !!c.dhHold))
 }
 function isOutOfReach(k: PeerKey): boolean {
+  if (!state.contacts[k]) return isAwaitedInVain(k)
   if (isGone(k)) return true
   if (established(k)) return holdFull(k)
   const at = lost.get(k)
   return at !== undefined && !isDue(at + span(LOST_MS), span(LOST_MS))
+}
+
+/** The creator of a group to which a member invited: they write first, once they have heard of it. */
+const awaited = new Map<PeerKey, number>()
+function isAwaitedInVain(k: PeerKey): boolean {
+  if (!awaited.has(k)) awaited.set(k, now())
+  return since(awaited.get(k)!) > span(LOST_MS)
 }
 
 /** The first frame to a member rides the start of the session; everything else follows on it. */
@@ -200,11 +211,7 @@ function settle(): void {
       g.words = g.words.filter(({ due }) => due.some((k) => !isGone(k)))
       if (!g.words.length) delete g.words
     }
-    if (g.over && isToldOff(g)) {
-      delete state.groups[g.id]
-      conversationGone.emit(groupKey(g.id))
-      changed = true
-    }
+    if (g.over && isToldOff(g)) changed = layDown(g) || changed
   }
   dropStrangers()
   if (!changed) return
@@ -213,8 +220,24 @@ function settle(): void {
 }
 
 const OVER_MS = 30 * DAY_MS
-const isToldOff = (g: GroupRecord): boolean =>
-  since(g.over!) > span(OVER_MS) || !recipients(g).some((k) => isOwed(g, k) && !isGone(k))
+const isLongOver = (g: GroupRecord): boolean => since(g.over!) > span(OVER_MS)
+const isToldOff = (g: GroupRecord): boolean => isLongOver(g) || !recipients(g).some((k) => isOwed(g, k) && !isGone(k))
+
+/**
+ * One that was left keeps its chain for a while, and nobody in it: a member who had not heard of it sends the chain once more, and
+ * that must not look like a new invitation.
+ */
+function layDown(g: GroupRecord): boolean {
+  if (!g.wiped && !isLongOver(g)) {
+    const had = g.roster.length > 0
+    g.roster = []
+    delete g.told
+    return had
+  }
+  delete state.groups[g.id]
+  conversationGone.emit(groupKey(g.id))
+  return true
+}
 
 // ── What becomes due ─────────────────────────────────────────────────────────────────────────────────────────────
 

@@ -5,9 +5,10 @@
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
-import { G_INVITE, type GroupFrame } from './frames.ts'
+import { hearFile } from './files.ts'
+import { G_INVITE, G_MEDIA, type GroupFrame } from './frames.ts'
 import { PENDING_GID_MAX } from './layout.ts'
-import { hearMessage } from './talk.ts'
+import { hearText } from './talk.ts'
 
 interface Early {
   sender: PeerKey
@@ -54,4 +55,10 @@ export function replayEarly(g: GroupRecord): void {
     if (g.roster.includes(sender)) hearMessage(g, sender, frame)
     else keepEarly(sender, frame)
   }
+}
+
+/** From a member, for somebody who is in the group. */
+export function hearMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
+  if (frame.gtype === G_MEDIA) hearFile(g, sender, frame)
+  else hearText(g, sender, frame)
 }

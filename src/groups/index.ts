@@ -25,6 +25,7 @@ export {
 export {
   canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText, silenced, unreadGroups,
 } from './talk.ts'
+export { retryGroupFile, sendGroupFile } from './files.ts'
 export { flushGroups } from './duties.ts'
 export { handleGroupFrame } from './receiving.ts'
 export { joinGroups } from './joints.ts'

@@ -11,9 +11,11 @@ import { readAdd, readEvent } from './events.ts'
 import { peerSupportsGroup } from './frames.ts'
 import { cutName, OP_ADD } from './layout.ts'
 
-/** Everybody else in the group, as far as they may be written to. */
-export const recipients = ({ roster }: GroupRecord): PeerKey[] =>
-  roster.filter((k) => k !== state.myKey && !state.contacts[k]?.blocked && peerSupportsGroup(k))
+/** Everybody else in the group, as far as they may be written to; also who is not known here yet and will show themselves. */
+export const recipients = ({ roster }: GroupRecord): PeerKey[] => roster.filter((k) => {
+  const c = state.contacts[k]
+  return k !== state.myKey && (!c || (!c.blocked && peerSupportsGroup(k)))
+})
 
 /** From what somebody signed when they added the member. */
 export function gBootstrapMember(payload: Uint8Array): void {
@@ -36,8 +38,14 @@ export function gBootstrapMember(payload: Uint8Array): void {
 }
 
 /** Only for a group that this account is in: a made-up one must not write people into the record. */
-export function gBootstrapRoster({ roster, log, invited }: GroupRecord): void {
+export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord): void {
   if (!roster.includes(state.myKey)) return
+  // Nobody signs the creator's own address. Whoever joins has accepted them.
+  const founder = state.contacts[creator!]
+  if (founder?.unknown && !founder.messages.length) {
+    delete founder.unknown
+    founder.groupOnly = true
+  }
   const added = log.flatMap(({ wire }) => {
     const event = wire ? readEvent(unhex(wire)) : undefined
     return event?.opcode === OP_ADD ? [event.payload] : []

@@ -11,7 +11,7 @@ import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
 import { gApply, gEnsure, groupInvites } from './chain.ts'
 import { flushGroups, oweChain, oweWord } from './duties.ts'
-import { keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
+import { hearMessage, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
 import { gParseEvent } from './events.ts'
 import {
   G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gOverlayFrames, gReadFrame, gReadMemb, gSyncReqFrame,
@@ -23,7 +23,7 @@ import { blacklist, deleteGroup, vouchFor } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
 import { screens } from './ports.ts'
 import { foldChain, gRecomputeRoster } from './roster.ts'
-import { hearDelete, hearMessage, noteFork } from './talk.ts'
+import { hearDelete, noteFork } from './talk.ts'
 
 const isIn = ({ roster }: GroupRecord): boolean => roster.includes(state.myKey)
 const hasJoined = (g: GroupRecord): boolean => isIn(g) && (g.myRole === 'member' || g.myRole === 'creator')
@@ -166,7 +166,11 @@ function hearInvite(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   if (!overlay || !keepInvite(g, overlay)) return
   gRecomputeRoster(g)
   if (hasJoined(g)) {
-    if (g.roster.includes(hex(overlay.payload.subarray(0, 32)))) gBootstrapMember(overlay.payload)
+    const invitee = hex(overlay.payload.subarray(0, 32))
+    if (g.roster.includes(invitee)) {
+      gBootstrapMember(overlay.payload)
+      if (g.myRole === 'creator') oweChain(g, [invitee]) // Nobody else can tell them where to write to.
+    }
     replayEarly(g)
   }
   if (hasJoined(g)) passOnWord(g, sender, G_INVITE, body)

@@ -11,7 +11,7 @@ import { armSweep, nameOfKey } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { groupInvites, myGroups } from './chain.ts'
 import { flushGroups, oweWord, tryAgain } from './duties.ts'
-import { gDelFrame, gReadMessage, type GroupFrame } from './frames.ts'
+import { gDelFrame, gReadMessage, type GroupFrame, type GroupMessage } from './frames.ts'
 import { takeCounter } from './kept.ts'
 import { recipients } from './members.ts'
 import { screens } from './ports.ts'
@@ -28,7 +28,7 @@ export function capMessagesG(g: GroupRecord): void {
   if (g.messages.length > LIVE_MAX) g.messages = g.messages.slice(-LIVE_KEPT)
 }
 
-const isIn = (g: GroupRecord | undefined): g is GroupRecord =>
+export const isIn = (g: GroupRecord | undefined): g is GroupRecord =>
   !!g && !g.over && (g.myRole === 'member' || g.myRole === 'creator') && g.roster.includes(state.myKey)
 
 function repaint(): void {
@@ -55,28 +55,38 @@ export function sendGroupText(gid: Hex, typed: string, quote: Quote | null): str
 }
 
 function say(g: GroupRecord, what: Partial<Message>): void {
-  const m: Message = { who: 'me', from: state.myKey, ts: now(), id: mid(), ...what }
+  const m = append(g, what)
   number(g, m)
-  const timer = g.disappearTtl ?? 0
-  if (timer) {
-    Object.assign(m, { expiry: expiryFor(timer), ttlMs: secsForTtl(timer), gttl: timer })
-    armSweep(m.expiry)
-  }
+  stampTimer(g, m)
   owe(m, recipients(g))
+  void flushGroups()
+}
+
+/** At the end of what is said, on this device. */
+export function append(g: GroupRecord, what: Partial<Message>): Message {
+  const m: Message = { who: 'me', from: state.myKey, ts: now(), id: mid(), ...what }
   g.messages.push(m)
   capMessagesG(g)
   save('group-say')
   repaint()
-  void flushGroups()
+  return m
 }
 
-function number(g: GroupRecord, m: Message): void {
+export function stampTimer(g: GroupRecord, m: Message): void {
+  const timer = g.disappearTtl ?? 0
+  if (!timer) return
+  Object.assign(m, { expiry: expiryFor(timer), ttlMs: secsForTtl(timer), gttl: timer })
+  armSweep(m.expiry)
+}
+
+/** By this number the members know it, in the order in which it goes to them. */
+export function number(g: GroupRecord, m: Message): void {
   m.lamport = ++g.lamport
   m.ctr = ++g.sendCtr
   m.mid = sharedId(state.myKey, m.ctr)
 }
 
-function owe(m: Message, members: PeerKey[]): void {
+export function owe(m: Message, members: PeerKey[]): void {
   if (!members.length) return
   m.pending = true
   m.gFail = members
@@ -99,16 +109,26 @@ export function retryGroupMessage(gid: Hex, m: Message): void {
 
 // ── Hearing ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function hearMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
+export function hearText(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
+  hear(g, sender, frame, ({ kind, content }) => {
+    const reply = kind ? readReply(content) : undefined
+    if (kind && !reply) return undefined
+    return { text: dec(reply?.inner ?? content).slice(0, TEXT_UNITS), ...(reply && { reply: reply.quote }) }
+  })
+}
+
+/** `read` gives what the message is made of; nothing for one that says nothing sound. */
+export function hear(
+  g: GroupRecord, sender: PeerKey, frame: GroupFrame, read: (heard: GroupMessage) => Partial<Message> | undefined,
+  shown?: (m: Message) => void,
+): void {
   const heard = gReadMessage(frame)
-  if (!heard || !takeCounter(g, sender, heard.ctr)) return
-  const { lamport, ctr, ttlCode, kind, content } = heard
+  const what = heard && read(heard)
+  if (!what || !takeCounter(g, sender, heard.ctr)) return
+  const { lamport, ctr, ttlCode } = heard
   if (lamport <= g.lamport + CLOCK_LEAP) g.lamport = Math.max(g.lamport, lamport)
-  const reply = kind ? readReply(content) : undefined
-  if (kind && !reply) return
   const m: Message = {
-    who: 'them', from: sender, name: nameOfKey(sender), text: dec(reply?.inner ?? content).slice(0, TEXT_UNITS), ts: now(),
-    id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...(reply && { reply: reply.quote }),
+    who: 'them', from: sender, name: nameOfKey(sender), ts: now(), id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...what,
   }
   const timers = [ttlCode, g.disappearTtl ?? 0].map(secsForTtl).filter(Boolean)
   if (timers.length) {
@@ -127,6 +147,7 @@ export function hearMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame):
   }
   save('group-hear')
   repaint()
+  shown?.(m)
 }
 
 // ── Taking back ──────────────────────────────────────────────────────────────────────────────────────────────────

@@ -1,8 +1,9 @@
 /** A group message as a frame: the same for every member, and each time that it goes. */
 import { enc } from '../base/bytes.ts'
+import { recordOf } from '../files/index.ts'
 import { wrapReplyBytes } from '../messaging/index.ts'
 import type { GroupRecord, Message, PeerKey } from '../state/types.ts'
-import { gMsgFrame, gTtlOf } from './frames.ts'
+import { gMediaFrame, gMsgFrame, gTtlOf } from './frames.ts'
 
 /** UTF-16 units of a text. */
 export const TEXT_UNITS = 8192
@@ -10,7 +11,12 @@ export const TEXT_UNITS = 8192
 /** Nothing for one that has disappeared meanwhile. */
 export function messageFrame(g: GroupRecord, m: Message): Uint8Array | undefined {
   const timer = gTtlOf(g, m)
-  if (timer < 0 || m.text === undefined || m.ctr === undefined) return undefined
+  if (timer < 0 || m.ctr === undefined) return undefined
+  if (m.file) {
+    const meta = recordOf(m.id)?.meta
+    return meta && gMediaFrame(g, m.lamport!, m.ctr, timer, JSON.stringify(meta))
+  }
+  if (m.text === undefined) return undefined
   return gMsgFrame(g, m.lamport!, m.ctr, timer, m.reply ? 1 : 0, wrapReplyBytes(enc(m.text), m.reply))
 }
 

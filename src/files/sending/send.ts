@@ -8,15 +8,14 @@ import { file2_max } from '../../core/index.ts'
 import { established, flushOutboxSoon, pskWrapOn, queueReinit } from '../../messaging/index.ts'
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, FileRef, Message, PeerKey } from '../../state/types.ts'
+import type { Contact, Message, PeerKey } from '../../state/types.ts'
 import { addMessage, blobFromStored, DISK_FULL, fileKeysState } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { recordOf, repaint } from '../records.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
+import { metaOf, secondsSeen, shownFile, VN_VIEW_SECS } from './described.ts'
 import { keepCopy, startUpload } from './lay.ts'
 import { endTurn, kickUploads, takeTurn } from './queue.ts'
-
-const VN_VIEW_SECS = 30
 
 /** What could not be kept on a full disk, for this run: the message offers to try again. */
 const kept = new Map<string, PreparedFile>()
@@ -55,7 +54,7 @@ async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, a
     repaint(m)
     return true
   }
-  if (!(await startUpload(key, m, copy, isThere, { t0, sz: file.bytes.size, meta: metaOf(c, file) }))) {
+  if (!(await startUpload(key, m, copy, isThere, { t0, sz: file.bytes.size, meta: metaOf(file, c.disappearTtl) }))) {
     return isThere() && notKept(key, c, m, file, true, '')
   }
   kept.delete(m.id)
@@ -80,13 +79,11 @@ function refuseIn(key: PeerKey, why: string): false {
 
 // ── The bubble ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-const secondsSeen = (as: Extract<FileKind, { kind: 'note' }>): number => Math.min(60, Math.max(10, as.vttl || VN_VIEW_SECS))
-
 function bubbleFor(c: Contact, key: PeerKey, file: PreparedFile, again?: Message): Message {
   const { as } = file
   const fresh: Omit<Message, 'id' | 'ts'> = {
     who: 'me', prog: 0,
-    file: { name: file.name, mime: file.mime, size: file.bytes.size, ...sizeOf(file), ...kindFields(as) },
+    file: shownFile(file),
     ...(pskWrapOn(key) && { psk: true }),
     ...(as?.kind === 'note' && { ttlMs: secondsSeen(as) * 1000, ttlView: true }),
   }
@@ -105,27 +102,6 @@ function bubbleFor(c: Contact, key: PeerKey, file: PreparedFile, again?: Message
   save('f2')
   repaint(m)
   return m
-}
-
-const sizeOf = ({ w, h }: PreparedFile): Pick<FileRef, 'w' | 'h'> => (w && h ? { w, h } : {})
-
-function kindFields(as: FileKind | undefined): Partial<FileRef> {
-  switch (as?.kind) {
-    case 'voice': return { voice: true, dur: as.dur, wave: as.wave }
-    case 'note': return { vnote: true, dur: as.dur }
-    case 'video': return { vid: true, ...(as.dur && { dur: as.dur }), ...(as.th && { th: as.th }) }
-    default: return {}
-  }
-}
-
-/** What the other side learns of the file, in this order; the link is added when it goes. */
-function metaOf(c: Contact, file: PreparedFile): Record<string, unknown> {
-  const { as } = file
-  return {
-    name: file.name.slice(0, 200) || 'file', mime: file.mime, size: file.bytes.size, ttl: c.disappearTtl ?? 0, ...sizeOf(file),
-    ...kindFields(as), ...(as?.kind === 'video' && { vid: 1 }),
-    ...(as?.kind === 'note' && { vttl: secondsSeen(as) }),
-  }
 }
 
 /** No copy on this device, so nothing was sent. A picked file is still where it was; anything else stays, to be tried again. */

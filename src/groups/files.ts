@@ -1,0 +1,140 @@
+/**
+ * Files in groups: laid on the relays once, read by everybody. Their link goes to each member like a text, under a number that it
+ * takes when it goes: whatever was said while the file was on its way stands before it, and nothing is lost.
+ */
+import { dec } from '../base/bytes.ts'
+import { markDirty, toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import type { PreparedFile } from '../chats/index.ts'
+import { file2_max } from '../core/index.ts'
+import {
+  checkLink, endTurn, fetchByItself, fileOf, fromStored, hasFile, keepCopy, kickUploads, metaOf, plugFiles, recordOf, shownFile, startUpload,
+  takeTurn, type OutRecord,
+} from '../files/index.ts'
+import { groupKey, idIn } from '../state/keys.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
+import { safeMeta, save, saveSoft } from '../vault/index.ts'
+import type { GroupFrame } from './frames.ts'
+import { recipients } from './members.ts'
+import { append, hear, isIn, number, owe, retryGroupMessage, silenced, stampTimer } from './talk.ts'
+import { flushGroups } from './duties.ts'
+
+/** True once it is on its way. False: nothing left, and the person was told why. */
+export async function sendGroupFile(gid: Hex, file: PreparedFile): Promise<boolean> {
+  const g = state.groups[gid]
+  const most = file2_max()
+  const refusal = silenced(g) ?? (file.bytes.size > most ? t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }) : undefined)
+  if (refusal) {
+    toast(refusal)
+    return false
+  }
+  const m = append(g!, { prog: 0, file: shownFile(file) })
+  stampTimer(g!, m)
+  return lay(g!, m, file)
+}
+
+async function lay(g: GroupRecord, m: Message, file: PreparedFile): Promise<boolean> {
+  const key = groupKey(g.id)
+  const turn = takeTurn(key, file.bytes.size)
+  const isThere = (): boolean => state.groups[g.id] === g && g.messages.includes(m)
+  try {
+    const copy = await keepCopy(m, file, isThere)
+    const begun = !('err' in copy)
+      && await startUpload(key, m, copy, isThere, { t0: turn.t0, sz: file.bytes.size, meta: metaOf(file, g.disappearTtl) })
+    if (begun || !isThere()) return begun
+    failed(m)
+    toast(t('sys.fileNotSentLocal'))
+    return false
+  } finally {
+    endTurn(turn)
+    kickUploads()
+  }
+}
+
+function failed(m: Message): void {
+  delete m.prog
+  m.failed = true
+  save('group-file')
+  markDirty('chat')
+}
+
+/** The same link again while the file lies on the relays, otherwise a new upload from the copy on this device. */
+export async function retryGroupFile(gid: Hex, m: Message): Promise<void> {
+  const g = state.groups[gid]
+  if (!g || silenced(g)) return
+  const record = recordOf(m.id)
+  if (record?.meta['fm']) return retryGroupMessage(gid, m)
+  if (record) return
+  const file = await fromStored(m)
+  if (!file) return toast(t('msg.retryGone'))
+  delete m.failed
+  delete m.gFail
+  m.prog = 0
+  await lay(g, m, file)
+}
+
+// ── What files ask of groups ─────────────────────────────────────────────────────────────────────────────────────
+
+const groupOf = ({ k }: OutRecord): GroupRecord | undefined => state.groups[idIn(k)]
+
+async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> {
+  const g = groupOf(record)
+  const m = g?.messages.find(({ id }) => id === record.id)
+  if (!isIn(g) || !m) return 'gone'
+  const members = recipients(g)
+  record.meta['fm'] = fm
+  record.ph = 2
+  record.at = now()
+  record.need = members
+  delete m.prog
+  number(g, m)
+  owe(m, members)
+  save('group-file')
+  markDirty('chat', 'contacts')
+  void flushGroups()
+  return null
+}
+
+function groupReport(member: PeerKey, fid: Hex): void {
+  const record = recordOfFile(fid)
+  if (!record?.need?.includes(member) || record.got?.includes(member)) return
+  record.got = [...record.got ?? [], member]
+  saveSoft('group-file')
+}
+const recordOfFile = (fid: Hex): OutRecord | undefined => {
+  for (const { messages } of Object.values(state.groups)) {
+    for (const { id, file } of messages) {
+      const record = file && recordOf(id)
+      if (record?.fid === fid) return record
+    }
+  }
+  return undefined
+}
+
+/** Who left is not waited for. Who never says so keeps the file on the relays until its time is over. */
+function groupGot(record: OutRecord): boolean {
+  const g = groupOf(record)
+  if (!isIn(g)) return true
+  return !!record.need?.length && record.need.every((k) => record.got?.includes(k) || !g.roster.includes(k))
+}
+
+export function joinGroupFiles(): void {
+  plugFiles({ groupLink, groupReport, groupGot, groupFailed: (_, m) => failed(m) })
+}
+
+// ── A member's link ──────────────────────────────────────────────────────────────────────────────────────────────
+
+export function hearFile(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
+  hear(g, sender, frame, ({ content }) => {
+    let meta: Record<string, unknown>
+    try {
+      meta = safeMeta(JSON.parse(dec(content)))
+    } catch {
+      return undefined
+    }
+    const link = checkLink(meta['fm'], meta['size'])
+    return link && !hasFile(g.messages, link.id) ? { loc: { ...link }, file: fileOf(meta) } : undefined
+  }, fetchByItself)
+}
