@@ -122,6 +122,14 @@ test('who leaves is gone for all, and what was said while somebody was away wait
   expect(group(bert)!.myRole).toBeNull()
 })
 
+test('ten texts in a row reach all members in turn, not one member after the other', async () => {
+  const { id, all: [anna, ...others] } = await found('anna', 'bert', 'clara', 'david', 'emma') as { id: string; all: [Person, ...Person[]] }
+  for (let n = 0; n < 10; n++) anna.client!.groups.say(id, `${n}`)
+  await until(() => others.some((person) => texts(person).length === 5))
+  expect(Math.min(...others.map((person) => texts(person).length))).toBeGreaterThanOrEqual(3)
+  await until(() => all(...others)((person) => texts(person).length === 10), 3 * MINUTE)
+})
+
 test('a file and what is said while it is on its way both reach everybody, and the relays keep it until all have it', async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   anna.client!.groups.say(id, 'look')

@@ -158,7 +158,7 @@ export class World {
   async end(): Promise<void> {
     this.#ground.alive = false
     for (const relay of this.relays) await relay.close()
-    await files.rm(this.folder, { recursive: true })
+    await files.rm(this.folder, { recursive: true, force: true })
   }
 
   tell(what: string): void {

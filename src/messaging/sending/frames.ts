@@ -140,16 +140,16 @@ function carrySoon(key: PeerKey, c: Contact, t: number): void {
 
 /**
  * With the peer's lock held. `saved`: the whole queue is, also what a batch under way sealed into it. True when the queue is
- * empty afterwards, or was dropped by a session reset.
+ * empty afterwards, or was dropped by a session reset. `most`: frames that may go now.
  */
-export async function flushFrames(key: PeerKey, saved = false): Promise<boolean> {
+export async function flushFrames(key: PeerKey, saved = false, most = Infinity): Promise<boolean> {
   if (state.migrated) return true // The device that took the account over delivers this queue.
   if (run.saveWedged || (run._batchSealing && !saved)) return false
   const queue = state.outFrames[key]
   if (!queue?.length) return true
   const current = (): boolean => state.outFrames[key] === queue
   let landed: 'nothing' | 'beacons' | 'frames' = 'nothing'
-  while (queue.length && current()) {
+  for (let left = most; left > 0 && queue.length && current(); left--) {
     const frame = queue[0]!
     noteLeaving(frame)
     if (frame.nx && !(await admitLeaving(queue))) break
@@ -210,17 +210,27 @@ export function keepControl(key: PeerKey, p: Hex, n: number, t: number): void {
 let flushing = false
 let sealedMeanwhile = false
 
-/** One pass over every peer's queue, a call's peer first; and one more for what was sealed behind its back. */
+/**
+ * Every peer's queue, a call's peer first. They take turns: a group's message reaches its last member before the next one goes to
+ * the first. One more pass follows for what was sealed behind its back.
+ */
 export async function flushAllFrames(): Promise<void> {
   if (state.migrated || run._adopting || run.saveWedged || run._batchSealing || !anyReady('anonCh')) return
   sealedMeanwhile = flushing
   if (flushing) return
   flushing = true
   try {
-    const peers = Object.keys(state.outFrames)
-    const hot = new Set(peers.filter(callHot))
-    for (const key of [...hot, ...peers.filter((peer) => !hot.has(peer))]) {
-      await withSendLock(key, () => flushFrames(key)).catch(() => {}) // Its frames wait for the next pass.
+    for (let peers = Object.keys(state.outFrames); peers.length;) {
+      const hot = peers.filter(callHot)
+      const moving: PeerKey[] = []
+      for (const key of [...hot, ...peers.filter((peer) => !hot.includes(peer))]) {
+        const before = state.outFrames[key]?.length ?? 0
+        // What fails waits for the next pass.
+        await withSendLock(key, () => flushFrames(key, false, callHot(key) ? Infinity : 1)).catch(() => {})
+        const after = state.outFrames[key]?.length ?? 0
+        if (after && after < before) moving.push(key)
+      }
+      peers = moving
     }
   } finally {
     flushing = false
