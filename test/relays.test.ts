@@ -1,7 +1,13 @@
 /** People need not know the same relays: these pass on what is laid at them. */
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { add, addressOf, bubble, openFirstChat, talk, write } from './steps.ts'
+import { add, addressOf, bubble, openFirstChat, PATIENCE_MS, talk, write } from './steps.ts'
 import { openWorld, type World } from './world.ts'
+
+/** A large one by hand: `FILE_MB=50 npx vitest run test/relays.test.ts` */
+const FILE_MB = Number(process.env['FILE_MB'] ?? 2)
 
 let network: World
 let near: World
@@ -15,7 +21,20 @@ afterAll(async () => {
   for (const world of [near, far, network]) await world?.end()
 })
 
-test('two people who have no relay in common write to each other, the first text within a minute, with the relay between them dead', async () => {
+/** Made in the page, since a driven browser takes no large file from outside. Gives its SHA-256. */
+const sendFile = (page: Page, name: string, size: number): Promise<string> => page.evaluate(async ([fileName, length]) => {
+  const bytes = new Uint8Array(length)
+  for (let at = 0; at < length; at += 65_536) crypto.getRandomValues(bytes.subarray(at, at + 65_536))
+  const chosen = new DataTransfer()
+  chosen.items.add(new File([bytes], fileName))
+  const input = document.querySelector<HTMLInputElement>('#fileInput')!
+  input.files = chosen.files
+  input.dispatchEvent(new Event('change', { bubbles: true }))
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
+  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}, [name, size] as const)
+
+test('two people who have no relay in common write to each other, the first text within a minute, and send a file, with the relay between them dead', async () => {
   await network.relays[1]!.stop()
   const [anna, boris] = await Promise.all([near.person('anna'), far.person('boris')])
   const [, address] = await Promise.all([addressOf(anna.page), addressOf(boris.page)])
@@ -28,4 +47,13 @@ test('two people who have no relay in common write to each other, the first text
   for (const text of ['One', 'Two', 'Three']) await write(anna.page, text)
   await bubble(boris.page, 'Three').waitFor()
   expect(await talk(boris.page)).toEqual(['Hello', '- Hi', 'One', 'Two', 'Three'])
-})
+
+  const digest = await sendFile(anna.page, 'plans.dat', FILE_MB * 1e6)
+  const patience = { timeout: PATIENCE_MS + FILE_MB * 10_000 }
+  const card = boris.page.locator('#log .fcard')
+  await card.locator('button').click(patience)
+  await boris.page.locator('#log .fcard[data-state=here]').waitFor(patience)
+  const saving = boris.page.waitForEvent('download')
+  await card.locator('button').click()
+  expect(createHash('sha256').update(readFileSync(await (await saving).path())).digest('hex')).toBe(digest)
+}, 4 * PATIENCE_MS + FILE_MB * 20_000)
