@@ -6,7 +6,7 @@
 import { el } from './element.view.ts'
 import { hasTouch } from './screen.view.ts'
 
-const STOPS = 'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"]'
+const STOPS = 'a[href], summary, button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"]'
 const TYPING = 'input, textarea'
 
 /** What had the focus when the sheet opened. */
