@@ -56,6 +56,7 @@ test('no press is lost on a page that still starts, after the password and on a 
   })
   const pressAdd = async (): Promise<void> => {
     await page.click('#btnAdd')
+    await page.click('#cmAdd')
     await page.waitForSelector('#addAddr', { timeout: 5000 })
   }
   await openSaved(page, world.url)

@@ -90,6 +90,7 @@ test.concurrent('two who photograph a code and paste an address write to each ot
   }
   const [clarasAddress, davidsAddress] = await Promise.all([addressOf(clara.page), addressOf(page)])
   await page.click('#lTitleAdd')
+  await page.click('#cmAdd')
   await choose(Buffer.from('no picture'))
   await page.locator('#addErr:not(:empty)').waitFor()
   await choose(Buffer.from(photo, 'base64'))

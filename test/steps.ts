@@ -16,6 +16,7 @@ export async function addressOf(page: Page): Promise<string> {
 export async function add(page: Page, address: string): Promise<void> {
   // A phone has its plus elsewhere.
   await page.locator('#btnAdd, #lTitleAdd').filter({ visible: true }).click()
+  await page.click('#cmAdd')
   await page.fill('#addAddr', address)
   await page.click('#addOk')
   await page.waitForSelector('#text', { state: 'visible' })

@@ -9,11 +9,11 @@ import { waits } from '../../src/base/time.ts'
 import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
-  groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupWipe, handleGroupFrame,
+  groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupsPutBack, groupWipe, handleGroupFrame,
   joinGroups, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
-  broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, noOwnerYet, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, sendTo,
+  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, noOwnerYet, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, sendTo,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
@@ -174,6 +174,12 @@ export async function start(around: Surroundings) {
     groups: {
       accept: groupAccept, add: groupAdd, create: groupCreate, decline: groupDecline, leave: groupLeave, remove: groupRemove,
       rename: groupRename, policy: groupSetPolicy, disband: groupWipe, retry: retryGroupMessage,
+      /** As after an import: sessions of the old copy were used since. */
+      putBack() {
+        abandonAllSessions()
+        queueReinitAll()
+        groupsPutBack()
+      },
       say: (id: string, text: string) => sendGroupText(id, text, null),
       attach: (id: string, name: string, bytes: Uint8Array) =>
         sendGroupFile(id, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream' }),

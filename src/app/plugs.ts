@@ -5,6 +5,7 @@
 import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
+import { handleGroupFrame, joinGroups } from '../groups/index.ts'
 import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
@@ -32,6 +33,7 @@ export function plugFloors(): void {
   plugWorker(realWorker())
   joinMessaging()
   joinFiles()
+  joinGroups()
   plugFilesThread(realFilesThread())
   plugVault({
     pruneForQuota,
@@ -55,7 +57,7 @@ export function plugFloors(): void {
   plugList()
   plugHandlers({
     FILE: onFileFrame,
-    GROUP: noOwnerYet('GROUP'),
+    GROUP: handleGroupFrame,
     CHANNEL: noOwnerYet('CHANNEL'),
     CALL: noOwnerYet('CALL'),
     AVATAR: avOnFrame,

@@ -81,6 +81,8 @@ export interface Conversation {
   readonly members: readonly PeerKey[]
   /** Who said it, for a screen reader. */
   speaker(m: Message): string
+  /** Several write here: the first bubble of each says whose it is. */
+  readonly named?: boolean
   /** Stands in the log while nothing was said. */
   none(): Node[]
 
@@ -91,6 +93,8 @@ export interface Conversation {
   /** Before the first words or files to somebody: what has to be asked. Nothing leaves when it gives false. */
   maySend?(): boolean | Promise<boolean>
   readonly canReply: boolean
+  /** Sends one again that failed, or that did not reach everybody. Absent: as to one person. */
+  again?(m: Message): Promise<void> | void
   /** Deletes one message, or asks first how. */
   remove?(m: Message): void
 }

@@ -18,8 +18,6 @@ export function openUnifiedAdd(prefill = ''): void {
   requestAnimationFrame(() => field().focus())
 }
 export const openAddContact = (): void => openUnifiedAdd()
-/** The "+": as long as a person is all that can be added, it asks nothing first. */
-export const openCreateMenu = openAddContact
 
 /** The address with the queue that the stranger told: the bare one could not be added. */
 export function addFromUnknown(key: PeerKey): void {

@@ -9,7 +9,7 @@ import { wireProfile } from './profile.view.ts'
 import { wireScan } from './scan.view.ts'
 
 // Adding somebody
-export { addFromUnknown, openAddContact, openCreateMenu, openUnifiedAdd } from './add.view.ts'
+export { addFromUnknown, openAddContact, openUnifiedAdd } from './add.view.ts'
 export { captureWebAdd, maybeOpenWebAdd, openLaunchAddress, webAddLanding } from './visitor.view.ts'
 
 // Being found

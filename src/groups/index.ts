@@ -28,5 +28,6 @@ export {
 export { retryGroupFile, sendGroupFile } from './files.ts'
 export { flushGroups } from './duties.ts'
 export { handleGroupFrame } from './receiving.ts'
+export { groupsPutBack } from './put-back.ts'
 export { joinGroups } from './joints.ts'
 export { plugGroups, type GroupScreens } from './ports.ts'

@@ -38,10 +38,12 @@ const readOnly = (): Refusal => (amSecondary() ? t('tab.readonly') : state.migra
 
 /** What the creator says next. The last place in the chain is kept for its end. */
 function sayNext(g: GroupRecord, opcode: number, payload: Uint8Array): boolean {
-  if (payload.length > G_PAYLOAD_MAX || (opcode !== OP_WIPE && g.log.length >= G_LOG_MAX - 1)) return false
+  if (g.behind || payload.length > G_PAYLOAD_MAX || (opcode !== OP_WIPE && g.log.length >= G_LOG_MAX - 1)) return false
   const { wire } = gSignEvent(unhex(g.id), opcode, g.headSeq + 1, unhex(g.headHash), payload)
   return gApply(g, gParseEvent(wire)!) === 'applied'
 }
+
+const notApplied = (g: GroupRecord): string => t(g.behind ? 'grp.behind' : 'grp.errApply')
 
 export function groupCreate(name: string, members: readonly PeerKey[]): { id: Hex } | { err: string } {
   const refusal = readOnly()
@@ -76,7 +78,7 @@ export function groupAdd(gid: Hex, k: PeerKey): Refusal {
 }
 
 function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
-  if (!sayNext(g, OP_ADD, payload)) return t('grp.errApply')
+  if (!sayNext(g, OP_ADD, payload)) return notApplied(g)
   oweChain(g, others(g))
   g.told![k] = 0 // Whoever was here before may have kept nothing.
   changed('group-add')
@@ -86,7 +88,7 @@ function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
 function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   if (!mayInviteMore(g, state.myKey)) return t('grp.invitedMany')
   const overlay = gSignInvite(unhex(g.id), g.headSeq, payload)
-  if (payload.length > G_PAYLOAD_MAX || !keepInvite(g, gParseInvite(overlay)!)) return t('grp.errApply')
+  if (payload.length > G_PAYLOAD_MAX || !keepInvite(g, gParseInvite(overlay)!)) return notApplied(g)
   gRecomputeRoster(g)
   if (!g.roster.includes(k)) {
     delete g.invited[k]
@@ -115,7 +117,7 @@ export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreatorRemove')
   if (k === g.creator || !g.roster.includes(k)) return undefined
   vouchFor(g, k)
-  if (!sayNext(g, OP_REMOVE, unhex(k))) return t('grp.errApply')
+  if (!sayNext(g, OP_REMOVE, unhex(k))) return notApplied(g)
   delete g.told?.[k]
   oweChain(g, others(g))
   dropStranger(k)
@@ -127,7 +129,7 @@ function groupChainOp(gid: Hex, opcode: number, payload: Uint8Array): Refusal {
   const g = state.groups[gid]
   if (readOnly()) return readOnly()
   if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreator')
-  if (!sayNext(g, opcode, payload)) return t('grp.errApply')
+  if (!sayNext(g, opcode, payload)) return notApplied(g)
   oweChain(g, others(g))
   changed('group-change')
   return undefined

@@ -21,7 +21,7 @@ import { keepInvite, keepLeave } from './kept.ts'
 import { dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
 import { blacklist, deleteGroup, vouchFor } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
-import { screens } from './ports.ts'
+import { groupsMoved, screens } from './ports.ts'
 import { foldChain, gRecomputeRoster } from './roster.ts'
 import { hearDelete, noteFork } from './talk.ts'
 
@@ -79,6 +79,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
     gap ||= outcome === 'buffer'
   }
   const advanced = g.log.length > before
+  if (shown) delete g.behind
   if (advanced) gRecomputeRoster(g)
   // Whoever shows events needs them from nobody.
   if (g.told && sender in g.told) g.told[sender] = Math.max(g.told[sender]!, shown)
@@ -110,6 +111,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
 }
 
 function changed(): void {
+  groupsMoved.emit()
   save('group-heard')
   markDirty('chat', 'contacts')
   void flushGroups()

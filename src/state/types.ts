@@ -481,6 +481,8 @@ export interface GroupRecord {
   told?: Record<PeerKey, number>
   /** Frames that some members are still owed: who left, who was invited, what was taken back. */
   words?: { frame: Hex; due: PeerKey[]; bell?: boolean }[]
+  /** An old copy of the record was put back: its creator signs nothing before some member has shown how the chain goes on. */
+  behind?: true
   /** When it ended on this device. It is in no list any more, and goes once the others have been told. */
   over?: number
 }

@@ -9,6 +9,7 @@ export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
 // Kinds of conversations and messages
 export { notes } from './chat/kinds/notes.view.ts'
+export { groups } from './chat/kinds/group.view.ts'
 export { people } from './chat/kinds/person.view.ts'
 export { alertBody, callBody, noteBody } from './chat/bodies/lines.view.ts'
 export { namedPost } from './chat/bodies/stored.view.ts'

@@ -1,11 +1,14 @@
 /** What the floors above need of the conversation: where the person looks, what they hear, and how a message goes. */
+import { t } from '../../base/text.ts'
 import { conversation, openConversation, previewText } from '../../chats/index.ts'
 import { bubbleOf } from '../../chats/index.view.ts'
+import { plugGroups } from '../../groups/index.ts'
 import { inChatSoundOn, playInChatSound, playIncomingSound, vibrateMsg } from '../../kit/index.ts'
 import { plugNeighbours, plugSurroundings } from '../../messaging/index.ts'
+import { groupKey } from '../../state/keys.ts'
 import { conversationGone } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
-import type { PeerKey } from '../../state/types.ts'
+import type { GroupRecord, PeerKey } from '../../state/types.ts'
 import { plugStore } from '../../store/index.ts'
 import { cardRead, inAppNotify } from '../cards/cards.view.ts'
 import { place } from '../nav/place.ts'
@@ -32,6 +35,19 @@ export function plugChat(): void {
     freeFileBytes,
   })
   plugStore({ fadeBubble })
+  plugGroups({
+    onScreen: ({ id }) => state.selected === groupKey(id) && !place.settings && !document.hidden,
+    said(g, m) {
+      playIncomingSound()
+      vibrateMsg()
+      groupCard(g, `${m.name}: ${previewText(m)}`)
+    },
+    invited(g) {
+      playIncomingSound()
+      groupCard(g, t('grp.invited'))
+    },
+    forget: freeFileBytes,
+  })
   conversationGone.on(cardRead)
 }
 
@@ -39,6 +55,10 @@ function inAppCard(peer: PeerKey): void {
   const chat = conversation(peer)
   const last = chat?.messages.at(-1)
   if (chat && last) inAppNotify('contact', peer, chat.title, previewText(last), () => openConversation(peer), () => unreadWords(peer))
+}
+
+function groupCard(g: GroupRecord, words: string): void {
+  inAppNotify('contact', groupKey(g.id), g.name, words, () => openConversation(groupKey(g.id)))
 }
 
 /** What a peer took back shows nowhere, also when it came while nobody looked. */

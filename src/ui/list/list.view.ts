@@ -79,7 +79,7 @@ function chatList(): TemplateResult {
 /** The whole address book by name, or the chats: on a phone only those where something was said. */
 function visible(active: Conversation[]): { shown: Conversation[]; empty: () => TemplateResult } {
   if (place.navTab === 'contacts') return { shown: addressBook(active), empty: emptyContacts }
-  const shown = isNarrow() ? active.filter(({ contact }) => contact?.messages.length) : active
+  const shown = isNarrow() ? active.filter(({ contact }) => !contact || contact.messages.length) : active
   return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
 }
 

@@ -22,7 +22,7 @@ export const textBody: Body = {
   deeds: (m, chat) => ({
     ...(m.text && !chat.contact?.saved && { copy: m.text }),
     ...(m.text && { forward: (to) => passText(to, m.text!) }),
-    ...(m.text && !m.noRetry && { retry: () => retryText(chat.key, m) }),
+    ...(m.text && !m.noRetry && { retry: async () => (chat.again ? chat.again(m) : retryText(chat.key, m)) }),
   }),
 }
 

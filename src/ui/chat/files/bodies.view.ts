@@ -2,7 +2,7 @@
 import { markDirty } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
-import type { Body, Bubble, Deeds } from '../../../chats/index.ts'
+import type { Body, Bubble, Conversation, Deeds } from '../../../chats/index.ts'
 import { fetchFile, fileState, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { saveFile } from '../../../media/index.view.ts'
@@ -28,7 +28,7 @@ const common: Omit<Body, 'draw'> = {
   },
 }
 
-function deeds(m: Message): Deeds {
+function deeds(m: Message, chat: Conversation): Deeds {
   const lies = !!m.file?.id
   return {
     ...(lies && !m.failed && {
@@ -39,7 +39,7 @@ function deeds(m: Message): Deeds {
         return !!(await to.sendFile?.(file))
       },
     }),
-    ...(!m.noRetry && { retry: () => retrySend(m) }),
+    ...(!m.noRetry && { retry: async () => (chat.again ? chat.again(m) : retrySend(m)) }),
   }
 }
 

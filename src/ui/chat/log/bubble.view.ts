@@ -19,13 +19,18 @@ export function bubbleFacts(m: Message, chat: Conversation): unknown[] {
   const c = chat.contact
   return [
     LANG, m.text, m.ts, m.pending, m.failed, m.noRetry, m.psk, m.st, m.read, m.sctr !== undefined, m.edited, m.expiry, m.ttlMs,
-    m.reply?.id, m.reply?.text, c?.sync, c?.bot, chat.title, retryBusy.has(m.id), ...(bodyOf(m).facts?.(m) ?? []),
+    m.reply?.id, m.reply?.text, c?.sync, c?.bot, chat.title, retryBusy.has(m.id), m.gFail?.length, ...(bodyOf(m).facts?.(m) ?? []),
   ]
 }
 
 /** The node for the log: the bubble, or the row of its retry button and it. */
 export function messageNode({ m, joined }: { m: Message; joined: boolean }, chat: Conversation): HTMLElement {
   const node = make('div', `msg ${sideOf(m)}${joined ? ' joined' : ''}`)
+  if (chat.named && m.who === 'them' && !joined) {
+    const who = make('b', 'from', chat.speaker(m))
+    who.dir = 'auto'
+    node.append(who)
+  }
   if (m.reply) node.append(quote(quotedAuthor(m.reply.name, chat.members), m.reply.text))
   node.append(...bodyOf(m).draw(m, {
     chat,

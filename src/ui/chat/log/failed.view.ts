@@ -5,13 +5,14 @@ import type { Conversation } from '../../../chats/index.ts'
 import { iconButton, make } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
 import { current } from './current.ts'
-import { hasFailed, retryAvail, retryBusy, retryFailed } from './retry.ts'
+import { hasFailed, missedBy, retryAvail, retryBusy, retryFailed } from './retry.ts'
 
 /** The bubble itself, or for a failed one the row that holds the retry button and it. */
 export function markFailedUi(bubble: HTMLElement, m: Message, chat: Conversation): HTMLElement {
   if (!hasFailed(m)) return bubble
-  bubble.classList.add('failed')
-  bubble.querySelector('.t')?.prepend(make('span', 'tfail', t('file.failed')))
+  const missed = missedBy(m)
+  bubble.classList.toggle('failed', !missed)
+  bubble.querySelector('.t')?.prepend(missed ? make('span', '', t('grp.missed', { n: missed })) : make('span', 'tfail', t('file.failed')))
   const row = make('div', 'mfailrow')
   // Outside the bubble, so that a long press on it opens no message menu.
   row.append(retryButton(m, chat), bubble)

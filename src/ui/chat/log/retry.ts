@@ -14,7 +14,9 @@ export const retryBusy = new Set<string>()
 /** One visible turn of the button, also when the outcome is known at once. */
 const SPIN_MS = 600
 
-export const hasFailed = (m: Message): boolean => m.who === 'me' && !!m.failed
+/** Members of a group whom an own message did not reach, although others have it. */
+export const missedBy = (m: Message): number => (m.pending || m.failed ? 0 : m.gFail?.length ?? 0)
+export const hasFailed = (m: Message): boolean => m.who === 'me' && (!!m.failed || missedBy(m) > 0)
 
 /** Something is there that could be sent again. */
 export const retryAvail = (m: Message, chat: Conversation): boolean => !!bodyOf(m).deeds?.(m, chat).retry

@@ -37,7 +37,7 @@ export function rowsOf(c: History, limit: number): Row[] {
     if (its !== day) rows.push({ kind: 'day', time: m.ts })
     day = its
     const last = rows.at(-1)
-    rows.push({ kind: 'message', m, joined: last?.kind === 'message' && last.m.who === m.who })
+    rows.push({ kind: 'message', m, joined: last?.kind === 'message' && last.m.who === m.who && last.m.from === m.from })
   }
   return rows.length ? rows : [{ kind: 'none' }]
 }

@@ -1,0 +1,46 @@
+/** A name, and who is in it: the new group opens at once. */
+import { html } from 'lit-html'
+import { t } from '../base/text.ts'
+import { openConversation } from '../chats/index.ts'
+import { closeModal, el } from '../kit/index.view.ts'
+import { groupKey } from '../state/keys.ts'
+import type { PeerKey } from '../state/types.ts'
+import { nameOfKey } from '../store/index.ts'
+import { groupCreate } from './operations.ts'
+import { candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
+
+export function openCreateGroup(): void {
+  const chosen = new Set<PeerKey>()
+  paint(chosen, '')
+  const name = el<HTMLInputElement>('groupName')!
+  name.value = ''
+  el('groupListBox')!.querySelectorAll<HTMLInputElement>('.people input').forEach((box) => (box.checked = false))
+  requestAnimationFrame(() => name.focus())
+}
+
+function paint(chosen: Set<PeerKey>, problem: string): void {
+  const people = candidates()
+  const create = (): void => {
+    const field = el<HTMLInputElement>('groupName')!
+    const name = field.value.trim()
+    if (!name) return field.focus()
+    const made = groupCreate(name, [...chosen])
+    if ('err' in made) return paint(chosen, made.err)
+    closeModal(SHEET)
+    openConversation(groupKey(made.id))
+  }
+  const choose = (k: PeerKey, box: EventTarget | null): void => {
+    if ((box as HTMLInputElement).checked) chosen.add(k)
+    else chosen.delete(k)
+  }
+  showSheet(t('grp.newTitle'), html`
+    <input class="field" id="groupName" type="text" dir="auto" maxlength="48" autocomplete="off" placeholder=${t('grp.newNamePh')}
+      aria-label=${t('grp.newNamePh')} @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && create()}>
+    <p class="hint">${t(people.length ? 'grp.pickMembers' : 'grp.noFullCardContacts')}</p>
+    <div class="group people">${people.map((k) => html`
+      <label class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
+        <input type="checkbox" @change=${(event: Event) => choose(k, event.target)}></label>`)}</div>
+    <p class="error" role="alert">${problem}</p>`, html`
+    <button class="btn quiet" type="button" @click=${() => closeModal(SHEET)}>${t('common.cancel')}</button>
+    <button class="btn primary" id="groupCreateOk" type="button" @click=${create}>${t('grp.create')}</button>`)
+}

@@ -1,0 +1,142 @@
+/** Who is in a group, and what each of them may do with it. */
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { markDirty, toast, uiConfirm } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { safety_number } from '../core/index.ts'
+import { closeModal, el } from '../kit/index.view.ts'
+import { TTL_SECS, ttlLabel } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { nameOfKey } from '../store/index.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { unhex } from '../base/bytes.ts'
+import { GROUP_MAX, POL_ADMINS, POL_ALL, ROLE_ADMIN } from './layout.ts'
+import {
+  groupAdd, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe, type Refusal,
+} from './operations.ts'
+import { groupsMoved } from './ports.ts'
+import { gCanInvite } from './roster.ts'
+import { candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
+
+let picking = false
+/** The group in the sheet, while it is open. */
+let shown: Hex | undefined
+groupsMoved.on(() => {
+  if (shown && el('groupManaged') && el(SHEET)!.classList.contains('show')) paint(shown)
+})
+
+export function openGroupManage(gid: Hex): void {
+  picking = false
+  shown = gid
+  paint(gid)
+  const name = el<HTMLInputElement>('groupRename')
+  if (name) name.value = state.groups[gid]!.name
+}
+
+function paint(gid: Hex): void {
+  const g = state.groups[gid]
+  if (!g?.roster.includes(state.myKey)) return closeModal(SHEET)
+  const leads = g.myRole === 'creator'
+  showSheet(g.name, html`
+    ${leads ? settings(g) : nothing}
+    ${gCanInvite(g, state.myKey) ? adding(g) : nothing}
+    <section class="block" id="groupManaged">
+      <h3 class="group-title">${t('grp.members', { n: g.roster.length })}</h3>
+      <div class="group people">${g.roster.map((k) => member(g, k))}</div>
+    </section>
+    <div class="group"><button class="row danger" type="button" @click=${() => void end(g)}>
+      <span class="words">${t(leads ? 'grp.disband' : 'grp.leave')}</span></button></div>`, html`
+    <button class="btn primary" type="button" @click=${() => closeModal(SHEET)}>${t('common.done')}</button>`)
+}
+
+/** What was refused is said, and what was done shows. */
+function done(gid: Hex, refusal: Refusal, word?: string): void {
+  if (refusal ?? word) toast((refusal ?? word)!)
+  if (!refusal) paint(gid)
+}
+
+function settings(g: GroupRecord): TemplateResult {
+  const { id, invitePolicy, disappearTtl = 0 } = g
+  const rename = (event: Event): void => {
+    event.preventDefault()
+    const name = el<HTMLInputElement>('groupRename')!.value.trim()
+    if (name) done(id, groupRename(id, name), t('toast.renamed'))
+  }
+  const policy = (label: string, mode: number, active: boolean): TemplateResult => html`
+    <button class="btn ${active ? 'primary' : ''}" type="button" aria-pressed=${active}
+      @click=${() => active || done(id, groupSetPolicy(id, mode))}>${label}</button>`
+  return html`
+    <form class="withbtn" @submit=${rename}>
+      <input class="field" id="groupRename" type="text" dir="auto" maxlength="48" autocomplete="off" aria-label=${t('grp.newNamePh')}>
+      <button class="btn" type="submit">${t('grp.rename')}</button>
+    </form>
+    <div class="group"><button class="row" type="button" @click=${() => nextTimer(g)}>
+      <span class="words">${t('grp.disappear', { ttl: disappearTtl ? ttlLabel(disappearTtl) : t('grp.timerOff') })}</span></button></div>
+    <section class="block">
+      <h3 class="group-title">${t('grp.invitePolicy')}</h3>
+      <div class="tools">
+        ${policy(t('grp.invPolAll'), POL_ALL, invitePolicy === POL_ALL)}
+        ${policy(t('grp.invPolAdmins'), POL_ADMINS, invitePolicy !== POL_ALL)}
+      </div>
+    </section>`
+}
+
+/** Of this device alone: each message carries the timer that it was sent with. */
+function nextTimer(g: GroupRecord): void {
+  if (amSecondary()) return toast(t('tab.readonly'))
+  g.disappearTtl = ((g.disappearTtl ?? 0) + 1) % TTL_SECS.length
+  save('group-timer')
+  markDirty('chat')
+  paint(g.id)
+}
+
+function adding(g: GroupRecord): TemplateResult {
+  const people = candidates().filter((k) => !g.roster.includes(k))
+  const isFull = g.roster.length >= GROUP_MAX
+  const label = isFull ? t('grp.limitFull', { n: GROUP_MAX }) : t(people.length ? 'grp.addMember' : 'grp.addMemberNoCard')
+  const unfold = (): void => {
+    picking = !picking
+    paint(g.id)
+  }
+  return html`
+    <button class="btn" id="groupAddMember" type="button" ?disabled=${isFull || !people.length} aria-expanded=${picking} @click=${unfold}>${label}</button>
+    ${picking && people.length ? html`<div class="group people" id="groupPicker">${people.map((k) => html`
+      <div class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
+        <button class="btn" type="button" @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>` : nothing}`
+}
+
+function member(g: GroupRecord, k: PeerKey): TemplateResult {
+  const isMe = k === state.myKey
+  const isAdmin = g.roles[k] === ROLE_ADMIN
+  const role = k === g.creator ? t('group.creator') : isAdmin ? t('group.admin') : ''
+  const leads = g.myRole === 'creator' && !isMe
+  return html`
+    <div class="row">
+      ${portrait(k)}
+      <span class="words">
+        <span><bdi>${isMe ? t('group.you') : nameOfKey(k)}</bdi>${role ? html`<span class="dim"> · ${role}</span>` : nothing}</span>
+        ${isMe ? nothing : html`<span class="mono">${code(k)}</span>`}
+      </span>
+      ${leads && g.invitePolicy === POL_ADMINS ? html`<button class="btn ${isAdmin ? 'primary' : ''}" type="button" aria-pressed=${isAdmin}
+        @click=${() => done(g.id, groupSetRole(g.id, k, !isAdmin))}>${t('grp.canInvite')}</button>` : nothing}
+      ${leads ? html`<button class="btn quiet danger" type="button" @click=${() => done(g.id, groupRemove(g.id, k))}>${t('grp.remove')}</button>` : nothing}
+    </div>`
+}
+
+const CODE_SHOWN = 29
+/** The beginning of the code that both can compare. */
+function code(k: PeerKey): string {
+  try {
+    return `${safety_number(state.account!, unhex(k)).slice(0, CODE_SHOWN)}…`
+  } catch {
+    return ''
+  }
+}
+
+async function end(g: GroupRecord): Promise<void> {
+  const leads = g.myRole === 'creator'
+  if (!(await uiConfirm(t(leads ? 'grp.disbandConfirm' : 'grp.leaveConfirm', { name: g.name }), { danger: true }))) return
+  const refusal = leads ? groupWipe(g.id) : groupLeave(g.id)
+  if (refusal) toast(refusal)
+  else closeModal(SHEET)
+}

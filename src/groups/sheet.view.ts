@@ -1,0 +1,23 @@
+/** One sheet for a new group and for one that is there: it is rebuilt from the record after every step. */
+import { html, render, type TemplateResult } from 'lit-html'
+import { unhex } from '../base/bytes.ts'
+import { el, openModal } from '../kit/index.view.ts'
+import { state } from '../state/state.ts'
+import type { PeerKey } from '../state/types.ts'
+import { colorOfKey, initials, nameOfKey } from '../store/index.ts'
+import { gAddEligible } from './frames.ts'
+
+export const SHEET = 'mGroupList'
+
+export function showSheet(title: string, body: TemplateResult, actions: TemplateResult): void {
+  el('groupListTitle')!.textContent = title
+  render(body, el('groupListBox')!)
+  render(actions, el('mGroupListActions')!)
+  openModal(SHEET)
+}
+
+/** In the order in which they were added. */
+export const candidates = (): PeerKey[] => Object.keys(state.contacts).filter((k) => gAddEligible(k) && !state.contacts[k]!.groupOnly)
+
+export const portrait = (k: PeerKey): TemplateResult =>
+  html`<span class="avatar small" aria-hidden="true" style="--face:${colorOfKey(unhex(k))}">${initials(nameOfKey(k))}</span>`

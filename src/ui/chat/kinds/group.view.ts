@@ -1,0 +1,115 @@
+/** The chat of several people. */
+import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
+import { previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
+import { bringIn } from '../../../contacts/index.ts'
+import {
+  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile, sendGroupText,
+} from '../../../groups/index.ts'
+import { openGroupManage } from '../../../groups/index.view.ts'
+import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
+import { cancelReply, replyTarget, ttlLabel } from '../../../messaging/index.ts'
+import { groupKey, idIn } from '../../../state/keys.ts'
+import { state } from '../../../state/state.ts'
+import type { ConversationKey, GroupRecord, Message, PeerKey, Quote } from '../../../state/types.ts'
+import { avatarColor, nameOfKey } from '../../../store/index.ts'
+import { amSecondary } from '../../../vault/index.ts'
+import { groupRow, inviteCard } from '../../list/group-row.view.ts'
+
+const LINE_SHOWN = 60
+
+class Group implements Conversation {
+  readonly key: ConversationKey
+  constructor(readonly group: GroupRecord) {
+    this.key = groupKey(group.id)
+  }
+
+  get title(): string { return this.group.name }
+  get face(): Face { return { color: avatarColor(this.group.id) } }
+  get messages(): readonly Message[] { return this.group.messages }
+  get #isInvite(): boolean { return this.group.myRole === 'invited' }
+
+  readonly place = 'listed'
+  readonly pinned = 0
+  /** An invitation stands above what was said, until it is answered. */
+  get lastAt(): number { return this.#isInvite ? Infinity : this.messages.at(-1)?.ts ?? 0 }
+  get unread(): number { return this.#isInvite ? 1 : this.group.unread }
+  markRead(): boolean {
+    const had = this.group.unread > 0
+    this.group.unread = 0
+    return had
+  }
+  get preview(): string {
+    const last = this.messages.at(-1)
+    if (!last) return this.#size
+    const who = last.who === 'me' ? t('prev.you') : last.name ? `${last.name}: ` : ''
+    return (who + previewText(last)).slice(0, LINE_SHOWN)
+  }
+  row(look?: RowLook): unknown { return this.#isInvite ? inviteCard(this.group, this) : groupRow(this, look) }
+  rowMenu({ x, y, owner }: MenuPlace): void {
+    const { id } = this.group
+    showListMenu(x, y, [
+      [t('ctx.clear'), () => void this.#clear(), { icon: 'clear' }],
+      [t('ctx.info'), () => openGroupManage(id), { icon: 'info' }],
+    ], { focus: !!owner, ...(owner && { owner }) })
+  }
+  async #clear(): Promise<void> {
+    if (amSecondary()) return toast(t('tab.readonly'))
+    if (!(await uiConfirm(t('grp.clearConfirm', { name: this.title }), { danger: true }))) return
+    clearGroupChat(this.group.id)
+    toast(t('toast.chatCleared'))
+  }
+  isCalled(wanted: string): boolean { return this.title.toLowerCase().includes(wanted) }
+
+  get #size(): string { return t('grp.members', { n: this.group.roster.length }) }
+  get status(): Conversation['status'] {
+    const { myRole, disappearTtl, forkSeen } = this.group
+    const parts = [this.#size + (myRole === 'creator' ? t('grp.youCreator') : ''), disappearTtl ? ttlLabel(disappearTtl) : '', forkSeen ? t('grp.forkShort') : '']
+    return { line: parts.filter(Boolean).join(' · '), alarm: forkSeen }
+  }
+  readonly tools = []
+  paintTools(): void {}
+  about(): void { openGroupManage(this.group.id) }
+  get members(): readonly PeerKey[] { return this.group.roster }
+  speaker(m: Message): string { return m.who === 'me' ? t('reply.you') : m.name ?? '' }
+  readonly named = true
+  none(): Node[] { return [iconNode('people'), make('h2', '', t('chat.noneTitle')), make('p', '', t('grp.none'))] }
+
+  send({ text, taken }: Typed): void {
+    const refusal = sendGroupText(this.group.id, text, quoteFor(this.key))
+    if (refusal) return toast(refusal)
+    cancelReply()
+    taken()
+  }
+  sendFile(file: PreparedFile): Promise<boolean> { return sendGroupFile(this.group.id, file) }
+  again(m: Message): Promise<void> | void {
+    return m.file ? retryGroupFile(this.group.id, m) : retryGroupMessage(this.group.id, m)
+  }
+  readonly canReply = true
+  remove(m: Message): void { void this.#remove(m) }
+  async #remove(m: Message): Promise<void> {
+    if (amSecondary()) return toast(t('tab.readonly'))
+    const forAll = canTakeBackInGroup(this.group, m)
+    if (!(await uiConfirm(t(forAll ? 'grp.delForAll' : 'grp.delHere'), { ok: t('common.delete'), danger: true }))) return
+    deleteGroupMessage(this.group.id, m.id, forAll)
+    markDirty('chat', 'contacts')
+  }
+}
+
+function quoteFor(key: ConversationKey): Quote | null {
+  const target = replyTarget()
+  return target?.key === key ? { id: target.id, name: target.name, text: target.text } : null
+}
+
+const shown = (): GroupRecord[] => [...groupInvites(), ...myGroups()]
+export const groups: ConversationOwner = {
+  all: () => shown().map((g) => new Group(g)),
+  find(key) {
+    const g = myGroups().find(({ id }) => id === idIn(key))
+    return g && new Group(g)
+  },
+  open(key) {
+    const g = state.groups[idIn(key)]
+    if (g && myGroups().includes(g)) bringIn(key, () => (g.unread = 0))
+  },
+}

@@ -1,0 +1,53 @@
+/** A group in the list: what was said last in it, or who asks to have you in it. */
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { LANG, t } from '../../base/text.ts'
+import { toast } from '../../base/screens.ts'
+import { openConversation, type Conversation, type RowLook } from '../../chats/index.ts'
+import { groupAccept, groupDecline } from '../../groups/index.ts'
+import { state } from '../../state/state.ts'
+import type { GroupRecord } from '../../state/types.ts'
+import { listTime, nameOfKey } from '../../store/index.ts'
+import { badgeText } from '../nav/unread.ts'
+import { face } from './row.view.ts'
+
+export function groupRow(chat: Conversation, { stop = true }: RowLook = {}): unknown {
+  const { key, title, preview, unread, lastAt } = chat
+  const time = chat.messages.length ? listTime(lastAt) : ''
+  const chosen = state.selected === key
+  return guard([LANG, key, stop, chosen, title, preview, unread, time], () => html`
+    <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
+      ${face(chat.face.color, title)}
+      <span class="words"><span class="title"><bdi class="clip">${title}</bdi></span><span class="clip">${preview}</span></span>
+      <span class="meta">
+        <time>${time}</time>
+        <span class="marks">${unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing}</span>
+      </span>
+    </button>`)
+}
+
+/** Nobody is in a group without having said so. */
+export function inviteCard(g: GroupRecord, { key, title, face: { color } }: Conversation): unknown {
+  const inviter = g.invited[state.myKey]?.inviterHex ?? g.creator!
+  const accept = (): void => {
+    const refusal = groupAccept(g.id)
+    if (refusal) toast(refusal)
+    else openConversation(key)
+  }
+  const decline = (): void => {
+    const refusal = groupDecline(g.id)
+    if (refusal) toast(refusal)
+  }
+  return html`
+    <div class="row group-invite" data-group=${g.id}>
+      ${face(color, title)}
+      <span class="words">
+        <span class="title"><bdi class="clip">${title}</bdi></span>
+        <span class="clip">${t('grp.invFrom')}<bdi>${nameOfKey(inviter)}</bdi> · ${t('grp.members', { n: g.roster.length })}</span>
+      </span>
+      <span class="tools">
+        <button class="btn quiet" type="button" @click=${decline}>${t('grp.decline')}</button>
+        <button class="btn primary" type="button" @click=${accept}>${t('grp.accept')}</button>
+      </span>
+    </div>`
+}
