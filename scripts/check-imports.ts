@@ -16,7 +16,7 @@ const FLOORS = [
 ]
 
 /** What of `base` knows neither screens nor texts nor this device: all that `wire` and `core` may build on. */
-const PURE_BASE = ['bytes.ts', 'errors.ts', 'signal.ts', 'time.ts']
+const PURE_BASE = ['bytes.ts', 'errors.ts', 'pieces.ts', 'signal.ts', 'time.ts']
 
 export interface Import {
   from: string

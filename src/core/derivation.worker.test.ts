@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { dec, enc } from '../base/bytes.ts'
+import { Teller } from '../base/pieces.ts'
 import type { DerivationAnswer } from './derivation.worker.ts'
 import { argon2_derive, argon2_derive_ex, open_local, psk_key } from './local.ts'
 import { coreInit } from './start.ts'
@@ -36,14 +37,16 @@ test.each(requests)('answers %s with what the page would compute itself', async 
   expect(moved).toEqual([(answer as { key: Uint8Array }).key.buffer])
 })
 
-test('seals what it was given, and keeps neither that nor the key', async () => {
-  const [key, data] = [a.slice(), enc('дневник')]
-  await thread.onmessage({ data: { id: 8, op: 'seal', key, data } })
-  const [answer, moved] = thread.postMessage.mock.lastCall!
-  const { sealed, room } = answer as { sealed: Blob; room: Uint8Array }
-  expect(dec(open_local(a, new Uint8Array(await sealed.arrayBuffer())))).toBe('дневник')
-  expect([room, moved]).toEqual([data, [data.buffer]])
-  expect([...key, ...data].every((byte) => byte === 0)).toBe(true)
+test('seals the whole record each time from what changed in it, and does not keep the key', async () => {
+  const teller = new Teller()
+  const old = enc('дневник, ')
+  for (const today of ['вторник', 'среда']) {
+    const key = a.slice()
+    await thread.onmessage({ data: { id: 8, op: 'seal', key, text: teller.tell([old, today]) } })
+    const { sealed } = thread.postMessage.mock.lastCall![0] as { sealed: Blob }
+    expect(dec(open_local(a, new Uint8Array(await sealed.arrayBuffer())))).toBe(`дневник, ${today}`)
+    expect(key.every((byte) => byte === 0)).toBe(true)
+  }
 })
 
 test('says what went wrong and serves the next request', async () => {

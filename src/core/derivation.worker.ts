@@ -1,9 +1,11 @@
 /**
  * The thread that derives keys from typed texts, searches proofs of work and seals megabytes, so that the page never freezes.
- * One request, one answer, in the order in which they came. It holds nothing after an answer but the started core.
+ * One request, one answer, in the order in which they came. After an answer it holds the started core, and of the record that it
+ * sealed last the pieces: a save brings what changed.
  */
 import { wipeBytes } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
+import { Listener, withWhole, type Retold } from '../base/pieces.ts'
 import { mail2_grind_hold_bits } from './mail-holds.ts'
 import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key, seal_local } from './local.ts'
 import { coreInit } from './start.ts'
@@ -13,25 +15,25 @@ export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } 
   | { op: 'argon2ex'; pw: string; salt: Uint8Array; m: number; t: number; p: number }
   | { op: 'psk'; pw: string; aSign: Uint8Array; bSign: Uint8Array }
   | { op: 'hold'; mb: Uint8Array; until: number; bits: number; start: number; iters: number }
-  | { op: 'seal'; key: Uint8Array; data: Uint8Array }
+  | { op: 'seal'; key: Uint8Array; text: Retold }
 )
 export type DerivationAnswer =
   | { id: number; ok: true; key: Uint8Array }
-  /** A handle, since a page that stores megabytes of its own bytes copies them several times. `room`: where the data lay, wiped. */
-  | { id: number; ok: true; sealed: Blob; room: Uint8Array }
+  /** A handle, since a page that stores megabytes of its own bytes copies them several times. */
+  | { id: number; ok: true; sealed: Blob }
   | { id: number; ok: false; err: string }
 
 type SealRequest = Extract<DerivationRequest, { op: 'seal' }>
 
-function seal({ id, key, data }: SealRequest): void {
-  let sealed: Blob
+const record = new Listener()
+
+function seal({ id, key, text }: SealRequest): void {
   try {
-    sealed = new Blob([seal_local(key, data) as Uint8Array<ArrayBuffer>])
+    const sealed = withWhole(record.hear(text), (whole) => new Blob([seal_local(key, whole) as Uint8Array<ArrayBuffer>]))
+    thread.postMessage({ id, ok: true, sealed }, [])
   } finally {
     wipeBytes(key)
-    wipeBytes(data)
   }
-  thread.postMessage({ id, ok: true, sealed, room: data }, [data.buffer as ArrayBuffer])
 }
 
 function derive(request: Exclude<DerivationRequest, SealRequest>): Uint8Array {

@@ -59,7 +59,7 @@ describe('keys from what a person types', () => {
   it('seal a record as they were when it was made, also where a lock wipes them before the thread runs', async () => {
     withThreads()
     const key = salt.slice()
-    void sealElsewhere(key, 1, (room) => room)
+    void sealElsewhere(key, ['дневник'])
     key.fill(0)
     await vi.waitFor(() => expect(Thread.made[0]?.asked).toMatchObject([{ op: 'seal', key: salt }]))
   })

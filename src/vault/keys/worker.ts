@@ -4,6 +4,7 @@
  */
 import { wipeBytes } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
+import { Teller, type Piece } from '../../base/pieces.ts'
 import type { DerivationAnswer, DerivationRequest } from '../../core/index.ts'
 
 const DERIVED_MS = 30_000
@@ -56,8 +57,8 @@ class Thread<A extends Answer> {
     return !this.#requests.size
   }
 
-  /** Rejects when the work fails, or gives no answer in time. `moved`: what the caller gives away. */
-  call(derivation: Derivation, moved: Transferable[] = []): Promise<A> {
+  /** Rejects when the work fails, or gives no answer in time. `write` makes the request for the thread that gets it. */
+  call(write: (thread: Worker) => { request: Derivation; moved?: Transferable[] }): Promise<A> {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
@@ -67,13 +68,14 @@ class Thread<A extends Answer> {
         reject(new Error('argon timeout'))
       }, this.answerMs)
       this.#requests.set(id, { resolve, reject, timer })
-      this.#start().then(
-        (thread) => this.#requests.has(id) && thread.postMessage({ ...derivation, id, mod: source.core() }, moved),
-        (error: Error) => {
-          this.#settle(id)
-          reject(error)
-        },
-      )
+      this.#start().then((thread) => {
+        if (!this.#requests.has(id)) return
+        const { request, moved = [] } = write(thread)
+        thread.postMessage({ ...request, id, mod: source.core() }, moved)
+      }).catch((error: Error) => {
+        this.#settle(id)
+        reject(error)
+      })
     })
   }
 
@@ -118,28 +120,31 @@ class Thread<A extends Answer> {
 const shared = new Thread<Derived>(DERIVED_MS)
 export const _terminateArgonWorker = (): void => shared.end()
 /** One derivation on the shared thread. */
-export const _argonCall = async (derivation: Derivation): Promise<Uint8Array> => (await shared.call(derivation)).key
+export const _argonCall = async (derivation: Derivation): Promise<Uint8Array> => (await shared.call(() => ({ request: derivation }))).key
 
 const sealing = new Thread<Sealed>(SEALED_MS)
-/** They go to the thread with a record and come back: saves are frequent, and megabytes of new memory are slow. */
-const spare: Uint8Array<ArrayBuffer>[] = []
-/** One is sealed, and the next save does not wait for it. */
-const SPARE_MOST = 2
+/** What each thread was told of the record: one started anew knows nothing. */
+const tellers = new WeakMap<Worker, Teller>()
 
-/** On a thread that lives as long as the page. `write` puts the data, of at most this length, into the room it gets. */
-export async function sealElsewhere(key: Uint8Array, most: number, write: (room: Uint8Array) => Uint8Array): Promise<Blob> {
-  const kept = spare.pop()
-  const room = kept && kept.length >= most ? kept : new Uint8Array(Math.ceil(most * 1.25))
+/** On a thread that lives as long as the page, and keeps what the next record has in common with this one. */
+export async function sealElsewhere(key: Uint8Array, record: readonly Piece[]): Promise<Blob> {
   // A copy: a lock may wipe the key before the thread runs, and zeros would seal the record.
   const own = key.slice()
   try {
-    const answer = await sealing.call({ op: 'seal', key: own, data: write(room) }, [own.buffer, room.buffer])
-    if (spare.length < SPARE_MOST) spare.push(new Uint8Array(answer.room.buffer as ArrayBuffer))
-    return answer.sealed
+    const { sealed } = await sealing.call((thread) => {
+      const teller = tellers.get(thread) ?? new Teller()
+      tellers.set(thread, teller)
+      const text = teller.tell(record)
+      return { request: { op: 'seal', key: own, text }, moved: [own.buffer, text.fresh.buffer] }
+    })
+    return sealed
+  } catch (error) {
+    // Nobody knows what it has heard: the next record is told whole, to another.
+    sealing.end()
+    throw error
   } finally {
-    // Still here only where no thread took them.
+    // Still here only where no thread took it.
     wipeBytes(own)
-    wipeBytes(room)
   }
 }
 

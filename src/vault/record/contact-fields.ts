@@ -3,11 +3,11 @@
  * cache, progress or a timer, and starts empty.
  */
 import { HEX32, hex, unhex } from '../../base/bytes.ts'
+import type { Piece } from '../../base/pieces.ts'
 import { t } from '../../base/text.ts'
 import { mid, now } from '../../base/time.ts'
 import { SH_KEYS, type Contact, type Message, type PeerKey, type QueueRef, type SelfHeal } from '../../state/types.ts'
 import { isLegacyAutoName } from './legacy-name.ts'
-import type { Piece } from './pieces.ts'
 import { isPlain } from './record.ts'
 import { fixFileMeta } from './sanitize.ts'
 import { aroundMessages, messagesJson } from './written.ts'

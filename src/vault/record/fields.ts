@@ -4,6 +4,7 @@
  */
 import { HEX32, hex, unhex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
+import type { Piece } from '../../base/pieces.ts'
 import { now } from '../../base/time.ts'
 import { account_sign } from '../../core/index.ts'
 import { SEEN_CAP, SEEN_INIT_CAP } from '../../state/ledgers.ts'
@@ -12,7 +13,7 @@ import type {
   ChannelRecord, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
 } from '../../state/types.ts'
 import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fields.ts'
-import { objectPieces, type Piece } from './pieces.ts'
+import { objectPieces } from './pieces.ts'
 import { isPlain } from './record.ts'
 import { fixFileMeta, postsOf, sanitizeChanPosts, sanitizeMsgs } from './sanitize.ts'
 import { remembered, rememberedTable } from './written.ts'

@@ -2,10 +2,10 @@
 import { b64dec, b64enc } from '../../base/base64.ts'
 import { dec, hex, unhex } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
+import { withWhole, type Piece } from '../../base/pieces.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { keys } from '../secrets.ts'
 import type { KdfMarker, RecordHeader, StoredRecord } from '../types.ts'
-import { encodePieces, roomFor, type Piece } from './pieces.ts'
 
 /** What every record under a password of today says: 256 MiB, one pass, one lane. */
 export const INTERACTIVE_KDF: KdfMarker = { m: 262_144, t: 1, p: 1 }
@@ -70,20 +70,11 @@ export interface SealedRecord<Inside = Uint8Array | Blob> extends Omit<StoredRec
   sealed: Inside
 }
 
-let room = new Uint8Array(0)
-
 /** Seals the inner state under the live key. Without one this raises: secrets are never written open. */
 export function sealRecord(inner: readonly Piece[], asHex: boolean): SealedRecord<Uint8Array> {
   if (!keys.vaultKey) throw new Error('no-vault-key')
-  const most = roomFor(inner)
-  // On every save: one buffer serves them all, faster than a fresh one, and is left empty.
-  if (room.length < most) room = new Uint8Array(Math.ceil(most * 1.25))
-  const bytes = encodePieces(inner, room)
-  try {
-    return { ...recordHead(asHex), sealed: seal_local(keys.vaultKey, bytes) }
-  } finally {
-    bytes.fill(0)
-  }
+  const { vaultKey } = keys
+  return { ...recordHead(asHex), sealed: withWhole(inner, (whole) => seal_local(vaultKey, whole)) }
 }
 
 /** What a record made now says of itself. */

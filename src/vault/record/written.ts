@@ -4,8 +4,9 @@
  * those costs a fraction of writing them anew.
  */
 import { enc } from '../../base/bytes.ts'
+import type { Piece } from '../../base/pieces.ts'
 import type { Contact, Message } from '../../state/types.ts'
-import { objectPieces, type Piece } from './pieces.ts'
+import { objectPieces } from './pieces.ts'
 import { sanitizeMsgs } from './sanitize.ts'
 
 interface Written<Json> {

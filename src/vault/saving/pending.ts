@@ -1,6 +1,6 @@
 /** What waits to be written: marks, timers and the baseline of the last write. Knows nothing of how a write goes. */
 import { run } from '../../state/run.ts'
-import type { Piece } from '../record/pieces.ts'
+import type { Piece } from '../../base/pieces.ts'
 
 export const pending = {
   dirty: false,

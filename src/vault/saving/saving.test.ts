@@ -106,8 +106,8 @@ describe('saving', () => {
     tab.vault.plugWorker({ start, prepare() {}, core: () => null })
     grow(5e5)
     vi.useFakeTimers({ toFake: ['Date'] })
-    for (const [minutes, asked] of [[0, 1], [1, 1], [10, 2]] as const) {
-      vi.setSystemTime(Date.now() + minutes * 60_000)
+    for (const [seconds, asked] of [[0, 1], [10, 1], [20, 2], [30, 2], [20, 3], [600, 4]] as const) {
+      vi.setSystemTime(Date.now() + seconds * 1000)
       change()
       expect([await tab.vault.saveAhead(), start.mock.calls.length]).toEqual([true, asked])
     }

@@ -2,10 +2,10 @@
  * The record under its key. A small one is text, and so is every one of a page that may go: other tabs and the next start
  * read it at once. Only a large one is sealed by another thread, and stays bytes.
  */
+import { roomFor, type Piece } from '../../base/pieces.ts'
 import { now, since } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { sealElsewhere } from '../keys/worker.ts'
-import { encodePieces, roomFor, type Piece } from '../record/pieces.ts'
 import { recordHead, recordText, sealRecord, withText } from '../record/record.ts'
 import { keys } from '../secrets.ts'
 import { vaultMoved } from './copies.ts'
@@ -13,20 +13,26 @@ import type { RecordData } from './file.ts'
 
 /** Of inner state. Sealing more takes long enough to be felt by whoever types. */
 const LARGE = 500_000
-/** A thread that failed is spared for a while, not for good: its answer may only have come late because the device slept. */
-const SPARED_MS = 600_000
-let threadFailedAt = 0
+/**
+ * A thread that failed is spared for a while, longer each time: its answer may only have come late because the device was busy
+ * or slept, and meanwhile whoever types waits for every save.
+ */
+const SPARED_FIRST_MS = 20_000
+const SPARED_MOST_MS = 600_000
+let spared = { from: 0, ms: 0 }
 
 /** `atOnce`: the page may go, and nothing can wait for another thread. */
 export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean): string | Promise<RecordData> {
   const here = () => sealRecord(inner, asHex)
-  const most = roomFor(inner)
-  if (most < LARGE || atOnce) return recordText(withText(here()))
-  if (since(threadFailedAt) < SPARED_MS) return Promise.resolve(here())
+  if (atOnce || roomFor(inner) < LARGE) return recordText(withText(here()))
+  if (since(spared.from) < spared.ms) return Promise.resolve(here())
   const key = keys.vaultKey!
   const head = recordHead(asHex)
-  return sealElsewhere(key, most, (room) => encodePieces(inner, room)).then((bytes) => ({ ...head, sealed: bytes }), () => {
-    threadFailedAt = now()
+  return sealElsewhere(key, inner).then((bytes) => {
+    spared.ms = 0
+    return { ...head, sealed: bytes }
+  }, () => {
+    spared = { from: now(), ms: Math.min(Math.max(spared.ms * 2, SPARED_FIRST_MS), SPARED_MOST_MS) }
     // With another key in force a newer record follows, and a lock wipes this one.
     if (keys.vaultKey !== key || run.locking) throw new Error('no-vault-key')
     return here()
