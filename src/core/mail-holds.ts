@@ -65,16 +65,14 @@ type Planned = ValueOf<typeof planned> & {
 /** Every save of the account writes the whole plan, of which hardly anything has changed: each entry keeps its bytes. */
 const written = new WeakMap<Planned, { as: Planned; bytes: Uint8Array }>()
 const fields = ['mailbox', 'owner', 'file', 'extraBits', 'untilMs', 'markedHour', 'dueMs'] as const satisfies (keyof Planned)[]
-const remembered: typeof planned = {
-  ...planned,
-  write(to, each: Planned) {
-    let known = written.get(each)
-    if (!known || fields.some((field) => known!.as[field] !== each[field])) {
-      written.set(each, (known = { as: { ...each }, bytes: encode(planned, each) }))
-    }
-    to.raw(known.bytes)
-  },
+function bytesOf(each: Planned): Uint8Array {
+  let known = written.get(each)
+  if (!known || fields.some((field) => known!.as[field] !== each[field])) {
+    written.set(each, (known = { as: { ...each }, bytes: encode(planned, each) }))
+  }
+  return known.bytes
 }
+const remembered: typeof planned = { ...planned, write: (to, each: Planned) => to.raw(bytesOf(each)) }
 const dueMark = record({ mailbox: fixed(16), untilHour: bigEndian(4), extraBits: u8 })
 const state = blob('hold plan', record({ planned: list(remembered, MAX_PLANNED), invisible: flag }))
 
@@ -90,6 +88,7 @@ const hourOf = (ms: number): number => Math.floor(ms / HOUR_MS)
 export class Mail2Holds extends CoreObject {
   #planned = new Map<string, Planned>()
   #invisible = false
+  #exported: { entries: Uint8Array[]; invisible: boolean; bytes: Uint8Array } | undefined
 
   constructor() {
     super('Mail2Holds')
@@ -103,9 +102,19 @@ export class Mail2Holds extends CoreObject {
     return holds
   }
 
+  /** The same array as long as the plan stays the same: not to be changed. */
   export(): Uint8Array {
     this.alive()
-    return state.write({ planned: [...this.#planned.values()], invisible: this.#invisible })
+    const all = [...this.#planned.values()]
+    const entries = all.map(bytesOf)
+    const invisible = this.#invisible
+    const last = this.#exported
+    if (last?.invisible === invisible && last.entries.length === entries.length && entries.every((entry, at) => entry === last.entries[at])) {
+      return last.bytes
+    }
+    const bytes = state.write({ planned: all, invisible })
+    this.#exported = { entries, invisible, bytes }
+    return bytes
   }
 
   /** A mailbox of a session, where a frame may come. Planned again, its term starts anew. */
@@ -211,6 +220,7 @@ export class Mail2Holds extends CoreObject {
 
   protected release(): void {
     this.#planned.clear()
+    this.#exported = undefined
   }
 
   /** What may go: not under way, and with something to gain over the last mark. */

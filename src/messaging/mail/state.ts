@@ -66,6 +66,13 @@ function restored<T>(stored: unknown, restore: (bytes: Uint8Array) => T): T | un
   }
 }
 
+let plan: { bytes: Uint8Array; text: Hex } | undefined
+/** Hundreds of kilobytes for an account with many people, and the same ones at most saves. */
+function planText(bytes: Uint8Array): Hex {
+  if (plan?.bytes !== bytes) plan = { bytes, text: hex(bytes) }
+  return plan.text
+}
+
 /** The record's `m2` field; nothing leaves it out. */
 export function m2Vault(): object | undefined {
   if (!delivery_v2()) return mail.raw as object | undefined
@@ -73,7 +80,7 @@ export function m2Vault(): object | undefined {
   if (!m2) return undefined
   try {
     const f2 = neighbours.fileMailSaved()
-    return { q: hex(m2.q.export()), h: hex(m2.h.export()), on: m2.on, hb: m2.hb, ...(f2 !== undefined && { f2 }) }
+    return { q: hex(m2.q.export()), h: planText(m2.h.export()), on: m2.on, hb: m2.hb, ...(f2 !== undefined && { f2 }) }
   } catch {
     return undefined
   }
