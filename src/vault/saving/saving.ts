@@ -24,7 +24,7 @@ import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
 import { rehydrateFromVault } from './reread.ts'
 import { sealed } from './sealing.ts'
 import { noteWrite, saveTimes, writeCensus } from './stats.ts'
-import { tickets, type Landing } from './tickets.ts'
+import { tickets, type DueRecord, type Landing } from './tickets.ts'
 
 export const SAVE_COALESCE_MS = 1000
 const SOFT_MS = 30_000
@@ -188,7 +188,7 @@ function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {
   return !!last && last.key === next.key && last.salt === next.salt && last.legacy === next.legacy && samePieces(last.inner, next.inner)
 }
 
-function writeVaultRec(data: string | Promise<RecordData>, land: Landing[]): void {
+function writeVaultRec(data: DueRecord, land: Landing[]): void {
   const version = Math.max(vaultCopy._loadedV ?? 0, vaultCopy._fileV) + 1
   if (typeof data === 'string') writeWebSoon(data, version)
   else dropWeb()

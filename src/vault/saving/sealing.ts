@@ -22,23 +22,30 @@ const SPARED_MOST_MS = 600_000
 let spared = { from: 0, ms: 0 }
 
 /** `atOnce`: the page may go, and nothing can wait for another thread. */
-export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean): string | Promise<RecordData> {
-  const here = () => sealRecord(inner, asHex)
-  if (atOnce || roomFor(inner) < LARGE) return recordText(withText(here()))
-  if (since(spared.from) < spared.ms) return Promise.resolve(here())
+export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean): string | (() => Promise<RecordData>) {
+  if (atOnce || roomFor(inner) < LARGE) return recordText(withText(sealRecord(inner, asHex)))
   const key = keys.vaultKey!
   const head = recordHead(asHex)
-  return sealElsewhere(key, inner).then((bytes) => {
-    spared.ms = 0
-    return { ...head, sealed: bytes }
-  }, () => {
-    spared = { from: now(), ms: Math.min(Math.max(spared.ms * 2, SPARED_FIRST_MS), SPARED_MOST_MS) }
+  return async () => {
+    const bytes = await sealedElsewhere(key, inner)
     // With another key in force a newer record follows, and a lock wipes this one.
-    if (keys.vaultKey !== key || run.locking) throw new Error('no-vault-key')
-    return here()
-  }).then((record) => {
+    if (!bytes && (keys.vaultKey !== key || run.locking)) throw new Error('no-vault-key')
+    const record = { ...head, sealed: bytes ?? sealRecord(inner, asHex).sealed }
     // Another tab may have wiped the account meanwhile.
     if (run._wiped || vaultMoved()) throw new Error('vault-conflict')
     return record
-  })
+  }
+}
+
+async function sealedElsewhere(key: Uint8Array, inner: readonly Piece[]): Promise<Blob | undefined> {
+  // Wiped while the record waited for its turn.
+  if (key.every((byte) => byte === 0) || since(spared.from) < spared.ms) return undefined
+  try {
+    const bytes = await sealElsewhere(key, inner)
+    spared.ms = 0
+    return bytes
+  } catch {
+    spared = { from: now(), ms: Math.min(Math.max(spared.ms * 2, SPARED_FIRST_MS), SPARED_MOST_MS) }
+    return undefined
+  }
 }

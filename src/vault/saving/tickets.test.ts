@@ -86,7 +86,7 @@ describe('the queue before the durable copy', () => {
   it('lets a page that goes, and a wipe, wait for no thread that still seals', async () => {
     let seal!: (data: string) => void
     const sealing = (ver: number) => queue.write(
-      { ...copy(ver), data: new Promise((resolve) => (seal = resolve)) }, [() => log.push(`after ${ver}`)], [`t${ver}`],
+      { ...copy(ver), data: () => new Promise((resolve) => (seal = resolve)) }, [() => log.push(`after ${ver}`)], [`t${ver}`],
     )
     sealing(1)
     sealing(2)
@@ -101,8 +101,19 @@ describe('the queue before the durable copy', () => {
     expect([file.writes.length, queue.inFlight, log.length]).toEqual([1, false, 3])
   })
 
+  it('seals of a burst only the first and the newest record', async () => {
+    const sealed: number[] = []
+    const sealing = (ver: number) => queue.write({ ...copy(ver), data: async () => `sealed ${sealed.push(ver)}` }, [], [])
+    for (const ver of [1, 2, 3, 4]) sealing(ver)
+    await vi.advanceTimersByTimeAsync(0)
+    await file.land(0)
+    await vi.advanceTimersByTimeAsync(0)
+    await file.land(1)
+    expect([sealed, await queue.durable()]).toEqual([[1, 4], true])
+  })
+
   it('writes what a page that goes has at hand at once, since a record sealed by a thread may end with it', async () => {
-    queue.write({ ...copy(1), data: Promise.resolve('sealed elsewhere') }, [() => log.push('after 1')], [])
+    queue.write({ ...copy(1), data: async () => 'sealed elsewhere' }, [() => log.push('after 1')], [])
     await vi.advanceTimersByTimeAsync(0)
     expect([file.writes.length, queue.needsPage]).toEqual([1, true])
     write(2)

@@ -12,8 +12,9 @@ export const VAULT_WD_MS = 10_000
 /** What follows once a record has landed. It is never lost: after a failure it follows the next record that lands. */
 export type Landing = () => void
 
-/** A record may still be on its way from the thread that seals it. */
-export type DueCopy = StoredCopy<RecordData | Promise<RecordData>>
+/** A large record is sealed only when its turn comes: in a burst most are overtaken before. */
+export type DueRecord = RecordData | (() => Promise<RecordData>)
+export type DueCopy = StoredCopy<DueRecord>
 
 /** One save, from the moment when its record is due until the file has answered. */
 interface Save {
@@ -68,10 +69,8 @@ export class WriteQueue {
   }
 
   write(copy: DueCopy, land: Landing[], tags: string[]): void {
-    const threaded = copy.data instanceof Promise
+    const threaded = typeof copy.data === 'function'
     const save: Save = { copy, ticket: ++this.issued, land, tags, state: 'waiting', threaded, issuedAt: 0 }
-    // One that never gets its turn may fail unheard.
-    if (copy.data instanceof Promise) copy.data.catch(() => {})
     if (this.#clear) {
       // Nothing of the wiped account may land; a new one's first record is tried again.
       this.voided = save.ticket
@@ -161,7 +160,7 @@ export class WriteQueue {
     try {
       const { data } = save.copy
       // What is there is written in this very turn: the page may be about to go.
-      copy = { ...save.copy, data: data instanceof Promise ? await data : data }
+      copy = { ...save.copy, data: typeof data === 'function' ? await data() : data }
       save.state = 'writing'
       if (this.#busy === save) answer = await this.file.write(copy)
     } catch {
