@@ -1,8 +1,9 @@
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { coreInit } from '../core/index.ts'
+import { groupKey } from '../state/keys.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
-import type { PeerKey } from '../state/types.ts'
-import { closeChat, keepDraft, selectContact } from './open.ts'
+import type { GroupRecord, Message, PeerKey } from '../state/types.ts'
+import { bringIn, closeChat, keepDraft, selectContact } from './open.ts'
 import { freshClient, friend } from './people.fixture.ts'
 import { plugChatScreen } from './ports.ts'
 
@@ -25,7 +26,11 @@ it('what was typed waits in its own chat, however one leaves it', () => {
   composer = 'for Boris'
   selectContact(boris)
   expect(composer).toBe('for Boris')
+  state.groups['ab'] = { messages: [] as Message[] } as GroupRecord
+  bringIn(groupKey('ab'), () => {})
+  composer = 'for all'
   selectContact(SAVED_KEY)
+  expect(state.groups['ab']!.draft).toBe('for all')
   composer = 'for me'
   closeChat()
   expect([composer, state.selected]).toEqual(['', null])

@@ -1,6 +1,7 @@
 /** The one way into a conversation, from a row, a search hit, a notice or a link, and the one way out of it. */
 import { markDirty } from '../base/screens.ts'
 import { cancelReply, kickBotProbe, maybeSendRead } from '../messaging/index.ts'
+import { conversationKind, idIn } from '../state/keys.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { ConversationKey, PeerKey } from '../state/types.ts'
 import { save, saveSoft } from '../vault/index.ts'
@@ -14,7 +15,7 @@ export function bringIn(key: ConversationKey, seen: () => void): void {
   cancelReply()
   state.selected = key
   seen()
-  chatScreen().show(state.contacts[key]?.draft ?? '')
+  chatScreen().show(holderOf(key)?.draft ?? '')
   saveOnceShown('open')
   markDirty('contacts')
 }
@@ -40,9 +41,13 @@ export function closeChat(): void {
   markDirty('contacts')
 }
 
+/** Whose record keeps what was typed and not sent. */
+const holderOf = (key: ConversationKey): { draft?: string } | undefined =>
+  conversationKind(key) === 'group' ? state.groups[idIn(key)] : state.contacts[key]
+
 /** The composer's text as the open chat's draft; true when it changed. Whatever ends the page or the view calls it first. */
 export function keepDraft(): boolean {
-  const c = state.selected === null ? undefined : state.contacts[state.selected]
+  const c = state.selected === null ? undefined : holderOf(state.selected)
   if (!c) return false
   const typed = chatScreen().typed()
   const changed = typed !== (c.draft ?? '')

@@ -477,6 +477,7 @@ export interface GroupRecord {
   recvCtr: Record<PeerKey, number[]>
   wiped?: true
   disappearTtl?: number
+  draft?: string
   /** How many events of the chain each member has from here, or has shown to hold. Who is missing is owed none. */
   told?: Record<PeerKey, number>
   /** Frames that some members are still owed: who left, who was invited, what was taken back. */
