@@ -45,11 +45,15 @@ function held<K extends keyof State>(name: K, check: (stored: unknown) => State[
 
 function carried(): RecordField<unknown> & { owner?: OwnedField } {
   let stored: unknown
-  const json = remembered()
+  let value: unknown
+  const whole = remembered()
+  // One member may be most of the account, and another change with every message.
+  const members = rememberedTable(() => value as Record<string, unknown>)
   return {
     json() {
-      const value = this.owner ? this.owner.save() : stored
-      return value === undefined ? undefined : [json(value)]
+      value = this.owner ? this.owner.save() : stored
+      if (isPlain(value)) return members()
+      return value === undefined ? undefined : [whole(value)]
     },
     check: (value) => value,
     load(value) {
