@@ -116,3 +116,15 @@ test('a recording with a pause arrives with its wave and length, sounds as it wa
   await notes.nth(1).locator('.vwave > .on').first().waitFor()
   await bert.locator('#miniPlay').waitFor({ state: 'hidden' })
 }, 4 * PATIENCE_MS)
+
+test('what plays stays at hand when the person goes back to the list', async () => {
+  await anna.locator('.vplay').first().click()
+  await anna.locator('#miniPlay.inchat').waitFor()
+  await anna.click('#chBack')
+  const player = anna.locator('#miniPlay:not(.inchat)')
+  await player.waitFor()
+  const foot = await player.evaluate((node) => node.getBoundingClientRect().bottom)
+  expect(foot).toBeLessThanOrEqual(await anna.locator('#contacts').evaluate((node) => node.getBoundingClientRect().top))
+  await anna.click('#pmClose')
+  await player.waitFor({ state: 'hidden' })
+})
