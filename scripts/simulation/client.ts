@@ -6,7 +6,12 @@ import { hex } from '../../src/base/bytes.ts'
 import { device, type TextStore } from '../../src/base/device.ts'
 import { plugIndexedDB } from '../../src/base/indexed.ts'
 import { waits } from '../../src/base/time.ts'
-import { account_new, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
+import { acceptCall, hangupCall, rejectCall } from '../../src/calls/lifecycle.ts'
+import { handleCall, joinCalls, startCall } from '../../src/calls/index.ts'
+import { callRoad } from '../../src/calls/meeting/supervisor.ts'
+import { plugCalls } from '../../src/calls/ports.ts'
+import { activeCall, type CallRecord } from '../../src/calls/record.ts'
+import { account_new, call_frame_req, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
   groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupsPutBack, groupWipe, handleGroupFrame,
@@ -54,6 +59,15 @@ export interface Line {
   timed: boolean
 }
 
+/** In place of sound: something at its rhythm. */
+function hum(call: CallRecord): void {
+  let seq = 0
+  const end = setInterval(() => {
+    if (call.done) clearInterval(end)
+    else callRoad(call)?.push(call_frame_req(seq++, new Uint8Array(104)))
+  }, 40)
+}
+
 export async function start(around: Surroundings) {
   await coreInit()
   waits.scale = around.scale
@@ -71,8 +85,10 @@ export async function start(around: Surroundings) {
   joinMessaging()
   joinFiles()
   joinGroups()
+  joinCalls()
+  plugCalls({ supported: () => true, startCrypto: hum, heard: (call) => void call._rx++ })
   const nobody = noOwnerYet('CHANNEL')
-  plugHandlers({ FILE: onFileFrame, GROUP: handleGroupFrame, CHANNEL: nobody, CALL: nobody, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody })
+  plugHandlers({ FILE: onFileFrame, GROUP: handleGroupFrame, CHANNEL: nobody, CALL: handleCall, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
   plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes })
@@ -184,6 +200,13 @@ export async function start(around: Surroundings) {
       attach: (id: string, name: string, bytes: Uint8Array) =>
         sendGroupFile(id, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream' }),
       fetch: (id: string, name: string) => fetchFile(state.groups[id]!.messages.find(({ file }) => file?.name === name)!),
+    },
+    call: {
+      now: () => activeCall,
+      start: startCall, accept: acceptCall, reject: rejectCall, hangUp: hangupCall,
+      allow: (on: boolean) => device.set('zelna_calls', on ? '1' : '0'),
+      /** What the chat says of calls. */
+      log: (key: PeerKey) => state.contacts[key]!.messages.flatMap(({ who, dir, outcome }) => (who === 'call' ? `${dir} ${outcome}` : [])),
     },
     figures: messagingFigures,
     beacon: broadcastPresence,

@@ -5,8 +5,8 @@ import type { RelayChannel, RelayEntry } from './types.ts'
 
 export interface CallRung {
   /** The channel the rung's media slot rides. */
-  base: RelayChannel
-  relay: RelayEntry
+  base: RelayChannel | null
+  relay: RelayEntry | null
 }
 
 /** Filled and emptied by the calls, which ask for a status update when a rung has gone. */

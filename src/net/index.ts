@@ -15,6 +15,7 @@ export { NUP_BULK_RPC_MS, RPC_TIMEOUT } from './channel.ts'
 export { openRelaySocket } from './sockets.ts'
 export { poolCounts, updateStatus, applyTransportPolicy } from './status.ts'
 export { _callHeld, callHolds } from './holds.ts'
+export { fleetRelayKeys } from './fleet.ts'
 export type { CallRung } from './holds.ts'
 
 // Deposits

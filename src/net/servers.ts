@@ -10,7 +10,7 @@ import type { RelaySpec } from './types.ts'
 import { world } from './world.ts'
 
 const SERVERS = 'zelna_servers'
-const PIN = 'zelna_tofu_key'
+export const PIN = 'zelna_tofu_key'
 const MAIN_PORT = 9099
 const KEY = /^[0-9a-f]{64}$/
 const TOKEN = /^[0-9a-f]{16,128}$/

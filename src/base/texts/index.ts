@@ -2,6 +2,7 @@
 import type { TextTable } from '../text.ts'
 import { avatars } from './avatars.ts'
 import { boot } from './boot.ts'
+import { calls } from './calls.ts'
 import { chat } from './chat.ts'
 import { common } from './common.ts'
 import { contacts } from './contacts.ts'
@@ -22,6 +23,7 @@ export const texts: TextTable = {
   ...common,
   ...avatars,
   ...boot,
+  ...calls,
   ...chat,
   ...contacts,
   ...files,

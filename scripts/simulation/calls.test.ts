@@ -1,0 +1,138 @@
+/** Calls between two whole clients over real relays; only the sound is a hum. */
+import { afterEach, expect, test, vi } from 'vitest'
+import { Person, World } from './world.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+let world: World
+let anna: Person
+let bert: Person
+const keyOf = (person: Person): string => (person === anna ? bert : anna).key
+const call = (person: Person) => person.client!.call
+const stateOf = (person: Person) => call(person).now()?.state
+const log = (person: Person) => call(person).log(keyOf(person))
+const until = async (done: () => boolean, ms = MINUTE): Promise<void> => {
+  await world.pass(ms, done)
+  expect(done(), world.told.slice(-30).join('\n')).toBe(true)
+}
+
+/** Both have written to each other, and take calls. */
+async function meet(relays = 3): Promise<void> {
+  world = await World.make(1, relays)
+  world.scale = 1
+  anna = new Person(world, 'anna')
+  bert = new Person(world, 'bert')
+  const cards = [(await anna.open()).card(), (await bert.open()).card()]
+  anna.client!.add(cards[1]!, 'Bert', false)
+  bert.client!.add(cards[0]!, 'Anna', false)
+  for (const person of [anna, bert]) call(person).allow(true)
+  anna.client!.say(bert.key, 'hello')
+  await until(() => bert.client!.lines(anna.key).length > 0, 5 * MINUTE)
+  bert.client!.say(anna.key, 'hi')
+  await until(() => anna.client!.lines(bert.key).length > 1, 5 * MINUTE)
+}
+async function talk(): Promise<void> {
+  void call(anna).start(bert.key)
+  await until(() => stateOf(bert) === 'ringing_in' && stateOf(anna) === 'ringing_out')
+  void call(bert).accept()
+  await until(() => hears(anna, 1) && hears(bert, 1), 20 * SECOND)
+}
+const heard = (person: Person): number => call(person).now()?._rx ?? 0
+const hears = (person: Person, more: number): boolean => heard(person) >= more
+
+afterEach(async () => {
+  for (const person of [anna, bert]) person.kill()
+  await world.end()
+})
+
+test('a call rings, is answered and heard on both sides, and leaves one line in each chat', async () => {
+  await meet()
+  await talk()
+  await world.pass(20 * SECOND)
+  expect(heard(anna)).toBeGreaterThan(400)
+  expect(heard(bert)).toBeGreaterThan(400)
+  call(bert).hangUp()
+  await until(() => !call(anna).now())
+  expect([log(anna), log(bert)]).toEqual([['out answered'], ['in answered']])
+})
+
+test('when both press at the same moment one of them rings, and answering connects', async () => {
+  await meet()
+  void call(anna).start(bert.key)
+  void call(bert).start(anna.key)
+  await until(() => [anna, bert].some((person) => stateOf(person) === 'ringing_in'))
+  const callee = stateOf(anna) === 'ringing_in' ? anna : bert
+  await world.pass(10 * SECOND)
+  void call(callee).accept()
+  await until(() => hears(anna, 50) && hears(bert, 50), 20 * SECOND)
+})
+
+test('whoever calls anew after a crash reaches the other, who still hears the old call ring', async () => {
+  await meet()
+  for (const [caller, callee] of [[anna, bert], [bert, anna]] as const) {
+    void call(caller).start(callee.key)
+    await until(() => stateOf(callee) === 'ringing_in')
+    caller.kill()
+    await caller.open()
+    call(caller).allow(true)
+    const old = call(callee).now()!.callId
+    void call(caller).start(callee.key)
+    await until(() => !!call(callee).now() && call(callee).now()!.callId !== old, 2 * MINUTE)
+    void call(callee).accept()
+    await until(() => hears(anna, 50) && hears(bert, 50), 30 * SECOND)
+    call(caller).hangUp()
+    await until(() => !call(callee).now())
+  }
+})
+
+test('sound is back within 12 seconds when the relay of the call dies, and when one side loses its network for five', async () => {
+  await meet()
+  await talk()
+  const place = () => world.relays.findIndex(({ line }) => line.includes(call(anna).now()!.meeting!._winRelay!))
+  await world.pass(5 * SECOND)
+  await world.relays[place()]!.close()
+  let before = heard(anna)
+  await world.pass(12 * SECOND)
+  expect(heard(anna)).toBeGreaterThan(before + 20)
+  await world.pass(5 * SECOND)
+
+  bert.lines.forEach((line) => line.set('down'))
+  await world.pass(5 * SECOND)
+  bert.lines.forEach((line) => line.set('up'))
+  before = heard(anna)
+  await world.pass(12 * SECOND)
+  expect(heard(anna)).toBeGreaterThan(before + 20)
+  expect([stateOf(anna), stateOf(bert)]).toEqual(['active', 'active'])
+})
+
+test('nobody learns from a call whether somebody invisible, or without calls, is there', async () => {
+  await meet()
+  const sent = () => bert.client!.spent(anna.key).count
+  bert.client!.status('invisible')
+  await world.pass(MINUTE)
+  const before = sent()
+  void call(anna).start(bert.key)
+  await until(() => stateOf(bert) === 'ringing_in')
+  await world.pass(10 * SECOND)
+  expect(stateOf(anna)).toBe('outgoing')
+  call(anna).hangUp()
+  await until(() => !call(bert).now())
+  expect(log(bert)).toEqual(['in missed'])
+
+  call(bert).allow(false)
+  void call(anna).start(bert.key)
+  await world.pass(MINUTE)
+  expect([call(bert).now(), log(bert)]).toEqual([null, ['in missed']])
+  expect(sent()).toBe(before)
+})
+
+test('a declined call says so, and a second caller hears that the line is busy', async () => {
+  await meet()
+  void call(anna).start(bert.key)
+  await until(() => stateOf(bert) === 'ringing_in')
+  call(bert).reject()
+  await until(() => !call(anna).now())
+  expect([log(anna), log(bert)]).toEqual([['out declined'], ['in declined']])
+})

@@ -1,0 +1,81 @@
+/** From opened frames to samples for the thread that plays them. */
+import { messageOf } from '../../base/errors.ts'
+import { FRAME_TYPE_COMFORT, FRAME_TYPE_MEDIA, MEDIA_SR, PLAY_CAP_MS } from './constants.ts'
+import { JitterBuffer } from './jitter.ts'
+import type { RingMessage, RingReport } from './ring.ts'
+import { opusPacketMs } from './slot.ts'
+import { StepDown } from './step.ts'
+
+const samplesOf = (ms: number): number => Math.round((ms * MEDIA_SR) / 1000)
+
+export class Hearing {
+  peerLevel = 0
+  under = 0
+  private readonly play: MessagePort
+  private readonly steps = new StepDown()
+  private readonly jitter: JitterBuffer
+  private readonly decoder: AudioDecoder
+  private timestamp = 0
+  private tuned = ''
+
+  constructor(play: MessagePort) {
+    this.play = play
+    play.onmessage = ({ data }: MessageEvent<RingReport>) => {
+      if (!('under' in data)) return
+      this.under = data.under
+      this.steps.underrun(performance.now(), data.ms, this.jitter.frameMs)
+    }
+    this.decoder = new AudioDecoder({
+      output: (data) => {
+        const samples = new Float32Array(data.numberOfFrames)
+        data.copyTo(samples, { planeIndex: 0, format: 'f32-planar' })
+        data.close()
+        this.post(samples, [samples.buffer])
+      },
+      error: (error) => console.warn('[call] decoder:', messageOf(error)),
+    })
+    this.decoder.configure({ codec: 'opus', sampleRate: MEDIA_SR, numberOfChannels: 1 })
+    this.jitter = new JitterBuffer((packet) => this.decode(packet), (_seq, ms) => {
+      this.post({ comfort: samplesOf(ms) })
+      this.timestamp += ms * 1000
+    }, { adaptive: true })
+  }
+
+  private post(message: RingMessage, moved: Transferable[] = []): void {
+    this.play.postMessage(message, moved)
+  }
+
+  private decode(packet: Uint8Array): void {
+    this.steps.start(performance.now())
+    this.tune()
+    if (this.decoder.state !== 'configured') return
+    this.decoder.decode(new EncodedAudioChunk({ type: 'key', timestamp: this.timestamp, data: packet as Uint8Array<ArrayBuffer> }))
+    this.timestamp += (opusPacketMs(packet) || this.jitter.frameMs) * 1000
+  }
+
+  private tune(): void {
+    const { target, frameMs } = this.jitter
+    if (this.tuned === `${target}/${frameMs}`) return
+    this.tuned = `${target}/${frameMs}`
+    const frame = samplesOf(frameMs)
+    this.post({ cfg: { target: target * frame, frame, cap: Math.max(samplesOf(PLAY_CAP_MS), (target + 1) * frame) + frame } })
+  }
+
+  take(type: number, payload: Uint8Array, seq: number, ctl: number): void {
+    this.peerLevel = ctl & 15
+    if (type === FRAME_TYPE_MEDIA) this.jitter.push(seq, payload, performance.now(), opusPacketMs(payload))
+    else if (type === FRAME_TYPE_COMFORT) this.jitter.push(seq, null, performance.now())
+  }
+
+  /** Every 20 ms: a gap is given up also when nothing comes. Gives the level that is asked of the other side. */
+  tick(): number {
+    this.jitter.flush()
+    if (this.jitter.started) this.tune()
+    return this.steps.tick(performance.now(), this.peerLevel)
+  }
+
+  figures(): Record<string, number> {
+    const { holes, decoded, dropped, target, frameMs } = this.jitter
+    return { holes, decoded, dropped, target, frameMs, under: this.under }
+  }
+}

@@ -1,0 +1,40 @@
+/** What a call needs of the page: its sound, and who shows that it rings. `src/app` plugs the real ones in. */
+import type { CallKeys } from '../core/index.ts'
+import type { CallRecord } from './record.ts'
+
+export interface CallPorts {
+  /** This platform can record, encode and play. */
+  supported(): boolean
+  /** Verifies and loads the code of calls, so that none is answered which then cannot be heard. */
+  preflight(): Promise<void>
+  /** Inside the press: later a platform may let nothing sound. */
+  prime(): void
+  dropPrimed(): void
+  /** Starts sound with the first keys. What fails ends the call. */
+  startCrypto(call: CallRecord, keys: CallKeys): void
+  /** Sealed sound from the other side. */
+  heard(call: CallRecord, seq: number, frame: Uint8Array): void
+  wake(call: CallRecord): void
+  mute(call: CallRecord): void
+  /** Ends the sound. With `bye` the other side is told in a frame like any other; settles when that has left. */
+  stop(call: CallRecord, bye: boolean): Promise<void>
+  ring(kind: 'in' | 'out' | 'lost' | null): void
+}
+
+const nothing = (): void => {}
+
+export const ports: CallPorts = {
+  supported: () => false,
+  preflight: async () => {},
+  prime: nothing,
+  dropPrimed: nothing,
+  startCrypto: nothing,
+  heard: nothing,
+  wake: nothing,
+  mute: nothing,
+  stop: async () => {},
+  ring: nothing,
+}
+export function plugCalls(real: Partial<CallPorts>): void {
+  Object.assign(ports, real)
+}
