@@ -13,6 +13,8 @@ import type { PreparedFile } from './prepared.ts'
 export interface Face {
   color: string
   icon?: IconName
+  /** Address of a picture that lies over both. */
+  picture?: string | undefined
   /** A person who is here has a dot in its corner. */
   presence?: string
 }

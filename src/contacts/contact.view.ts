@@ -8,6 +8,10 @@ import type { Contact, PeerKey } from '../state/types.ts'
 import { cardOf, colorOf, initials, nameOf } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { setCopyHint, showCopied, wireAddressBox } from './address-box.view.ts'
+import { avSyncContactCard, wireContactPhotos } from './avatars/card.view.ts'
+import { paintPicture } from './avatars/face.view.ts'
+import { personPicture } from './avatars/faces.ts'
+import { pictureChanged } from './avatars/stored.ts'
 import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { renderContactFiles } from './files.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
@@ -45,6 +49,8 @@ function paintFace(key: PeerKey, c: Contact): void {
   const { cls, label } = presenceInfo(c, key)
   el('ctAvp')!.style.setProperty('--face', colorOf(c))
   el('ctAvatar')!.textContent = initials(nameOf(c))
+  paintPicture(el('ctAvp'), personPicture(key))
+  avSyncContactCard(key)
   const dot = el('ctPresence')!
   dot.className = `presence ${cls}`
   dot.hidden = !['online', 'away', 'dnd'].includes(cls) || !!c.blocked || !!c.unknown
@@ -92,6 +98,11 @@ export function wireContactSheet(): void {
     if (event.key !== 'Enter' || event.isComposing) return
     event.preventDefault()
     closeModal('mContact')
+  })
+  wireContactPhotos(() => shown)
+  pictureChanged.on((key) => {
+    const [open, c] = person() ?? []
+    if (open && c && key === open) paintFace(open, c)
   })
   wireAddressBox('ctCopyAddr', copyContactAddr)
   el('ctShare')!.addEventListener('click', () => {

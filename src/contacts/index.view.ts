@@ -1,5 +1,6 @@
 /** The screens of people. `src/app` wires them once. */
 import { wireAdd } from './add.view.ts'
+import { avInitUi } from './avatars/own.view.ts'
 import { wireCardQr } from './card-qr.view.ts'
 import { wireContactSheet } from './contact.view.ts'
 import { wireDeleteChoice } from './delete.view.ts'
@@ -20,6 +21,10 @@ export { showCardQR } from './card-qr.view.ts'
 export { copyContactAddr, openContact } from './contact.view.ts'
 export { openDeleteChoice } from './delete.view.ts'
 
+// Pictures of people: a face has its letters or its icon first, and then the picture over them
+export { paintPersonAvatar, paintPicture, pictureOver } from './avatars/face.view.ts'
+export { avSyncProfile } from './avatars/own.view.ts'
+
 export function wireContacts(): void {
   wireAdd()
   wireScan()
@@ -29,4 +34,5 @@ export function wireContacts(): void {
   wireInvites()
   wireContactSheet()
   wireDeleteChoice()
+  avInitUi()
 }

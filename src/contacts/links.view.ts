@@ -6,6 +6,8 @@ import { intlLang, t } from '../base/text.ts'
 import { closeModal, copyText, el, hasTouch, icon, isNarrow, openModal } from '../kit/index.view.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { colorOf, initials, nameOf } from '../store/index.ts'
+import { pictureOver } from './avatars/face.view.ts'
+import { personPicture } from './avatars/faces.ts'
 import { showCardQR } from './card-qr.view.ts'
 import { selectContact } from './open.ts'
 import { mintWebLink, webLinks, webLinkText, wlCame, wlRevoke, type WebLink } from './weblinks.ts'
@@ -79,7 +81,7 @@ function visitor([key, c]: [PeerKey, Contact]): TemplateResult {
   }
   return html`
     <button class="row" type="button" @click=${open}>
-      <span class="avatar small" style="--face:${colorOf(c)}" aria-hidden="true">${initials(nameOf(c))}</span>
+      <span class="avatar small" style="--face:${colorOf(c)}" aria-hidden="true"><span>${initials(nameOf(c))}</span>${pictureOver(personPicture(key))}</span>
       <span class="words"><bdi>${nameOf(c)}</bdi></span>
       ${c.unknown ? html`<span class="chip">${t('wl.notAdded')}</span>` : nothing}
     </button>`

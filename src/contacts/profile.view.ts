@@ -6,6 +6,7 @@ import { ensureQR } from '../optical/index.ts'
 import { qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile } from '../optical/index.view.ts'
 import { openAddContact } from './add.view.ts'
 import { wireAddressBox } from './address-box.view.ts'
+import { avSyncProfile, resumeReview } from './avatars/own.view.ts'
 import { drawQr } from './card-qr.view.ts'
 import { myCardText, refreshMyCard } from './card.ts'
 import { isFlick } from './flick.ts'
@@ -23,7 +24,9 @@ export function openProfile(options: { first?: boolean } = {}): void {
   wlSyncProfile()
   hideNewInvite()
   renderInvites()
+  avSyncProfile()
   openModal('mProfile')
+  resumeReview()
   void drawQr(el('qrbox')!, myCardText(), () => sheet().classList.contains('show'))
 }
 

@@ -7,6 +7,7 @@ export { imgKind, type ImageKind } from './image/kind.ts'
 export { decodeDimsOk, imgDimsFromHeader, MAX_DECODE_MP, type Dims } from './image/dimensions.ts'
 export { imageDims, safeCreateImageBitmap } from './image/decode.ts'
 export { compressImage, IMG_MAX_DIM, IMG_MIN_COMPRESS, IMG_Q, photoAsJpeg, type Redrawn } from './image/compress.ts'
+export { avcEncode, type AvcResult, type Square } from './image/avatar-encode.ts'
 export { AV_MAX, AV_MIMES, avCheckImage, avSniff, type AvatarMime } from './image/avatar.ts'
 
 // Drawing

@@ -1,6 +1,6 @@
 /** The own picture, and who gets to see it. */
 import { toast, uiConfirm } from '../../base/screens.ts'
-import { LANG, t } from '../../base/text.ts'
+import { intlLang, t } from '../../base/text.ts'
 import { now } from '../../base/time.ts'
 import { AV_MAX, AV_MIMES, avCheckImage, avSniff, isMetadataFree, stripImageMeta } from '../../media/index.ts'
 import { broadcastPresence, sendPresence } from '../../messaging/index.ts'
@@ -129,7 +129,7 @@ function askAnew(key: PeerKey): void {
 
 /** Whom the person can show their picture to, by name. Somebody known from a group alone only once they were accepted. */
 export function avCandidates(): [PeerKey, Contact][] {
-  const names = new Intl.Collator(LANG)
+  const names = new Intl.Collator(intlLang())
   return Object.entries(state.contacts)
     .filter(([, c]) => isAcquainted(c) && (!c.groupOnly || c.avOk))
     .map(([key, c]) => [nameOf(c), key, c] as const)

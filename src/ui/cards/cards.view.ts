@@ -3,6 +3,7 @@
  * conversation, four at most; each leaves by itself, at a press, or flung upwards.
  */
 import { t } from '../../base/text.ts'
+import { paintPersonAvatar } from '../../contacts/index.view.ts'
 import { drawnLine, el, iconButton, isStill, make } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
@@ -83,6 +84,7 @@ function build({ kind, id, title, onOpen }: Notice, cid: string, body: HTMLEleme
   const face = make('span', 'avatar small', initials(title))
   face.setAttribute('aria-hidden', 'true')
   face.style.setProperty('--face', c ? colorOf(c) : 'var(--fill)')
+  if (c) paintPersonAvatar(face, id)
   const words = make('span', 'words')
   const name = make('b', 'clip', title)
   name.dir = body.dir = 'auto'

@@ -1,6 +1,7 @@
 /** The head of the pane: who this is. What a kind of conversation has there of its own, it paints itself. */
 import { t } from '../../base/text.ts'
 import { shownConversation, type Conversation } from '../../chats/index.ts'
+import { paintPicture } from '../../contacts/index.view.ts'
 import { el, iconNode } from '../../kit/index.view.ts'
 import { initials } from '../../store/index.ts'
 
@@ -11,6 +12,7 @@ export function paintHeader(chat: Conversation): void {
   const { title, face, tools } = chat
   el('chAvp')!.style.setProperty('--face', face.color)
   el('chAvatar')!.replaceChildren(face.icon ? iconNode(face.icon) : initials(title))
+  paintPicture(el('chAvp'), face.picture)
   const name = el('chName')!
   name.textContent = title
   name.setAttribute('aria-label', chat.about ? t('chat.about', { name: title }) : title)

@@ -1,7 +1,8 @@
 /** On a phone: everything that is no chat. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { myCardText } from '../../contacts/index.ts'
+import { myCardText, myPicture } from '../../contacts/index.ts'
+import { pictureOver } from '../../contacts/index.view.ts'
 import { icon, type IconName } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
@@ -44,7 +45,7 @@ function profileCard(): TemplateResult {
   return html`
     <div class="group">
       <button class="row" type="button" id="menuProfile" data-act="profile">
-        <span class="avatar" style="--face:${myColor()}" aria-hidden="true">${icon('person')}</span>
+        <span class="avatar" style="--face:${myColor()}" aria-hidden="true">${icon('person')}${pictureOver(myPicture())}</span>
         <span class="words">
           <span class="title">${t('nav.profile')}</span>
           <span class="mono">${address ? `${address.slice(0, 13)}…${address.slice(-5)}` : nothing}</span>

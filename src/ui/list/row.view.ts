@@ -2,7 +2,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { LANG, t } from '../../base/text.ts'
-import type { RowLook } from '../../chats/index.ts'
+import type { Face, RowLook } from '../../chats/index.ts'
+import { personPicture } from '../../contacts/index.ts'
+import { pictureOver } from '../../contacts/index.view.ts'
 import { drawnLine, sign } from '../../kit/index.view.ts'
 import { presenceInfo } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
@@ -15,6 +17,7 @@ import { lastMsgTs } from './order.ts'
 /** A long list is repainted at every message: a row whose facts stayed the same is not even looked at. */
 export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true }: RowLook = {}): unknown {
   const name = nameOf(c)
+  const picture = personPicture(key)
   const presence = c.blocked || c.unknown ? '' : presenceInfo(c, key).cls
   const line = lastLine(c.messages)
   const time = listTime(lastMsgTs(c))
@@ -22,10 +25,10 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
   const chosen = state.selected === key
   const { muted, verified, unknown, bot } = c
   const pinned = !!c.pinned
-  return guard([LANG, key, dim, stop, chosen, name, presence, line, time, unread, muted, verified, unknown, bot, pinned], () => html`
+  return guard([LANG, key, dim, stop, chosen, name, picture, presence, line, time, unread, muted, verified, unknown, bot, pinned], () => html`
     <button class="row contact ${dim ? 'dim-row' : ''}" type="button" data-k=${key} tabindex=${stop ? 0 : -1}
       aria-current=${chosen ? 'true' : nothing}>
-      ${face(colorOf(c), name, presence)}
+      ${face(name, { color: colorOf(c), picture, presence })}
       <span class="words">
         <span class="title">
           ${bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}
@@ -47,10 +50,10 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
     </button>`)
 }
 
-/** A circle with letters. Whoever is here has a dot in its corner, which says so in words too: a colour alone does not. */
-export function face(color: string, name: string, presence?: string): TemplateResult {
+/** A circle with letters, or a picture over them. Whoever is here has a dot in its corner, which says so in words too: a colour alone does not. */
+export function face(name: string, { color, picture, presence }: Face): TemplateResult {
   const here = presence === 'online' || presence === 'away' || presence === 'dnd' ? t(`presence.${presence}Lc`) : ''
   return html`
-    <span class="avatar" style="--face:${color}"><span aria-hidden="true">${initials(name)}</span>${
+    <span class="avatar" style="--face:${color}"><span aria-hidden="true">${initials(name)}</span>${pictureOver(picture)}${
       here ? html`<i class="presence ${presence}" role="img" title=${here} aria-label=${here}></i>` : nothing}</span>`
 }

@@ -30,7 +30,7 @@ const section = (title: string, rows: unknown): TemplateResult => html`<h2 class
 function messageRow({ chat, m, text }: MessageHit, query: string): TemplateResult {
   return html`
     <button class="row contact found" type="button" data-k=${chat.key} data-mid=${m.id}>
-      ${face(chat.face.color, chat.title, chat.face.presence)}
+      ${face(chat.title, chat.face)}
       <span class="words">
         <span class="title"><bdi class="clip">${chat.title}</bdi><time>${hhmm(m.ts)}</time></span>
         <span dir="auto">${_searchSnippet(text, query)}</span>

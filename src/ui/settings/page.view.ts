@@ -2,6 +2,7 @@
  * The settings are a full page, no sheet: a column of sections beside the open one on a wide screen; on a phone a list in
  * place of the chats that leads into one section at a time.
  */
+import { avSyncProfile } from '../../contacts/index.view.ts'
 import { closeModal, el, isNarrow, onLayoutChange, onSwipe, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
@@ -39,6 +40,7 @@ export function syncSettings(): void {
   syncTextSize()
   syncNotices()
   syncTransfers()
+  avSyncProfile()
   updateStatus()
 }
 

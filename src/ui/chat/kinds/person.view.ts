@@ -1,7 +1,7 @@
 /** The chat with one other person, or with a bot. */
 import { t } from '../../../base/text.ts'
 import type { Conversation, ConversationOwner, Face, MenuPlace, PreparedFile, RowLook, Typed } from '../../../chats/index.ts'
-import { selectContact, togglePin } from '../../../contacts/index.ts'
+import { personPicture, selectContact, togglePin } from '../../../contacts/index.ts'
 import { openContact, openDeleteChoice } from '../../../contacts/index.view.ts'
 import { sendFile } from '../../../files/index.ts'
 import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
@@ -26,7 +26,7 @@ class Person implements Conversation {
   get face(): Face {
     const { key, contact: c } = this
     // Nobody's presence is told before they are accepted.
-    return { color: colorOf(c), presence: c.blocked || c.unknown ? '' : presenceInfo(c, key).cls }
+    return { color: colorOf(c), picture: personPicture(key), presence: c.blocked || c.unknown ? '' : presenceInfo(c, key).cls }
   }
   get messages(): readonly Message[] { return this.contact.messages }
 
