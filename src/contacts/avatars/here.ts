@@ -35,6 +35,7 @@ export async function avCheckHere(): Promise<void> {
   avRepaint(null)
 }
 
+/** Unless it is known already. */
 export function startCheck(): void {
   if (state.myAvatar && state._avHere === null) void avCheckHere()
 }

@@ -120,7 +120,10 @@ export function avInitUi(): void {
   // By whatever way the list is left, it was seen.
   let wasOpen = false
   new MutationObserver(() => {
-    if (wasOpen && !isOpen('mAvWho')) avReviewDone()
+    if (wasOpen && !isOpen('mAvWho')) {
+      avReviewDone()
+      avSyncProfile()
+    }
     wasOpen = isOpen('mAvWho')
   }).observe(el('mAvWho')!, { attributeFilter: ['class'] })
   pictureChanged.on((whose) => {
