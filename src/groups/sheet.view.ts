@@ -1,6 +1,8 @@
 /** One sheet for a new group and for one that is there: it is rebuilt from the record after every step. */
 import { html, render, type TemplateResult } from 'lit-html'
 import { unhex } from '../base/bytes.ts'
+import { myPicture, personPicture } from '../contacts/index.ts'
+import { pictureOver } from '../contacts/index.view.ts'
 import { el, openModal } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
@@ -19,5 +21,7 @@ export function showSheet(title: string, body: TemplateResult, actions: Template
 /** In the order in which they were added. */
 export const candidates = (): PeerKey[] => Object.keys(state.contacts).filter((k) => gAddEligible(k) && !state.contacts[k]!.groupOnly)
 
-export const portrait = (k: PeerKey): TemplateResult =>
-  html`<span class="avatar small" aria-hidden="true" style="--face:${colorOfKey(unhex(k))}">${initials(nameOfKey(k))}</span>`
+export const portrait = (k: PeerKey): TemplateResult => html`
+  <span class="avatar small" aria-hidden="true" style="--face:${colorOfKey(unhex(k))}">
+    <span>${initials(nameOfKey(k))}</span>${pictureOver(k === state.myKey ? myPicture() : personPicture(k))}
+  </span>`

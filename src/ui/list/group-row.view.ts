@@ -17,7 +17,7 @@ export function groupRow(chat: Conversation, { stop = true }: RowLook = {}): unk
   const chosen = state.selected === key
   return guard([LANG, key, stop, chosen, title, preview, unread, time], () => html`
     <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
-      ${face(chat.face.color, title)}
+      ${face(title, chat.face)}
       <span class="words"><span class="title"><bdi class="clip">${title}</bdi></span><span class="clip">${preview}</span></span>
       <span class="meta">
         <time>${time}</time>
@@ -40,7 +40,7 @@ export function inviteCard(g: GroupRecord, { key, title, face: { color } }: Conv
   }
   return html`
     <div class="row group-invite" data-group=${g.id}>
-      ${face(color, title)}
+      ${face(title, { color })}
       <span class="words">
         <span class="title"><bdi class="clip">${title}</bdi></span>
         <span class="clip">${t('grp.invFrom')}<bdi>${nameOfKey(inviter)}</bdi> · ${t('grp.members', { n: g.roster.length })}</span>
