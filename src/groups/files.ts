@@ -1,6 +1,7 @@
 /**
  * Files in groups: laid on the relays once, read by everybody. Their link goes to each member like a text, under a number that it
- * takes when it goes: whatever was said while the file was on its way stands before it, and nothing is lost.
+ * takes when it goes, since members forget which older ones they heard. What was said while the file was on its way still stands
+ * below it: the link names the first of it.
  */
 import { dec } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
@@ -85,6 +86,8 @@ async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> 
   if (!isIn(g) || !m) return 'gone'
   const members = recipients(g)
   record.meta['fm'] = fm
+  const next = g.messages.slice(g.messages.indexOf(m) + 1).find(({ who, ctr }) => who === 'me' && ctr)?.ctr
+  if (next) record.meta['next'] = next
   record.ph = 2
   record.at = now()
   record.need = members
@@ -135,6 +138,7 @@ export function hearFile(g: GroupRecord, sender: PeerKey, frame: GroupFrame): vo
       return undefined
     }
     const link = checkLink(meta['fm'], meta['size'])
-    return link && !hasFile(g.messages, link.id) ? { loc: { ...link }, file: fileOf(meta) } : undefined
+    if (!link || hasFile(g.messages, link.id)) return undefined
+    return { loc: { ...link }, file: fileOf(meta), next: Number(meta['next']) || undefined }
   }, fetchByItself)
 }

@@ -3,7 +3,7 @@ import { dec, hex, readU32le } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { mid, now } from '../base/time.ts'
-import { expiryFor, incoming, msgDelHash, readReply, secsForTtl } from '../messaging/index.ts'
+import { expiryFor, incoming, isInSight, msgDelHash, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
@@ -117,15 +117,19 @@ export function hearText(g: GroupRecord, sender: PeerKey, frame: GroupFrame): vo
   })
 }
 
-/** `read` gives what the message is made of; nothing for one that says nothing sound. */
+/** What the message is made of. `next`: the number of what its author wrote after it, though it went first. */
+type Read = Partial<Message> & { next?: number | undefined }
+
+/** `read` gives nothing for a message that says nothing sound. */
 export function hear(
-  g: GroupRecord, sender: PeerKey, frame: GroupFrame, read: (heard: GroupMessage) => Partial<Message> | undefined,
+  g: GroupRecord, sender: PeerKey, frame: GroupFrame, read: (heard: GroupMessage) => Read | undefined,
   shown?: (m: Message) => void,
 ): void {
   const heard = gReadMessage(frame)
-  const what = heard && read(heard)
-  if (!what || !takeCounter(g, sender, heard.ctr)) return
+  const said = heard && read(heard)
+  if (!said || !takeCounter(g, sender, heard.ctr)) return
   const { lamport, ctr, ttlCode } = heard
+  const { next = ctr + 1, ...what } = said
   if (lamport <= g.lamport + CLOCK_LEAP) g.lamport = Math.max(g.lamport, lamport)
   const m: Message = {
     who: 'them', from: sender, name: nameOfKey(sender), ts: now(), id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...what,
@@ -137,8 +141,8 @@ export function hear(
     armSweep(m.expiry)
   }
   // One that had to go again stands where its author said it.
-  const at = g.messages.findIndex((other) => other.from === sender && other.ctr! > ctr)
-  g.messages.splice(at < 0 ? g.messages.length : at, 0, m)
+  const at = g.messages.findIndex((other) => other.from === sender && other.ctr! >= next)
+  g.messages.splice(at < 0 || !isInSight(g.messages, at, g.unread) ? g.messages.length : at, 0, m)
   capMessagesG(g)
   incoming(sender, true)
   if (!screens.onScreen(g)) {

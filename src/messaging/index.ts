@@ -58,6 +58,7 @@ export { onBotButtonTap } from './receiving/service-frames.ts'
 
 // Arrival: also for features that put a line into a 1:1 chat
 export { incoming } from './receiving/arrival.ts'
+export { isInSight, takePlaceBefore } from './receiving/late.ts'
 export { deliverPayload, stampLifetime } from './receiving/dispatch.ts'
 export { isHot, markHot, stranger } from './peers.ts'
 

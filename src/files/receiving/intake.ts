@@ -3,7 +3,7 @@ import { dec, hex, HEX16, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { VID_TH_RE } from '../../media/index.ts'
-import { incoming, secsForTtl, stampLifetime } from '../../messaging/index.ts'
+import { incoming, secsForTtl, stampLifetime, takePlaceBefore } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { FileRef, Hex, Message, PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
@@ -106,6 +106,7 @@ function onLink(peer: PeerKey, payload: Uint8Array, psk: boolean, rctr: number, 
   stampLifetime(peer, m, m.file!.vnote ? noteSeconds * 1000 : secsForTtl(clamped(meta['ttl'], 0, 5)))
   save('f2')
   incoming(peer)
+  takePlaceBefore(peer, Number(meta['next']) || 0)
   markDirty('chat', 'contacts')
   fetchByItself(m)
 }

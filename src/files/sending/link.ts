@@ -3,6 +3,7 @@ import { enc, hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { established, expiryFor, fileUndeposited, nextCounter, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
+import type { Message } from '../../state/types.ts'
 import { armSweep } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { fileFrame, MAIL_LINK, randFid } from '../frames.ts'
@@ -45,7 +46,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   m.file.fid = hex(fid)
   delete m.prog
   delete m.failed
-  const payload = enc(JSON.stringify({ ...record.meta, fm }))
+  const payload = enc(JSON.stringify({ ...record.meta, ...overtaken(state.contacts[k]!.messages, m), fm }))
   const sent = await sendFrame(k, wireOut(k, fileFrame(MAIL_LINK, fid, 0, 0, payload)), { fm: m.id, bell: true }).catch(() => false)
   // Sealed, though its save failed: the frame leaves by itself once saving works again.
   if (sent || fileUndeposited(k, m.id)) {
@@ -58,6 +59,13 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   if (before.fid) m.file.fid = before.fid
   else delete m.file.fid
   return 'wait'
+}
+
+/** Texts do not wait for a file. The counter of the next one tells the other side where the file stands. */
+function overtaken(messages: readonly Message[], m: Message): { next?: number } {
+  const at = messages.indexOf(m)
+  const next = at < 0 ? 0 : messages.slice(at + 1).find(({ who, sctr }) => who === 'me' && sctr)?.sctr
+  return next ? { next } : {}
 }
 
 /** A disappearing file's time begins here: it may have taken longer to go than it is to be seen. */

@@ -2,7 +2,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { enc } from '../../base/bytes.ts'
 import { clearState, state } from '../../state/state.ts'
 import { rxNote } from '../session/received.ts'
+import { addMessage } from '../../store/index.ts'
 import { deliverPayload } from './dispatch.ts'
+import { takePlaceBefore } from './late.ts'
 
 const PEER = 'a'.repeat(64)
 const chat = () => state.contacts[PEER]!
@@ -64,4 +66,15 @@ test('a late text is not hidden above what was read long ago, but stands among u
   session('second')
   await arrive(1, ...later, 3, 2)
   expect(shown()).toBe(['1', '2', '3', ...later].join(' '))
+})
+
+test.each([
+  ['before the text that was written after it', 3, '1 2 photo 3 4'],
+  ['at the end, where that text did not come yet', 5, '1 2 3 4 photo'],
+  ['at the end, where nothing was written after it', 0, '1 2 3 4 photo'],
+])('a file that took its time stands %s', async (_case, next, order) => {
+  await arrive(1, 2, 3, 4)
+  addMessage(PEER, 'them', 'photo')
+  takePlaceBefore(PEER, next)
+  expect(shown()).toBe(order)
 })

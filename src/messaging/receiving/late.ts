@@ -1,6 +1,7 @@
 /**
- * Where a text stands that comes after later ones: a relay out of reach held it for longer than anybody waits. It takes its
- * place before them, as on its sender's screen, unless the reader is far beyond it and would never see it there.
+ * Where a message stands that comes after later ones: a relay out of reach held it for longer than anybody waits, or it is a
+ * file that took its time. It takes its place before them, as on its sender's screen, unless the reader is far beyond it and
+ * would never see it there.
  */
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
@@ -8,10 +9,11 @@ import { sidOf } from '../session/identity.ts'
 
 /** Lines that a phone shows at once. */
 const IN_SIGHT = 12
+export const isInSight = (messages: readonly Message[], at: number, unread: number): boolean => messages.length - 1 - at - unread <= IN_SIGHT
 
 /** `m` stands at the end of the chat. Only counters of one session tell an order, and an initial has none. */
 export function takePlace(peer: PeerKey, m: Message): void {
-  const { messages, unread, lockQ } = state.contacts[peer]!
+  const { messages, lockQ } = state.contacts[peer]!
   const session = sidOf(peer)
   // A closed text that opens now may be of an earlier session; and the person looks for it at the end.
   const wasClosed = lockQ?.some((frame) => frame.r === m.rctr && frame.m === m.mid)
@@ -29,7 +31,20 @@ export function takePlace(peer: PeerKey, m: Message): void {
     next = counter
     at = i
   }
-  if (at === end || end - at - unread > IN_SIGHT) return
+  moveUp(peer, at)
+}
+
+/** `next`: the counter of what its sender wrote after it, though it went first. */
+export function takePlaceBefore(peer: PeerKey, next: number): void {
+  const at = state.contacts[peer]!.messages.findLastIndex(({ who, rctr, rctrs }) => who === 'them' && (rctr === next || rctrs?.includes(next)))
+  if (next > 0 && at >= 0) moveUp(peer, at)
+}
+
+/** What stands at the end goes there. */
+function moveUp(peer: PeerKey, at: number): void {
+  const { messages, unread } = state.contacts[peer]!
+  const m = messages.at(-1)!
+  if (messages[at] === m || !isInSight(messages, at, unread)) return
   m.ts = Math.min(m.ts, messages[at]!.ts) // Times in a chat run downwards.
   messages.splice(at, 0, messages.pop()!)
 }

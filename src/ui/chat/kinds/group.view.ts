@@ -75,10 +75,10 @@ class Group implements Conversation {
   readonly named = true
   none(): Node[] { return [iconNode('people'), make('h2', '', t('chat.noneTitle')), make('p', '', t('grp.none'))] }
 
-  send({ text, taken }: Typed): void {
-    const refusal = sendGroupText(this.group.id, text, quoteFor(this.key))
+  send({ text, taken, beside }: Typed): void {
+    const refusal = sendGroupText(this.group.id, text, beside ? null : quoteFor(this.key))
     if (refusal) return toast(refusal)
-    cancelReply()
+    if (!beside) cancelReply()
     taken()
   }
   sendFile(file: PreparedFile): Promise<boolean> { return sendGroupFile(this.group.id, file) }
