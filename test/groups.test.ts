@@ -44,12 +44,17 @@ test('a group is founded by the plus and joined on its card, a member brings som
   for (const page of [anna, bert]) await bubble(page, 'Here I am').waitFor({ timeout: 2 * PATIENCE_MS })
   expect(await talk(anna)).toEqual(['- Welcome', 'Thank you', 'Here I am'])
 
+  // He writes once the others know, and before he does.
+  await bert.context().setOffline(true)
   await anna.click('#chContact')
   await anna.locator('#groupListBox .people .row', { hasNot: anna.locator('.dim') }).first().locator('.danger').click()
   await anna.locator('#mGroupList [data-close]').click()
-  await write(bert, 'Anybody?')
   await write(anna, 'Your move')
   await bubble(clara, 'Your move').waitFor({ timeout: 2 * PATIENCE_MS })
+  await write(bert, 'Anybody?')
+  await bert.context().setOffline(false)
+  await write(anna, 'Check')
+  await bubble(clara, 'Check').waitFor({ timeout: 2 * PATIENCE_MS })
   for (const page of [anna, clara]) expect(await bubble(page, 'Anybody?').count()).toBe(0)
   expect(await row(anna, 'Chess').count()).toBe(1)
   await openFirstChat(anna)
