@@ -7,6 +7,7 @@ import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
+import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n } from '../kit/index.view.ts'
@@ -46,6 +47,7 @@ export async function boot(): Promise<void> {
   leaveStoresFree()
   plugFloors()
   keepDraftOnLeave()
+  endCallOnLeave()
   startVault()
   await guarded('the relay key', effectiveServerKey)
   await guarded('the banner of a changed relay key', tofuBanner)

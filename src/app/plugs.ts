@@ -2,6 +2,8 @@
  * Where the floors meet: what lower ones need of higher ones. Everything here is plugged before a record is read, since a
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
+import { handleCall, joinCalls } from '../calls/index.ts'
+import { plugCallSound } from '../calls/index.view.ts'
 import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
@@ -49,6 +51,8 @@ export function plugFloors(): void {
   plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures })
   plugStore({ forgetFile: voiceClipForget, stopMedia: voiceClipsClear })
   joinVoice()
+  joinCalls()
+  plugCallSound()
   plugMedia(realMedia)
   plugNeighbours({ invite: inviteOf })
   joinAvatars()
@@ -59,7 +63,7 @@ export function plugFloors(): void {
     FILE: onFileFrame,
     GROUP: handleGroupFrame,
     CHANNEL: noOwnerYet('CHANNEL'),
-    CALL: noOwnerYet('CALL'),
+    CALL: handleCall,
     AVATAR: avOnFrame,
     WIPE: deleteContact,
     CLEARCHAT: (peer) => void clearChatHistory(peer),

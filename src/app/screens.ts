@@ -3,6 +3,7 @@
  * decided. Each control has one owner, who attaches its handlers in the `wire…` function of their door.
  */
 import { markDirty } from '../base/screens.ts'
+import { callOverlayOpen, foldCall, wireCalls } from '../calls/index.view.ts'
 import { refreshMyCard } from '../contacts/index.ts'
 import { wireContacts } from '../contacts/index.view.ts'
 import {
@@ -30,7 +31,7 @@ export async function wireScreens(): Promise<void> {
   plugNet({ status: statusPort })
   plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.
-  for (const wire of [refreshMyCard, wireVoice, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
+  for (const wire of [refreshMyCard, wireVoice, wireCalls, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
 const shown = (selector: string): boolean => document.querySelector(selector) !== null
@@ -38,6 +39,7 @@ const shown = (selector: string): boolean => document.querySelector(selector) !=
 /** What "back" closes, the topmost first. */
 const backLayers: BackLayers = {
   over: [
+    { isOpen: callOverlayOpen, close: () => foldCall(true) },
     { isOpen: lightboxOpen, close: closeLightbox },
     editorLayer,
     { isOpen: () => shown('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },

@@ -5,6 +5,7 @@
 import { now } from '../../base/time.ts'
 import { call_conduit } from '../../core/index.ts'
 import { relays, type RelayChannel } from '../../net/index.ts'
+import { ports } from '../ports.ts'
 import { activeCall, callChanged, isCurrent, type CallRecord } from '../record.ts'
 import { _cl } from '../signalling/frames.ts'
 import type { Meeting, Plan, Rung } from './meeting.ts'
@@ -202,6 +203,7 @@ function onPeerPresent(call: CallRecord): void {
   if (call.done || call.peerPresent) return
   call.peerPresent = true
   call.recovering = false
+  ports.ring(null)
   clearTimeout(call.connTimer)
   endGrace(call)
   if (call.state !== 'active') {
@@ -239,6 +241,7 @@ function callLoseWinner(call: CallRecord, m: Meeting): void {
 function callRecovering(call: CallRecord): void {
   const watch = watchOf(call)
   call.recovering = true
+  ports.ring('lost')
   watch.grace ??= setTimeout(() => {
     if (isCurrent(call)) call.end(watch.stallAt ? 'no-media' : 'peer-left')
   }, CALL_PEER_GRACE_MS)

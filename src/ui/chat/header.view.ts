@@ -6,7 +6,7 @@ import { el, iconNode } from '../../kit/index.view.ts'
 import { initials } from '../../store/index.ts'
 
 /** Whatever only some conversations show. */
-const TOOLS = ['chBot', 'chVerified', 'chUnverified', 'chTimer', 'chEnc', 'chMore', 'chBanner']
+const TOOLS = ['chBot', 'chVerified', 'chUnverified', 'chCall', 'chTimer', 'chEnc', 'chMore', 'chBanner']
 
 export function paintHeader(chat: Conversation): void {
   const { title, face, tools } = chat

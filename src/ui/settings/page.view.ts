@@ -7,6 +7,7 @@ import { closeModal, el, isNarrow, onLayoutChange, onSwipe, openModal, showText 
 import { renderSecurityTab } from '../../lock/index.view.ts'
 import { updateStatus } from '../../net/index.ts'
 import { place } from '../nav/place.ts'
+import { syncCalls, wireCallSettings } from './calls.view.ts'
 import { closeSetPage, openSetPage } from './cover.view.ts'
 import { syncLooks, wireLooks } from './looks.view.ts'
 import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
@@ -41,6 +42,7 @@ export function syncSettings(): void {
   syncNotices()
   syncTransfers()
   avSyncProfile()
+  syncCalls()
   updateStatus()
 }
 
@@ -117,6 +119,7 @@ export function wireSettings(leave: () => void): void {
   wireNetwork(closeSetPage)
   wireNotices()
   wireTransfers()
+  wireCallSettings()
   wireLooks()
   wireTextSize()
   wireSwipeBack()

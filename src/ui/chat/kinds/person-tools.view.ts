@@ -1,14 +1,17 @@
 /** What the head has for a person alone: how well they are known, the chat's timer, and the way to its encryption. */
+import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
+import { callShowable, canCall, startCall } from '../../../calls/index.ts'
 import { caption, el, isNarrow, justClosed, showListMenu, type MenuItem } from '../../../kit/index.view.ts'
 import { TTL_SECS } from '../../../messaging/index.ts'
-import type { Contact } from '../../../state/types.ts'
+import type { Contact, PeerKey } from '../../../state/types.ts'
 import { layerState } from '../encryption/layer.ts'
 import { openEnc } from '../encryption/panel.view.ts'
 import { openChat } from '../open-chat.ts'
 import { setChatDisappear, timerLabel } from '../timer.ts'
 
-export const toolsOf = (c: Contact): string[] => [
+export const toolsOf = (c: Contact, key: PeerKey): string[] => [
+  ...(!c.bot && callShowable(key) ? ['chCall'] : []),
   'chTimer',
   ...(c.bot ? ['chBot'] : ['chEnc']),
   ...(c.verified ? ['chVerified'] : c.bot || c.unknown ? [] : ['chUnverified']),
@@ -82,6 +85,10 @@ export function wireTools(): void {
     openEnc()
   })
   el('chEnc')?.addEventListener('click', openEnc)
+  el('chCall')?.addEventListener('click', () => {
+    const [key] = openChat()
+    if (key && callShowable(key)) canCall(key) ? void startCall(key) : toast(t('call.unsupported'))
+  })
   el('chTimer')?.addEventListener('click', () => setChatDisappear(((openChat()[1]?.disappearTtl ?? 0) + 1) % TTL_SECS.length))
   el('chMore')?.addEventListener('click', openTools)
 }

@@ -69,7 +69,7 @@ class Person implements Conversation {
     const alone = cutOffReason()
     return { line: alone || presenceInfo(this.contact, this.key).label, alarm: !!alone }
   }
-  get tools(): readonly string[] { return toolsOf(this.contact) }
+  get tools(): readonly string[] { return toolsOf(this.contact, this.key) }
   paintTools(): void {
     paintTools(this.contact)
     renderChatBanner(this.contact, this.key)

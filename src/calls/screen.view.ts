@@ -1,0 +1,184 @@
+/** The screen of a call, and the small panel it folds into. Both are drawn from the call's record alone. */
+import { toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import { personPicture } from '../contacts/index.ts'
+import { paintPicture } from '../contacts/index.view.ts'
+import { caption, el, holdTab, isNarrow, onIos, onLayoutChange } from '../kit/index.view.ts'
+import { state } from '../state/state.ts'
+import { colorOf, initials, nameOf } from '../store/index.ts'
+import { acceptCall, hangupCall, leaveCall, rejectCall } from './lifecycle.ts'
+import { ports } from './ports.ts'
+import { activeCall, callChanged, callNotice, type CallRecord } from './record.ts'
+import { callAudioKick, mediaOf } from './sound.ts'
+
+const SECOND_MS = 1000
+/** A platform needs a moment to let sound begin. */
+const STUCK_MS = 1500
+
+interface Routing {
+  selectAudioOutput?(): Promise<MediaDeviceInfo>
+}
+type Routed = AudioContext & { setSinkId?(id: string): Promise<void> }
+const routing = (): Routing => navigator.mediaDevices as Routing
+const callCanRouteOutput = (): boolean =>
+  !onIos() && typeof routing()?.selectAudioOutput === 'function' && 'setSinkId' in AudioContext.prototype
+
+/** Which controls belong to which moment. */
+const CONTROLS = ['callCancel', 'callDecline', 'callAccept', 'callSpeaker', 'callMute', 'callHangup'] as const
+type Control = (typeof CONTROLS)[number]
+
+function controlsOf(call: CallRecord): readonly Control[] {
+  switch (call.state) {
+    case 'outgoing':
+    case 'ringing_out': return ['callCancel']
+    case 'ringing_in': return ['callDecline', 'callAccept']
+    case 'connecting': return ['callMute', 'callHangup']
+    case 'active': return isNarrow() || callCanRouteOutput() ? ['callMute', 'callSpeaker', 'callHangup'] : ['callMute', 'callHangup']
+    default: return ['callDecline']
+  }
+}
+
+let ticking: ReturnType<typeof setInterval> | undefined
+let opener: HTMLElement | null = null
+
+export const callOverlayOpen = (): boolean => !!el('callOverlay') && !el('callOverlay')!.hidden && activeCall?.state !== 'ringing_in'
+
+export function renderCall(): void {
+  const overlay = el('callOverlay')
+  const mini = el('callMini')
+  if (!overlay || !mini) return
+  const call = activeCall && !activeCall.done ? activeCall : null
+  const c = call && state.contacts[call.key]
+  if (!call || !c) {
+    clearInterval(ticking)
+    ticking = undefined
+    mini.hidden = true
+    return showOverlay(overlay, false)
+  }
+  const isNotice = callNotice(call)
+  const name = nameOf(c)
+  overlay.dataset.state = { outgoing: 'out', ringing_out: 'out', connecting: 'active', active: 'active' }[call.state as string] ?? 'in'
+  const face = el('callAva')!
+  face.style.setProperty('--face', colorOf(c))
+  if (face.firstChild?.textContent !== initials(name)) face.textContent = initials(name)
+  paintPicture(face, personPicture(call.key))
+  el('callName')!.textContent = el('cmName')!.textContent = name
+  el('callVerified')!.toggleAttribute('hidden', isNotice || !c.verified)
+  const hint = el('callSafety')!
+  hint.hidden = !isNotice
+  hint.textContent = isNotice ? t(call.state === 'update_in' ? 'call.errPeerUpdate' : 'call.unsupported') : ''
+  const shown = controlsOf(call)
+  for (const id of CONTROLS) el(id)?.toggleAttribute('hidden', !shown.includes(id))
+  el('callDecline')!.querySelector('span')!.textContent = t(isNotice ? 'common.close' : 'call.decline')
+  for (const id of ['callMute', 'cmMute']) {
+    el(id)?.classList.toggle('muted', call.muted)
+    el(id)?.setAttribute('aria-pressed', String(call.muted))
+  }
+  updateCallSpeakerBtn()
+  if (call.state === 'active') ticking ??= setInterval(paintLine, SECOND_MS)
+  paintLine()
+  const folded = call.minimized && !isNotice
+  mini.hidden = !folded
+  showOverlay(overlay, !folded)
+}
+
+/** Whoever was typing must not answer by the space bar: the screen itself takes the focus, and no button. */
+function showOverlay(overlay: HTMLElement, on: boolean): void {
+  if (on !== overlay.hidden) return
+  overlay.hidden = !on
+  if (on) {
+    opener = document.activeElement as HTMLElement | null
+    overlay.focus({ preventScroll: true })
+  } else {
+    if (opener?.isConnected && opener !== document.body) opener.focus({ preventScroll: true })
+    opener = null
+  }
+}
+
+const STATUS: Partial<Record<CallRecord['state'], string>> = {
+  outgoing: 'call.calling', ringing_out: 'call.ringing', connecting: 'call.connecting',
+}
+
+function elapsed({ startedAt }: CallRecord): string {
+  const seconds = Math.max(0, Math.floor((now() - startedAt!) / SECOND_MS))
+  return [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
+}
+
+function lineOf(call: CallRecord): string {
+  if (call.state !== 'active') return t(STATUS[call.state] ?? 'call.incoming')
+  if (call.recovering) return t('call.recovering')
+  if (now() - call.startedAt! > STUCK_MS && mediaOf(call)?.audioStuck()) return t('call.tapAudio')
+  return elapsed(call)
+}
+
+function paintLine(): void {
+  const call = activeCall
+  const status = el('callStatus')
+  if (!call || !status) return
+  const line = lineOf(call)
+  // Seconds are shown, not read out.
+  status.setAttribute('role', /^\d/.test(line) ? 'timer' : 'status')
+  if (status.textContent !== line) status.textContent = line
+  el('cmTime')!.textContent = call.state === 'active' ? elapsed(call) : ''
+}
+
+function updateCallSpeakerBtn(): void {
+  const button = el('callSpeaker')
+  if (!button) return
+  const loud = isNarrow() && mediaOf(activeCall)?.outputMode === 'speaker'
+  const text = t(!isNarrow() ? 'call.output' : loud ? 'call.speaker_on' : 'call.speaker_off')
+  button.classList.toggle('on', loud)
+  caption(button, text)
+  button.querySelector('span')!.textContent = t(isNarrow() ? 'call.speaker' : 'call.output')
+}
+
+function toggleCallSpeaker(): void {
+  const media = mediaOf(activeCall)
+  if (!media) return toast(t('call.outputHint'))
+  media.setOutput(media.outputMode === 'speaker' ? 'earpiece' : 'speaker')
+  updateCallSpeakerBtn()
+}
+
+async function pickCallOutput(): Promise<void> {
+  const context = mediaOf(activeCall)?.playCtx as Routed | undefined
+  if (!context?.setSinkId || !callCanRouteOutput()) return toast(t('call.outputHint'))
+  try {
+    await context.setSinkId((await routing().selectAudioOutput!()).deviceId)
+  } catch {
+    // Nothing was chosen.
+  }
+}
+
+function setCallMuted(on: boolean): void {
+  if (!activeCall) return
+  activeCall.muted = on
+  ports.mute(activeCall)
+  renderCall()
+}
+
+export function foldCall(on: boolean): void {
+  if (!activeCall) return
+  activeCall.minimized = on
+  renderCall()
+}
+
+export function wireCalls(): void {
+  callChanged.on(renderCall)
+  const on = (id: string, press: () => unknown): void => el(id)?.addEventListener('click', () => void press())
+  on('callAccept', acceptCall)
+  on('callDecline', rejectCall)
+  for (const id of ['callCancel', 'callHangup', 'cmEnd']) on(id, hangupCall)
+  for (const id of ['callMute', 'cmMute']) on(id, () => setCallMuted(!activeCall?.muted))
+  on('callMin', () => foldCall(true))
+  on('cmExpand', () => foldCall(false))
+  on('callSpeaker', () => (isNarrow() ? toggleCallSpeaker() : pickCallOutput()))
+  el('callOverlay')?.addEventListener('keydown', holdTab)
+  onLayoutChange(renderCall)
+  for (const touch of ['touchend', 'click', 'keydown']) document.addEventListener(touch, callAudioKick, { capture: true, passive: true })
+}
+
+/** Before saving binds itself to the page: what was talked about for an hour leaves its line in the last record. */
+export function endCallOnLeave(): void {
+  addEventListener('pagehide', leaveCall)
+}
