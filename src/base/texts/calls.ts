@@ -23,6 +23,7 @@ export const calls: TextTable = {
   'call.outputHint': { ru: 'Выберите устройство для звука в настройках системы', en: 'Choose where the sound goes in your system’s settings' },
 
   'set.tab.calls': { ru: 'Звонки', en: 'Calls' },
+  'rail.callsNone': { ru: 'Звонков пока нет', en: 'No calls yet' },
   'set.calls': { ru: 'Разрешить аудиозвонки', en: 'Allow audio calls' },
   'set.callsHint': {
     ru: 'Люди, с которыми вы переписываетесь, смогут вам звонить, а вы им', en: 'People you write with can call you, and you can call them',

@@ -9,6 +9,7 @@ import { openAbout } from '../about/about.view.ts'
 import { walk } from '../frame/keys.view.ts'
 import { renderContacts } from '../list/list.view.ts'
 import { railSync } from '../nav/bars.view.ts'
+import { markCallsSeen } from '../nav/call-log.ts'
 import { place, type NavTab } from '../nav/place.ts'
 import { endSearch } from '../search/search.view.ts'
 import { closeSetPage } from '../settings/cover.view.ts'
@@ -32,7 +33,8 @@ export function showTab(tab: NavTab): void {
 export function railFilter(key: string): void {
   place.railSaved = key === 'saved'
   if (key === 'saved') selectContact(SAVED_KEY)
-  showTab(key === 'contacts' ? 'contacts' : 'chats')
+  if (key === 'calls') markCallsSeen()
+  showTab(key === 'contacts' || key === 'calls' ? key : 'chats')
 }
 
 const THEME_DARK = 'zelna_theme_dark'
@@ -60,7 +62,7 @@ export function wireTabs(): void {
   bar?.addEventListener('pointerdown', ({ target }) => tabPressFx((target as Element).closest<HTMLElement>('.navbtn')))
   wireRail()
   onLayoutChange(() => {
-    if (!isNarrow() && place.navTab === 'more') place.navTab = 'chats'
+    if (place.navTab === (isNarrow() ? 'calls' : 'more')) place.navTab = 'chats'
     renderContacts()
   })
 }

@@ -12,13 +12,14 @@ import { paintNoChat } from '../chat/empty.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
 import { place, type NavTab } from '../nav/place.ts'
 import { unreadChats } from '../nav/unread.ts'
+import { renderCallList } from './calls.view.ts'
 import { emptyChats, emptyContacts, nobodyWroteYet } from './empty.view.ts'
 import { renderMoreList } from './more.view.ts'
 import { addressBook, listed } from './order.ts'
 import { savedHidden } from './saved.ts'
 import { savedMinRow, savedRow } from './saved.view.ts'
 
-const TITLES: Partial<Record<NavTab, string>> = { contacts: 'nav.contacts', more: 'nav.more' }
+const TITLES: Partial<Record<NavTab, string>> = { contacts: 'nav.contacts', more: 'nav.more', calls: 'set.tab.calls' }
 
 /** The row that the Tab key stops at: where the person was last. */
 let stop: ConversationKey | undefined
@@ -45,7 +46,7 @@ export function renderContacts(): void {
   const pin = el('savedPin')
   if (pin) render(navTab === 'chats' ? savedHidden() ? savedMinRow() : savedRow() : nothing, pin)
   const list = el('contacts')
-  if (list) render(navTab === 'more' ? renderMoreList() : chatList(), list)
+  if (list) render(navTab === 'more' ? renderMoreList() : navTab === 'calls' ? renderCallList() : chatList(), list)
   paintTitle()
   // The first person to write changes what the empty pane beside the list suggests.
   if (!openChat) paintNoChat()

@@ -7,6 +7,7 @@ import { myColor } from '../../store/index.ts'
 import { hasVault } from '../../vault/index.ts'
 import { updatePresenceBtn } from '../own/presence.view.ts'
 import { setRailSubs } from '../settings/summaries.view.ts'
+import { missedCalls } from './call-log.ts'
 import { place, type NavTab } from './place.ts'
 import { badgeText, unreadChats } from './unread.ts'
 
@@ -35,18 +36,18 @@ function paintBar(): void {
   }), bar)
 }
 
-const RAIL_LABELS: Record<string, string> = { chats: 'rail.all', saved: 'menu.saved', contacts: 'nav.contacts' }
+const RAIL_LABELS: Record<string, string> = { chats: 'rail.all', saved: 'menu.saved', contacts: 'nav.contacts', calls: 'set.tab.calls' }
 
 /** Which of the rail's lists is lit. */
 export function railKey(): string {
-  if (place.navTab === 'contacts') return place.navTab
+  if (place.navTab === 'contacts' || place.navTab === 'calls') return place.navTab
   return place.railSaved && state.selected === SAVED_KEY ? 'saved' : 'chats'
 }
 
 export function railSync(): void {
   const rail = el('leftRail')
   if (!rail) return
-  const counts: Record<string, number> = { chats: unreadChats() }
+  const counts: Record<string, number> = { chats: unreadChats(), calls: missedCalls() }
   const lit = railKey()
   for (const button of rail.querySelectorAll<HTMLElement>('[data-rail]')) {
     const key = button.dataset.rail!

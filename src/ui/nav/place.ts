@@ -1,7 +1,7 @@
 /** Where in the lists the person is. Kept nowhere: every start begins at the chats. */
 
-/** `more` belongs to the bar of a phone: a wide window has its rail. */
-export type NavTab = 'chats' | 'contacts' | 'more'
+/** `more` belongs to the bar of a phone, `calls` to the rail of a wide window. */
+export type NavTab = 'chats' | 'contacts' | 'more' | 'calls'
 
 export const place = {
   navTab: 'chats' as NavTab,
