@@ -55,15 +55,17 @@ export function iconButton(name: IconName, label: string, press: (event: MouseEv
   return button
 }
 
-const CLIP = '📎 '
+const SIGNS: readonly (readonly [text: string, icon: IconName])[] = [['📎 ', 'attach'], ['📞 ', 'phone']]
 
-/** One line of a preview. The paper clip that stands for a file is drawn: not each device has it in its fonts. */
+/** One line of a preview. The sign that stands for a file or a call is drawn: not each device has it in its fonts. */
 export function drawnLine(text: string): (string | Node)[] {
-  const at = text.indexOf(CLIP)
-  if (at < 0) return [text]
-  const clip = iconNode('attach')
-  clip.classList.add('inline')
-  return [text.slice(0, at), clip, text.slice(at + CLIP.length)]
+  const found = SIGNS.find(([sign]) => text.includes(sign))
+  if (!found) return [text]
+  const [sign, name] = found
+  const at = text.indexOf(sign)
+  const drawing = iconNode(name)
+  drawing.classList.add('inline')
+  return [text.slice(0, at), drawing, text.slice(at + sign.length)]
 }
 
 const DRAWN: Readonly<Record<string, IconName>> = { '🚫': 'block', '🗑': 'bin', '🔥': 'flame' }

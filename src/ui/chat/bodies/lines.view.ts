@@ -4,12 +4,13 @@ import { hhmm } from '../../../base/time.ts'
 import type { Body } from '../../../chats/index.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
 import { callPill, systemLine } from '../log/marks.view.ts'
+import { callLabelKey } from '../log/states.ts'
 import { textPreview } from './preview.ts'
 
 export const noteBody: Body = { preview: (m) => textPreview(m.text), draw: (m) => systemLine(m.text ?? '') }
 
 export const callBody: Body = {
-  preview: (m) => m.text ?? '',
+  preview: (m) => `📞 ${t(callLabelKey(m))}`,
   facts: (m) => [m.outcome, m.dur],
   draw: (m) => [callPill(m)],
 }
