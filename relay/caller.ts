@@ -3,7 +3,7 @@ import { gConcat, unhex } from '../src/base/bytes.ts'
 import { ed25519Public, ed25519Sign, grind, randomBytes, sha256 } from '../src/core/binding.ts'
 import {
   agreementStatement, CALL_WORK_BITS, callWork, conduitId, conduitToken, FEED_WORK_BITS, feedId, feedItemId, feedWork, fetchStatement, fileMailId,
-  headStatement, mailId, prekeyStatement, QUEUE_WORK_BITS, queueId, queueWork, readerTag, relayId, signedPart, writeEnvV2, writeFeedItem,
+  headStatement, mailboxId, mailId, prekeyStatement, QUEUE_WORK_BITS, queueId, queueWork, readerTag, relayId, signedPart, writeEnvV2, writeFeedItem,
   writeFetchEntry, type MailAnswer, type OneTimeKey, type Request, type RequestOf,
 } from '../src/wire/index.ts'
 import type { RelaySocket } from './direct.ts'
@@ -74,13 +74,18 @@ export class TestQueue extends Signer {
   }
 }
 
-export class TestMailbox extends Signer {
-  readonly id = mailId(this.key, sha256)
+/** A session mailbox of the first form. */
+export class TestFirstBox extends Signer {
+  readonly id: Uint8Array = mailboxId(this.key, sha256)
 
   /** The proof of the right to empty it at one relay. */
   entry(relayKey: Uint8Array): Uint8Array {
     return writeFetchEntry({ id: this.id, key: this.key, signature: this.sign(fetchStatement(this.id, relayKey)) })
   }
+}
+
+export class TestMailbox extends TestFirstBox {
+  override readonly id = mailId(this.key, sha256)
 
   envelope(day: number, text: Uint8Array, ackKey = randomBytes(16)): Uint8Array {
     const ackTag = sha256(ackKey).subarray(0, 16)

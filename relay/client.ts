@@ -7,6 +7,12 @@ import type { Handle } from './shelf.ts'
 const distance = (later: number, earlier: number): number => (later - earlier) >>> 0
 const EARLY_MS = 15_000
 
+interface Lent {
+  requestId: number
+  handles: readonly Handle[]
+  letGo(this: void, handles: readonly Handle[]): void
+}
+
 /**
  * What a relay remembers of one connection while it lasts: never an account, a queue or a mailbox, only which envelopes
  * it has not let go of yet.
@@ -21,7 +27,7 @@ export class Client {
   /** Sends something unasked. */
   push: (push: Response) => void = () => {}
   private readonly endings: (() => void)[] = []
-  private lent: { requestId: number; handles: readonly Handle[] }[] = []
+  private lent: Lent[] = []
   private undoing: { at: number; undo: () => void }[] = []
   private readonly requests: Budget
 
@@ -43,21 +49,24 @@ export class Client {
     return !this.lacks(price)
   }
 
-  /** These left in the answer to a request and stay the client's until it says that the answer came. */
-  lend(requestId: number, handles: readonly Handle[]): void {
-    if (handles.length) this.lent.push({ requestId, handles })
+  /**
+   * These left in the answer to a request and stay the client's until it says that the answer came: then they go by `letGo`,
+   * which also tells those of one part of the relay from those of another.
+   */
+  lend(requestId: number, handles: readonly Handle[], letGo: Lent['letGo']): void {
+    if (handles.length) this.lent.push({ requestId, handles, letGo })
   }
 
-  isLent(handle: Handle): boolean {
-    return this.lent.some(({ handles }) => handles.includes(handle))
+  isLent(handle: Handle, by: Lent['letGo']): boolean {
+    return this.lent.some(({ handles, letGo }) => letGo === by && handles.includes(handle))
   }
 
-  /** In request `requestId` the client says that every answer up to `receivedUpTo` has arrived: what those carried. */
-  received(requestId: number, receivedUpTo: number): Handle[] {
+  /** In request `requestId` the client says that every answer up to `receivedUpTo` has arrived. */
+  received(requestId: number, receivedUpTo: number): void {
     const since = ((requestId - receivedUpTo) & 0xffff) || 0x10000
     const arrived = this.lent.filter((lent) => distance(requestId, lent.requestId) >= since)
     this.lent = this.lent.filter((lent) => !arrived.includes(lent))
-    return arrived.flatMap(({ handles }) => handles)
+    for (const { handles, letGo } of arrived) letGo(handles)
   }
 
   /** If the connection ends within moments, the answer just given probably never arrived. */

@@ -260,7 +260,7 @@ function settled(answer: MailAnswer): boolean {
 }
 
 /** Whoever asks for one mailbox in all slots makes the relay look only once. */
-function isNamedBefore(entries: Uint8Array, index: number): boolean {
+export function isNamedBefore(entries: Uint8Array, index: number): boolean {
   const at = index * FETCH_ENTRY_SIZE
   for (let other = 0; other < at; other += FETCH_ENTRY_SIZE) {
     let same = 0

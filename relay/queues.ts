@@ -203,7 +203,7 @@ export class Queues {
   private fetch(request: RequestOf<'FetchQueue' | 'FetchQueueAck'>, client: Client, requestId: number): Response {
     const refused = this.check(request)
     if (refused) return refused
-    if (request.kind === 'FetchQueueAck') this.letGo(client.received(requestId, request.receivedUpTo))
+    if (request.kind === 'FetchQueueAck') client.received(requestId, request.receivedUpTo)
     this.setting.links.seek('mail', request.id)
     const { shelf } = this.boxes
     const room = new Room(request)
@@ -211,14 +211,14 @@ export class Queues {
     const envelopes: Uint8Array[] = []
     const taken = []
     for (const handle of shelf.of(request.id)) {
-      if (client.isLent(handle) || shelf.labelOf(handle).until <= this.today()) continue
+      if (client.isLent(handle, this.letGo) || shelf.labelOf(handle).until <= this.today()) continue
       if (envelopes.length === most || !room.takes(shelf.labelOf(handle).size)) break
       const bytes = this.boxes.bytesOf(handle)
       if (!bytes) continue
       envelopes.push(bytes)
       taken.push(handle)
     }
-    if (request.kind === 'FetchQueueAck') client.lend(requestId, taken)
+    if (request.kind === 'FetchQueueAck') client.lend(requestId, taken, this.letGo)
     else this.letGo(taken)
     return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) }
   }
@@ -233,7 +233,7 @@ export class Queues {
   }
 
   /** Its owner has them. Other relays may still offer their copies. */
-  private letGo(handles: readonly Handle[]): void {
+  private readonly letGo = (handles: readonly Handle[]): void => {
     for (const handle of handles) {
       this.gone.add(traceOf(this.boxes.shelf.idOf(handle)))
       if (this.gone.size > MAX_GONE) this.gone.delete(this.gone.values().next().value!)

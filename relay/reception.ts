@@ -30,15 +30,4 @@ export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
 /** What an older relay says to a request it has never heard of. Clients go elsewhere, or do without. */
 const unknown = { answer: () => refusal(REFUSAL.badRequest) }
 
-export const DECLINED: Handlers<
-  'Deposit' | 'FetchMany' | 'FetchManyProof' | 'FetchManyProofAck' | 'Names' | 'Stem'
-> = {
-  // Cover, and what goes to a retired inbox, is taken and dropped. Mailboxes of the first form are not kept here.
-  Deposit: { answer: (request) => (request.inbox || !request.days ? { kind: 'Ok' } : refusal(REFUSAL.badRequest)) },
-  FetchMany: unknown,
-  FetchManyProof: unknown,
-  FetchManyProofAck: unknown,
-
-  Names: unknown,
-  Stem: unknown,
-}
+export const DECLINED: Handlers<'FetchMany' | 'Names' | 'Stem'> = { FetchMany: unknown, Names: unknown, Stem: unknown }

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { gConcat } from '../src/base/bytes.ts'
 import { randomBytes, sha256 } from '../src/core/index.ts'
 import { encodeBundle, signedPart, writeEnvV2, type Request, type Response } from '../src/wire/index.ts'
-import { Caller, keyOf, TestAccount, TestMailbox, TestQueue } from './caller.ts'
+import { Caller, keyOf, TestAccount, TestFirstBox, TestMailbox, TestQueue } from './caller.ts'
 import { startRelay, type Relay, type RelayOptions } from './index.ts'
 
 const DAY = 86_400_000
@@ -325,6 +325,29 @@ describe('mail', () => {
     await start()
     expect((await fetch(await anonymous(), [box])).envelopes).toEqual([])
   })
+})
+
+test('an envelope of the first form leaves once, to whoever proves the mailbox, and again if its answer was lost', async () => {
+  const box = new TestFirstBox()
+  const envelope = gConcat(box.id, text())
+  let caller = await anonymous()
+  const fetch = async (entries = box.entry(relayKey)) => {
+    const receivedUpTo = caller.nextId - 1
+    return envelopes(await caller.ask({ kind: 'FetchManyProofAck', receivedUpTo, entries, padTo: 16_379 }))
+  }
+  expect(await caller.ask({ kind: 'Deposit', inbox: false, days: 365, envelope })).toEqual(OK)
+  expect(await caller.ask({ kind: 'Deposit', inbox: false, days: 365, envelope })).toEqual(OK)
+  expect(await fetch(box.entry(randomBytes(32)))).toEqual([])
+  expect(await fetch()).toEqual([envelope])
+  caller.close()
+  await relay.stop()
+  await start()
+  caller = await anonymous()
+  expect(await fetch()).toEqual([envelope])
+  expect(await fetch()).toEqual([])
+  caller.close()
+  caller = await anonymous()
+  expect(await fetch()).toEqual([])
 })
 
 test('says what it offers, and what it does not it declines in the words that clients know', async () => {

@@ -13,6 +13,7 @@ import { Client } from './client.ts'
 import { Conduits } from './calls/conduits.ts'
 import { limitsFrom, type Limits } from './config.ts'
 import type { House } from './connection.ts'
+import { Deposits } from './deposits.ts'
 import { DirectSocket, type RelaySocket } from './direct.ts'
 import { Feeds } from './feeds/feeds.ts'
 import { Journal } from './journal.ts'
@@ -119,6 +120,7 @@ async function serve(
   const prekeys = new Prekeys(setting)
   const queues = await Queues.open(setting)
   const mailboxes = await Mail.open(setting)
+  const deposits = await Deposits.open(setting)
   const channels = new Feeds(setting)
   const conduits = new Conduits(setting, (id) => links.find(id))
   const visits = links.open({
@@ -130,8 +132,8 @@ async function serve(
 
   const addresses = new Addresses(limits, clock, share)
   const answers = new Answers({
-    ...reception({ ...(await about()), release: releases.current }), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers, ...channels.handlers,
-    ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...DECLINED,
+    ...reception({ ...(await about()), release: releases.current }), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers,
+    ...deposits.handlers, ...channels.handlers, ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...DECLINED,
   })
   const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
   const house: House = { keys, journal, answers, newClient }
@@ -148,7 +150,7 @@ async function serve(
     journal.report()
     await mail.flush()
     const today = dayOf(clock())
-    if (today !== day) for (const part of [prekeys, queues, mailboxes, channels]) await part.expire()
+    if (today !== day) for (const part of [prekeys, queues, mailboxes, deposits, channels]) await part.expire()
     day = today
     for (const store of stores) await store.measure()
   }
