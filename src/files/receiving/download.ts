@@ -121,6 +121,8 @@ async function pull(m: Message, link: FileLink): Promise<boolean> {
   if (!m.loc || !homeOf(m)) return false
   if (!m.f2w) {
     m.f2w = 1
+    // Its time begins once it is here.
+    if (m.ttlView) delete m.expiry
     save('f2')
   }
   const switches = mail.invisibleSwitches

@@ -70,6 +70,16 @@ test('a text that came as the chat was left is not read, and does not begin to v
   expect([vi.mocked(sendFrame).mock.calls.length, m.expiry]).toEqual([1, Date.now() + 10_000])
 })
 
+test('a file begins to vanish once it is here, not while it is being fetched', async () => {
+  const m: Message = { who: 'them', ts: 1, id: 'x', file: { name: 'film' }, f2w: 1, ttlMs: 10_000, ttlView: true }
+  anna.messages.push(m)
+  await maybeSendRead(ANNA)
+  expect(m.expiry).toBeUndefined()
+  delete m.f2w
+  await maybeSendRead(ANNA)
+  expect(m.expiry).toBe(Date.now() + 10_000)
+})
+
 test('a text may be read before enough relays have it, and begins to vanish on both sides', () => {
   const wrote = (text: string, more: Partial<Message> = {}): Message =>
     ({ who: 'me', text, ts: 1, id: text, mid: '0'.repeat(16), ttlMs: 10_000, ttlView: true, pending: true, ...more })

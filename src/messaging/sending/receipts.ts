@@ -28,8 +28,9 @@ const CALL_WAIT_MS = 10_000
 
 export const readReceiptsOn = (): boolean => device.get('zelna_read_receipts') !== '0'
 
+/** A file that is being fetched cannot be seen yet: it may take longer than it is to be there. */
 function startCount(m: Message): boolean {
-  if (!m.ttlView || !m.ttlMs || m.expiry) return false
+  if (!m.ttlView || !m.ttlMs || m.expiry || m.f2w) return false
   m.expiry = now() + m.ttlMs
   armSweep(m.expiry)
   return true
