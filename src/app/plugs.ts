@@ -2,6 +2,8 @@
  * Where the floors meet: what lower ones need of higher ones. Everything here is plugged before a record is read, since a
  * record's fields have owners too. What no one built yet keeps the harmless default of its port.
  */
+import { plugBackup } from '../backup/index.ts'
+import { realBackup } from '../backup/index.view.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
 import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
@@ -50,6 +52,7 @@ export function plugFloors(): void {
   })
   plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures })
   plugStore({ forgetFile: voiceClipForget, stopMedia: voiceClipsClear })
+  plugBackup(realBackup)
   joinVoice()
   joinCalls()
   plugCallSound()

@@ -1,5 +1,5 @@
 /** The unlock screen and the security settings. */
-export { realLockPage } from './page.view.ts'
+export { maskField, realLockPage } from './page.view.ts'
 export { renderSecurityTab, wireSecurity } from './security.view.ts'
 export { securitySetup } from './setup.view.ts'
 export { closeUnlockScreen, openUnlockScreen, unlockFlow } from './unlock.view.ts'

@@ -1,6 +1,7 @@
 /** The one list that joins the areas' texts. A key lives in one area; the text check finds one that is written twice. */
 import type { TextTable } from '../text.ts'
 import { avatars } from './avatars.ts'
+import { backup } from './backup.ts'
 import { boot } from './boot.ts'
 import { calls } from './calls.ts'
 import { chat } from './chat.ts'
@@ -22,6 +23,7 @@ import { voice } from './voice.ts'
 export const texts: TextTable = {
   ...common,
   ...avatars,
+  ...backup,
   ...boot,
   ...calls,
   ...chat,

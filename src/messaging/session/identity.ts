@@ -51,8 +51,9 @@ function pushCapped(lists: Record<PeerKey, Hex[]>, peer: PeerKey, value: Hex, ca
   return true
 }
 
-function pushSeedHist(peer: PeerKey, seed: Hex | null): void {
-  if (seed) pushCapped(state.seedHist, peer, seed, SEED_HIST_CAP)
+/** `lists` is the state's own, or that of a copy which leaves this device. */
+export function pushSeedHist(peer: PeerKey, seed: Hex | null, lists = state.seedHist): void {
+  if (seed) pushCapped(lists, peer, seed, SEED_HIST_CAP)
 }
 
 /** `e8`: the first 16 hex digits of an initiate's ephemeral key. */

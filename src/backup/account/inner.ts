@@ -1,0 +1,36 @@
+/** The account as it leaves this device: its record, and what of it must not travel. */
+import { pushSeedHist, sessionSeedHex } from '../../messaging/index.ts'
+import { state } from '../../state/state.ts'
+import type { Hex, PeerKey } from '../../state/types.ts'
+import { stateToInner } from '../../vault/index.ts'
+
+/** Ratchets and counters: two devices that seal with the same ones would use a key twice. */
+const LIVE = [
+  'sessions', 'sendCtr', 'recvCursor', 'recvDone', 'stuckSince', 'outFrames', 'pendingInit', 'pendingFirst', 'lastReadSent',
+] as const
+
+interface Inner extends Record<string, unknown> {
+  seedHist?: Record<PeerKey, Hex[]>
+  nsv?: { nsWallet2?: { x?: unknown } | null }
+}
+
+/**
+ * `optical`: the other device goes on with the very same sessions, so this one must stop in the same moment. A file carries
+ * none: it may be old, and its account may run on elsewhere.
+ */
+export function exportInner(optical: boolean): string {
+  const inner = JSON.parse(stateToInner()) as Inner
+  inner['selfStatus'] = state.selfStatus
+  // The history of payments stays on the device that made them.
+  const wallet = inner.nsv?.nsWallet2
+  if (wallet && typeof wallet === 'object') delete wallet.x
+  if (!optical) leaveSessions(inner)
+  return JSON.stringify(inner)
+}
+
+/** Their seeds stay: a first text that somebody repeats must not bring one of them back. */
+function leaveSessions(inner: Inner): void {
+  const seeds = (inner.seedHist ??= {})
+  for (const [peer, session] of Object.entries(state.sessions)) pushSeedHist(peer, sessionSeedHex(session), seeds)
+  for (const field of LIVE) delete inner[field]
+}

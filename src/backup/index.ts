@@ -1,0 +1,7 @@
+/** The account leaves this device, and comes to another one: what other folders may call. */
+export { plugBackup, type BackupScreens, type PasswordQuestion } from './ports.ts'
+
+// The account's text, and its text under a password
+export { exportInner } from './account/inner.ts'
+export { bkSealRecord, buildTransferBundle, sealBundleWithPassword, type SealedAccount } from './account/seal.ts'
+export { transferPassword } from './account/password.ts'

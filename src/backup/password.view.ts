@@ -1,0 +1,62 @@
+/** The one sheet that asks for the password of whatever leaves or comes. */
+import { t } from '../base/text.ts'
+import { closeModal, el, openModal } from '../kit/index.view.ts'
+import { maskField } from '../lock/index.view.ts'
+import { checkPassStrength } from '../vault/index.ts'
+import type { PasswordQuestion } from './ports.ts'
+
+const part = <T extends HTMLElement = HTMLElement>(id: string): T => el<T>(id)!
+const FOCUS_MS = 60
+
+let settle: ((pw: string | null) => void) | undefined
+
+export function backupPassFlow(create: boolean, question: PasswordQuestion = {}): Promise<string | null> {
+  // Whoever asked before has no answer to wait for any more.
+  settle?.(null)
+  const first = part<HTMLInputElement>('backA')
+  const second = part<HTMLInputElement>('backB')
+  const trouble = part('backErr')
+  for (const field of [first, second]) {
+    maskField(field)
+    field.value = ''
+  }
+  trouble.textContent = ''
+  part('backHint').hidden = part('backConfirmRow').hidden = !create
+  part('backTitle').textContent = question.title ?? t(create ? 'back.pwTitle' : 'back.pwFile')
+  part('backDesc').textContent = question.desc ?? t(create ? 'backup.desc' : 'back.descImport')
+
+  return new Promise((resolve) => {
+    const done = settle = (pw) => {
+      if (settle !== done) return
+      settle = undefined
+      // Not one second longer than needed: what follows takes minutes.
+      first.value = second.value = ''
+      closeModal('mBackup')
+      resolve(pw)
+    }
+    const submit = (): void => {
+      const pw = first.value
+      const fault = faultOf(pw, create ? second.value : undefined)
+      trouble.textContent = fault ?? ''
+      if (!fault) done(pw)
+    }
+    part('backOk').onclick = submit
+    part('backCancel').onclick = () => done(null)
+    for (const field of [first, second]) {
+      field.onkeydown = (event) => {
+        if (event.key !== 'Enter' || event.isComposing) return
+        event.preventDefault()
+        if (!event.repeat) submit()
+      }
+    }
+    openModal('mBackup')
+    // A password manager may be at work in one of the fields already.
+    setTimeout(() => part('mBackup').querySelector('input:focus') ?? first.focus(), FOCUS_MS)
+  })
+}
+
+function faultOf(pw: string, repeated: string | undefined): string | null {
+  if (!pw) return t('back.enterPw')
+  if (repeated === undefined) return null
+  return checkPassStrength(pw) ?? (pw === repeated ? null : t('ss.pwMismatch'))
+}
