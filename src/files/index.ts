@@ -1,7 +1,7 @@
 /**
  * Files between people. One leaves in sealed pieces, each to two relays; its link goes into the chat once all are there; the
  * other side fetches the pieces, checks the whole and lets the relays forget it. Read sending/send.ts, then
- * receiving/download.ts; engine/ touches the bytes, on a thread of its own.
+ * receiving/download.ts; engine/ touches the bytes, on a thread of its own. older/ serves clients whose core knows no mail.
  */
 export type * from './types.ts'
 
@@ -19,7 +19,8 @@ export { fetchFile } from './receiving/download.ts'
 export { metaOf, shownFile } from './sending/described.ts'
 export { keepCopy, startUpload, type Copy } from './sending/lay.ts'
 export { endTurn, kickUploads, takeTurn } from './sending/queue.ts'
-export { checkLink, fetchByItself, fileOf, hasFile, onFileFrame } from './receiving/intake.ts'
+export { checkLink, fetchByItself, hasFile, onFileFrame } from './receiving/intake.ts'
+export { fileOf } from './receiving/described.ts'
 export { recordOf } from './records.ts'
 export { plugFiles, type FilesPorts } from './ports.ts'
 

@@ -1,9 +1,11 @@
 /** What the floors above ask of files. Called once by `src/app`, before the record is loaded. */
+import { sriImport } from '../base/verified.ts'
 import { plugNeighbours } from '../messaging/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { plugStore } from '../store/index.ts'
 import { sendKey } from './engine/send.ts'
 import { f2, loadFiles, savedFiles } from './records.ts'
+import { hurryOlderRoad, olderRoadAgain, plugOlderRoad } from './road.ts'
 import { fileMarks } from './sending/marks.ts'
 import { hurryUploads } from './sending/queue.ts'
 import { failInterrupted } from './sending/send.ts'
@@ -11,8 +13,12 @@ import { endThread } from './thread.ts'
 import { filesInvisible, filesTick, sweepSoon } from './upkeep.ts'
 
 export function joinFiles(): void {
+  plugOlderRoad(() => sriImport(() => import('./older/index.ts')))
   plugNeighbours({
-    drainPendingFiles: hurryUploads,
+    drainPendingFiles(peer) {
+      hurryUploads(peer)
+      hurryOlderRoad(peer)
+    },
     fileMailTick: filesTick,
     fileMailSaved: savedFiles,
     fileMailLoaded(stored) {
@@ -26,5 +32,6 @@ export function joinFiles(): void {
   recordReplaced.on(() => {
     endThread()
     failInterrupted()
+    olderRoadAgain()
   })
 }

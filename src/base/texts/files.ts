@@ -3,6 +3,15 @@ import type { TextTable } from '../text.ts'
 /** Files on their way, and what became of them. */
 export const files: TextTable = {
   'sys.fileTooBig': { ru: 'Файл слишком большой: не больше {mb} МБ', en: 'This file is too large: {mb} MB at most' },
+  'sys.fileTooBigInline': {
+    ru: 'Файл слишком большой: у этого собеседника старая версия Zelna, она принимает не больше {mb} МБ',
+    en: 'This file is too large: this contact has an old version of Zelna, which takes {mb} MB at most',
+  },
+  'sys.fileTooBigDisappearing': {
+    ru: 'Файл слишком большой: исчезающий файл может занимать не больше {mb} МБ',
+    en: 'This file is too large: one that disappears can have {mb} MB at most',
+  },
+  'sys.fileIncomplete': { ru: 'Файл «{name}» пришёл не целиком. Попросите отправить его снова', en: '“{name}” did not arrive in full. Ask for it to be sent again' },
   'sys.fileNoLink': { ru: 'Нет связи. Файл не отправлен', en: 'No connection. The file was not sent' },
   'sys.fileNoRoom': {
     ru: 'На устройстве нет места. Файл не отправлен: освободите место и приложите его снова',

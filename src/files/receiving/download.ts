@@ -17,6 +17,7 @@ import type { Assembled } from '../engine/fetch.ts'
 import { repaint, fileMoved } from '../records.ts'
 import { fileRelays, Places } from '../relays.ts'
 import { engine } from '../thread.ts'
+import { byOlderRoad, olderRoad } from '../road.ts'
 import type { FileLink } from '../types.ts'
 import { drain, isShut, type Attempt } from './drain.ts'
 import { oweErases, oweReport } from './owed.ts'
@@ -41,6 +42,8 @@ export const mayTry = (m: Message): boolean => !running.has(m) && (tries.get(m)?
 const hurried = new Map<Message, () => void>()
 /** No room on this device: waits for the person. */
 const noRoom = new WeakSet<Message>()
+/** Whether relays may still have it. */
+export const isKept = ({ loc, ts }: Message): boolean => (loc?.['fm'] ? now() - ts <= F2_TTL_MS : !!loc && byOlderRoad())
 export const isFull = (m: Message): boolean => noRoom.has(m)
 
 export interface Home {
@@ -94,9 +97,8 @@ async function begin(m: Message, auto: boolean): Promise<boolean> {
     await Promise.race([sleep(span(Math.random() * GROUP_WAIT_MS)), hurry])
     hurried.delete(m)
   }
-  const link = m.loc as FileLink | undefined
-  if (!link?.fm || !m.file || m.file.id || m.f2bad || amSecondary() || state.migrated || !isTrusted(m)) return false
-  if (now() - m.ts > F2_TTL_MS) {
+  if (!m.loc || !m.file || m.file.id || m.f2bad || amSecondary() || state.migrated || !isTrusted(m)) return false
+  if (!isKept(m)) {
     m.dlGone = true
     unwant(m)
     return false
@@ -104,7 +106,12 @@ async function begin(m: Message, auto: boolean): Promise<boolean> {
   m.dlProg = 0
   fileMoved.emit(m)
   const line = (m.file.size ?? 0) <= SMALL && large.full ? small : large
-  return line.with(() => pull(m, link))
+  return line.with(async () => {
+    const { loc } = m
+    if (!loc || loc['fm']) return !!loc && pull(m, loc as unknown as FileLink)
+    const road = await olderRoad()
+    return road.fetchStream(m, () => !!homeOf(m) && !run.locking)
+  })
 }
 
 /** It goes on by itself no longer. */

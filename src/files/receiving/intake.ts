@@ -2,27 +2,26 @@
 import { dec, hex, HEX16, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { VID_TH_RE } from '../../media/index.ts'
-import { incoming, secsForTtl, stampLifetime, takePlaceBefore } from '../../messaging/index.ts'
+import { incoming, stampLifetime, takePlaceBefore } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
-import type { FileRef, Hex, Message, PeerKey } from '../../state/types.ts'
+import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
-import { safeMeta, save } from '../../vault/index.ts'
+import { save } from '../../vault/index.ts'
 import { INLINE_IMG } from '../../chats/index.ts'
 import { file2_box_chunks, file2_chunks, file2_max, File2In } from '../../core/index.ts'
 import { FRAME_HEAD, MAIL_GOT, MAIL_LINK } from '../frames.ts'
 import { ports } from '../ports.ts'
+import { byOlderRoad, olderRoad } from '../road.ts'
 import type { FileLink } from '../types.ts'
+import { fileOf, lifetimeOf, metaIn } from './described.ts'
 import { fetchFile } from './download.ts'
 
 const AUTO_PICTURE = 4 * 2 ** 20
 const AUTO_RECORDING = 32 * 2 ** 20
-const VN_VIEW_SECS = 30
-const NAME_CHARS = 200
-const TYPE_CHARS = 100
 
 /** The one owner of file frames. A refused one leaves no trace: no message and no answer. */
-export function onFileFrame(peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number): void {
+export function onFileFrame(peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number): void | Promise<void> {
+  if (data[5]! < MAIL_LINK && byOlderRoad()) return olderRoad().then((road) => road.takeFrame(peer, data, !!psk, rctr))
   const payload = data.subarray(FRAME_HEAD)
   const fid = hex(data.subarray(1, 5))
   switch (data[5]) {
@@ -60,55 +59,35 @@ export function checkLink(fm: unknown, size: unknown): FileLink | null {
 export const hasFile = (messages: readonly Message[], fid: Hex): boolean =>
   messages.some(({ loc, file }) => loc?.['id'] === fid || file?.f2 === fid)
 
-const clamped = (value: unknown, least: number, most: number): number =>
-  Math.min(most, Math.max(least, Number.isFinite(value) ? (value as number) : least))
-const textOf = (value: unknown, most: number, otherwise: string): string => String(value ?? '').slice(0, most) || otherwise
-/** Line breaks and marks that turn the direction would let a name show another ending than it has. */
-const flat = (name: string): string =>
-  name.replace(/[\p{Cc}\p{Zl}\p{Zp}\u061c\u200b\u200e\u200f\u202a-\u202e\u2066-\u2069\ufeff]+/gu, ' ').trim()
-
-/** What a message keeps of a peer's description, group messages included. */
-export function fileOf(meta: Record<string, unknown>): FileRef {
-  const { w, h, vid, voice, vnote, wave, th } = meta
-  const dur = clamped(meta['dur'], 0, 60)
-  const seconds = clamped(meta['dur'], 0, 86_400)
-  return {
-    name: flat(textOf(meta['name'], NAME_CHARS, 'file')) || 'file',
-    mime: textOf(meta['mime'], TYPE_CHARS, 'application/octet-stream'),
-    size: meta['size'] as number,
-    ...(Number(w) > 0 && Number(h) > 0 && { w: Math.trunc(clamped(w, 1, 10_000)), h: Math.trunc(clamped(h, 1, 10_000)) }),
-    ...(voice && dur > 0 ? {
-      voice: true, dur, ...(Array.isArray(wave) && { wave: wave.slice(0, 64).map((height) => Math.trunc(clamped(height, 0, 255))) }),
-    } : {}),
-    ...(vnote ? { vnote: true, ...(dur > 0 && { dur }) } : {}),
-    ...(vid && !voice && !vnote ? {
-      vid: true, ...(seconds > 0 && { dur: Math.round(seconds * 10) / 10 }),
-      ...(typeof th === 'string' && VID_TH_RE.test(th) && { th }),
-    } : {}),
-  }
-}
-
 function onLink(peer: PeerKey, payload: Uint8Array, psk: boolean, rctr: number, fid: Hex): void {
   const c = state.contacts[peer]
   if (!c || c.blocked) return
-  let meta: Record<string, unknown>
-  try {
-    meta = safeMeta(JSON.parse(dec(payload)))
-  } catch {
-    return
-  }
-  const link = checkLink(meta['fm'], meta['size'])
+  const meta = metaIn(payload)
+  const link = meta && checkLink(meta['fm'], meta['size'])
   if (!link || hasFile([...c.messages, ...c._older ?? []], link.id)) return
+  fetchByItself(showFile(peer, meta, { psk, rctr, fid }, { loc: { ...link } }))
+}
+
+/** The frame that a file was first heard of in. */
+export interface FileFrame {
+  psk: boolean
+  rctr: number
+  fid: Hex
+}
+
+/** Its message, whether the file is here already (`id`) or can be fetched (`loc`). */
+export function showFile(
+  peer: PeerKey, meta: Record<string, unknown>, { psk, rctr, fid }: FileFrame, { id, loc }: { id?: string; loc?: Record<string, unknown> },
+): Message {
   const m = addMessage(peer, 'them', '', 0, psk)!
   delete m.text
-  Object.assign(m, { loc: { ...link }, file: { ...fileOf(meta), fid }, rctr: rctr >>> 0 })
-  const noteSeconds = clamped(meta['vttl'] || VN_VIEW_SECS, 10, 60)
-  stampLifetime(peer, m, m.file!.vnote ? noteSeconds * 1000 : secsForTtl(clamped(meta['ttl'], 0, 5)))
+  Object.assign(m, { file: { ...fileOf(meta), fid, ...(id && { id }) }, ...(loc && { loc }), ...(rctr && { rctr: rctr >>> 0 }) })
+  stampLifetime(peer, m, lifetimeOf(meta))
   save('f2')
   incoming(peer)
   takePlaceBefore(peer, Number(meta['next']) || 0)
   markDirty('chat', 'contacts')
-  fetchByItself(m)
+  return m
 }
 
 /** Recordings and pictures of a usual size come without being asked for. */

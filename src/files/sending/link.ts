@@ -50,7 +50,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   const sent = await sendFrame(k, wireOut(k, fileFrame(MAIL_LINK, fid, 0, 0, payload)), { fm: m.id, bell: true }).catch(() => false)
   // Sealed, though its save failed: the frame leaves by itself once saving works again.
   if (sent || fileUndeposited(k, m.id)) {
-    startLifetime(record, m)
+    startLifetime(m, record.meta)
     return null
   }
   record.ph = before.ph
@@ -69,7 +69,7 @@ function overtaken(messages: readonly Message[], m: Message): { next?: number } 
 }
 
 /** A disappearing file's time begins here: it may have taken longer to go than it is to be seen. */
-function startLifetime({ meta }: OutRecord, m: { expiry?: number; ttlView?: boolean }): void {
+export function startLifetime(m: Message, meta: Record<string, unknown>): void {
   const expiry = m.ttlView || m.expiry ? 0 : expiryFor(Number(meta['ttl']) || 0)
   if (!expiry) return
   m.expiry = expiry

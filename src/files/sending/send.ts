@@ -12,6 +12,7 @@ import type { Contact, Message, PeerKey } from '../../state/types.ts'
 import { addMessage, blobFromStored, DISK_FULL, fileKeysState } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { recordOf, repaint } from '../records.ts'
+import { byOlderRoad, olderRoad, refusalByOlderRoad } from '../road.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
 import { metaOf, secondsSeen, shownFile, VN_VIEW_SECS } from './described.ts'
 import { keepCopy, startUpload } from './lay.ts'
@@ -34,6 +35,9 @@ export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message
   if (file.bytes.size > most) return refuseIn(key, t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
   if (!c.saved && !file.own && !again && !anyReady('anonCh')) return refuseIn(key, t('sys.fileNoLink'))
 
+  const why = byOlderRoad() && !c.saved && (await refusalByOlderRoad(key, file))
+  if (why) return refuseIn(key, why)
+
   const turn = takeTurn(key, file.bytes.size)
   try {
     return await begin(key, c, file, turn.t0, again)
@@ -52,6 +56,11 @@ async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, a
     delete m.prog
     save('f2')
     repaint(m)
+    return true
+  }
+  if (byOlderRoad()) {
+    const road = await olderRoad()
+    road.sendOlder(key, m, metaOf(file, c.disappearTtl), file.as, isThere)
     return true
   }
   if (!(await startUpload(key, m, copy, isThere, { t0, sz: file.bytes.size, meta: metaOf(file, c.disappearTtl) }))) {
