@@ -1,7 +1,7 @@
 /** What people see of files: pressed in one go, fetched, opened, passed on, deleted. */
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { texts } from '../src/base/texts/index.ts'
 import { join, segment, tiff } from '../src/media/image/pictures.fixture.ts'
@@ -112,17 +112,17 @@ test('a photo and a video lose the place where they were taken before they leave
   ])
   await anna.click('#peSend')
   // Their own names would say when they were taken.
-  await named(bert, 'video.mp4').waitFor()
-  const arrived = async (name: string): Promise<Buffer> => {
-    const message = named(bert, name).last()
-    await message.locator('.fcard button').click()
-    await message.locator('.fcard[data-state=here], img').waitFor()
+  const film = bert.locator('#log .msg', { has: bert.locator('.vtile') })
+  await film.waitFor()
+  const arrived = async (message: Locator): Promise<Buffer> => {
+    await message.locator('button').first().click()
+    await message.locator('.vtile[data-vs=ready], .fimg').waitFor()
     const saving = bert.waitForEvent('download')
     await choose(bert, message, 'common.save')
     return readFileSync(await (await saving).path())
   }
-  expect(isMetadataFree(await arrived('photo.jpg'))).toBe(true)
-  expect(await isVideoMetadataFree(asBlob(await arrived('video.mp4')))).toBe(true)
+  expect(isMetadataFree(await arrived(named(bert, 'photo.jpg').last()))).toBe(true)
+  expect(await isVideoMetadataFree(asBlob(await arrived(film)))).toBe(true)
 }, 3 * PATIENCE_MS)
 
 const asBlob = (bytes: Buffer): Blob => new Blob([new Uint8Array(bytes)])

@@ -38,6 +38,8 @@ export interface Look {
   stored?: Record<string, string>
   /** A sound file that the microphone hears, over and over. */
   microphone?: string
+  /** Started as an application of its own, without a browser around it. */
+  installed?: boolean
 }
 export const PHONE = { width: 390, height: 844 }
 
@@ -151,6 +153,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
   async function watched(): Promise<Browser> {
     const opened = await openChromium(profile, [
       `--accept-lang=${look.language ?? 'ru'}`,
+      ...(look.installed ? [`--app=${url}/icon-192.png`] : []),
       ...(look.microphone ? [`--use-file-for-fake-audio-capture=${look.microphone}`] : []),
     ])
     const { context } = opened

@@ -7,7 +7,7 @@ import { realBackup } from '../backup/index.view.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
 import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
-import { joinFiles, onFileFrame, plugFilesThread } from '../files/index.ts'
+import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
 import { handleGroupFrame, joinGroups } from '../groups/index.ts'
 import { plugLock } from '../lock/index.ts'
@@ -20,6 +20,7 @@ import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/i
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
+import { vidForget, vidOnIncoming, vidRevokeAll } from '../video/index.view.ts'
 import { joinVoice, voiceClipForget, voiceClipsClear, voiceForgetOrigin } from '../voice/index.ts'
 import { stampBirth } from './account.ts'
 import { joinChats } from './chats.ts'
@@ -51,7 +52,17 @@ export function plugFloors(): void {
     },
   })
   plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures })
-  plugStore({ forgetFile: voiceClipForget, stopMedia: voiceClipsClear })
+  plugStore({
+    forgetFile(id) {
+      voiceClipForget(id)
+      vidForget(id)
+    },
+    stopMedia() {
+      voiceClipsClear()
+      vidRevokeAll()
+    },
+  })
+  plugFiles({ videoOffered: vidOnIncoming })
   plugBackup(realBackup)
   joinVoice()
   joinCalls()

@@ -20,6 +20,7 @@ import {
   wireChat, wireFrame,
 } from '../ui/index.view.ts'
 import { closeLightbox, lightboxOpen } from '../viewer/index.view.ts'
+import { wireVideo } from '../video/index.view.ts'
 import { wireVoice } from '../voice/index.view.ts'
 import { watchFront } from './front.view.ts'
 import { guarded } from './guard.ts'
@@ -31,7 +32,7 @@ export async function wireScreens(): Promise<void> {
   plugNet({ status: statusPort })
   plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.
-  for (const wire of [refreshMyCard, wireVoice, wireCalls, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
+  for (const wire of [refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
 }
 
 const shown = (selector: string): boolean => document.querySelector(selector) !== null

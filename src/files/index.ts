@@ -13,7 +13,7 @@ export { eraseSent } from './sending/marks.ts'
 // What a bubble shows: `fileState` says it, `fileMoved` tells that it changed, `fetchFile` gets a file
 export { fileState } from './state.ts'
 export { fileMoved } from './records.ts'
-export { fetchFile } from './receiving/download.ts'
+export { cancelFetch, fetchFile, isTrusted } from './receiving/download.ts'
 
 // For groups: their messages take the same steps and the same link
 export { metaOf, shownFile } from './sending/described.ts'

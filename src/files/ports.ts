@@ -1,4 +1,4 @@
-/** What files by mail ask of groups, which stand below them. */
+/** What files by mail ask of groups and of videos, which stand below them. */
 import type { Hex, Message, PeerKey } from '../state/types.ts'
 import type { Gone, OutRecord } from './types.ts'
 
@@ -11,12 +11,15 @@ export interface FilesPorts {
   groupGot(record: OutRecord): boolean
   /** The upload failed: who had the message before keeps it. */
   groupFailed(record: OutRecord, message: Message): void
+  /** A video that somebody sent: whether it comes unasked is not decided here. */
+  videoOffered(message: Message, from: PeerKey): void
 }
 export const ports: FilesPorts = {
   groupLink: async () => 'gone',
   groupReport() {},
   groupGot: () => false,
   groupFailed: (_, message) => void (message.failed = true),
+  videoOffered() {},
 }
 export function plugFiles(real: Partial<FilesPorts>): void {
   Object.assign(ports, real)

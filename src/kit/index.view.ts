@@ -16,7 +16,7 @@ export { _fsDiag, FS_MAX, FS_MIN, fsK, fsOs, plugTextShell, type OsText, type Te
 export { pageFiles } from './page-files.view.ts'
 export { plugPainters, type Painters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
-export { hasTouch, isNarrow, isStill, onIos, onLayoutChange } from './screen.view.ts'
+export { hasTouch, isInstalled, isNarrow, isStill, onIos, onLayoutChange } from './screen.view.ts'
 export { closeModal, holdTab, openModal } from './sheets.view.ts'
 export { onSwipe, wireSheetSwipe, type SwipeOptions } from './swipe.view.ts'
 export {

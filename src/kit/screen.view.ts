@@ -24,3 +24,8 @@ export function onIos(): boolean {
   const { userAgent, maxTouchPoints } = navigator
   return /iPhone|iPad|iPod/.test(userAgent) || (userAgent.includes('Macintosh') && maxTouchPoints > 1)
 }
+
+/** It runs as an application of its own, without a browser around it. */
+export const isInstalled = (): boolean =>
+  !!(navigator as { standalone?: boolean }).standalone
+  || ['standalone', 'fullscreen', 'minimal-ui'].some((mode) => matches(`(display-mode: ${mode})`))

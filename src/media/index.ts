@@ -20,7 +20,7 @@ export { vidClassify, vidLooksVideo, vidSniffMime, VID_HEAD, type VideoVerdict }
 export { vidCodecInfo, vidCodecLabel, type VidCodecInfo } from './video/codec.ts'
 export { vidDecodable, type Decodable, type DecoderQueries } from './video/decodable.ts'
 export { vidBaseMime, vidCleanName, vidIsVideo, vidSaveName } from './video/names.ts'
-export { VID_TH_RE, vidThB64, vidThBytes, vidThEncode } from './video/placeholder.ts'
+export { VID_TH_RE, vidThB64, vidThBytes, vidThEncode, vidThImage } from './video/placeholder.ts'
 
 // Before a received file is saved
 export { confirmFileRisk, fileHeadBytes, fileRisk, fileRiskSender, fileSaveName, imgSaveName, type FileRisk } from './risk/gate.ts'

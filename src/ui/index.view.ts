@@ -14,7 +14,7 @@ export { people } from './chat/kinds/person.view.ts'
 export { alertBody, callBody, noteBody } from './chat/bodies/lines.view.ts'
 export { namedPost } from './chat/bodies/stored.view.ts'
 export { textBody } from './chat/bodies/text.view.ts'
-export { fileBody, pictureBody, videoBody, voiceBody } from './chat/files/bodies.view.ts'
+export { fileBody, pictureBody, roundBody, videoBody, voiceBody } from './chat/files/bodies.view.ts'
 export { plugPhotoEditor } from './chat/files/intake.ts'
 
 // The list of chats, the navigation, the connection

@@ -7,6 +7,7 @@ import type { Gallery } from './items.ts'
 
 export type { Gallery, GalleryItem, PictureItem, VideoItem, VideoSource } from './items.ts'
 export { collectLogImages, lbGalleryFor } from './gallery.view.ts'
+export { _lb, type Lightbox } from './state.view.ts'
 export { plugVideoPart, type VideoPart } from './ports.ts'
 
 type Room = typeof import('./lightbox.view.ts')

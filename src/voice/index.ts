@@ -3,9 +3,12 @@
  * codec/ holds the one real codec, on a thread of its own.
  */
 export { voicePauseForCall } from './call.ts'
+export { busy } from './busy.ts'
+export { audioSession } from './session.ts'
 export { joinVoice } from './joints.ts'
 export { prewarmVoice } from './codec/thread.ts'
 export { endVoicePlayback, pauseVoicePlayback, voiceClipForget, voiceClipsClear, voiceForgetOrigin } from './playing/player.ts'
-export { plugVoice, type VoicePorts } from './ports.ts'
-export { audioSession } from './session.ts'
+export { refollowLockScreen } from './playing/lock-screen.ts'
+export { pcm16Wav } from './playing/wav.ts'
+export { inCall, plugVoice, type VoicePorts } from './ports.ts'
 export { offersVoice, voiceRec, voiceSent } from './recording/record.ts'

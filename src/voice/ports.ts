@@ -8,3 +8,4 @@ export const ports: VoicePorts = { inCall: () => false }
 export function plugVoice(real: Partial<VoicePorts>): void {
   Object.assign(ports, real)
 }
+export const inCall = (): boolean => ports.inCall()

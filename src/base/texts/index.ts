@@ -18,6 +18,7 @@ import { people } from './people.ts'
 import { photos } from './photos.ts'
 import { settings } from './settings.ts'
 import { vault } from './vault.ts'
+import { video } from './video.ts'
 import { voice } from './voice.ts'
 
 export const texts: TextTable = {
@@ -39,5 +40,6 @@ export const texts: TextTable = {
   ...photos,
   ...settings,
   ...vault,
+  ...video,
   ...voice,
 }

@@ -62,6 +62,7 @@ export const list: TextTable = {
   'prev.channelPost': { ru: 'Пост из канала «{name}»', en: 'Post from “{name}”' },
   'channelName.fallback': { ru: 'Канал', en: 'Channel' },
   'prev.voice': { ru: 'Голосовое сообщение · {dur}', en: 'Voice message · {dur}' },
+  'prev.video': { ru: 'Видео {dur}', en: 'Video {dur}' },
   'prev.vnote': { ru: 'Видеосообщение · {dur}', en: 'Video message · {dur}' },
   'prev.image': { ru: 'Фото', en: 'Photo' },
   'prev.file': { ru: 'Файл', en: 'File' },

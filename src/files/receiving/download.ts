@@ -34,7 +34,9 @@ const large = new Places(2)
 const small = new Places(1)
 
 const running = new Map<Message, Promise<boolean>>()
-export const isFetching = (m: Message): boolean => running.has(m)
+/** Called off: what came of it stays, and it goes on by a press alone. */
+const halted = new WeakSet<Message>()
+export const isFetching = (m: Message): boolean => running.has(m) && !halted.has(m)
 /** When a message is tried again by itself, after so many attempts. */
 const tries = new Map<Message, { n: number; at: number }>()
 export const mayTry = (m: Message): boolean => !running.has(m) && (tries.get(m)?.at ?? 0) <= now()
@@ -79,15 +81,28 @@ export function fetchFile(m: Message, auto = false): Promise<boolean> {
     tries.delete(m)
   }
   let attempt = running.get(m)
+  // Asked for again while the one that was called off still ends.
+  if (attempt && halted.has(m)) return auto ? attempt : attempt.then(() => fetchFile(m))
   if (!attempt) {
     attempt = begin(m, auto).catch(() => false).finally(() => {
       running.delete(m)
+      halted.delete(m)
       delete m.dlProg
       repaint(m)
     })
     running.set(m, attempt)
   }
   return attempt
+}
+
+/** The person needs it no longer. False: nothing was under way. */
+export function cancelFetch(m: Message): boolean {
+  if (!isFetching(m)) return false
+  halted.add(m)
+  hurried.get(m)?.()
+  unwant(m)
+  repaint(m)
+  return true
 }
 
 async function begin(m: Message, auto: boolean): Promise<boolean> {
@@ -125,7 +140,7 @@ export function unwant(m: Message): void {
 const invisible = (): boolean => state.selfStatus === 'invisible'
 
 async function pull(m: Message, link: FileLink): Promise<boolean> {
-  if (!m.loc || !homeOf(m)) return false
+  if (!m.loc || !homeOf(m) || halted.has(m)) return false
   if (!m.f2w) {
     m.f2w = 1
     // Its time begins once it is here.
@@ -142,7 +157,7 @@ async function pull(m: Message, link: FileLink): Promise<boolean> {
   let { have } = progress
   const attempt: Attempt = {
     fid: link.id, full: false,
-    stopped: () => !m.loc || run.locking || amSecondary() || !homeOf(m),
+    stopped: () => !m.loc || halted.has(m) || run.locking || amSecondary() || !homeOf(m),
     progress(count) {
       have = Math.max(have, count)
       if (unseen()) m.f2na = 1

@@ -2,6 +2,7 @@
 import { dec, hex, HEX16, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
+import { vidIsVideo } from '../../media/index.ts'
 import { incoming, stampLifetime, takePlaceBefore } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
@@ -87,6 +88,7 @@ export function showFile(
   incoming(peer)
   takePlaceBefore(peer, Number(meta['next']) || 0)
   markDirty('chat', 'contacts')
+  if (loc && vidIsVideo(m.file)) ports.videoOffered(m, peer)
   return m
 }
 

@@ -33,11 +33,12 @@ export async function keepCopy(m: Message, file: PreparedFile, isThere: () => bo
     await idbDelFile(lid)
     return 'err' in copy ? copy : { err: 'gone' }
   }
+  // Before the message names the file: whoever looks for its picture then finds it.
+  if (file.poster) await putSealed(posterKey(lid), file.poster)
   const earlier = m.file!.id
   m.file!.id = lid
   if (copy.chunks) m.file!.chunks = copy.chunks
   else delete m.file!.chunks
-  if (file.poster) void putSealed(posterKey(lid), file.poster)
   activeDownloads.delete(lid)
   if (earlier) void idbDelFile(earlier)
   return { lid, ...copy }

@@ -112,9 +112,12 @@ export async function readManifest(id: string): Promise<Manifest | null> {
 
 /**
  * A file that the browser holds, on its disk if it is large; for showing, sending and saving. Nothing when a piece is
- * missing. `chunks` is the number that the file's message names.
+ * missing. `chunks` is the number that the file's message names. `goesOn` hears how much of a large one is there, from 0
+ * to 1, and ends it by false.
  */
-export async function blobFromStored(id: string, chunks = 0, mime?: string): Promise<Blob | null> {
+export async function blobFromStored(
+  id: string, chunks = 0, mime?: string, goesOn: (part: number) => boolean = () => true,
+): Promise<Blob | null> {
   const type = safeType(mime)
   if (!chunks && !isChunkedId(id)) {
     const bytes = await loadFileBytes(id)
@@ -128,6 +131,7 @@ export async function blobFromStored(id: string, chunks = 0, mime?: string): Pro
     const pieces = await loadAll(keys)
     if (pieces.includes(null)) return null
     parts.push(new Blob(pieces as BlobPart[]))
+    if (!goesOn(Math.min(1, (first + BATCH) / count))) return null
   }
   return new Blob(parts, { type })
 }

@@ -3,7 +3,7 @@
  * without telling the layout; an installed application reports a height that is short of the screen, so it is left alone
  * while no keyboard is up.
  */
-import { el, isNarrow, isStill, onIos } from '../../kit/index.view.ts'
+import { el, isInstalled, isNarrow, isStill, onIos } from '../../kit/index.view.ts'
 import { reservedStrips, type Insets } from './safe-area.ts'
 
 /** What less of the page is visible than this is a keyboard, not a toolbar. */
@@ -31,9 +31,7 @@ const isPortrait = (): boolean => innerHeight > innerWidth
 
 /** Runs without a browser's toolbar. */
 export function standaloneLike(): boolean {
-  if ((navigator as { standalone?: boolean }).standalone) return true
-  if (['standalone', 'fullscreen', 'minimal-ui'].some((mode) => matchMedia(`(display-mode: ${mode})`).matches)) return true
-  return screenHeight() > 0 && isPortrait() && screenHeight() - viewHeight() < 8
+  return isInstalled() || (screenHeight() > 0 && isPortrait() && screenHeight() - viewHeight() < 8)
 }
 
 /** A field in a closed sheet may keep the focus, and no keyboard is up for it. */

@@ -10,6 +10,12 @@ export function followLockScreen(): void {
   playerChanged.on(() => show(navigator.mediaSession))
 }
 
+/** Whoever else used it is done. */
+export function refollowLockScreen(): void {
+  ours = false
+  playerChanged.emit()
+}
+
 function show(screen: MediaSession): void {
   const session = voicePlay()
   const shown = session?.speaker.keepsPitch ? session : undefined

@@ -1,12 +1,15 @@
 /** The one line that stands for a text, or for a file. */
 import { t } from '../../../base/text.ts'
+import { vidIsVideo } from '../../../media/index.ts'
 import type { FileRef } from '../../../state/types.ts'
 import { fmtDur, linkParse } from '../../../store/index.ts'
+import { vidFmtDur } from '../../../video/index.ts'
 import { ZELLINK_RE } from '../../address-tokens.ts'
 
 export function filePreview(file: FileRef): string {
   if (file.voice) return t('prev.voice', { dur: fmtDur(file.dur ?? 0) })
   if (file.vnote) return t('prev.vnote', { dur: fmtDur(file.dur ?? 0) })
+  if (vidIsVideo(file)) return t('prev.video', { dur: file.dur ? vidFmtDur(file.dur) : '' }).trim()
   return `📎 ${file.mime?.startsWith('image/') ? t('prev.image') : file.name || t('prev.file')}`
 }
 

@@ -2,13 +2,12 @@
 import { t } from '../../../base/text.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
 import { replyChanged } from '../../../messaging/index.ts'
-import { startVoiceRec } from '../../../voice/index.view.ts'
 import { syncFloat } from '../float.view.ts'
 import { startBot } from './bot-start.view.ts'
 import { sentCue } from './cue.view.ts'
 import { updateSendArmed, wireDial } from './dial.view.ts'
 import { lpEat } from './gesture-click.ts'
-import { recordsNow, syncComposerButtons, wireRecord } from './record.view.ts'
+import { recordsNow, startRec, syncComposerButtons, wireRecord } from './record.view.ts'
 import { renderReplyBar } from './reply-bar.view.ts'
 import { doSend, type Composer } from './send.ts'
 
@@ -59,7 +58,7 @@ export function wireComposer(): void {
   // The field keeps the focus, and a phone its keyboard.
   button?.addEventListener('mousedown', (event) => event.preventDefault())
   button?.addEventListener('click', () => {
-    if (!lpEat()) void (recordsNow() ? startVoiceRec() : send())
+    if (!lpEat()) void (recordsNow() ? startRec() : send())
   })
   el('botStart')?.addEventListener('click', startBot)
   replyChanged.on(() => {

@@ -1,8 +1,10 @@
-/** Where voice is offered. On a phone the send button records as long as there is nothing to send. */
+/** Where a recording is offered: of a voice, or round, with the camera. On a phone the send button records as long as there is nothing to send. */
 import { t } from '../../../base/text.ts'
 import { shownConversation } from '../../../chats/index.ts'
 import { vibrateTick } from '../../../kit/index.ts'
-import { el, isNarrow } from '../../../kit/index.view.ts'
+import { el, isNarrow, onSwipe } from '../../../kit/index.view.ts'
+import { recKind, recKindChanged, toggleRecKind } from '../../../video/index.ts'
+import { circleBtnAllowed, startCircleRec } from '../../../video/index.view.ts'
 import { offersVoice, prewarmVoice, voiceSent } from '../../../voice/index.ts'
 import { startVoiceRec } from '../../../voice/index.view.ts'
 import { armedForward } from '../forward/forward.ts'
@@ -10,29 +12,44 @@ import { sentCue } from './cue.view.ts'
 import { lpEat } from './gesture-click.ts'
 
 export const recordsNow = (): boolean => !!el('btnSend')?.classList.contains('rec')
+const isCircle = (): boolean => recKind(circleBtnAllowed()) === 'circle'
+export const startRec = (): Promise<void> => (isCircle() ? startCircleRec() : startVoiceRec())
 
 /** `byHand`: the person typed, and feels that the button changed. */
 export function syncComposerButtons(byHand = false): void {
   const button = el('btnSend')
   const offered = offersVoice(shownConversation())
   const rec = el('btnRec')
-  if (!button || !rec) return
-  rec.hidden = !offered
+  const round = el('btnCircle')
+  if (!button || !rec || !round) return
+  const circle = isCircle()
+  rec.hidden = !offered || circle
+  round.hidden = !offered || !circle
   if (offered) prewarmVoice()
   const wanted = offered && isNarrow() && !armedForward() && !el<HTMLTextAreaElement>('text')?.value.trim()
-  if (wanted === recordsNow()) return
+  const label = !wanted ? 'common.send' : circle ? 'composer.circle_title' : 'composer.rec_title'
+  if (wanted === recordsNow() && button.dataset.i18nTitle === label) return
   button.classList.toggle('rec', wanted)
-  const [title, label] = wanted ? ['composer.rec_title', 'composer.rec_aria'] : ['common.send', 'common.send']
-  Object.assign(button.dataset, { i18nTitle: title, i18nAria: label })
-  button.title = t(title!)
-  button.setAttribute('aria-label', t(label!))
+  button.classList.toggle('circle', circle)
+  Object.assign(button.dataset, { i18nTitle: label, i18nAria: label })
+  button.title = t(label)
+  button.setAttribute('aria-label', t(label))
   if (byHand) vibrateTick()
 }
 
+const SWIPE_PX = 30
+
 export function wireRecord(): void {
-  el('btnRec')?.addEventListener('click', () => {
-    if (!lpEat()) void startVoiceRec()
-  })
+  for (const id of ['btnRec', 'btnCircle', 'btnSend']) {
+    if (id !== 'btnSend') el(id)?.addEventListener('click', () => void (lpEat() || startRec()))
+    onSwipe(el(id), () => (id !== 'btnSend' || recordsNow()) && circleBtnAllowed(), ({ dx, dy }) => {
+      if (Math.abs(dx) <= SWIPE_PX || Math.abs(dx) <= 1.5 * Math.abs(dy)) return false
+      toggleRecKind(true)
+      vibrateTick()
+      return true
+    })
+  }
+  recKindChanged.on(() => syncComposerButtons())
   voiceSent.on((key) => {
     if (shownConversation()?.key === key) sentCue()
   })

@@ -10,6 +10,8 @@ import { autoLoadMedia } from '../../../net/index.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
 import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
+import { vidSrcMsg } from '../../../video/index.ts'
+import { renderVideoNoteCard, videoTile, vidSaveSrc } from '../../../video/index.view.ts'
 import { voiceCard } from '../../../voice/index.view.ts'
 import { filePreview } from '../bodies/preview.ts'
 import { current } from '../log/current.ts'
@@ -140,17 +142,23 @@ export const voiceBody: Body = {
 
 export const videoBody: Body = {
   ...common,
-  draw(m, bubble) {
-    const card = fileCard(m, 'film', { icon: 'play', label: t('common.play'), act: (now) => play(now, card) })
-    return [card, bubble.time()]
+  facts: () => [],
+  deeds(m, chat) {
+    const offered = deeds(m, chat)
+    return { ...offered, ...(offered.save && { save: async () => void (await vidSaveSrc(vidSrcMsg(m, chat.key))) }) }
+  },
+  draw(m, { chat, node, time }) {
+    node.classList.add('imgmsg')
+    return [videoTile(vidSrcMsg(m, chat.key)), time()]
   },
 }
 
-async function play(m: Message, card: HTMLElement): Promise<void> {
-  const url = m.file?.id && (await blobUrlFor(m.file.id, m.file.mime))
-  if (!url) return
-  const player = make('video', 'fplayer')
-  player.controls = player.autoplay = true
-  player.src = url
-  card.replaceWith(player)
+export const roundBody: Body = {
+  ...common,
+  draw(m, { node, time }) {
+    const state = fileState(m)
+    if (!m.file?.id) return [fileCard(m, 'film', SAVE), time()]
+    node.classList.add('round')
+    return [renderVideoNoteCard(m), ...(isMoving(state) ? [status(m, state)] : []), time()]
+  },
 }

@@ -1,0 +1,65 @@
+/** The screens of videos. */
+import { fileMoved } from '../files/index.ts'
+import type { ConversationKey, Message } from '../state/types.ts'
+import { closeLightbox, _lb, plugVideoPart } from '../viewer/index.view.ts'
+import { forgetAutoload, vidAutoKickSrc } from './autoload.ts'
+import { VID_ACTED } from './acted.ts'
+import { tileChanged } from './changes.ts'
+import { vidGalleryItem } from './gallery.view.ts'
+import { forgetPosterJobs } from './make-poster.view.ts'
+import { room } from './open.view.ts'
+import { forgetPoster, vidPosterSync, vidPosterUrl, vidThUrl } from './posters.ts'
+import { vidSaveItem, vidShareItem } from './save.view.ts'
+import { circleRelease, wireCircle } from './round/record.view.ts'
+import { forgetSlot } from './slot.ts'
+import { wireTiles } from './tile.view.ts'
+import { vidSrcMsg } from './source.ts'
+import { forgetVerdicts } from './verdicts.ts'
+
+export { renderVideoNoteCard } from './round/card.view.ts'
+export { circleBtnAllowed, startCircleRec } from './round/record.view.ts'
+export { vidSaveSrc } from './save.view.ts'
+export { videoTile } from './tile.view.ts'
+
+export function wireVideo(): void {
+  wireTiles()
+  wireCircle()
+  fileMoved.on(({ id }) => tileChanged.emit(`m:${id}`))
+  plugVideoPart({
+    vidGalleryItem: (tile) => (room ? vidGalleryItem(tile) : null),
+    vidLbShow: (item) => room?.vidLbShow(item) ?? false,
+    vidLbClose: () => room?.vidLbClose(),
+    vidLbKey: (event) => room?.vidLbKey(event) ?? false,
+    vidLbTapEaten: (event) => !!_lb?.vOn && (room?.vidLbTapEaten(event) ?? false),
+    vidShareItem, vidSaveItem, vidPosterSync, vidPosterUrl, vidThUrl,
+  })
+}
+
+/** One that arrives from a person may come at once; a group's waits until somebody sees its tile. */
+export function vidOnIncoming(m: Message, origin: ConversationKey): void {
+  vidAutoKickSrc(vidSrcMsg(m, origin), 'rx')
+}
+
+/** A page that nobody looks at, and a call, stop what plays. */
+export const vidPauseAll = (): void => room?.vidPauseAll()
+
+/** Its file was deleted, here or by another tab. */
+export function vidForget(fid: string): void {
+  if (_lb?.vItem?.src.fid() === fid) closeLightbox()
+  forgetSlot(fid)
+  forgetPoster(fid)
+  forgetVerdicts(fid)
+}
+
+/** At a lock nothing decrypted stays. */
+export function vidRevokeAll(): void {
+  circleRelease()
+  closeLightbox()
+  room?.vidElUnload()
+  forgetSlot()
+  forgetPoster()
+  forgetPosterJobs()
+  forgetVerdicts()
+  forgetAutoload()
+  VID_ACTED.clear()
+}

@@ -1,0 +1,200 @@
+/** A short film of oneself in a circle: recorded, looked at, then sent or taken anew. It is seen once and disappears. */
+import { messageOf } from '../../base/errors.ts'
+import { markDirty, toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { now } from '../../base/time.ts'
+import { conversation, shownConversation } from '../../chats/index.ts'
+import { closeModal, el, isInstalled, openModal } from '../../kit/index.view.ts'
+import { lockBusy } from '../../lock/index.ts'
+import type { ConversationKey } from '../../state/types.ts'
+import { addMessage, fmtDur } from '../../store/index.ts'
+import { amSecondary, save } from '../../vault/index.ts'
+import { audioSession, busy, endVoicePlayback, offersVoice, voiceSent } from '../../voice/index.ts'
+
+const VN_MIMES = ['video/webm;codecs=vp9,opus', 'video/webm;codecs=vp8,opus', 'video/webm', 'video/mp4']
+const VN_MAX = 60
+/** Seconds that a note is there once it was seen: long enough to watch it to its end. */
+const VN_VIEW_SECS = 30
+const VN_VIEW_LONG = 60
+const BITS_PER_SECOND = 600_000
+const SLICE_MS = 250
+const SIDE = 640
+
+interface Recording {
+  key: ConversationKey
+  facing: 'user' | 'environment'
+  stream?: MediaStream
+  recorder?: MediaRecorder
+  since: number
+  seconds: number
+  tick?: ReturnType<typeof setInterval>
+  /** Done, and looked at. */
+  made?: { blob: Blob; url: string }
+}
+let circleRec: Recording | undefined
+
+/** In a browser's tab a voice is enough. */
+export const circleBtnAllowed = (): boolean => isInstalled() && !!vnMime()
+const vnMime = (): string =>
+  (typeof MediaRecorder === 'function' && VN_MIMES.find((type) => MediaRecorder.isTypeSupported(type))) || ''
+
+export async function startCircleRec(): Promise<void> {
+  const chat = shownConversation()
+  if (circleRec || busy.recording || !chat || !offersVoice(chat)) return
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (chat.maySend && !(await chat.maySend())) return
+  if (circleRec || busy.recording) return
+  if (!isSecureContext || !navigator.mediaDevices?.getUserMedia || !vnMime()) return say(chat.key, 'vnote.noApi')
+  endVoicePlayback()
+  audioSession('play-and-record')
+  busy.recording = true
+  lockBusy('circle', true)
+  circleRec = { key: chat.key, facing: 'user', since: 0, seconds: 0 }
+  setCircleState('live')
+  openModal('circleModal')
+  await record(circleRec)
+}
+
+function say(key: ConversationKey, text: string): void {
+  addMessage(key, 'sys', t(text))
+  save('circle')
+  markDirty('chat')
+}
+
+/** The camera that was asked for, then any, with whatever microphone there is. */
+async function circleAcquire(facing: Recording['facing']): Promise<MediaStream | null> {
+  const devices = navigator.mediaDevices
+  const size = { width: { ideal: SIDE }, height: { ideal: SIDE } }
+  const exact = facing === 'user' ? facing : { exact: facing }
+  const clean = { echoCancellation: true, noiseSuppression: true, autoGainControl: true }
+  return devices.getUserMedia({ video: { ...size, facingMode: exact }, audio: clean })
+    .catch(() => devices.getUserMedia({ video: { ...size, facingMode: facing }, audio: true }))
+    .catch(() => null)
+}
+
+async function record(mine: Recording): Promise<void> {
+  const stream = await circleAcquire(mine.facing)
+  if (circleRec !== mine) return stop(stream)
+  if (!stream) {
+    circleRelease()
+    return say(mine.key, 'vnote.noCam')
+  }
+  const chunks: Blob[] = []
+  mine.stream = stream
+  try {
+    const recorder = new MediaRecorder(stream, { mimeType: vnMime(), videoBitsPerSecond: BITS_PER_SECOND })
+    recorder.addEventListener('dataavailable', ({ data }) => void (data.size && chunks.push(data)))
+    recorder.addEventListener('stop', () => void (mine.recorder === recorder && review(mine, chunks)))
+    mine.recorder = recorder
+    recorder.start(SLICE_MS)
+  } catch (error) {
+    console.warn('Zelna: round note:', messageOf(error))
+    circleRelease()
+    return say(mine.key, 'vnote.recErr')
+  }
+  const preview = el<HTMLVideoElement>('circlePrev')!
+  Object.assign(preview, { srcObject: stream, muted: true, loop: false })
+  void preview.play().catch(() => {})
+  mine.since = now()
+  mine.tick = setInterval(() => tick(mine), SLICE_MS)
+  setCircleState('live')
+}
+
+const stop = (stream?: MediaStream | null): void => stream?.getTracks().forEach((track) => track.stop())
+
+function tick(mine: Recording): void {
+  mine.seconds = Math.min(VN_MAX, (now() - mine.since) / 1000)
+  el('circleDur')!.textContent = fmtDur(Math.floor(mine.seconds))
+  if (mine.seconds >= VN_MAX) stopCircleRec()
+}
+
+/** It ends in a look at what was recorded. */
+export function stopCircleRec(): void {
+  clearInterval(circleRec?.tick)
+  if (circleRec?.recorder?.state === 'recording') circleRec.recorder.stop()
+}
+
+function review(mine: Recording, chunks: Blob[]): void {
+  stop(mine.stream)
+  if (circleRec !== mine) return
+  clearInterval(mine.tick)
+  if (!chunks.length) {
+    circleRelease()
+    return say(mine.key, 'vnote.recErr')
+  }
+  const blob = new Blob(chunks, { type: vnMime().split(';')[0]! })
+  mine.made = { blob, url: URL.createObjectURL(blob) }
+  const preview = el<HTMLVideoElement>('circlePrev')!
+  Object.assign(preview, { srcObject: null, src: mine.made.url, muted: false, loop: true })
+  void preview.play().catch(() => {})
+  setCircleState('review')
+}
+
+function setCircleState(state: 'live' | 'review'): void {
+  const sheet = el('circleModal')!
+  sheet.classList.toggle('review', state === 'review')
+  sheet.classList.toggle('back', circleRec?.facing === 'environment')
+  el('circleTitle')!.textContent = t(state === 'review' ? 'vnote.review' : 'vnote.recording')
+  el('circleDur')!.textContent = fmtDur(Math.floor(circleRec?.seconds ?? 0))
+  for (const id of ['circleFlip', 'circleStop']) el<HTMLButtonElement>(id)!.disabled = !circleRec?.recorder
+}
+
+/** The other camera begins anew: two cameras make no one film. */
+async function switchCircleCam(): Promise<void> {
+  const mine = circleRec
+  if (!mine?.recorder || mine.made) return
+  clearInterval(mine.tick)
+  const { recorder, stream } = mine
+  delete mine.recorder
+  recorder.stop()
+  stop(stream)
+  Object.assign(mine, { facing: mine.facing === 'user' ? 'environment' : 'user', seconds: 0 })
+  setCircleState('live')
+  await record(mine)
+}
+
+export function circleRelease(): void {
+  const mine = circleRec
+  if (!mine) return
+  circleRec = undefined
+  clearInterval(mine.tick)
+  if (mine.recorder?.state === 'recording') mine.recorder.stop()
+  stop(mine.stream)
+  const preview = el<HTMLVideoElement>('circlePrev')!
+  preview.pause()
+  preview.srcObject = null
+  preview.removeAttribute('src')
+  preview.load()
+  if (mine.made) URL.revokeObjectURL(mine.made.url)
+  closeModal('circleModal')
+  busy.recording = false
+  lockBusy('circle', false)
+  audioSession('playback')
+}
+
+async function sendCircleRec(): Promise<void> {
+  const mine = circleRec
+  if (!mine?.made) return
+  if (amSecondary()) return toast(t('tab.readonly'))
+  const { blob } = mine.made
+  // A recording seldom knows its own length.
+  const { duration } = el<HTMLVideoElement>('circlePrev')!
+  const dur = Math.min(VN_MAX, Math.max(1, Math.round(Number.isFinite(duration) && duration > 0 ? duration : mine.seconds)))
+  circleRelease()
+  const sent = await conversation(mine.key)?.sendFile?.({
+    bytes: blob, name: `videonote.${blob.type === 'video/mp4' ? 'mp4' : 'webm'}`, mime: blob.type || 'video/webm', own: true,
+    as: { kind: 'note', dur, vttl: dur > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS },
+  })
+  if (sent) voiceSent.emit(mine.key)
+}
+
+export function wireCircle(): void {
+  el('circleCancel')?.addEventListener('click', circleRelease)
+  el('circleFlip')?.addEventListener('click', () => void switchCircleCam())
+  el('circleStop')?.addEventListener('click', stopCircleRec)
+  el('circleAgain')?.addEventListener('click', () => {
+    circleRelease()
+    void startCircleRec()
+  })
+  el('circleSend')?.addEventListener('click', () => void sendCircleRec())
+}

@@ -1,0 +1,78 @@
+/** The one player of the whole run: where a press once let it sound, it may do so again. */
+import { pcm16Wav } from '../../voice/index.ts'
+import { t } from '../../base/text.ts'
+import { stage } from './state.view.ts'
+
+let VID_EL: HTMLVideoElement | null = null
+let VID_EL_UNLOCKED = false
+let VID_SILENT = ''
+
+const agent = navigator.userAgent
+/** Every browser of an iPhone, and Safari. */
+export const VID_WK = /iPhone|iPad|iPod/.test(agent) || (agent.includes('AppleWebKit/') && !/Chrome\/|Chromium\/|CriOS|FxiOS|EdgiOS|Edg\/|Android/.test(agent))
+
+const listeners: [type: string, listen: () => void][] = []
+/** Heard only while it is about the video that is shown. */
+export const onVideo = (type: keyof HTMLMediaElementEventMap, listen: () => void): void => void listeners.push([type, listen])
+
+export function vidEl(): HTMLVideoElement {
+  if (VID_EL) return VID_EL
+  const video = document.createElement('video')
+  // Nothing decrypted leaves the device by the browser's own ways.
+  Object.assign(video, { playsInline: true, preload: 'auto', disablePictureInPicture: true, disableRemotePlayback: true })
+  video.setAttribute('aria-label', t('vid.msg'))
+  for (const [type, listen] of listeners) video.addEventListener(type, () => void (vidStale() || listen()))
+  return (VID_EL = video)
+}
+
+/** The player does not hold the video that is shown. */
+export const vidStale = (): boolean => !stage.load?.url || VID_EL?.src !== stage.load.url
+export const isPlaying = (): boolean => !vidStale() && !VID_EL!.paused && !VID_EL!.ended
+
+/** WebKit lets only a player sound that was started by a press, and a video is put together long after it. */
+export function vidElUnlock(): void {
+  if (!VID_WK || VID_EL_UNLOCKED) return
+  VID_EL_UNLOCKED = true
+  try {
+    VID_SILENT ||= URL.createObjectURL(new Blob([pcm16Wav(new Float32Array(400), 8000)], { type: 'audio/wav' }))
+    const video = vidEl()
+    video.src = VID_SILENT
+    video.play().then(
+      () => void (video.src === VID_SILENT && video.pause()),
+      (error: Error) => void (error.name === 'NotAllowedError' && (VID_EL_UNLOCKED = false)),
+    )
+  } catch {
+    VID_EL_UNLOCKED = false
+  }
+}
+
+/** It lets go of the bytes. */
+export function vidElUnload(): void {
+  if (stage.load) stage.load.url = null
+  if (!VID_EL) return
+  VID_EL.pause()
+  if (!VID_EL.hasAttribute('src')) return
+  VID_EL.removeAttribute('src')
+  VID_EL.load()
+}
+
+export function vidPauseAll(): void {
+  if (VID_EL && !VID_EL.paused) VID_EL.pause()
+}
+
+// ── Where it stands ──────────────────────────────────────────────────────────────────────────────────────────────
+
+/** A recording tells its length only at its end: until then its sender's word counts. */
+export function vidDur(): number {
+  const own = vidStale() ? 0 : VID_EL!.duration
+  return Number.isFinite(own) && own > 0 ? own : (stage.load?.src.dur() ?? 0)
+}
+/** The tile's number: the total never jumps. */
+export const vidDurLabel = (): number => stage.load?.src.dur() || vidDur()
+
+export function vidSeekTo(to: number): void {
+  const dur = vidDur()
+  if (vidStale() || !(dur > 0)) return
+  VID_EL!.currentTime = Math.min(Math.max(0, to), Math.max(0, dur - 0.05))
+}
+export const vidSeekBy = (by: number): void => void (VID_EL && vidSeekTo(VID_EL.currentTime + by))
