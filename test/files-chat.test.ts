@@ -84,7 +84,7 @@ test('a file is saved on the other side under its name and with the same bytes',
 
 /** From the menu of a message. */
 async function choose(page: Page, message: ReturnType<typeof named>, key: string): Promise<void> {
-  await message.locator('.fname, img').first().click({ button: 'right' })
+  await message.locator('.fname, .vtile, img').first().click({ button: 'right' })
   const { ru, en } = texts[key]!
   await page.getByRole('menuitem', { name: new RegExp(`^(${ru}|${en})$`) }).click()
 }

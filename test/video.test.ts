@@ -1,5 +1,5 @@
 /** A film that a friend sends: it is fetched, played and saved; and a round one from the camera, which is seen once. */
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { acquaint, PATIENCE_MS } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
@@ -9,7 +9,7 @@ let anna: Page
 let bert: Page
 beforeAll(async () => {
   world = await openWorld()
-  const people = await Promise.all([world.person('anna', { size: PHONE, installed: true }), world.person('bert')])
+  const people = await Promise.all([world.person('anna', { size: PHONE, installed: true, stored: { zelna_rec_kind: 'circle' } }), world.person('bert')])
   ;[anna, bert] = people.map(({ page }) => page) as [Page, Page]
   await acquaint(anna, bert)
 })
@@ -83,3 +83,19 @@ test('a file that lacks its end is refused with a sentence, and nothing of it le
   await anna.locator('.toast').waitFor()
   expect(await anna.locator('#log .vtile').count()).toBe(before)
 }, 2 * PATIENCE_MS)
+
+test('a round film of oneself arrives, plays to its end, and is gone on both sides after its time', async () => {
+  await anna.click('#btnSend.rec.circle')
+  await anna.locator('#circleDur', { hasText: '0:02' }).waitFor()
+  await anna.click('#circleStop')
+  await anna.click('#circleSend')
+
+  const [mine, hers] = [anna, bert].map((page) => page.locator('#log .vround')) as [Locator, Locator]
+  await hers.locator('video[src]').waitFor()
+  await hers.locator('button').click()
+  await expect.poll(() => hers.locator('video').evaluate((video: HTMLVideoElement) => video.ended)).toBe(true)
+  // She learned that it was seen.
+  await mine.locator('.vonce').waitFor({ state: 'detached' })
+  for (const page of [anna, bert]) await page.evaluate(() => Object.assign(globalThis, { __skew: 31_000 }))
+  for (const note of [mine, hers]) await note.waitFor({ state: 'detached' })
+}, 3 * PATIENCE_MS)

@@ -28,6 +28,14 @@ export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: str
   }
 }
 
+/** What lies on this device may have been kept as it came: a video is cleaned again before it goes to somebody. */
+export async function cleanAgain(file: PreparedFile): Promise<PreparedFile | { msg: string }> {
+  if (file.as?.kind === 'voice' || file.as?.kind === 'note') return file
+  const video = await vidPrepare(file.bytes, file.mime)
+  if (!video) return file
+  return video.ok ? ofVideo(video.file, video.mime) : { msg: video.msg }
+}
+
 function ofVideo(file: File, mime: string): PreparedFile {
   const { meta, jpeg } = VID_PREPARED.get(file)!
   const { w, h, dur, th } = meta

@@ -6,7 +6,7 @@ import { hex, wipeBytes } from '../../base/bytes.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, MINUTE_MS, now, sleep, span } from '../../base/time.ts'
-import { mail } from '../../messaging/index.ts'
+import { mail, scheduleRead } from '../../messaging/index.ts'
 import { shuffled } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -246,6 +246,9 @@ async function putTogether(m: Message, link: FileLink, unseen: () => boolean): P
   const muted = !!m.f2na || unseen()
   for (const field of ['loc', 'dlProg', 'dlFail', 'dlGone', 'f2p', 'f2na', 'f2w'] as const) delete m[field]
   tries.delete(m)
+  // From now on it can be seen.
+  const key = m.ttlView ? homeOf(m)?.key : undefined
+  if (key) scheduleRead(key)
   // Until the record names the copy on the disk, the pieces stay here and the file on the relays.
   if (!(await saveAhead('f2-rx'))) return true
   if (!muted && !unseen()) await letGo(m, link, made.days)

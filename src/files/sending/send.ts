@@ -9,7 +9,7 @@ import { established, flushOutboxSoon, pskWrapOn, queueReinit } from '../../mess
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../state/types.ts'
-import { addMessage, blobFromStored, DISK_FULL, fileKeysState } from '../../store/index.ts'
+import { addMessage, blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, posterKey } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { recordOf, repaint } from '../records.ts'
 import { byOlderRoad, olderRoad, refusalByOlderRoad } from '../road.ts'
@@ -94,7 +94,7 @@ function bubbleFor(c: Contact, key: PeerKey, file: PreparedFile, again?: Message
     who: 'me', prog: 0,
     file: shownFile(file),
     ...(pskWrapOn(key) && { psk: true }),
-    ...(as?.kind === 'note' && { ttlMs: secondsSeen(as) * 1000, ttlView: true }),
+    ...(as?.kind === 'note' && !c.saved && { ttlMs: secondsSeen(as) * 1000, ttlView: true }),
   }
   if (again && c.messages.includes(again)) {
     // In place: every other field is the new attempt's. Its old copy goes once the new one stands.
@@ -154,12 +154,13 @@ export async function fromStored({ file, ttlMs }: Message): Promise<PreparedFile
   const bytes = file?.id ? await blobFromStored(file.id, file.chunks, file.mime) : null
   if (!bytes || !file) return null
   const dur = file.dur ?? 0
+  const poster = file.vid ? await loadFileBytes(posterKey(file.id!)) : null
   const as: FileKind | undefined = file.voice ? { kind: 'voice', dur, wave: file.wave ?? [] }
     : file.vnote ? { kind: 'note', dur, vttl: Math.round((ttlMs ?? 0) / 1000) || VN_VIEW_SECS }
       : file.vid ? { kind: 'video', ...(dur && { dur }), ...(file.th && { th: file.th }) } : undefined
   return {
     bytes, name: file.name || 'file', mime: file.mime || 'application/octet-stream', ...(file.w && file.h && { w: file.w, h: file.h }),
-    ...(as && { as }),
+    ...(as && { as }), ...(poster && { poster }),
   }
 }
 

@@ -1,12 +1,13 @@
 /** Messages that carry a file: a picture is shown, anything else is a card. */
-import { markDirty } from '../../../base/screens.ts'
+import { markDirty, toast } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import type { Body, Bubble, Conversation, Deeds } from '../../../chats/index.ts'
-import { fetchFile, fileState, fromStored, retrySend } from '../../../files/index.ts'
+import { cleanAgain, fetchFile, fileState, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
+import { conversationKind } from '../../../state/keys.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
 import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
@@ -36,8 +37,13 @@ function deeds(m: Message, chat: Conversation): Deeds {
     ...(lies && !m.failed && {
       save: () => saveFile(m),
       async forward(to) {
-        const file = await fromStored(m)
-        if (!file) throw new Error('the stored file cannot be read')
+        const stored = await fromStored(m)
+        if (!stored) throw new Error('the stored file cannot be read')
+        const file = conversationKind(to.key) === 'notes' ? stored : await cleanAgain(stored)
+        if ('msg' in file) {
+          toast(file.msg)
+          return false
+        }
         return !!(await to.sendFile?.(file))
       },
     }),

@@ -2,13 +2,14 @@
  * The one way in for what is attached, pasted or dropped. Photos are looked at in the editor first; every other file is made
  * ready, which takes out what a camera wrote into it. All go to the conversation that was open at the press.
  */
-import { toast, uiConfirm } from '../../../base/screens.ts'
+import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../../chats/index.ts'
 import { prepareFile } from '../../../files/index.ts'
 import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
 import { conversationKind } from '../../../state/keys.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { addMessage } from '../../../store/index.ts'
+import { amSecondary, save } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
 import type { Composer } from '../composer/send.ts'
 
@@ -54,9 +55,22 @@ async function sendAll(files: readonly File[], chat: Conversation, sent: () => v
   for (const file of files) {
     const prepared = await prepareFile(file)
     if (prepared === 'unreadable') toast(t('sys.fileUnreadable'))
-    else if ('msg' in prepared) toast(prepared.msg)
-    else await hand(prepared, chat, sent)
+    else if (!('msg' in prepared)) await hand(prepared, chat, sent)
+    // Notes to oneself leave no device: there it may stay as it is.
+    else if (conversationKind(chat.key) === 'notes') await hand(plain(file), chat, sent)
+    else refused(prepared.msg, chat)
   }
+}
+
+const plain = (file: File): PreparedFile => ({ bytes: file, name: file.name, mime: file.type || 'application/octet-stream' })
+
+/** The notice goes; whoever looks later finds in the conversation why the file is not there. */
+function refused(why: string, { key }: Conversation): void {
+  toast(why)
+  if (conversationKind(key) !== 'person') return
+  addMessage(key, 'sys', why)
+  save('refused')
+  markDirty('chat')
 }
 
 /** The record behind a conversation may have been replaced while the file was made ready. */
