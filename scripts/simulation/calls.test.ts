@@ -9,6 +9,7 @@ const MINUTE = 60 * SECOND
 let world: World
 let anna: Person
 let bert: Person
+let people: Person[]
 const keyOf = (person: Person): string => (person === anna ? bert : anna).key
 const call = (person: Person) => person.client!.call
 const stateOf = (person: Person) => call(person).now()?.state
@@ -18,20 +19,24 @@ const until = async (done: () => boolean, ms = MINUTE): Promise<void> => {
   expect(done(), world.told.slice(-30).join('\n')).toBe(true)
 }
 
-/** Both have written to each other, and take calls. */
-async function meet(relays = 3): Promise<void> {
-  world = await World.make(1, relays)
+/** Everybody has written with Anna, and takes calls. */
+async function meet(...names: string[]): Promise<void> {
+  world = await World.make(1, 3)
   world.scale = 1
-  anna = new Person(world, 'anna')
-  bert = new Person(world, 'bert')
-  const cards = [(await anna.open()).card(), (await bert.open()).card()]
-  anna.client!.add(cards[1]!, 'Bert', false)
-  bert.client!.add(cards[0]!, 'Anna', false)
-  for (const person of [anna, bert]) call(person).allow(true)
-  anna.client!.say(bert.key, 'hello')
-  await until(() => bert.client!.lines(anna.key).length > 0, 5 * MINUTE)
-  bert.client!.say(anna.key, 'hi')
-  await until(() => anna.client!.lines(bert.key).length > 1, 5 * MINUTE)
+  people = ['anna', 'bert', ...names].map((name) => new Person(world, name))
+  ;[anna, bert] = people as [Person, Person]
+  for (const person of people) {
+    await person.open()
+    call(person).allow(true)
+  }
+  for (const other of people.slice(1)) {
+    anna.client!.add(other.client!.card(), other.name, false)
+    other.client!.add(anna.client!.card(), 'anna', false)
+    anna.client!.say(other.key, 'hello')
+    await until(() => other.client!.lines(anna.key).length > 0, 5 * MINUTE)
+    other.client!.say(anna.key, 'hi')
+    await until(() => anna.client!.lines(other.key).length > 1, 5 * MINUTE)
+  }
 }
 async function talk(): Promise<void> {
   void call(anna).start(bert.key)
@@ -43,7 +48,7 @@ const heard = (person: Person): number => call(person).now()?._rx ?? 0
 const hears = (person: Person, more: number): boolean => heard(person) >= more
 
 afterEach(async () => {
-  for (const person of [anna, bert]) person.kill()
+  for (const person of people) person.kill()
   await world.end()
 })
 
@@ -128,11 +133,39 @@ test('nobody learns from a call whether somebody invisible, or without calls, is
   expect(sent()).toBe(before)
 })
 
-test('a declined call says so, and a second caller hears that the line is busy', async () => {
-  await meet()
+test('a declined call says so, and whoever calls somebody on the phone hears that the line is busy', async () => {
+  await meet('carl')
   void call(anna).start(bert.key)
   await until(() => stateOf(bert) === 'ringing_in')
   call(bert).reject()
   await until(() => !call(anna).now())
   expect([log(anna), log(bert)]).toEqual([['out declined'], ['in declined']])
+
+  await talk()
+  const carl = people[2]!
+  void call(carl).start(anna.key)
+  await until(() => call(carl).log(anna.key).length > 0)
+  expect(call(carl).log(anna.key)).toEqual(['out busy'])
+  const before = heard(bert)
+  await world.pass(5 * SECOND)
+  expect(heard(bert)).toBeGreaterThan(before + 80)
+  expect(call(anna).log(carl.key)).toEqual([])
+})
+
+test('a relay that answers nothing holds up no call, whichever it is', async () => {
+  await meet()
+  for (let silent = 0; silent < world.relays.length; silent++) {
+    void call(anna).start(bert.key)
+    await until(() => stateOf(bert) === 'ringing_in' && stateOf(anna) === 'ringing_out')
+    for (const person of people) person.lines[silent]!.set('silent')
+    void call(bert).accept()
+    await until(() => hears(anna, 1) && hears(bert, 1), 15 * SECOND)
+    call(bert).hangUp()
+    for (const person of people) {
+      person.lines[silent]!.set('up')
+      person.lines[silent]!.cut()
+    }
+    await until(() => !call(anna).now())
+    await world.pass(MINUTE)
+  }
 })

@@ -19,7 +19,7 @@ import { callRendezvous, localRelayIds } from './meeting/relays.ts'
 import { callLeave, callStart, callStop } from './meeting/supervisor.ts'
 import { ports } from './ports.ts'
 import {
-  activeCall, callChanged, callMine, callNotice, isCurrent, setActiveCall, type CallRecord, type CallState, type EndReason,
+  activeCall, callChanged, callMine, callNotice, inCall, isCurrent, setActiveCall, type CallRecord, type CallState, type EndReason,
 } from './record.ts'
 import { callBodyProfile, callIdOf, callMarkProfile, callPeerSet, ID_LENGTH, isStale, sameId } from './signalling/body.ts'
 import {
@@ -62,7 +62,8 @@ function newCall(key: PeerKey, callId: Uint8Array, dir: CallRecord['dir'], state
     end: (reason) => endCall(call, reason), ...more,
   }
   setActiveCall(call)
-  if (!callNotice(call)) lockBusy('call', true)
+  // One that only rings holds off no lock: else whoever calls keeps an absent person's account open.
+  if (inCall()) lockBusy('call', true)
   return call
 }
 
@@ -241,6 +242,7 @@ export async function acceptCall(): Promise<void> {
     return call.end('no-common-relay')
   }
   call.state = 'connecting'
+  lockBusy('call', true)
   callChanged.emit()
   endAfter(call, 'connTimer', callAnswerWait(), 'no-media')
   // Before anything else, also before the question for the microphone.
