@@ -16,10 +16,8 @@ let bert: Page
 beforeAll(async () => {
   const microphone = writeMelody(join(home, 'melody.wav'), NOTES)
   world = await openWorld()
-  const people = await Promise.all([world.person('anna', { microphone, size: PHONE }), world.person('bert')])
+  const people = await Promise.all([world.person('anna', { microphone, size: PHONE }), world.person('bert', { before: [listenIn] })])
   ;[anna, bert] = people.map(({ page }) => page) as [Page, Page]
-  await bert.addInitScript(listenIn)
-  await bert.evaluate(listenIn)
   await acquaint(anna, bert)
 })
 afterAll(async () => {

@@ -40,6 +40,8 @@ export interface Look {
   microphone?: string
   /** Started as an application of its own, without a browser around it. */
   installed?: boolean
+  /** What a test puts into every page ahead of the page's own code. */
+  before?: readonly (string | (() => void))[]
 }
 export const PHONE = { width: 390, height: 844 }
 
@@ -169,6 +171,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
         // A page without a store, such as about:blank.
       }
     }, Object.entries(stored))
+    for (const script of look.before ?? []) await context.addInitScript(script)
     return opened
   }
 

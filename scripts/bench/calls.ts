@@ -1,83 +1,101 @@
 /**
- * A call between two browsers: how long a sound takes from mouth to ear, and whether that stays so; what a call costs the
- * processor. `MINUTES=10 npm run bench calls` talks for that long.
+ * A call between two browsers, while one of them types: how long a sound takes from mouth to ear, and whether that stays so;
+ * whether the melodies arrive whole; what a call costs the processor. `MINUTES=10 npm run bench calls` talks for that long.
  */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { sleep } from '../../src/base/time.ts'
 import { JitterBuffer } from '../../src/calls/media/jitter.ts'
 import { PlayoutRing } from '../../src/calls/media/ring.ts'
-import { pcm16Wav } from '../../src/voice/playing/wav.ts'
+import { heard, listenIn, onMelody, writeMelody } from '../../test/melody.ts'
 import { acquaint } from '../../test/steps.ts'
 import { openWorld } from '../../test/world.ts'
 import { buildFiles } from '../deploy.ts'
 import { startRelays } from '../relays.ts'
-import { heading, ms, row } from './table.ts'
+import { heading, median, ms, row } from './table.ts'
 
 const MINUTES = Number(process.env.MINUTES) || 1
 const RATE = 48_000
-const LISTEN_MS = 12_000
+const LISTEN_MS = 20_000
 /** A block of the microphone, a frame of the codec, and what waits for the even rhythm of the ear. */
 const PRESCRIBED = { microphone: 20, frame: 40, 'waiting frames': 80 }
+const MELODIES = [[440, 587, 784, 988], [494, 659, 880, 1175]]
+/** After it the first note begins out of silence. */
+const PAUSE = [0, 0, 0, 0, 0, 0]
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-bench-'))
 
-/** A short soft burst every two seconds: nothing that a browser takes for noise. */
-function clicks(): string {
-  const path = join(home, 'clicks.wav')
-  const samples = Float32Array.from({ length: 2 * RATE }, (_, at) => (at < 0.12 * RATE ? 0.7 * Math.sin((2 * Math.PI * 700 * at) / RATE) : 0))
-  writeFileSync(path, new Uint8Array(pcm16Wav(samples, RATE)))
-  return path
-}
-
-/** In the page, before it runs: keeps the microphone and the thread that plays. */
-function listenIn(): void {
+/** In the page, before it runs: keeps the microphone and the thread of the sound. */
+function keepEnds(): void {
   const devices = navigator.mediaDevices
-  const open = devices.getUserMedia.bind(devices)
-  devices.getUserMedia = async (wanted) => {
-    const mouth = await open(wanted)
-    Object.assign(window, { mouth })
-    return mouth
+  const open = devices?.getUserMedia.bind(devices)
+  if (devices) {
+    devices.getUserMedia = async (wanted) => {
+      const mouth = await open(wanted)
+      Object.assign(window, { mouth })
+      return mouth
+    }
   }
-  const Node = window.AudioWorkletNode
-  window.AudioWorkletNode = class extends Node {
-    constructor(context: BaseAudioContext, name: string, options?: AudioWorkletNodeOptions) {
-      super(context, name, options)
-      if (name === 'call-playout') Object.assign(window, { ear: this })
+  const Thread = window.Worker
+  window.Worker = class extends Thread {
+    constructor(url: string | URL, options?: WorkerOptions) {
+      super(url, options)
+      Object.assign(window, { thread: this })
     }
   }
 }
 
-/** When bursts begin at this end, by the clock that both browsers share. */
-const bursts = (page: Page, end: 'mouth' | 'ear'): Promise<number[]> => page.evaluate(async ([which, span]) => {
-  const held = (window as never as Record<string, MediaStream | AudioNode>)[which]!
+interface Ends {
+  mouth: MediaStream
+  /** What plays. */
+  player: AudioNode
+  /** The last one that was started. */
+  thread: Worker
+}
+
+/** When the melody begins anew at this end, by the clock that both browsers share. */
+const beginnings = (page: Page, end: 'mouth' | 'player'): Promise<number[]> => page.evaluate(async ([which, span]) => {
+  const held = (window as unknown as Ends)[which]
   const context = held instanceof AudioNode ? held.context : new AudioContext()
   const source = held instanceof AudioNode ? held : (context as AudioContext).createMediaStreamSource(held)
-  const meter = new AnalyserNode(context, { fftSize: 2048 })
+  const meter = new AnalyserNode(context, { fftSize: 4096 })
   source.connect(meter)
   const samples = new Float32Array(meter.fftSize)
   const found: number[] = []
   const until = performance.now() + span
+  let loudAt = performance.timeOrigin + performance.now()
   while (performance.now() < until) {
     await new Promise((done) => setTimeout(done, 5))
     const at = performance.timeOrigin + performance.now()
     meter.getFloatTimeDomainData(samples)
-    const first = samples.findIndex((one) => Math.abs(one) > 0.05)
-    const began = at - ((samples.length - first) * 1000) / context.sampleRate
-    if (first > 0 && began - (found.at(-1) ?? 0) > 1000) found.push(began)
+    const isLoud = (one: number): boolean => Math.abs(one) > 0.05
+    const timeOf = (index: number): number => at - ((samples.length - index) * 1000) / context.sampleRate
+    const first = samples.findIndex(isLoud)
+    if (first < 0) continue
+    if (first > 0 && timeOf(first) - loudAt > 1000) found.push(timeOf(first))
+    loudAt = timeOf(samples.findLastIndex(isLoud))
   }
   source.disconnect(meter)
   return found
 }, [end, LISTEN_MS] as const)
 
 async function mouthToEar(speaker: Page, listener: Page): Promise<number> {
-  const [said, heard] = await Promise.all([bursts(speaker, 'mouth'), bursts(listener, 'ear')])
-  const delays = heard.flatMap((at) => said.filter((start) => at > start && at - start < 1500).map((start) => at - start).slice(-1)).sort((a, b) => a - b)
+  const [said, arrived] = await Promise.all([beginnings(speaker, 'mouth'), beginnings(listener, 'player')])
+  const delays = arrived.flatMap((at) => said.filter((start) => at > start && at - start < 1500).map((start) => at - start))
   if (!delays.length) throw new Error('nothing was heard')
-  return delays[delays.length >> 1]!
+  return median(delays)
 }
+const bothWays = async (one: Page, other: Page): Promise<string> =>
+  (await Promise.all([mouthToEar(one, other), mouthToEar(other, one)])).map((time) => time.toFixed(0)).join(' / ') + ' ms'
+
+/** How often the ear had nothing to play. */
+const dry = (page: Page): Promise<number> => page.evaluate(() => new Promise<number>((done) => {
+  const { thread } = window as unknown as Ends
+  thread.addEventListener('message', ({ data }) => 'figures' in data && done(data.figures.under))
+  thread.postMessage({ figures: true })
+}))
 
 /** Processor seconds that a browser has used so far. */
 async function spent(page: Page): Promise<number> {
@@ -87,9 +105,19 @@ async function spent(page: Page): Promise<number> {
   return processInfo.reduce((sum, { cpuTime }) => sum + cpuTime, 0)
 }
 async function share(page: Page, seconds: number): Promise<string> {
-  const before = await spent(page)
+  const [before, began] = [await spent(page), performance.now()]
   await sleep(seconds * 1000)
-  return `${(((await spent(page)) - before) / seconds * 100).toFixed(0)} %`
+  const used = (await spent(page)) - before
+  return `${((used * 100_000) / (performance.now() - began)).toFixed(0)} %`
+}
+
+/** As somebody does who talks and writes. */
+async function type(page: Page, until: number): Promise<void> {
+  await page.click('#callMin')
+  for (let words = 0; Date.now() < until; words++) {
+    await page.locator('#text').pressSequentially('We talk, and I type ', { delay: 60 })
+    if (words % 8 === 7) await page.press('#text', 'Enter')
+  }
 }
 
 /** Ten minutes of frames over a stream: whatever is late holds up what follows. Gives how often the ear hears a gap. */
@@ -121,28 +149,36 @@ const built = { folder: join(home, 'page'), startFiles: await buildFiles(join(ho
 const { relays, stop } = await startRelays(join(home, 'relays'), 0)
 const world = await openWorld(relays, built)
 try {
-  const stored = { zelna_calls: '1' }
-  const [anna, bert] = (await Promise.all(['anna', 'bert'].map((name) => world.person(name, { stored, microphone: clicks() })))).map(({ page }) => page) as [Page, Page]
-  for (const page of [anna, bert]) {
+  const pages = (await Promise.all(MELODIES.map((melody, at) => world.person(String(at), {
+    stored: { zelna_calls: '1' },
+    microphone: writeMelody(join(home, `${at}.wav`), [...melody, ...PAUSE]),
     // The runner adds this helper to functions, and the page does not have it.
-    await page.addInitScript('globalThis.__name = (named) => named')
-    await page.evaluate('globalThis.__name = (named) => named')
-    await page.evaluate(listenIn)
-  }
+    before: ['globalThis.__name = (named) => named', listenIn, keepEnds],
+  })))).map(({ page }) => page)
+  const [anna, bert] = pages as [Page, Page]
   await acquaint(anna, bert)
   const idle = await share(anna, 10)
   await anna.click('#chCall')
   await bert.click('#callAccept')
-  for (const page of [anna, bert]) await page.locator('#callStatus', { hasText: /^\d\d:/ }).waitFor()
+  for (const page of pages) await page.locator('#callStatus', { hasText: /^\d\d:/ }).waitFor()
+  const began = Date.now()
   await sleep(5000)
-  const first = await mouthToEar(anna, bert)
+  const first = await bothWays(anna, bert)
   const busy = await share(anna, 10)
-  await sleep(Math.max(0, MINUTES * 60_000 - 2 * LISTEN_MS - 15_000))
-  const last = await mouthToEar(anna, bert)
+  const end = Math.max(Date.now() + 20_000, began + MINUTES * 60_000 - LISTEN_MS)
+  const [before, dryBefore] = [Date.now(), await Promise.all(pages.map(dry))]
+  const [, ...pitches] = await Promise.all([type(bert, end), ...pages.map((page) => heard(page, (end - before) / 1000))])
+  const dryAfter = await Promise.all(pages.map(dry))
+  const gapsHeard = dryAfter.map((count, at) => (((count - dryBefore[at]!) * 60_000) / (end - before)).toFixed(1))
+  const last = await bothWays(anna, bert)
+  const arrived = pitches.map((found, at) => onMelody(MELODIES[1 - at]!, found))
+
   const sum = Object.values(PRESCRIBED).reduce((a, b) => a + b)
-  heading(`A call of ${MINUTES} min`)
-  row('from mouth to ear', ms(first), `${ms(sum)} are prescribed: ${Object.entries(PRESCRIBED).map(([name, part]) => `${name} ${part}`).join(', ')}`)
-  row('the same at its end', ms(last))
+  heading(`A call of ${MINUTES} min, there / back`)
+  row('from mouth to ear', first, `${ms(sum)} are prescribed: ${Object.entries(PRESCRIBED).map(([name, part]) => `${name} ${part}`).join(', ')}`)
+  row('the same at its end', last)
+  row('of all that was heard, notes of the melody', arrived.map(({ share: part }) => (part * 100).toFixed(0)).join(' / ') + ' %', `${arrived.map(({ notes }) => notes.length).join(' and ')} of its 4 notes`)
+  row('gaps a minute', gapsHeard.join(' / '), 'while one of them types')
   row('share of one processor', busy, `${idle} without a call`)
   row('gaps a minute, 5 % of the frames 150 ms late', gaps(0.05, 150).toFixed(1), `${gaps(0, 0).toFixed(1)} on an even line`)
 } finally {
