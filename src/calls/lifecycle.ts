@@ -22,6 +22,7 @@ import {
   activeCall, callChanged, callMine, callNotice, inCall, isCurrent, setActiveCall, type CallRecord, type CallState, type EndReason,
 } from './record.ts'
 import { callBodyProfile, callIdOf, callMarkProfile, callPeerSet, ID_LENGTH, isStale, sameId } from './signalling/body.ts'
+import { desktopRing, hideDesktopRing } from './ring-window.ts'
 import {
   _cl, C_ACCEPT, C_BUSY, C_CANCEL, C_HANGUP, C_OFFER, C_REJECT, C_RINGING, CALL_REJ_NO_RELAY, CALL_REJ_UPDATE, opName, sendCall,
 } from './signalling/frames.ts'
@@ -179,6 +180,7 @@ function takeOffer(key: PeerKey, offer: Uint8Array, crossed = false): void {
     if (!isCurrent(ringing) || ringing.state !== 'ringing_in') return
     answer(C_RINGING, ringing.callId)
     ports.ring('in')
+    desktopRing()
     callChanged.emit()
   }, RING_START_MS)
 }
@@ -308,6 +310,7 @@ async function teardownLocal(call: CallRecord, bye: boolean): Promise<void> {
   clearTimeout(call.connTimer)
   callStop(call)
   ports.ring(null)
+  hideDesktopRing()
   ports.dropPrimed()
   lockBusy('call', false)
   const tells = bye && call.peerPresent

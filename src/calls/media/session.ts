@@ -2,6 +2,7 @@
  * The sound of one call, as the page sees it: it opens the microphone and the way to the ear, seals what the sound's thread
  * made, and opens what came. Loaded with the first call.
  */
+import { device } from '../../base/device.ts'
 import { messageOf } from '../../base/errors.ts'
 import { sriPrefetch, sriWorkerUrl } from '../../base/verified.ts'
 import { call_frame_req, call_recv_key, call_send_rekey, type CallKeys } from '../../core/index.ts'
@@ -23,6 +24,13 @@ export const callEpochAt = (start: number, now: number): number => Math.floor(Ma
 /** Gives a track's samples without an audio graph. Not every browser has it. */
 type TrackReader = new (init: { track: MediaStreamTrack }) => { readable: ReadableStream<AudioData> }
 const trackReader = (): TrackReader | undefined => (globalThis as { MediaStreamTrackProcessor?: TrackReader }).MediaStreamTrackProcessor
+
+/** Measurements try other rates and rhythms. People cannot: one of their own would make them known by the size of their frames. */
+function callMediaProfile(): object {
+  if (!navigator.webdriver) return {}
+  const chosen = (name: string): string | null => device.get(`zelna_call_${name}`)
+  return { br: Number(chosen('kbps')) * 1000, fd: Number(chosen('ms')) * 1000, step: chosen('step') === '1', fec: chosen('fec') === '1' }
+}
 
 export type OutputMode = 'speaker' | 'earpiece'
 
@@ -111,11 +119,12 @@ export class MediaSession {
     this.mute()
     const [track] = stream.getAudioTracks()
     const { muted } = this.call
+    const profile = callMediaProfile()
     const speaking = this.answer()
     const Reader = trackReader()
     if (Reader) {
       const { readable } = new Reader({ track: track! })
-      this.tell({ profile: {}, muted, track: readable }, [readable])
+      this.tell({ profile, muted, track: readable }, [readable])
     } else {
       // Its own rate is the microphone's: some browsers join no others.
       const context = (this.capCtx = new AudioContext())
@@ -125,7 +134,7 @@ export class MediaSession {
       const node = new AudioWorkletNode(context, 'call-capture', { channelCount: 1, channelCountMode: 'explicit' })
       // Nothing comes out of it; without a way out it would not run.
       context.createMediaStreamSource(stream).connect(node).connect(context.destination)
-      this.tell({ profile: {}, muted, tap: node.port, rate: context.sampleRate || MEDIA_SR }, [node.port])
+      this.tell({ profile, muted, tap: node.port, rate: context.sampleRate || MEDIA_SR }, [node.port])
     }
     await speaking
   }

@@ -55,6 +55,6 @@ export function wireFloat(): void {
   }
   watch(syncTop, 'chTop')
   watch(syncFloat, 'composeBar', 'replyBar', 'fwdBar', 'chatView')
-  // Whatever takes height from the log scrolls nothing by itself.
-  watch(settle, 'log')
+  // Whatever takes height from the log scrolls nothing by itself. A folded call lies over its end.
+  watch(settle, 'log', 'callMini')
 }
