@@ -101,3 +101,17 @@ test('when both press at once one phone rings, and the call outlives a hidden ta
   await anna.click('#callHangup')
   await bert.locator('#callOverlay').waitFor({ state: 'hidden' })
 }, 4 * PATIENCE_MS)
+
+test('a call lets a recording wait, and whoever declines it is told apart from nobody there', async () => {
+  await bert.click('#btnRec')
+  const length = bert.locator('#voiceDur')
+  await length.filter({ hasText: /0:0[2-9]/ }).waitFor()
+  await anna.click('#chCall')
+  await bert.locator('#callDecline').click({ timeout: PATIENCE_MS })
+  await anna.locator('#log .msg.call', { hasText: 'отклонён' }).waitFor()
+  const recorded = await length.innerText()
+  await bert.waitForTimeout(2000)
+  expect(await length.innerText()).toBe(recorded)
+  await bert.click('#voiceSend')
+  await anna.locator('#log .msg.them .vcard').waitFor()
+}, 2 * PATIENCE_MS)

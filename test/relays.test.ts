@@ -1,10 +1,13 @@
 /** People need not know the same relays: these pass on what is laid at them. */
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { heard, listenIn, onMelody, writeMelody } from './melody.ts'
 import { add, addressOf, bubble, openFirstChat, PATIENCE_MS, talk, write } from './steps.ts'
-import { openWorld, type World } from './world.ts'
+import { openWorld, type Person, type World } from './world.ts'
 
 /** A large one by hand: `FILE_MB=50 npx vitest run test/relays.test.ts` */
 const FILE_MB = Number(process.env['FILE_MB'] ?? 2)
@@ -12,12 +15,19 @@ const FILE_MB = Number(process.env['FILE_MB'] ?? 2)
 let network: World
 let near: World
 let far: World
+let anna: Person
+let boris: Person
+const home = mkdtempSync(join(tmpdir(), 'zelna-far-'))
+const MELODIES = [[440, 587, 784, 988], [494, 659, 880, 1175]]
 beforeAll(async () => {
   network = await openWorld()
   near = await openWorld([network.relays[0]!])
   far = await openWorld([network.relays[2]!])
+  const look = (at: number) => ({ stored: { zelna_calls: '1' }, microphone: writeMelody(join(home, `${at}.wav`), MELODIES[at]!), before: [listenIn] })
+  ;[anna, boris] = await Promise.all([near.person('anna', look(0)), far.person('boris', look(1))])
 })
 afterAll(async () => {
+  rmSync(home, { recursive: true, force: true })
   for (const world of [near, far, network]) await world?.end()
 })
 
@@ -36,7 +46,6 @@ const sendFile = (page: Page, name: string, size: number): Promise<string> => pa
 
 test('two people who have no relay in common write to each other, the first text within a minute, and send a file, with the relay between them dead', async () => {
   await network.relays[1]!.stop()
-  const [anna, boris] = await Promise.all([near.person('anna'), far.person('boris')])
   const [, address] = await Promise.all([addressOf(anna.page), addressOf(boris.page)])
   await add(anna.page, address)
   await write(anna.page, 'Hello')
@@ -57,3 +66,14 @@ test('two people who have no relay in common write to each other, the first text
   await card.locator('button').click()
   expect(createHash('sha256').update(readFileSync(await (await saving).path())).digest('hex')).toBe(digest)
 }, 4 * PATIENCE_MS + FILE_MB * 20_000)
+
+test('the same two talk to each other, each through the relay of their own', async () => {
+  await boris.page.click('#chCall')
+  await anna.page.locator('#callAccept').click({ timeout: PATIENCE_MS })
+  for (const [at, { page }] of [anna, boris].entries()) {
+    await page.locator('#callStatus', { hasText: /^\d\d:/ }).waitFor({ timeout: PATIENCE_MS })
+    expect(onMelody(MELODIES[1 - at]!, await heard(page, 5))).toMatchObject({ notes: MELODIES[1 - at] })
+  }
+  await anna.page.click('#callHangup')
+  await boris.page.locator('#callOverlay').waitFor({ state: 'hidden' })
+}, 3 * PATIENCE_MS)

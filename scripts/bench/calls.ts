@@ -38,12 +38,10 @@ function keepEnds(): void {
       return mouth
     }
   }
-  const Thread = window.Worker
-  window.Worker = class extends Thread {
-    constructor(url: string | URL, options?: WorkerOptions) {
-      super(url, options)
-      Object.assign(window, { thread: this })
-    }
+  const real = Worker.prototype.postMessage
+  Worker.prototype.postMessage = function (this: Worker, order: object, moved: never) {
+    if ('play' in order) Object.assign(window, { thread: this })
+    real.call(this, order, moved)
   }
 }
 
@@ -51,8 +49,8 @@ interface Ends {
   mouth: MediaStream
   /** What plays. */
   player: AudioNode
-  /** The last one that was started. */
-  thread: Worker
+  /** Decodes what arrives. */
+  thread?: Worker
 }
 
 /** When the melody begins anew at this end, by the clock that both browsers share. */
@@ -90,12 +88,26 @@ async function mouthToEar(speaker: Page, listener: Page): Promise<number> {
 const bothWays = async (one: Page, other: Page): Promise<string> =>
   (await Promise.all([mouthToEar(one, other), mouthToEar(other, one)])).map((time) => time.toFixed(0)).join(' / ') + ' ms'
 
+/** What the thread of the sound has counted so far. */
+const figures = (page: Page): Promise<Record<string, number>> => page.evaluate(async () => {
+  const held = window as unknown as Ends
+  while (!held.thread) await new Promise((done) => setTimeout(done, 10))
+  const { thread } = held
+  return new Promise<Record<string, number>>((done) => {
+    thread.addEventListener('message', ({ data }) => 'figures' in data && done(data.figures))
+    thread.postMessage({ figures: true })
+  })
+})
 /** How often the ear had nothing to play. */
-const dry = (page: Page): Promise<number> => page.evaluate(() => new Promise<number>((done) => {
-  const { thread } = window as unknown as Ends
-  thread.addEventListener('message', ({ data }) => 'figures' in data && done(data.figures.under))
-  thread.postMessage({ figures: true })
-}))
+const dry = async (page: Page): Promise<number> => (await figures(page)).under!
+
+/** From the moment at which the caller hears of the answer. */
+async function firstSound(caller: Page): Promise<number> {
+  await caller.waitForEvent('console', (line) => line.text().includes('got ACCEPT'))
+  const answered = performance.now()
+  while (!((await figures(caller)).decoded! > 0)) await sleep(20)
+  return performance.now() - answered
+}
 
 /** Processor seconds that a browser has used so far. */
 async function spent(page: Page): Promise<number> {
@@ -159,7 +171,7 @@ try {
   await acquaint(anna, bert)
   const idle = await share(anna, 10)
   await anna.click('#chCall')
-  await bert.click('#callAccept')
+  const [wait] = await Promise.all([firstSound(anna), bert.click('#callAccept')])
   for (const page of pages) await page.locator('#callStatus', { hasText: /^\d\d:/ }).waitFor()
   const began = Date.now()
   await sleep(5000)
@@ -175,6 +187,7 @@ try {
 
   const sum = Object.values(PRESCRIBED).reduce((a, b) => a + b)
   heading(`A call of ${MINUTES} min, there / back`)
+  row('from the answer to the first sound', ms(wait))
   row('from mouth to ear', first, `${ms(sum)} are prescribed: ${Object.entries(PRESCRIBED).map(([name, part]) => `${name} ${part}`).join(', ')}`)
   row('the same at its end', last)
   row('of all that was heard, notes of the melody', arrived.map(({ share: part }) => (part * 100).toFixed(0)).join(' / ') + ' %', `${arrived.map(({ notes }) => notes.length).join(' and ')} of its 4 notes`)

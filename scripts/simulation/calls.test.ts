@@ -42,7 +42,9 @@ async function talk(): Promise<void> {
   void call(anna).start(bert.key)
   await until(() => stateOf(bert) === 'ringing_in' && stateOf(anna) === 'ringing_out')
   void call(bert).accept()
-  await until(() => hears(anna, 1) && hears(bert, 1), 20 * SECOND)
+  await until(() => stateOf(anna) !== 'ringing_out', 20 * SECOND)
+  // From here on two seconds are what people take for at once.
+  await until(() => hears(anna, 1) && hears(bert, 1), 2 * SECOND)
 }
 const heard = (person: Person): number => call(person).now()?._rx ?? 0
 const hears = (person: Person, more: number): boolean => heard(person) >= more
