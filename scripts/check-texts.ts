@@ -12,9 +12,11 @@ const AREAS = join(ROOT, 'src/base/texts')
 export async function checkTexts(): Promise<string[]> {
   const problems: string[] = []
   const texts: TextTable = {}
-  for (const file of readdirSync(AREAS).filter((name) => !/^index|\.test\./.test(name))) {
+  const late = new Set<string>()
+  for (const file of readdirSync(AREAS, { recursive: true, encoding: 'utf8' }).filter((name) => /^(?!index).*(?<!\.test)\.ts$/.test(name))) {
     for (const table of Object.values((await import(join(AREAS, file))) as Record<string, TextTable>)) {
       for (const [key, row] of Object.entries(table)) {
+        if (isLate(file)) late.add(key)
         if (Object.hasOwn(texts, key)) problems.push(`${key} is written twice, the second time in src/base/texts/${file}`)
         texts[key] = row
         const values = new Set(Object.values(row).map(valuesOf))
@@ -23,13 +25,18 @@ export async function checkTexts(): Promise<string[]> {
     }
   }
   const { texts: joined } = await import(join(AREAS, 'index.ts')) as { texts: TextTable }
-  for (const key of Object.keys(texts)) if (!Object.hasOwn(joined, key)) problems.push(`${key} is in no list: join its table in src/base/texts/index.ts`)
+  for (const key of Object.keys(texts)) {
+    if (!late.has(key) && !Object.hasOwn(joined, key)) problems.push(`${key} is in no list: join its table in src/base/texts/index.ts`)
+  }
 
   const sources = readdirSync(join(ROOT, 'src'), { recursive: true, encoding: 'utf8' })
     .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts') && !file.startsWith('base/texts'))
   for (const file of sources) problems.push(...missingKeys(`src/${file}`, readFileSync(join(ROOT, 'src', file), 'utf8'), texts))
   return [...problems, ...assemblePage().problems]
 }
+
+/** A table under late/ comes with the one screen that needs it. */
+const isLate = (file: string): boolean => /^late[/\\]/.test(file)
 
 /** `{n}` only counts in some forms of a plural, so it may be missing. */
 function valuesOf(entry: TextEntry): string {

@@ -17,7 +17,7 @@ import { editPhotos, editorLayer } from '../photos/index.view.ts'
 import { recordReplaced } from '../state/news.ts'
 import {
   closePresenceMenu, closeTtlDial, plugPhotoEditor, relabelSettings, renderChat, renderContacts, renderNav, settingsBack, showTab, statusPort,
-  wireChat, wireFrame,
+  wireAbout, wireChat, wireFrame,
 } from '../ui/index.view.ts'
 import { closeLightbox, lightboxOpen } from '../viewer/index.view.ts'
 import { wireVideo } from '../video/index.view.ts'
@@ -32,8 +32,14 @@ export async function wireScreens(): Promise<void> {
   plugNet({ status: statusPort })
   plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.
-  for (const wire of [refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, wireContacts, wireChat, wireSecurity, wireFileRisk, watchFront, wireBack]) await guarded('the wiring', wire)
+  const wires = [
+    refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat, wireSecurity,
+    wireFileRisk, watchFront, wireBack,
+  ]
+  for (const wire of wires) await guarded('the wiring', wire)
 }
+
+const openDiagnosis = async (): Promise<void> => (await import('../debug/index.view.ts')).openDebugPanel()
 
 const shown = (selector: string): boolean => document.querySelector(selector) !== null
 

@@ -49,6 +49,11 @@ export function t(key: string, vars?: TextVars): string {
 /** `t` for places where a local value already has that name. */
 export const tr = t
 
+/** Texts of a screen that hardly anybody opens come with it. */
+export function addTexts(table: TextTable): void {
+  Object.assign(texts, table)
+}
+
 const oneOther = new Set(
   ['en', 'es', 'it', 'de', 'el', 'sq', 'mk', 'eo', 'sw', 'pcm', 'ha', 'yo', 'om', 'am', 'ig', 'pt', 'tr'],
 )

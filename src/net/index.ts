@@ -51,6 +51,7 @@ export { capParked } from './gate.ts'
 export { installNetHooks } from './hooks.ts'
 export { relayPingMs } from './history.ts'
 export { measureRelayPing } from './ranking.ts'
+export { netDebug, netDebugSet, netSample, nmSt } from './links.ts'
 export { maybeFailover, seedCachedFallback } from './failover.ts'
 export { dirFbMay, isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
 

@@ -18,6 +18,7 @@ export { fileBody, pictureBody, roundBody, videoBody, voiceBody } from './chat/f
 export { plugPhotoEditor } from './chat/files/intake.ts'
 
 // The list of chats, the navigation, the connection
+export { wireAbout } from './about/about.view.ts'
 export { wireFrame } from './controls/frame.view.ts'
 export { showTab } from './controls/tabs.view.ts'
 export { refreshPresenceRows, renderContacts } from './list/list.view.ts'

@@ -34,6 +34,16 @@ export const settings: TextTable = {
   'set.save_servers': { ru: 'Сохранить серверы', en: 'Save servers' },
   'srv.noneSet': { ru: 'Серверы не заданы — добавьте ниже.', en: 'No servers set. Add some below.' },
   'status.pingMs': { ru: '{ms} мс', en: '{ms} ms' },
+  'set.net.debug': { ru: 'Отладка сети', en: 'Network debug' },
+  'set.net.debug_hint': {
+    ru: 'По умолчанию выключено: логи, трейсы и монитор сети не собираются и скрыты (меньше расхода памяти). Включайте только для диагностики.',
+    en: 'Off by default: no logs, traces or network figures are collected or shown, which saves memory. Switch it on only to find out what is wrong.',
+  },
+  'set.tab.netmon': { ru: 'Монитор', en: 'Monitor' },
+  'set.netmon_hint': {
+    ru: 'Живые метрики: RTT-зонд каждые ~2с, окно истории 2 мин. Данные собираются клиентом.',
+    en: 'Live figures: one probe about every 2 s, two minutes of history. This client measures them itself.',
+  },
   'relay.standby': { ru: 'в резерве', en: 'standby' },
   'net.relayKeyTitle': { ru: 'Ключ сервера', en: 'Key of the server' },
   'ver.unknown': { ru: 'версия неизвестна', en: 'version unknown' },

@@ -1,8 +1,30 @@
 /** What is running here. Opening it asks no relay anything: the versions are those already heard. */
 import { t } from '../../base/text.ts'
+import { now, since } from '../../base/time.ts'
 import { CLIENT_VERSION } from '../../base/version.ts'
-import { el, openModal } from '../../kit/index.view.ts'
+import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { relays } from '../../net/index.ts'
+
+/** Within this of the one before a press counts on. */
+const TAP_GAP_MS = 1200
+
+/** The diagnosis has no button: twenty presses on the version open it, or ten on the sign. */
+export function wireAbout(openDiagnosis: () => void): void {
+  const hidden = (target: Element | null | undefined, presses: number): void => {
+    let count = 0
+    let last = 0
+    target?.addEventListener('click', () => {
+      count = since(last) <= TAP_GAP_MS ? count + 1 : 1
+      last = now()
+      if (count < presses) return
+      count = 0
+      closeModal('mAbout')
+      openDiagnosis()
+    })
+  }
+  hidden(el('verSect'), 20)
+  hidden(el('mAbout')?.querySelector('.mark'), 10)
+}
 
 export function openAbout(): void {
   const client = el('verClient')

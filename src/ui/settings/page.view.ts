@@ -10,6 +10,7 @@ import { place } from '../nav/place.ts'
 import { syncCalls, wireCallSettings } from './calls.view.ts'
 import { closeSetPage, openSetPage } from './cover.view.ts'
 import { syncLooks, wireLooks } from './looks.view.ts'
+import { applyNetDebugUI, netMonStop, wireMonitor } from './monitor.view.ts'
 import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
 import { syncNotices, wireNotices } from './notices.view.ts'
 import { setRailSubs } from './summaries.view.ts'
@@ -62,18 +63,20 @@ export function setSettingsTab(pane: Pane): void {
     else entry.removeAttribute('aria-current')
   }
   for (const body of el('setBody')?.querySelectorAll<HTMLElement>('[data-pane]') ?? []) body.hidden = body.dataset.pane !== pane
+  page()?.classList.add('drill')
   paintPane()
   setRailSubs()
   const body = el('setBody')
   if (body) body.scrollTop = 0
-  page()?.classList.add('drill')
   paintTitle()
 }
 
 /** What code writes in the open section. The others are filled when the page opens. */
 function paintPane(): void {
-  if (current === 'net') refreshRelays()
   if (current === 'sec') renderSecurityTab()
+  if (current !== 'net') return netMonStop()
+  refreshRelays()
+  applyNetDebugUI()
 }
 
 export function settingsToList(): void {
@@ -117,6 +120,7 @@ export function wireSettings(leave: () => void): void {
     leave()
   })
   wireNetwork(closeSetPage)
+  wireMonitor()
   wireNotices()
   wireTransfers()
   wireCallSettings()

@@ -1,0 +1,73 @@
+import type { TextTable } from '../../text.ts'
+
+/** The diagnosis: for whoever has to find out why a device behaves oddly. */
+export const debug: TextTable = {
+  'dbg.title': { ru: 'Диагностика', en: 'Diagnosis' },
+  'dbg.copy': { ru: 'Копировать', en: 'Copy' },
+  'dbg.copied': { ru: 'Скопировано', en: 'Copied' },
+  'dbg.clipUnavail': { ru: 'Буфер недоступен', en: 'The clipboard is not available' },
+  'dbg.restart': { ru: 'Перезапустить', en: 'Restart' },
+  'dbg.on': { ru: 'вкл', en: 'on' },
+  'dbg.off': { ru: 'выкл', en: 'off' },
+  'dbg.sec': { ru: 'с', en: 's' },
+
+  'dbg.conn_sect': { ru: 'СВЯЗЬ', en: 'CONNECTION' },
+  'dbg.relays_set': { ru: 'Серверов задано', en: 'Servers set' },
+  'dbg.up_total': { ru: 'В сети (up/total)', en: 'Online (up/total)' },
+  'dbg.catalog_id': { ru: 'Каталог idCh', en: 'Catalogue idCh' },
+  'dbg.mail_anon': { ru: 'Почта anonCh', en: 'Mail anonCh' },
+  'dbg.frozen': { ru: 'Транспорт заморожен', en: 'Transport frozen' },
+  'dbg.polling': { ru: 'Активные опросы', en: 'Polls running' },
+  'dbg.my_status': { ru: 'Мой статус', en: 'My status' },
+  'dbg.queues': { ru: 'Очередей доставки', en: 'Delivery queues' },
+  'dbg.version': { ru: 'Версия клиента', en: 'Client version' },
+
+  'dbg.memory_sect': { ru: 'ПАМЯТЬ', en: 'MEMORY' },
+  'dbg.heap': { ru: 'Память скриптов', en: 'Script heap' },
+  'dbg.handles': { ru: 'Объекты ядра', en: 'Objects of the core' },
+  'dbg.vault': { ru: 'Волт', en: 'Vault' },
+  'dbg.writes': { ru: 'Записи', en: 'Writes' },
+  'dbg.writesValue': {
+    ru: '{perMin}/мин · {mb} MB/мин · пропущено {skipped} · всего {total}',
+    en: '{perMin}/min · {mb} MB/min · {skipped} skipped · {total} in all',
+  },
+  'dbg.lastWrite': { ru: 'Последняя запись', en: 'Last write' },
+  'dbg.sections': { ru: 'Секции', en: 'Sections' },
+  'dbg.waiting': { ru: 'Очереди', en: 'Queues' },
+  'dbg.writers': { ru: 'Писатели', en: 'Writers' },
+
+  'dbg.relay': { ru: 'РЕЛЕ', en: 'RELAY' },
+  'dbg.key_fp': { ru: 'Ключ (fp)', en: 'Key (fp)' },
+  'dbg.scheme': { ru: 'Схема', en: 'Scheme' },
+  'dbg.ready': { ru: 'готовы', en: 'ready' },
+  'dbg.rpc_flight': { ru: 'RPC в полёте', en: 'Requests in flight' },
+  'dbg.reconnect': { ru: 'Реконнект', en: 'Reconnecting' },
+  'dbg.relay_ver': { ru: 'Версия', en: 'Version' },
+  'dbg.relay_rel': { ru: 'Выпуск', en: 'Release' },
+
+  'dbg.account_sect': { ru: 'АККАУНТ', en: 'ACCOUNT' },
+  'dbg.account_created': { ru: 'Аккаунт создан', en: 'Account made' },
+  'dbg.boot_done': { ru: 'Boot завершён', en: 'Start finished' },
+  'dbg.bundle': { ru: 'Бандл на релее', en: 'Bundle at the relays' },
+  'dbg.lost': { ru: 'Потеряно конвертов', en: 'Envelopes lost' },
+  'dbg.contacts': { ru: 'Контактов', en: 'Contacts' },
+  'dbg.channels': { ru: 'Каналов', en: 'Channels' },
+  'dbg.groups': { ru: 'Групп', en: 'Groups' },
+
+  'dbg.session_sect': { ru: 'СЕССИЯ / ДОСТАВКА', en: 'SESSION / DELIVERY' },
+  'dbg.sessions': { ru: 'Сессий', en: 'Sessions' },
+  'dbg.peers_counters': { ru: 'Пиров со счётчиками', en: 'Peers with counters' },
+  'dbg.why': { ru: 'Очередь (почему ждёт)', en: 'Queue (why it waits)' },
+  'dbg.heal': { ru: 'Самовосстановление', en: 'Healing' },
+  'dbg.incoming_files': { ru: 'Входящих файлов', en: 'Incoming files' },
+
+  'dbg.notif_sect': { ru: 'УВЕДОМЛЕНИЯ', en: 'NOTICES' },
+  'dbg.enabled': { ru: 'Включены', en: 'Switched on' },
+  'dbg.push_secret': { ru: 'Секрет пуша', en: 'Push secret' },
+  'dbg.sw_registered': { ru: 'SW зарегистрирован', en: 'Service worker' },
+  'dbg.win_focused': { ru: 'Окно в фокусе', en: 'Window in focus' },
+  'dbg.visibility': { ru: 'Страница', en: 'Page' },
+
+  'dbg.env_sect': { ru: 'СРЕДА', en: 'ENVIRONMENT' },
+  'dbg.window': { ru: 'Окно', en: 'Window' },
+}

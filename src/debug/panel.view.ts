@@ -1,0 +1,85 @@
+/**
+ * The diagnosis: the client's live state on a device without developer tools. It keeps nothing, and repaints once a second
+ * while it is open.
+ */
+import { html, nothing, render } from 'lit-html'
+import { device } from '../base/device.ts'
+import { toast } from '../base/screens.ts'
+import { addTexts, t } from '../base/text.ts'
+import { debug } from '../base/texts/late/debug.ts'
+import { closeModal, copyText, icon, make, openModal } from '../kit/index.view.ts'
+import { netSample } from '../net/index.ts'
+import { netSectionHTML } from '../net/index.view.ts'
+import { dbgRows } from './rows.view.ts'
+
+const TICK_MS = 1000
+
+/** What a restart applies. */
+const SWITCHES = [['coalesce', 'zelna_save_coalesce'], ['b64', 'zelna_vault_b64']] as const
+/** As they were when the client started: a change is marked until the restart. */
+const atStart = SWITCHES.map(([, key]) => device.get(key))
+
+let panel: HTMLElement | undefined
+let _dbgTimer: ReturnType<typeof setInterval> | undefined
+let ticks = 0
+
+addTexts(debug)
+
+export function openDebugPanel(): void {
+  panel ??= build()
+  openModal('dbgPanel')
+  ticks = 0
+  clearInterval(_dbgTimer)
+  _dbgTimer = setInterval(renderDebugPanel, TICK_MS)
+  renderDebugPanel()
+}
+
+function build(): HTMLElement {
+  const sheet = make('div', 'modal')
+  sheet.id = 'dbgPanel'
+  sheet.setAttribute('role', 'dialog')
+  sheet.setAttribute('aria-modal', 'true')
+  sheet.setAttribute('aria-label', t('dbg.title'))
+  document.body.append(sheet)
+  return sheet
+}
+
+function renderDebugPanel(): void {
+  // However it was closed.
+  if (!panel?.classList.contains('show')) return clearInterval(_dbgTimer)
+  if (ticks++ % 2 === 0) void netSample()
+  render(html`
+    <div class="card wide">
+      <div class="sheet-head">
+        <h2>${t('dbg.title')}</h2>
+        <button class="btn quiet" type="button" @click=${copy}>${t('dbg.copy')}</button>
+        <button class="iconbtn" type="button" data-close aria-label=${t('common.close')} @click=${() => closeModal(panel!)}>${icon('close')}</button>
+      </div>
+      ${dbgRows().map(({ title, rows }) => html`
+        <h3 class="group-title">${title}</h3>
+        ${rows.length ? html`<dl class="group netview"><div class="facts">${rows.map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</div></dl>` : nothing}`)}
+      <h3 class="group-title">${t('set.tab.netmon')}</h3>
+      <div class="group netview">${netSectionHTML()}</div>
+      <div class="actions">
+        ${SWITCHES.map(([name, key], at) => {
+          const on = device.get(key) !== '0'
+          const changed = on !== (atStart[at] !== '0')
+          return html`<button class="btn quiet" type="button" @click=${() => flip(key, on)}>${name}: ${t(on ? 'dbg.on' : 'dbg.off')}${changed ? ' ↻' : ''}</button>`
+        })}
+        <button class="btn" type="button" @click=${() => location.reload()}>${t('dbg.restart')}</button>
+      </div>
+    </div>`, panel)
+}
+
+function flip(key: string, on: boolean): void {
+  if (on) device.set(key, '0')
+  else device.remove(key)
+  renderDebugPanel()
+}
+
+/** For a report to somebody else: nothing that names a contact. */
+async function copy(): Promise<void> {
+  const text = dbgRows().map(({ title, rows }) =>
+    [`[${title}]`, ...rows.filter(({ personal }) => !personal).map(({ label, value }) => `${label}: ${value}`)].join('\n')).join('\n\n')
+  toast(t(await copyText(text) ? 'dbg.copied' : 'dbg.clipUnavail'))
+}

@@ -1,0 +1,219 @@
+/**
+ * What the diagnosis shows: counts, states and times, read at the moment they are painted. Never a text, a private key or
+ * the push secret. What names a person stays on the screen and is left out of the copy.
+ */
+import { device } from '../base/device.ts'
+import { t } from '../base/text.ts'
+import { now, since } from '../base/time.ts'
+import { CLIENT_VERSION } from '../base/version.ts'
+import { liveObjects } from '../core/index.ts'
+import { _fsDiag, fsK, fsOs, fsUser } from '../kit/index.view.ts'
+import { messagingFigures, presenceInfo } from '../messaging/index.ts'
+import {
+  anyReady, bundleHealthLabel, keyFp, ownedLabels, poolCounts, relays, type RelayChannel, type RelayEntry,
+} from '../net/index.ts'
+import { relayScheme } from '../net/index.view.ts'
+import { notifyEnabled } from '../platform/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import { nameOfKey } from '../store/index.ts'
+import { amSecondary, saveStats, stateToInner } from '../vault/index.ts'
+
+export interface Row {
+  label: string
+  value: string
+  /** Names somebody. */
+  personal?: boolean
+}
+
+export interface Section {
+  title: string
+  rows: Row[]
+}
+
+const MIB = 2 ** 20
+const SIZES_MS = 10_000
+
+const yes = (on: boolean): string => t(on ? 'dbg.yes' : 'dbg.no')
+const count = (record: object): string => String(Object.keys(record).length)
+
+/** One figure that fails leaves the others standing. */
+function row(label: string, read: () => string | number | boolean | null | undefined, personal = false): Row {
+  let value: ReturnType<typeof read>
+  try {
+    value = read()
+  } catch {
+    value = undefined
+  }
+  return { label, personal, value: typeof value === 'boolean' ? yes(value) : String(value ?? '—') }
+}
+
+export function dbgRows(): Section[] {
+  return [connection(), memory(), ...relays.map(relaySection), account(), delivery(), openChat(), notices(), surroundings()]
+}
+
+function connection(): Section {
+  const polls = { id: run.pollingId, sess: run.pollingSess, queue: run.pollingQueues }
+  return {
+    title: t('dbg.conn_sect'),
+    rows: [
+      row(t('dbg.relays_set'), () => relays.length),
+      row(t('dbg.up_total'), () => `${poolCounts().up}/${relays.length}`),
+      row(t('dbg.catalog_id'), () => anyReady('idCh')),
+      row(t('dbg.mail_anon'), () => anyReady('anonCh')),
+      row(t('dbg.os_net'), () => navigator.onLine),
+      row(t('dbg.frozen'), () => state.migrated),
+      row(t('dbg.polling'), () => Object.entries(polls).flatMap(([name, on]) => (on ? name : [])).join(',') || null),
+      row(t('dbg.my_status'), () => state.selfStatus),
+      row(t('dbg.queues'), () => ownedLabels().length),
+      row(t('dbg.version'), () => CLIENT_VERSION),
+    ],
+  }
+}
+
+function memory(): Section {
+  const saves = saveStats()
+  const { usedJSHeapSize, jsHeapSizeLimit } = (performance as { memory?: Record<string, number> }).memory ?? {}
+  const pictures = [...document.images]
+  const decoded = pictures.reduce((sum, { naturalWidth, naturalHeight }) => sum + naturalWidth * naturalHeight * 4, 0)
+  return {
+    title: t('dbg.memory_sect'),
+    rows: [
+      row(t('dbg.heap'), () => usedJSHeapSize && `${Math.round(usedJSHeapSize / MIB)} / ${Math.round(jsHeapSizeLimit! / MIB)} MB`),
+      row(t('dbg.handles'), () => {
+        const live = Object.entries(liveObjects()).sort(([, a], [, b]) => b - a)
+        const top = live.slice(0, 3).map(([kind, n]) => `${kind}:${n}`).join(' ')
+        return live.reduce((sum, [, n]) => sum + n, 0) + (top && ` (top3: ${top})`)
+      }),
+      row('DOM nodes', () => document.getElementsByTagName('*').length),
+      row('images', () => `${pictures.length} · ≈${(decoded / MIB).toFixed(1)} MB decoded`),
+      row(t('dbg.vault'), () => [
+        `${Math.floor(saves.vaultLen / 1024)} KB`, saves.b64 ? 'b64' : 'hex', saves.backend,
+        `dirty ${yes(saves.dirty)}${saves.dirty ? ` (${Math.round(saves.dirtyAge / 1000)} ${t('dbg.sec')})` : ''}`, saves.wedged && 'WEDGED',
+      ].filter(Boolean).join(' · ')),
+      row(t('dbg.writes'), () => t('dbg.writesValue', { perMin: saves.perMin, mb: saves.mbPerMin, skipped: saves.skipped, total: saves.total })),
+      row(t('dbg.lastWrite'), () => saves.total > 0
+        && `${saves.lastMs} ms (ser / seal / store: ${saves.lastSplit.map(Math.round).join(' / ')})` || null),
+      row(t('dbg.sections'), vaultSections),
+      row(t('dbg.waiting'), () => {
+        const { outbox, outFrames, pr, spool } = saves.queues
+        return `outbox ${outbox} · outFrames ${outFrames} (pr ${pr}) · spool ${spool}`
+      }),
+      row(t('dbg.writers'), () => Object.entries(saves.writers).sort(([, a], [, b]) => b - a).map((pair) => pair.join(' ')).join(' · ') || null),
+    ],
+  }
+}
+
+let sizes = '—'
+let sizedAt = 0
+
+/** How much of the record each part takes. Measuring writes out the whole record, so it happens seldom. */
+function vaultSections(): string {
+  if (since(sizedAt) < SIZES_MS) return sizes
+  sizedAt = now()
+  sizes = '—'
+  const parts = Object.entries(JSON.parse(stateToInner()) as Record<string, unknown>)
+    .map(([name, part]) => [name, Math.floor(JSON.stringify(part ?? null).length / 1024)] as const)
+    .filter(([, kb]) => kb > 0).sort(([, a], [, b]) => b - a).slice(0, 8)
+  return sizes = `${parts.map(([name, kb]) => `${name} ${kb}`).join(' · ') || '0'} KB`
+}
+
+function relaySection(relay: RelayEntry, at: number): Section {
+  const both = (read: (channel: RelayChannel) => string | number) => () => `${read(relay.idCh)} / ${read(relay.anonCh)}`
+  const report = relay.relVer
+  return {
+    title: `${t('dbg.relay')} ${at + 1}`,
+    rows: [
+      row('URL', () => relay.url),
+      row(t('dbg.key_fp'), () => keyFp(relay.key)),
+      row(t('dbg.scheme'), () => relayScheme(relay)),
+      row(`idCh/anonCh ${t('dbg.ready')}`, both((channel) => (channel.ready() ? '●' : '○'))),
+      row('WS readyState id/anon', both((channel) => channel.ws?.readyState ?? -1)),
+      row(`${t('dbg.rpc_flight')} id/anon`, both((channel) => channel.pending.size)),
+      row(`${t('dbg.reconnect')} id/anon`, both((channel) => `${channel.retries}${channel.timer ? '⏱' : ''}`)),
+      row('gen id/anon', both((channel) => channel.gen)),
+      row(t('dbg.relay_ver'), () => report && `${report.ver} · ${report.build}`),
+      row(t('dbg.relay_rel'), () => report && `${report.rel_seq}${report.rel_epoch ? ` · e${report.rel_epoch}` : ''}`),
+    ],
+  }
+}
+
+function account(): Section {
+  const { count: lost, ...why } = messagingFigures().dropped
+  return {
+    title: t('dbg.account_sect'),
+    rows: [
+      row(t('dbg.account_created'), () => !!state.account),
+      row(t('dbg.boot_done'), () => run._stateLoaded),
+      row(t('dbg.bundle'), bundleHealthLabel),
+      row(t('dbg.lost'), () => lost + (lost ? ` (${Object.entries(why).map((pair) => pair.join(' ')).join(' · ')})` : '')),
+      row(t('dbg.contacts'), () => count(state.contacts)),
+      row(t('dbg.channels'), () => count(state.channels)),
+      row(t('dbg.groups'), () => count(state.groups)),
+      row('secondary tab', amSecondary),
+    ],
+  }
+}
+
+function delivery(): Section {
+  const { heal, queues } = messagingFigures()
+  return {
+    title: t('dbg.session_sect'),
+    rows: [
+      row(t('dbg.sessions'), () => count(state.sessions)),
+      row('pendingInit (glare)', () => state.pendingInit.size),
+      row(t('dbg.peers_counters'), () => count(state.sendCtr)),
+      row('Outbox/spool/seen', () => `${state.outbox.length} / ${state.spool.length} / ${state.seen.length}`),
+      row(t('dbg.why'), () => queues.map(({ peer, w }) => `${peer}: ${w}`).join(' | ') || null, true),
+      row(t('dbg.heal'), () => Object.entries(heal).flatMap(([what, n]) => (n ? `${what} ${n}` : [])).join(' · ') || null),
+      row(t('dbg.incoming_files'), () => count(state.incomingFiles)),
+    ],
+  }
+}
+
+function openChat(): Section {
+  const key = state.selected ?? ''
+  const contact = state.contacts[key]
+  if (!contact) return { title: 'Presence: —', rows: [] }
+  return {
+    title: 'Presence',
+    rows: [
+      row('chat', () => `${nameOfKey(key)} · ${key.slice(0, 12)}…`, true),
+      row('presence', () => `${contact.presence ?? '—'} → ${presenceInfo(contact, key).label}`),
+      row('lastSeen', () => contact.lastSeen && `${Math.round(since(contact.lastSeen) / 1000)} ${t('dbg.sec')}` || null),
+      row('session', () => key in state.sessions),
+    ],
+  }
+}
+
+function notices(): Section {
+  return {
+    title: t('dbg.notif_sect'),
+    rows: [
+      row(t('dbg.enabled'), notifyEnabled),
+      row(t('dbg.push_secret'), () => !!device.get('zelna_push_secret')),
+      row(t('dbg.sw_registered'), () => !!navigator.serviceWorker?.controller),
+      row(t('dbg.win_focused'), () => document.hasFocus()),
+      row(t('dbg.visibility'), () => document.visibilityState),
+    ],
+  }
+}
+
+function surroundings(): Section {
+  const modes = ['standalone', 'fullscreen', 'minimal-ui', 'browser']
+  const view = window.visualViewport
+  return {
+    title: t('dbg.env_sect'),
+    rows: [
+      row('UA', () => navigator.userAgent),
+      row(t('dbg.window'), () => `${innerWidth}×${innerHeight} @${devicePixelRatio || 1}`),
+      row('screen / vv / docH', () => [
+        `${screen.width}×${screen.height}`,
+        view ? `${Math.round(view.width)}×${Math.round(view.height)} +${Math.round(view.offsetTop)}` : '—',
+        document.documentElement.scrollHeight,
+      ].join(' / ')),
+      row('display-mode', () => modes.find((mode) => matchMedia(`(display-mode: ${mode})`).matches) ?? '?'),
+      row('text scale (fs · os · user · diag)', () => [fsK(), JSON.stringify(fsOs), fsUser() ?? 'sys', JSON.stringify(_fsDiag)].join(' · ')),
+    ],
+  }
+}
