@@ -1,6 +1,7 @@
 /** A film that a friend sends: it is fetched, played and saved; and a round one from the camera, which is seen once. */
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { hevc, mov, mp4, webm } from './films.ts'
 import { acquaint, PATIENCE_MS } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -15,28 +16,6 @@ beforeAll(async () => {
 })
 afterAll(() => world?.end())
 
-/** Red, then blue. */
-async function film(page: Page): Promise<{ name: string; mimeType: string; buffer: Buffer }> {
-  const bytes = await page.evaluate(async () => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 320, height: 180 })
-    const pen = canvas.getContext('2d')!
-    const recorder = new MediaRecorder(canvas.captureStream(25), { mimeType: 'video/webm;codecs=vp8' })
-    const pieces: Blob[] = []
-    recorder.ondataavailable = ({ data }) => pieces.push(data)
-    const stopped = new Promise((resolve) => { recorder.onstop = resolve })
-    recorder.start()
-    for (let frame = 0; frame < 80; frame++) {
-      pen.fillStyle = frame < 40 ? '#f00' : '#00f'
-      pen.fillRect(0, 0, 320, 180)
-      await new Promise((resolve) => { setTimeout(resolve, 40) })
-    }
-    recorder.stop()
-    await stopped
-    return [...new Uint8Array(await new Blob(pieces).arrayBuffer())]
-  })
-  return { name: 'Holiday at home.avi', mimeType: 'video/webm', buffer: Buffer.from(bytes) }
-}
-
 const player = (page: Page) => page.locator('.lightbox.vready video')
 /** The colour in the middle of what is shown. */
 const colour = (page: Page): Promise<string> => player(page).evaluate((video: HTMLVideoElement) => {
@@ -46,40 +25,60 @@ const colour = (page: Page): Promise<string> => player(page).evaluate((video: HT
   return red > blue ? 'red' : 'blue'
 })
 
-test('a film is fetched by a press, plays, goes where the slider is put, and is saved as what it is', async () => {
-  await anna.setInputFiles('#fileInput', await film(anna))
-  await anna.locator('#log .vtile[data-vs=ready] .vposter:not([hidden])').waitFor()
+const pressed = (page: Page, icon: string) => page.locator('.lightbox button', { has: page.locator(`use[href="#i-${icon}"]`) }).click()
 
-  const tile = bert.locator('#log .vtile')
-  await tile.waitFor()
-  expect(await tile.locator('.vchip').innerText()).toMatch(/^0:0[2-9] · /)
-  // Nothing but the blur came by itself.
-  expect(await tile.locator('.vposter').getAttribute('src')).toMatch(/^data:image/)
+test('films are fetched by a press, play, go where the slider is put, fill the screen, and are saved as what they are', async () => {
+  // Whatever its sender called it.
+  await anna.setInputFiles('#fileInput', [{ ...webm, name: 'Holiday at home.avi' }, mp4, mov])
+  await anna.locator('#log .vtile[data-vs=ready] .vposter:not([hidden])').nth(2).waitFor()
+
+  const names: string[] = []
+  for (const at of [0, 1, 2]) {
+    const tile = bert.locator('#log .vtile').nth(at)
+    await tile.waitFor()
+    expect(await tile.locator('.vchip').innerText()).toMatch(/^0:02 · /)
+    // Nothing but the blur came by itself.
+    expect(await tile.locator('.vposter').getAttribute('src')).toMatch(/^data:image/)
+    await tile.locator('button').click()
+    await bert.locator('#log .vtile').nth(at).and(bert.locator('[data-vs=ready]')).waitFor()
+    await tile.locator('button').click()
+    await player(bert).waitFor()
+    await expect.poll(() => player(bert).evaluate((video: HTMLVideoElement) => video.ended)).toBe(true)
+    expect(await colour(bert)).toBe('blue')
+    await bert.locator('.vseek').focus()
+    await bert.keyboard.press('Home')
+    await expect.poll(() => colour(bert)).toBe('red')
+
+    await bert.keyboard.press('f')
+    await bert.waitForFunction(() => document.fullscreenElement?.querySelector('video'))
+    await bert.keyboard.press('f')
+    await bert.waitForFunction(() => !document.fullscreenElement)
+    const saving = bert.waitForEvent('download')
+    await pressed(bert, 'download')
+    names.push((await saving).suggestedFilename())
+    await bert.keyboard.press('Escape')
+    await bert.locator('.lightbox').waitFor({ state: 'detached' })
+  }
+  expect(names.sort()).toEqual(['video.mov', 'video.mp4', 'video.webm'])
+}, 4 * PATIENCE_MS)
+
+test('a film that this browser cannot decode gets a card that names its format, and can be saved', async () => {
+  await anna.setInputFiles('#fileInput', hevc)
+  const tile = bert.locator('#log .vtile').nth(3)
   await tile.locator('button').click()
-  await bert.locator('#log .vtile[data-vs=ready]').waitFor()
+  await tile.and(bert.locator('[data-vs=ready]')).waitFor()
   await tile.locator('button').click()
-  await player(bert).waitFor()
-  await expect.poll(() => player(bert).evaluate((video: HTMLVideoElement) => video.ended)).toBe(true)
-  expect(await colour(bert)).toBe('blue')
-
-  const slider = bert.locator('.vseek')
-  await slider.focus()
-  await bert.keyboard.press('Home')
-  await expect.poll(() => colour(bert)).toBe('red')
-
-  const [saved] = await Promise.all([
-    bert.waitForEvent('download'),
-    bert.locator('.lbdock button', { has: bert.locator('use[href="#i-download"]') }).click(),
-  ])
-  expect(saved.suggestedFilename()).toBe('video.webm')
+  await bert.locator('.vsay', { hasText: 'HEVC' }).waitFor()
+  const saving = bert.waitForEvent('download')
+  await bert.locator('.vsay .btn').click()
+  expect((await saving).suggestedFilename()).toBe('video.mp4')
   await bert.keyboard.press('Escape')
-  await bert.locator('.lightbox').waitFor({ state: 'detached' })
-}, 3 * PATIENCE_MS)
+  await tile.locator('.vhint', { hasText: 'HEVC' }).waitFor()
+}, 2 * PATIENCE_MS)
 
 test('a file that lacks its end is refused with a sentence, and nothing of it leaves', async () => {
-  const whole = await film(anna)
   const before = await anna.locator('#log .vtile').count()
-  await anna.setInputFiles('#fileInput', { ...whole, buffer: whole.buffer.subarray(0, whole.buffer.length / 2) })
+  await anna.setInputFiles('#fileInput', { ...mp4, buffer: mp4.buffer.subarray(0, mp4.buffer.length / 2) })
   await anna.locator('.toast').waitFor()
   expect(await anna.locator('#log .vtile').count()).toBe(before)
 }, 2 * PATIENCE_MS)
@@ -87,7 +86,7 @@ test('a file that lacks its end is refused with a sentence, and nothing of it le
 test('a round film of oneself arrives, plays to its end, and is gone on both sides after its time', async () => {
   await anna.click('#btnSend.rec.circle')
   await anna.locator('#circleDur', { hasText: '0:02' }).waitFor()
-  await anna.click('#circleStop')
+  await anna.click('#circleDone')
   await anna.click('#circleSend')
 
   const [mine, hers] = [anna, bert].map((page) => page.locator('#log .vround')) as [Locator, Locator]

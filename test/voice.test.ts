@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { heard, listenIn, onMelody, writeMelody } from './melody.ts'
-import { acquaint, PATIENCE_MS } from './steps.ts'
+import { acquaint, openFirstChat, PATIENCE_MS } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 const NOTES = [440, 587, 784, 988]
@@ -69,6 +69,29 @@ test('a recording with a pause arrives with its wave and length, sounds as it wa
   // The second follows by itself, and then there is silence.
   await notes.nth(1).locator('.vwave > .on').first().waitFor()
   await bert.locator('#miniPlay').waitFor({ state: 'hidden' })
+}, 4 * PATIENCE_MS)
+
+test('a second tab and a lost network take nothing of a recording, and it leaves by the press alone', async () => {
+  const before = await anna.locator('#log .msg.them .vcard').count()
+  await record(bert, 1)
+  const second = await bert.context().newPage()
+  await second.goto(world.url)
+  await second.waitForSelector('#tabBanner', { state: 'visible' })
+  await openFirstChat(second)
+  await second.click('#btnRec')
+  await second.locator('.toast').waitFor()
+  await second.close()
+  await bert.bringToFront()
+
+  await bert.context().setOffline(true)
+  const at = await elapsed(bert)
+  await expect.poll(() => elapsed(bert), { timeout: PATIENCE_MS }).toBeGreaterThanOrEqual(at + 2)
+  await bert.click('#voiceSend')
+  await bert.locator('#log .msg.me .vcard').waitFor()
+  expect(await anna.locator('#log .msg.them .vcard').count()).toBe(before)
+  await bert.context().setOffline(false)
+  const [, length] = (await anna.locator('#log .msg.them .vcard .vdur').nth(before).innerText()).match(/(\d+)$/)!
+  expect(Number(length)).toBeGreaterThanOrEqual(at + 2)
 }, 4 * PATIENCE_MS)
 
 test('what plays stays at hand when the person goes back to the list', async () => {

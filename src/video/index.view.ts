@@ -2,6 +2,7 @@
 import { fileMoved } from '../files/index.ts'
 import type { ConversationKey, Message } from '../state/types.ts'
 import { closeLightbox, _lb, plugVideoPart } from '../viewer/index.view.ts'
+import { callBegins } from '../voice/index.ts'
 import { forgetAutoload, vidAutoKickSrc } from './autoload.ts'
 import { VID_ACTED } from './acted.ts'
 import { tileChanged } from './changes.ts'
@@ -10,7 +11,8 @@ import { forgetPosterJobs } from './make-poster.view.ts'
 import { room } from './open.view.ts'
 import { forgetPoster, vidPosterSync, vidPosterUrl, vidThUrl } from './posters.ts'
 import { vidSaveItem, vidShareItem } from './save.view.ts'
-import { circleRelease, wireCircle } from './round/record.view.ts'
+import { pauseOtherVNotes } from './round/card.view.ts'
+import { circleRelease, stopCircleRec, wireCircle } from './round/record.view.ts'
 import { forgetSlot } from './slot.ts'
 import { wireTiles } from './tile.view.ts'
 import { vidSrcMsg } from './source.ts'
@@ -24,6 +26,11 @@ export { videoTile } from './tile.view.ts'
 export function wireVideo(): void {
   wireTiles()
   wireCircle()
+  callBegins.on(() => {
+    room?.vidPauseAll()
+    pauseOtherVNotes()
+    stopCircleRec()
+  })
   fileMoved.on(({ id }) => tileChanged.emit(`m:${id}`))
   plugVideoPart({
     vidGalleryItem: (tile) => (room ? vidGalleryItem(tile) : null),
@@ -39,9 +46,6 @@ export function wireVideo(): void {
 export function vidOnIncoming(m: Message, origin: ConversationKey): void {
   vidAutoKickSrc(vidSrcMsg(m, origin), 'rx')
 }
-
-/** A page that nobody looks at, and a call, stop what plays. */
-export const vidPauseAll = (): void => room?.vidPauseAll()
 
 /** Its file was deleted, here or by another tab. */
 export function vidForget(fid: string): void {

@@ -2,7 +2,7 @@
  * Voice notes: from the microphone to a file, and from a file to the ear. Read recording/record.ts, then playing/player.ts;
  * codec/ holds the one real codec, on a thread of its own.
  */
-export { voicePauseForCall } from './call.ts'
+export { callBegins, voicePauseForCall } from './call.ts'
 export { busy } from './busy.ts'
 export { audioSession } from './session.ts'
 export { joinVoice } from './joints.ts'

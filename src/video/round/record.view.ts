@@ -9,7 +9,7 @@ import { lockBusy } from '../../lock/index.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage, fmtDur } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
-import { audioSession, busy, endVoicePlayback, offersVoice, voiceSent } from '../../voice/index.ts'
+import { audioSession, busy, endVoicePlayback, inCall, offersVoice, voiceSent } from '../../voice/index.ts'
 
 const VN_MIMES = ['video/webm;codecs=vp9,opus', 'video/webm;codecs=vp8,opus', 'video/webm', 'video/mp4']
 const VN_MAX = 60
@@ -111,6 +111,7 @@ function tick(mine: Recording): void {
 /** It ends in a look at what was recorded. */
 export function stopCircleRec(): void {
   clearInterval(circleRec?.tick)
+  if (circleRec?.made) el<HTMLVideoElement>('circlePrev')!.pause()
   if (circleRec?.recorder?.state === 'recording') circleRec.recorder.stop()
 }
 
@@ -126,7 +127,7 @@ function review(mine: Recording, chunks: Blob[]): void {
   mine.made = { blob, url: URL.createObjectURL(blob) }
   const preview = el<HTMLVideoElement>('circlePrev')!
   Object.assign(preview, { srcObject: null, src: mine.made.url, muted: false, loop: true })
-  void preview.play().catch(() => {})
+  if (!inCall()) void preview.play().catch(() => {})
   setCircleState('review')
 }
 
@@ -136,7 +137,7 @@ function setCircleState(state: 'live' | 'review'): void {
   sheet.classList.toggle('back', circleRec?.facing === 'environment')
   el('circleTitle')!.textContent = t(state === 'review' ? 'vnote.review' : 'vnote.recording')
   el('circleDur')!.textContent = fmtDur(Math.floor(circleRec?.seconds ?? 0))
-  for (const id of ['circleFlip', 'circleStop']) el<HTMLButtonElement>(id)!.disabled = !circleRec?.recorder
+  for (const id of ['circleSwitch', 'circleDone']) el<HTMLButtonElement>(id)!.disabled = !circleRec?.recorder
 }
 
 /** The other camera begins anew: two cameras make no one film. */
@@ -190,9 +191,9 @@ async function sendCircleRec(): Promise<void> {
 
 export function wireCircle(): void {
   el('circleCancel')?.addEventListener('click', circleRelease)
-  el('circleFlip')?.addEventListener('click', () => void switchCircleCam())
-  el('circleStop')?.addEventListener('click', stopCircleRec)
-  el('circleAgain')?.addEventListener('click', () => {
+  el('circleSwitch')?.addEventListener('click', () => void switchCircleCam())
+  el('circleDone')?.addEventListener('click', stopCircleRec)
+  el('circleRetake')?.addEventListener('click', () => {
     circleRelease()
     void startCircleRec()
   })
