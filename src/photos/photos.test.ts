@@ -1,5 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
-import { peAffine, type Rect } from '../media/index.ts'
+import { peAffine } from './edits/geometry.ts'
+import type { Rect } from './edits/photo.ts'
 import { moveFrame, peCropHit, pullFrame } from './editor/crop.ts'
 import { isPhoto } from './kind.ts'
 

@@ -1,6 +1,13 @@
 /** What only a browser can do with pictures and videos: record, draw, decode. */
 import * as media from '../../src/media/index.ts'
 import { realMedia, wireFileRisk } from '../../src/media/index.view.ts'
+import { peMakeFile, peBake, peStripForFile } from '../../src/photos/edits/bake.ts'
+import { peIsBaked } from '../../src/photos/edits/baked.ts'
+import { peComposite } from '../../src/photos/edits/composite.ts'
+import { peDecode } from '../../src/photos/edits/decode.ts'
+import { peCommitOp } from '../../src/photos/edits/history.ts'
+import { PE_WORK_LONG, PE_Q } from '../../src/photos/edits/limits.ts'
+import { peNewPhoto } from '../../src/photos/edits/photo.ts'
 
 media.plugMedia(realMedia)
 
@@ -73,31 +80,31 @@ async function bakedPhoto() {
   pen.fillRect(0, 0, 1000, 600)
   pen.fillStyle = '#000'
   for (let x = 0; x < 1000; x += 3) pen.fillRect(x, 0, 1, 600)
-  const p = media.peNewPhoto(new File([await canvas.convertToBlob({ type: 'image/png' })], 'IMG_2026.png'))
-  await media.peDecode(p, media.PE_WORK_LONG)
-  media.peCommitOp(p, { t: 'brush', c: '#30d158', w: 20, pts: [500, 300, 500, 300] })
-  media.peCommitOp(p, { t: 'pix', w: 100, pts: [400, 300, 600, 300] })
-  media.peCommitOp(p, { t: 'fill', x: 0, y: 0, w: 64, h: 64 })
-  const { canvas: drawn } = media.peComposite(p, media.PE_Q.hd, true)
+  const p = peNewPhoto(new File([await canvas.convertToBlob({ type: 'image/png' })], 'IMG_2026.png'))
+  await peDecode(p, PE_WORK_LONG)
+  peCommitOp(p, { t: 'brush', c: '#30d158', w: 20, pts: [500, 300, 500, 300] })
+  peCommitOp(p, { t: 'pix', w: 100, pts: [400, 300, 600, 300] })
+  peCommitOp(p, { t: 'fill', x: 0, y: 0, w: 64, h: 64 })
+  const { canvas: drawn } = peComposite(p, PE_Q.hd, true)
   const look = (drawn as OffscreenCanvas).getContext('2d')!
   const colors = (x: number, y: number, w: number, h: number): number =>
     new Set(new Uint32Array(look.getImageData(x, y, w, h).data.buffer)).size
   const notices = { hdNoticed: false, rawNoticed: false }
-  const file = media.peMakeFile(await media.peBake(p, media.PE_Q.sd, 'group', notices), 'jpeg', 1)
+  const file = peMakeFile(await peBake(p, PE_Q.sd, 'group', notices), 'jpeg', 1)
   return {
     // A block of 32 by 32 that the stroke touches with its very edge, one beside it, and one under the mark.
     block: colors(12 * 32, 8 * 32, 32, 32), beside: colors(5 * 32, 8 * 32, 32, 32), marked: colors(15 * 32, 9 * 32, 32, 32) > 1,
-    black: [...look.getImageData(30, 30, 1, 1).data], name: file.name, isBaked: media.peIsBaked(file),
-    asFile: await media.peStripForFile(p, 'group', notices) ?? 'edited',
+    black: [...look.getImageData(30, 30, 1, 1).data], name: file.name, isBaked: peIsBaked(file),
+    asFile: await peStripForFile(p, 'group', notices) ?? 'edited',
   }
 }
 
 async function uprightPhoto() {
   const { turned } = await photos()
-  const p = media.peNewPhoto(new File([turned], 'x.bin'))
-  const tile = await media.peDecode(p, 100)
+  const p = peNewPhoto(new File([turned], 'x.bin'))
+  const tile = await peDecode(p, 100)
   const untouched = p.crop === null && p.W === null
-  await media.peDecode(p, media.PE_WORK_LONG)
+  await peDecode(p, PE_WORK_LONG)
   const look = new OffscreenCanvas(p.w, p.h).getContext('2d')!
   look.drawImage(p.W!, 0, 0)
   const { kind, srcW, srcH, crop } = p

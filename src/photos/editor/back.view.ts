@@ -1,6 +1,6 @@
 /** The editor's own way back: a sheet, then the tool, then the question whether to lose the edits, then the editor. */
 import { closeModal, el, openModal } from '../../kit/index.view.ts'
-import { pe, peDirty } from '../../media/index.ts'
+import { pe, peDirty } from '../edits/session.ts'
 import { changed, screen } from './screen.ts'
 import { emptied } from './strip.view.ts'
 import { dropGesture, finishTool, focusEditor } from './tools.view.ts'

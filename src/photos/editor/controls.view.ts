@@ -2,9 +2,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
 import { fsNow, holdTab, icon } from '../../kit/index.view.ts'
-import {
-  canRedo, canUndo, pe, PE_CAPTION_MAX, PE_COLOR_KEYS, PE_COLORS, PE_MAX_PHOTOS, PE_TEXT_MAX, peEdited, type PePhoto, type PeState, type Quality,
-} from '../../media/index.ts'
+import { canRedo, canUndo } from '../edits/history.ts'
+import { PE_CAPTION_MAX, PE_COLOR_KEYS, PE_COLORS, PE_MAX_PHOTOS, PE_TEXT_MAX, type Quality } from '../edits/limits.ts'
+import { peEdited, type PePhoto } from '../edits/photo.ts'
+import { pe, type PeState } from '../edits/session.ts'
 import { askToClose, closeSheet, openSheet } from './back.view.ts'
 import { PE_ICON } from './icons.ts'
 import { layers, repaint } from './paint.view.ts'

@@ -1,5 +1,7 @@
 /** Where a finger takes hold of the frame, and how the frame follows it. In pixels of the photo, whichever way it is turned. */
-import { peApplyM, peInvertM, PE_MIN_CROP, type Affine, type Rect } from '../../media/index.ts'
+import { peApplyM, peInvertM, type Affine } from '../edits/geometry.ts'
+import { PE_MIN_CROP } from '../edits/limits.ts'
+import type { Rect } from '../edits/photo.ts'
 import { stageBox } from './screen.ts'
 
 export type Hold = { kind: 'cropMove' } | { kind: 'cropHandle'; cx?: 0 | 1; cy?: 0 | 1 }

@@ -1,5 +1,6 @@
 /** Keys of the open editor. It hears them before the rest of the client, and takes none that belongs to what lies above it. */
-import { pe, peClampCrop, type Rect } from '../../media/index.ts'
+import { peClampCrop, type Rect } from '../edits/photo.ts'
+import { pe } from '../edits/session.ts'
 import { back } from './back.view.ts'
 import { repaint } from './paint.view.ts'
 import { changed, opened, screen } from './screen.ts'

@@ -4,10 +4,14 @@
  */
 import { messageOf } from '../../base/errors.ts'
 import { make } from '../../kit/index.view.ts'
-import {
-  avcFree, avcResample, contextOf, cropOf, pe, PE_Q, peDrawAnnotations, peDrawArrow, peDrawText, peNormRect, pePixLayer, peStrokePath,
-  surface, type Affine, type Context, type PePhoto, type PixelLayer, type Rect, type Surface,
-} from '../../media/index.ts'
+import { avcFree, avcResample, contextOf, surface, type Context, type Surface } from '../../media/index.ts'
+import { cropOf, type Affine } from '../edits/geometry.ts'
+import { peNormRect } from '../edits/history.ts'
+import { PE_Q } from '../edits/limits.ts'
+import { peDrawAnnotations, peDrawArrow, peDrawText, peStrokePath } from '../edits/marks.ts'
+import type { PePhoto, PixelLayer, Rect } from '../edits/photo.ts'
+import { pePixLayer } from '../edits/pixelate.ts'
+import { pe } from '../edits/session.ts'
 import { opened, screen, stageBox, viewMatrix, visible, type Gesture } from './screen.ts'
 import { liveText, textBox } from './text-place.ts'
 

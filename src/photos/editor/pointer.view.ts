@@ -1,7 +1,10 @@
 /** Finger, pen, mouse and wheel on the stage: one works with the tool, two always move the view. */
 import { now } from '../../base/time.ts'
 import { el } from '../../kit/index.view.ts'
-import { pe, PE_COLORS, peClampText, peCommitOp, peLineW, peNormRect, type PePhoto } from '../../media/index.ts'
+import { peCommitOp, peNormRect } from '../edits/history.ts'
+import { PE_COLORS } from '../edits/limits.ts'
+import { peClampText, peLineW, type PePhoto } from '../edits/photo.ts'
+import { pe } from '../edits/session.ts'
 import { moveFrame, peCropHit, pullFrame } from './crop.ts'
 import { repaint } from './paint.view.ts'
 import { changed, onPhoto, onStage, opened, screen, viewMatrix, type Gesture, type Touch } from './screen.ts'

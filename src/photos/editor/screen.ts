@@ -1,9 +1,9 @@
 /** What the open editor knows beside its session: how the photo lies on the stage, and the gesture in progress. */
 import { signal } from '../../base/signal.ts'
-import {
-  cropOf, pe, peAffine, peApplyM, peInvertM, type Affine, type PeState, type PePhoto, type Rect,
-} from '../../media/index.ts'
 import type { Batch } from '../batch.ts'
+import { cropOf, peAffine, peApplyM, peInvertM, type Affine } from '../edits/geometry.ts'
+import type { PePhoto, Rect } from '../edits/photo.ts'
+import { pe, type PeState } from '../edits/session.ts'
 
 export type Mode = PeState['mode']
 

@@ -1,7 +1,8 @@
 /** Fits the photo into what the controls leave free, zooms it about a point, and keeps it from being lost. */
 import { now } from '../../base/time.ts'
 import { el } from '../../kit/index.view.ts'
-import { pe, PE_ZMAX } from '../../media/index.ts'
+import { PE_ZMAX } from '../edits/limits.ts'
+import { pe } from '../edits/session.ts'
 import { layers, repaint, sizeLayers } from './paint.view.ts'
 import { opened, screen, visible } from './screen.ts'
 

@@ -7,10 +7,12 @@ import { messageOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { now, sleep } from '../../base/time.ts'
-import {
-  avcFree, freePicture, pe, PE_MAX_PHOTOS, PE_Q, PE_THUMB, PE_WORK_LONG, peDecode, PeError, peNewPhoto, peRelease, peResampleOriented,
-  peSeq, peThumbFrom, nextLoad, type PeErrorCode, type PePhoto, type PeState, type Surface,
-} from '../../media/index.ts'
+import { avcFree, type Surface } from '../../media/index.ts'
+import { peThumbFrom } from '../edits/composite.ts'
+import { peDecode, peResampleOriented } from '../edits/decode.ts'
+import { PE_MAX_PHOTOS, PE_Q, PE_THUMB, PE_WORK_LONG } from '../edits/limits.ts'
+import { freePicture, PeError, peNewPhoto, peRelease, type PeErrorCode, type PePhoto } from '../edits/photo.ts'
+import { pe, peSeq, nextLoad, type PeState } from '../edits/session.ts'
 import { displayFor, freeDisplay, repaint } from './paint.view.ts'
 import { changed, current, opened, screen } from './screen.ts'
 import { fit } from './stage.view.ts'

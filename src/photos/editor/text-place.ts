@@ -1,5 +1,7 @@
 /** Where the texts on a photo lie. */
-import { pe, PE_FONT, type EditOp, type Rect } from '../../media/index.ts'
+import { PE_FONT } from '../edits/limits.ts'
+import type { EditOp, Rect } from '../edits/photo.ts'
+import { pe } from '../edits/session.ts'
 import { opened, screen, stageBox, viewMatrix } from './screen.ts'
 
 export type TextOp = Extract<EditOp, { t: 'text' }>

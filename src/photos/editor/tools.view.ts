@@ -1,9 +1,11 @@
 /** The tools of the editor: what each begins, what it leaves behind as one step, and the way back. */
 import { el, isStill } from '../../kit/index.view.ts'
-import {
-  cropOf, pe, PE_COLORS, PE_Q, PE_TEXT_MAX, peClampCrop, peClampText, peL, pePixLayer, pePush, peSameOps, redoStep, undoStep, type DrawTool, type PePhoto,
-  type StrokeWidth,
-} from '../../media/index.ts'
+import { cropOf } from '../edits/geometry.ts'
+import { pePush, peSameOps, redoStep, undoStep } from '../edits/history.ts'
+import { PE_COLORS, PE_Q, PE_TEXT_MAX } from '../edits/limits.ts'
+import { peClampCrop, peClampText, peL, type PePhoto, type StrokeWidth } from '../edits/photo.ts'
+import { pePixLayer } from '../edits/pixelate.ts'
+import { pe, type DrawTool } from '../edits/session.ts'
 import { paintNow, repaint } from './paint.view.ts'
 import { changed, opened, screen, type Mode } from './screen.ts'
 import { fit, swing } from './stage.view.ts'

@@ -3,8 +3,7 @@
  * that preview, tile and sent picture show the same. Lists, edits and crops are replaced, never changed: history shares them,
  * and "edited" is a test of identity.
  */
-import type { ImageKind } from '../image/kind.ts'
-import { avcFree, type Surface } from '../surface.ts'
+import { avcFree, type ImageKind, type Surface } from '../../media/index.ts'
 import { PE_MIN_CROP } from './limits.ts'
 
 export interface Rect {

@@ -2,7 +2,7 @@
  * Makes parts of a photo unreadable. In the sent picture every block of a fixed grid that a stroke touches becomes the mean
  * of all its pixels: blurring or shrinking would leave something to bring back.
  */
-import { avcFree, avcResample, contextOf, surface, type Context, type Surface } from '../surface.ts'
+import { avcFree, avcResample, contextOf, surface, type Context, type Surface } from '../../media/index.ts'
 import { cropOf, peApplyM, peBlockOut, peOutDims, type Affine } from './geometry.ts'
 import { peStrokePath } from './marks.ts'
 import type { EditOp, PePhoto, PixelLayer, Rect } from './photo.ts'

@@ -1,10 +1,7 @@
 /** From an edited photo to the bytes that are sent, and the proof on them: free of metadata, and of the size that was drawn. */
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { decodeDimsOk, imgDimsFromHeader } from '../image/dimensions.ts'
-import { imgKind, isWalkable } from '../image/kind.ts'
-import { isMetadataFree, stripImageMeta } from '../image/strip.ts'
-import { avcFree, avcToBlob, canvasTampered } from '../surface.ts'
+import { avcFree, avcToBlob, canvasTampered, decodeDimsOk, imgDimsFromHeader, imgKind, isMetadataFree, isWalkable, stripImageMeta } from '../../media/index.ts'
 import { PE_BAKED } from './baked.ts'
 import { peComposite } from './composite.ts'
 import { PE_HD_DIM, PE_MAX_SRC, PE_SD_DIM, type Preset } from './limits.ts'

@@ -1,5 +1,5 @@
 /** What is drawn on top of a photo: strokes, arrows, texts. */
-import type { Context } from '../surface.ts'
+import type { Context } from '../../media/index.ts'
 import type { Affine } from './geometry.ts'
 import { PE_FONT } from './limits.ts'
 import type { EditOp } from './photo.ts'

@@ -1,5 +1,5 @@
 /** A photo with its edits: the picture within its crop, what is unreadable, what is black, then all marks on top. */
-import { avcFree, avcResample, contextOf, surface, type Context, type Surface } from '../surface.ts'
+import { avcFree, avcResample, contextOf, surface, type Context, type Surface } from '../../media/index.ts'
 import { cropOf, peAffine, peApplyM, peBlockOut, peMOut, peOutDims, type Affine } from './geometry.ts'
 import { PE_SD_DIM, PE_THUMB } from './limits.ts'
 import { peDrawAnnotations } from './marks.ts'

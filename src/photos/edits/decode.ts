@@ -1,10 +1,8 @@
 /** From a picked file to an upright bitmap that can be drawn on, behind guards against what would fill the memory. */
-import { imgAnimated } from '../image/animation.ts'
-import { imgDimsFromHeader, MAX_DECODE_MP, type Dims } from '../image/dimensions.ts'
-import { imgKind, isWalkable } from '../image/kind.ts'
-import { imgOrientation } from '../image/orientation.ts'
-import { stripImageMeta } from '../image/strip.ts'
-import { avcFree, avcResample, contextOf, surface, type Surface } from '../surface.ts'
+import {
+  avcFree, avcResample, contextOf, imgAnimated, imgDimsFromHeader, imgKind, imgOrientation, isWalkable, MAX_DECODE_MP, stripImageMeta, surface,
+  type Dims, type Surface,
+} from '../../media/index.ts'
 import { PE_MAX_SRC, PE_WORK_AREA, PE_WORK_LONG } from './limits.ts'
 import { freePicture, peErr, peMimeFor, peRelease, type PePhoto } from './photo.ts'
 
