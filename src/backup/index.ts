@@ -5,3 +5,8 @@ export { plugBackup, type BackupScreens, type PasswordQuestion } from './ports.t
 export { exportInner } from './account/inner.ts'
 export { bkSealRecord, buildTransferBundle, sealBundleWithPassword, type SealedAccount } from './account/seal.ts'
 export { transferPassword } from './account/password.ts'
+
+// It comes to this device
+export { importAccount, loadAccountBundle } from './importing/bundle.ts'
+export { bkAdopt, type Adopted, type AdoptOptions } from './importing/adopt.ts'
+export { recordPutBack } from './account/put-back.ts'

@@ -1,5 +1,10 @@
+import { el } from '../kit/index.view.ts'
 import { backupPassFlow } from './password.view.ts'
 import type { BackupScreens } from './ports.ts'
 
 /** The real screens, for `plugBackup`. */
-export const realBackup: BackupScreens = { backupPassFlow }
+export const realBackup: BackupScreens = {
+  backupPassFlow,
+  transferOpen: () => !!el('mTransfer')?.classList.contains('show'),
+  reload: () => location.reload(),
+}

@@ -10,10 +10,15 @@ export interface BackupScreens {
    * was not given.
    */
   backupPassFlow(create: boolean, question?: PasswordQuestion): Promise<string | null>
+  /** The sheet for people who come from another device: whoever opened it has been told what it replaces. */
+  transferOpen(): boolean
+  reload(): void
 }
 
 export const screens: BackupScreens = {
   backupPassFlow: async () => null,
+  transferOpen: () => false,
+  reload() {},
 }
 export function plugBackup(real: Partial<BackupScreens>): void {
   Object.assign(screens, real)

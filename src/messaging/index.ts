@@ -23,7 +23,7 @@ export { readReply, wrapReplyBytes } from './payload/reply.ts'
 // Read receipts, presence, the own status
 export { maybeSendRead, readReceiptsOn, scheduleRead } from './sending/receipts.ts'
 export { broadcastPresence, presenceInfo, sendPresence, type PresenceInfo } from './sending/presence.ts'
-export { statusChanged } from './status.ts'
+export { SELF_STATUS_KEY, statusChanged } from './status.ts'
 
 // Frames, for features that send over the pairwise session
 export { withSendLock } from './session/lock.ts'

@@ -34,7 +34,7 @@ let healAt = -Infinity
 let checkTimer: Timer = null
 
 /** Key upkeep belongs to the one writer of the one device that holds the account. */
-export const ownsPrekeys = (): boolean => !amSecondary() && !state.migrated && !!state.account
+export const ownsPrekeys = (): boolean => !amSecondary() && !state.migrated && !run._adopting && !!state.account
 
 // ── Durable before published ─────────────────────────────────────────────────────────────────────────────────────
 

@@ -10,6 +10,7 @@ import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { amSecondary, coalesceOn, fixFileMeta, save } from '../vault/index.ts'
 import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { armSweep } from './expiry.ts'
+import { restoring } from './files/in-flight.ts'
 
 export const RECENT_CAP = 400
 const LIVE_N = 120
@@ -21,7 +22,9 @@ export const REQ_AGE = 30 * DAY_MS
 
 /** On their way to the archive: no second move takes them along. */
 const moving = new WeakSet<Message>()
-const mayMove = (): boolean => !amSecondary() && !run._yieldPending && !state.migrated
+/** An import empties and fills the archive: what went there meanwhile would be lost. */
+const mayMove = (): boolean =>
+  !amSecondary() && !run._yieldPending && !state.migrated && !run._adopting && restoring._blobRestoring === 0
 
 /** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
 const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)

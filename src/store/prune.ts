@@ -3,6 +3,7 @@
  * opened, and whatever a person wrote that isn't safe in the archive.
  */
 import { conversationGone } from '../state/news.ts'
+import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, GroupRecord, PeerKey } from '../state/types.ts'
 import { archiveOverflow } from './history.ts'
@@ -12,6 +13,8 @@ const CHANNEL_KEPT = 20
 
 /** Settles once the history that could go to the archive has left the record. The second pass is the strict one. */
 export async function pruneForQuota(strict: boolean): Promise<void> {
+  // An account that does not fit is not imported: nothing of it may be shed unseen.
+  if (run._adopting) return
   Object.values(state.channels).forEach((channel) => pruneChannel(channel, strict))
   pruneGroups()
   await Promise.all(Object.entries(state.contacts).map(([k, c]) => archiveOverflow(c, k, KEPT)))

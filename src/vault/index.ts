@@ -17,7 +17,7 @@ export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote
 export { adoptPick, markWipe, readVaultV, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
-export { loadInner, stateToInner, syncIdentity } from './saving/inner.ts'
+export { loadInner, readInner, stateToInner, syncIdentity } from './saving/inner.ts'
 export { rehydrateFromVault } from './saving/reread.ts'
 export { stageRekey } from './saving/rekey.ts'
 export { hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader, vaultBlobDecode } from './record/record.ts'
@@ -40,7 +40,7 @@ export {
 
 // One writer among the open tabs
 export { amSecondary, myTabId } from './role.ts'
-export { awaitWriterRole, ensureWriterLock, lockWanted, relayBusy, yieldWriterLock } from './tabs/writer.ts'
+export { awaitWriterRole, ensureWriterLock, lockWanted, relayBusy, workEnded, yieldWriterLock } from './tabs/writer.ts'
 export { postToTabs, type TabMessage } from './tabs/channel.ts'
 export {
   broadcastWipe, deleteIndexedStores, finishWipe, forgetKeys, vaultClearNative, wipeReload, wipeSessionTraces,

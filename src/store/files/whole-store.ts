@@ -42,22 +42,30 @@ export async function collectArch(): Promise<{ k: string; b64: string }[]> {
   return records.map(([k, value]) => ({ k, b64: b64enc(value) })).filter(({ b64 }) => b64)
 }
 
-/** The list comes from a file that anybody may have written: only names that this store gives are taken. */
-export async function restoreFileBlobs(files: unknown): Promise<{ n: number; failed: number }> {
-  const result = { n: 0, failed: 0 }
-  for (const entry of Array.isArray(files) ? (files as unknown[]) : []) {
-    const { id, b64 } = (entry ?? {}) as { id?: unknown; b64?: unknown }
-    if (typeof id !== 'string' || typeof b64 !== 'string') continue
-    if (isKnownForm(id) && (await restoreOne(id, b64))) result.n++
-    else result.failed++
-  }
-  return result
+export interface PutBack {
+  n: number
+  failed: number
 }
 
-async function restoreOne(id: string, b64: string): Promise<boolean> {
-  try {
-    return await idbPutFile(id, b64dec(b64))
-  } catch {
-    return false
+/** The list comes from a file that anybody may have written: only names that this store gives are taken. */
+export const restoreFileBlobs = (files: unknown): Promise<PutBack> =>
+  putBack(files, 'id', async (id, value) => isKnownForm(id) && idbPutFile(id, value))
+
+export const restoreArch = (arch: unknown): Promise<PutBack> =>
+  putBack(arch, 'k', async (k, value) => (await idbRun(IDB_ARCH(), 'arch', 'readwrite', (store) => void store.put(value, k))).ok)
+
+/** What has another shape is no record, and counts as nothing. */
+async function putBack(list: unknown, name: 'id' | 'k', put: (key: string, value: Uint8Array) => Promise<boolean>): Promise<PutBack> {
+  const result = { n: 0, failed: 0 }
+  for (const entry of Array.isArray(list) ? (list as unknown[]) : []) {
+    const { [name]: key, b64 } = (entry ?? {}) as Record<string, unknown>
+    if (typeof key !== 'string' || typeof b64 !== 'string') continue
+    try {
+      if (await put(key, b64dec(b64))) result.n++
+      else result.failed++
+    } catch {
+      result.failed++
+    }
   }
+  return result
 }

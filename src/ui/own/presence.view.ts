@@ -1,10 +1,11 @@
 /** The own status on the screen: the dot on the rail's profile, the small menu beside it, and the sheet that a phone opens. */
 import { t } from '../../base/text.ts'
 import { caption, closeModal, el, onLayoutChange, openModal } from '../../kit/index.view.ts'
+import { SELF_STATUS_KEY } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
 import { walk } from '../frame/keys.view.ts'
-import { presenceLabel, SELF_STATUS_KEY, setSelfStatus, statusStored } from './self-status.ts'
+import { presenceLabel, setSelfStatus, statusStored } from './self-status.ts'
 
 const MARGIN = 8
 /** The control that opened the menu; closing gives it the focus back. */

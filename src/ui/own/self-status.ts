@@ -2,11 +2,9 @@
 import { device } from '../../base/device.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { statusChanged } from '../../messaging/index.ts'
+import { SELF_STATUS_KEY, statusChanged } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
-
-export const SELF_STATUS_KEY = 'zelna_self_status'
 
 export const presenceLabel = (): Record<SelfStatus, string> => ({
   online: t('presence.online'),

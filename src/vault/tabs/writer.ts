@@ -4,7 +4,7 @@
  * is in flight and saves it, and whoever takes it first reads the stored record again.
  */
 import { device } from '../../base/device.ts'
-import { now } from '../../base/time.ts'
+import { now, sleep } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { ports } from '../ports.ts'
 import { amSecondary, myTabId, readLiveness, role, TAB_ALIVE_KEY } from '../role.ts'
@@ -29,7 +29,9 @@ let probing = false
 let queued = false
 let everHeld = false
 
-export const lockWanted = (): boolean => !!keys.vaultKey && run._stateLoaded && !run._wiped && !run.locking
+/** An import writes nothing more into the record, and fills the shared stores for long: no other tab may clean them up meanwhile. */
+export const lockWanted = (): boolean =>
+  !!keys.vaultKey && run._stateLoaded && !run._wiped && (!run.locking || run._adopting)
 
 function setRole(next: typeof role._lockRole): void {
   role._lockRole = next
@@ -158,9 +160,18 @@ export async function awaitWriterRole(): Promise<void> {
 // ── Handing it on ────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Work is in flight whose end this tab must still save. */
-export function relayBusy(): boolean {
+export const relayBusy = (): boolean => run._adopting || isWorking()
+
+function isWorking(): boolean {
   return run.pollingSess || run.pollingQueues || run.pollingId || run.draining || run.flushing
     || run._sendsInFlight > 0 || run._chFlushing > 0 || vaultInFlight()
+}
+
+const LOOK_MS = 50
+/** For whoever replaces the state, once nothing new starts: what is in flight would go on in another account. False: it does not end. */
+export async function workEnded(ms: number): Promise<boolean> {
+  for (const until = now() + ms; isWorking() || run._envBusy > 0 || run._batchSealing > 0; await sleep(LOOK_MS)) if (now() >= until) return false
+  return true
 }
 
 /** Whether the tab that yields stands in the queue again. */

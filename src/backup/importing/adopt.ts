@@ -1,0 +1,137 @@
+/**
+ * Another account takes the place of this device's own. Its record is on the disk, under its own password, before anything
+ * else of the old one goes: whenever the page dies, the next start finds the old account whole or the new one usable.
+ */
+import { hex, wipeBytes } from '../../base/bytes.ts'
+import { device } from '../../base/device.ts'
+import { messageOf } from '../../base/errors.ts'
+import { idbClear } from '../../base/indexed.ts'
+import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
+import { t } from '../../base/text.ts'
+import { lockBusy } from '../../lock/index.ts'
+import { SELF_STATUS_KEY } from '../../messaging/index.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import type { SelfStatus } from '../../state/types.ts'
+import { BORN_KEY, restoring } from '../../store/index.ts'
+import {
+  deriveNewVaultKey, forgetBaseline, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
+  vgenBump, workEnded,
+} from '../../vault/index.ts'
+import { recordPutBack } from '../account/put-back.ts'
+
+const BK_STATUS: readonly unknown[] = ['online', 'away', 'dnd', 'invisible'] satisfies SelfStatus[]
+/** The longest answer of a relay that something in flight may wait for. */
+const IN_FLIGHT_MS = 30_000
+const SETTLE_MS = 10_000
+
+export interface AdoptOptions {
+  /** The sessions go on here, because the other device stopped at this very record. */
+  keepSessions?: boolean
+  /** The replaced account had nothing to lose. */
+  fresh?: boolean
+}
+
+/** `err`: the words for it; null when the person changed their mind. */
+export type Adopted<T = undefined> = { ok: true; out?: T } | { ok: false; err: string | null }
+
+/**
+ * `restore` puts files and older messages back, once the stores are empty; what it throws is its caller's to tell. After a
+ * success this page must be reloaded: nothing that its memory holds can be saved any more.
+ */
+export async function bkAdopt<T>(
+  innerJson: string, pw: string, status: unknown, opts: AdoptOptions, restore?: () => Promise<T>,
+): Promise<Adopted<T>> {
+  lockBusy('import', true)
+  run._adopting = true
+  try {
+    const err = await replaceAccount(innerJson, pw, status, opts)
+    if (err) {
+      run._adopting = run.locking
+      return { ok: false, err: t(err) }
+    }
+    await forgetReplaced(!!opts.fresh)
+    // No key of the new account opens what lies there.
+    await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
+    return { ok: true, ...(restore && { out: await restore() }) }
+  } finally {
+    restoring._blobRestoring = 0
+    lockBusy('import', false)
+  }
+}
+
+/** The key of the words for what went wrong; everything is then as it was. */
+async function replaceAccount(innerJson: string, pw: string, status: unknown, opts: AdoptOptions): Promise<string | undefined> {
+  let replace: () => void
+  try {
+    replace = readInner(innerJson)
+  } catch (error) {
+    console.warn('Zelna: the account does not load:', messageOf(error))
+    return 'imp.errCorruptAcc'
+  }
+  const salt = crypto.getRandomValues(new Uint8Array(16))
+  let key: Uint8Array
+  try {
+    key = await deriveNewVaultKey(pw, salt)
+  } catch {
+    return 'back.setPwFail'
+  }
+  if (!(await workEnded(IN_FLIGHT_MS))) {
+    wipeBytes(key)
+    return 'imp.errBusy'
+  }
+
+  // A stronger key that an unlock laid ready belongs to the old password.
+  saveNow('before-import')
+  const before = { keys: { ...keys }, status: state.selfStatus, inner: stateToInner() }
+  restoring._blobRestoring++
+  let landed = false
+  try {
+    // From here to the record that is made of it, nothing is awaited.
+    if (BK_STATUS.includes(status)) state.selfStatus = status as SelfStatus
+    Object.assign(keys, { vaultKey: key, vaultSaltHex: hex(salt), vaultKdfLegacy: false })
+    replace()
+    // It may be older than what this device wrote last, and is current all the same.
+    vgenBump()
+    if (!opts.keepSessions) {
+      state.migrated = false
+      recordPutBack()
+    }
+    landed = await saveKeySwap()
+  } catch (error) {
+    console.error('Zelna: the account could not be taken over:', messageOf(error))
+  }
+  if (landed) {
+    // What this page still does belongs to nobody: its saves would put it into the new account.
+    run.locking = true
+    if (before.keys.vaultKey !== keys.deviceSecret) wipeBytes(before.keys.vaultKey)
+    return undefined
+  }
+
+  // One of the two stored copies may have taken it.
+  readInner(before.inner)()
+  state.selfStatus = before.status
+  Object.assign(keys, before.keys)
+  forgetBaseline()
+  saveNow('import-undone')
+  await vaultSettle(SETTLE_MS)
+  wipeBytes(key)
+  run.locking = true
+  return 'imp.errNoRoom'
+}
+
+/** What belonged to the replaced account, first of all a password that would erase the new one. */
+async function forgetReplaced(fresh: boolean): Promise<void> {
+  for (const name of ['zelna_panic', 'zelna_sos', 'zelna_emoji', 'zelna_emoji_fail']) device.remove(name)
+  device.set(SELF_STATUS_KEY, state.selfStatus)
+  acctScrub(fresh)
+  sessKeyWrite({ rekey: true })
+  // Copies of the old record, in a backup of this disk, still open with the old secret.
+  await rotateDeviceSecret(null).catch((error: unknown) => console.warn('Zelna: the device secret stays:', messageOf(error)))
+}
+
+/** The new account is as old as it is: its first day is not counted from here. */
+export function acctScrub(fresh: boolean): void {
+  device.remove(BORN_KEY)
+  if (fresh) for (const name of ['zelna_bk_first', 'zelna_bk_snooze', 'zelna_bk_last']) device.remove(name)
+}
