@@ -2,7 +2,7 @@
  * Channels: signed items in one row each, kept for whoever asks. A relay reads neither what they say nor who reads them,
  * and only the owner of a channel's key adds to it or ends it.
  */
-import { u64be } from '../../src/base/bytes.ts'
+import { bytesEq, u64be } from '../../src/base/bytes.ts'
 import { ed25519Verify, grindHolds, sha256 } from '../../src/core/index.ts'
 import {
   bigEndian, bytes, count, dayOf, decode, encode, FEED_KEPT_ITEMS, FEED_PAGE_BYTES, FEED_PAGE_ITEMS, FEED_WORK_BITS, feedEpoch, feedId,
@@ -75,7 +75,7 @@ export class Feeds {
       take: async (parcel, from) => {
         const answer = await this.keep(decode(itemParcel, parcel), this.setting.links.payer, from)
         if (answer.kind === 'Error' && answer.text === REFUSAL.feedFull) throw new NoRoom()
-        return answer.kind === 'Ok' || answer.text === REFUSAL.feedPurged
+        return answer.kind === 'Ok' || answer.text === REFUSAL.feedPurged || answer.text === REFUSAL.feedTaken
       },
       held: (box) => this.items(box),
     },
@@ -112,7 +112,10 @@ export class Feeds {
     if (this.isPurged(feed)) return error(REFUSAL.feedPurged)
     const index = indexIn(item)
     if (index === undefined) return error('not a channel item')
-    if (this.holds(feed, index)) return { kind: 'Ok' }
+    const held = this.setting.feeds.get(itemKey(feed, index))
+    // Said to an owner who went back to an old copy: to them "ok" would mean that this one is being read.
+    if (held && !bytesEq(held, item)) return error(REFUSAL.feedTaken)
+    if (held || this.holds(feed, index)) return { kind: 'Ok' }
 
     const known = this.channel(feed)
     if (!known && !grindHolds(feedWork(key), FEED_WORK_BITS, work)) return error(REFUSAL.work)

@@ -488,8 +488,104 @@ export interface GroupRecord {
   over?: number
 }
 
+/** One of the owner's items on its way to the relays: the request itself, or the stored record that holds it. */
+export interface ChannelOutboxEntry {
+  i: number
+  /** A piece of a medium, a post, or a picture of the channel. */
+  k: 'c' | 'p' | 'a'
+  req?: Hex
+  fid?: string
+  ts: number
+  tries: number
+  /** The same picture once more, for relays that lost it. */
+  rp?: 1
+}
+/** An item that relays had, kept for those that lose it. */
+export interface ChannelArchiveEntry {
+  i: number
+  req?: Hex
+  fid?: string
+  ts: number
+}
+
+export interface ChannelPostMedia {
+  /** 0 picture, 1 file. */
+  kind: number
+  mime: string
+  name: string
+  size: number
+  /** Of a medium in items of its own: what opens them, and which they are. Zeros and nothing when the post itself carried it. */
+  key: Hex
+  ref: string
+  blobId?: string | null
+  /** Its place and its bytes contradict each other: nothing will ever come of it. */
+  bad?: 1
+}
+
+export interface ChannelPost {
+  /** Its place in the channel; the posts stand in this order. */
+  i: number
+  /** When it arrived, or was written here: posts tell no time. */
+  ts: number
+  text: string
+  media: ChannelPostMedia[]
+  /** The owner's word on a post that is not on the relays yet, or will not get there. */
+  pend?: 1
+  lost?: 1
+  stuck?: 1
+  mediaGone?: 1
+  /** Still being made ready; never saved. */
+  shell?: string
+}
+
+/** A channel that the account owns or reads. */
 export interface ChannelRecord {
-  [field: string]: unknown
+  id: Hex
+  pub: Hex
+  /** Without it nothing can be read. */
+  seed: Hex
+  owned: boolean
+  name: string
+  /** Gives whoever has it the whole channel. */
+  card: string
+  /** Next index to ask for. */
+  cursor: number
+  /** The highest index ever seen: what comes again below it is not news. */
+  top: number
+  /** What was missing in the row: from the first index up to the second, since when, and when it was last asked for. */
+  holes?: [from: number, to: number, since: number, asked: number][]
+  posts: ChannelPost[]
+  unread: number
+  subCount: number | null
+  beaconSecret: Hex
+  beaconEpoch: number
+  beaconAt?: number
+  subscribed: boolean
+
+  // The owner's
+  secret?: Hex
+  locator?: string
+  outq?: ChannelOutboxEntry[]
+  arch?: ChannelArchiveEntry[]
+  archAv?: ChannelArchiveEntry
+  avRepubAt?: number
+  healHint?: number
+  healAt?: number
+  draft?: string
+  /** The signed end of a deleted channel, until the relays have heard of it. It is in no list any more. */
+  purge?: Hex
+
+  avatarIdx?: number
+  avatarMime?: string
+  avatarBlobId?: string | null
+
+  /** How far the owner's signed word says that the channel goes, when that was said, and what stood there. */
+  headPin?: number
+  headPinTs?: number
+  headHash?: Hex | null
+  chainTip?: { i: number; h: Hex }
+  /** A relay showed another row than the one known, or not all of it. */
+  suspect?: boolean
 }
 
 /** An own delivery queue handed to one person. `label` names it to the core. */

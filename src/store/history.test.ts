@@ -7,7 +7,7 @@ import { IDB_ARCH } from '../base/store-names.ts'
 import { now } from '../base/time.ts'
 import { account_new, coreInit, seal_local } from '../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
-import type { Contact, Message } from '../state/types.ts'
+import type { ChannelRecord, Contact, Message } from '../state/types.ts'
 import { keys, loadInner, stateToInner } from '../vault/index.ts'
 import { archDelete, archEach, archFind, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { dissolving, sweepExpired } from './expiry.ts'
@@ -219,11 +219,12 @@ it('a full store sheds what can be had again, and nothing else', async () => {
   state.channels['f'] = {
     posts: Array.from({ length: 100 }, (_, i) => (i < 3 ? { pend: 1 } : {})), arch: Array(30).fill({}), outq: Array(40).fill({}), cursor: 9,
     archAv: { i: 1, req: 'ff' },
-  }
+  } as never
   await pruneForQuota(false)
   expect([c.messages.length, Object.keys(state.groups), Object.keys(state.contacts)]).toEqual([60, ['in'], ['p', 'friend']])
-  const { posts, arch, outq, cursor, archAv } = state.channels['f'] as Record<string, unknown[]>
-  expect([posts!.length, arch!.length, outq!.length, cursor, archAv]).toEqual([23, 20, 40, 0, undefined])
+  const { posts, arch, outq, cursor, archAv } = state.channels['f'] as ChannelRecord
+  // What went would only come back and fill the store again.
+  expect([posts.length, arch!.length, outq!.length, cursor, archAv]).toEqual([23, 20, 40, 9, undefined])
   expect([state.groups['in']!.messages.length, state.groups['in']!['log']]).toEqual([50, [1, 2]])
   await pruneForQuota(true)
   expect([c.messages.length, c.messages[0]!.text, state.channels['f']!['arch']]).toEqual([50, 'm10', []])

@@ -29,14 +29,11 @@ function dropRunningTimers(c: { messages: { expiry?: number }[] }): void {
 
 function pruneChannel(channel: ChannelRecord, strict: boolean): void {
   // Kept inline it is up to 64 KiB; the form that names a stored blob is small.
-  if ((channel['archAv'] as { req?: string } | undefined)?.req) delete channel['archAv']
-  if (Array.isArray(channel['arch'])) channel['arch'] = strict ? [] : channel['arch'].slice(-CHANNEL_KEPT)
-  const posts = channel['posts'] as { pend?: unknown; lost?: unknown }[] | undefined
-  if (!Array.isArray(posts) || posts.length <= CHANNEL_KEPT) return
-  const recentFrom = posts.length - CHANNEL_KEPT
-  channel['posts'] = posts.filter((post, at) => at >= recentFrom || post.pend || post.lost)
-  // What went is fetched again.
-  channel['cursor'] = 0
+  if (channel.archAv?.req) delete channel.archAv
+  if (channel.arch) channel.arch = strict ? [] : channel.arch.slice(-CHANNEL_KEPT)
+  // The cursor stays: what went would come back with the next poll, and fill the store again.
+  const recentFrom = channel.posts.length - CHANNEL_KEPT
+  if (recentFrom > 0) channel.posts = channel.posts.filter((post, at) => at >= recentFrom || post.pend || post.lost)
 }
 
 /** Invitations that were never accepted go whole. The log of a joined group is its roster, and stays whole. */

@@ -81,6 +81,8 @@ export const REFUSAL = {
   writeToken: 'unknown write token',
   work: 'proof-of-work required',
   feedPurged: 'channel purged',
+  /** Something else stands at this index, and stays. */
+  feedTaken: 'channel index taken',
   feedFull: 'feed storage full',
   /** The token holds a slot already. */
   conduitFull: 'conduit slot full',

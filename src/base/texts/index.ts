@@ -4,6 +4,7 @@ import { avatars } from './avatars.ts'
 import { backup } from './backup.ts'
 import { boot } from './boot.ts'
 import { calls } from './calls.ts'
+import { channels } from './channels.ts'
 import { chat } from './chat.ts'
 import { common } from './common.ts'
 import { contacts } from './contacts.ts'
@@ -27,6 +28,7 @@ export const texts: TextTable = {
   ...backup,
   ...boot,
   ...calls,
+  ...channels,
   ...chat,
   ...contacts,
   ...files,

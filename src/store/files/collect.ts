@@ -62,18 +62,9 @@ function nameOfMessage(named: Set<string>, { file, media, loc }: Message): void 
   if (loc?.['fm']) named.add(`xfer:${String(loc['id'])}`)
 }
 
-interface ChannelFiles {
-  id?: string
-  avatarBlobId?: string
-  archAv?: { fid?: string }
-  outq?: { fid?: string }[]
-  posts?: { media?: { blobId?: string }[] }[]
-}
-
-function nameOfChannel(named: Set<string>, channel: ChannelRecord): void {
-  const { avatarBlobId, archAv, outq, posts } = channel as ChannelFiles
-  const media = (posts ?? []).flatMap((post) => post.media ?? [])
-  for (const id of [avatarBlobId, archAv?.fid, ...(outq ?? []).map(({ fid }) => fid), ...media.map(({ blobId }) => blobId)]) {
+function nameOfChannel(named: Set<string>, { avatarBlobId, archAv, outq = [], posts = [] }: ChannelRecord): void {
+  const media = posts.flatMap((post) => post.media ?? [])
+  for (const id of [avatarBlobId, archAv?.fid, ...outq.map(({ fid }) => fid), ...media.map(({ blobId }) => blobId)]) {
     if (id) named.add(id)
   }
 }

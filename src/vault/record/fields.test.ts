@@ -142,7 +142,7 @@ describe('the inner state', () => {
     state.contacts[hex(peerKeys[0]!)]!.messages = [timed, ...Array.from({ length: 400 }, (_, i) => line(`m${i}`))]
     const posts = Array.from({ length: 700 }, (_, i) => ({ i, ...(i < 3 ? { pend: 1 } : {}), ...(i === 650 ? { shell: 1 } : {}) }))
     const foreign = { i: 1, fid: 'fo:other:1' }
-    state.channels['c'] = { posts, outq: [{ i: 1 }], archAv: foreign, _mediaRelay: 'x', cursor: 4 }
+    state.channels['c'] = { posts, outq: [{ i: 1 }], archAv: foreign, _mediaRelay: 'x', cursor: 4 } as never
     const text = stateToInner()
     loadInner(text)
     expect(state.contacts[hex(peerKeys[0]!)]!.messages).toHaveLength(401)

@@ -10,7 +10,7 @@ import { account_sign } from '../../core/index.ts'
 import { SEEN_CAP, SEEN_INIT_CAP } from '../../state/ledgers.ts'
 import { state, type State } from '../../state/state.ts'
 import type {
-  ChannelRecord, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
+  ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
 } from '../../state/types.ts'
 import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fields.ts'
 import { objectPieces } from './pieces.ts'
@@ -210,33 +210,29 @@ function readGroup(stored: unknown): GroupRecord | undefined {
 
 function writeChannel(channel: ChannelRecord): ChannelRecord {
   const kept = Object.entries(channel).filter(([field]) => !field.startsWith('_'))
-  return { ...Object.fromEntries(kept), posts: sanitizeChanPosts(postsOf(channel)) }
+  return { ...(Object.fromEntries(kept) as unknown as ChannelRecord), posts: sanitizeChanPosts(postsOf(channel)) }
 }
 
 /** A deposit of the channel's own outbox or caches: the request itself, or the name of its stored bytes. */
-interface Deposit {
-  i: number
-  req?: string
-  fid?: string
-}
+type Deposit = Pick<ChannelArchiveEntry, 'i' | 'req' | 'fid'>
 
 function readChannel(stored: unknown, id: string): ChannelRecord | undefined {
   if (!isPlain(stored)) return undefined
-  const channel = stored as ChannelRecord
-  channel['posts'] = sanitizeChanPosts(postsOf(channel))
-  const queue = list<Deposit>(channel['outq']).filter((entry) =>
-    isPlain(entry) && typeof entry.i === 'number' && (typeof entry.req === 'string' || typeof entry.fid === 'string'))
-  keepOrDrop(channel, 'outq', queue.length ? queue : undefined)
-  const cache = Array.isArray(channel['arch'])
-    ? (channel['arch'] as Deposit[]).filter((entry) => isPlain(entry) && typeof entry.i === 'number' && typeof entry.req === 'string')
-    : undefined
-  keepOrDrop(channel, 'arch', cache)
-  keepOrDrop(channel, 'archAv', isAvatarDeposit(channel['archAv'], id) ? channel['archAv'] : undefined)
-  keepOrDrop(channel, 'avRepubAt', typeof channel['avRepubAt'] === 'number' ? channel['avRepubAt'] : undefined)
+  const channel = stored as unknown as ChannelRecord
+  channel.posts = sanitizeChanPosts(postsOf(channel))
+  const outq = list<ChannelOutboxEntry>(channel.outq).filter((entry) =>
+    isDeposit(entry) && (typeof entry.req === 'string' || typeof entry.fid === 'string'))
+  const arch = list<ChannelArchiveEntry>(channel.arch).filter((entry) => isDeposit(entry) && typeof entry.req === 'string')
+  keepOrDrop(channel, 'outq', outq.length ? outq : undefined)
+  keepOrDrop(channel, 'arch', Array.isArray(channel.arch) ? arch : undefined)
+  keepOrDrop(channel, 'archAv', isAvatarDeposit(channel.archAv, id) ? channel.archAv : undefined)
+  keepOrDrop(channel, 'avRepubAt', typeof channel.avRepubAt === 'number' ? channel.avRepubAt : undefined)
   return channel
 }
 
-function keepOrDrop(channel: ChannelRecord, field: string, value: unknown): void {
+const isDeposit = (entry: unknown): entry is Deposit => isPlain(entry) && typeof entry['i'] === 'number'
+
+function keepOrDrop<F extends keyof ChannelRecord>(channel: ChannelRecord, field: F, value: ChannelRecord[F] | undefined): void {
   if (value === undefined) delete channel[field]
   else channel[field] = value
 }

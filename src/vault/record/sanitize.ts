@@ -1,6 +1,6 @@
 /** Keeps out of the record what is work in progress or what a hostile peer made up. */
 import { DAY_MS, now } from '../../base/time.ts'
-import type { ChannelRecord, Message } from '../../state/types.ts'
+import type { ChannelPost, ChannelPostMedia, ChannelRecord, Message } from '../../state/types.ts'
 import { isPlain } from './record.ts'
 
 /** A day more than relays keep such a deposit: afterwards the locator finds nothing. */
@@ -53,22 +53,10 @@ export function safeMeta(value: unknown): Record<string, unknown> {
   }))
 }
 
-export interface ChannelMedia {
-  blobFail?: unknown
-  _fetching?: unknown
-  [field: string]: unknown
-}
-export interface ChannelPost {
-  pend?: unknown
-  lost?: unknown
-  /** An unfinished post: only its outer form is known. */
-  shell?: unknown
-  media?: ChannelMedia[]
-  [field: string]: unknown
-}
+/** Older records hold marks of fetches that were running. */
+type StoredMedia = ChannelPostMedia & { blobFail?: unknown; _fetching?: unknown }
 
-export const postsOf = (channel: ChannelRecord): ChannelPost[] =>
-  Array.isArray(channel['posts']) ? (channel['posts'] as ChannelPost[]) : []
+export const postsOf = (channel: ChannelRecord): ChannelPost[] => (Array.isArray(channel.posts) ? channel.posts : [])
 
 /** The newest posts, and every older one that is still to be delivered or was lost. */
 export function sanitizeChanPosts(list: readonly (ChannelPost | null | undefined)[] | undefined): ChannelPost[] {
@@ -81,7 +69,7 @@ export function sanitizeChanPosts(list: readonly (ChannelPost | null | undefined
   })
 }
 
-function withoutStrikes(entry: ChannelMedia): ChannelMedia {
+function withoutStrikes(entry: StoredMedia): ChannelPostMedia {
   if (!entry || (!('blobFail' in entry) && !('_fetching' in entry))) return entry
   const { blobFail: _strikes, _fetching: _mark, ...rest } = entry
   return rest

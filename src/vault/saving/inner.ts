@@ -48,7 +48,7 @@ function takeInner(inner: Record<string, unknown>, sound: (readonly [RecordField
   clearState(SURVIVES)
   for (const [field, value] of sound) field.load(value)
   if (state.myAvatar?.id !== picture || !picture) state._avHere = null
-  state._outqTotal = Object.values(state.channels).reduce((sum, channel) => sum + ((channel['outq'] as unknown[])?.length ?? 0), 0)
+  state._outqTotal = Object.values(state.channels).reduce((sum, channel) => sum + (channel.outq?.length ?? 0), 0)
   state._bootSel = chatToReopen(inner['contacts'])
   migrateAvatars()
   foldOldInvites()

@@ -1,0 +1,184 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { plugIndexedDB } from '../base/indexed.ts'
+import { coreInit, randomBytes } from '../core/index.ts'
+import { TestFeed } from '../../relay/caller.ts'
+import { recordReplaced } from '../state/news.ts'
+import { run } from '../state/run.ts'
+import { clearState, state } from '../state/state.ts'
+import type { ChannelRecord } from '../state/types.ts'
+import { loadFileWhole } from '../store/index.ts'
+import { decodeResponse, encodeResponse, readFeedItem, type Request } from '../wire/index.ts'
+import { openHouses, type House } from '../../test/houses.ts'
+import {
+  createChannel, deleteChannel, flushChannelOutboxes, pollChannels, pollOneChannel, repostChannelPost, sendPost, subscribeCard,
+} from './index.ts'
+
+vi.mock('../vault/index.ts', async (real) => ({
+  ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true, vaultDurable: async () => true,
+}))
+
+beforeAll(async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  await coreInit()
+})
+let houses: House[]
+let end: () => Promise<void>
+beforeEach(async () => {
+  plugIndexedDB(new IDBFactory())
+  clearState()
+  ;({ houses, end } = await openHouses(3))
+})
+afterEach(() => end())
+
+type Own = typeof state.channels
+const own = (): ChannelRecord => Object.values(state.channels)[0]!
+/** Somebody else at the same relays. */
+function reader(card: string): { c: ChannelRecord; be(): void } {
+  const before = state.channels
+  state.channels = {}
+  const done = subscribeCard(card)
+  if ('err' in done) throw new Error(done.err)
+  const mine: Own = state.channels
+  state.channels = before
+  return { c: mine[done.id]!, be: () => void (state.channels = mine) }
+}
+const drained = () => vi.waitFor(async () => {
+  await flushChannelOutboxes()
+  expect(state._outqTotal).toBe(0)
+}, 20_000)
+const texts = (c: ChannelRecord) => c.posts.map(({ text }) => text)
+
+test('what the owner posts is read by whoever has the link, with its pictures and files', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  expect(c.name).toBe('News')
+  const [photo, film] = [randomBytes(9000), randomBytes(120_000)]
+  const file = (bytes: Uint8Array, name: string, mime: string) => ({ bytes: new Blob([bytes as BlobPart]), name, mime })
+  expect(await sendPost(own().id, ' Hello ')).toBe(true)
+  expect(await sendPost(own().id, 'Look', [file(photo, 'a.webp', 'image/webp'), file(film, 'b.pdf', 'application/pdf')])).toBe(true)
+  await drained()
+  expect(own().posts.map(({ i, pend }) => [i, pend])).toEqual([[0, undefined], [4, undefined]])
+  be()
+  expect(await pollOneChannel(c)).toBe(true)
+  expect(texts(c)).toEqual(['Hello', 'Look'])
+  expect(await loadFileWhole(c.posts[1]!.media[0]!.blobId!)).toEqual(photo)
+  expect([c.unread, c.cursor, c.suspect]).toEqual([2, 5, false])
+  expect(run.saveWedged).toBe(false)
+})
+
+/** The record as it lay on the disk at this moment. */
+const copyOf = (c: ChannelRecord): ChannelRecord => structuredClone(c)
+
+test('an owner who went back to an old copy writes on behind what relays already have', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  await sendPost(own().id, 'one')
+  await drained()
+  const old = copyOf(own())
+  await sendPost(own().id, 'two')
+  await sendPost(own().id, 'three')
+  await drained()
+
+  state.channels = { [old.id]: old }
+  recordReplaced.emit({ identityChanged: false })
+  expect(await sendPost(old.id, 'four')).toBe(true)
+  await drained()
+  await pollOneChannel(old)
+  expect(texts(old)).toEqual(['one', 'two', 'three', 'four'])
+  be()
+  await pollOneChannel(c)
+  expect([texts(c), c.suspect]).toEqual([['one', 'two', 'three', 'four'], false])
+})
+
+test('what such an owner wrote without a connection is not laid over newer posts, and can be published again', async () => {
+  createChannel('News')
+  const old = copyOf(own())
+  await sendPost(own().id, 'one')
+  await drained()
+  state.channels = { [old.id]: old }
+  recordReplaced.emit({ identityChanged: false })
+  for (const house of houses) house.up = false
+  expect(await sendPost(old.id, 'unheard')).toBe(true)
+  for (const house of houses) house.up = true
+  await drained()
+  const [unheard] = old.posts
+  expect([unheard!.text, unheard!.lost, unheard!.pend]).toEqual(['unheard', 1, undefined])
+  await repostChannelPost(old, unheard!)
+  await drained()
+  await pollOneChannel(old)
+  expect(texts(old)).toEqual(['one', 'unheard'])
+})
+
+test('a relay that forges, hides and repeats keeps nobody from reading', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  for (const text of ['one', 'two', 'three']) await sendPost(own().id, text)
+  await drained()
+  const page = (items: Uint8Array[]) => encodeResponse({ kind: 'FeedItems', items, head: undefined })
+  const forged = new TestFeed().post(randomBytes(200)).item.slice()
+  forged.set([0, 0, 0, 9, 9, 9, 9, 9])
+  let oldest: Uint8Array | undefined
+  houses[0]!.lies = (request, answer) => {
+    if (request.kind !== 'FetchFeed') return answer
+    const read = decodeResponse(answer)
+    if (read.kind === 'FeedItems') oldest ??= read.items[0]?.slice()
+    return page([...(oldest ? [oldest] : []), forged])
+  }
+  be()
+  await pollOneChannel(c)
+  expect([texts(c), c.cursor]).toEqual([['one', 'two', 'three'], 3])
+  houses[0]!.asked.length = 0
+  await pollOneChannel(c)
+  expect(houses[0]!.asked).toHaveLength(1)
+})
+
+test('an item that a relay gets later than the ones behind it is still read', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  for (const text of ['one', 'two', 'three']) await sendPost(own().id, text)
+  await drained()
+  const withhold = (request: Request, answer: Uint8Array): Uint8Array => {
+    const read = decodeResponse(answer)
+    return request.kind === 'FetchFeed' && read.kind === 'FeedItems'
+      ? encodeResponse({ ...read, items: read.items.filter((item) => readFeedItem(item).index !== 1) })
+      : answer
+  }
+  for (const house of houses) house.lies = withhold
+  be()
+  await pollOneChannel(c)
+  expect(texts(c)).toEqual(['one', 'three'])
+  for (const house of houses) house.lies = undefined
+  await pollOneChannel(c)
+  expect([texts(c), c.holes]).toEqual([['one', 'two', 'three'], undefined])
+})
+
+test('a post is lost only when its stored bytes are gone for sure', async () => {
+  createChannel('News')
+  const c = own()
+  for (const house of houses) house.up = false
+  const bytes = randomBytes(60_000)
+  await sendPost(c.id, 'x', [{ bytes: new Blob([bytes as BlobPart]), name: 'a', mime: 'text/plain' }])
+  const stored = new IDBFactory()
+  plugIndexedDB({ open: () => { throw new Error('blocked') } } as unknown as IDBFactory)
+  for (const house of houses) house.up = true
+  await flushChannelOutboxes()
+  expect([c.outq?.length, c.posts[0]!.lost]).toEqual([3, undefined])
+  plugIndexedDB(stored)
+  await drained()
+  expect([c.outq?.length, c.posts[0]!.lost]).toEqual([undefined, 1])
+})
+
+test('a deleted channel stays on the owner’s device until relays know of its end', async () => {
+  createChannel('News')
+  const { id } = own()
+  await sendPost(id, 'one')
+  await drained()
+  for (const house of houses) house.up = false
+  await deleteChannel(id)
+  expect([own().purge?.length, own().posts]).toEqual([expect.any(Number), []])
+  for (const house of houses) house.up = true
+  await pollChannels()
+  expect(state.channels).toEqual({})
+  expect(houses.filter(({ asked }) => asked.some(({ kind }) => kind === 'PurgeFeed'))).toHaveLength(3)
+})

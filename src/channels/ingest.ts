@@ -1,0 +1,123 @@
+/** What a page brings: the chain is walked, posts and pictures are opened and kept. A break is shown, and stops nobody from reading. */
+import { hex } from '../base/bytes.ts'
+import { now } from '../base/time.ts'
+import {
+  feed_inline_max, feed_item_hash_of, feed_item_open, feed_item_prev, feed_post_decode, type FeedPostView,
+} from '../core/index.ts'
+import { decodeDimsOk } from '../media/index.ts'
+import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
+import { storeFile } from '../store/index.ts'
+import type { Answer, FeedItem, Head } from './pages.ts'
+import { addPost, capPosts } from './posts.ts'
+import { screens } from './ports.ts'
+import { MAX_POST_TEXT } from './publish.ts'
+import { chPubBytes, chSeedBytes } from './view.ts'
+
+/** One post must not start thousands of requests. */
+export const MAX_MEDIA_PER_POST = 12
+const AVATAR = 2
+const HEAD_TS_SKEW_MS = 3_600_000
+
+/** The owner's newest word on how far the channel goes. Old ones, repeated, change nothing. */
+export function pinHead(c: ChannelRecord, answers: readonly Answer[]): void {
+  for (const { head } of answers) if (head && head.ts * 1000 <= now() + HEAD_TS_SKEW_MS) pin(c, head)
+}
+
+function pin(c: ChannelRecord, { i, ts }: Head): void {
+  const [at, since] = [c.headPin ?? -1, c.headPinTs ?? 0]
+  if (i > at && ts >= since) Object.assign(c, { headPin: i, headPinTs: ts, headHash: null })
+  else if (i === at && ts > since) c.headPinTs = ts
+}
+
+/** Each item names the one before it. Null where one names another; else the newest. What is missing is no lie yet: see holes.ts. */
+function walk(c: ChannelRecord, items: readonly FeedItem[]): ChannelRecord['chainTip'] | null {
+  const tip = c.chainTip
+  let before = tip && items[0]?.i === tip.i + 1 ? tip : undefined
+  let newest = tip
+  for (const { i, bytes } of items) {
+    const h = hex(feed_item_hash_of(chPubBytes(c), bytes))
+    if (before?.i === i - 1 && hex(feed_item_prev(bytes)) !== before.h) return null
+    if (i === c.headPin) {
+      if (c.headHash && c.headHash !== h) return null
+      c.headHash = h
+    }
+    before = { i, h }
+    if (i > (newest?.i ?? -1)) newest = before
+  }
+  return newest
+}
+
+export interface Taken {
+  posts: number
+  avatar: boolean
+}
+
+/** Takes in verified items of one page, in their order. */
+export async function ingestFeedPage(c: ChannelRecord, items: readonly FeedItem[]): Promise<Taken> {
+  const tip = walk(c, items)
+  c.suspect = tip === null
+  if (tip) c.chainTip = tip
+
+  const taken: Taken = { posts: 0, avatar: false }
+  const known = c.top
+  for (const { i, bytes } of items) {
+    c.top = Math.max(c.top, i)
+    if (c.posts.some((post) => post.i === i)) continue
+    const post = open(c, bytes)
+    if (!post) continue
+    try {
+      if (isAvatar(post)) taken.avatar = (await takeAvatar(c, i, post)) || taken.avatar
+      else if (await takePost(c, i, post)) {
+        taken.posts++
+        // What comes back after the store was emptied is no news.
+        if (i > known && !screens.onScreen(c)) c.unread++
+      }
+    } finally {
+      post.free()
+    }
+  }
+  if (taken.posts) capPosts(c)
+  return taken
+}
+
+/** Nothing for the pieces of a medium: they have keys of their own. */
+function open(c: ChannelRecord, item: Uint8Array): FeedPostView | undefined {
+  try {
+    return feed_post_decode(feed_item_open(chPubBytes(c), chSeedBytes(c)!, item))
+  } catch {
+    return undefined
+  }
+}
+
+const isAvatar = (post: FeedPostView): boolean => !post.hasText && post.mediaLen === 1 && post.mediaKind(0) === AVATAR
+
+async function takeAvatar(c: ChannelRecord, i: number, post: FeedPostView): Promise<boolean> {
+  const best = c.avatarIdx ?? -1
+  if (i < best || (i === best && c.avatarBlobId)) return false
+  const bytes = post.mediaBytes(0)
+  if (!bytes.length || bytes.length > feed_inline_max() || !decodeDimsOk(bytes)) return false
+  const mime = post.mediaMime(0)
+  const avatarBlobId = await storeFile(bytes)
+  // A newer one may have come while this was written.
+  if (i < (c.avatarIdx ?? -1)) return false
+  Object.assign(c, { avatarIdx: i, avatarMime: mime, avatarBlobId })
+  return true
+}
+
+async function takePost(c: ChannelRecord, i: number, post: FeedPostView): Promise<boolean> {
+  const media = await mediaOf(post, true)
+  return addPost(c, { i, ts: now(), text: post.text.slice(0, MAX_POST_TEXT), media })
+}
+
+/** `keep`: what came along is stored; the record never holds bytes. */
+export async function mediaOf(post: FeedPostView, keep: boolean): Promise<ChannelPostMedia[]> {
+  const media: ChannelPostMedia[] = []
+  for (let at = 0; at < Math.min(post.mediaLen, MAX_MEDIA_PER_POST); at++) {
+    const bytes = post.mediaBytes(at)
+    media.push({
+      kind: post.mediaKind(at), mime: post.mediaMime(at), name: post.mediaName(at), size: post.mediaSize(at),
+      key: hex(post.mediaKey(at)), ref: post.mediaRef(at), blobId: keep && bytes.length ? await storeFile(bytes) : null,
+    })
+  }
+  return media
+}

@@ -1,0 +1,81 @@
+/**
+ * The owner's place in the row. Relays keep the first item at an index, so no index may be given out twice: whatever takes one
+ * runs under the channel's lock, and an owner who may have gone back to an old copy first asks the relays how far the row goes.
+ */
+import { hex, unhex } from '../base/bytes.ts'
+import { feed_item_hash_of, feed_owner_fast_forward, feed_owner_next_i } from '../core/index.ts'
+import { recordReplaced } from '../state/news.ts'
+import type { ChannelRecord, Hex } from '../state/types.ts'
+import { save } from '../vault/index.ts'
+import { askAll, readyRelays, type FeedItem } from './pages.ts'
+import { chPubBytes } from './view.ts'
+
+const locks = new Map<Hex, Promise<unknown>>()
+
+/** One after the other in the order of the calls. Not for use inside of itself: it would wait for its own end. */
+export function chPubLock<T>(id: Hex, section: () => Promise<T>): Promise<T> {
+  const run = (locks.get(id) ?? Promise.resolve()).then(section)
+  const tail = run.then(() => {}, () => {}).then(() => {
+    if (locks.get(id) === tail) locks.delete(id)
+  })
+  locks.set(id, tail)
+  return run
+}
+
+/** Channels whose row was followed to its end in this run. */
+export const _chOwnerSynced = new Set<Hex>()
+recordReplaced.on(() => _chOwnerSynced.clear())
+
+export const nextIndex = (c: ChannelRecord): number => feed_owner_next_i(unhex(c.secret!))
+
+/** Far more than a channel can hold: an end all the same, whatever relays say. */
+const MOST_STEPS = 20_000
+
+interface RowEnd {
+  next: number
+  /** Of the last item that a relay still holds. */
+  item?: FeedItem
+}
+
+/** Where the row ends for all that these relays know. The owner's signed word on its newest post shortens the way there. */
+async function endOfRow(c: ChannelRecord, from: number): Promise<RowEnd | undefined> {
+  const end: RowEnd = { next: from }
+  for (let step = 0; step < MOST_STEPS; step++) {
+    const answers = await askAll(c, end.next)
+    if (!answers.length) return undefined
+    const [newest] = answers.flatMap(({ items }) => items.slice(-1)).sort((a, b) => b.i - a.i)
+    if (newest) Object.assign(end, { item: newest, next: newest.i + 1 })
+    const head = Math.max(-1, ...answers.map((answer) => answer.head?.i ?? -1))
+    // An index that was once taken stays taken, also where its item is lost: one goes on from there.
+    if (head >= end.next) end.next = step === 0 ? head : head + 1
+    else if (!newest) return end
+  }
+  return undefined
+}
+
+/**
+ * True when the next index is free as far as anybody can tell, also while no relay is in reach: then nothing leaves before this
+ * was asked again. False when relays are there and none answers. Under the channel's lock.
+ */
+export async function ensureOwnerSynced(c: ChannelRecord): Promise<boolean> {
+  if (_chOwnerSynced.has(c.id) || !readyRelays().length) return true
+  const end = await endOfRow(c, nextIndex(c))
+  if (!end) return false
+  if (end.next > nextIndex(c)) {
+    const newest = end.item ? feed_item_hash_of(chPubBytes(c), end.item.bytes) : new Uint8Array(16)
+    c.secret = hex(feed_owner_fast_forward(unhex(c.secret!), end.next, newest))
+    save('chan-sync')
+  }
+  _chOwnerSynced.add(c.id)
+  return true
+}
+
+/** As above, and the next index lies above all that this device has seen of the channel. Under the channel's lock. */
+export async function ownerAllocFresh(c: ChannelRecord): Promise<boolean> {
+  if (!(await ensureOwnerSynced(c))) return false
+  const seen = Math.max(c.top, c.avatarIdx ?? -1)
+  if (nextIndex(c) > seen) return true
+  // Another copy of this owner has written since.
+  _chOwnerSynced.delete(c.id)
+  return (await ensureOwnerSynced(c)) && nextIndex(c) > seen
+}

@@ -1,0 +1,100 @@
+/**
+ * What relays say of a channel's row. Only what its owner signed is counted, so no relay can lead a reader astray: the worst
+ * that one can do is to say nothing, and then the others are heard.
+ */
+import { bytesEq } from '../base/bytes.ts'
+import {
+  feed_item_index, feed_item_prev, feed_item_verify_ok, feed_verify_head_ok, req_fetch_feed, resp_error, resp_feed_items,
+} from '../core/index.ts'
+import { relays, type RelayEntry } from '../net/index.ts'
+import type { ChannelRecord } from '../state/types.ts'
+import { chIdBytes, chPubBytes } from './view.ts'
+
+/** Always the same: a relay must not tell a search for one item from a reader's poll. */
+const PAGE = 64
+
+export interface FeedItem {
+  i: number
+  bytes: Uint8Array
+}
+/** The owner's word on the newest post. */
+export interface Head {
+  i: number
+  /** Unix seconds. */
+  ts: number
+}
+export interface Answer {
+  relay: RelayEntry
+  items: FeedItem[]
+  head: Head | undefined
+}
+
+export const readyRelays = (): RelayEntry[] => [...relays].filter((relay) => relay.anonCh.ready())
+
+/** Undefined when the relay gave no page at all: that is never "it has nothing". */
+export async function askRelay(relay: RelayEntry, c: ChannelRecord, since: number): Promise<Answer | undefined> {
+  let reply: Uint8Array
+  try {
+    reply = await relay.anonCh.rpc(req_fetch_feed(chIdBytes(c), since, PAGE))
+    if (resp_error(reply)) return undefined
+  } catch {
+    return undefined
+  }
+  return readPage(relay, c, since, reply)
+}
+
+function readPage(relay: RelayEntry, c: ChannelRecord, since: number, reply: Uint8Array): Answer | undefined {
+  try {
+    const page = resp_feed_items(reply)
+    const pub = chPubBytes(c)
+    const items: FeedItem[] = []
+    for (let at = 0; at < page.len; at++) {
+      const bytes = page.get(at)!
+      const i = indexOf(bytes)
+      if (i >= since && i > (items.at(-1)?.i ?? -1) && feed_item_verify_ok(pub, bytes)) items.push({ i, bytes })
+    }
+    const [i, ts] = [Number(page.headIndex), Number(page.headTs)]
+    const head = page.hasHead && feed_verify_head_ok(pub, i, ts, page.headSig) ? { i, ts } : undefined
+    page.free()
+    return { relay, items, head }
+  } catch {
+    return undefined
+  }
+}
+
+function indexOf(item: Uint8Array): number {
+  try {
+    return feed_item_index(item)
+  } catch {
+    return -1
+  }
+}
+
+/** All at once; those that gave a page. */
+export async function askAll(c: ChannelRecord, since: number): Promise<Answer[]> {
+  const answers = await Promise.all(readyRelays().map((relay) => askRelay(relay, c, since)))
+  return answers.filter((answer) => answer !== undefined)
+}
+
+/** How many items follow each other from the first on. */
+function runLength(items: readonly FeedItem[]): number {
+  let n = 1
+  while (n < items.length && items[n]!.i === items[n - 1]!.i + 1) n++
+  return n
+}
+
+/**
+ * One page out of all answers. The one that begins lowest leads, and of these the one that goes on longest without a hole; what
+ * it lacks up to its end, another may have.
+ */
+export function joinPages(answers: readonly Answer[]): FeedItem[] {
+  const pages = answers.map(({ items }) => items).filter((items) => items.length)
+  const [lead] = pages.toSorted((a, b) => a[0]!.i - b[0]!.i || runLength(b) - runLength(a))
+  if (!lead) return []
+  const joined = new Map(lead.map((item) => [item.i, item]))
+  const end = lead.at(-1)!.i
+  for (const item of pages.flat()) if (item.i <= end && !joined.has(item.i)) joined.set(item.i, item)
+  return [...joined.values()].sort((a, b) => a.i - b.i)
+}
+
+export const follows = (item: FeedItem, hash: Uint8Array): boolean => bytesEq(feed_item_prev(item.bytes), hash)

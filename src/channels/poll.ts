@@ -1,0 +1,107 @@
+/**
+ * Channels are fetched, never pushed: each is asked for by its next index, at all relays at once and whoever reads it. A page
+ * that brings something leads to the next one, so that a post with a film in front of it is not minutes late.
+ */
+import { unhex } from '../base/bytes.ts'
+import { markDirty } from '../base/screens.ts'
+import { now } from '../base/time.ts'
+import { feed_beacon_tok, feed_epoch, req_feed_beacon, req_feed_stats, resp_count } from '../core/index.ts'
+import { anyReady, depositAll } from '../net/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import type { ChannelRecord, Hex } from '../state/types.ts'
+import { amSecondary, save, saveSoft } from '../vault/index.ts'
+import { healAutoTick, noteHeads } from './heal.ts'
+import { fillHoles, noteHoles } from './holes.ts'
+import { ingestFeedPage, pinHead } from './ingest.ts'
+import { flushChannelOutboxes } from './outbox.ts'
+import { askAll, joinPages, type FeedItem } from './pages.ts'
+import { flushPurges } from './remove.ts'
+import { channelView, chIdBytes, feedRpcOne } from './view.ts'
+
+/** Pages of one channel in one round: two of the largest media, and what stands between. */
+const MOST_PAGES = 120
+const REBEACON_MS = 1_800_000
+const BEACON_DRAW = 0.34
+
+const mayPoll = (): boolean => !amSecondary() && !state.migrated && !run.locking && anyReady('anonCh')
+
+export async function pollChannels(): Promise<void> {
+  if (channelView.pollingChannels || !mayPoll()) return
+  channelView.pollingChannels = true
+  try {
+    for (const c of Object.values(state.channels)) await pollOneChannel(c)
+    for (const c of Object.values(state.channels)) {
+      if (c.id === channelView.curChannel || Math.random() < BEACON_DRAW) await beaconAndStats(c)
+    }
+    await flushPurges()
+    await flushChannelOutboxes()
+    for (const c of Object.values(state.channels)) if (c.owned && !c.purge) await healAutoTick(c).catch(() => {})
+  } finally {
+    channelView.pollingChannels = false
+  }
+}
+
+const polls = new Map<Hex, Promise<boolean>>()
+/** True when it brought posts or a picture. Callers share one poll. */
+export function pollOneChannel(c: ChannelRecord): Promise<boolean> {
+  let poll = polls.get(c.id)
+  if (!poll) {
+    poll = follow(c).catch(() => false).finally(() => polls.delete(c.id))
+    polls.set(c.id, poll)
+  }
+  return poll
+}
+
+async function follow(c: ChannelRecord): Promise<boolean> {
+  const isCurrent = (): boolean => state.channels[c.id] === c && !c.purge && mayPoll()
+  let news = false
+  const take = async (items: readonly FeedItem[]): Promise<void> => {
+    const { posts, avatar } = await ingestFeedPage(c, items)
+    if (!posts && !avatar) return
+    news = true
+    save('chan-in')
+    markDirty('chat', 'contacts')
+  }
+  for (let pages = 0; pages < MOST_PAGES && isCurrent(); pages++) {
+    const from = c.cursor
+    const answers = await askAll(c, from)
+    if (!isCurrent()) return news
+    if (c.owned) noteHeads(c, answers)
+    pinHead(c, answers)
+    const items = joinPages(answers)
+    if (!items.length) break
+    await take(items)
+    noteHoles(c, from, items)
+    c.cursor = Math.max(c.cursor, items.at(-1)!.i + 1)
+    saveSoft('chan-in')
+  }
+  await fillHoles(c, isCurrent, take)
+  return news
+}
+
+/** An anonymous word that somebody reads here, and how many others do. */
+export async function beaconAndStats(c: ChannelRecord): Promise<void> {
+  if (!c.seed || c.purge || !mayPoll()) return
+  const epoch = feed_epoch(now())
+  if (c.beaconEpoch !== epoch || now() - (c.beaconAt ?? 0) > REBEACON_MS) {
+    const token = feed_beacon_tok(unhex(c.beaconSecret), chIdBytes(c), epoch)
+    await depositAll('anonCh', req_feed_beacon(chIdBytes(c), epoch, token))
+    Object.assign(c, { beaconEpoch: epoch, beaconAt: now() })
+    saveSoft('chan-beacon')
+  }
+  const reply = await feedRpcOne(req_feed_stats(chIdBytes(c)))
+  const count = reply && resp_count(reply)
+  if (typeof count !== 'number' || count === c.subCount) return
+  c.subCount = count
+  saveSoft('chan-beacon')
+  markDirty('chat')
+}
+
+/** A relay came up, perhaps one that lost its count: the open channel's reader makes itself known again. */
+export function beaconOpenChannel(): void {
+  const c = channelView.curChannel ? state.channels[channelView.curChannel] : undefined
+  if (!c) return
+  c.beaconAt = 0
+  void beaconAndStats(c).catch(() => {})
+}

@@ -1,0 +1,150 @@
+/** A post, from what the owner wrote to items that wait in the outbox. Nothing leaves here. */
+import { enc, hex, unhex } from '../base/bytes.ts'
+import { messageOf } from '../base/errors.ts'
+import { markDirty, toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import { INLINE_IMG, type PreparedFile } from '../chats/index.ts'
+import { feed_blob_seal, feed_inline_max, feed_media_max, FeedPostBuilder, randomBytes } from '../core/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import type { ChannelOutboxEntry, ChannelPost, ChannelPostMedia, ChannelRecord, Hex } from '../state/types.ts'
+import { blobFromStored, storeFile } from '../store/index.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { flushChannelOutbox, OUTQ_MAX, outqCommit, outqStage } from './outbox.ts'
+import { chPubLock, ownerAllocFresh } from './owner.ts'
+import { addPost } from './posts.ts'
+import { blobRange } from './ranges.ts'
+
+const NO_KEY: Hex = '00'.repeat(32)
+/** Words and small pictures ride in one item. It stays small enough to be passed on to a person. */
+const ITEM_ROOM = 38_000
+const PER_MEDIUM = 600
+/** Readers keep no more of a text. */
+export const MAX_POST_TEXT = 8192
+
+/** Why nothing can be published now; the key of its words. */
+export function ownerRefusal(c: ChannelRecord): string | undefined {
+  if (amSecondary()) return 'tab.readonly'
+  if (run.nupInstalling) return 'upd.preparing'
+  if (state.migrated) return 'migrate.frozenToast'
+  if (run.saveWedged) return 'status.quotaStop'
+  return (c.outq?.length ?? 0) >= OUTQ_MAX ? 'chan.queueFull' : undefined
+}
+
+/** True once the post is saved and on its way. False: nothing will leave, and the person was told why. */
+export const sendPost = (id: Hex, text: string, files: readonly PreparedFile[] = []): Promise<boolean> =>
+  chPubLock(id, () => sendPostLocked(id, text, files))
+
+async function sendPostLocked(id: Hex, typed: string, files: readonly PreparedFile[]): Promise<boolean> {
+  const c = state.channels[id]
+  const text = typed.trim()
+  if (!c?.owned || c.purge || (!text && !files.length)) return false
+  const refusal = ownerRefusal(c)
+  if (refusal) return refuse(refusal)
+  if (!(await ownerAllocFresh(c))) return refuse('ch.resyncFail')
+  if (text.length > MAX_POST_TEXT) return refuse('chan.textTooLong')
+  const shell = files.length ? showShell(c, text, files) : undefined
+  try {
+    const post = await seal(c, text, files, shell)
+    if (!post) return false
+  } catch (error) {
+    console.warn('Zelna: a post was not made:', messageOf(error))
+    return refuse('chan.postSendFail')
+  } finally {
+    if (shell) c.posts = c.posts.filter((post) => post !== shell)
+    markDirty('chat', 'contacts')
+  }
+  void flushChannelOutbox(c).then((sent) => {
+    if (!sent && c.outq?.length && !c.outq[0]!.tries) return
+    if (!sent && c.outq?.length) toast(t('chan.postSavedLocal'))
+  })
+  return true
+}
+
+function refuse(why: string): false {
+  toast(t(why))
+  return false
+}
+
+let shells = 0
+/** Stands below all posts while the files are made ready. */
+function showShell(c: ChannelRecord, text: string, files: readonly PreparedFile[]): ChannelPost {
+  const media = files.map(({ name, mime, bytes }): ChannelPostMedia => ({ kind: 1, mime, name, size: bytes.size, key: NO_KEY, ref: '' }))
+  const shell: ChannelPost = { i: Number.MAX_SAFE_INTEGER, ts: now(), text, media, pend: 1, shell: `s${shells++}` }
+  c.posts.push(shell)
+  markDirty('chat')
+  return shell
+}
+
+/** The post once its items are kept; undefined when nothing of it was fit to be published. */
+async function seal(c: ChannelRecord, text: string, files: readonly PreparedFile[], shell?: ChannelPost): Promise<ChannelPost | undefined> {
+  const builder = new FeedPostBuilder()
+  if (text) builder.setText(text)
+  const media: ChannelPostMedia[] = []
+  let room = ITEM_ROOM - enc(text).length
+  for (const file of files) {
+    const medium = await addFile(c, builder, file, room)
+    if (medium) media.push(medium)
+    room -= PER_MEDIUM + (medium && !medium.ref ? medium.size : 0)
+  }
+  if (!text && !media.length) return undefined
+
+  const made = builder.finish(unhex(c.secret!), now())
+  const [i, request, secret] = [Number(made.index), made.request, made.secret]
+  made.free()
+  const entry = await outqStage(c, i, 'p', request)
+  const post: ChannelPost = { i, ts: now(), text, media, pend: 1 }
+  if (shell) c.posts = c.posts.filter((other) => other !== shell)
+  addPost(c, post)
+  passed(c, i, i + 1)
+  // Whether or not the save has landed: the post waits in the record, and goes out once one does.
+  await outqCommit(c, secret, [entry])
+  return post
+}
+
+/** The next poll begins behind the own items, unless it has not come so far yet. */
+export function passed(c: ChannelRecord, from: number, next: number): void {
+  if (c.cursor >= from) c.cursor = Math.max(c.cursor, next)
+  c.top = Math.max(c.top, next - 1)
+}
+
+async function addFile(c: ChannelRecord, builder: FeedPostBuilder, file: PreparedFile, room: number): Promise<ChannelPostMedia | undefined> {
+  const { name, mime } = file
+  if (file.bytes.size > feed_media_max()) {
+    toast(t('feed.mediaTooBig', { name }))
+    return undefined
+  }
+  const bytes = new Uint8Array(await file.bytes.arrayBuffer())
+  const kind = INLINE_IMG.has(mime.toLowerCase()) ? 0 : 1
+  const medium: ChannelPostMedia = { kind, mime, name, size: bytes.length, key: NO_KEY, ref: '', blobId: await storeFile(bytes) }
+  if (kind === 0 && bytes.length <= Math.min(room, feed_inline_max())) {
+    builder.addMedia(kind, mime, name, bytes.length, unhex(NO_KEY), '', bytes)
+    return medium
+  }
+  const key = randomBytes(32)
+  const sealed = feed_blob_seal(unhex(c.secret!), key, bytes, now())
+  const { refStr, secret } = sealed
+  const requests = Array.from({ length: sealed.count }, (_, at) => sealed.request(at)!)
+  sealed.free()
+  const { start, count } = blobRange(refStr)!
+  const entries: ChannelOutboxEntry[] = []
+  for (const [at, request] of requests.entries()) entries.push(await outqStage(c, start + at, 'c', request))
+  // Their indices are spent from here on, also when the save did not land.
+  if (!(await outqCommit(c, secret, entries))) throw new Error('the pieces of a file are not saved')
+  passed(c, start, start + count)
+  builder.addMedia(kind, mime, name, bytes.length, key, refStr, new Uint8Array(0))
+  return { ...medium, key: hex(key), ref: refStr }
+}
+
+/** The same words and files once more, at new places. */
+export async function repostChannelPost(c: ChannelRecord, post: ChannelPost): Promise<void> {
+  const files = await Promise.all(post.media.map(async ({ blobId, name, mime }): Promise<PreparedFile | undefined> => {
+    const bytes = blobId ? await blobFromStored(blobId, 0, mime) : null
+    return bytes ? { bytes, name, mime } : undefined
+  }))
+  if (!(await sendPost(c.id, post.text, files.filter((file) => file !== undefined)))) return
+  c.posts = c.posts.filter((other) => other !== post)
+  save('chan-post')
+  markDirty('chat', 'contacts')
+}

@@ -1,0 +1,52 @@
+/** The ways to part with a channel. Only its owner ends it, and that word is kept until the relays have it. */
+import { hex, unhex } from '../base/bytes.ts'
+import { markDirty, toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import { closeChat } from '../contacts/index.ts'
+import { req_purge_feed } from '../core/index.ts'
+import { anyReady, depositAll } from '../net/index.ts'
+import { channelKey } from '../state/keys.ts'
+import { state } from '../state/state.ts'
+import type { ChannelRecord, Hex } from '../state/types.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { emptyOutbox } from './outbox.ts'
+
+function leavePane(id: Hex): void {
+  if (state.selected === channelKey(id)) closeChat()
+  markDirty('contacts')
+}
+
+export function unsubscribeChannel(id: Hex): void {
+  if (amSecondary()) return toast(t('tab.readonly'))
+  delete state.channels[id]
+  save('chan-gone')
+  leavePane(id)
+  toast(t('toast.unsubscribed'))
+}
+
+export async function deleteChannel(id: Hex): Promise<void> {
+  const c = state.channels[id]
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (state.migrated) return toast(t('migrate.frozenToast'))
+  if (!c?.owned || c.purge) return
+  emptyOutbox(c)
+  // Without the owner's secret nobody could ever end it: the signed word outlives the record.
+  c.purge = hex(req_purge_feed(unhex(c.secret!), Math.floor(now() / 1000)))
+  c.posts = []
+  save('chan-gone')
+  leavePane(id)
+  toast(t((await tellEnd(c)) ? 'toast.channelDeleted' : 'chan.deleteLater'))
+}
+
+async function tellEnd(c: ChannelRecord): Promise<boolean> {
+  if (!anyReady('anonCh') || !(await depositAll('anonCh', unhex(c.purge!)).catch(() => false))) return false
+  if (state.channels[c.id] === c) delete state.channels[c.id]
+  save('chan-gone')
+  return true
+}
+
+/** Ends that no relay has heard of yet. */
+export async function flushPurges(): Promise<void> {
+  for (const c of Object.values(state.channels)) if (c.purge) await tellEnd(c)
+}
