@@ -6,7 +6,8 @@ import { plugBackup } from '../backup/index.ts'
 import { realBackup } from '../backup/index.view.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
-import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
+import { beaconOpenChannel, flushChannelOutboxes, follow, mediaReachable } from '../channels/index.ts'
+import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, plugFollow, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
 import { handleGroupFrame, joinGroups } from '../groups/index.ts'
@@ -68,8 +69,9 @@ export function plugFloors(): void {
   joinCalls()
   plugCallSound()
   plugMedia(realMedia)
-  plugNeighbours({ invite: inviteOf })
+  plugNeighbours({ invite: inviteOf, flushChannelOutboxes })
   joinAvatars()
+  plugFollow(follow)
   joinChats()
   plugChat()
   plugList()
@@ -83,6 +85,6 @@ export function plugFloors(): void {
     CLEARCHAT: (peer) => void clearChatHistory(peer),
   })
   plugNet({
-    features: { qrevokeRetry, mediaReachable() {}, beaconOpenChannel() {}, netChanged() {}, nsMaybeBoot() {}, nupMaybeNewer() {} },
+    features: { qrevokeRetry, mediaReachable, beaconOpenChannel, netChanged() {}, nsMaybeBoot() {}, nupMaybeNewer() {} },
   })
 }

@@ -4,6 +4,7 @@
  */
 import { ensurePersistentStorage } from '../base/persistence.ts'
 import { markDirty } from '../base/screens.ts'
+import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
@@ -53,6 +54,10 @@ const loops: readonly (() => unknown)[] = [
   () => jitterLoop(() => {
     for (const relay of relays) void (relay.pubPending ? registerId(relay) : maybeTopUp(relay))
   }, 25_000, 20_000),
+  () => {
+    setTimeout(() => void pollChannels(), 3500)
+    jitterLoop(pollChannels, 15_000, 15_000)
+  },
   () => every(3_600_000, maybeRotateSpk),
   watchOutage,
   slotLoop,

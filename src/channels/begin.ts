@@ -3,7 +3,9 @@ import { hex } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
+import { openConversation } from '../chats/index.ts'
 import { feed_beacon_secret, feed_card_decode, feed_create } from '../core/index.ts'
+import { channelKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { linkAddr } from '../store/index.ts'
@@ -60,4 +62,24 @@ export function subscribeCard(text: string): Subscribed {
   if (known && !known.purge) return { id, already: true }
   keep({ id, pub, seed, owned: false, name: name || t('chan.title'), card: canon })
   return { id }
+}
+
+/** By an address that somebody pasted, scanned or pressed. Null, or why not. */
+export function follow(address: string): string | null {
+  const done = subscribeCard(address)
+  if ('err' in done) return done.err
+  openConversation(channelKey(done.id))
+  if (!done.already) toast(t('toast.subscribed'))
+  return null
+}
+
+/** False: it is none of those that are read here. */
+export function openKnownChannel(address: string): boolean {
+  const card = feed_card_decode(address)
+  const id = hex(card.feedId)
+  card.free()
+  const c = state.channels[id]
+  if (!c || c.purge) return false
+  openConversation(channelKey(id))
+  return true
 }

@@ -65,7 +65,7 @@ export function bodyKind(m: Message): BodyKind {
   if (m.who === 'sys') return 'note'
   if (m.who === 'call') return 'call'
   if (m.panic) return 'alert'
-  if (m.fwd) return 'post'
+  if (m.fwd || m.post) return 'post'
   return m.file ? fileKind(m.file) : 'text'
 }
 

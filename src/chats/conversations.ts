@@ -92,6 +92,8 @@ export interface Conversation {
   send?(typed: Typed): Promise<void> | void
   /** False: it was refused, and the person told why. */
   sendFile?(file: PreparedFile): Promise<boolean>
+  /** Where words and files are one message. False as above. */
+  sendTogether?(text: string, files: readonly PreparedFile[]): Promise<boolean>
   /** Before the first words or files to somebody: what has to be asked. Nothing leaves when it gives false. */
   maySend?(): boolean | Promise<boolean>
   readonly canReply: boolean

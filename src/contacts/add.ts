@@ -3,13 +3,14 @@ import { hex } from '../base/bytes.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
-import { card_decode } from '../core/index.ts'
+import { card_decode, feed_card_decode } from '../core/index.ts'
 import { fcBackoffClear, pfDrop, queueReinit } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Hex, PeerKey, QueueRef } from '../state/types.ts'
 import { addrErrText, linkParse, short } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
 import { selectContact } from './open.ts'
+import { followChannel } from './ports.ts'
 
 /** The person behind an address, as far as the address tells. */
 export interface Card {
@@ -38,6 +39,7 @@ export function readCard(address: string): Card | null {
 /** What can be added, by its canonical address, or the reason why not. Null for an empty text. */
 export type AddCandidate =
   | { kind: 'contact'; value: string; card: Card }
+  | { kind: 'channel'; value: string; name: string }
   /** `bare`: a sound address of somebody unknown, but without a place for a first message. */
   | { err: string; bare?: string }
   | null
@@ -47,13 +49,21 @@ export function detectAddCandidate(text: string): AddCandidate {
   const link = linkParse(text)
   const problem = addrErrText(link)
   if (!link || problem) return { err: problem ?? t('addr.invalid') }
-  if (link.kind === 'channel' || link.kind === 'locator') return { err: t('addr.notContact') }
+  if (link.kind === 'locator') return { err: t('chan.errLocator') }
+  if (link.kind === 'channel') return { kind: 'channel', value: link.canon, name: channelName(link.canon) }
   const card = readCard(link.canon)
   if (!card) return { err: t('addr.invalid') }
   if (card.key === state.myKey) return { err: t('addr.ownAddr') }
   // With somebody known a session may stand already.
   if (!card.q && !state.contacts[card.key]) return { err: t('add.needQueue'), bare: link.canon }
   return { kind: 'contact', value: link.canon, card }
+}
+
+function channelName(address: string): string {
+  const card = feed_card_decode(address)
+  const { name } = card
+  card.free()
+  return name || t('chan.title')
 }
 
 export interface Verdict {
@@ -66,6 +76,7 @@ export function addressVerdict(text: string): Verdict | null {
   const found = detectAddCandidate(text)
   if (!found) return null
   if ('kind' in found) {
+    if (found.kind === 'channel') return { tone: 'good', text: `✓ ${t('add.live.channel', { name: found.name })}` }
     const { q, bundle } = found.card
     const what = q ? `${t('add.live.ok')} · ${t(bundle ? 'add.type.ext' : 'add.type.queue')}` : t('add.live.known')
     return { tone: 'good', text: `✓ ${what} · ${short(found.value)}` }
@@ -86,6 +97,7 @@ export function addContact(address: string, name: string): string | null {
   if (amSecondary()) return t('tab.readonly')
   const found = detectAddCandidate(address)
   if (!found || 'err' in found) return found?.err ?? t('addr.invalid')
+  if (found.kind === 'channel') return followChannel(found.value)
   const { key, sign, canon, q, bundle } = found.card
   // The peer may have registered meanwhile, or the card brings what was missing.
   fcBackoffClear()

@@ -1,5 +1,5 @@
 /** People: finding, adding, showing, blocking, inviting and deleting them. Their screens are in index.view.ts. */
-export { plugChatScreen, type ChatScreen } from './ports.ts'
+export { chatScreen, plugChatScreen, plugFollow, type ChatScreen } from './ports.ts'
 
 // Chats
 export { bringIn, closeChat, keepDraft, selectContact } from './open.ts'

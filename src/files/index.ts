@@ -24,5 +24,7 @@ export { fileOf } from './receiving/described.ts'
 export { recordOf } from './records.ts'
 export { plugFiles, type FilesPorts } from './ports.ts'
 
+/** Turns for a few at once, for whoever else fetches. */
+export { Places } from './relays.ts'
 export { joinFiles } from './joints.ts'
 export { plugFilesThread, type ThreadSource } from './thread.ts'

@@ -33,15 +33,13 @@ export interface FileRef {
 }
 
 export interface MediaRef {
-  kind?: string
-  mime?: string
-  name?: string
-  size?: number
-  blobId?: string
-  chunked?: boolean
-  blobFail?: number
-  _fetching?: boolean
-  [key: string]: unknown
+  kind: number
+  mime: string
+  name: string
+  size: number
+  blobId?: string | null
+  /** Its bytes lie in the channel, and are not fetched for a message. */
+  chunked?: true
 }
 
 export interface BotButton {
@@ -95,6 +93,8 @@ export interface Message {
   locked?: boolean
   fwd?: { feedId: string; name?: string; card?: string; sub?: unknown; signPub?: string; mine?: boolean }
   media?: MediaRef[]
+  /** Made from a channel's post while it is shown, and never kept. */
+  post?: ChannelPost
   panic?: boolean
   panicMsg?: string
   file?: FileRef

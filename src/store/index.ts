@@ -12,7 +12,7 @@ export { pruneForQuota } from './prune.ts'
 
 // Stored files: sealed, small ones whole and large ones in pieces. Screens show them by `blobUrlFor`.
 export { blobUrlFor } from './files/display.ts'
-export { forgetFile, releaseBlobUrl, revokeAllBlobs } from './files/addresses.ts'
+export { cachedAddress, forgetFile, releaseBlobUrl, revokeAllBlobs } from './files/addresses.ts'
 export {
   BLOB_CHUNK, blobFromStored, copyStoredFile, fileKeysState, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
   storeChunk, storeChunks, storeFile,

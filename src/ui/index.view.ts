@@ -9,10 +9,11 @@ export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
 // Kinds of conversations and messages
 export { notes } from './chat/kinds/notes.view.ts'
+export { channels } from './chat/kinds/channel.view.ts'
 export { groups } from './chat/kinds/group.view.ts'
 export { people } from './chat/kinds/person.view.ts'
 export { alertBody, callBody, noteBody } from './chat/bodies/lines.view.ts'
-export { namedPost } from './chat/bodies/stored.view.ts'
+export { postBody } from './chat/bodies/post.view.ts'
 export { textBody } from './chat/bodies/text.view.ts'
 export { fileBody, pictureBody, roundBody, videoBody, voiceBody } from './chat/files/bodies.view.ts'
 export { plugPhotoEditor } from './chat/files/intake.ts'

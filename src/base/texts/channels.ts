@@ -42,6 +42,7 @@ export const channels: TextTable = {
 
   // Publishing
   'chan.queueFull': { ru: 'Очередь постов заполнена — дождитесь соединения', en: 'Channel send queue is full — wait for a connection' },
+  'chan.preparing': { ru: 'Готовится…', en: 'Being prepared…' },
   'chan.postSendFail': { ru: 'Не удалось отправить пост', en: 'Couldn’t send the post' },
   'chan.postSavedLocal': { ru: 'Пост сохранён — уйдёт, когда появится соединение', en: 'Post saved locally — will send when connected' },
   'chan.textTooLong': { ru: 'Пост слишком длинный: не больше 8192 знаков', en: 'The post is too long: 8192 characters at most' },
@@ -53,6 +54,12 @@ export const channels: TextTable = {
   'chan.postStuck': { ru: 'Не отправлено — серверы не принимают пост', en: 'Not sent — relays are not accepting the post' },
   'chan.mediaGone': { ru: 'Вложения больше нет ни на одном сервере', en: 'Attachment is no longer stored on any relay' },
   'chan.repost': { ru: 'Опубликовать снова', en: 'Post again' },
+
+  // Media
+  'file.loading': { ru: 'Загрузка…', en: 'Loading…' },
+  'file.imgRetry': { ru: 'Фото недоступно — нажмите, чтобы повторить', en: 'Image unavailable — tap to retry' },
+  'file.imgGone': { ru: 'Фото нет ни на одном сервере — нажмите, чтобы проверить снова', en: 'Image is on no relay — tap to check again' },
+  'file.unavailable': { ru: 'Файл повреждён и недоступен', en: 'File damaged and unavailable' },
 
   // The menu of a channel
   'chan.menu': { ru: 'Меню канала', en: 'Channel menu' },

@@ -61,10 +61,11 @@ export async function send(asFile = false): Promise<boolean> {
   return true
 }
 
-function refuse(session: PeState, why: string): false {
+/** Without words where whoever refused has said why. */
+function refuse(session: PeState, why?: string): false {
   session.busy = false
   changed.emit()
-  toast(why)
+  if (why) toast(why)
   return false
 }
 
@@ -99,6 +100,12 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
   const photos = [...session.photos]
   const why = refusal(to)
   if (why) return refuse(session, t(why))
+  const together = conversation(to)?.sendTogether
+  if (together) {
+    if (!(await together(caption, files))) return refuse(session)
+    batch.sent()
+    return true
+  }
   if (caption) await conversation(to)?.send?.({ text: caption, beside: true, taken() {} })
   for (const [i, file] of files.entries()) {
     const lost = refusal(to)

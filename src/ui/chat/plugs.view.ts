@@ -2,10 +2,11 @@
 import { t } from '../../base/text.ts'
 import { conversation, openConversation, previewText } from '../../chats/index.ts'
 import { bubbleOf } from '../../chats/index.view.ts'
+import { plugChannels } from '../../channels/index.ts'
 import { plugGroups } from '../../groups/index.ts'
 import { inChatSoundOn, playInChatSound, playIncomingSound, vibrateMsg } from '../../kit/index.ts'
 import { plugNeighbours, plugSurroundings } from '../../messaging/index.ts'
-import { groupKey } from '../../state/keys.ts'
+import { channelKey, groupKey } from '../../state/keys.ts'
 import { conversationGone } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
 import type { GroupRecord, PeerKey } from '../../state/types.ts'
@@ -48,6 +49,7 @@ export function plugChat(): void {
     },
     forget: freeFileBytes,
   })
+  plugChannels({ onScreen: ({ id }) => state.selected === channelKey(id) && !place.settings && !document.hidden })
   conversationGone.on(cardRead)
 }
 

@@ -1,4 +1,5 @@
 /** What waits to be read, counted the same way wherever it shows. */
+import { unreadPosts } from '../../channels/index.ts'
 import { unreadGroups } from '../../groups/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact } from '../../state/types.ts'
@@ -10,7 +11,7 @@ export function unreadOf(c: Contact | undefined): number {
 
 /** Over all conversations, whatever the list shows just now. */
 export function unreadChats(): number {
-  let sum = unreadGroups()
+  let sum = unreadGroups() + unreadPosts()
   for (const [key, c] of Object.entries(state.contacts)) if (key !== SAVED_KEY && !c.saved) sum += unreadOf(c)
   return sum
 }

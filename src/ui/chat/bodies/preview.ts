@@ -6,7 +6,7 @@ import { fmtDur, linkParse } from '../../../store/index.ts'
 import { vidFmtDur } from '../../../video/index.ts'
 import { ZELLINK_RE } from '../../address-tokens.ts'
 
-export function filePreview(file: FileRef): string {
+export function filePreview(file: Pick<FileRef, 'voice' | 'vnote' | 'dur' | 'mime' | 'name'>): string {
   if (file.voice) return t('prev.voice', { dur: fmtDur(file.dur ?? 0) })
   if (file.vnote) return t('prev.vnote', { dur: fmtDur(file.dur ?? 0) })
   if (vidIsVideo(file)) return t('prev.video', { dur: file.dur ? vidFmtDur(file.dur) : '' }).trim()

@@ -13,6 +13,7 @@ const shown = (parts: Part[]): string => parts.map((part) => {
   switch (part.kind) {
     case 'text': return part.text
     case 'contact': return '[person]'
+    case 'channel': return '[channel]'
     case 'web': return `[${part.link.host}]`
     case 'command': return `[${part.text}]`
     default: return part satisfies never

@@ -9,7 +9,7 @@ import { WEB_URL_RE, webInfo, webTrim, type WebLink } from './web-link.ts'
 export type Part =
   | { kind: 'text'; text: string }
   /** A person's or a bot's address. `title` is the link as it was written. */
-  | { kind: 'contact'; address: string; title?: string }
+  | { kind: 'contact' | 'channel'; address: string; title?: string }
   | { kind: 'web'; link: WebLink }
   /** A bot's command, with its slash. */
   | { kind: 'command'; text: string }
@@ -49,8 +49,8 @@ function plainParts(text: string, bot: boolean, links: { left: number }): Part[]
 
 function contactPart(token: string): Part | undefined {
   const link = linkParse(token)
-  if (!link?.ok || link.kind === 'name' || link.kind === 'channel' || link.kind === 'locator') return undefined
-  return { kind: 'contact', address: link.canon, ...(/^(?:https?|zelna):/i.test(token) && { title: token }) }
+  if (!link?.ok || link.kind === 'name' || link.kind === 'locator') return undefined
+  return { kind: link.kind === 'channel' ? 'channel' : 'contact', address: link.canon, ...(/^(?:https?|zelna):/i.test(token) && { title: token }) }
 }
 
 /** At the start, or behind white space, a bracket, a colon or a comma; a longer run is no command. */

@@ -12,9 +12,11 @@ export function renderMsgText(m: Pick<Message, 'text'>, c?: Pick<Contact, 'bot'>
 function nodeOf(part: Part): Node {
   switch (part.kind) {
     case 'text': return document.createTextNode(part.text)
+    case 'channel':
     case 'contact': {
-      const chip = linkChip('zellink', 'person', t('link.contact'))
-      Object.assign(chip.dataset, { zelk: 'u', zelcard: part.address })
+      const isChannel = part.kind === 'channel'
+      const chip = linkChip('zellink', isChannel ? 'channel' : 'person', t(isChannel ? 'link.channel' : 'link.contact'))
+      Object.assign(chip.dataset, { zelk: isChannel ? 'c' : 'u', zelcard: part.address })
       if (part.title) chip.title = part.title
       return chip
     }
@@ -33,7 +35,7 @@ function nodeOf(part: Part): Node {
   }
 }
 
-function linkChip(kind: string, icon: 'person' | 'globe', label: string): HTMLElement {
+function linkChip(kind: string, icon: 'person' | 'channel' | 'globe', label: string): HTMLElement {
   const chip = pressable(make('span', kind))
   chip.append(iconNode(icon), make('span', '', label))
   return chip

@@ -1,0 +1,3 @@
+/** The sheets of channels. */
+export { openCreateChannel } from './create.view.ts'
+export { openChannelMenu } from './menu.view.ts'

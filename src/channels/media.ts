@@ -1,0 +1,134 @@
+/**
+ * The bytes of one medium, asked for when it is shown: piece by piece from whichever relay has them, checked, and kept. One that
+ * nobody gives is left alone for a while, so that looking at a post never becomes a storm of requests.
+ */
+import { gConcat, unhex } from '../base/bytes.ts'
+import { now } from '../base/time.ts'
+import { feed_open_blob_chunk } from '../core/index.ts'
+import { Places } from '../files/index.ts'
+import { orderedRelays } from '../net/index.ts'
+import { state } from '../state/state.ts'
+import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
+import { blobUrlFor, storeFile } from '../store/index.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { askRelay } from './pages.ts'
+import { blobRange, type BlobRange } from './ranges.ts'
+import { chPubBytes } from './view.ts'
+
+const BLOB_FETCH_CONCURRENCY = 4
+/** Pieces of one medium that are asked for at the same time. */
+const PIECES = 3
+const BLOB_FAIL_MAX = 2
+const BLOB_FAIL_TTL_MS = 600_000
+const BLOB_SOFT_MS = 20_000
+
+interface Strike {
+  n: number
+  ts: number
+  /** When it was made: a relay that came up since may have what was missing. */
+  epoch: number
+  /** Nobody was in reach. */
+  soft: boolean
+}
+const strikes = new Map<string, Strike>()
+const running = new Map<string, Promise<boolean>>()
+const places = new Places(BLOB_FETCH_CONCURRENCY)
+let epoch = 1
+export const mediaReachable = (): void => void epoch++
+
+const nameOf = (c: ChannelRecord, m: ChannelPostMedia): string => `${c.id} ${m.ref}`
+
+function isFresh({ epoch: made, ts, soft }: Strike): boolean {
+  return made === epoch && now() - ts < (soft ? BLOB_SOFT_MS : BLOB_FAIL_TTL_MS)
+}
+
+function mayFetch(name: string): boolean {
+  const strike = strikes.get(name)
+  if (strike && !isFresh(strike)) strikes.delete(name)
+  return !strike || !isFresh(strike) || (!strike.soft && strike.n < BLOB_FAIL_MAX)
+}
+
+/** "gone": the relays that answer have it no more. */
+export function mediaTrouble(c: ChannelRecord, m: ChannelPostMedia): 'bad' | 'gone' | 'unreachable' | undefined {
+  if (m.bad) return 'bad'
+  const strike = strikes.get(nameOf(c, m))
+  return strike && isFresh(strike) ? (strike.soft ? 'unreachable' : 'gone') : undefined
+}
+
+export const isFetchingMedia = (c: ChannelRecord, m: ChannelPostMedia): boolean => running.has(nameOf(c, m))
+
+/** An address to show it by; nothing when there is none for now. `again`: the person asks, whatever was missing before. */
+export async function feedBlobFetch(c: ChannelRecord, m: ChannelPostMedia, again = false): Promise<string | undefined> {
+  const here = m.blobId ? await blobUrlFor(m.blobId, m.mime) : undefined
+  if (here || !m.ref || m.bad) return here
+  const name = nameOf(c, m)
+  if (again) strikes.delete(name)
+  if (!running.has(name)) {
+    if (!mayFetch(name) || amSecondary()) return undefined
+    // Noted before it waits for its turn: whoever asks meanwhile waits for the same one.
+    running.set(name, places.with(() => fetchAll(c, m, name)).catch(() => false).finally(() => running.delete(name)))
+  }
+  return (await running.get(name)) && m.blobId ? blobUrlFor(m.blobId, m.mime) : undefined
+}
+
+async function fetchAll(c: ChannelRecord, m: ChannelPostMedia, name: string): Promise<boolean> {
+  const range = blobRange(m.ref)
+  if (!range || !/^[0-9a-f]{64}$/.test(m.key)) return contradicts(m)
+  const pieces = await piecesOf(c, range, unhex(m.key))
+  if (typeof pieces === 'string') {
+    const before = strikes.get(name)?.n ?? 0
+    const n = pieces === 'unreachable' ? before : pieces === 'forged' ? BLOB_FAIL_MAX : before + 1
+    strikes.set(name, { n, ts: now(), epoch, soft: pieces === 'unreachable' })
+    return false
+  }
+  const bytes = gConcat(...pieces)
+  if (bytes.length !== range.size) return contradicts(m)
+  const blobId = await storeFile(bytes)
+  if (!blobId) return false
+  strikes.delete(name)
+  m.blobId = blobId
+  // Another tab's save may have replaced the record meanwhile.
+  for (const post of state.channels[c.id]?.posts ?? []) for (const one of post.media) if (one.ref === m.ref) one.blobId = blobId
+  save('chan-media')
+  return true
+}
+
+function contradicts(m: ChannelPostMedia): false {
+  m.bad = 1
+  save('chan-media')
+  return false
+}
+
+type Missing = 'gone' | 'forged' | 'unreachable'
+
+async function piecesOf(c: ChannelRecord, { start, count }: BlobRange, key: Uint8Array): Promise<Uint8Array[] | Missing> {
+  const pieces: Uint8Array[] = []
+  let missing: Missing | undefined
+  let next = 0
+  await Promise.all(Array.from({ length: PIECES }, async () => {
+    while (next < count && !missing) {
+      const at = next++
+      const piece = await pieceAt(c, start + at, key)
+      if (typeof piece === 'string') missing = piece
+      else pieces[at] = piece
+    }
+  }))
+  return missing ?? pieces
+}
+
+async function pieceAt(c: ChannelRecord, i: number, key: Uint8Array): Promise<Uint8Array | Missing> {
+  let missing: Missing = 'gone'
+  const relays = orderedRelays().filter((relay) => relay.anonCh.ready())
+  for (const relay of relays) {
+    const answer = await askRelay(relay, c, i)
+    const item = answer?.items.find((one) => one.i === i)
+    if (!answer) missing = 'unreachable'
+    if (!item) continue
+    try {
+      return feed_open_blob_chunk(chPubBytes(c), key, item.bytes)
+    } catch {
+      if (missing === 'gone') missing = 'forged'
+    }
+  }
+  return relays.length ? missing : 'unreachable'
+}

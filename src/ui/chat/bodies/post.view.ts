@@ -1,0 +1,128 @@
+/** A post of a channel: words, pictures and files in one bubble. */
+import { markDirty } from '../../../base/screens.ts'
+import { fmtSize } from '../../../base/sizes.ts'
+import { t } from '../../../base/text.ts'
+import { INLINE_IMG, type Body, type Bubble, type Conversation } from '../../../chats/index.ts'
+import { feedBlobFetch, isFetchingMedia, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
+import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
+import { saveFile } from '../../../media/index.view.ts'
+import { idIn } from '../../../state/keys.ts'
+import { state } from '../../../state/state.ts'
+import type { ChannelPost, ChannelPostMedia, ChannelRecord, Message } from '../../../state/types.ts'
+import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
+import { filePreview, textPreview } from './preview.ts'
+import { textBody, wordsAndTime } from './text.view.ts'
+
+const channelOf = ({ key }: Conversation): ChannelRecord | undefined => state.channels[idIn(key)]
+
+export const postBody: Body = {
+  preview(m) {
+    if (!m.post) return t('prev.channelPost', { name: m.fwd?.name || t('channelName.fallback') })
+    const [medium] = m.post.media
+    return m.text ? textPreview(m.text) : medium ? filePreview(medium) : ''
+  },
+  searched: (m) => m.text || m.post?.media[0]?.name,
+  facts: ({ post }) => (post ? [
+    post.lost, post.stuck, post.mediaGone, post.shell, ...post.media.map(({ kind, blobId, bad }) => `${kind === 0 || blobId} ${bad}`),
+  ] : []),
+  draw(m, bubble) {
+    const c = channelOf(bubble.chat)
+    if (!m.post || !c) return textBody.draw(m, bubble)
+    const { media } = m.post
+    const words = m.text ? bubble.words(m.text) : []
+    const trouble = problem(c, m.post)
+    if (!media.length && !trouble) return [wordsAndTime(words, bubble.time())]
+    const body = make('div', 'post')
+    body.append(
+      ...media.map((medium) => mediaNode(c, m, medium)), ...(words.length ? [wordsAndTime(words, bubble.time())] : []), ...(trouble ? [trouble] : []),
+    )
+    return words.length ? [body] : [body, bubble.time()]
+  },
+  deeds: (m) => (m.text && !m.post?.shell ? { copy: m.text } : {}),
+}
+
+/** For the owner: why a post is not out there, and the way to bring it there. */
+function problem(c: ChannelRecord, post: ChannelPost): HTMLElement | undefined {
+  const why = !c.owned ? undefined : post.lost ? 'chan.postLost' : post.stuck ? 'chan.postStuck' : post.mediaGone ? 'chan.mediaGone' : undefined
+  if (!why) return undefined
+  const line = make('div', 'trouble')
+  const again = iconButton('refresh', t(post.stuck ? 'file.retry' : 'chan.repost'), (event) => {
+    event.stopPropagation()
+    if (post.stuck) return retryStuck(c, post)
+    again.disabled = true
+    void repostChannelPost(c, post).finally(() => (again.disabled = false))
+  })
+  line.append(make('span', '', t(why)), again)
+  return line
+}
+
+function mediaNode(c: ChannelRecord, m: Message, medium: ChannelPostMedia): HTMLElement {
+  if (m.post!.shell) return card(medium, t('chan.preparing'))
+  return medium.kind === 0 && INLINE_IMG.has(medium.mime.toLowerCase()) ? picture(c, medium) : fileOf(c, m, medium)
+}
+
+function card(medium: ChannelPostMedia, line: string, press?: HTMLElement): HTMLElement {
+  const node = make('div', 'fcard')
+  const words = make('div', 'words')
+  words.append(make('bdi', 'fname', medium.name || t('prev.file')), make('span', 'fmeta', line))
+  node.append(iconNode(medium.mime.startsWith('image/') ? 'image' : medium.mime.startsWith('video/') ? 'film' : 'file'), words, ...(press ? [press] : []))
+  return node
+}
+
+// ── Pictures come by themselves ──────────────────────────────────────────────────────────────────────────────────
+
+function picture(c: ChannelRecord, medium: ChannelPostMedia): HTMLElement {
+  const frame = make('button', 'fpic pending')
+  frame.type = 'button'
+  frame.title = t('file.open')
+  frame.append(iconNode('image'))
+  const image = make('img', 'fimg')
+  image.alt = medium.name || t('prev.image')
+  image.decoding = 'async'
+  const load = async (again = false): Promise<void> => {
+    const url = await feedBlobFetch(c, medium, again)
+    if (url) {
+      image.src = url
+      frame.classList.remove('pending')
+      frame.replaceChildren(image)
+    } else {
+      const trouble = mediaTrouble(c, medium)
+      frame.replaceChildren(make('span', 'fmeta', t(trouble === 'bad' ? 'file.imgUnavailable' : trouble === 'gone' ? 'file.imgGone' : 'file.imgRetry')))
+    }
+  }
+  frame.addEventListener('click', () => {
+    if (image.src) return void openLightbox(image.src, image.alt, lbGalleryFor(image.src))
+    if (medium.bad) return
+    frame.replaceChildren(make('span', 'fmeta', t('file.loading')))
+    void load(true)
+  })
+  void warmLightbox().catch(() => {})
+  void load()
+  return frame
+}
+
+// ── Files when they are asked for ────────────────────────────────────────────────────────────────────────────────
+
+function fileOf(c: ChannelRecord, m: Message, medium: ChannelPostMedia): HTMLElement {
+  const isHere = !!medium.blobId
+  const line = (): string => {
+    if (isFetchingMedia(c, medium)) return t('file.loading')
+    const trouble = mediaTrouble(c, medium)
+    return trouble ? t(trouble === 'bad' ? 'file.unavailable' : 'file.fileRetry') : fmtSize(medium.size)
+  }
+  const act = async (): Promise<void> => {
+    if (!isHere) {
+      const coming = feedBlobFetch(c, medium, true)
+      words.textContent = line()
+      const url = await coming
+      words.textContent = line()
+      if (!url) return
+      markDirty('chat')
+    }
+    if (medium.blobId) await saveFile({ ...m, file: { id: medium.blobId, name: medium.name, mime: medium.mime, size: medium.size } }, c.name)
+  }
+  const press = medium.bad ? undefined : iconButton('download', t(isHere ? 'common.save' : 'file.dlBtn'), () => void act())
+  const node = card(medium, line(), press)
+  const words = node.querySelector('.fmeta')!
+  return node
+}

@@ -1,0 +1,33 @@
+/** A channel in the list: its newest post, and for its owner what still waits to be published. */
+import { html, nothing } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
+import { LANG, t } from '../../base/text.ts'
+import type { Conversation, RowLook } from '../../chats/index.ts'
+import { icon, sign } from '../../kit/index.view.ts'
+import { state } from '../../state/state.ts'
+import type { ChannelRecord } from '../../state/types.ts'
+import { listTime } from '../../store/index.ts'
+import { badgeText } from '../nav/unread.ts'
+
+export function channelRow({ owned, outq = [] }: ChannelRecord, chat: Conversation, { stop = true }: RowLook = {}): unknown {
+  const { key, title, preview, unread, lastAt, face: { color, picture } } = chat
+  const time = chat.messages.length ? listTime(lastAt) : ''
+  const chosen = state.selected === key
+  const waits = outq.length
+  return guard([LANG, key, stop, chosen, title, preview, unread, time, color, picture, waits], () => html`
+    <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
+      <span class="avatar" style="--face:${color}" aria-hidden="true">${picture ? html`<img src=${picture} alt="">` : icon('channel')}</span>
+      <span class="words">
+        <span class="title">${sign('channel', t('chan.title'))}<bdi class="clip">${title}</bdi></span>
+        <span class="clip">${preview}</span>
+      </span>
+      <span class="meta">
+        <time>${time}</time>
+        <span class="marks">
+          ${waits ? sign('clock', t('chan.queuedN', { n: waits })) : nothing}
+          ${unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing}
+          ${owned && !unread && !waits ? html`<span class="own-mark">${t('chan.ownBadge')}</span>` : nothing}
+        </span>
+      </span>
+    </button>`)
+}

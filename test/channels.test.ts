@@ -1,0 +1,69 @@
+/** One voice and its readers, who share no relay with it and are on no list. */
+import { randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addressOf, bubble, PATIENCE_MS, write } from './steps.ts'
+import { openWorld, PHONE, type World } from './world.ts'
+
+let there: World
+let here: World
+let owner: Page
+let reader: Page
+beforeAll(async () => {
+  const world = await openWorld(4)
+  there = await openWorld(world.relays.slice(0, 3))
+  here = await openWorld(world.relays.slice(3))
+  ;[owner, reader] = await Promise.all([there.person('owner'), here.person('reader', { size: PHONE })])
+    .then((people) => people.map(({ page }) => page)) as [Page, Page]
+  await Promise.all([owner, reader].map(addressOf))
+})
+afterAll(async () => {
+  await there?.end()
+  await here?.end()
+})
+
+const photo = (page: Page): Promise<string> => page.evaluate(() => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 1200, height: 800 })
+  const context = canvas.getContext('2d')!
+  for (let x = 0; x < 1200; x += 40) {
+    context.fillStyle = `hsl(${x / 4} 60% 55%)`
+    context.fillRect(x, 0, 40, 800)
+  }
+  return canvas.toDataURL('image/jpeg').split(',')[1]!
+})
+
+test('a channel is founded by the plus, followed by its link, and read from another relay, with photos and files', async () => {
+  await owner.click('#btnAdd')
+  await owner.click('#cmChannel')
+  await owner.fill('#chanNewName', 'Harbour News')
+  await owner.click('#chanNewOk')
+  await write(owner, 'The ferry leaves at nine')
+  await owner.click('#chContact')
+  await owner.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await owner.click('#chanCopy')
+  const link = await owner.evaluate(() => navigator.clipboard.readText())
+  await owner.locator('#mChannel [data-close]').click()
+
+  await reader.click('#lTitleAdd')
+  await reader.click('#cmAdd')
+  await reader.fill('#addAddr', link)
+  await reader.click('#addOk')
+  await bubble(reader, 'The ferry leaves at nine').waitFor({ timeout: PATIENCE_MS })
+  expect(await reader.locator('#text').isVisible()).toBe(false)
+
+  await owner.fill('#text', 'Look at the new pier')
+  await owner.setInputFiles('#fileInput', { name: 'pier.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(await photo(owner), 'base64') })
+  await owner.click('#peSend')
+  const post = bubble(reader, 'Look at the new pier')
+  await post.locator('img').waitFor({ timeout: PATIENCE_MS })
+  await expect.poll(() => post.locator('img').evaluate((img: HTMLImageElement) => img.naturalWidth)).toBeGreaterThan(600)
+
+  const timetable = randomBytes(200_000)
+  await owner.setInputFiles('#fileInput', { name: 'timetable.dat', mimeType: 'application/octet-stream', buffer: timetable })
+  const file = bubble(reader, 'timetable.dat')
+  await file.waitFor({ timeout: 2 * PATIENCE_MS })
+  const saving = reader.waitForEvent('download')
+  await file.locator('.fcard button').click()
+  expect(readFileSync(await (await saving).path()).equals(timetable)).toBe(true)
+}, 6 * PATIENCE_MS)
