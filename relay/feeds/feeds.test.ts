@@ -60,7 +60,8 @@ test('only the owner adds to a channel, only with work when it is new, and the f
   expect(await caller.ask(forged)).toEqual(error('signature does not fit'))
   const other = new TestFeed()
   Object.assign(other, { seed: feed.seed, key: feed.key, id: feed.id })
-  expect(await caller.ask({ ...other.post(randomBytes(50)), work: first.work })).toEqual(OK)
+  // An owner who went back to an old copy must not take it for published.
+  expect(await caller.ask({ ...other.post(randomBytes(50)), work: first.work })).toEqual(error('channel index taken'))
   expect((await page(feed)).items.map((item) => item.slice())).toEqual([first.item])
 })
 
