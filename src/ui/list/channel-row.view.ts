@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { LANG, t } from '../../base/text.ts'
 import type { Conversation, RowLook } from '../../chats/index.ts'
+import { pictureOver } from '../../contacts/index.view.ts'
 import { icon, sign } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { ChannelRecord } from '../../state/types.ts'
@@ -16,7 +17,7 @@ export function channelRow({ owned, outq = [] }: ChannelRecord, chat: Conversati
   const waits = outq.length
   return guard([LANG, key, stop, chosen, title, preview, unread, time, color, picture, waits], () => html`
     <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
-      <span class="avatar" style="--face:${color}" aria-hidden="true">${picture ? html`<img src=${picture} alt="">` : icon('channel')}</span>
+      <span class="avatar" style="--face:${color}" aria-hidden="true">${icon('channel')}${pictureOver(picture)}</span>
       <span class="words">
         <span class="title">${sign('channel', t('chan.title'))}<bdi class="clip">${title}</bdi></span>
         <span class="clip">${preview}</span>
