@@ -17,7 +17,7 @@ export const KEM_CIPHERTEXT_LENGTH = 1088
 const KEM_SECRET_LENGTH = 2400
 
 /** Holds a whole backup frame of 1 MiB with its key and nonce; larger work borrows memory of its own for the call. */
-const SCRATCH_LENGTH = 2 ** 20 + 2 ** 14
+export const SCRATCH_LENGTH = 2 ** 20 + 2 ** 14
 
 let sodium: Sodium | undefined
 let scratch = 0

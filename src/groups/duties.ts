@@ -16,7 +16,7 @@ import { conversationGone, recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
-import { gMembFrames } from './frames.ts'
+import { gMembFrames, gOverlayFrames, gSyncReqFrame } from './frames.ts'
 import { dropStrangers, recipients } from './members.ts'
 import { messageFrame } from './wording.ts'
 
@@ -32,14 +32,17 @@ const isOwedWords = ({ words }: GroupRecord, k: PeerKey): boolean => !!words?.so
 const isOwedMessages = ({ messages }: GroupRecord, k: PeerKey): boolean => messages.some((m) => m.pending && m.gFail?.includes(k))
 const isOwed = (g: GroupRecord, k: PeerKey): boolean => isOwedWords(g, k) || isOwedChain(g, k) || isOwedMessages(g, k)
 
-/** In the order in which the member has to read it: an invitation explains the chain, and the chain a message. */
+/** In the order in which the member has to read it: an invitation explains the chain, and the chain everything else. */
 function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
   const duties: Duty[] = []
-  for (const word of g.words ?? []) {
-    if (!word.due.includes(k)) continue
-    const tags = { cf: word.frame, ...(word.bell && { bell: true }) }
-    duties.push({ frame: unhex(word.frame), tags, done: () => void (word.due = word.due.filter((one) => one !== k)) })
+  const say = (bell: boolean): void => {
+    for (const word of g.words ?? []) {
+      if (!word.due.includes(k) || !!word.bell !== bell) continue
+      const tags = { cf: word.frame, ...(bell && { bell }) }
+      duties.push({ frame: unhex(word.frame), tags, done: () => void (word.due = word.due.filter((one) => one !== k)) })
+    }
   }
+  say(true)
   if (isOwedChain(g, k)) {
     let upTo = g.told![k]!
     for (const frame of gMembFrames(g.id, g.log.slice(upTo).map(({ wire }) => wire))) {
@@ -47,6 +50,7 @@ function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
       duties.push({ frame, tags: { gm: [g.id, ''] }, done: () => void (g.told![k] = reached) })
     }
   }
+  say(false)
   for (const m of g.messages) {
     if (!m.pending || !m.gFail?.includes(k)) continue
     const frame = messageFrame(g, m)
@@ -110,7 +114,7 @@ async function start(k: PeerKey): Promise<void> {
     const g = Object.values(state.groups).find((one) => isOwed(one, k))
     if (!g) return
     // Whatever they held before, a message alone would say nothing to somebody new.
-    ;(g.told ??= {})[k] = 0
+    oweAll(g, k)
     const [first] = dutiesTo(g, k)
     const outcome = startSession(k, c, found.bundle, wirePlain(first!.frame), 'c:ginit', {})
     if (established(k)) first!.done()
@@ -243,13 +247,26 @@ function layDown(g: GroupRecord): boolean {
 
 /** They get the chain from its beginning, or what came after the part that they hold. */
 export function oweChain(g: GroupRecord, members: readonly PeerKey[], held = 0): void {
-  const told = (g.told ??= {})
-  for (const k of members) told[k] ??= held
+  for (const k of members) {
+    if (g.told?.[k] !== undefined) continue
+    if (held) (g.told ??= {})[k] = held
+    else oweAll(g, k)
+  }
 }
 
-/** `bell`: it may ring their phones. */
+/** To somebody who may hold nothing: the chain, and what others signed for themselves, or whoever left would still be a member there. */
+export function oweAll(g: GroupRecord, k: PeerKey): void {
+  ;(g.told ??= {})[k] = 0
+  for (const frame of gOverlayFrames(g)) oweWord(g, frame, [k])
+}
+
+/** `bell`: an invitation for who gets it, which may ring their phone. */
 export function oweWord(g: GroupRecord, frame: Uint8Array, due: PeerKey[], bell = false): void {
-  if (due.length) (g.words ??= []).push({ frame: hex(frame), due, ...(bell && { bell }) })
+  if (!due.length) return
+  const said = hex(frame)
+  const same = g.words?.find((word) => word.frame === said && !!word.bell === bell)
+  if (same) same.due = [...new Set([...same.due, ...due])]
+  else (g.words ??= []).push({ frame: said, due, ...(bell && { bell }) })
 }
 
 /** A replaced session took these along. Members show a message once, however often it comes. */
@@ -258,7 +275,7 @@ export function groupCopiesLost(member: PeerKey, copies: readonly (readonly [gro
     const g = state.groups[gid]
     if (!g) continue
     if (!id) {
-      ;(g.told ??= {})[member] = 0
+      oweAll(g, member)
       continue
     }
     const m = g.messages.find((one) => one.id === id)
@@ -267,4 +284,14 @@ export function groupCopiesLost(member: PeerKey, copies: readonly (readonly [gro
     m.pending = true
   }
   setTimeout(() => void flushGroups())
+}
+
+/**
+ * A session is replaced where one side's record was lost or put back. The member may hold less of the group than we think, or
+ * nothing of it: asked for the chain, they notice.
+ */
+export function memberAnew(member: PeerKey): void {
+  for (const g of Object.values(state.groups)) {
+    if (g.roster.includes(member) && g.roster.includes(state.myKey) && !g.over) oweWord(g, gSyncReqFrame(g.id, g.headSeq), [member])
+  }
 }

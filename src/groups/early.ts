@@ -6,9 +6,9 @@ import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { hearFile } from './files.ts'
-import { G_INVITE, G_MEDIA, type GroupFrame } from './frames.ts'
+import { G_DEL, G_INVITE, G_MEDIA, type GroupFrame } from './frames.ts'
 import { PENDING_GID_MAX } from './layout.ts'
-import { hearText } from './talk.ts'
+import { hearDelete, hearText } from './talk.ts'
 
 interface Early {
   sender: PeerKey
@@ -52,7 +52,8 @@ export function replayEarly(g: GroupRecord): void {
   if (!list || g.myRole === 'invited' || !g.roster.includes(state.myKey)) return
   messages.delete(g.id)
   for (const { sender, frame } of list) {
-    if (g.roster.includes(sender)) hearMessage(g, sender, frame)
+    if (frame.gtype === G_DEL) hearDelete(g, sender, frame.body)
+    else if (g.roster.includes(sender)) hearMessage(g, sender, frame)
     else keepEarly(sender, frame)
   }
 }

@@ -1,9 +1,9 @@
 /** What the floors above ask of groups. Called once by `src/app`, before the record is loaded. */
 import { plugNeighbours } from '../messaging/index.ts'
-import { flushGroups, groupCopiesLost } from './duties.ts'
+import { flushGroups, groupCopiesLost, memberAnew } from './duties.ts'
 import { joinGroupFiles } from './files.ts'
 
 export function joinGroups(): void {
   joinGroupFiles()
-  plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost })
+  plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost, memberAnew })
 }

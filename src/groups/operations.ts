@@ -9,7 +9,7 @@ import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { gApply, gCapWiped, gEnsure } from './chain.ts'
-import { flushGroups, oweChain, oweWord } from './duties.ts'
+import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
 import { forgetEarly, replayEarly } from './early.ts'
 import { gBuildAddPayload, gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
 import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead } from './frames.ts'
@@ -80,7 +80,7 @@ export function groupAdd(gid: Hex, k: PeerKey): Refusal {
 function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   if (!sayNext(g, OP_ADD, payload)) return notApplied(g)
   oweChain(g, others(g))
-  g.told![k] = 0 // Whoever was here before may have kept nothing.
+  oweAll(g, k) // Whoever was here before may have kept nothing.
   changed('group-add')
   return undefined
 }
@@ -98,7 +98,7 @@ function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   const frame = gConcat(gFrameHead(G_INVITE, g.id), overlay)
   oweWord(g, frame, [k], true)
   oweWord(g, frame, others(g).filter((one) => one !== k && established(one)))
-  ;(g.told ??= {})[k] = 0
+  oweAll(g, k)
   changed('group-invite')
   return undefined
 }

@@ -37,17 +37,15 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
   const isMessage = gtype === G_MSG || gtype === G_MEDIA
   if (!g?.creator || !isIn(g)) {
     if (Object.hasOwn(state.groupWiped, gid)) return
-    if (isMessage) keepEarly(sender, frame)
+    if (isMessage || gtype === G_DEL) keepEarly(sender, frame)
     else if (gtype === G_INVITE) hearEarlyInvite(g, sender, frame)
+    // Somebody takes this account for a member: its record may be older than the group.
+    else if (gtype === G_SYNCREQ && !g) askSync(gid, sender, 0)
     return
   }
   if (gtype === G_SYNCREQ) return answerSync(g, sender, readU64le(body))
-  if (g.myRole === 'invited') {
-    if (isMessage) keepEarly(sender, frame)
-    return
-  }
-  if (isMessage) return takeMessage(g, sender, frame)
-  if (gtype === G_DEL) return hearDelete(g, sender, body)
+  if (isMessage) return g.myRole === 'invited' ? keepEarly(sender, frame) : takeMessage(g, sender, frame)
+  if (gtype === G_DEL) return g.myRole === 'invited' ? keepEarly(sender, frame) : hearDelete(g, sender, body)
   if (gtype === G_LEAVE) return hearLeave(g, sender, body)
   if (gtype === G_INVITE) hearInvite(g, sender, body)
 }
@@ -136,6 +134,8 @@ const INVITES_OF_ONE_MAX = 3
 
 /** Nobody is in a group without their consent. False: too many are asking already. */
 function askToJoin(g: GroupRecord): boolean {
+  // Members may have heard this account before its record was lost: a number that they know would be taken for a repeat.
+  g.sendCtr ||= Math.floor(now() / 1000)
   if (g.creator === state.myKey) {
     g.myRole = 'creator'
     return true
@@ -150,7 +150,7 @@ function askToJoin(g: GroupRecord): boolean {
 // ── Who left, and whom members bring in ──────────────────────────────────────────────────────────────────────────
 
 function passOnWord(g: GroupRecord, sender: PeerKey, gtype: number, body: Uint8Array): void {
-  oweWord(g, gConcat(gFrameHead(gtype, g.id), body), g.roster.filter((k) => k !== state.myKey && k !== sender && established(k)))
+  if (hasJoined(g)) oweWord(g, gConcat(gFrameHead(gtype, g.id), body), g.roster.filter((k) => k !== state.myKey && k !== sender && established(k)))
   changed()
 }
 
@@ -175,7 +175,7 @@ function hearInvite(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
     }
     replayEarly(g)
   }
-  if (hasJoined(g)) passOnWord(g, sender, G_INVITE, body)
+  passOnWord(g, sender, G_INVITE, body)
 }
 
 function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: GroupFrame): void {
@@ -206,6 +206,7 @@ function askSync(gid: Hex, member: PeerKey, have: number): void {
 }
 
 function answerSync(g: GroupRecord, member: PeerKey, have: number): void {
+  if (have > g.headSeq) askSync(g.id, member, g.headSeq)
   if (!g.roster.includes(member) || !inTime(answered, `${g.id}/${member}`)) return
   // The event that they hold goes too: so there is an answer when nothing is new. Who holds nothing says 0.
   ;(g.told ??= {})[member] = Math.min(have, g.headSeq)

@@ -90,6 +90,8 @@ export interface Neighbours {
   // Groups
   /** A replaced session took the member's copies of these messages along before any relay had them for sure. */
   groupCopiesLost(member: PeerKey, messages: readonly (readonly [group: Hex, id: string])[]): void
+  /** The member's session is replaced. */
+  memberAnew(member: PeerKey): void
   /** Seals what members are still owed; part of every pass of the outbox. */
   flushGroups(): void
 
@@ -127,6 +129,7 @@ const nobody: Neighbours = {
   fileMailInvisible() {},
   fileMarks: () => undefined,
   groupCopiesLost() {},
+  memberAnew() {},
   flushGroups() {},
   flushChannelOutboxes: async () => {},
   callSupported: () => false,

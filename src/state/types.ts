@@ -292,8 +292,8 @@ export interface SelfHeal {
   rlAt?: number
   /** Deposited control bodies without an acknowledgement: body, counter, session and time. */
   ctlU?: { p: Hex; n: number; s: Hex; t: number }[]
-  /** The same of copies of group messages: group and message, counter and session. */
-  gmU?: { gm: [group: Hex, id: string]; n: number; s: Hex }[]
+  /** The same of copies of group messages: group and message, counter, session and time. */
+  gmU?: { gm: [group: Hex, id: string]; n: number; s: Hex; t?: number }[]
   /** Frames that the peer reported missing on session `s`: ranges of first counter and length, and how many in all. */
   skS?: { s: Hex; r: [number, number][]; t: number }
   /** Two initiates crossed and the own one won: when a peer without `sync` is checked for having adopted it. */

@@ -26,6 +26,8 @@ const PSK_KEEP_MS = 7 * DAY_MS
 /** After the first look, half an hour after the commit. */
 const LOOK_GAPS = [30 * MINUTE_MS, 6 * HOUR_MS, DAY_MS, 7 * DAY_MS]
 const PROBE_WAIT = HOUR_MS
+/** Many members of a group sleep when somebody writes: only their longer silence is a sign. */
+const COPY_PROBE_WAIT = DAY_MS
 const CARRIED_FOR_GOOD = 1_000_000_000
 const LONGEST_CARRIER_WAIT = 3 * DAY_MS
 
@@ -229,7 +231,7 @@ function lostCheck(key: PeerKey, c: Contact, t: number): void {
   void reinitiate(key, null, 'lost').catch(() => {})
 }
 
-/** Own texts stay unacknowledged: one re-initiation per backlog. A false alarm costs no more than that. */
+/** Own texts, or copies of a group's, stay unacknowledged: one re-initiation per backlog. A false alarm costs no more than that. */
 async function probeCheck(key: PeerKey, c: Contact, t: number): Promise<void> {
   // An initiate is a sign of life like any frame: two that crossed may leave each side on its own session.
   const heard = c.lastIn || c.sx?.r === 'r'
@@ -239,15 +241,18 @@ async function probeCheck(key: PeerKey, c: Contact, t: number): Promise<void> {
   eachMine(c, (m) => {
     if (m.st === 1 && !m.pending && isMid(m.mid) && t - m.ts < REQ_AGE && (!oldest || sentAt(m) < sentAt(oldest))) oldest = m
   })
-  if (!oldest) {
+  const copy = c.gmU?.[0]
+  const waiting = oldest
+    ? { name: oldest.mid!, at: sentAt(oldest), wait: PROBE_WAIT }
+    : copy && { name: copy.gm.join('.'), at: copy.t ?? t, wait: COPY_PROBE_WAIT }
+  if (!waiting) {
     if (c.prB) state._mut++
     delete c.prB
     return
   }
-  if (c.prB === oldest.mid || since(sentAt(oldest)) < span(PROBE_WAIT)) return
-  const { mid } = oldest
+  if (c.prB === waiting.name || since(waiting.at) < span(waiting.wait)) return
   if (!(await reinitiate(key, sessionClaim(key), 'probe'))) return
-  c.prB = mid!
+  c.prB = waiting.name
   state.sxStats.probes++
   state._mut++
 }

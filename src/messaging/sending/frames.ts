@@ -197,7 +197,7 @@ const COPIES_MAX = 256
 /** Until the member confirms its copy, a replaced session may have taken it along. */
 function keepCopy(key: PeerKey, gm: [Hex, string], n: number): void {
   const c = state.contacts[key]
-  if (c && (c.sync || sxHold(key))) c.gmU = [...(c.gmU ?? []), { gm, n, s: sidOf(key) ?? '' }].slice(-COPIES_MAX)
+  if (c && (c.sync || sxHold(key))) c.gmU = [...(c.gmU ?? []), { gm, n, s: sidOf(key) ?? '', t: now() }].slice(-COPIES_MAX)
 }
 
 /** Until the peer confirms a control body, a replaced session sends it again. `n`: -1 rode the initiate itself. */

@@ -37,6 +37,7 @@ function abandonFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
   const copies = [...c.gmU ?? [], ...frames].flatMap(({ gm }) => (gm ? [gm] : []))
   delete c.gmU
   if (copies.length) neighbours.groupCopiesLost(key, copies)
+  neighbours.memberAnew(key)
   if (!frames.length) return
   let lost = false
   const files = new Set(frames.flatMap((frame) => frame.fm ?? []))
