@@ -1,12 +1,16 @@
 /**
- * `npm run simulate 10000` plays that many seeded stories of two clients on every processor and prints the seeds that
- * failed. `npm run simulate 1 315` tells the story of seed 315 from beginning to end.
+ * `npm run simulate 10000` plays that many seeded stories on every processor and prints the seeds that failed: most are of two
+ * people, every eighth of a group. `npm run simulate 100 g0` plays groups only. `npm run simulate 1 315` and `npm run simulate 1 g315`
+ * tell one story from beginning to end.
  */
 import { spawn } from 'node:child_process'
 import { availableParallelism } from 'node:os'
 import { createInterface } from 'node:readline'
 
-const [stories = 1000, first = 0] = process.argv.slice(2).map(Number)
+const [count = '1000', from = '0'] = process.argv.slice(2)
+const stories = Number(count)
+const kind = from.startsWith('g') ? 'group' : stories === 1 ? 'pair' : 'both'
+const first = Number(from.replace('g', ''))
 const processes = Math.min(stories, availableParallelism())
 const began = performance.now()
 let played = 0
@@ -18,7 +22,7 @@ const report = (): void => {
 const progress = setInterval(report, 60_000)
 await Promise.all(Array.from({ length: processes }, (_, i) => new Promise((resolve) => {
   const child = spawn(
-    process.execPath, ['--import', 'tsx', 'scripts/simulation/stories.ts', String(first + i), String(first + stories), String(processes)],
+    process.execPath, ['--import', 'tsx', 'scripts/simulation/stories.ts', String(first + i), String(first + stories), String(processes), kind],
     { stdio: ['ignore', 'pipe', 'inherit'] },
   )
   createInterface(child.stdout).on('line', (line) => {

@@ -1,11 +1,10 @@
-/** Everything that may happen to people, devices, lines and relays. */
+/** Everything that two people may do, and that may happen to them. */
 import type { Chance } from './clock.ts'
 import type { Copy } from './disk.ts'
 import type { Judge } from './judge.ts'
+import { Mishaps } from './mishaps.ts'
 import type { Person, World } from './world.ts'
 
-const SECOND = 1000
-const MINUTE = 60 * SECOND
 const SECRET = 'plum'
 
 export class Acts {
@@ -13,6 +12,7 @@ export class Acts {
   readonly #people: readonly Person[]
   readonly #judge: Judge
   readonly #chance: Chance
+  readonly #mishaps: Mishaps
   readonly #copies = new Map<Person, Copy>()
 
   constructor(world: World, people: readonly Person[], judge: Judge, chance: Chance) {
@@ -20,12 +20,13 @@ export class Acts {
     this.#people = people
     this.#judge = judge
     this.#chance = chance
+    this.#mishaps = new Mishaps(world, people, chance)
   }
 
   async one(): Promise<void> {
     const chance = this.#chance
     const world = this.#world
-    if (chance.oneIn(80)) return this.#night()
+    if (chance.oneIn(80)) return this.#mishaps.night()
     const person = chance.pick(this.#people)
     const dice = chance.whole(100)
     if (!person.client) {
@@ -43,19 +44,15 @@ export class Acts {
       void person.client.secret(this.#judge.other(person).key, word)
       world.tell(`${person.name} ${word ? `agrees on "${word}"` : 'drops the secret'}`)
     } else if (dice < 65) {
-      person.kill(!chance.oneIn(3))
-      if (chance.oneIn(2)) await person.open()
+      await this.#mishaps.crash(person)
     } else if (dice < 77) {
-      this.#line(person, chance.whole(person.lines.length))
+      this.#mishaps.line(person)
     } else if (dice < 84) {
-      const relay = chance.pick(world.relays)
-      await (relay.relay ? relay.close() : relay.open())
+      await this.#mishaps.relay()
     } else if (dice < 88) {
-      person.disk.full = !person.disk.full
-      world.tell(`disk of ${person.name} ${person.disk.full ? 'full' : 'has room'}`)
+      this.#mishaps.disk(person)
     } else if (dice < 91) {
-      // A day ahead would be three weeks of the shortened waits.
-      person.turnClock(chance.pick([-26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
+      this.#mishaps.clock(person)
     } else if (dice < 94) {
       const status = person.client.state.selfStatus === 'invisible' ? 'online' : 'invisible'
       person.client.status(status)
@@ -89,25 +86,6 @@ export class Acts {
     this.#world.tell(`${person.name} takes ${text} back${both ? '' : ', here only'}`)
   }
 
-  /** Devices lie switched off for eight hours, as long as the clients' shortened waits make them. */
-  async #night(): Promise<void> {
-    const asleep = this.#people.filter((person) => person.client && !this.#chance.oneIn(3))
-    this.#world.tell('the night begins')
-    for (const person of asleep) person.kill()
-    await this.#world.pass(8 * 60 * MINUTE * this.#world.scale)
-    this.#world.tell('the night is over')
-    for (const person of asleep) await person.open()
-  }
-
-  #line(person: Person, at: number): void {
-    const line = person.lines[at]!
-    const state = this.#chance.pick(['up', 'up', 'down', 'silent'] as const)
-    const cut = state === 'up' && line.state === 'up'
-    if (cut) line.cut()
-    else line.set(state)
-    this.#world.tell(`line ${person.name}-${at} ${cut ? 'cut' : state}`)
-  }
-
   /** A backup of the whole device is made, and one day put back. */
   async #copy(person: Person): Promise<void> {
     const copy = this.#copies.get(person)
@@ -124,15 +102,8 @@ export class Acts {
     await person.open()
   }
 
-  async mend(): Promise<void> {
-    for (const relay of this.#world.relays) if (!relay.relay) await relay.open()
-    for (const person of this.#people) {
-      person.disk.full = false
-      for (const line of person.lines) line.set('up')
-      const client = person.client ?? (await person.open())
-      if (client.state.selfStatus === 'invisible') client.status('online')
-    }
-    this.#world.tell('everything works again')
+  mend(): Promise<void> {
+    return this.#mishaps.mend()
   }
 
   /**

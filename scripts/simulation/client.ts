@@ -14,7 +14,7 @@ import { activeCall, type CallRecord } from '../../src/calls/record.ts'
 import { account_new, call_frame_req, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
-  groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupsPutBack, groupWipe, handleGroupFrame,
+  deleteGroupMessage, groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupsPutBack, groupWipe, handleGroupFrame,
   joinGroups, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
@@ -189,7 +189,8 @@ export async function start(around: Surroundings) {
     },
     groups: {
       accept: groupAccept, add: groupAdd, create: groupCreate, decline: groupDecline, leave: groupLeave, remove: groupRemove,
-      rename: groupRename, policy: groupSetPolicy, disband: groupWipe, retry: retryGroupMessage,
+      rename: groupRename, policy: groupSetPolicy, role: groupSetRole, disband: groupWipe, retry: retryGroupMessage,
+      takeBack: (id: string, message: string) => deleteGroupMessage(id, message, true),
       /** As after an import: sessions of the old copy were used since. */
       putBack() {
         abandonAllSessions()

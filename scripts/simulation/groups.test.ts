@@ -166,3 +166,42 @@ test('a creator whose old copy was put back signs nothing before a member has sh
   await until(() => all(bert, clara)((person) => group(person)!.name === 'Go' && texts(person).includes('back')), 20 * MINUTE)
   expect([anna, bert, clara].map((person) => group(person)!.forkSeen)).toEqual([false, false, false])
 })
+
+test('who was taken back and who left before somebody accepted is so for them too', async () => {
+  const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
+  const { id } = anna.client!.groups.create('Chess', [bert.key, clara.key]) as { id: string }
+  await until(() => all(bert, clara)((person) => group(person)?.myRole === 'invited'))
+  bert.client!.groups.accept(id)
+  for (const text of ['hello', 'nonsense']) anna.client!.groups.say(id, text)
+  await until(() => texts(bert).length === 2)
+  anna.client!.groups.takeBack(id, group(anna)!.messages[1]!.id)
+  await until(() => texts(bert).length === 1)
+  await world.pass(MINUTE)
+  bert.client!.groups.leave(id)
+  await until(() => group(clara)!.roster.length === 2)
+  clara.client!.groups.accept(id)
+  expect(texts(clara)).toEqual(['hello'])
+})
+
+test('a device put back to a copy older than the group is asked again, and hears and is heard', async () => {
+  const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
+  const old = clara.disk.copy()
+  const { id } = anna.client!.groups.create('Chess', [bert.key, clara.key]) as { id: string }
+  await until(() => all(bert, clara)((person) => group(person)?.myRole === 'invited'))
+  for (const person of [bert, clara]) person.client!.groups.accept(id)
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
+  clara.kill()
+  clara.disk.putBack(old, true)
+  await clara.open()
+  clara.client!.groups.putBack()
+  anna.client!.groups.say(id, 'where is Clara?')
+  const day = 24 * 60 * MINUTE * world.scale
+  await until(() => group(clara)?.myRole === 'invited', 2 * day)
+  clara.client!.groups.accept(id)
+  // The copy knew nothing of Anna, who notices after a day that nobody reads her.
+  await until(() => anna.key in clara.client!.state.contacts, 2 * day)
+  clara.client!.groups.say(id, 'here')
+  await until(() => all(anna, bert)((person) => texts(person).includes('here')), 2 * day)
+  await until(() => texts(clara).includes('where is Clara?'), day)
+})

@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto'
 import load, { type Sodium } from 'libsodium-sumo'
+import { SCRATCH_LENGTH } from '../../src/core/binding.ts'
 
 export async function sharedSodium(): Promise<() => Promise<Sodium>> {
   const sodium = await load({ getRandomValue: () => 0 })
@@ -11,9 +12,10 @@ export async function sharedSodium(): Promise<() => Promise<Sodium>> {
     .update(sodium.HEAPU8.subarray(publicKey, publicKey + 32)).update(sodium.HEAPU8.subarray(message, message + length)).digest()
   const areas = new Map<number, number>()
   const own: Partial<Sodium> = {
-    // Each program asks once for an area to work in and leaves it clean after each call: one serves them all.
+    // Each program asks once for an area to work in and leaves it clean after each call: one serves them all. What they ask for
+    // beside it, for a large record, they give back.
     _malloc(length) {
-      if (length < 2 ** 20) return sodium._malloc(length)
+      if (length !== SCRATCH_LENGTH) return sodium._malloc(length)
       const at = areas.get(length) ?? sodium._malloc(length)
       areas.set(length, at)
       return at

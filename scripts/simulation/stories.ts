@@ -1,11 +1,15 @@
 /** One process of `scripts/simulate.ts`: plays every `step`th seed from the first to the last and writes a line for each. */
+import { playGroup } from './group-play.ts'
 import { play } from './play.ts'
 
-const [first, end, step] = process.argv.slice(2).map(Number) as [number, number, number]
+const [first, end, step] = process.argv.slice(2, 5).map(Number) as [number, number, number]
+const kind = process.argv[5]
 const alone = end - first === 1
 for (let seed = first; seed < end; seed += step) {
-  const { faults, told } = await play(seed)
+  // The seeds of two people stay theirs: a group takes the place of a story of its own.
+  const isGroup = kind === 'group' || (kind === 'both' && seed % 8 === 7)
+  const { faults, told } = await (isGroup ? playGroup : play)(seed)
   if (alone) console.log(told.join('\n'))
-  if (faults.length) console.log(`seed ${seed}: ${faults.join('; ')}`)
+  if (faults.length) console.log(`seed ${isGroup ? 'g' : ''}${seed}: ${faults.join('; ')}`)
   console.log('.')
 }

@@ -1,0 +1,146 @@
+/** Everything that the members of a group may do, and that may happen to them. */
+import type { Chance } from './clock.ts'
+import type { Copy } from './disk.ts'
+import type { GroupJudge } from './group-judge.ts'
+import { Mishaps } from './mishaps.ts'
+import type { Person, World } from './world.ts'
+
+export class GroupActs {
+  readonly #world: World
+  readonly #people: readonly Person[]
+  readonly #judge: GroupJudge
+  readonly #chance: Chance
+  readonly #mishaps: Mishaps
+  readonly #copies = new Map<Person, Copy>()
+
+  constructor(world: World, people: readonly Person[], judge: GroupJudge, chance: Chance) {
+    this.#world = world
+    this.#people = people
+    this.#judge = judge
+    this.#chance = chance
+    this.#mishaps = new Mishaps(world, people, chance)
+  }
+
+  async one(): Promise<void> {
+    const chance = this.#chance
+    if (chance.oneIn(120)) return this.#mishaps.night()
+    const person = chance.pick(this.#people)
+    const dice = chance.whole(100)
+    if (!person.client) {
+      if (dice < 50) await person.open()
+    } else if (dice < 42) {
+      for (let burst = chance.oneIn(3) ? chance.whole(5) : 0; burst >= 0; burst--) this.say(person)
+    } else if (dice < 60) {
+      this.#governs(person)
+    } else if (dice < 64) {
+      this.#takeBack(person)
+    } else if (dice < 67) {
+      this.retry(person)
+    } else if (dice < 77) {
+      await this.#mishaps.crash(person)
+    } else if (dice < 86) {
+      this.#mishaps.line(person)
+    } else if (dice < 90) {
+      await this.#mishaps.relay()
+    } else if (dice < 92) {
+      this.#mishaps.clock(person)
+    } else if (dice < 96) {
+      person.disk.flush()
+    } else {
+      await this.#copy(person)
+    }
+  }
+
+  say(person: Person): void {
+    if (!this.#judge.isIn(person)) return
+    const text = this.#judge.next(person)
+    const refused = person.client!.groups.say(this.#judge.id, text)
+    this.#world.tell(`${person.name} says ${text}${refused ? `: ${refused}` : ''}`)
+  }
+
+  /** Who is invited answers; the others change who belongs to the group, as far as they may. */
+  #governs(person: Person): void {
+    const { id } = this.#judge
+    const chance = this.#chance
+    const g = this.#judge.groupOf(person)
+    const { groups } = person.client!
+    if (g?.myRole === 'invited') {
+      if (chance.oneIn(6)) {
+        groups.decline(id)
+        this.#judge.apart(person, true)
+        return this.#world.tell(`${person.name} declines`)
+      }
+      return this.accept(person)
+    }
+    if (!g || !this.#judge.isIn(person)) return
+    const dice = chance.whole(10)
+    const other = chance.pick(this.#people)
+    const isMember = g.roster.includes(other.key)
+    if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => this.#judge.apart(other, false))
+    if (g.myRole !== 'creator') {
+      if (dice < 3) this.#done(`${person.name} leaves`, groups.leave(id))
+    } else if (dice < 3) {
+      if (other !== person) this.#done(`${person.name} removes ${other.name}`, groups.remove(id, other.key), () => this.#judge.apart(other, true))
+    } else if (dice < 5) {
+      this.#done(`${person.name} names it anew`, groups.rename(id, `Chess ${g.headSeq}`))
+    } else if (dice < 8) {
+      const mode = chance.pick([1, 2])
+      this.#done(`${person.name} lets ${mode === 1 ? 'all members' : 'admins'} invite`, groups.policy(id, mode))
+    } else {
+      const admin = !chance.oneIn(3)
+      this.#done(`${person.name} makes ${other.name} ${admin ? 'an admin' : 'a member'}`, groups.role(id, other.key, admin))
+    }
+  }
+
+  #done(what: string, refused: string | undefined, then?: () => void): void {
+    this.#world.tell(`${what}${refused ? `: ${refused}` : ''}`)
+    if (!refused) then?.()
+  }
+
+  accept(person: Person): void {
+    if (this.#judge.groupOf(person)?.myRole !== 'invited') return
+    this.#done(`${person.name} accepts`, person.client!.groups.accept(this.#judge.id))
+  }
+
+  #takeBack(person: Person): void {
+    const own = this.#judge.linesOf(person).filter(({ who }) => who === 'me')
+    if (!own.length || !this.#judge.isIn(person)) return
+    const { id, text } = this.#chance.pick(own.slice(-5))
+    person.client!.groups.takeBack(this.#judge.id, id)
+    this.#judge.takenBack(text!)
+    this.#world.tell(`${person.name} takes ${text} back`)
+  }
+
+  /** Presses every retry that a bubble offers. */
+  retry(person: Person): void {
+    if (!this.#judge.isIn(person)) return
+    for (const m of this.#judge.linesOf(person)) {
+      if (m.who !== 'me' || m.pending || !(m.failed || m.gFail?.length)) continue
+      this.#world.tell(`${person.name} tries ${m.text} again`)
+      person.client!.groups.retry(this.#judge.id, m)
+    }
+  }
+
+  /** A backup of the whole device is made, and one day put back. */
+  async #copy(person: Person): Promise<void> {
+    const copy = this.#copies.get(person)
+    if (!copy) {
+      this.#copies.set(person, person.disk.copy())
+      return this.#world.tell(`${person.name} is copied`)
+    }
+    this.#copies.delete(person)
+    person.kill()
+    person.disk.putBack(copy, true)
+    this.#judge.putBack(person)
+    this.#world.tell(`${person.name} is put back to the copy`)
+    const lines = person.lines.map(({ state }) => state)
+    for (const line of person.lines) line.set('down')
+    const { groups } = await person.open()
+    groups.putBack()
+    person.lines.forEach((line, at) => line.set(lines[at]!))
+  }
+
+  mend(): Promise<void> {
+    return this.#mishaps.mend()
+  }
+}

@@ -1,0 +1,87 @@
+/**
+ * One seed, one story of a group: up to eight members write, come and go while their devices and relays fail. In the end all who
+ * stayed hold the same chain, know the same members, and have read the same since they joined.
+ */
+import type { Plugin } from 'vite'
+import { Chance } from './clock.ts'
+import { GroupActs } from './group-acts.ts'
+import { GroupJudge } from './group-judge.ts'
+import type { Story } from './play.ts'
+import { Person, World } from './world.ts'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const NAMES = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
+
+export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story> {
+  const chance = new Chance(seed ^ 0x9e0)
+  const world = await World.make(seed, 1 + chance.whole(3), true, plugins)
+  const people = NAMES.slice(0, 3 + chance.whole(6)).map((name) => new Person(world, name))
+  const judge = new GroupJudge(people)
+  const acts = new GroupActs(world, people, judge, chance)
+  const faults: string[] = []
+  try {
+    const cards = new Map<Person, string>()
+    for (const person of people) cards.set(person, (await person.open()).card())
+    await world.pass(SECOND)
+    // The creator knows everybody, the others some.
+    for (const person of people) {
+      for (const [other, card] of cards) if (other !== person && (person === people[0] || chance.oneIn(3))) person.client!.add(card, other.name, false)
+    }
+    const first = people.slice(1).filter(() => !chance.oneIn(3))
+    const made = people[0]!.client!.groups.create('Chess', first.map(({ key }) => key))
+    if ('err' in made) throw new Error(made.err)
+    judge.id = made.id
+    await world.pass(SECOND)
+    people[0]!.disk.flush() // A group that was lost with its device at once is nobody's.
+    world.tell(`a founds the group with ${first.map(({ name }) => name).join()}`)
+
+    for (let step = 20 + chance.whole(60); step > 0; step--) {
+      judge.look()
+      await acts.one()
+      await world.pass(chance.oneIn(3) ? chance.between(0, 300) : chance.between(0, 20 * SECOND))
+    }
+
+    await acts.mend()
+    let waitsFor: string | undefined
+    const settle = async (patience: number): Promise<void> => {
+      const end = world.clock.now + patience
+      for (let good = 0; world.clock.now < end && good < 2;) {
+        for (const person of people) {
+          acts.accept(person)
+          acts.retry(person)
+        }
+        judge.look()
+        await world.pass(10 * SECOND)
+        judge.look()
+        const wrong = judge.faults()
+        good = wrong.length ? 0 : good + 1
+        if (wrong[0] !== waitsFor && (waitsFor = wrong[0])) world.tell(`not yet: ${waitsFor}`)
+      }
+    }
+    // Whom a device that was put back does not know any more notices by its silence, a day after they wrote to it.
+    await settle((judge.putBackSome ? 10 : 60) * MINUTE)
+    for (const person of people) acts.say(person)
+    await settle((judge.putBackSome ? 150 : 60) * MINUTE)
+    faults.push(...judge.faults())
+    if (!faults.length && chance.oneIn(4)) {
+      people[0]!.client!.groups.disband(judge.id)
+      judge.disbanded = true
+      await settle(60 * MINUTE)
+      faults.push(...judge.faults())
+    }
+  } catch (error) {
+    faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error))
+  }
+  if (faults.length) {
+    for (const person of people) {
+      const g = judge.groupOf(person)
+      const lines = judge.linesOf(person).map((m) => `${m.text}${m.pending ? '…' : ''}${m.failed ? '!' : ''}`)
+      const roster = people.filter(({ key }) => g?.roster.includes(key)).map(({ name }) => name).join('')
+      world.tell(`-- ${person.name} (${g?.myRole}${g?.over ? ', over' : ''}) ${roster} ${g?.headSeq}: ${lines.join(' ')}`)
+    }
+  }
+  for (const person of people) person.kill()
+  await world.end()
+  return { seed, faults, told: world.told }
+}
