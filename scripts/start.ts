@@ -1,14 +1,23 @@
-/** `npm start`: three relays and the page, as an operator would run them, on this machine alone. */
+/**
+ * `npm start`: three relays and the page, as an operator would run them, on this machine alone. With `--shell` and its name the
+ * page also opens inside a shell.
+ */
 import { join } from 'node:path'
+import { messageOf } from '../src/base/errors.ts'
 import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
 import { startRelays } from './relays.ts'
 import { servePage } from './serve.ts'
-import { freePorts, onEnd, port } from './setting.ts'
+import { freePorts, onEnd, Plain, port } from './setting.ts'
 
 const pagePort = port('PORT', 8080)
 const relayPort = port('RELAY_PORT', 9099)
 const data = process.env.DATA ?? 'data'
+const [option, shell = ''] = process.argv.slice(2)
+const shells = option === undefined ? undefined : await import('../shells/open.ts')
+if (shells && (option !== '--shell' || !Object.hasOwn(shells.SHELLS, shell))) {
+  throw new Plain(`npm start takes nothing, or -- --shell ${Object.keys(shells.SHELLS).join(' | ')}`)
+}
 await freePorts([['PORT', pagePort], ...[0, 1, 2].map((at) => ['RELAY_PORT', relayPort + at] as const)])
 
 const relays = await startRelays(data, relayPort)
@@ -18,7 +27,9 @@ const folder = join(data, 'page')
 try {
   await deployPage(folder, flagsFor(relays.lines))
   await servePage(folder, pagePort)
-  console.log(`Zelna is ready: http://localhost:${pagePort}`)
+  const url = `http://localhost:${pagePort}`
+  console.log(`Zelna is ready: ${url}`)
+  shells?.openShell(shell, url, join(data, shell)).catch((error: unknown) => console.error('Zelna: the shell:', messageOf(error)))
 } catch (error) {
   await relays.stop()
   throw error

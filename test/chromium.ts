@@ -20,6 +20,8 @@ export function findChromium(): string | undefined {
 
 export interface Browser {
   context: BrowserContext
+  /** Settles when it has ended, whoever ended it. */
+  gone: Promise<void>
   /** Every process at once: nothing gets the time to write. */
   kill(): Promise<void>
   /** Politely, as by its window. */
@@ -37,14 +39,15 @@ function atExit(kill: () => void): void {
   running.add(kill)
 }
 
-export async function openChromium(profile: string, flags: readonly string[] = []): Promise<Browser> {
+/** `seen`: with a window, for a person. */
+export async function openChromium(profile: string, flags: readonly string[] = [], seen = false): Promise<Browser> {
   const path = findChromium()
   if (!path) throw new Error('no Chromium: set CHROMIUM to its path')
   // As root Chromium starts only without its sandbox.
   const unboxed = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const program = spawn(path, [
-    '--headless=new', '--no-first-run', '--disable-gpu', '--disable-dev-shm-usage', '--disable-background-networking',
-    '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required',
+    ...(seen ? [] : ['--headless=new', '--disable-gpu', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']),
+    '--no-first-run', '--disable-dev-shm-usage', '--disable-background-networking', '--autoplay-policy=no-user-gesture-required',
     '--remote-debugging-port=0', `--user-data-dir=${profile}`, ...unboxed, ...flags, 'about:blank',
   ], { detached: true, stdio: ['ignore', 'ignore', 'pipe'] })
   const gone = new Promise<void>((resolve) => program.once('exit', () => resolve()))
@@ -74,6 +77,7 @@ export async function openChromium(profile: string, flags: readonly string[] = [
   }
   return {
     context: link.contexts()[0]!,
+    gone,
     kill,
     async close() {
       // The order to close the browser leaves its pages no last word; a person's click on the window does.

@@ -1,0 +1,18 @@
+/** A stand-in for the Android shell: what it owns of a phone, in one folder. */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ShellProcess } from '../bridge.ts'
+import { Chip } from './chip.ts'
+import { vaultPlugin } from './vault.ts'
+
+export interface AndroidShell extends ShellProcess {
+  platform: 'android'
+  chip: Chip
+}
+
+/** Each call is a start of the app: whoever opens `home` again is the same phone, after its app was killed. */
+export function androidShell(home: string): AndroidShell {
+  mkdirSync(join(home, 'app'), { recursive: true })
+  const chip = new Chip(join(home, 'chip'))
+  return { platform: 'android', chip, methods: { ...vaultPlugin(join(home, 'app'), chip) } }
+}

@@ -1,0 +1,57 @@
+/** What stands between the page and the process of its shell: one object in the page, and calls by name. */
+import type { BrowserContext, Page } from 'playwright-core'
+import type { Shell } from '../src/base/shell.ts'
+
+/** A refusal that the page is told, by its code. */
+export class Refusal extends Error {
+  constructor(readonly code: string, readonly data?: unknown) {
+    super(code)
+  }
+}
+
+export type Methods = Record<string, (args: never) => unknown>
+
+export interface ShellProcess {
+  platform: Shell['platform']
+  methods: Methods
+  /** Called with the way to the page's window, once there is one. */
+  plugWindow?(tell: Tell): void
+}
+/** An event of the window, in every page of this shell. */
+export type Tell = (event: string, detail?: unknown) => Promise<void>
+
+type Answer = { ok: true; r: unknown } | { ok: false; code?: string; data?: unknown }
+
+/** Before the first page opens. Only pages of `origin` are heard. */
+export async function bridge(context: BrowserContext, origin: string, shell: ShellProcess): Promise<void> {
+  const isOurs = (url: string): boolean => URL.canParse(url) && new URL(url).origin === origin
+
+  await context.exposeBinding('__zelnaShellCall', async ({ frame }, method: string, args: object): Promise<Answer> => {
+    if (!isOurs(frame.url()) || !Object.hasOwn(shell.methods, method)) return { ok: false }
+    try {
+      return { ok: true, r: await shell.methods[method]!(args as never) }
+    } catch (error) {
+      // Only codes cross: the words of another error may quote what was handed in.
+      return error instanceof Refusal ? { ok: false, code: error.code, data: error.data } : { ok: false, code: 'io' }
+    }
+  })
+  await context.addInitScript(({ platform, methods }) => {
+    const page = globalThis as unknown as { zelnaShell: Shell; __zelnaShellCall(method: string, args: object): Promise<Answer> }
+    const send = page.__zelnaShellCall
+    page.zelnaShell = {
+      platform,
+      methods,
+      async call(method, args = {}) {
+        const answer = await send(method, args)
+        if (answer.ok) return answer.r
+        throw Object.assign(new Error(answer.code ?? 'unknown method'), { code: answer.code, data: answer.data })
+      },
+    }
+  }, { platform: shell.platform, methods: Object.keys(shell.methods) })
+
+  shell.plugWindow?.(async (event, detail) => {
+    const tell = (page: Page) => page.evaluate(([name, words]) => void dispatchEvent(new CustomEvent(name as string, { detail: words })), [event, detail])
+    // A page that is just reloading hears nothing, as on a device.
+    await Promise.all(context.pages().filter((page) => isOurs(page.url())).map((page) => tell(page).catch(() => {})))
+  })
+}
