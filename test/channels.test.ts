@@ -3,20 +3,21 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { addressOf, bubble, PATIENCE_MS, write } from './steps.ts'
+import { add, addressOf, bubble, PATIENCE_MS, write } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let there: World
 let here: World
 let owner: Page
 let reader: Page
+let address: string
 beforeAll(async () => {
   const world = await openWorld(4)
   there = await openWorld(world.relays.slice(0, 3))
   here = await openWorld(world.relays.slice(3))
   ;[owner, reader] = await Promise.all([there.person('owner'), here.person('reader', { size: PHONE })])
     .then((people) => people.map(({ page }) => page)) as [Page, Page]
-  await Promise.all([owner, reader].map(addressOf))
+  ;[address] = await Promise.all([owner, reader].map(addressOf)) as [string, string]
 })
 afterAll(async () => {
   await there?.end()
@@ -66,4 +67,25 @@ test('a channel is founded by the plus, followed by its link, and read from anot
   const saving = reader.waitForEvent('download')
   await file.locator('.fcard button').click()
   expect(readFileSync(await (await saving).path()).equals(timetable)).toBe(true)
+}, 6 * PATIENCE_MS)
+
+test('a post is passed on to a friend, who reads it, and follows the channel from there', async () => {
+  const { page: friend } = await there.person('friend', { size: PHONE })
+  await addressOf(friend)
+  await add(friend, address)
+  await write(friend, 'What is new?')
+  await owner.locator('#contacts .contact', { hasText: 'What is new?' }).click({ timeout: PATIENCE_MS })
+  await write(owner, 'See for yourself')
+  await bubble(friend, 'See for yourself').waitFor({ timeout: PATIENCE_MS })
+
+  await owner.locator('#contacts .contact', { hasText: 'Harbour News' }).click()
+  await bubble(owner, 'The ferry leaves at nine').click({ button: 'right' })
+  await owner.getByRole('menuitem', { name: /^(Forward|Переслать)$/ }).click()
+  await owner.locator('#fwdPickList .contact').first().click()
+  await owner.click('#btnSend')
+
+  const post = bubble(friend, 'The ferry leaves at nine')
+  await post.waitFor({ timeout: PATIENCE_MS })
+  await post.locator('.fwdopen').click()
+  await bubble(friend, 'Look at the new pier').waitFor({ timeout: PATIENCE_MS })
 }, 6 * PATIENCE_MS)

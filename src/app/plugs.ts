@@ -6,7 +6,7 @@ import { plugBackup } from '../backup/index.ts'
 import { realBackup } from '../backup/index.view.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
-import { beaconOpenChannel, flushChannelOutboxes, follow, mediaReachable } from '../channels/index.ts'
+import { beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
 import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, plugFollow, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
@@ -15,7 +15,7 @@ import { plugLock } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
-import { joinMessaging, noOwnerYet, plugHandlers, plugNeighbours } from '../messaging/index.ts'
+import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
@@ -78,7 +78,7 @@ export function plugFloors(): void {
   plugHandlers({
     FILE: onFileFrame,
     GROUP: handleGroupFrame,
-    CHANNEL: noOwnerYet('CHANNEL'),
+    CHANNEL: handleChannelForward,
     CALL: handleCall,
     AVATAR: avOnFrame,
     WIPE: deleteContact,

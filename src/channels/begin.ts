@@ -59,7 +59,9 @@ export function subscribeCard(text: string): Subscribed {
   if (!ok) return { err: t('chan.errNotLink') }
   if (!subscribeCapable) return { err: t('chan.errLocator') }
   const known = state.channels[id]
-  if (known && !known.purge) return { id, already: true }
+  // The owner's word that it has ended still has to reach the relays.
+  if (known?.purge) return { err: t('toast.channelDeleted') }
+  if (known) return { id, already: true }
   keep({ id, pub, seed, owned: false, name: name || t('chan.title'), card: canon })
   return { id }
 }

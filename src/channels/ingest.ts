@@ -105,18 +105,18 @@ async function takeAvatar(c: ChannelRecord, i: number, post: FeedPostView): Prom
 }
 
 async function takePost(c: ChannelRecord, i: number, post: FeedPostView): Promise<boolean> {
-  const media = await mediaOf(post, true)
+  const media = await mediaOf(post)
   return addPost(c, { i, ts: now(), text: post.text.slice(0, MAX_POST_TEXT), media })
 }
 
-/** `keep`: what came along is stored; the record never holds bytes. */
-export async function mediaOf(post: FeedPostView, keep: boolean): Promise<ChannelPostMedia[]> {
+/** What came along is stored; the record never holds bytes. */
+export async function mediaOf(post: FeedPostView): Promise<ChannelPostMedia[]> {
   const media: ChannelPostMedia[] = []
   for (let at = 0; at < Math.min(post.mediaLen, MAX_MEDIA_PER_POST); at++) {
     const bytes = post.mediaBytes(at)
     media.push({
       kind: post.mediaKind(at), mime: post.mediaMime(at), name: post.mediaName(at), size: post.mediaSize(at),
-      key: hex(post.mediaKey(at)), ref: post.mediaRef(at), blobId: keep && bytes.length ? await storeFile(bytes) : null,
+      key: hex(post.mediaKey(at)), ref: post.mediaRef(at), blobId: bytes.length ? await storeFile(bytes) : null,
     })
   }
   return media

@@ -6,7 +6,7 @@ import { bytesEq } from '../base/bytes.ts'
 import {
   feed_item_index, feed_item_prev, feed_item_verify_ok, feed_verify_head_ok, req_fetch_feed, resp_error, resp_feed_items,
 } from '../core/index.ts'
-import { relays, type RelayEntry } from '../net/index.ts'
+import { orderedRelays, relays, type RelayEntry } from '../net/index.ts'
 import type { ChannelRecord } from '../state/types.ts'
 import { chIdBytes, chPubBytes } from './view.ts'
 
@@ -74,6 +74,15 @@ function indexOf(item: Uint8Array): number {
 export async function askAll(c: ChannelRecord, since: number): Promise<Answer[]> {
   const answers = await Promise.all(readyRelays().map((relay) => askRelay(relay, c, since)))
   return answers.filter((answer) => answer !== undefined)
+}
+
+/** One item, from the first relay that has it. */
+export async function fetchItem(c: ChannelRecord, i: number): Promise<FeedItem | undefined> {
+  for (const relay of orderedRelays().filter(({ anonCh }) => anonCh.ready())) {
+    const found = (await askRelay(relay, c, i))?.items.find((item) => item.i === i)
+    if (found) return found
+  }
+  return undefined
 }
 
 /** How many items follow each other from the first on. */

@@ -7,6 +7,8 @@ import type { Conversation } from './conversations.ts'
 
 export type BodyKind =
   | 'text' | 'picture' | 'file' | 'voice' | 'video' | 'round' | 'post' | 'call'
+  /** A channel's post that somebody passed on. */
+  | 'forwarded'
   /** The client's own line. */
   | 'note'
   /** Somebody's emergency call. */
@@ -29,6 +31,8 @@ export interface Deeds {
   copy?: string
   /** Sends it there, also to oneself, as a new message of one's own. False: it was refused, and the person told why. */
   forward?(to: Conversation): Promise<boolean>
+  /** It goes to people, and not among the own notes. */
+  peopleOnly?: true
   /** To the device, as a file. */
   save?(): Promise<void>
   /** Sends a failed one again, into the bubble that it has. */
@@ -65,7 +69,8 @@ export function bodyKind(m: Message): BodyKind {
   if (m.who === 'sys') return 'note'
   if (m.who === 'call') return 'call'
   if (m.panic) return 'alert'
-  if (m.fwd || m.post) return 'post'
+  if (m.post) return 'post'
+  if (m.fwd) return 'forwarded'
   return m.file ? fileKind(m.file) : 'text'
 }
 

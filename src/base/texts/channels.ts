@@ -91,4 +91,26 @@ export const channels: TextTable = {
   'chan.avatarRestored': { ru: 'Аватар канала восстановлен на серверах', en: 'Channel avatar restored on relays' },
   'chan.avatarRepub': { ru: 'Аватар канала опубликован снова', en: 'Channel avatar re-published' },
   'chan.avatarRepick': { ru: 'Аватара канала нет на этом устройстве — задайте его снова', en: 'Channel avatar isn’t on this device — set it again' },
+
+  // A post that somebody passed on
+  'fch.srcConfirmed': { ru: 'Вы подтвердили источник', en: 'Source confirmed by you' },
+  'fch.srcUnconfirmed': {
+    ru: 'Источник не подтверждён. Zelna не проверяет каналы, доверять ли ему, решаете вы. Нажмите, чтобы подтвердить',
+    en: 'Source not confirmed. Zelna doesn’t check channels, so it’s up to you whether to trust it. Tap to confirm',
+  },
+  'fch.fingerprint': { ru: 'отпечаток ', en: 'fingerprint ' },
+  'fch.nameDiffers': { ru: 'у вас он под другим именем', en: 'you know it by another name' },
+  'fch.unverifiedSender': {
+    ru: 'Отправитель не проверен. Добавьте его в контакты, чтобы открыть канал.', en: 'Unverified sender. Add them to contacts to open the channel.',
+  },
+  'fch.openChannel': { ru: 'Открыть канал', en: 'Open channel' },
+  'fch.subscribeChannel': { ru: 'Подписаться на канал', en: 'Subscribe to channel' },
+  'cf.confirmSource': {
+    ru: 'Это правда канал «{name}»? Сверьте отпечаток с его владельцем, прежде чем подтвердить.',
+    en: 'Is this really “{name}”? Compare the fingerprint with its owner before you confirm.',
+  },
+  'cf.confirm': { ru: 'Подтвердить', en: 'Confirm' },
+  'toast.sourceConfirmed': { ru: 'Источник подтверждён', en: 'Source confirmed' },
+  'toast.channelLinkPasted': { ru: 'Ссылка на канал вставлена', en: 'The channel’s link is filled in' },
+  'file.openChannel': { ru: 'Откройте канал, чтобы скачать', en: 'Open the channel to get it' },
 }

@@ -3,23 +3,22 @@ import { markDirty } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import { INLINE_IMG, type Body, type Bubble, type Conversation } from '../../../chats/index.ts'
-import { feedBlobFetch, isFetchingMedia, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
+import { feedBlobFetch, forwardChannelPost, isFetchingMedia, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ChannelPost, ChannelPostMedia, ChannelRecord, Message } from '../../../state/types.ts'
-import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
+import { mediumCard, pictureFrame } from './medium.view.ts'
 import { filePreview, textPreview } from './preview.ts'
 import { textBody, wordsAndTime } from './text.view.ts'
 
 const channelOf = ({ key }: Conversation): ChannelRecord | undefined => state.channels[idIn(key)]
 
 export const postBody: Body = {
-  preview(m) {
-    if (!m.post) return t('prev.channelPost', { name: m.fwd?.name || t('channelName.fallback') })
-    const [medium] = m.post.media
-    return m.text ? textPreview(m.text) : medium ? filePreview(medium) : ''
+  preview({ text, post }) {
+    const [medium] = post?.media ?? []
+    return text ? textPreview(text) : medium ? filePreview(medium) : ''
   },
   searched: (m) => m.text || m.post?.media[0]?.name,
   facts: ({ post }) => (post ? [
@@ -38,7 +37,11 @@ export const postBody: Body = {
     )
     return words.length ? [body] : [body, bubble.time()]
   },
-  deeds: (m) => (m.text && !m.post?.shell ? { copy: m.text } : {}),
+  deeds: ({ text, post }, chat) => ({
+    ...(text && !post?.shell && { copy: text }),
+    // Relays have it as its owner signed it, and only so can it be passed on.
+    ...(post && !post.pend && !post.lost && { forward: (to) => forwardChannelPost(idIn(chat.key), post.i, to.key), peopleOnly: true }),
+  }),
 }
 
 /** For the owner: why a post is not out there, and the way to bring it there. */
@@ -57,28 +60,14 @@ function problem(c: ChannelRecord, post: ChannelPost): HTMLElement | undefined {
 }
 
 function mediaNode(c: ChannelRecord, m: Message, medium: ChannelPostMedia): HTMLElement {
-  if (m.post!.shell) return card(medium, t('chan.preparing'))
+  if (m.post!.shell) return mediumCard(medium, t('chan.preparing'))
   return medium.kind === 0 && INLINE_IMG.has(medium.mime.toLowerCase()) ? picture(c, medium) : fileOf(c, m, medium)
-}
-
-function card(medium: ChannelPostMedia, line: string, press?: HTMLElement): HTMLElement {
-  const node = make('div', 'fcard')
-  const words = make('div', 'words')
-  words.append(make('bdi', 'fname', medium.name || t('prev.file')), make('span', 'fmeta', line))
-  node.append(iconNode(medium.mime.startsWith('image/') ? 'image' : medium.mime.startsWith('video/') ? 'film' : 'file'), words, ...(press ? [press] : []))
-  return node
 }
 
 // ── Pictures come by themselves ──────────────────────────────────────────────────────────────────────────────────
 
 function picture(c: ChannelRecord, medium: ChannelPostMedia): HTMLElement {
-  const frame = make('button', 'fpic pending')
-  frame.type = 'button'
-  frame.title = t('file.open')
-  frame.append(iconNode('image'))
-  const image = make('img', 'fimg')
-  image.alt = medium.name || t('prev.image')
-  image.decoding = 'async'
+  const { frame, image } = pictureFrame(medium)
   const load = async (again = false): Promise<void> => {
     const url = await feedBlobFetch(c, medium, again)
     if (url) {
@@ -91,12 +80,10 @@ function picture(c: ChannelRecord, medium: ChannelPostMedia): HTMLElement {
     }
   }
   frame.addEventListener('click', () => {
-    if (image.src) return void openLightbox(image.src, image.alt, lbGalleryFor(image.src))
-    if (medium.bad) return
+    if (image.src || medium.bad) return
     frame.replaceChildren(make('span', 'fmeta', t('file.loading')))
     void load(true)
   })
-  void warmLightbox().catch(() => {})
   void load()
   return frame
 }
@@ -122,7 +109,7 @@ function fileOf(c: ChannelRecord, m: Message, medium: ChannelPostMedia): HTMLEle
     if (medium.blobId) await saveFile({ ...m, file: { id: medium.blobId, name: medium.name, mime: medium.mime, size: medium.size } }, c.name)
   }
   const press = medium.bad ? undefined : iconButton('download', t(isHere ? 'common.save' : 'file.dlBtn'), () => void act())
-  const node = card(medium, line(), press)
+  const node = mediumCard(medium, line(), press)
   const words = node.querySelector('.fmeta')!
   return node
 }

@@ -5,7 +5,7 @@
 import { markDirty, toast, uiAlert } from '../../../base/screens.ts'
 import { signal } from '../../../base/signal.ts'
 import { t } from '../../../base/text.ts'
-import { bodyOf, conversation, conversations, openConversation, type Conversation } from '../../../chats/index.ts'
+import { conversation, conversations, openConversation, type Conversation, type Deeds } from '../../../chats/index.ts'
 import { ensureSaved } from '../../../contacts/index.ts'
 import { established, presenceInfo } from '../../../messaging/index.ts'
 import { conversationKind } from '../../../state/keys.ts'
@@ -14,8 +14,10 @@ import type { ConversationKey, Message } from '../../../state/types.ts'
 import { canon } from '../../../store/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
 
+/** How this message gets there: its owner knows. */
+export type Pass = NonNullable<Deeds['forward']>
 export type Passed =
-  | { msg: Message }
+  | { msg: Message; pass: Pass }
   /** An address of a person, a bot or a channel. */
   | { card: string; label: string }
 
@@ -70,7 +72,7 @@ export async function confirmForward(): Promise<boolean> {
   const chat = conversation(to)
   const isCard = 'card' in what
   try {
-    const sent = !!chat && (isCard ? await passText(chat, canon(what.card) || what.card) : await passMessage(what.msg, chat))
+    const sent = !!chat && (isCard ? await passText(chat, canon(what.card) || what.card) : await what.pass(chat))
     // Whoever refused has said why.
     if (sent) toast(t(isCard ? 'share.sent' : 'toast.forwarded'))
     return sent
@@ -81,8 +83,6 @@ export async function confirmForward(): Promise<boolean> {
   }
 }
 
-const passMessage = async (m: Message, to: Conversation): Promise<boolean> => !!(await bodyOf(m).deeds?.(m, to).forward?.(to))
-
 /** True once it is on its way. */
 export async function passText(to: Conversation, text: string): Promise<boolean> {
   let taken = false
@@ -91,11 +91,11 @@ export async function passText(to: Conversation, text: string): Promise<boolean>
 }
 
 /** A copy of its own, at once: deleting the message leaves it. */
-export async function forwardToSaved(m: Message): Promise<void> {
+export async function forwardToSaved(m: Message, pass: Pass): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
   ensureSaved()
   const saved = conversation(SAVED_KEY)
-  const kept = !!saved && (await passMessage(m, saved).catch(() => false))
+  const kept = !!saved && (await pass(saved).catch(() => false))
   if (kept) toast(t('toast.fwdSaved'))
   else await uiAlert(t(m.file ? 'file.unavail' : 'toast.fwdFail'))
   markDirty('chat', 'contacts')

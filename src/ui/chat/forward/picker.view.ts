@@ -6,11 +6,11 @@ import { closeModal, el, iconButton, iconNode, isNarrow, make, openModal, showTe
 import { conversationKind } from '../../../state/keys.ts'
 import type { Message } from '../../../state/types.ts'
 import { syncComposerButtons } from '../composer/record.view.ts'
-import { armedForward, armFwdConfirm, clearFwdConfirm, forwardChanged, fwdTargets, type Passed } from './forward.ts'
+import { armedForward, armFwdConfirm, clearFwdConfirm, forwardChanged, fwdTargets, type Pass, type Passed } from './forward.ts'
 
 let offered: Passed | undefined
 
-export const openMsgForwardPicker = (msg: Message): void => openPicker({ msg })
+export const openMsgForwardPicker = (msg: Message, pass: Pass): void => openPicker({ msg, pass })
 export function openShareCard(card: string, label = ''): void {
   if (card) openPicker({ card: card.trim(), label })
 }

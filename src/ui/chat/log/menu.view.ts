@@ -20,12 +20,12 @@ export const messageOf = (bubble: Element | null): Message | null => {
 export function showMsgMenu(m: Message, { x, y, owner }: MenuPlace): void {
   const chat = shownConversation()
   if (!chat || m.who === 'sys' || m.who === 'call') return
-  const { copy, save, forward } = bodyOf(m).deeds?.(m, chat) ?? {}
+  const { copy, save, forward, peopleOnly } = bodyOf(m).deeds?.(m, chat) ?? {}
   const items: MenuItem[] = []
   if (chat.canReply) items.push([t('ctx.reply'), () => armReply(m), { icon: 'reply' }])
-  if (forward && !chat.contact?.saved) items.push([t('menu.fwdToSaved'), () => void forwardToSaved(m), { icon: 'bookmark' }])
+  if (forward && !peopleOnly && !chat.contact?.saved) items.push([t('menu.fwdToSaved'), () => void forwardToSaved(m, forward), { icon: 'bookmark' }])
   if (copy) items.push([t('menu.copy'), () => void copyMsg(copy), { icon: 'copy' }])
-  if (forward && !chat.contact?.saved) items.push([t('menu.forward'), () => openMsgForwardPicker(m), { icon: 'forward' }])
+  if (forward && !chat.contact?.saved) items.push([t('menu.forward'), () => openMsgForwardPicker(m, forward), { icon: 'forward' }])
   if (save) items.push([t('common.save'), () => void save(), { icon: 'download' }])
   if (chat.remove) items.push([t('common.delete'), () => chat.remove!(m), { icon: 'bin', danger: true }])
   if (items.length) showListMenu(x, y, items, { focus: !!owner, ...(owner && { owner }) })

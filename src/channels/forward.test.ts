@@ -1,0 +1,95 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { openHouses } from '../../test/houses.ts'
+import { plugIndexedDB } from '../base/indexed.ts'
+import { coreInit, randomBytes } from '../core/index.ts'
+import { clearState, state } from '../state/state.ts'
+import type { ChannelRecord, Contact } from '../state/types.ts'
+import { loadFileWhole } from '../store/index.ts'
+import { readForward, writeForward } from './forward.ts'
+import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, sendPost, subscribeCard } from './index.ts'
+
+const wire = vi.hoisted(() => ({ sent: [] as Uint8Array[] }))
+vi.mock('../vault/index.ts', async (real) => ({
+  ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true, vaultDurable: async () => true,
+}))
+vi.mock('../messaging/index.ts', async (real) => ({
+  ...(await real<object>()), established: () => true, wirePlain: (frame: Uint8Array) => frame,
+  sendFrame: async (_peer: string, frame: Uint8Array) => !!wire.sent.push(frame),
+}))
+
+beforeAll(async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  await coreInit()
+})
+const ANNA = 'a'.repeat(64)
+let anna: Contact
+let c: ChannelRecord
+let end: () => Promise<void>
+beforeEach(async () => {
+  plugIndexedDB(new IDBFactory())
+  clearState()
+  ;({ end } = await openHouses(2))
+  wire.sent.length = 0
+  anna = { sign: new Uint8Array(32), dh: new Uint8Array(32), name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
+  state.contacts[ANNA] = anna
+  createChannel('News')
+  c = Object.values(state.channels)[0]!
+})
+afterEach(() => end())
+
+const photo = randomBytes(9000)
+async function passedOn(): Promise<Uint8Array> {
+  await sendPost(c.id, 'Secret plans')
+  await sendPost(c.id, 'Look', [{ bytes: new Blob([photo as BlobPart]), name: 'a.webp', mime: 'image/webp' }])
+  await vi.waitFor(async () => {
+    await flushChannelOutboxes()
+    expect(state._outqTotal).toBe(0)
+  }, 20_000)
+  expect(await forwardChannelPost(c.id, 1, ANNA)).toBe(true)
+  return wire.sent[0]!
+}
+
+test('a post is passed on with its picture, and leads its reader to the channel', async () => {
+  const frame = await passedOn()
+  expect(anna.messages).toMatchObject([{ who: 'me', text: 'Look', fwd: { feedId: c.id, mine: true } }])
+  anna.messages = []
+  state.channels = {}
+  await handleChannelForward(ANNA, frame)
+  const [m] = anna.messages
+  expect(m).toMatchObject({ who: 'them', text: 'Look', fwd: { feedId: c.id, name: 'News', sub: true, signPub: c.pub } })
+  expect(await loadFileWhole(m!.media![0]!.blobId!)).toEqual(photo)
+  expect(state.channels).toEqual({})
+  expect(subscribeCard(m!.fwd!.card!)).toEqual({ id: c.id })
+})
+
+test('nobody puts words into a channel’s mouth, and damaged frames leave no trace', async () => {
+  const frame = await passedOn()
+  const whole = readForward(frame)!
+  const changed = (bytes: Uint8Array, at: number): Uint8Array => bytes.with(at, bytes.at(at)! ^ 1)
+  const other = { ...c }
+  createChannel('Others')
+  const card = Object.values(state.channels).find(({ id }) => id !== other.id)!.card
+  anna.messages = []
+  const bad: [string, Uint8Array][] = [
+    ['a later version', frame.with(1, 2)],
+    ['an end inside the item', frame.subarray(0, -1)],
+    ['no address', Uint8Array.of(8, 1, 0, 0, ...frame.subarray(4))],
+    ['other words', writeForward({ ...whole, item: changed(whole.item, whole.item.length - 70) })],
+    ['the key of another post', writeForward({ ...whole, key: changed(whole.key, 0) })],
+    ['another channel', writeForward({ ...whole, card })],
+  ]
+  for (const [what, data] of bad) {
+    await handleChannelForward(ANNA, data)
+    expect(anna.messages, what).toEqual([])
+  }
+  await handleChannelForward(ANNA, Uint8Array.of(...frame, 7))
+  expect(anna.messages).toHaveLength(1)
+})
+
+test('a stranger gets nothing', async () => {
+  await passedOn()
+  anna.unknown = true
+  expect(await forwardChannelPost(c.id, 1, ANNA)).toBe(false)
+  expect(wire.sent).toHaveLength(1)
+})

@@ -1,0 +1,130 @@
+/**
+ * One post, passed on to a person: the very item that the owner signed, and the key that opens this one and no other. So nobody
+ * can put words into a channel's mouth. The whole channel's address goes with it, and is used only when its reader asks for that.
+ */
+import { dec, enc, gConcat, hex, u16be, unhex } from '../base/bytes.ts'
+import { messageOf } from '../base/errors.ts'
+import { markDirty, toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode } from '../core/index.ts'
+import { CHANNEL, established, FWD_VER, incoming, sendFrame, stampLifetime, wirePlain, withSendLock } from '../messaging/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
+import { addMessage, canon } from '../store/index.ts'
+import { amSecondary, save } from '../vault/index.ts'
+import { mediaOf } from './ingest.ts'
+import { fetchItem } from './pages.ts'
+import { MAX_POST_TEXT } from './publish.ts'
+
+const CARD_MAX = 4096
+/** One piece of a file: sealed, it still fits into what relays take as one envelope. */
+const FWD_MAX = 40_960
+const KEY_BYTES = 32
+const NAME_CHARS = 120
+
+export interface Forward {
+  card: string
+  key: Uint8Array
+  item: Uint8Array
+}
+
+export const writeForward = ({ card, key, item }: Forward): Uint8Array => {
+  const address = enc(card)
+  return gConcat(Uint8Array.of(CHANNEL, FWD_VER), u16be(address.length), address, key, u16be(item.length), item)
+}
+
+/** Undefined for another version, and for whatever ends inside a field. */
+export function readForward(data: Uint8Array): Forward | undefined {
+  if (data[0] !== CHANNEL || data[1] !== FWD_VER) return undefined
+  let at = 2
+  const take = (length: number): Uint8Array | undefined => {
+    at += length
+    return length && at <= data.length ? data.subarray(at - length, at) : undefined
+  }
+  const sized = (most: number): Uint8Array | undefined => {
+    const length = take(2)
+    const bytes = length && take(length[0]! * 256 + length[1]!)
+    return bytes && bytes.length <= most ? bytes : undefined
+  }
+  const card = sized(CARD_MAX)
+  const key = card && take(KEY_BYTES)
+  const item = key && sized(0xffff)
+  return item && { card: dec(card), key, item }
+}
+
+/** True once it is sealed and on its way. False: the person was told why not. */
+export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Promise<boolean> {
+  const c = state.channels[id]
+  if (amSecondary()) return refuse('tab.readonly')
+  if (run.saveWedged) return refuse('status.quotaStop')
+  if (!c?.seed || !mayTake(peer)) return refuse('fwd.needSession')
+  const item = (await fetchItem(c, i))?.bytes
+  if (!item) return refuse('fwd.postUnavail')
+  const card = wholeCard(c)
+  if (!card) return refuse('fwd.prepFail')
+  if (item.length > FWD_MAX) return refuse('fwd.tooBig')
+  const frame = wirePlain(writeForward({ card, key: feed_item_key(unhex(c.seed), i), item }))
+  const sent = await withSendLock(peer, () => sendFrame(peer, frame, { bell: true })).catch(() => false)
+  // Without room for the save the frame is sealed all the same, and leaves once there is some.
+  if (!sent && !run.saveWedged) return refuse('fwd.noSession')
+  const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '')
+  if (m) m.fwd = { feedId: c.id, name: nameOf(c.name), card, sub: true, signPub: c.pub, mine: true }
+  save('forward')
+  markDirty('chat', 'contacts')
+  return true
+}
+
+function refuse(why: string): false {
+  toast(t(why))
+  return false
+}
+
+function mayTake(peer: PeerKey): boolean {
+  const person = state.contacts[peer]
+  return !!person?.dh && !person.blocked && !person.unknown && established(peer) && !state.migrated
+}
+
+const nameOf = (name: string): string => (name || t('chan.title')).slice(0, NAME_CHARS)
+
+/** A locator would name a channel that its reader cannot open. */
+function wholeCard({ card, secret }: ChannelRecord): string | undefined {
+  const address = canon(card) || (secret ? feed_card(unhex(secret)) : '')
+  const read = feed_card_decode(address)
+  const isWhole = read.ok && read.subscribeCapable && enc(address).length <= CARD_MAX
+  read.free()
+  return isWhole ? address : undefined
+}
+
+/** Somebody passed on a post. Only what the channel's owner signed is shown; nothing is asked of any relay. */
+export async function handleChannelForward(peer: PeerKey, data: Uint8Array): Promise<void> {
+  try {
+    const forward = readForward(data)
+    if (forward) await take(peer, forward)
+  } catch (error) {
+    console.warn('Zelna: a forwarded post was dropped:', messageOf(error))
+  }
+}
+
+async function take(peer: PeerKey, { card, key, item }: Forward): Promise<void> {
+  const isWelcome = (): boolean => !!state.contacts[peer] && !state.contacts[peer].blocked
+  if (!isWelcome()) return
+  const from = feed_card_decode(card)
+  const { ok, feedId, feedSignPub, subscribeCapable: sub, name } = from
+  const address = from.canon || card
+  from.free()
+  if (!ok) return
+  const post = feed_post_decode(feed_item_open_key(feedSignPub, key, item))
+  const text = post.text.slice(0, MAX_POST_TEXT)
+  const media = (await mediaOf(post)).map(({ kind, mime, name, size, ref, blobId }): MediaRef =>
+    ({ kind, mime, name, size, ...(ref ? { chunked: true } : { blobId }) }))
+  post.free()
+  const m = isWelcome() && (text || media.length) ? addMessage(peer, 'them', text) : undefined
+  if (!m) return
+  const more: Partial<Message> = { fwd: { feedId: hex(feedId), name: nameOf(name), card: address, sub, signPub: hex(feedSignPub) }, media }
+  Object.assign(m, more)
+  stampLifetime(peer, m, 0)
+  save('forward')
+  incoming(peer)
+  markDirty('chat', 'contacts')
+}
