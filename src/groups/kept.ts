@@ -27,6 +27,8 @@ export function keepLeave(g: GroupRecord, { gid, leaver, leaveHeadSeq, wire }: L
   if (hex(gid) !== g.id || key === g.creator || (g.left[key]?.leaveHeadSeq ?? -1) >= seq) return false
   if (!g.left[key]) {
     const { added } = foldChain(g)
+    // They were added again since, and the roster keeps no such word. Taken for new, it would go round among the members for ever.
+    if ((added.get(key) ?? -1) > seq) return false
     if (!makeRoom(g.left, G_LEFT_MAX, (k) => added.has(k) || k in g.invited)) return false
   }
   g.left[key] = { wire: hex(wire), leaveHeadSeq: seq }
@@ -38,6 +40,8 @@ export function keepInvite(g: GroupRecord, { gid, inviter, inviteHeadSeq, ts, pa
   const [key, inviterHex] = [hex(payload.subarray(0, 32)), hex(inviter)]
   const seq = clamp(g, inviteHeadSeq)
   if (key === g.creator || key === inviterHex || (g.invited[key]?.inviteHeadSeq ?? -1) >= seq) return false
+  // The creator has added them meanwhile: as above.
+  if (!g.invited[key] && g.roster.includes(key)) return false
   if (!g.invited[key] && !mayInviteMore(g, inviterHex)) return false
   if (!g.invited[key] && !makeRoom(g.invited, G_INVITED_MAX, (_k, entry) => gCanInvite(g, entry.inviterHex))) return false
   g.invited[key] = { wire: hex(wire), inviterHex, inviteHeadSeq: seq, ts, payload: hex(payload) }

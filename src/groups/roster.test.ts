@@ -141,6 +141,19 @@ describe('what members sign for themselves', () => {
     expect(others()).toEqual([])
   })
 
+  test('is not new again once the creator has added them', () => {
+    const member = signer()
+    const [early, later] = [inviting(member.key), inviting(y)]
+    add(member.key)
+    be(member)
+    const gone = leaving(1)
+    expect(keepLeave(g, gone)).toBe(true)
+    be(creator)
+    add(member.key)
+    // Members pass on whatever is new to them: it would never come to rest.
+    expect([keepLeave(g, gone), keepInvite(g, early), keepInvite(g, later)]).toEqual([false, false, true])
+  })
+
   test('cannot be crowded out by strangers', () => {
     const member = signer()
     add(member.key)

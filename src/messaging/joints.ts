@@ -8,6 +8,7 @@ import { coverDeposit } from './mail/cover.ts'
 import { m2Load, m2Vault } from './mail/state.ts'
 import { pollSessions } from './polling/poll.ts'
 import { pollStrangers, queuePad } from './polling/strangers.ts'
+import { neighbours } from './ports.ts'
 import { drainSpool, spoolEnvelopes } from './receiving/spool.ts'
 import { pollIdentity } from './schedule.ts'
 import { flushOutbox } from './sending/outbox.ts'
@@ -28,6 +29,7 @@ export function joinMessaging(): void {
     abandonSessions() {
       abandonAllSessions()
       queueReinitAll()
+      neighbours.recordPutBack()
     },
     /** This tab became the writer: what waited for one goes on now. */
     catchUp() {

@@ -49,7 +49,10 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   const sid = sidOf(peer)
   if (!c || !ack || !sid || hex(ack.sid) !== sid) return
   if (ack.retired) deadAdd(peer, hex(ack.retired))
-  if (ack.n > leftCount(peer)) return tripwire(peer)
+  if (ack.n > leftCount(peer)) {
+    tripwire(peer)
+    return neighbours.recordPutBack()
+  }
 
   // The peer reports its latest skipped range and the total: a larger total means that a report was lost on the way.
   const skipped = c.skS?.s === sid ? c.skS : (c.skS = { s: sid, r: [], t: 0 })
