@@ -24,7 +24,7 @@ export { activeDownloads, restoring } from './files/in-flight.ts'
 export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'
 export { ensureFileKey } from './files/key.ts'
 export { collectArch, collectFileBlobs, idbGetAllKV, idbStoreBytes, restoreArch, restoreFileBlobs, type PutBack } from './files/whole-store.ts'
-export { DISK_FULL, idbGetFile, idbKeysPrefix, idbPutFile, idbPutRetry, type PutOptions } from './files/records.ts'
+export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, idbPutRetry, type PutOptions } from './files/records.ts'
 export { safeType } from './files/types.ts'
 
 // People: names, addresses, colours

@@ -7,6 +7,7 @@ export const common: TextTable = {
     hr: 'Zatvori', me: 'Zatvori', mk: 'Затвори', sq: 'Mbyll', el: 'Κλείσιμο', eo: 'Fermi', sw: 'Funga', pcm: 'Close',
     ha: 'Rufe', yo: 'Ti', om: 'Cufi', am: 'ዝጋ', ig: 'Mechie', pt: 'Fechar', tr: 'Kapat',
   },
+  'unit.gb': { ru: 'ГБ', en: 'GB' },
   'common.apply': { ru: 'Применить', en: 'Apply' },
   'common.ok': { ru: 'OK', en: 'OK' },
   'common.cancel': { ru: 'Отмена', en: 'Cancel' },

@@ -11,7 +11,7 @@ export const IDB_PUT_TRIES = 4
 const READ_TRIES = 3
 /** A second try fails the same way. The first one is the full disk. */
 export const DISK_FULL = 'QuotaExceededError'
-const IDB_NO_RETRY = new Set([DISK_FULL, 'ConstraintError', 'DataCloneError'])
+export const IDB_NO_RETRY = new Set([DISK_FULL, 'ConstraintError', 'DataCloneError'])
 
 export interface PutOptions {
   /** Filled in: why the write failed, "open", "timeout", "abort", "throw" or the store's own name for it. */

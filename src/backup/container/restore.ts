@@ -1,0 +1,104 @@
+/** Puts the records of a file back into both stores, about a megabyte in each transaction. */
+import { idbOpen, idbTransact } from '../../base/indexed.ts'
+import { sleep, span } from '../../base/time.ts'
+import { IDB_NO_RETRY } from '../../store/index.ts'
+import { BK_FRAME, BK_STORES, type StoreSpec } from './format.ts'
+import { bkWalk, type OpenedHeader, type WalkVerdict } from './read.ts'
+import type { AbortFlag } from './write.ts'
+
+const BK_WRITE_TIMEOUT = 60_000
+const AGAIN_MS = 250
+
+export interface RestoreWriter {
+  add(store: number, key: string, value: Uint8Array): Promise<void>
+  flush(): Promise<void>
+  close(): void
+  stat(): { wrote: number; failed: number; err: string | undefined; fatal: boolean }
+}
+
+export function bkWriter(): RestoreWriter {
+  let queue: { store: number; key: string; value: Uint8Array }[] = []
+  let queued = 0
+  const stat: ReturnType<RestoreWriter['stat']> = { wrote: 0, failed: 0, err: undefined, fatal: false }
+  /** Opened once, also where that failed: one connection a record would take longer than the records. */
+  const opened = new Map<number, Promise<IDBDatabase | null>>()
+  const fail = (count: number, err: string, fatal: boolean): void => {
+    stat.failed += count
+    stat.err ??= err
+    stat.fatal ||= fatal
+  }
+
+  async function commit(spec: StoreSpec, records: typeof queue): Promise<void> {
+    if (!opened.has(spec.id)) opened.set(spec.id, idbOpen(spec.db(), spec.name))
+    const db = await opened.get(spec.id)
+    if (!db) return fail(records.length, 'open', true)
+    for (let again = false; ; again = true) {
+      const put = await idbTransact(db, spec.name, 'readwrite', (store) => {
+        for (const { key, value } of records) store.put(value, key)
+      }, { waitMs: BK_WRITE_TIMEOUT })
+      if (put.ok) return void (stat.wrote += records.length)
+      const hopeless = IDB_NO_RETRY.has(put.err)
+      // A megabyte that takes two minutes: that store is stuck, not slow.
+      if (hopeless || again) return fail(records.length, put.err, hopeless || put.err === 'timeout')
+      await sleep(span(AGAIN_MS))
+    }
+  }
+
+  async function flush(): Promise<void> {
+    const records = queue
+    queue = []
+    queued = 0
+    for (const spec of BK_STORES) {
+      const own = records.filter(({ store }) => store === spec.id)
+      if (own.length) await commit(spec, own)
+    }
+  }
+
+  return {
+    async add(store, key, value) {
+      if (!BK_STORES.some(({ id }) => id === store)) return fail(1, 'store', false)
+      // A copy of exactly its bytes: a view would drag the whole frame into the store.
+      queue.push({ store, key, value: value.slice() })
+      queued += value.length
+      if (queued >= BK_FRAME) await flush()
+    },
+    flush,
+    close: () => opened.forEach((db) => void db.then((connection) => connection?.close())),
+    stat: () => ({ ...stat }),
+  }
+}
+
+export interface RestoreResult extends ReturnType<RestoreWriter['stat']> {
+  walk: WalkVerdict
+  seen: number
+  bytes: number
+}
+
+/** Wipes `key`. */
+export async function bkRestore(
+  file: Blob, h: OpenedHeader, key: Uint8Array,
+  { abort, onProgress }: { abort?: AbortFlag; onProgress?: (bytes: number, total: number) => void } = {},
+): Promise<RestoreResult> {
+  const writer = bkWriter()
+  const told = { seen: 0, bytes: 0, at: 0 }
+  const stop: AbortFlag = {
+    get on() {
+      return !!abort?.on || writer.stat().fatal
+    },
+  }
+  try {
+    const walk = await bkWalk(file, h, key, async (store, name, value) => {
+      if (writer.stat().fatal) return
+      told.seen++
+      told.bytes += value.length
+      await writer.add(store, name, value)
+      if (told.bytes - told.at < BK_FRAME) return
+      told.at = told.bytes
+      onProgress?.(told.bytes, h.j.bytes || 0)
+    }, { abort: stop })
+    await writer.flush()
+    return { walk, ...writer.stat(), seen: told.seen, bytes: told.bytes }
+  } finally {
+    writer.close()
+  }
+}
