@@ -142,6 +142,7 @@ async function openRelay(home: string, name: string, network: readonly string[])
 }
 
 /** The browser's own news of a relay that is down or a network that is gone: the page tries again, and tells people itself. */
+const isOwnIcon = (url: string): boolean => url.endsWith('/favicon.ico') // A window of the browser's own may look for one.
 const UNREACHED = /^WebSocket connection to|net::ERR_INTERNET_DISCONNECTED/
 
 async function meet(profile: string, url: string, look: Look = {}): Promise<Person> {
@@ -162,7 +163,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
     context.setDefaultTimeout(PATIENCE_MS)
     context.on('weberror', (error) => troubles.push(`error: ${error.error().message}`))
     context.on('console', (message) => {
-      if (message.type() === 'error' && !UNREACHED.test(message.text())) troubles.push(`console: ${message.text()} ${message.location().url}`)
+      if (message.type() === 'error' && !UNREACHED.test(message.text()) && !isOwnIcon(message.location().url)) troubles.push(`console: ${message.text()} ${message.location().url}`)
     })
     await context.addInitScript((entries) => {
       try {
