@@ -1,10 +1,11 @@
 /** What development and deployment have in common. The page around the modules is made by scripts/page.ts. */
 import { defineConfig } from 'vite'
 import { coreImage } from './scripts/core-image.ts'
+import { pictures } from './scripts/pictures.ts'
 
 export default defineConfig({
   appType: 'custom',
-  plugins: [coreImage()],
+  plugins: [coreImage(), pictures()],
   build: {
     target: 'es2022',
     // A small file turned into a data: address is one that the page's policy refuses.

@@ -7,6 +7,7 @@ import { uiConfirm } from '../base/screens.ts'
 import { IDB_ARCH, IDB_FILES } from '../base/store-names.ts'
 import { t } from '../base/text.ts'
 import { account_new, account_sign } from '../core/index.ts'
+import { clearSos } from '../lock/index.ts'
 import { m2Load } from '../messaging/index.ts'
 import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
@@ -72,7 +73,8 @@ function makeAccount(): Uint8Array {
 
 /** What belonged to the replaced identity: it would warn of a lost emergency password, open nothing, and fill the disk. */
 async function forgetOld(): Promise<void> {
-  for (const key of ['zelna_sos', 'zelna_panic', 'zelna_emoji', 'zelna_emoji_fail', BORN_KEY]) device.remove(key)
+  clearSos()
+  for (const key of ['zelna_panic', 'zelna_emoji', 'zelna_emoji_fail', BORN_KEY]) device.remove(key)
   await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
 }
 

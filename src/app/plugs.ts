@@ -11,7 +11,7 @@ import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, plug
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
 import { handleGroupFrame, joinGroups } from '../groups/index.ts'
-import { plugLock } from '../lock/index.ts'
+import { loadSos, plugLock, sosReseal } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
@@ -46,6 +46,8 @@ export function plugFloors(): void {
     handingOver: leaveDeposits,
     fileDropped: forgetFile,
     originDropped: voiceForgetOrigin,
+    loadSos: () => loadSos({ soft: true }) ?? undefined,
+    sosReseal: (record, where) => sosReseal(record as ReturnType<typeof loadSos>, where),
     status: sayTrouble,
     roleChanged(readOnly) {
       showRole(readOnly)

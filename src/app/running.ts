@@ -6,6 +6,7 @@ import { ensurePersistentStorage } from '../base/persistence.ts'
 import { markDirty } from '../base/screens.ts'
 import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
+import { startSos, warnOfOldPictures } from '../lock/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
   bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, registerId,
@@ -68,6 +69,8 @@ const loops: readonly (() => unknown)[] = [
     every(300_000, gcFiles)
   }, 15_000),
   avBootCheck,
+  startSos,
+  warnOfOldPictures,
   () => void setTimeout(healLoopback, 20_000),
   () => every(30_000, refreshPresenceRows),
   () => coalesceOn() && void setTimeout(() => {

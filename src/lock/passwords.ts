@@ -10,7 +10,12 @@ import {
   amSecondary, awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite,
 } from '../vault/index.ts'
 import { setPanicPassword } from './panic.ts'
+import { emojiRec, emojiRecClear } from './pictures/record.ts'
 import { lockBusy } from './relock.ts'
+import { loadSos } from './sos/record.ts'
+
+/** After the notice that the password was set. */
+const REENROL_MS = 1400
 
 /**
  * True once the account opens with the new password. `emergency` is set with it, in the same record. False, after a notice:
@@ -25,11 +30,13 @@ export async function setDevicePassword(password: string, emergency?: string): P
   let before = { ...keys }
   let key: Uint8Array | undefined
   let landed = false
+  let sos: ReturnType<typeof loadSos> = null
   try {
     // A stronger key that an unlock laid ready belongs to the old password: it must not follow the new one.
     saveNow('before-rekey')
     // Only now: that save may have put it in force, and wiped the one before.
     before = { ...keys }
+    sos = loadSos({ soft: true })
     const salt = crypto.getRandomValues(new Uint8Array(16))
     key = await deriveNewVaultKey(password, salt)
     Object.assign(keys, { vaultKey: key, vaultSaltHex: hex(salt), vaultKdfLegacy: false })
@@ -53,8 +60,13 @@ export async function setDevicePassword(password: string, emergency?: string): P
     }
     if (before.vaultKey !== keys.deviceSecret) wipeBytes(before.vaultKey)
     sessKeyWrite({ rekey: true })
+    // It sealed the key before.
+    if (emojiRec()) {
+      emojiRecClear()
+      setTimeout(() => toast(t('em.ksReenrol')), REENROL_MS)
+    }
     // Older copies of the record, in a backup of this disk, still open with the old secret.
-    await rotateDeviceSecret(null)
+    await rotateDeviceSecret(sos)
     // A lock button belongs to an account that can be locked.
     markDirty('nav')
     return true

@@ -1,3 +1,21 @@
+import type { RelaySpec } from '../net/index.ts'
+
+/** A shell's network engine, as far as a distress alert and the wipe behind it need it. A browser has none. */
+export interface AlertEngine {
+  /** The relays of the overlay network, as the person's table names them. */
+  overlayTable(): string
+  /** Those of a table, or of the build's own; with what this platform dials. */
+  overlayRelays(table: string | undefined): RelaySpec[]
+  /** Only where relays outside of the overlay need leave, for so many milliseconds; 0 ends it. */
+  letPass?(ms: number): Promise<unknown>
+  /** Relays that the engine may dial. Bounded in time. */
+  allow(urls: string[]): Promise<unknown>
+  /** A wipe ends the engine, and every connection with it: the alert has to leave before. */
+  endsWithWipe: boolean
+  /** Its log, tables and settings outlive the page: back to those of a fresh install. Bounded in time. */
+  scrub(): Promise<unknown>
+}
+
 /** What locking needs of the page and of the features below it in the house. `src/app` plugs it in. */
 export interface LockPorts {
   hidden(): boolean
@@ -13,6 +31,7 @@ export interface LockPorts {
   wipeNames(): void
   /** A push subscription would go on to deliver notices that name the product. */
   disablePush(): void
+  engine: AlertEngine
 }
 
 export const ports: LockPorts = {
@@ -24,6 +43,9 @@ export const ports: LockPorts = {
   revokeMedia() {},
   wipeNames() {},
   disablePush() {},
+  engine: {
+    overlayTable: () => '', overlayRelays: () => [], allow: async () => {}, endsWithWipe: false, scrub: async () => {},
+  },
 }
 export function plugLock(real: Partial<LockPorts>): void {
   Object.assign(ports, real)

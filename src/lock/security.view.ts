@@ -1,12 +1,15 @@
 /** The security section of the settings: paints itself from what is stored, each time it is opened or something changed. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { el, make, showText } from '../kit/index.view.ts'
+import { el, showText } from '../kit/index.view.ts'
 import { hasVault, rememberCfg, sessKeyWrite, setRememberCfg } from '../vault/index.ts'
-import { maskedField } from './page.view.ts'
-import { hasPanic, isMainPassword } from './panic.ts'
+import { passwordGate } from './gate.view.ts'
+import { hasPanic } from './panic.ts'
+import { openEmojiSetup, picturesChanged } from './pictures/enrol.view.ts'
+import { emojiRec } from './pictures/record.ts'
 import { autoLockCfg, LOCK_OFF, setAutoLockCfg } from './relock.ts'
 import { securitySetup } from './setup.view.ts'
+import { paintSos, wireSos } from './sos/sheet.view.ts'
 
 const part = <T extends HTMLElement = HTMLElement>(id: string): T => el<T>(id)!
 
@@ -17,6 +20,11 @@ export function renderSecurityTab(): void {
   const panic = part('panicState2')
   panic.textContent = locked ? `${t('sec.emergency_pw')}: ${t(hasPanic() ? 'sec.state_set' : 'sec.state_unset').toLowerCase()}` : ''
   panic.classList.toggle('good', hasPanic())
+
+  const pictures = emojiRec() !== null
+  showText(part('emState'), pictures ? 'set.emoji_on' : 'set.emoji_hint')
+  part('emState').classList.toggle('good', pictures)
+  showText(part('emBtn'), pictures ? 'set.emoji_remove' : 'set.emoji_setup')
 
   const select = part<HTMLSelectElement>('autoLockSel')
   select.value = String(autoLockCfg())
@@ -29,6 +37,7 @@ export function renderSecurityTab(): void {
   toggle.disabled = !locked
   note('rememberNote', '')
   if (!locked) closeGate()
+  paintSos()
 }
 
 function note(id: string, text: string): void {
@@ -67,6 +76,9 @@ export function wireSecurity(): void {
     }
     openGate()
   })
+  part('emBtn').addEventListener('click', openEmojiSetup)
+  picturesChanged.on(renderSecurityTab)
+  wireSos()
   renderSecurityTab()
 }
 
@@ -77,38 +89,11 @@ function closeGate(): void {
 
 /** Somebody at an open client must not be able to leave it open for good. */
 function openGate(): void {
-  const field = maskedField()
-  field.setAttribute('aria-label', t('sec.cur_pw'))
-  field.placeholder = t('sec.cur_pw')
-  const trouble = make('p', 'error')
-  trouble.setAttribute('role', 'alert')
-  const go = make('button', 'btn', t('em.continue'))
-  go.type = 'button'
-  const check = async (): Promise<void> => {
-    if (go.disabled) return
-    go.disabled = true
-    const right = (await isMainPassword(field.value)) === true
-    go.disabled = false
-    field.value = ''
-    if (right) {
-      closeGate()
-      setRememberCfg(true)
-      sessKeyWrite()
-      renderSecurityTab()
-    } else {
-      trouble.textContent = t('unlock.wrongPw')
-      field.focus()
-    }
-  }
-  go.addEventListener('click', () => void check())
-  field.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return
-    event.preventDefault()
-    if (!event.repeat) void check()
-  })
-  const line = make('div', 'withbtn')
-  line.append(field, go)
-  part('rememberGate').replaceChildren(line, trouble)
   part('rememberGate').hidden = false
-  setTimeout(() => field.focus(), 120)
+  passwordGate(part('rememberGate'), () => {
+    closeGate()
+    setRememberCfg(true)
+    sessKeyWrite()
+    renderSecurityTab()
+  })
 }

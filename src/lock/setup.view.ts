@@ -6,6 +6,7 @@ import { amSecondary, hasVault } from '../vault/index.ts'
 import { maskField } from './page.view.ts'
 import { hasPanic } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
+import { offerSosAfterPanic } from './sos/sheet.view.ts'
 import { CHANGE_MAIN, CHANGE_PANIC, CHOOSE, faultOf, FIRST, type Step, type Typed } from './setup.ts'
 
 const FIELDS = ['suCur', 'suA', 'suB', 'suP', 'suP2'] as const
@@ -83,6 +84,7 @@ function openSheet(done: () => void): void {
     if (!set) return
     if (steps !== CHANGE_PANIC) toast(t(first ? 'sec.main_set' : 'sec.main_changed'))
     close()
+    if (emergency || steps === CHANGE_PANIC) offerSosAfterPanic()
   }
   const next = (): Promise<void> => work(async () => {
     if (await sound()) go(steps, at + 1)

@@ -1,11 +1,10 @@
 /** One password at the unlock screen: what it opens, and what follows. */
 import { hex, unhex, wipeBytes } from '../base/bytes.ts'
 import {
-  _argonCall, _terminateArgonWorker, deriveNewVaultKey, deriveVaultKey, keys, openRecord, sessKeyWrite, stageRekey, storedRecord, vaultMoved,
-  type KeyStoreError, type StoredRecord,
+  _argonCall, deriveNewVaultKey, deriveVaultKey, openRecord, stageRekey, storedRecord, vaultMoved, type KeyStoreError, type StoredRecord,
 } from '../vault/index.ts'
+import { takeKey } from './open.ts'
 import { isPanicPassword } from './panic.ts'
-import { armAutoLock } from './relock.ts'
 
 export type Attempt =
   | { kind: 'open'; inner: string }
@@ -34,7 +33,9 @@ export async function tryPassword(password: string, known: StoredRecord): Promis
   try {
     key = await deriveVaultKey(password, unhex(record.salt!), record.kdf)
     const inner = openRecord(record, key)
-    await takeKey(key, password, record)
+    // A cheaper derivation of older builds. Before the thread that derives is ended.
+    if (!record.kdf) await strengthen(key, password)
+    takeKey(key, record)
     return { kind: 'open', inner }
   } catch (error) {
     wipeBytes(key)
@@ -43,15 +44,6 @@ export async function tryPassword(password: string, known: StoredRecord): Promis
   // After every failure, whatever it was: so a wrong password and the emergency one take the same time.
   if (await isPanicPassword(password)) return { kind: 'panic' }
   return code ? { kind: 'keystore', code } : { kind: 'wrong' }
-}
-
-async function takeKey(key: Uint8Array, password: string, record: StoredRecord): Promise<void> {
-  Object.assign(keys, { vaultKey: key, vaultSaltHex: record.salt!, vaultKdfLegacy: !record.kdf })
-  sessKeyWrite()
-  if (!record.kdf) await strengthen(key, password)
-  // Its memory never shrinks, and it is not needed again for hours.
-  _terminateArgonWorker()
-  armAutoLock()
 }
 
 /**

@@ -6,7 +6,9 @@ import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { wipeReload, type StoredRecord } from '../vault/index.ts'
 import { lockInert, maskField } from './page.view.ts'
 import { prepareThread, tryPassword } from './unlock.ts'
-import { triggerPanic, wipeLocalData } from './wipe.ts'
+import { startEmojiLock } from './pictures/lock.view.ts'
+import { triggerPanic } from './sos/trigger.ts'
+import { wipeLocalData } from './wipe.ts'
 
 const RESET_AFTER = 5
 const PASS_MIN = 6
@@ -88,10 +90,8 @@ function askPassword(record: StoredRecord): Promise<string> {
         return resolve(outcome.inner)
       }
       field.value = ''
-      if (outcome.kind === 'panic') {
-        closeUnlockScreen()
-        return triggerPanic()
-      }
+      // Whoever watches sees a password being tried until the page comes up anew.
+      if (outcome.kind === 'panic') return triggerPanic()
       working = false
       show()
       if (outcome.kind === 'keystore') {
@@ -115,6 +115,17 @@ function askPassword(record: StoredRecord): Promise<string> {
     })
     go.addEventListener('click', () => void attempt())
     show()
+    startEmojiLock({
+      vault: record,
+      opened(inner) {
+        closeUnlockScreen()
+        resolve(inner)
+      },
+      toPassword(note) {
+        part('unlockErr').textContent = note
+        setTimeout(() => field.focus(), 120)
+      },
+    })
   })
 }
 

@@ -4,7 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import {
-  broadcastWipe, deleteIndexedStores, forgetKeys, markWipe, removeDeviceTraces, sessKeyClear, vaultClearNative, wipeReload,
+  broadcastWipe, deleteIndexedStores, forgetKeys, markWipe, removeDeviceTraces, sessKeyClear, vaultClearNative,
   wipeSessionTraces,
 } from '../vault/index.ts'
 import { ports } from './ports.ts'
@@ -39,12 +39,6 @@ export function wipeLocalData(keepServers: boolean): void {
       // The others must still happen, and nothing may be told: somebody may be watching.
     }
   }
-}
-
-/** The panic password: everything goes, and what comes up again is a client that was never used. */
-export async function triggerPanic(): Promise<void> {
-  wipeLocalData(false)
-  await wipeReload()
 }
 
 /** Stores of accounts that were set aside, offline copies of the page, and its workers. */

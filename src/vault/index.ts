@@ -19,7 +19,7 @@ export { vgenBump, vgenCheck } from './saving/generation.ts'
 export { adoptPick, markWipe, readVaultV, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
 export { loadInner, readInner, stateToInner, syncIdentity } from './saving/inner.ts'
 export { rehydrateFromVault } from './saving/reread.ts'
-export { stageRekey } from './saving/rekey.ts'
+export { rekeyStaged, stageRekey } from './saving/rekey.ts'
 export { hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader, vaultBlobDecode } from './record/record.ts'
 export { plugFields, xferIndices, avMyFromJson, type OwnedField } from './record/fields.ts'
 export { AV_MIMES, avFields, bellFields, shFields } from './record/contact-fields.ts'
@@ -29,7 +29,7 @@ export { isLegacyAutoName, legacyShortOf } from './record/legacy-name.ts'
 // Keys
 export { keys } from './secrets.ts'
 export {
-  BACKUP_KDF, checkKdfParams, checkPassStrength, deriveBackupKey, deriveInteractiveKey, deriveKey, deriveNewVaultKey, derivePsk,
+  BACKUP_KDF, checkKdfParams, checkPassStrength, deriveBackupKey, deriveEmojiKey, deriveInteractiveKey, deriveKey, deriveNewVaultKey, derivePsk,
   deriveVaultKey, devKsOn, ksCall, ksErr, ksOn, type KeyStoreError,
 } from './keys/derive.ts'
 export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWorker, type StagedError } from './keys/worker.ts'

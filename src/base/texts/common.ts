@@ -17,6 +17,7 @@ export const common: TextTable = {
   'common.continue': { ru: 'Продолжить', en: 'Continue' },
   'common.add': { ru: 'Добавить', en: 'Add' },
   'common.save': { ru: 'Сохранить', en: 'Save' },
+  'common.later': { ru: 'Позже', en: 'Later' },
   'common.remove': { ru: 'Очистить', en: 'Clear' },
   'common.create': { ru: 'Создать', en: 'Create' },
   'common.send': { ru: 'Отправить', en: 'Send' },

@@ -17,7 +17,9 @@ import { messaging } from './messaging.ts'
 import { net } from './net.ts'
 import { people } from './people.ts'
 import { photos } from './photos.ts'
+import { pictures } from './pictures.ts'
 import { settings } from './settings.ts'
+import { sos } from './sos.ts'
 import { vault } from './vault.ts'
 import { video } from './video.ts'
 import { voice } from './voice.ts'
@@ -40,7 +42,9 @@ export const texts: TextTable = {
   ...net,
   ...people,
   ...photos,
+  ...pictures,
   ...settings,
+  ...sos,
   ...vault,
   ...video,
   ...voice,

@@ -99,5 +99,4 @@ export const lock: TextTable = {
     ru: 'Вход без пароля работает только с автоблокировкой.',
     en: 'Opening without the password needs auto-lock.',
   },
-  'em.continue': { ru: 'Продолжить', en: 'Continue' },
 }

@@ -78,6 +78,8 @@ export function handlePskSignal(peer: PeerKey, set: number): void {
 export function addPanicAlert(peer: PeerKey, words: Uint8Array): void {
   const c = state.contacts[peer]
   if (!c) return
+  // The alert brings a session of its own. That anything was restored is not what has to be said above it.
+  if (c.messages.at(-1)?.text === t('sys.secureRestored')) c.messages.pop()
   c.messages.push({
     who: 'them', panic: true, panicMsg: dec(words).slice(0, PANIC_CHARS), text: t('panic.compromise'), ts: now(), id: localId(),
   })

@@ -2,6 +2,7 @@
 import { LANG, t } from '../../base/text.ts'
 import { canVibrate, soundPref, vibOn } from '../../kit/index.ts'
 import { effectiveTheme, el } from '../../kit/index.view.ts'
+import { sosTrouble } from '../../lock/index.view.ts'
 import { poolCounts } from '../../net/index.ts'
 import { hasVault } from '../../vault/index.ts'
 
@@ -15,7 +16,7 @@ const lines: Record<string, () => string> = {
     const { up, total } = poolCounts()
     return `${up}/${total}`
   },
-  'rsub-sec': () => t(hasVault() ? 'set.passOn' : 'set.passOff'),
+  'rsub-sec': () => t(sosTrouble() ? 'sos.railWarn' : hasVault() ? 'set.passOn' : 'set.passOff'),
   'rsub-notif': () => [t(SOUNDS[soundPref()] ?? soundPref()), canVibrate() && vibOn() ? t('set.vibOn') : ''].filter(Boolean).join(' · '),
   'rsub-ui': () => `${t(LOOKS[effectiveTheme()])} · ${LANG.toUpperCase()}`,
 }

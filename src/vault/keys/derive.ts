@@ -2,12 +2,14 @@
  * Keys from what a person types: the only places that start an Argon2id derivation. They run on a thread of their own;
  * where none can run, the calling one computes the same key and stands still meanwhile.
  */
+import { hex } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
 import { argon2_derive, argon2_derive_ex, psk_key } from '../../core/index.ts'
 import { INTERACTIVE_KDF } from '../record/record.ts'
 import type { KdfMarker } from '../types.ts'
+import { keys } from '../secrets.ts'
 import { mobileAgent } from './mobile.ts'
-import { _argonCall, _argonOnce, bkTag, type StagedError } from './worker.ts'
+import { _argonCall, _argonOnce, _terminateArgonWorker, bkTag, type StagedError } from './worker.ts'
 
 type Profile = Pick<KdfMarker, 'm' | 't' | 'p'>
 
@@ -33,6 +35,22 @@ export function deriveInteractiveKey(pw: string, salt: Uint8Array): Promise<Uint
 /** The key of one conversation's extra layer; both sides get the same one. */
 export const derivePsk = (pass: string, aSign: Uint8Array, bSign: Uint8Array): Promise<Uint8Array> =>
   elsewhereOrHere(_argonCall({ op: 'psk', pw: pass, aSign, bSign }), () => psk_key(pass, aSign, bSign))
+
+const EMOJI_KDF: Profile = { m: 65_536, t: 3, p: 1 }
+/**
+ * The key of a picture code, from the pictures in the order of their taps. With `devBound` the device secret is part of it:
+ * a copy of the stored record alone can't be guessed at.
+ */
+export async function deriveEmojiKey(orderedIds: readonly string[], salt: Uint8Array, devBound: boolean): Promise<Uint8Array> {
+  const pepper = devBound && keys.deviceSecret ? `\0pepper:${hex(keys.deviceSecret)}` : ''
+  const pw = `Zelna/v1/EmojiKDF\0${orderedIds.join(',')}${pepper}`
+  const { m, t: passes, p } = EMOJI_KDF
+  try {
+    return await elsewhereOrHere(_argonCall({ op: 'argon2ex', pw, salt, m, t: passes, p }), () => argon2_derive_ex(pw, salt, m, passes, p))
+  } finally {
+    _terminateArgonWorker()
+  }
+}
 
 /** The key that opens a record with this marker. Its numbers choose the profile and are not used themselves. */
 export async function deriveVaultKey(pw: string, salt: Uint8Array, kdf?: KdfMarker | null): Promise<Uint8Array> {

@@ -19,6 +19,8 @@ export function stageRekey(next: StagedKey): void {
   staged = next
 }
 
+export const rekeyStaged = (): boolean => staged !== undefined
+
 export function applyPendingRekey(): void {
   if (!staged) return
   const { key, salt, old } = staged

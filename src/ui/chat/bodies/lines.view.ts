@@ -16,9 +16,10 @@ export const callBody: Body = {
 }
 
 export const alertBody: Body = {
-  preview: (m) => textPreview(m.text),
+  preview: (m) => `⚠ ${t('panic.danger')} · ${textPreview(m.text)}`,
   searched: (m) => m.text,
-  draw(m) {
+  draw(m, { node: bubble }) {
+    bubble.classList.add('alarm')
     const node = make('div', 'panicbubble')
     const head = make('div', 'panichead')
     head.append(iconNode('warning'), make('span', '', t('panic.danger')))

@@ -1,0 +1,89 @@
+/** Eight pictures at the unlock screen: what they open, and what a miss costs. */
+import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
+import { open_local, seal_local, sha256 } from '../../core/index.ts'
+import { deriveEmojiKey, keys, openRecord, rekeyStaged, saveNow, vaultSettle, type KeyStoreError, type StoredRecord } from '../../vault/index.ts'
+import { takeKey } from '../open.ts'
+import { emojiFailRec, emojiNoteFail, emojiNoteSuccess, emojiRecClear, emojiRecSave, emojiWait, type EmojiRecord } from './record.ts'
+
+const SETTLE_MS = 5000
+
+export const emojiVerifier = (key: Uint8Array): string => hex(sha256(key, enc('Zelna/v1/EmojiVerify')))
+
+/** The time it takes tells nothing of where they differ. */
+export function ctEqualHex(a: unknown, b: unknown): boolean {
+  if (typeof a !== 'string' || typeof b !== 'string' || a.length !== b.length) return false
+  let differ = 0
+  for (let at = 0; at < a.length; at++) differ |= a.charCodeAt(at) ^ b.charCodeAt(at)
+  return differ === 0
+}
+
+export type PictureAttempt =
+  | { kind: 'open'; inner: string }
+  | { kind: 'wrong' }
+  /** One miss too many: only the password leads on. */
+  | { kind: 'closed' }
+  /** The right pictures, for a key that the account no longer has. */
+  | { kind: 'stale' }
+  | { kind: 'keystore'; code: string }
+
+export async function tryPictures(picks: readonly string[], record: EmojiRecord, vault: StoredRecord): Promise<PictureAttempt> {
+  // Another tab may have missed meanwhile: many open tabs are no way around the count.
+  if (emojiFailRec().elocked) return { kind: 'closed' }
+  if (emojiWait()) return { kind: 'wrong' }
+  let key: Uint8Array | undefined
+  let wrapped: Uint8Array
+  try {
+    key = await deriveEmojiKey(picks, unhex(record.salt), record.devBound)
+    // Before the sealed key is touched: a guess learns nothing but that it was wrong.
+    if (!ctEqualHex(emojiVerifier(key), record.verifier)) return missed()
+    wrapped = open_local(key, unhex(record.wrapped))
+  } catch (error) {
+    const { ks } = error as KeyStoreError
+    return ks ? { kind: 'keystore', code: ks } : missed()
+  } finally {
+    wipeBytes(key)
+  }
+  const inner = await openWith(wrapped, vault)
+  if (inner !== null) return { kind: 'open', inner }
+  wipeBytes(wrapped)
+  emojiRecClear()
+  return { kind: 'stale' }
+}
+
+const missed = (): PictureAttempt => (emojiNoteFail().elocked ? { kind: 'closed' } : { kind: 'wrong' })
+
+async function openWith(key: Uint8Array, vault: StoredRecord): Promise<string | null> {
+  try {
+    const inner = openRecord(vault, key)
+    takeKey(key, vault)
+    return inner
+  } catch {
+    return null
+  }
+}
+
+/** Null once it is set; else nothing was stored, and the text's key says why. `secrets` in the order of the taps. */
+export async function emFinalize(pool: readonly string[], secrets: readonly string[]): Promise<'ks.busyShort' | null> {
+  if (rekeyStaged()) {
+    // It would kill the key that is sealed here.
+    saveNow('emoji')
+    await vaultSettle(SETTLE_MS).catch(() => {})
+  }
+  if (rekeyStaged() || !keys.vaultKey) return 'ks.busyShort'
+  const salt = crypto.getRandomValues(new Uint8Array(16))
+  const devBound = !!keys.deviceSecret
+  let key: Uint8Array | undefined
+  try {
+    key = await deriveEmojiKey(secrets, salt, devBound)
+    const stored = emojiRecSave({
+      pool: pool.toSorted(), salt: hex(salt), verifier: emojiVerifier(key), wrapped: hex(seal_local(key, keys.vaultKey)), devBound, v: 2,
+    })
+    if (!stored) return 'ks.busyShort'
+  } catch {
+    return 'ks.busyShort'
+  } finally {
+    wipeBytes(key)
+  }
+  emojiNoteSuccess()
+  return null
+}

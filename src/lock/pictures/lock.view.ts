@@ -1,0 +1,85 @@
+/** The unlock screen of an account with a picture code. */
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { el } from '../../kit/index.view.ts'
+import { keys, type StoredRecord } from '../../vault/index.ts'
+import { tryPictures } from './attempt.ts'
+import { emojiOneShot } from './grid.view.ts'
+import { emojiImages, type Pictures } from './images.ts'
+import { emojiFailRec, emojiRec, emojiWait, mendOldRecord, type EmojiRecord } from './record.ts'
+
+const LOOK_MS = 500
+
+export interface PictureLock {
+  vault: StoredRecord
+  opened(inner: string): void
+  /** From here on the password alone; the note says why. */
+  toPassword(note: string): void
+}
+
+/** False: there is none to begin with, or it is closed. */
+export function startEmojiLock(lock: PictureLock): boolean {
+  mendOldRecord()
+  const record = emojiRec()
+  if (!record || emojiFailRec().elocked) return false
+  // Its key can't be made again, so nobody should be told that they missed.
+  if (record.devBound && !keys.deviceSecret) {
+    lock.toPassword(t('em.lockedNote'))
+    return true
+  }
+  void ask(record, lock)
+  return true
+}
+
+async function ask(record: EmojiRecord, lock: PictureLock): Promise<void> {
+  const screen = el('mUnlock')!
+  const box = el('emBox')!
+  const wait = el('emWait')!
+  const toPass = el('emToPass')!
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let stop = (): void => {}
+
+  const leave = (note = ''): void => {
+    clearTimeout(timer)
+    stop()
+    box.replaceChildren()
+    screen.classList.remove('pictures', 'working')
+    lock.toPassword(note)
+  }
+  screen.classList.add('pictures')
+  toPass.addEventListener('click', () => leave())
+  let pictures: Pictures
+  try {
+    pictures = await emojiImages(record.pool)
+  } catch {
+    return leave(t('em.manifestFail'))
+  }
+
+  const turn = (): void => {
+    const left = emojiWait()
+    toPass.hidden = wait.hidden = !left
+    if (!left) {
+      stop = emojiOneShot(box, record.pool, pictures, (picks) => void judge(picks))
+      return
+    }
+    wait.textContent = t('em.wait', { n: Math.ceil(left / 1000) })
+    box.replaceChildren()
+    timer = setTimeout(turn, LOOK_MS)
+  }
+  const judge = async (picks: string[]): Promise<void> => {
+    screen.classList.add('working')
+    const outcome = await tryPictures(picks, record, lock.vault)
+    screen.classList.remove('working')
+    switch (outcome.kind) {
+      case 'open': return lock.opened(outcome.inner)
+      case 'closed': return leave(t('em.lockedNote'))
+      case 'stale': return leave(t('em.staleNote'))
+      case 'keystore': return leave(t(outcome.code === 'busy' ? 'ks.busyShort' : 'ks.lostFirst'))
+      case 'wrong':
+        toast(t('em.bad'))
+        return turn()
+      default: return outcome satisfies never
+    }
+  }
+  turn()
+}

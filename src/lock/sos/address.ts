@@ -1,0 +1,40 @@
+/**
+ * Where an alert can arrive at all: only in the contact's own queue, which its full address names. Records of older builds
+ * may know a short one.
+ */
+import { readCard, type Card } from '../../contacts/index.ts'
+import { state } from '../../state/state.ts'
+import { canonContact, linkAddr, queueCardOf } from '../../store/index.ts'
+import { amSecondary } from '../../vault/index.ts'
+import { loadSos, sosAlertDead, sosRun, storeSos, type Sos } from './record.ts'
+
+/** `bare`: nobody knows the full address. `rebind`: this device does, and the alert has to be made anew for it. */
+export type SosLegacy = 'bare' | 'rebind' | null
+
+export const sosAddrNorm = (address: string): string => linkAddr(address)?.canon || address
+
+const cardAt = (address: string): Card | null => (address ? readCard(sosAddrNorm(address)) : null)
+export const sosAddrHasQueue = (address: string): boolean => !!cardAt(address)?.q
+
+/** The full address of a contact that is known here, by any address of theirs. Never one with a key bundle: that goes stale. */
+export function sosKnownFullAddr(address: string): string | null {
+  const card = cardAt(address)
+  const known = card && state.contacts[card.key]
+  if (!known || known.saved) return null
+  const full = (candidate: string | null): boolean => {
+    const found = candidate ? readCard(candidate) : null
+    return found?.key === card.key && !!found.q && !found.bundle
+  }
+  return [known.card ? canonContact(known.card) : null, queueCardOf(known)].find(full) ?? null
+}
+
+export function sosLegacyState(record: Sos | null): SosLegacy {
+  if (!record?.addr || sosAddrHasQueue(record.addr)) return null
+  return sosKnownFullAddr(record.addr) ? 'rebind' : 'bare'
+}
+
+/** Without the network: an alert that would be dropped goes now, so that nothing claims it is ready. */
+export function sosLegacyCheck(record = loadSos({ soft: true })): SosLegacy {
+  if (record?.addr && sosAlertDead(record.alert) && !amSecondary() && storeSos({ ...record, alert: '' })) sosRun.gen++
+  return sosLegacyState(record)
+}

@@ -1,0 +1,154 @@
+/**
+ * What the emergency password needs to warn somebody: an alert that was sealed while the account was open, and the relays
+ * it goes to. Lies outside the sealed record, in two halves. The alert opens with the device secret alone, since at the
+ * locked screen there is no other key, and names nobody. Whom it is for and what it says opens only with the account's key too.
+ */
+import { dec, enc, hex, unhex } from '../../base/bytes.ts'
+import { device } from '../../base/device.ts'
+import { open_local, seal_local } from '../../core/index.ts'
+import { currentServersText, netTransport, type NetTransport } from '../../net/index.ts'
+import type { Hex } from '../../state/types.ts'
+import { keys } from '../../vault/index.ts'
+import { ports } from '../ports.ts'
+
+const SOS = 'zelna_sos'
+const MODES: readonly unknown[] = ['auto', 'clearnet', 'ygg-only'] satisfies NetTransport[]
+
+export interface SosNet {
+  /** The relay list, as configured when the alert was made. Whoever holds the locked device could rewrite the plain one. */
+  specs: string
+  /** The overlay table of a shell's engine. */
+  ygg: string
+  tr: NetTransport
+}
+export interface Sos extends Partial<SosNet> {
+  /** The ready request; empty while there is none that could arrive. */
+  alert?: Hex
+  addr?: string
+  msg?: string
+  /** The contact's identity key. */
+  sign?: Hex
+  /** The half with the address did not open: storing this again would lose it. */
+  metaErr?: boolean
+}
+
+/** Sealed for an inbox that relays have retired: they would drop it. */
+export const sosAlertDead = (alert: string | undefined): boolean => !!alert?.startsWith('04')
+
+/** Of this page's life. */
+export const sosRun = {
+  /** The stored record doesn't open, or can't be sealed again, with the keys held now. */
+  keyErr: false,
+  /** Raised by whatever the person changes: an alert that was being made for the earlier choice is then dropped. */
+  gen: 0,
+  /** Why a known contact's full address did not help, while relays answered. */
+  rebindErr: '',
+}
+
+/** The network as the record binds it, or as it is now. */
+export const sosNetBind = (record: Partial<SosNet>): SosNet => ({
+  specs: record.specs || currentServersText(),
+  ygg: record.ygg || ports.engine.overlayTable(),
+  tr: MODES.includes(record.tr) ? record.tr! : netTransport(),
+})
+
+const write = (value: unknown): Uint8Array => enc(JSON.stringify(value))
+const read = (bytes: Uint8Array): Sos => JSON.parse(dec(bytes)) as Sos
+
+export function storeSos(record: Sos): boolean {
+  const { deviceSecret, vaultKey } = keys
+  if (!deviceSecret || !vaultKey) return false
+  if (record.metaErr) {
+    console.warn('[sos] refused to re-seal a record whose address/message half did not open')
+    return false
+  }
+  const { alert = '', addr = '', msg = '', sign = '' } = record
+  try {
+    const a = seal_local(deviceSecret, write({ alert, ...sosNetBind(record) }))
+    const m = seal_local(vaultKey, seal_local(deviceSecret, write({ addr, msg, sign })))
+    device.put(SOS, JSON.stringify({ a: hex(a), m: hex(m) }))
+  } catch {
+    return false
+  }
+  sosRun.keyErr = false
+  return true
+}
+
+/**
+ * Null when there is none, or none that opens. Never rewrites what is stored. An address half that does not open under the
+ * account's own key raises, unless `soft`.
+ */
+export function loadSos({ soft = false } = {}): Sos | null {
+  const stored = device.get(SOS)
+  const { deviceSecret, vaultKey } = keys
+  if (!deviceSecret || !stored) return null
+  if (!stored.startsWith('{')) return openBare(stored, deviceSecret)
+  let halves: { a: Hex; m?: Hex }
+  try {
+    halves = JSON.parse(stored) as typeof halves
+  } catch {
+    return null
+  }
+  let record: Sos
+  try {
+    record = read(open_local(deviceSecret, unhex(halves.a)))
+  } catch {
+    sosRun.keyErr = true
+    return null
+  }
+  if (!vaultKey || !halves.m) return record
+  try {
+    const { addr, msg, sign } = read(open_local(deviceSecret, open_local(vaultKey, unhex(halves.m))))
+    sosRun.keyErr = false
+    return { ...record, addr, msg, sign }
+  } catch {
+    const marked = { ...record, metaErr: true }
+    // At the locked screen it can't open, and a line in the console would be a trace of what comes next.
+    if (vaultKey === deviceSecret && !keys.vaultSaltHex) return marked
+    sosRun.keyErr = true
+    console.warn('[sos] the address/message half does not open with the current vault key (wrong key)')
+    if (!soft) throw new Error('sos-meta-wrong-key')
+    return marked
+  }
+}
+
+/** The oldest form: everything under the device secret. */
+function openBare(stored: Hex, deviceSecret: Uint8Array): Sos | null {
+  try {
+    return read(open_local(deviceSecret, unhex(stored)))
+  } catch {
+    return null
+  }
+}
+
+/** After an unlock: the oldest form becomes the one in two halves. */
+export function migrateSos(): void {
+  const stored = device.get(SOS)
+  if (!stored || stored.startsWith('{') || !keys.deviceSecret || !keys.vaultKey) return
+  const record = openBare(stored, keys.deviceSecret)
+  if (record) storeSos(record)
+}
+
+/** Seals a record that was loaded before a change of keys under those held now. */
+export function sosReseal(record: Sos | null | undefined, where: string): void {
+  if (!record || record.metaErr || storeSos(record)) return
+  sosRun.keyErr = true
+  console.warn(`[sos] re-seal ${where} failed — the address/message half no longer opens`)
+}
+
+export function clearSos(): void {
+  device.remove(SOS)
+  sosRun.keyErr = false
+  sosRun.gen++
+}
+
+/** The alert follows another transport or overlay table, and keeps its relay list. */
+export function sosRebindNet(): void {
+  if (!device.get(SOS)?.startsWith('{')) return
+  try {
+    const record = loadSos()
+    if (record?.alert && record.addr) storeSos({ ...record, ygg: undefined, tr: undefined })
+  } catch {
+    // The wrong key was noted.
+  }
+}

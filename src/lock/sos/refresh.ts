@@ -1,0 +1,94 @@
+/**
+ * Keeps the alert fresh: the contact's keys change every week, and one that was sealed long ago no longer opens. Each try
+ * may tell a relay who looks whom up, so there is one at a time, and never a fast loop.
+ */
+import { toast } from '../../base/screens.ts'
+import { signal } from '../../base/signal.ts'
+import { t } from '../../base/text.ts'
+import { HOUR_MS, MINUTE_MS, now } from '../../base/time.ts'
+import { anyReady } from '../../net/index.ts'
+import { amSecondary } from '../../vault/index.ts'
+import { sosLegacyCheck, type SosLegacy } from './address.ts'
+import { bakeSos, sosGuard } from './bake.ts'
+import { loadSos, migrateSos, sosRun } from './record.ts'
+
+const SOS_RETRY_MS = [15_000, MINUTE_MS, 5 * MINUTE_MS, 30 * MINUTE_MS, 6 * HOUR_MS]
+const FIRST_MS = 5000
+const CONTACT_MS = 1500
+
+/** What the person is shown of the alert may have changed. */
+export const sosChanged = signal<void>()
+
+let step = 0
+let pending: { timer: ReturnType<typeof setTimeout>; due: number } | undefined
+let running: Promise<void> | undefined
+
+/** With `ms` the back-off starts over. */
+export function sosRefreshSoon(ms?: number): void {
+  const wait = ms ?? SOS_RETRY_MS[Math.min(step, SOS_RETRY_MS.length - 1)]!
+  step = ms === undefined ? step + 1 : 0
+  const due = now() + wait
+  if (pending && pending.due <= due) return
+  clearTimeout(pending?.timer)
+  pending = {
+    due,
+    timer: setTimeout(() => {
+      pending = undefined
+      void refreshSos()
+    }, wait),
+  }
+}
+
+/** A call while one runs gets that one. Never raises. */
+export function refreshSos(): Promise<void> {
+  running ??= refresh().catch(() => {}).finally(() => {
+    running = undefined
+  })
+  return running
+}
+
+async function refresh(): Promise<void> {
+  const record = loadSos({ soft: true })
+  const legacy = record?.addr ? sosLegacyCheck(record) : null
+  sosChanged.emit()
+  if (!record?.addr || legacy === 'bare' || amSecondary()) return
+  if (!anyReady('idCh')) {
+    if (legacy) sosRefreshSoon()
+    return
+  }
+  const baked = await bakeSos(record.addr, record.msg ?? '', sosGuard(record))
+  // One that could not be made anew leaves the old one in place.
+  if (!legacy || ('stale' in baked && baked.stale)) return sosChanged.emit()
+  if (baked.ok) {
+    step = 0
+    sosRun.rebindErr = ''
+    toast(t('sos.rebound'))
+  } else {
+    sosRun.rebindErr = !baked.net && anyReady('idCh') ? baked.err.replace(/[.!]+$/, '') : ''
+    sosRefreshSoon()
+  }
+  sosChanged.emit()
+}
+
+let last: SosLegacy = null
+
+/** Without the network. True when somebody's full address has just become known. */
+function look(): boolean {
+  const before = last
+  last = sosLegacyCheck()
+  return before === 'bare' && last === 'rebind'
+}
+
+/** Once the account is loaded. Gives the end. */
+export function startSos(): () => void {
+  migrateSos()
+  look()
+  sosChanged.emit()
+  const timers = [
+    setTimeout(() => void refreshSos(), FIRST_MS),
+    setInterval(() => void refreshSos(), 6 * HOUR_MS),
+    // A contact was added, or told its queue.
+    setInterval(() => look() && sosRefreshSoon(CONTACT_MS), MINUTE_MS),
+  ]
+  return () => timers.forEach((timer) => clearTimeout(timer))
+}
