@@ -7,6 +7,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, minifySync, type Plugin, type Rolldown } from 'vite'
+import { buildDecoys } from './decoys.ts'
 import { configScript, publisherKeys, type Flags } from './flags.ts'
 import { assemblePage } from './page.ts'
 
@@ -35,6 +36,7 @@ export async function buildFiles(out: string): Promise<string[]> {
       },
     },
   })) as Rolldown.RolldownOutput
+  await buildDecoys(out)
   const module = output.find((file) => file.type === 'chunk' && file.isEntry && file.name === 'zelna') as Rolldown.OutputChunk
   return [module.fileName, ...module.imports].map((file) => `/${file}`)
 }

@@ -24,6 +24,7 @@ export function servePage(folder: string, port: number, host = 'localhost'): Pro
   const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => statSync(join(folder, name)).isFile())
   const files = new Map(names.map((name) => [`/${name.replaceAll('\\', '/')}`, join(folder, name)]))
   for (const path of ['/', '/add']) files.set(path, join(folder, 'index.html'))
+  for (const [path, file] of [...files]) if (path.startsWith('/d/') && path.endsWith('/index.html')) files.set(path.slice(0, -10), file)
 
   const server = createServer(async (request, response) => {
     response.setHeader('X-Content-Type-Options', 'nosniff')

@@ -1,6 +1,7 @@
 /** The page as it is worked on: from its sources, with hot reload. */
 import { readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
+import { decoyManifest, decoyPage, DECOYS, type DecoyName } from './decoys.ts'
 import { assemblePage } from './page.ts'
 
 const client = { folder: 'page/', styles: ['/page/style.css'], module: '/src/app/main.ts' }
@@ -21,6 +22,14 @@ export function sourcePage(config: string): Plugin {
       })
       server.middlewares.use(async (request, response, next) => {
         const path = request.url?.split('?')[0]
+        const [, decoy, manifest] = /^\/d\/(\w+)\/(?:(\w+)\.webmanifest)?$/.exec(path ?? '') ?? []
+        if (decoy && Object.hasOwn(DECOYS, decoy)) {
+          const app = decoy as DecoyName
+          response.setHeader('Content-Type', manifest ? 'application/manifest+json' : 'text/html')
+          return response.end(manifest
+            ? decoyManifest(app, manifest === 'en' ? 'en' : 'ru')
+            : await server.transformIndexHtml(path!, decoyPage(app, { script: `/src/decoys/${app}.ts`, style: '/src/decoys/style.css' })))
+        }
         const shown = path === '/gallery' ? gallery : path === '/' || path === '/add' ? client : undefined
         if (!shown) return next()
         try {

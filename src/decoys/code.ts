@@ -1,0 +1,37 @@
+/**
+ * What the disguise keeps of the code that opens the way behind it. The settings write it and the pages under /d/ compare:
+ * both have to compute the same.
+ */
+import { enc, hex } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
+
+/** Neutral, like all that these pages store: somebody may look. */
+export const DISP = 'disp'
+export type Decoy = 'gate' | 'bp' | 'cycle'
+export interface MaskRecord {
+  v: 1
+  app: Decoy
+  /** SHA-256 of salt, "|" and code. */
+  h: string
+  s: string
+}
+
+/** No pressure and no length of a cycle has four digits. */
+export const isCode = (text: string): boolean => /^[0-9]{4,}$/.test(text)
+
+export const _maskSha = async (salt = '', code = ''): Promise<string> =>
+  hex(new Uint8Array(await crypto.subtle.digest('SHA-256', enc(`${salt}|${code}`) as BufferSource)))
+
+export function maskCfg(): MaskRecord | null {
+  try {
+    return JSON.parse(device.get(DISP) ?? 'null') as MaskRecord | null
+  } catch {
+    return null
+  }
+}
+
+export async function opens(typed: string): Promise<boolean> {
+  const { s, h } = maskCfg() ?? {}
+  const code = typed.trim()
+  return !!h && isCode(code) && (await _maskSha(s, code)) === h
+}

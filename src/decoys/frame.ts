@@ -1,0 +1,62 @@
+/** What the pages under /d/ have in common. None of them says whose they are. */
+import { html, render, type TemplateResult } from 'lit-html'
+import { device } from '../base/device.ts'
+import { opens } from './code.ts'
+
+const russian = /^ru/i.test(navigator.language)
+
+/** Each word in Russian and English. */
+export const words = <Key extends string>(table: Record<Key, readonly [string, string]>) => (key: Key): string =>
+  table[key][russian ? 0 : 1]
+
+const own = words({ full: ['Не удалось сохранить: на устройстве нет места', 'Could not save: the device is full'], drop: ['Удалить?', 'Delete?'] })
+
+/** What somebody entered, kept on this device. */
+export function kept<T>(key: string, empty: T): { all: T; keep(next: T): void } {
+  let all = empty
+  try {
+    all = (JSON.parse(device.get(key) ?? 'null') as T | null) ?? empty
+  } catch {
+    // A damaged entry: begin anew.
+  }
+  return {
+    get all() {
+      return all
+    },
+    keep(next) {
+      if (!device.set(key, JSON.stringify(next))) return alert(own('full'))
+      all = next
+    },
+  }
+}
+
+export const confirmDrop = (what: string): boolean => confirm(`${own('drop')} ${what}`)
+
+export function show(title: string, content: () => TemplateResult): () => void {
+  document.title = title
+  document.documentElement.lang = russian ? 'ru' : 'en'
+  if (!russian) {
+    const manifest = document.querySelector<HTMLLinkElement>('link[rel=manifest]')
+    if (manifest) manifest.href = 'en.webmanifest'
+  }
+  const paint = (): void => void render(html`<header><h1>${title}</h1></header><main>${content()}</main>`, document.body)
+  paint()
+  return paint
+}
+
+/** A form whose first field may hold the code; anything else is what it looks like. */
+export const submit = (take: (values: string[], form: HTMLFormElement) => void) => async (event: SubmitEvent): Promise<void> => {
+  event.preventDefault()
+  const form = event.currentTarget as HTMLFormElement
+  const values = [...form.querySelectorAll('input')].map((field) => field.value.trim())
+  // In place of this page: "back" must not lead here from there, nor the other way.
+  if (await opens(values[0] ?? '')) return location.replace('/')
+  take(values, form)
+}
+
+export const dayOf = (at: number | Date): string => {
+  const date = new Date(at)
+  return [date.getFullYear(), date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
+}
+export const format = (at: number | Date, options: Intl.DateTimeFormatOptions): string =>
+  new Intl.DateTimeFormat(russian ? 'ru' : 'en', options).format(at)
