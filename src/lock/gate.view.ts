@@ -10,7 +10,8 @@ const FOCUS_MS = 120
 export function passwordGate(host: HTMLElement, next: () => void): void {
   const field = maskedField()
   field.setAttribute('aria-label', t('sec.cur_pw'))
-  field.placeholder = t('sec.cur_pw')
+  // Short enough beside the button on a phone.
+  field.placeholder = t('sec.device_pw')
   const trouble = make('p', 'error')
   trouble.setAttribute('role', 'alert')
   const go = make('button', 'btn', t('em.continue'))

@@ -3,6 +3,7 @@ import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { el, showText } from '../kit/index.view.ts'
 import { hasVault, rememberCfg, sessKeyWrite, setRememberCfg } from '../vault/index.ts'
+import { paintMask, wireMask } from './disguise/section.view.ts'
 import { passwordGate } from './gate.view.ts'
 import { hasPanic } from './panic.ts'
 import { openEmojiSetup, picturesChanged } from './pictures/enrol.view.ts'
@@ -37,6 +38,7 @@ export function renderSecurityTab(): void {
   toggle.disabled = !locked
   note('rememberNote', '')
   if (!locked) closeGate()
+  paintMask()
   paintSos()
 }
 
@@ -78,6 +80,7 @@ export function wireSecurity(): void {
   })
   part('emBtn').addEventListener('click', openEmojiSetup)
   picturesChanged.on(renderSecurityTab)
+  wireMask()
   wireSos()
   renderSecurityTab()
 }

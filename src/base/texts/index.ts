@@ -8,6 +8,7 @@ import { channels } from './channels.ts'
 import { chat } from './chat.ts'
 import { common } from './common.ts'
 import { contacts } from './contacts.ts'
+import { disguise } from './disguise.ts'
 import { files } from './files.ts'
 import { groups } from './groups.ts'
 import { list } from './list.ts'
@@ -33,6 +34,7 @@ export const texts: TextTable = {
   ...channels,
   ...chat,
   ...contacts,
+  ...disguise,
   ...files,
   ...groups,
   ...list,

@@ -1,5 +1,6 @@
 /** What a locked phone shows of a video, and its buttons. It names nobody. */
 import { t } from '../../base/text.ts'
+import { mediaFace } from '../../lock/index.ts'
 import { inCall, refollowLockScreen } from '../../voice/index.ts'
 import { isPlaying, vidEl, vidSeekBy, vidSeekTo } from './element.view.ts'
 
@@ -23,7 +24,7 @@ function show(screen: MediaSession): void {
   const video = vidEl()
   if (!VID_MS) {
     VID_MS = true
-    screen.metadata = new MediaMetadata({ title: t('vid.msg'), artist: 'Zelna', artwork: [{ src: '/icon-192.png', sizes: '192x192', type: 'image/png' }] })
+    screen.metadata = new MediaMetadata(mediaFace(t('vid.msg')))
     // From outside of the page no sound starts into a call.
     screen.setActionHandler('play', () => void (!isPlaying() && !inCall() && video.play().catch(() => {})))
     screen.setActionHandler('pause', () => video.pause())

@@ -1,5 +1,6 @@
 /** What a locked phone shows of a note, and its buttons. It names nobody. */
 import { t } from '../../base/text.ts'
+import { mediaFace } from '../../lock/index.ts'
 import { ports } from '../ports.ts'
 import { pauseVoicePlayback, playerChanged, voicePauseToggle, voicePlay, voicePos, voiceRate, voiceSeek } from './player.ts'
 
@@ -21,9 +22,7 @@ function show(screen: MediaSession): void {
   const shown = session?.speaker.keepsPitch ? session : undefined
   if (!!shown !== ours) {
     ours = !!shown
-    screen.metadata = shown
-      ? new MediaMetadata({ title: t('voice.msg'), artist: 'Zelna', artwork: [{ src: '/icon-192.png', sizes: '192x192', type: 'image/png' }] })
-      : null
+    screen.metadata = shown ? new MediaMetadata(mediaFace(t('voice.msg'))) : null
     // From outside of the page no sound starts into a call.
     screen.setActionHandler('play', shown ? () => void (voicePlay()?.paused && !ports.inCall() && voicePauseToggle()) : null)
     screen.setActionHandler('pause', shown ? pauseVoicePlayback : null)

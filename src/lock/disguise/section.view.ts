@@ -1,0 +1,74 @@
+/** The disguise in the security settings. Offered only in a plain browser tab: an installed client has its own name on it. */
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { isCode, maskCfg, type Decoy } from '../../decoys/code.ts'
+import { el } from '../../kit/index.view.ts'
+import { netTransportPlatform } from '../../net/index.ts'
+import { hasVault } from '../../vault/index.ts'
+import { clearMaskCfg, setMaskCfg } from './record.ts'
+
+const select = (): HTMLSelectElement => el<HTMLSelectElement>('maskApp')!
+const field = (): HTMLInputElement => el<HTMLInputElement>('maskCode')!
+const chosen = (): Decoy | null => (select().value === 'off' ? null : (select().value as Decoy))
+
+export function maskUiOn(): boolean {
+  if (netTransportPlatform()) return false
+  const installed = ['standalone', 'fullscreen', 'minimal-ui'].some((mode) => matchMedia(`(display-mode: ${mode})`).matches)
+  return !installed && !(navigator as { standalone?: boolean }).standalone
+}
+
+/** What depends on the choice; the choice itself may be one in progress. */
+export function _maskSync(): void {
+  const app = chosen()
+  const locked = hasVault()
+  const stored = maskCfg()
+  const ready = !!app && stored?.app === app && !!stored.h
+  el('maskCodeRow')!.hidden = !app || !locked
+  el('maskNote')!.textContent = !app ? ''
+    : !locked ? t('set.disguise.needpw')
+      : `${t(`set.disguise.field.${app}`)} · ${t(ready ? 'set.disguise.saved' : 'set.disguise.firstrun')}`
+}
+
+export function paintMask(): void {
+  el('maskWrap')!.hidden = !maskUiOn()
+  select().value = maskCfg()?.app ?? 'off'
+  _maskSync()
+}
+
+async function save(): Promise<void> {
+  const app = chosen()
+  if (!app) {
+    clearMaskCfg()
+    return _maskSync()
+  }
+  if (!hasVault()) return toast(t('set.disguise.needpw'))
+  const code = field().value.trim()
+  if (!isCode(code)) {
+    toast(t('set.disguise.needcode'))
+    return field().focus()
+  }
+  await setMaskCfg(app, code)
+  field().value = ''
+  toast(t('set.disguise.saved'))
+  paintMask()
+}
+
+function install(): void {
+  const app = chosen()
+  if (!app || !maskCfg()?.h) return toast(t('set.disguise.needcode'))
+  const address = `/d/${app}/`
+  if (!open(address, '_blank')) location.assign(address)
+}
+
+export function wireMask(): void {
+  select().addEventListener('change', () => {
+    if (!chosen()) clearMaskCfg()
+    _maskSync()
+    if (chosen() && hasVault()) field().focus()
+  })
+  el('maskForm')!.addEventListener('submit', (event) => {
+    event.preventDefault()
+    void save()
+  })
+  el('maskInstall')!.addEventListener('click', install)
+}
