@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { barriersOf, overflowOf } from './barriers.ts'
 import { acquaint, add, addressOf, online, PATIENCE_MS, setPassword, unlock, write } from './steps.ts'
 import { filesWith } from './traces.ts'
 import { openWorld, PHONE, type World } from './world.ts'
@@ -17,13 +18,14 @@ test('the emergency password calls for help over the last relay that lives, and 
   await acquaint(anna.page, boris.page)
   await boris.page.click('#btnProfile')
   const address = await addressOf(boris.page)
+  await anna.page.locator('#btnProfile').dispatchEvent('click')
+  const secrets = [WORDS, address, await addressOf(anna.page)]
   await setPassword(anna.page, PASSWORD, EMERGENCY)
   await anna.page.fill('#sosAddr', address)
   await anna.page.fill('#sosMsg', WORDS)
   await anna.page.click('#sosSave')
   await anna.page.waitForSelector('#mSos', { state: 'hidden' })
   await anna.page.reload()
-  const secrets = { words: WORDS, address, hello: 'Hello', panic: 'zelna_panic', sos: 'zelna_sos' }
 
   await Promise.all(world.relays.slice(1).map((relay) => relay.stop()))
   await unlock(anna.page, EMERGENCY)
@@ -41,5 +43,95 @@ test('the emergency password calls for help over the last relay that lives, and 
   await boris.page.locator('#contacts .contact', { hasText: 'Это снова я' }).waitFor()
   expect(await alert.count()).toBe(1)
   await anna.close()
-  for (const [name, secret] of Object.entries(secrets)) console.log(name, filesWith(anna.profile, secret))
+  for (const secret of secrets) expect(filesWith(anna.profile, secret)).toEqual([])
+})
+
+test('a picture code is learnt on a phone, opens the account, and closes at the tenth miss whatever the clock says', async () => {
+  const { page } = await world.person('pictures', { size: PHONE })
+  await addressOf(page)
+  await setPassword(page, PASSWORD)
+  await page.locator('#emBtn').dispatchEvent('click')
+  await page.fill('#emBody input', PASSWORD)
+  await page.press('#emBody input', 'Enter')
+  const cells = page.locator('.em-cell')
+  await cells.nth(279).waitFor()
+  expect([...(await barriersOf(page)), ...(await overflowOf(page))]).toEqual([])
+  const code: string[] = []
+  for (const at of [0, 9, 70, 73, 144, 145, 201, 279]) {
+    await cells.nth(at).click()
+    code.push((await cells.nth(at).locator('img').getAttribute('src'))!)
+  }
+  await page.click('.em-foot .btn')
+  /** With a finger on each, where it lies now. */
+  const press = async (pictures: readonly string[]): Promise<void> => {
+    await expect.poll(() => page.locator('.em-pick:not([inert]) .em-cell:not([data-place])').count()).toBe(100)
+    for (const picture of pictures) await page.locator(`.em-cell:has(img[src="${picture}"])`).click()
+  }
+  await press(code.toReversed())
+  await press(code)
+  await press(code)
+  await page.waitForSelector('#mEmoji', { state: 'hidden' })
+
+  await page.reload()
+  await press(code.toReversed())
+  await press(code)
+  await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  expect(await page.evaluate(() => localStorage.getItem('zelna_emoji_fail'))).toBeNull()
+
+  // Each on a page of its own, an hour later.
+  await page.addInitScript(() => Object.assign(globalThis, { __skew: (Number(sessionStorage.getItem('hours')) || 0) * 3_600_000 }))
+  for (let misses = 1; misses <= 10; misses++) {
+    await page.evaluate((hours) => sessionStorage.setItem('hours', String(hours)), misses)
+    await page.reload()
+    await press(code.toReversed())
+    await expect.poll(() => page.evaluate(() => JSON.parse(localStorage.getItem('zelna_emoji_fail') ?? '{}').fails)).toBe(misses)
+  }
+  await page.waitForSelector('#unlockPass', { state: 'visible' })
+  await page.reload()
+  await unlock(page, PASSWORD)
+  await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  await page.reload()
+  await press(code)
+  await page.waitForSelector('#mUnlock', { state: 'hidden' })
+})
+
+test('each disguise is what it claims to be, keeps its entries, and opens the way to the unlock screen for the code alone', async () => {
+  const { page } = await world.person('masked', { size: PHONE })
+  await addressOf(page)
+  await setPassword(page, PASSWORD)
+  const apps = [
+    { app: 'gate', code: '#number', real: ['#number', '+7 900 123-45-67'], shows: '.open[href="tel:+79001234567"]' },
+    { app: 'bp', code: '#upper', real: ['#upper', '128', '#lower', '82', '#pulse', '66'], shows: 'li:has-text("128/82")' },
+    { app: 'cycle', code: '#length', real: ['#length', '31'], shows: '#length' },
+  ]
+  for (const { app, code, real, shows } of apps) {
+    await page.goto(`${world.url}/#saved`)
+    await page.reload()
+    if (await page.locator('#unlockPass').isVisible()) await unlock(page, PASSWORD)
+    await page.waitForSelector('#mUnlock', { state: 'hidden' })
+    await page.locator('#maskApp').evaluate((select: HTMLSelectElement, value) => {
+      select.value = value
+      select.dispatchEvent(new Event('change'))
+    }, app)
+    await page.locator('#maskCode').evaluate((field: HTMLInputElement) => { field.value = ' 4711 ' })
+    await page.locator('#maskForm').evaluate((form: HTMLFormElement) => form.requestSubmit())
+    await page.waitForFunction((chosen) => JSON.parse(localStorage.getItem('disp') ?? '{}').app === chosen, app)
+
+    await page.goto(`${world.url}/d/${app}/`)
+    for (let at = 0; at < real.length; at += 2) await page.fill(real[at]!, real[at + 1]!)
+    await page.press(code, 'Enter')
+    await page.locator(shows).waitFor()
+    expect([...(await barriersOf(page)), ...(await overflowOf(page))]).toEqual([])
+    await page.reload()
+    await page.locator(shows).waitFor()
+    await page.fill(code, '4712')
+    await page.press(code, 'Enter')
+    await page.locator('.trouble:not(:empty)').waitFor()
+    expect(new URL(page.url()).pathname).toBe(`/d/${app}/`)
+    await page.fill(code, '4711')
+    await page.press(code, 'Enter')
+    await page.locator('#unlockPass:focus').waitFor()
+    await unlock(page, PASSWORD)
+    await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  }
 })

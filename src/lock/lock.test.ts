@@ -3,7 +3,7 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../base/bytes.ts'
 import { device, memoryStore, tabStore } from '../base/device.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
-import { account_new, argon2_derive, coreInit, seal_local } from '../core/index.ts'
+import { account_new, argon2_derive, argon2_derive_ex, coreInit, seal_local } from '../core/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { tickets } from '../vault/saving/tickets.ts'
@@ -18,7 +18,7 @@ import { wipeLocalData } from './wipe.ts'
 // The real derivation with a thousandth of its memory: what these tests say holds for any.
 vi.mock('../core/index.ts', async (load) => {
   const core = await load<typeof import('../core/index.ts')>()
-  return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
+  return { ...core, argon2_derive_ex: vi.fn((pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1)) }
 })
 
 const page = { hidden: false, reload: vi.fn(), keepDraft: vi.fn(), seen: () => {}, touched: () => {} }
@@ -130,8 +130,12 @@ describe('the passwords', () => {
 
     const record = stored()
     keys.vaultKey = null
-    expect(await tryPassword('Wrong-Pass1', record)).toEqual({ kind: 'wrong' })
-    expect(await tryPassword('Panic-Pass1', record)).toEqual({ kind: 'panic' })
+    const cost = async (password: string) => {
+      vi.mocked(argon2_derive_ex).mockClear()
+      return [(await tryPassword(password, record)).kind, vi.mocked(argon2_derive_ex).mock.calls.length]
+    }
+    // Nobody can tell by the time it takes which of the two was typed.
+    expect([await cost('Wrong-Pass1'), await cost('Panic-Pass1')]).toEqual([['wrong', 2], ['panic', 2]])
     expect(keys.vaultKey).toBeNull()
     expect(await tryPassword('Device-Pass1', record)).toMatchObject({ kind: 'open' })
     expect([await isMainPassword('Panic-Pass1'), await isMainPassword('Device-Pass1')]).toEqual([false, true])
