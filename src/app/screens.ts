@@ -67,7 +67,7 @@ const backLayers: BackLayers = {
 
 const SWIPED_SHEETS = [
   'mStorage', 'mStatus', 'mAbout', 'mAdd', 'mContact', 'mChanNew', 'mChanMenu', 'mGroupList', 'mFwdPick', 'mCardQR', 'mFileTx', 'mBackup',
-  'mRetire', 'mEmoji', 'mEnc', 'mScan', 'mImportCam', 'mWebAdd', 'mTransfer',
+  'mRetire', 'mEmoji', 'mSos', 'mEnc', 'mScan', 'mImportCam', 'mWebAdd', 'mTransfer',
 ]
 
 function wireBack(): void {
