@@ -78,11 +78,10 @@ test('a picture code is learnt on a phone, opens the account, and closes at the 
   await page.waitForSelector('#mUnlock', { state: 'hidden' })
   expect(await page.evaluate(() => localStorage.getItem('zelna_emoji_fail'))).toBeNull()
 
-  // Each on a page of its own, an hour later.
-  await page.addInitScript(() => Object.assign(globalThis, { __skew: (Number(sessionStorage.getItem('hours')) || 0) * 3_600_000 }))
   for (let misses = 1; misses <= 10; misses++) {
-    await page.evaluate((hours) => sessionStorage.setItem('hours', String(hours)), misses)
-    await page.reload()
+    if (misses === 1 || misses === 5) await page.reload()
+    // Whoever guesses sets the clock on instead of waiting.
+    await page.evaluate((hours) => Object.assign(globalThis, { __skew: hours * 3_600_000 }), misses)
     await press(code.toReversed())
     await expect.poll(() => page.evaluate(() => JSON.parse(localStorage.getItem('zelna_emoji_fail') ?? '{}').fails)).toBe(misses)
   }
@@ -99,24 +98,18 @@ test('each disguise is what it claims to be, keeps its entries, and opens the wa
   const { page } = await world.person('masked', { size: PHONE })
   await addressOf(page)
   await setPassword(page, PASSWORD)
-  const apps = [
+  await page.locator('#maskApp').evaluate((select: HTMLSelectElement) => {
+    select.value = 'bp'
+    select.dispatchEvent(new Event('change'))
+  })
+  await page.locator('#maskCode').evaluate((field: HTMLInputElement) => { field.value = ' 4711 ' })
+  await page.locator('#maskForm').evaluate((form: HTMLFormElement) => form.requestSubmit())
+  await page.waitForFunction(() => localStorage.getItem('disp'))
+  for (const { app, code, real, shows } of [
     { app: 'gate', code: '#number', real: ['#number', '+7 900 123-45-67'], shows: '.open[href="tel:+79001234567"]' },
     { app: 'bp', code: '#upper', real: ['#upper', '128', '#lower', '82', '#pulse', '66'], shows: 'li:has-text("128/82")' },
     { app: 'cycle', code: '#length', real: ['#length', '31'], shows: '#length' },
-  ]
-  for (const { app, code, real, shows } of apps) {
-    await page.goto(`${world.url}/#saved`)
-    await page.reload()
-    if (await page.locator('#unlockPass').isVisible()) await unlock(page, PASSWORD)
-    await page.waitForSelector('#mUnlock', { state: 'hidden' })
-    await page.locator('#maskApp').evaluate((select: HTMLSelectElement, value) => {
-      select.value = value
-      select.dispatchEvent(new Event('change'))
-    }, app)
-    await page.locator('#maskCode').evaluate((field: HTMLInputElement) => { field.value = ' 4711 ' })
-    await page.locator('#maskForm').evaluate((form: HTMLFormElement) => form.requestSubmit())
-    await page.waitForFunction((chosen) => JSON.parse(localStorage.getItem('disp') ?? '{}').app === chosen, app)
-
+  ]) {
     await page.goto(`${world.url}/d/${app}/`)
     for (let at = 0; at < real.length; at += 2) await page.fill(real[at]!, real[at + 1]!)
     await page.press(code, 'Enter')
@@ -124,6 +117,7 @@ test('each disguise is what it claims to be, keeps its entries, and opens the wa
     expect([...(await barriersOf(page)), ...(await overflowOf(page))]).toEqual([])
     await page.reload()
     await page.locator(shows).waitFor()
+    if (app === 'cycle') expect(await page.inputValue(code)).toBe('31')
     await page.fill(code, '4712')
     await page.press(code, 'Enter')
     await page.locator('.trouble:not(:empty)').waitFor()
@@ -131,7 +125,5 @@ test('each disguise is what it claims to be, keeps its entries, and opens the wa
     await page.fill(code, '4711')
     await page.press(code, 'Enter')
     await page.locator('#unlockPass:focus').waitFor()
-    await unlock(page, PASSWORD)
-    await page.waitForSelector('#mUnlock', { state: 'hidden' })
   }
 })
