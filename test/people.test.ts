@@ -86,6 +86,7 @@ test.concurrent('two who photograph a code and paste an address write to each ot
   const choose = async (buffer: Buffer): Promise<void> => {
     const chooser = page.waitForEvent('filechooser')
     await page.click('#btnScanQR')
+    await page.click('#scanFromFile')
     await (await chooser).setFiles({ name: 'photo.jpg', mimeType: 'image/jpeg', buffer })
   }
   const [clarasAddress, davidsAddress] = await Promise.all([addressOf(clara.page), addressOf(page)])

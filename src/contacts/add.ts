@@ -92,6 +92,12 @@ function isUnfinished(text: string): boolean {
   return link.kind === 'name' && link.zone === 'nick' && link.form === 'bare' && !text.trim().startsWith('@')
 }
 
+/** Whose code the camera read last, in person. A picture of a code may come from anybody and vouches for nobody. */
+let scannedInPerson: PeerKey | undefined
+export function noteScanned(address: string | undefined): void {
+  scannedInPerson = address === undefined ? undefined : readCard(address)?.key
+}
+
 /** Adds the person and opens the chat. Null, or why not, in words for the person who asked. */
 export function addContact(address: string, name: string): string | null {
   if (amSecondary()) return t('tab.readonly')
@@ -99,6 +105,8 @@ export function addContact(address: string, name: string): string | null {
   if (!found || 'err' in found) return found?.err ?? t('addr.invalid')
   if (found.kind === 'channel') return followChannel(found.value)
   const { key, sign, canon, q, bundle } = found.card
+  const inPerson = scannedInPerson === key
+  scannedInPerson = undefined
   // The peer may have registered meanwhile, or the card brings what was missing.
   fcBackoffClear()
 
@@ -111,6 +119,7 @@ export function addContact(address: string, name: string): string | null {
   delete c.groupOnly
   delete c.blocked
   c.avOk = true
+  if (inPerson) c.verified = c.verifiedManual = true
   shakeHands(key, c)
   selectContact(key)
   return null

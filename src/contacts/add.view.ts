@@ -13,6 +13,7 @@ let pause: ReturnType<typeof setTimeout> | undefined
 
 export function openUnifiedAdd(prefill = ''): void {
   field().value = canon(prefill) || unwrapped(prefill)
+  el('addRelays')!.hidden = true
   openModal('mAdd')
   live()
   requestAnimationFrame(() => field().focus())

@@ -1,10 +1,49 @@
-/** A friend's code, read from a photo or a screenshot. It only fills the add sheet: the person still presses Add. */
+/** A friend's code, read by the camera or from a picture. It only fills the add sheet: the person still presses Add. */
 import { t } from '../base/text.ts'
-import { el } from '../kit/index.view.ts'
-import { openPicture, readPicture } from '../optical/index.view.ts'
+import { closeModal, el, make, openModal } from '../kit/index.view.ts'
+import { mergeImportedServers } from '../net/index.ts'
+import { ensureQrDecoder, openCamera, openPicture, readPicture, stopCamera, watchCamera } from '../optical/index.view.ts'
 import { addrErrText, linkParse } from '../store/index.ts'
-import { readCard } from './add.ts'
+import { noteScanned, readCard } from './add.ts'
 import { openUnifiedAdd, setAddErr } from './add.view.ts'
+import { finishFountainContact, type SignedContact } from './signed-code.ts'
+
+/** A phone that looks more often only gets warm. */
+const LOOK_MS = 80
+/** How the frames of a stream begin. Read as a text, they make no sense. */
+const STREAM = 'ZOX1'
+let lastLookAt = -Infinity
+
+async function openScan(): Promise<void> {
+  const read = await ensureQrDecoder()
+  if (!read) return setAddErr(t('scan.decoderFail'))
+  const stream = await openCamera()
+  if (stream === 'late') return
+  if (!stream) {
+    // Browsers open a picker only right after a press; whoever thought about the camera for longer presses once more.
+    if (navigator.userActivation?.isActive === false) setAddErr(t('ox.cameraUnavail'))
+    return scanFilePick()
+  }
+  // Whoever closed the sheet meanwhile wants no camera any more.
+  if (!el('mAdd')!.classList.contains('show')) return stopCamera()
+  openModal('mScan')
+  watchCamera(stream, el<HTMLVideoElement>('scanVideo')!, (video) => {
+    if (performance.now() - lastLookAt < LOOK_MS) return false
+    lastLookAt = performance.now()
+    const text = read(video)
+    if (text === undefined) return false
+    const link = linkParse(text)
+    noteScanned(link?.ok ? link.canon : undefined)
+    closeScan()
+    handleScanResult(text)
+    return true
+  })
+}
+
+function closeScan(): void {
+  stopCamera()
+  closeModal('mScan')
+}
 
 /** The same picture may be chosen twice in a row. */
 function scanFilePick(): void {
@@ -14,14 +53,18 @@ function scanFilePick(): void {
 }
 
 async function scanImageFile(file: File): Promise<void> {
+  noteScanned(undefined)
   const picture = await openPicture(file)
   if (!picture) return setAddErr(t('scan.openFail'))
   const button = el<HTMLButtonElement>('btnScanQR')!
   button.disabled = true
   try {
     const text = await readPicture(picture)
-    if (typeof text === 'string') handleScanResult(text)
-    else setAddErr(t('scan.noQr'))
+    if (typeof text === 'string' && !text.startsWith(STREAM)) return handleScanResult(text)
+    const frame = text && await readPicture(picture, 'bin')
+    const signed = frame instanceof Uint8Array ? await finishFountainContact(frame) : 'none'
+    if (typeof signed === 'object') handleZcc1Result(signed)
+    else if (signed) setAddErr(t(signed === 'none' ? 'scan.noQr' : signed))
   } catch {
     setAddErr(t('scan.readFail'))
   } finally {
@@ -37,8 +80,40 @@ function handleScanResult(text: string): void {
   setAddErr((known && addrErrText(link)) || t('scan.notCard'))
 }
 
+function handleZcc1Result({ address, relays }: SignedContact): void {
+  openUnifiedAdd(address)
+  const box = el('addRelays')!
+  box.hidden = !relays.length
+  box.replaceChildren(make('p', 'group-title', t('zcc.relaysTitle')), ...relays.map(relayRow))
+}
+
+/** Offered, never trusted by itself. */
+function relayRow({ url, key }: SignedContact['relays'][number]): HTMLElement {
+  const row = make('div', 'row')
+  const name = make('span', 'words')
+  const line = make('span', '', url)
+  line.title = url
+  name.append(line)
+  const add = make('button', 'btn', t('zcc.addRelay'))
+  add.type = 'button'
+  add.addEventListener('click', () => {
+    add.disabled = true
+    void mergeImportedServers(`${url}?key=${key}`)
+  })
+  row.append(name, add)
+  return row
+}
+
 export function wireScan(): void {
-  el('btnScanQR')!.addEventListener('click', scanFilePick)
+  el('btnScanQR')!.addEventListener('click', () => void openScan())
+  el('scanCancel')!.addEventListener('click', closeScan)
+  el('scanFromFile')!.addEventListener('click', () => {
+    closeScan()
+    scanFilePick()
+  })
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden && el('mScan')!.classList.contains('show')) closeScan()
+  })
   el<HTMLInputElement>('qrFile')!.addEventListener('change', ({ currentTarget }) => {
     const [file] = (currentTarget as HTMLInputElement).files ?? []
     if (file) void scanImageFile(file)

@@ -56,6 +56,7 @@ export { maybeFailover, seedCachedFallback } from './failover.ts'
 export { dirFbMay, isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
 
 // The server list
+export { mergeImportedServers, serversMerged } from './merge.ts'
 export {
   acceptServerKey, checkServers, coreRelays, currentServersText, defaultRelay, defaultServersText, effectiveServerKey,
   isPlaceholderRelay, keyFp, parseServers, parseSpec, relayDefaultsKept, saveServers, scrubPlaceholderRelays, tofuKeyChanged,

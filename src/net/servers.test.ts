@@ -4,6 +4,7 @@ import {
   acceptServerKey, checkServers, currentServersText, defaultServersText, effectiveServerKey, isPlaceholderRelay,
   parseServers, parseSpec, relayDefaultsKept, tofuKeyChanged,
 } from './servers.ts'
+import { newServers } from './merge.ts'
 import { plugWorld } from './world.ts'
 
 const key = 'ab'.repeat(32)
@@ -86,4 +87,15 @@ test('a build with another key can not put another relay in place of the trusted
   expect(tofuKeyChanged).toEqual({ pinned: key, cur: other })
   acceptServerKey()
   expect(effectiveServerKey()).toBe(other)
+})
+
+test.each([
+  ['a short list takes all that is new', 2, 5, 5],
+  ['a long one as many as there is room for', 30, 5, 2],
+  ['a list longer than that stays whole', 40, 5, 0],
+])('servers that somebody shared: %s', (_case, kept, offered, added) => {
+  const list = (count: number, name: string) => parseServers(Array.from({ length: count }, (_, at) => `wss://${name}${at}.org?key=${key}`).join())
+  const own = list(kept, 'own')
+  const fresh = list(offered, 'new')
+  expect(newServers(own, [...own.slice(0, 1), ...fresh])).toEqual({ fresh, added: fresh.slice(0, added) })
 })

@@ -54,6 +54,12 @@ async function qrFileDecodeViaWorker(picture: Canvas, want: Want): Promise<Found
   }
 }
 
+/** Reads addresses from a running camera; nothing when the reader cannot be loaded. */
+export async function ensureQrDecoder(): Promise<((video: HTMLVideoElement) => string | undefined) | undefined> {
+  const reader = await sriImport(() => import('./read.ts')).catch(() => undefined)
+  return reader && ((video) => reader.qrDecodeMulti(makeCanvas, video, video.videoWidth, video.videoHeight))
+}
+
 async function decodeHere(picture: Canvas, want: Want): Promise<Found | null> {
   const { searchStill } = await sriImport(() => import('./read.ts'))
   return (await searchStill(picture, want, makeCanvas, () => sleep(0))) ?? null

@@ -6,6 +6,7 @@ import { boot } from './boot.ts'
 import { calls } from './calls.ts'
 import { channels } from './channels.ts'
 import { chat } from './chat.ts'
+import { codes } from './codes.ts'
 import { common } from './common.ts'
 import { contacts } from './contacts.ts'
 import { disguise } from './disguise.ts'
@@ -33,6 +34,7 @@ export const texts: TextTable = {
   ...calls,
   ...channels,
   ...chat,
+  ...codes,
   ...contacts,
   ...disguise,
   ...files,

@@ -4,6 +4,8 @@ import { el, isNarrow } from '../../kit/index.view.ts'
 import { openAbout } from '../about/about.view.ts'
 import { wireViewport } from '../frame/viewport.view.ts'
 import { wirePresence } from '../own/presence.view.ts'
+import { wireFileCodes } from '../codes/files.view.ts'
+import { wireServerCodes } from '../codes/servers.view.ts'
 import { closeSetPage } from '../settings/cover.view.ts'
 import { wireSettings } from '../settings/page.view.ts'
 import { wireListArea } from './list-area.view.ts'
@@ -14,6 +16,8 @@ export function wireFrame(): void {
   wireListArea()
   wireTabs()
   wirePresence()
+  wireFileCodes()
+  wireServerCodes()
   wireSettings(() => (isNarrow() ? showTab('chats') : closeSetPage()))
   el('brandBtn')?.addEventListener('click', () => (isNarrow() ? openProfile() : openAbout()))
 }

@@ -5,7 +5,7 @@
 import { avSyncProfile } from '../../contacts/index.view.ts'
 import { closeModal, el, isNarrow, onLayoutChange, onSwipe, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
-import { updateStatus } from '../../net/index.ts'
+import { serversMerged, updateStatus } from '../../net/index.ts'
 import { place } from '../nav/place.ts'
 import { syncCalls, wireCallSettings } from './calls.view.ts'
 import { closeSetPage, openSetPage } from './cover.view.ts'
@@ -121,6 +121,10 @@ export function wireSettings(leave: () => void): void {
   })
   wireNetwork(closeSetPage)
   wireMonitor()
+  serversMerged.on(() => {
+    resyncServers()
+    refreshRelays()
+  })
   wireNotices()
   wireTransfers()
   wireCallSettings()

@@ -1,0 +1,44 @@
+/** The one camera of the page, whoever looks through it. Letting go is always safe, and always complete. */
+import { applyContinuousAF, pickRearCameraStream, stopStream } from './lens.ts'
+
+/** Counts every release: a camera that arrives after one belongs to nobody. */
+let generation = 0
+let looking: { stream: MediaStream; video: HTMLVideoElement } | undefined
+
+export function stopCamera(): void {
+  generation++
+  if (!looking) return
+  const { stream, video } = looking
+  looking = undefined
+  stopStream(stream)
+  video.pause()
+  video.srcObject = null
+}
+
+/** Nothing when there is no camera; `'late'` when somebody let go or opened another meanwhile. */
+export async function openCamera(): Promise<MediaStream | 'late' | undefined> {
+  stopCamera()
+  const mine = generation
+  const stream = isSecureContext && 'mediaDevices' in navigator ? await pickRearCameraStream().catch(() => undefined) : undefined
+  if (mine === generation) return stream
+  stopStream(stream)
+  return 'late'
+}
+
+/** Shows the camera and looks at each new picture of it, until `look` says true or somebody lets go. */
+export function watchCamera(stream: MediaStream, video: HTMLVideoElement, look: (video: HTMLVideoElement) => boolean): void {
+  looking = { stream, video }
+  video.srcObject = stream
+  void video.play().catch(() => {})
+  void applyContinuousAF(stream)
+  // The same picture twice would only cost the battery.
+  const next = (step: () => void): void => {
+    if ('requestVideoFrameCallback' in video) video.requestVideoFrameCallback(step)
+    else requestAnimationFrame(step)
+  }
+  const step = (): void => {
+    if (looking?.stream !== stream) return
+    if (!video.videoWidth || !look(video)) next(step)
+  }
+  next(step)
+}

@@ -1,0 +1,78 @@
+/** One file, from one screen to another device's camera, with no network at all. */
+import { bkEta } from '../../base/durations.ts'
+import { toast, uiAlert } from '../../base/screens.ts'
+import { fmtSize } from '../../base/sizes.ts'
+import { t } from '../../base/text.ts'
+import { ensureSaved } from '../../contacts/index.ts'
+import { sendFile } from '../../files/index.ts'
+import { closeModal, el, openModal } from '../../kit/index.view.ts'
+import { confirmFileRisk } from '../../media/index.ts'
+import { streamSeconds } from '../../optical/index.ts'
+import { beginOpticalExport, startOpticalImport, stopOpticalExport, warmCodes } from '../../optical/index.view.ts'
+import { SAVED_KEY } from '../../state/state.ts'
+import { amSecondary } from '../../vault/index.ts'
+import { FILE_QR_MAX, packFile, unpackFile } from './packed.ts'
+
+/** By its first bytes a file says what it is. */
+const HEAD = 16
+
+export const openFileTransfer = (): void => openModal('mFileTx')
+
+async function exportFileOptical(file: File): Promise<void> {
+  if (file.size > FILE_QR_MAX) return uiAlert(t('qr.fileTooBig', { mb: FILE_QR_MAX / 2 ** 20 }))
+  const bytes = await file.arrayBuffer().catch(() => undefined)
+  if (!bytes) return uiAlert(t('sys.fileUnreadable'))
+  const payload = packFile(file, new Uint8Array(bytes))
+  el('fqInfo')!.textContent = t('fq.info', { size: fmtSize(file.size), eta: bkEta(streamSeconds(payload.length)) })
+  openModal('mFileQR')
+  if (await beginOpticalExport(payload, el<HTMLCanvasElement>('fqCanvas')!)) return undefined
+  closeModal('mFileQR')
+  return uiAlert(t('qr.rendererFail'))
+}
+
+function importFileOptical(): void {
+  // Nothing is saved there: the file would be gone with the tab.
+  if (amSecondary()) toast(t('tab.readonly'))
+  else void startOpticalImport(finishFileImport, 'ox.importFileTitle')
+}
+
+async function finishFileImport(payload: Uint8Array): Promise<void> {
+  const file = unpackFile(payload)
+  if (!file) return uiAlert(t('ox.notFile'))
+  const { name, mime, bytes } = file
+  // It will lie among the own things, which open without a question: so the question comes now.
+  if (!(await confirmFileRisk(name, bytes.subarray(0, HEAD)))) return undefined
+  ensureSaved()
+  if (!(await sendFile(SAVED_KEY, { bytes: new Blob([bytes as BlobPart]), name, mime }))) return uiAlert(t('ox.saveRecvFail'))
+  return toast(t('toast.fileReceivedSaved', { name }))
+}
+
+const TAPS = 10
+/** The start has the network to itself before. */
+const WARM_MS = 10_000
+
+export function wireFileCodes(): void {
+  setTimeout(() => void warmCodes(), WARM_MS)
+  let taps = 0
+  el('aboutTitle')!.addEventListener('click', () => {
+    if (++taps < TAPS) return
+    taps = 0
+    closeModal('mAbout')
+    openFileTransfer()
+  })
+  const picker = el<HTMLInputElement>('fqFile')!
+  el('ftSend')!.addEventListener('click', () => {
+    closeModal('mFileTx')
+    picker.click()
+  })
+  picker.addEventListener('change', () => {
+    const [file] = picker.files ?? []
+    picker.value = ''
+    if (file) void exportFileOptical(file)
+  })
+  el('ftRecv')!.addEventListener('click', () => {
+    closeModal('mFileTx')
+    importFileOptical()
+  })
+  el('fqDone')!.addEventListener('click', stopOpticalExport)
+}
