@@ -2,6 +2,8 @@ import { el } from '../kit/index.view.ts'
 import { backupPassFlow } from './password.view.ts'
 import type { BackupScreens } from './ports.ts'
 
+export { wireMove } from './move/move.view.ts'
+
 /** The real screens, for `plugBackup`. */
 export const realBackup: BackupScreens = {
   backupPassFlow,

@@ -28,7 +28,7 @@ export {
 export { onChannelUp, registerAnon, registerId } from './upkeep.ts'
 export {
   accountDurable, bundleHeal, bundleHealthLabel, bundleRelay, bundleSelfCheck, fetchBundleAny, isDurable, markDurable,
-  maybeRotateSpk, maybeTopUp, noteBundleRelay, scheduleBundleCheck,
+  maybeRotateSpk, maybeTopUp, republish, noteBundleRelay, scheduleBundleCheck,
 } from './prekeys.ts'
 export {
   idInboxRetired, ownedLabels, pollQueues, powLabels, pushSecret, qregArmOne, registerQueues,

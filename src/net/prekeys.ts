@@ -68,6 +68,15 @@ export async function publish(relay: RelayEntry, account: Uint8Array): Promise<b
   return resp_is_ok(await relay.idCh.rpc(req_publish(account)))
 }
 
+/** After another device had the account: every relay hears whose keys hold, one after the other. */
+export async function republish(): Promise<void> {
+  for (const relay of relays) {
+    if (!relay.idCh.ready()) continue
+    await publishDurable(relay, 'prekey').catch(() => false)
+    await maybeTopUp(relay)
+  }
+}
+
 async function publishDurable(relay: RelayEntry, tag: string): Promise<boolean> {
   const account = await accountDurable(tag)
   return !!account && publish(relay, account)

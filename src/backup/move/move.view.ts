@@ -1,0 +1,96 @@
+/** Moving the account: the code on the old device, the camera of the new one, and what the old one says afterwards. */
+import { toast, uiAlert, uiConfirm } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { closeModal, el, openModal } from '../../kit/index.view.ts'
+import { wipeLocalData } from '../../lock/index.ts'
+import { MAX_PAYLOAD, streamSeconds } from '../../optical/index.ts'
+import { beginOpticalExport, startOpticalImport, stopOpticalExport } from '../../optical/index.view.ts'
+import { bkEta } from '../../base/durations.ts'
+import { state } from '../../state/state.ts'
+import { amSecondary, wipeReload } from '../../vault/index.ts'
+import { transferPassword } from '../account/password.ts'
+import { importAccount } from '../importing/bundle.ts'
+import { migratedChanged, moveOut, reactivateSource, transferSas } from './move.ts'
+import { packAccount, unpackAccount } from './payload.ts'
+
+// ── The old device ───────────────────────────────────────────────────────────────────────────────────────────────
+
+let leaving = false
+
+async function exportAccountOptical(): Promise<void> {
+  if (state.migrated) return toast(t('ox.exportFrozen'))
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (leaving) return undefined
+  leaving = true
+  try {
+    const pw = await transferPassword()
+    if (pw !== null) await showAccount(pw)
+  } finally {
+    leaving = false
+  }
+  return undefined
+}
+
+async function showAccount(pw: string): Promise<void> {
+  toast(t('ox.preparing'))
+  const bundle = await moveOut(pw).catch((error: unknown) => void console.warn('Zelna: the account stays here:', error))
+  if (!bundle) return uiAlert(t('ox.stays'))
+  const payload = await packAccount(bundle)
+  if (payload.length > MAX_PAYLOAD) return uiAlert(t('ox.tooLarge'))
+  el('exSas')!.textContent = transferSas(state.mySign!)
+  el('exInfo')!.textContent = t('ox.atLeast', { eta: bkEta(streamSeconds(payload.length)) })
+  openModal('mExportQR')
+  if (await beginOpticalExport(payload, el<HTMLCanvasElement>('exCanvas')!)) return undefined
+  closeModal('mExportQR')
+  return uiAlert(t('qr.rendererFail'))
+}
+
+function opticalHandoffDone(): void {
+  stopOpticalExport()
+  closeModal('mExportQR')
+  openModal('mRetire')
+}
+
+async function wipeRetired(): Promise<void> {
+  closeModal('mRetire')
+  if (!(await uiConfirm(t('retire.wipeConfirm'), { danger: true, ok: t('retire.wipe') }))) return
+  wipeLocalData(true)
+  await wipeReload()
+}
+
+async function reactivate(): Promise<void> {
+  if (amSecondary()) return toast(t('tab.readonly'))
+  if (await uiConfirm(t('migrate.reactivateConfirm'), { danger: true, ok: t('mig.reactivate') })) await reactivateSource()
+}
+
+function updateMigratedBanner(): void {
+  el('migBanner')!.classList.toggle('show', state.migrated)
+}
+
+// ── The new device ───────────────────────────────────────────────────────────────────────────────────────────────
+
+/** The old device stopped at this very copy, so its sessions go on here. */
+async function finishOpticalImport(payload: Uint8Array): Promise<void> {
+  const text = await unpackAccount(payload).catch(() => undefined)
+  if (text === undefined) return uiAlert(t('ox.unzipErr'))
+  return importAccount(text, { keepSessions: true })
+}
+
+function importAccountOptical(): void {
+  if (amSecondary()) toast(t('tab.readonly'))
+  else void startOpticalImport(finishOpticalImport, 'ox.importAccTitle')
+}
+
+export function wireMove(): void {
+  el('btnMoveOut')!.addEventListener('click', () => void exportAccountOptical())
+  el('btnMoveIn')!.addEventListener('click', importAccountOptical)
+  el('exCancel')!.addEventListener('click', () => {
+    stopOpticalExport()
+    if (state.migrated) void uiAlert(t('ox.frozenOnCancel'))
+  })
+  el('exDone')!.addEventListener('click', opticalHandoffDone)
+  el('retireWipe')!.addEventListener('click', () => void wipeRetired())
+  el('migReactivate')!.addEventListener('click', () => void reactivate())
+  migratedChanged.on(updateMigratedBanner)
+  updateMigratedBanner()
+}
