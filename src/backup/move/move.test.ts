@@ -1,0 +1,81 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { device, memoryStore } from '../../base/device.ts'
+import { plugIndexedDB } from '../../base/indexed.ts'
+import { coreInit } from '../../core/index.ts'
+import { acquainted } from '../../core/people.fixture.ts'
+import { joinMessaging } from '../../messaging/index.ts'
+import { clearRun, run } from '../../state/run.ts'
+import { clearState, state } from '../../state/state.ts'
+import {
+  adoptPick, idbDeviceSecret, keys, openRecord, saveAhead, storedRecord, vaultBootPick, vaultSettle,
+} from '../../vault/index.ts'
+import { tickets } from '../../vault/saving/tickets.ts'
+import { openAccount } from '../importing/record.ts'
+import { moveOut, reactivateSource, transferSas } from './move.ts'
+import { packAccount, unpackAccount } from './payload.ts'
+
+vi.mock('../../core/index.ts', async (load) => {
+  const core = await load<typeof import('../../core/index.ts')>()
+  return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
+})
+
+const ANNA = 'a'.repeat(64)
+const PASSWORD = 'Secret-Pass1'
+
+beforeAll(async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  await coreInit()
+  joinMessaging()
+})
+beforeEach(async () => {
+  plugIndexedDB(new IDBFactory())
+  device.plug(memoryStore())
+  clearRun()
+  clearState()
+  keys.deviceSecret = keys.vaultKey = await idbDeviceSecret()
+  Object.assign(keys, { vaultSaltHex: null, vaultKdfLegacy: false })
+  adoptPick(await vaultBootPick())
+  const [me] = acquainted()
+  const anna = { name: 'Anna', lastSeen: 0, unread: 0, q: { id: '11'.repeat(16), token: '22'.repeat(16) }, messages: [{ who: 'them', text: 'Hello', ts: 1, id: 'one' }] }
+  Object.assign(state, { account: me.account, contacts: { [ANNA]: anna }, sessions: { [ANNA]: me.session }, sendCtr: { [ANNA]: 3 } })
+  run._stateLoaded = true
+  await saveAhead()
+})
+
+const atNextStart = async () => JSON.parse(openRecord((await storedRecord())!, (await idbDeviceSecret())!)) as Record<string, unknown>
+
+describe('an account that moves by code', () => {
+  it('goes on living in the copy alone, also after a power cut', async () => {
+    const text = (await moveOut(PASSWORD))!
+    // Before anybody sees the first code.
+    expect([state.migrated, (await atNextStart())['migrated']]).toEqual([true, true])
+    const received = JSON.parse(await unpackAccount(await packAccount(text))) as { zelna: string }
+    const opened = await openAccount(JSON.parse(received.zelna), PASSWORD)
+    expect('inner' in opened && JSON.parse(opened.inner)).toMatchObject({ migrated: false, sendCtr: { [ANNA]: 3 } })
+  })
+
+  it('stays here when the disk does not take that it left', async () => {
+    const { file: disk } = tickets
+    tickets.file = { ...disk, write: async () => ({ ok: false, code: 'too-large' }) }
+    const text = await moveOut(PASSWORD)
+    tickets.file = disk
+    expect([text, state.migrated, run._adopting]).toEqual([undefined, false, false])
+    await saveAhead('again')
+    await vaultSettle()
+    expect((await atNextStart())['migrated']).toBe(false)
+  })
+
+  it('comes back only with new sessions', async () => {
+    await moveOut(PASSWORD)
+    await reactivateSource()
+    await reactivateSource()
+    expect(state).toMatchObject({ migrated: false, sessions: {}, outbox: [{ key: ANNA, ctrl: 'reinit' }] })
+  })
+})
+
+it('the check code is the identity, in six digits', () => {
+  const codes = [0, 1, 2].map((byte) => transferSas(new Uint8Array(32).fill(byte)))
+  expect(codes.every((code) => /^\d{6}$/.test(code))).toBe(true)
+  expect(new Set(codes).size).toBe(3)
+})
