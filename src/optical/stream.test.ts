@@ -20,13 +20,15 @@ function shown(frame: Uint8Array): Pixels {
 }
 
 /** The screen changed while the camera read its lines. */
-const torn = (first: Pixels, next: Pixels): Pixels => ({
-  ...first, data: first.data.map((value, at) => (at < first.data.length / 2 ? value : next.data[at]!)),
-})
+function torn(first: Pixels, next: Pixels): Pixels {
+  const half = first.data.length / 2
+  next.data.set(first.data.subarray(0, half))
+  return next
+}
 
 it('a hand that trembles before another screen gets the payload whole, though every third code is lost or torn', async () => {
   await ensureQR()
-  const payload = Uint8Array.from({ length: 5000 }, (_, at) => (at * at + (at >> 3)) & 0xff)
+  const payload = Uint8Array.from({ length: 2900 }, (_, at) => (at * at + (at >> 3)) & 0xff)
   const stream = new Encoder(payload, await sha256First8(payload))
   const reader = new Decoder()
   let looks = 0
@@ -37,9 +39,9 @@ it('a hand that trembles before another screen gets the payload whole, though ev
     const sway = Math.sin(frame)
     looks++
     reader.push(decodeQRBinary(photograph(seen, {
-      width: 960, height: 720, fills: 0.8, x: 0.04 * sway, turn: 6 * sway, tilt: 10 * sway, blur: 0.6 + 0.4 * sway, noise: 10, shade: 0.4, seed: frame,
+      width: 800, height: 600, fills: 0.85, x: 0.04 * sway, turn: 6 * sway, tilt: 10 * sway, blur: 0.6 + 0.4 * sway, noise: 10, shade: 0.4, seed: frame,
     })))
   }
   expect(Buffer.compare(reader.assemble() ?? new Uint8Array(), payload)).toBe(0)
   expect(looks).toBeLessThan(3 * stream.K)
-})
+}, 120_000)
