@@ -38,6 +38,8 @@ export interface Look {
   stored?: Record<string, string>
   /** A sound file that the microphone hears, over and over. */
   microphone?: string
+  /** What the camera sees, over and over: JPEG pictures in one file, which may still be missing while nobody looks. */
+  camera?: string
   /** Started as an application of its own, without a browser around it. */
   installed?: boolean
   /** What a test puts into every page ahead of the page's own code. */
@@ -157,6 +159,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
     const opened = await openChromium(profile, [
       `--accept-lang=${look.language ?? 'ru'}`,
       ...(look.installed ? [`--app=${url}/icon-192.png`] : []),
+      ...(look.camera ? [`--use-file-for-fake-video-capture=${look.camera}`] : []),
       ...(look.microphone ? [`--use-file-for-fake-audio-capture=${look.microphone}`] : []),
     ])
     const { context } = opened

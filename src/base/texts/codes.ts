@@ -56,7 +56,7 @@ export const codes: TextTable = {
   'toast.serversAdded': { ru: 'Добавлено серверов: {added}. Всего в списке: {total}.', en: 'Servers added: {added}. In the list now: {total}.' },
 
   // The account
-  'set.transfer': { ru: 'Перенос аккаунта', en: 'Move the account' },
+  'set.moveTitle': { ru: 'Перенос аккаунта', en: 'Move the account' },
   'set.moveOut': { ru: 'На другое устройство', en: 'To another device' },
   'set.moveOutHint': { ru: 'Код на этом экране читает камера нового. Это устройство остановится.', en: 'The new one’s camera reads a code on this screen. This device stops.' },
   'set.moveIn': { ru: 'На это устройство', en: 'To this device' },
@@ -76,7 +76,8 @@ export const codes: TextTable = {
     en: 'On the new device, open Settings → Security → Move the account → To this device, and hold its camera on the code until the end. The new device asks for the password.',
   },
   'ox.exportNoMedia': {
-    ru: 'Вложения и файлы из «Избранного» камерой не переносятся.', en: 'Attachments and the files in your saved messages do not travel by camera.',
+    ru: 'Вложения, файлы из «Избранного» и самые старые сообщения камерой не переносятся.',
+    en: 'Attachments, the files in your saved messages and the oldest messages do not travel by camera.',
   },
   'ox.sasLabel': { ru: 'Код сверки:', en: 'Check code:' },
   'ox.atLeast': { ru: 'не меньше {eta}', en: '{eta} at least' },

@@ -1,0 +1,151 @@
+/** What passes from one screen to another device's camera: a file without any network, and the account itself. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { film } from './film.ts'
+import { addressOf, PATIENCE_MS, setPassword, unlock } from './steps.ts'
+import { openWorld, PHONE, type Person, type World } from './world.ts'
+
+const KB = Number(process.env.PHOTO_KB ?? 20)
+const KILLS = Number(process.env.KILLS ?? 4)
+const PASSWORD = 'Podsolnuh-7'
+
+const home = mkdtempSync(join(tmpdir(), 'zelna-film-'))
+let world: World
+let old: Person
+let fresh: Person
+beforeAll(async () => {
+  world = await openWorld(1)
+  ;[old, fresh] = await Promise.all([world.person('old', { size: PHONE }), world.person('new', { camera: join(home, 'film.mjpeg') })])
+})
+afterAll(async () => {
+  await world.end()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const press = (page: Page, selector: string): Promise<void> => page.locator(selector).dispatchEvent('click')
+
+/** Codes are for when there is no network: what reads them is loaded ahead. */
+const readyForCodes = (page: Page): Promise<unknown> => page.waitForFunction(() =>
+  performance.getEntriesByType('resource').some((entry) => entry.name.includes('/receive.view') && (entry as PerformanceResourceTiming).responseEnd > 0))
+
+test(`a photo of ${KB} KB crosses between two devices without a network`, async () => {
+  await Promise.all([addressOf(old.page), addressOf(fresh.page)])
+  await Promise.all([readyForCodes(old.page), readyForCodes(fresh.page)])
+  await Promise.all([old, fresh].map(({ page }) => page.context().setOffline(true)))
+  // A picture's size and a body that nothing makes smaller.
+  const photo = Buffer.from(await old.page.evaluate(async (kb) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 48 })
+    canvas.getContext('2d')!.fillRect(8, 8, 40, 20)
+    const picture = atob(canvas.toDataURL('image/jpeg').split(',')[1]!)
+    let state = 7
+    const rest = Array.from({ length: kb * 1024 - picture.length }, () => String.fromCharCode((state = (state * 1103 + 12345) % 65521) & 0xff))
+    return btoa(picture + rest.join(''))
+  }, KB), 'base64')
+
+  for (let tap = 0; tap < 10; tap++) await press(old.page, '#aboutTitle')
+  const chooser = old.page.waitForEvent('filechooser')
+  await old.page.click('#ftSend')
+  await (await chooser).setFiles({ name: 'Дача.jpg', mimeType: 'image/jpeg', buffer: photo })
+  await old.page.waitForSelector('#mFileQR.show')
+  await film(old.page, join(home, 'film.mjpeg'), Math.ceil((photo.length / 600) * 1.7) + 10)
+  await old.page.click('#fqDone')
+
+  await press(fresh.page, '#ftRecv')
+  await fresh.page.waitForSelector('#mImportCam.show')
+  await fresh.page.waitForSelector('#mImportCam', { state: 'hidden', timeout: 2 * PATIENCE_MS })
+  await fresh.page.locator('#railSaved').click()
+  await fresh.page.locator('#log img').first().waitFor()
+  const arrived = await fresh.page.evaluate(async () => {
+    const src = document.querySelector<HTMLImageElement>('#log img[src^="blob:"]')!.src
+    const bytes = new Uint8Array(await (await fetch(src)).arrayBuffer())
+    return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
+  })
+  expect(Buffer.from(arrived, 'base64').equals(photo)).toBe(true)
+  await Promise.all([old, fresh].map(({ page }) => page.context().setOffline(false)))
+}, 900_000)
+
+const isRetired = (page: Page): Promise<boolean> => page.locator('#migBanner').evaluate((banner) => banner.classList.contains('show'))
+
+/** After a power cut, opened as its owner would. */
+async function restart(person: Person): Promise<Page> {
+  await person.kill()
+  const page = await person.open()
+  await page.waitForSelector('#mUnlock', { state: 'visible' })
+  await unlock(page, PASSWORD)
+  await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  return page
+}
+
+async function showAccount(page: Page): Promise<void> {
+  await press(page, '#btnMoveOut')
+  await page.fill('#backA', PASSWORD)
+  await page.click('#backOk')
+}
+
+test('however often the old device loses its power while an account moves, a code that was seen is the end of it there', async () => {
+  await setPassword(old.page, PASSWORD)
+  const comeBack = async (page: Page): Promise<void> => {
+    await press(page, '#migReactivate')
+    await page.locator('.dialog .btn.danger').click()
+    await expect.poll(() => isRetired(page)).toBe(false)
+  }
+  // How long it takes here and now: the cuts fall on all of it, and a little later.
+  const began = Date.now()
+  await showAccount(old.page)
+  await old.page.waitForSelector('#mExportQR.show')
+  const tookMs = Date.now() - began
+  await old.page.click('#exCancel')
+  await old.page.locator('.dialog .btn.primary').click()
+  await comeBack(old.page)
+
+  let live = 0
+  for (let kill = 0; kill < KILLS; kill++) {
+    await showAccount(old.page)
+    const shown = old.page.waitForSelector('#mExportQR.show').then(() => true, () => false)
+    const cut = new Promise<false>((resolve) => { setTimeout(resolve, Math.random() * 1.4 * tookMs, false) })
+    const seen = await Promise.race([shown, cut])
+    const page = await restart(old)
+    const retired = await isRetired(page)
+    if (seen) expect(retired).toBe(true)
+    if (retired) await comeBack(page)
+    else live++
+  }
+  console.log(`${KILLS} power cuts of the old device: ${live} before it had stopped`)
+}, 1_800_000)
+
+test('however often the new device loses its power, it has its own account or the moved one, and the old device stays retired', async () => {
+  await showAccount(old.page)
+  await old.page.waitForSelector('#mExportQR.show')
+  await film(old.page, join(home, 'film.mjpeg'), 60)
+  await old.page.click('#exDone')
+  await old.page.click('#retireKeep')
+  const address = async (page: Page): Promise<string> => {
+    await press(page, '#btnProfile')
+    return addressOf(page)
+  }
+  const moved = (await address(old.page)).slice(0, 20)
+
+  let arrived = false
+  for (let kill = 0; !arrived; kill++) {
+    const { page } = fresh
+    await press(page, '#btnMoveIn')
+    await page.locator('.dialog .btn.danger').click({ timeout: 2 * PATIENCE_MS })
+    await page.fill('#backA', PASSWORD)
+    await page.click('#backOk')
+    if (kill < KILLS) {
+      await new Promise((resolve) => { setTimeout(resolve, Math.random() * 8000) })
+      await fresh.kill()
+      await fresh.open()
+    }
+    const after = fresh.page
+    const locked = after.waitForSelector('#mUnlock.show', { timeout: kill < KILLS ? 20_000 : PATIENCE_MS }).then(() => true, () => false)
+    arrived = await locked
+    if (arrived) await unlock(after, PASSWORD)
+    await after.waitForSelector('#mUnlock', { state: 'hidden' })
+    expect([(await address(after)).startsWith(moved), await isRetired(after)]).toEqual([arrived, false])
+  }
+  expect(await isRetired(await restart(old))).toBe(true)
+}, 1_800_000)
