@@ -66,6 +66,20 @@ test('a network that goes and comes back delays what both sides write, and loses
   })
 })
 
+test('a full device says in the chat that nothing leaves, and sends when there is room', async () => {
+  const device = await anna.page.context().newCDPSession(anna.page)
+  const room = (quotaSize?: number) => device.send('Storage.overrideQuotaForOrigin', { origin: world.url, ...(quotaSize && { quotaSize }) })
+  const paused = anna.page.locator('#chSub.off', { hasText: 'отправка приостановлена' })
+  await room(1000)
+  await write(anna.page, 'no room for this')
+  await paused.waitFor()
+  await mark(anna.page, 'no room for this', 'msg.pending').waitFor()
+  await room()
+  await bubble(boris.page, 'no room for this').waitFor()
+  await paused.waitFor({ state: 'detached' })
+  expect(await news()).toEqual(both('- no room for this'))
+})
+
 test('who comes back after a power cut finds everything that was said meanwhile, in its order', async () => {
   await write(boris.page, 'The lights flicker')
   await mark(boris.page, 'The lights flicker', 'msg.pending').waitFor({ state: 'detached' })

@@ -85,6 +85,9 @@ test('a file that lacks its end is refused with a sentence, and nothing of it le
 
 test('a round film of oneself arrives, plays to its end, and is gone on both sides after its time', async () => {
   await anna.click('#btnSend.rec.circle')
+  // However early it is stopped, what there is can be looked at.
+  await anna.click('#circleDone')
+  await anna.click('#circleRetake')
   await anna.locator('#circleDur', { hasText: '0:02' }).waitFor()
   await anna.click('#circleDone')
   await anna.click('#circleSend')

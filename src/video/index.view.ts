@@ -29,7 +29,7 @@ export function wireVideo(): void {
   callBegins.on(() => {
     room?.vidPauseAll()
     pauseOtherVNotes()
-    stopCircleRec()
+    void stopCircleRec()
   })
   fileMoved.on(({ id }) => tileChanged.emit(`m:${id}`))
   plugVideoPart({

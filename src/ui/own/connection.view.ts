@@ -48,7 +48,8 @@ function paint(): void {
   const logo = el('railLogo')
   if (logo) logo.title = `${t('menu.about')} · ${text}`
   logo?.setAttribute('aria-label', t('menu.about'))
-  const reason = online ? '' : connection
+  // On a full device nothing leaves either.
+  const reason = !online ? connection : run.saveWedged ? trouble : ''
   if (reason === cutOff) return
   cutOff = reason
   run.cutOff = !!reason

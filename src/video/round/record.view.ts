@@ -2,7 +2,7 @@
 import { messageOf } from '../../base/errors.ts'
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { now } from '../../base/time.ts'
+import { now, sleep } from '../../base/time.ts'
 import { conversation, shownConversation } from '../../chats/index.ts'
 import { closeModal, el, isInstalled, openModal } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
@@ -18,6 +18,8 @@ const VN_VIEW_SECS = 30
 const VN_VIEW_LONG = 60
 const BITS_PER_SECOND = 600_000
 const SLICE_MS = 250
+/** A busy device gives its first piece seconds late, and a recorder that is stopped before then gives nothing at all. */
+const FIRST_PIECE_MS = 10_000
 const SIDE = 640
 
 interface Recording {
@@ -25,6 +27,8 @@ interface Recording {
   facing: 'user' | 'environment'
   stream?: MediaStream
   recorder?: MediaRecorder
+  /** Something of it is there. */
+  begun?: Promise<void>
   since: number
   seconds: number
   tick?: ReturnType<typeof setInterval>
@@ -83,7 +87,11 @@ async function record(mine: Recording): Promise<void> {
   mine.stream = stream
   try {
     const recorder = new MediaRecorder(stream, { mimeType: vnMime(), videoBitsPerSecond: BITS_PER_SECOND })
-    recorder.addEventListener('dataavailable', ({ data }) => void (data.size && chunks.push(data)))
+    mine.begun = new Promise((resolve) => recorder.addEventListener('dataavailable', ({ data }) => {
+      if (!data.size) return
+      chunks.push(data)
+      resolve()
+    }))
     recorder.addEventListener('stop', () => void (mine.recorder === recorder && review(mine, chunks)))
     mine.recorder = recorder
     recorder.start(SLICE_MS)
@@ -105,14 +113,25 @@ const stop = (stream?: MediaStream | null): void => stream?.getTracks().forEach(
 function tick(mine: Recording): void {
   mine.seconds = Math.min(VN_MAX, (now() - mine.since) / 1000)
   el('circleDur')!.textContent = fmtDur(Math.floor(mine.seconds))
-  if (mine.seconds >= VN_MAX) stopCircleRec()
+  if (mine.seconds >= VN_MAX) void stopCircleRec()
 }
 
 /** It ends in a look at what was recorded. */
-export function stopCircleRec(): void {
-  clearInterval(circleRec?.tick)
-  if (circleRec?.made) el<HTMLVideoElement>('circlePrev')!.pause()
-  if (circleRec?.recorder?.state === 'recording') circleRec.recorder.stop()
+export async function stopCircleRec(): Promise<void> {
+  const mine = circleRec
+  if (!mine) return
+  clearInterval(mine.tick)
+  el<HTMLVideoElement>('circlePrev')!.pause()
+  const { recorder, begun } = mine
+  if (recorder?.state !== 'recording') return
+  // From here on nothing is recorded.
+  recorder.pause()
+  await Promise.race([begun, sleep(FIRST_PIECE_MS)])
+  endRecorder(recorder)
+}
+
+function endRecorder(recorder?: MediaRecorder): void {
+  if (recorder && recorder.state !== 'inactive') recorder.stop()
 }
 
 function review(mine: Recording, chunks: Blob[]): void {
@@ -147,7 +166,7 @@ async function switchCircleCam(): Promise<void> {
   clearInterval(mine.tick)
   const { recorder, stream } = mine
   delete mine.recorder
-  recorder.stop()
+  endRecorder(recorder)
   stop(stream)
   Object.assign(mine, { facing: mine.facing === 'user' ? 'environment' : 'user', seconds: 0 })
   setCircleState('live')
@@ -159,7 +178,7 @@ export function circleRelease(): void {
   if (!mine) return
   circleRec = undefined
   clearInterval(mine.tick)
-  if (mine.recorder?.state === 'recording') mine.recorder.stop()
+  endRecorder(mine.recorder)
   stop(mine.stream)
   const preview = el<HTMLVideoElement>('circlePrev')!
   preview.pause()
@@ -192,7 +211,7 @@ async function sendCircleRec(): Promise<void> {
 export function wireCircle(): void {
   el('circleCancel')?.addEventListener('click', circleRelease)
   el('circleSwitch')?.addEventListener('click', () => void switchCircleCam())
-  el('circleDone')?.addEventListener('click', stopCircleRec)
+  el('circleDone')?.addEventListener('click', () => void stopCircleRec())
   el('circleRetake')?.addEventListener('click', () => {
     circleRelease()
     void startCircleRec()
