@@ -50,8 +50,8 @@ export function vidTilePaint(tile: HTMLElement, src: VidSource): void {
   const label = vidAria(src, state)
   if (button.title !== label) caption(button, label)
   const glyph = GLYPHS[state] ?? 'arrow'
-  if (button.dataset.look !== glyph) {
-    button.dataset.look = glyph
+  if (button.dataset.glyph !== glyph) {
+    button.dataset.glyph = glyph
     // The arrow twice: the bright one rises over the pale one.
     button.replaceChildren(...(glyph === 'arrow' ? [iconNode('arrow'), iconNode('arrow')] : [iconNode(glyph)]))
   }

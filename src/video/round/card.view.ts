@@ -37,7 +37,7 @@ export function renderVideoNoteCard(m: Message): HTMLElement {
   }
   const button = iconButton('play', t('vnote.play'), press)
   button.classList.add('vgo')
-  button.dataset.look = 'play'
+  button.dataset.glyph = 'play'
   const sync = (): void => void (button.hidden = !player.paused)
   player.onclick = press
   player.onplay = player.onpause = player.onended = sync

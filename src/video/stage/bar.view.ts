@@ -66,8 +66,8 @@ export function vidLbSync(): void {
 }
 
 function look(button: HTMLElement, name: IconName, label: string): void {
-  if (button.dataset.look !== name) button.replaceChildren(iconNode(name))
-  button.dataset.look = name
+  if (button.dataset.glyph !== name) button.replaceChildren(iconNode(name))
+  button.dataset.glyph = name
   caption(button, label)
 }
 

@@ -63,8 +63,8 @@ function sync(card: HTMLElement): void {
 
 function look(card: HTMLElement, name: IconName, label: string): void {
   const button = card.querySelector<HTMLElement>('.vplay')!
-  if (button.dataset.look === name) return
-  button.dataset.look = name
+  if (button.dataset.glyph === name) return
+  button.dataset.glyph = name
   button.replaceChildren(iconNode(name))
   button.title = t(label)
   button.setAttribute('aria-label', t(label))

@@ -36,8 +36,8 @@ function show(): void {
   el('voiceDur')!.textContent = fmtDur(Math.min(VOICE_MAX, Math.floor(voiceElapsedMs(now) / 1000)))
   const look = now.phase === 'paused' ? 'mic' : 'pause'
   const pause = el('voicePause')!
-  if (pause.dataset.look !== look) {
-    pause.dataset.look = look
+  if (pause.dataset.glyph !== look) {
+    pause.dataset.glyph = look
     pause.replaceChildren(iconNode(look))
   }
   if (!drawing) draw()
