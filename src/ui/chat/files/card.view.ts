@@ -5,6 +5,7 @@ import { bubbleOf } from '../../../chats/index.view.ts'
 import { fetchFile, fileMoved, fileState, type FileState } from '../../../files/index.ts'
 import { iconButton, iconNode, make, type IconName } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
+import { filePreview } from '../bodies/preview.ts'
 import { current } from '../log/current.ts'
 import { canFetch, statusWords } from './words.ts'
 
@@ -20,7 +21,9 @@ export function fileCard(m: Message, look: IconName, whenHere: Press): HTMLEleme
   const card = make('div', 'fcard')
   card.dataset.state = state.kind
   const words = make('div', 'words')
-  const name = make('bdi', 'fname', m.file?.name || t('prev.file'))
+  const file = m.file ?? {}
+  // A recording's file name says nothing to anybody.
+  const name = make('bdi', 'fname', file.voice || file.vnote ? filePreview(file) : file.name || t('prev.file'))
   words.append(name, status(m, state))
   card.append(iconNode(look), words)
   const press = state.kind === 'here' ? whenHere : canFetch(state) ? FETCH : undefined
