@@ -71,13 +71,18 @@ test('a full device says in the chat that nothing leaves, and sends when there i
   const room = (quotaSize?: number) => device.send('Storage.overrideQuotaForOrigin', { origin: world.url, ...(quotaSize && { quotaSize }) })
   const paused = anna.page.locator('#chSub.off', { hasText: 'отправка приостановлена' })
   await room(1000)
-  await write(anna.page, 'no room for this')
-  await paused.waitFor()
-  await mark(anna.page, 'no room for this', 'msg.pending').waitFor()
+  const texts: string[] = []
+  // For half a minute the browser goes by the room that it found before.
+  do {
+    texts.push(`no room ${texts.length}`)
+    await write(anna.page, texts.at(-1)!)
+  } while (!(await paused.waitFor({ timeout: 5000 }).then(() => true, () => false)))
+  await write(anna.page, 'one more')
+  await mark(anna.page, 'one more', 'msg.pending').waitFor()
   await room()
-  await bubble(boris.page, 'no room for this').waitFor()
+  await bubble(boris.page, 'one more').waitFor()
   await paused.waitFor({ state: 'detached' })
-  expect(await news()).toEqual(both('- no room for this'))
+  expect(await news()).toEqual(both(...[...texts, 'one more'].map((text) => `- ${text}`)))
 })
 
 test('who comes back after a power cut finds everything that was said meanwhile, in its order', async () => {
