@@ -102,11 +102,12 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
   if (why) return refuse(session, t(why))
   const together = conversation(to)?.sendTogether
   if (together) {
-    if (!(await together(caption, files))) return refuse(session)
+    const went = await attempt(() => together(caption, files))
+    if (!went) return refuse(session, went === undefined ? t('chan.postSendFail') : undefined)
     batch.sent()
     return true
   }
-  if (caption) await conversation(to)?.send?.({ text: caption, beside: true, taken() {} })
+  if (caption) await attempt(() => conversation(to)?.send?.({ text: caption, beside: true, taken() {} }))
   for (const [i, file] of files.entries()) {
     const lost = refusal(to)
     if (lost && lost !== 'pe.noLink') {
@@ -116,8 +117,18 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
       return refuse(session, t(lost))
     }
     // False: it stays in the chat as a failed message that can be sent again.
-    await conversation(to)!.sendFile!(file)
+    await attempt(() => conversation(to)!.sendFile!(file))
   }
   batch.sent()
   return true
+}
+
+/** Whatever breaks in one step, the others go on, and the editor does not stay locked. */
+async function attempt<T>(step: () => T): Promise<Awaited<T> | undefined> {
+  try {
+    return await step()
+  } catch (error) {
+    console.warn('Zelna: photos were not handed over:', messageOf(error))
+    return undefined
+  }
 }
