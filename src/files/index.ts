@@ -14,6 +14,7 @@ export { eraseSent } from './sending/marks.ts'
 export { fileState } from './state.ts'
 export { fileMoved } from './records.ts'
 export { cancelFetch, fetchFile, isTrusted } from './receiving/download.ts'
+export { fileLocalLost } from './receiving/lost.ts'
 
 // For groups: their messages take the same steps and the same link
 export { metaOf, shownFile } from './sending/described.ts'

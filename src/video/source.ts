@@ -1,6 +1,6 @@
 /** One video as the tile, the viewer, saving and posters reach it, wherever its bytes are. */
 import { conversation } from '../chats/index.ts'
-import { cancelFetch, fetchFile, fileState, isTrusted, type FileState } from '../files/index.ts'
+import { cancelFetch, fetchFile, fileLocalLost, fileState, isTrusted, type FileState } from '../files/index.ts'
 import { VID_TH_RE } from '../media/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import type { ConversationKey, Message } from '../state/types.ts'
@@ -43,6 +43,8 @@ export interface VidSource {
   isThere(): boolean
   fetch(auto?: boolean): Promise<boolean>
   cancel(): boolean
+  /** Its copy here is gone, and the relays can give it once more. */
+  comesAgain(): Promise<boolean>
   /** All of it, put together piece by piece until `goesOn` says no. */
   blob(goesOn: (part: number) => boolean): Promise<Blob | null>
   /** Fills what its sender didn't tell. */
@@ -93,6 +95,7 @@ export function vidSrcMsg(message: Message, origin: ConversationKey): VidSource 
     isThere: () => find(origin, message.id) !== undefined,
     fetch: (auto = false) => fetchFile(now(), auto),
     cancel: () => cancelFetch(now()),
+    comesAgain: async () => !!(await fileLocalLost(now())),
     blob: async (goesOn) => {
       const { id, chunks, mime } = file()
       return id ? blobFromStored(id, chunks, mime, goesOn) : null

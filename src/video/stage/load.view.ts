@@ -2,6 +2,7 @@
 import { t } from '../../base/text.ts'
 import { onIos } from '../../kit/index.view.ts'
 import { fileKeysState } from '../../store/index.ts'
+import { closeLightbox } from '../../viewer/index.view.ts'
 import { heldSlot, vidSlot, vidSlotFree, type Slot } from '../slot.ts'
 import { lost, refusalOf, vidPrecheck } from '../verdicts.ts'
 import { vidLbCtr, vidLbSync } from './bar.view.ts'
@@ -45,6 +46,10 @@ function leave({ src }: Load): void {
 
 /** The bytes could not be put together: gone for good, or only just now? */
 async function explain(load: Load): Promise<void> {
+  if (await load.src.comesAgain()) {
+    if (!load.isOver) closeLightbox()
+    return void load.src.fetch()
+  }
   const fid = load.src.fid()
   const found = fid ? await fileKeysState(fid, load.src.chunks()) : 'gone'
   if (found !== 'gone') return vidLbMsg(load, t(found ? 'vid.openFail' : 'vid.storeDown'), { retry: true })

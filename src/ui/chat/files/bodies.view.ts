@@ -3,7 +3,7 @@ import { markDirty, toast } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import type { Body, Bubble, Conversation, Deeds } from '../../../chats/index.ts'
-import { cleanAgain, fetchFile, fileState, fromStored, retrySend } from '../../../files/index.ts'
+import { cleanAgain, fetchFile, fileLocalLost, fileState, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
@@ -19,7 +19,10 @@ import { current } from '../log/current.ts'
 import { fileCard, isMoving, status, type Press } from './card.view.ts'
 import { canFetch } from './words.ts'
 
-const SAVE: Press = { icon: 'download', get label() { return t('common.save') }, act: saveFile }
+const SAVE: Press = {
+  icon: 'download', get label() { return t('common.save') },
+  act: async (m) => ((await fileLocalLost(m)) ? fetchFile(m) : saveFile(m)),
+}
 
 const common: Omit<Body, 'draw'> = {
   preview: (m) => filePreview(m.file ?? {}),
@@ -127,9 +130,9 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
   frame.append(image)
   frame.addEventListener('click', () => image.src && void openLightbox(image.src, image.alt, lbGalleryFor(image.src)))
   void warmLightbox().catch(() => {})
-  void blobUrlFor(file.id!, file.mime).then((url) => {
+  void blobUrlFor(file.id!, file.mime).then(async (url) => {
     if (url) image.src = url
-    else frame.replaceWith(make('div', 'fmeta', t('file.imgUnavailable')))
+    else if (!(await fileLocalLost(m))) frame.replaceWith(make('div', 'fmeta', t('file.imgUnavailable')))
   })
   const state = fileState(m)
   return [frame, ...(isMoving(state) ? [status(m, state)] : []), time()]
