@@ -10,6 +10,7 @@ export { flushChannelOutbox, flushChannelOutboxes, retryStuck } from './outbox.t
 export { beaconOpenChannel, pollChannels, pollOneChannel } from './poll.ts'
 export { forwardChannelPost, handleChannelForward } from './forward.ts'
 export { healChannelOnRelays, healNotes } from './heal.ts'
+export { forgetOwnerSync } from './owner.ts'
 export { setChannelAvatar } from './avatar.ts'
 export { feedBlobFetch, isFetchingMedia, mediaReachable, mediaTrouble } from './media.ts'
 export { plugChannels, type ChannelScreens } from './ports.ts'

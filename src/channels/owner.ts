@@ -25,6 +25,8 @@ export function chPubLock<T>(id: Hex, section: () => Promise<T>): Promise<T> {
 /** Channels whose row was followed to its end in this run. */
 export const _chOwnerSynced = new Set<Hex>()
 recordReplaced.on(() => _chOwnerSynced.clear())
+/** Another device may have published meanwhile: each own channel is asked for its last number before the next post. */
+export const forgetOwnerSync = (): void => _chOwnerSynced.clear()
 
 export const nextIndex = (c: ChannelRecord): number => feed_owner_next_i(unhex(c.secret!))
 

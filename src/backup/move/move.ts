@@ -5,6 +5,7 @@
 import { enc, gConcat } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { signal } from '../../base/signal.ts'
+import { forgetOwnerSync } from '../../channels/index.ts'
 import { sha256 } from '../../core/index.ts'
 import { lockBusy } from '../../lock/index.ts'
 import { flushOutboxSoon } from '../../messaging/index.ts'
@@ -60,6 +61,7 @@ export async function moveOut(pw: string): Promise<string | undefined> {
 /** Only after the person said that the other device is not in use. Its sessions went on there: all begin anew. */
 export async function reactivateSource(): Promise<void> {
   setMigrated(false)
+  forgetOwnerSync()
   recordPutBack()
   save('reactivated')
   await republish()
