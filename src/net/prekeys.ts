@@ -49,8 +49,8 @@ export function isDurable(account: Uint8Array | null): boolean {
 export function markDurable(account: Uint8Array): void {
   durable = new WeakRef(account)
 }
-// This very account was just read from a record on the disk.
-recordReplaced.on(() => markDurable(state.account!))
+// This very account was just read from a record on the disk, unless it held none.
+recordReplaced.on(() => void (state.account && markDurable(state.account)))
 
 /** The account that a record on the disk holds: publish exactly what this returns. Null when nothing can be proven. */
 export async function accountDurable(tag: string): Promise<Uint8Array | null> {
