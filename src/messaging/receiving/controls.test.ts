@@ -1,0 +1,27 @@
+import { beforeAll, expect, test } from 'vitest'
+import { coreInit } from '../../core/index.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { Message } from '../../state/types.ts'
+import { msgDelBody, msgDelHash } from '../payload/retract.ts'
+import { plugNeighbours } from '../ports.ts'
+import { handleMsgDelete } from './controls.ts'
+
+const PEER = 'a'.repeat(64)
+beforeAll(() => coreInit())
+
+test('after a new session an older message with the same counter does not hide the one to delete', async () => {
+  clearState()
+  const deleted: (string | undefined)[] = []
+  plugNeighbours({ deleteSingleMessage: async (_peer, { text }) => void deleted.push(text) })
+  const line = (text: string, who: Message['who'], rctr: number): Message =>
+    ({ who, text, id: text, ts: 1, ...(who === 'me' ? { sctr: rctr } : { rctr }) })
+  state.contacts[PEER] = {
+    name: 'Anna', lastSeen: 0, unread: 0, _older: [line('paged in', 'them', 3)],
+    messages: [line('of the old session', 'them', 3), line('mine', 'me', 3), line('of the new session', 'them', 3)],
+  }
+  for (const text of ['of the old session', 'paged in', 'of the new session', 'never said']) {
+    await handleMsgDelete(PEER, msgDelBody(3, msgDelHash({ text }), true)!)
+  }
+  await handleMsgDelete(PEER, msgDelBody(3, msgDelHash({ text: 'mine' }), false)!)
+  expect(deleted).toEqual(['of the old session', 'paged in', 'of the new session', 'mine'])
+})
