@@ -11,7 +11,8 @@ import { loadFileWhole } from '../store/index.ts'
 import { decodeResponse, encodeResponse, readFeedItem, type Request } from '../wire/index.ts'
 import { openHouses, type House } from '../../test/houses.ts'
 import {
-  createChannel, deleteChannel, flushChannelOutboxes, pollChannels, pollOneChannel, repostChannelPost, sendPost, subscribeCard,
+  createChannel, deleteChannel, feedBlobFetch, flushChannelOutboxes, healChannelOnRelays, pollChannels, pollOneChannel, repostChannelPost,
+  sendPost, subscribeCard,
 } from './index.ts'
 
 vi.mock('../vault/index.ts', async (real) => ({
@@ -63,6 +64,9 @@ test('what the owner posts is read by whoever has the link, with its pictures an
   expect(await pollOneChannel(c)).toBe(true)
   expect(texts(c)).toEqual(['Hello', 'Look'])
   expect(await loadFileWhole(c.posts[1]!.media[0]!.blobId!)).toEqual(photo)
+  const medium = c.posts[1]!.media[1]!
+  expect(await feedBlobFetch(c, medium)).toMatch(/^blob:/)
+  expect(await loadFileWhole(medium.blobId!)).toEqual(film)
   expect([c.unread, c.cursor, c.suspect]).toEqual([2, 5, false])
   expect(run.saveWedged).toBe(false)
 })
@@ -115,15 +119,20 @@ test('a relay that forges, hides and repeats keeps nobody from reading', async (
   const { c, be } = reader(own().card)
   for (const text of ['one', 'two', 'three']) await sendPost(own().id, text)
   await drained()
-  const page = (items: Uint8Array[]) => encodeResponse({ kind: 'FeedItems', items, head: undefined })
-  const forged = new TestFeed().post(randomBytes(200)).item.slice()
-  forged.set([0, 0, 0, 9, 9, 9, 9, 9])
+  const item = new TestFeed().post(randomBytes(200)).item
+  const forged = (index: number): Uint8Array => {
+    const copy = item.slice()
+    new DataView(copy.buffer).setBigUint64(0, BigInt(index))
+    return copy
+  }
   let oldest: Uint8Array | undefined
+  // The same old item, a page without an end, and the far future.
   houses[0]!.lies = (request, answer) => {
     if (request.kind !== 'FetchFeed') return answer
     const read = decodeResponse(answer)
     if (read.kind === 'FeedItems') oldest ??= read.items[0]?.slice()
-    return page([...(oldest ? [oldest] : []), forged])
+    const endless = Array.from({ length: 40 }, (_, at) => forged(Number(request.since) + at))
+    return encodeResponse({ kind: 'FeedItems', items: [...(oldest ? [oldest] : []), ...endless, forged(2 ** 50)], head: undefined })
   }
   be()
   await pollOneChannel(c)
@@ -131,6 +140,23 @@ test('a relay that forges, hides and repeats keeps nobody from reading', async (
   houses[0]!.asked.length = 0
   await pollOneChannel(c)
   expect(houses[0]!.asked).toHaveLength(1)
+})
+
+test('relays that lost everything get the channel back from its owner, a new reader the old posts, and then all is quiet', async () => {
+  createChannel('News')
+  for (const text of ['one', 'two', 'three']) await sendPost(own().id, text)
+  await drained()
+  await end()
+  ;({ houses, end } = await openHouses(2))
+  const { c, be } = reader(own().card)
+  expect(await healChannelOnRelays(own())).toMatchObject({ restored: 6, relays: 2, leftover: 0 })
+  be()
+  await pollChannels()
+  expect([texts(c), c.suspect]).toEqual([['one', 'two', 'three'], false])
+  for (const house of houses) house.asked.length = 0
+  // A minute for the deposits, whose clock runs fast here.
+  await new Promise((done) => setTimeout(done, 300))
+  expect(houses.flatMap(({ asked }) => asked)).toEqual([])
 })
 
 test('an item that a relay gets later than the ones behind it is still read', async () => {

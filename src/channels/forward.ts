@@ -3,7 +3,6 @@
  * can put words into a channel's mouth. The whole channel's address goes with it, and is used only when its reader asks for that.
  */
 import { dec, enc, gConcat, hex, u16be, unhex } from '../base/bytes.ts'
-import { messageOf } from '../base/errors.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode } from '../core/index.ts'
@@ -101,8 +100,8 @@ export async function handleChannelForward(peer: PeerKey, data: Uint8Array): Pro
   try {
     const forward = readForward(data)
     if (forward) await take(peer, forward)
-  } catch (error) {
-    console.warn('Zelna: a forwarded post was dropped:', messageOf(error))
+  } catch {
+    // Forged, or another channel's: nothing of it is shown.
   }
 }
 

@@ -3,21 +3,20 @@
  * nobody gives is left alone for a while, so that looking at a post never becomes a storm of requests.
  */
 import { gConcat, unhex } from '../base/bytes.ts'
+import { signal } from '../base/signal.ts'
 import { now } from '../base/time.ts'
 import { feed_open_blob_chunk } from '../core/index.ts'
-import { Places } from '../files/index.ts'
-import { orderedRelays } from '../net/index.ts'
+import { fetchPieces, Places, type Missing } from '../files/index.ts'
+import type { RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
 import { blobUrlFor, storeFile } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { askRelay } from './pages.ts'
-import { blobRange, type BlobRange } from './ranges.ts'
+import { blobRange } from './ranges.ts'
 import { chPubBytes } from './view.ts'
 
 const BLOB_FETCH_CONCURRENCY = 4
-/** Pieces of one medium that are asked for at the same time. */
-const PIECES = 3
 const BLOB_FAIL_MAX = 2
 const BLOB_FAIL_TTL_MS = 600_000
 const BLOB_SOFT_MS = 20_000
@@ -31,7 +30,14 @@ interface Strike {
   soft: boolean
 }
 const strikes = new Map<string, Strike>()
-const running = new Map<string, Promise<boolean>>()
+interface Fetch {
+  done: Promise<boolean>
+  /** Percent. */
+  share: number
+}
+const running = new Map<string, Fetch>()
+/** One that comes, or came, or did not. */
+export const mediaMoved = signal<ChannelPostMedia>()
 const places = new Places(BLOB_FETCH_CONCURRENCY)
 let epoch = 1
 export const mediaReachable = (): void => void epoch++
@@ -55,7 +61,8 @@ export function mediaTrouble(c: ChannelRecord, m: ChannelPostMedia): 'bad' | 'go
   return strike && isFresh(strike) ? (strike.soft ? 'unreachable' : 'gone') : undefined
 }
 
-export const isFetchingMedia = (c: ChannelRecord, m: ChannelPostMedia): boolean => running.has(nameOf(c, m))
+/** How much of it is here, in percent, while it comes. */
+export const mediaShare = (c: ChannelRecord, m: ChannelPostMedia): number | undefined => running.get(nameOf(c, m))?.share
 
 /** An address to show it by; nothing when there is none for now. `again`: the person asks, whatever was missing before. */
 export async function feedBlobFetch(c: ChannelRecord, m: ChannelPostMedia, again = false): Promise<string | undefined> {
@@ -66,19 +73,37 @@ export async function feedBlobFetch(c: ChannelRecord, m: ChannelPostMedia, again
   if (!running.has(name)) {
     if (!mayFetch(name) || amSecondary()) return undefined
     // Noted before it waits for its turn: whoever asks meanwhile waits for the same one.
-    running.set(name, places.with(() => fetchAll(c, m, name)).catch(() => false).finally(() => running.delete(name)))
+    const done = places.with(() => fetchAll(c, m, name)).catch(() => false).finally(() => {
+      running.delete(name)
+      mediaMoved.emit(m)
+    })
+    running.set(name, { done, share: 0 })
   }
-  return (await running.get(name)) && m.blobId ? blobUrlFor(m.blobId, m.mime) : undefined
+  return (await running.get(name)!.done) && m.blobId ? blobUrlFor(m.blobId, m.mime) : undefined
 }
 
 async function fetchAll(c: ChannelRecord, m: ChannelPostMedia, name: string): Promise<boolean> {
   const range = blobRange(m.ref)
   if (!range || !/^[0-9a-f]{64}$/.test(m.key)) return contradicts(m)
-  const pieces = await piecesOf(c, range, unhex(m.key))
-  if (typeof pieces === 'string') {
+  const { start, count } = range
+  const key = unhex(m.key)
+  const pieces: Uint8Array[] = []
+  let here = 0
+  const why = await fetchPieces({
+    name,
+    count,
+    ask: (relay, at) => askFor(relay, c, start + at, key),
+    take(at, piece) {
+      pieces[at] = piece
+      running.get(name)!.share = Math.floor((100 * ++here) / count)
+      mediaMoved.emit(m)
+      return undefined
+    },
+  })
+  if (why) {
     const before = strikes.get(name)?.n ?? 0
-    const n = pieces === 'unreachable' ? before : pieces === 'forged' ? BLOB_FAIL_MAX : before + 1
-    strikes.set(name, { n, ts: now(), epoch, soft: pieces === 'unreachable' })
+    const n = why === 'later' ? before : why === 'damaged' ? BLOB_FAIL_MAX : before + 1
+    strikes.set(name, { n, ts: now(), epoch, soft: why === 'later' })
     return false
   }
   const bytes = gConcat(...pieces)
@@ -99,36 +124,13 @@ function contradicts(m: ChannelPostMedia): false {
   return false
 }
 
-type Missing = 'gone' | 'forged' | 'unreachable'
-
-async function piecesOf(c: ChannelRecord, { start, count }: BlobRange, key: Uint8Array): Promise<Uint8Array[] | Missing> {
-  const pieces: Uint8Array[] = []
-  let missing: Missing | undefined
-  let next = 0
-  await Promise.all(Array.from({ length: PIECES }, async () => {
-    while (next < count && !missing) {
-      const at = next++
-      const piece = await pieceAt(c, start + at, key)
-      if (typeof piece === 'string') missing = piece
-      else pieces[at] = piece
-    }
-  }))
-  return missing ?? pieces
-}
-
-async function pieceAt(c: ChannelRecord, i: number, key: Uint8Array): Promise<Uint8Array | Missing> {
-  let missing: Missing = 'gone'
-  const relays = orderedRelays().filter((relay) => relay.anonCh.ready())
-  for (const relay of relays) {
-    const answer = await askRelay(relay, c, i)
-    const item = answer?.items.find((one) => one.i === i)
-    if (!answer) missing = 'unreachable'
-    if (!item) continue
-    try {
-      return feed_open_blob_chunk(chPubBytes(c), key, item.bytes)
-    } catch {
-      if (missing === 'gone') missing = 'forged'
-    }
+async function askFor(relay: RelayEntry, c: ChannelRecord, i: number, key: Uint8Array): Promise<Uint8Array | Missing> {
+  const answer = await askRelay(relay, c, i)
+  const item = answer?.items.find((one) => one.i === i)
+  if (!item) return answer ? 'missing' : 'later'
+  try {
+    return feed_open_blob_chunk(chPubBytes(c), key, item.bytes)
+  } catch {
+    return 'damaged'
   }
-  return relays.length ? missing : 'unreachable'
 }

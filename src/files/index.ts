@@ -27,5 +27,6 @@ export { plugFiles, type FilesPorts } from './ports.ts'
 
 /** Turns for a few at once, for whoever else fetches. */
 export { Places } from './relays.ts'
+export { fetchPieces, type Missing } from './spread.ts'
 export { joinFiles } from './joints.ts'
 export { plugFilesThread, type ThreadSource } from './thread.ts'

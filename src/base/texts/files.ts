@@ -52,7 +52,7 @@ export const files: TextTable = {
   'lb.next': { ru: 'Следующее', en: 'Next' },
   'lb.noLoad': { ru: 'Нет сети. Просмотр откроется, когда она вернётся', en: 'No network. The viewer opens once it is back' },
   'file.imgUnavailable': { ru: 'Фото недоступно', en: 'This photo is unavailable' },
-  'file.fileRetry': { ru: '📎 файл недоступен — нажмите, чтобы повторить', en: '📎 file unavailable — tap to retry' },
+  'file.fileRetry': { ru: 'файл недоступен — нажмите, чтобы повторить', en: 'file unavailable — tap to retry' },
   'file.noRoom': { ru: 'Нет места на устройстве. Освободите его и нажмите «Скачать»', en: 'This device is full. Make room, then press Download' },
   'file.stranger': { ru: 'Добавьте отправителя, чтобы скачать', en: 'Add the sender to download it' },
   'file.retryGone': { ru: 'Этого файла больше нет на устройстве: прикрепите его заново', en: 'This file is no longer on the device: attach it again' },

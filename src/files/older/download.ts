@@ -3,22 +3,14 @@
  * their number and length prove the whole.
  */
 import { unhex } from '../../base/bytes.ts'
-import { now, sleep } from '../../base/time.ts'
 import { feed_blob_chunk_size, feed_item_index, feed_open_blob_chunk, req_fetch_feed, resp_error, resp_feed_items } from '../../core/index.ts'
-import { orderedRelays, type RelayEntry } from '../../net/index.ts'
+import type { RelayEntry } from '../../net/index.ts'
 import type { Message } from '../../state/types.ts'
 import { activeDownloads, finalizeChunked, idbDelFile, newChunkedId, storeChunk } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { fileMoved } from '../records.ts'
+import { fetchPieces, type Missing } from '../spread.ts'
 import { readLocator, type Place } from './locator.ts'
-
-const FLYING = 3
-/** So long relays that are out of reach, or busy, may come back. */
-const STALL_MS = 10_000
-const RETRY_MS = 1000
-
-/** Nobody who answered has it; it is not what its sender sent; or it may work another time. */
-type Failure = 'missing' | 'damaged' | 'later'
 
 export async function fetchStream(m: Message, isWanted: () => boolean): Promise<boolean> {
   const place = readLocator(m.loc, m.file?.size)
@@ -40,45 +32,29 @@ export async function fetchStream(m: Message, isWanted: () => boolean): Promise<
   return false
 }
 
-async function fetchInto(id: string, place: Place, m: Message, isWanted: () => boolean): Promise<Failure | undefined> {
+async function fetchInto(id: string, place: Place, m: Message, goesOn: () => boolean): Promise<Missing | undefined> {
   const { count, size } = place
   activeDownloads.set(id, count)
-  let [next, done, length] = [0, 0, 0]
-  let why: Failure | undefined
-  const line = async (): Promise<void> => {
-    while (next < count && !why) {
-      const at = next++
-      const piece = await pieceAt(place, at, () => !why && isWanted())
-      if (typeof piece === 'string') why ??= piece
-      else if ((length += piece.length) > size) why = 'damaged'
-      else if (!(await storeChunk(id, at, piece))) why = 'later'
-      if (why) return
+  let [done, length] = [0, 0]
+  const why = await fetchPieces({
+    name: `${place.id} ${place.start}`,
+    count,
+    goesOn,
+    ask: (relay, at) => askFor(relay, place, at),
+    async take(at, piece) {
+      if ((length += piece.length) > size) return 'damaged'
+      if (!(await storeChunk(id, at, piece))) return 'later'
       m.dlProg = Math.round((100 * ++done) / count)
       fileMoved.emit(m)
-    }
-  }
-  await Promise.all(Array.from({ length: FLYING }, line))
+      return undefined
+    },
+  })
   if (why) return why
   if (length !== size) return 'damaged'
   return (await finalizeChunked(id, count, m.file!.mime, size)) ? undefined : 'later'
 }
 
-async function pieceAt(place: Place, at: number, isWanted: () => boolean): Promise<Uint8Array | Failure> {
-  for (const since = now(); isWanted(); await sleep(RETRY_MS)) {
-    const relays = orderedRelays().filter((relay) => relay.anonCh.ready())
-    const failures = new Set<Failure>(relays.length ? [] : ['later'])
-    for (const relay of relays) {
-      const piece = await askFor(relay, place, at)
-      if (typeof piece !== 'string') return piece
-      failures.add(piece)
-    }
-    if (!failures.has('later')) return failures.has('damaged') ? 'damaged' : 'missing'
-    if (now() - since > STALL_MS) return 'later'
-  }
-  return 'later'
-}
-
-async function askFor(relay: RelayEntry, { id, pub, key, start }: Place, at: number): Promise<Uint8Array | Failure> {
+async function askFor(relay: RelayEntry, { id, pub, key, start }: Place, at: number): Promise<Uint8Array | Missing> {
   const item = await relay.anonCh.rpc(req_fetch_feed(unhex(id), start + at, 1)).then(firstItem).catch(() => undefined)
   // "Busy" is no "does not have it".
   if (item === undefined) return 'later'

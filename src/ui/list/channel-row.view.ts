@@ -4,7 +4,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { LANG, t } from '../../base/text.ts'
 import type { Conversation, RowLook } from '../../chats/index.ts'
 import { pictureOver } from '../../contacts/index.view.ts'
-import { icon, sign } from '../../kit/index.view.ts'
+import { drawnLine, icon, sign } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { ChannelRecord } from '../../state/types.ts'
 import { listTime } from '../../store/index.ts'
@@ -20,7 +20,7 @@ export function channelRow({ owned, outq = [] }: ChannelRecord, chat: Conversati
       <span class="avatar" style="--face:${color}" aria-hidden="true">${icon('channel')}${pictureOver(picture)}</span>
       <span class="words">
         <span class="title">${sign('channel', t('chan.title'))}<bdi class="clip">${title}</bdi></span>
-        <span class="clip">${preview}</span>
+        <span class="clip">${drawnLine(preview)}</span>
       </span>
       <span class="meta">
         <time>${time}</time>

@@ -5,6 +5,7 @@ import { LANG, t } from '../../base/text.ts'
 import { toast } from '../../base/screens.ts'
 import { openConversation, type Conversation, type RowLook } from '../../chats/index.ts'
 import { groupAccept, groupDecline } from '../../groups/index.ts'
+import { drawnLine } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { GroupRecord } from '../../state/types.ts'
 import { listTime, nameOfKey } from '../../store/index.ts'
@@ -18,7 +19,7 @@ export function groupRow(chat: Conversation, { stop = true }: RowLook = {}): unk
   return guard([LANG, key, stop, chosen, title, preview, unread, time], () => html`
     <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
       ${face(title, chat.face)}
-      <span class="words"><span class="title"><bdi class="clip">${title}</bdi></span><span class="clip">${preview}</span></span>
+      <span class="words"><span class="title"><bdi class="clip">${title}</bdi></span><span class="clip">${drawnLine(preview)}</span></span>
       <span class="meta">
         <time>${time}</time>
         <span class="marks">${unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing}</span>

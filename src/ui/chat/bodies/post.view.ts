@@ -3,12 +3,15 @@ import { markDirty } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import { INLINE_IMG, type Body, type Bubble, type Conversation } from '../../../chats/index.ts'
-import { feedBlobFetch, forwardChannelPost, isFetchingMedia, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
+import { feedBlobFetch, forwardChannelPost, mediaMoved, mediaShare, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
+import { vidIsVideo } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ChannelPost, ChannelPostMedia, ChannelRecord, Message } from '../../../state/types.ts'
+import { videoTile } from '../../../video/index.view.ts'
+import { filmSource } from './film.ts'
 import { mediumCard, pictureFrame } from './medium.view.ts'
 import { filePreview, textPreview } from './preview.ts'
 import { textBody, wordsAndTime } from './text.view.ts'
@@ -32,6 +35,8 @@ export const postBody: Body = {
     const trouble = problem(c, m.post)
     if (!media.length && !trouble) return [wordsAndTime(words, bubble.time())]
     const body = make('div', 'post')
+    // What is looked at reaches to the edge, as pictures between people do.
+    bubble.node.classList.toggle('imgmsg', media.some((medium) => medium.kind === 0 || vidIsVideo(medium)))
     body.append(
       ...media.map((medium) => mediaNode(c, m, medium)), ...(words.length ? [wordsAndTime(words, bubble.time())] : []), ...(trouble ? [trouble] : []),
     )
@@ -61,6 +66,7 @@ function problem(c: ChannelRecord, post: ChannelPost): HTMLElement | undefined {
 
 function mediaNode(c: ChannelRecord, m: Message, medium: ChannelPostMedia): HTMLElement {
   if (m.post!.shell) return mediumCard(medium, t('chan.preparing'))
+  if (vidIsVideo(medium)) return videoTile(filmSource(c, medium))
   return medium.kind === 0 && INLINE_IMG.has(medium.mime.toLowerCase()) ? picture(c, medium) : fileOf(c, m, medium)
 }
 
@@ -93,16 +99,19 @@ function picture(c: ChannelRecord, medium: ChannelPostMedia): HTMLElement {
 function fileOf(c: ChannelRecord, m: Message, medium: ChannelPostMedia): HTMLElement {
   const isHere = !!medium.blobId
   const line = (): string => {
-    if (isFetchingMedia(c, medium)) return t('file.loading')
+    const share = mediaShare(c, medium)
+    if (share !== undefined) return t('file.downloading', { pct: share })
     const trouble = mediaTrouble(c, medium)
     return trouble ? t(trouble === 'bad' ? 'file.unavailable' : 'file.fileRetry') : fmtSize(medium.size)
   }
   const act = async (): Promise<void> => {
     if (!isHere) {
+      const moved = (): void => void (words.textContent = line())
+      const stop = mediaMoved.on(moved)
       const coming = feedBlobFetch(c, medium, true)
-      words.textContent = line()
-      const url = await coming
-      words.textContent = line()
+      moved()
+      const url = await coming.finally(stop)
+      moved()
       if (!url) return
       markDirty('chat')
     }

@@ -20,7 +20,7 @@ export function statusWords(m: Message, state: FileState = fileState(m)): string
     case 'full': return t('file.noRoom')
     case 'damaged': return t('file2.damaged')
     case 'stranger': return t('file.stranger')
-    case 'missing': return t('file.fileRetry').replace('📎 ', '')
+    case 'missing': return t('file.fileRetry')
     case 'gone': return t('file2.gone')
     default: return state satisfies never
   }

@@ -33,7 +33,7 @@ export function showMsgMenu(m: Message, { x, y, owner }: MenuPlace): void {
 
 /** False when there is nothing to quote. */
 function armReply(m: Message): boolean {
-  const text = m.text || (m.file ? previewText(m) : '')
+  const text = m.text || (m.file || m.fwd ? previewText(m) : '')
   if (!text) return false
   startReply({ ...m, text })
   focusComposer()

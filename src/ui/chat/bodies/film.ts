@@ -1,0 +1,48 @@
+/** A film in a post, as the tiles and the stage for films ask for it. */
+import { feedBlobFetch, mediaMoved, mediaShare, mediaTrouble } from '../../../channels/index.ts'
+import type { FileState } from '../../../files/index.ts'
+import { state } from '../../../state/state.ts'
+import type { ChannelPostMedia, ChannelRecord } from '../../../state/types.ts'
+import { blobFromStored } from '../../../store/index.ts'
+import { tileChanged, type VidSource } from '../../../video/index.ts'
+
+const keyOf = (m: ChannelPostMedia): string => `c:${m.ref || m.blobId} ${m.key}`
+mediaMoved.on((m) => tileChanged.emit(keyOf(m)))
+
+/** Posts don't tell how large and how long a film is: what the stage finds out holds for this run. */
+const learned = new Map<string, { w: number; h: number; dur: number }>()
+
+export function filmSource(c: ChannelRecord, m: ChannelPostMedia): VidSource {
+  const key = keyOf(m)
+  const known = () => learned.get(key)
+  return {
+    key,
+    mine: c.owned,
+    group: true,
+    from: c.id,
+    name: () => m.name || 'video',
+    size: () => m.size,
+    w: () => known()?.w ?? 0,
+    h: () => known()?.h ?? 0,
+    dur: () => known()?.dur ?? 0,
+    th: () => null,
+    fid: () => m.blobId ?? null,
+    chunks: () => 0,
+    state: () => stateOf(c, m),
+    trusted: () => true,
+    ttl: () => false,
+    isThere: () => !!state.channels[c.id]?.posts.some(({ media }) => media.some((one) => keyOf(one) === key)),
+    fetch: async (auto = false) => !!(await feedBlobFetch(c, m, !auto)),
+    cancel: () => false,
+    blob: (goesOn) => (m.blobId ? blobFromStored(m.blobId, 0, m.mime, goesOn) : Promise.resolve(null)),
+    learn: (found) => void learned.set(key, found),
+  }
+}
+
+function stateOf(c: ChannelRecord, m: ChannelPostMedia): FileState {
+  if (m.blobId) return { kind: 'here' }
+  const percent = mediaShare(c, m)
+  if (percent !== undefined) return { kind: 'fetching', percent }
+  const trouble = mediaTrouble(c, m)
+  return { kind: trouble === 'bad' ? 'gone' : trouble === 'gone' ? 'missing' : 'offered' }
+}
