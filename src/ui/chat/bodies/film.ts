@@ -3,7 +3,7 @@ import { feedBlobFetch, mediaMoved, mediaShare, mediaTrouble } from '../../../ch
 import type { FileState } from '../../../files/index.ts'
 import { state } from '../../../state/state.ts'
 import type { ChannelPostMedia, ChannelRecord } from '../../../state/types.ts'
-import { blobFromStored } from '../../../store/index.ts'
+import { blobFromStored, fileKeysState } from '../../../store/index.ts'
 import { tileChanged, type VidSource } from '../../../video/index.ts'
 
 const keyOf = (m: ChannelPostMedia): string => `c:${m.ref || m.blobId} ${m.key}`
@@ -34,6 +34,11 @@ export function filmSource(c: ChannelRecord, m: ChannelPostMedia): VidSource {
     isThere: () => !!state.channels[c.id]?.posts.some(({ media }) => media.some((one) => keyOf(one) === key)),
     fetch: async (auto = false) => !!(await feedBlobFetch(c, m, !auto)),
     cancel: () => false,
+    async comesAgain() {
+      if (!m.ref || !m.blobId || (await fileKeysState(m.blobId)) !== 'gone') return false
+      m.blobId = null
+      return true
+    },
     blob: (goesOn) => (m.blobId ? blobFromStored(m.blobId, 0, m.mime, goesOn) : Promise.resolve(null)),
     learn: (found) => void learned.set(key, found),
   }
