@@ -1,14 +1,20 @@
 /** `npm run build`: the folder to serve, for relays of one's own. */
 import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
+import { releaseKey } from './release.ts'
 import { Plain } from './setting.ts'
 
 const lines = (process.env.RELAYS ?? '').split(/[\s,]+/).filter(Boolean)
 if (!lines.length) {
   throw new Plain('Name the relays of this page, as they print themselves when they start: RELAYS="wss://relay.example.org?key=…" npm run build')
 }
-await deployPage('dist', flagsFor(lines))
+const key = releaseKey()
+await deployPage('dist', flagsFor(lines), key)
 console.log('Ready to serve: dist/')
+if (!key) {
+  console.log('Nobody signed it, which will do for a trial: so that devices refuse a page that others changed, make a key once with '
+    + '`openssl genpkey -algorithm ed25519 -out release.pem`, keep it off the server, and build with RELEASE_KEY=release.pem.')
+}
 for (const line of lines) {
   const { protocol, hostname, host } = new URL(line)
   if (protocol !== 'ws:' || /^(127\..*|(.+\.)?localhost)$/.test(hostname)) continue

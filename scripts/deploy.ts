@@ -1,6 +1,7 @@
 /**
- * The page as it is deployed. The order is the point: final files, their digests, the table of digests, the digests of the
- * two inline scripts, the page's policy. Nothing may touch a file afterwards.
+ * The page as it is deployed. The order is the point: the service worker, whose digest the page's code holds; final files,
+ * their digests, the table of digests, the digests of the two inline scripts, the page's policy; the signature over all of
+ * them. Nothing may touch a file afterwards.
  */
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
@@ -10,20 +11,37 @@ import { build, minifySync, type Plugin, type Rolldown } from 'vite'
 import { buildDecoys } from './decoys.ts'
 import { configScript, publisherKeys, type Flags } from './flags.ts'
 import { assemblePage } from './page.ts'
+import { signRelease } from './release.ts'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
 const HASHED = 'assets/[name]-[hash].js'
 
-export async function deployPage(out: string, flags: Flags): Promise<void> {
-  writePage(out, await buildFiles(out), flags)
+/** `releaseKey`: the operator's secret one, as text; without it nothing is signed. */
+export async function deployPage(out: string, flags: Flags, releaseKey?: string): Promise<void> {
+  writePage(out, await buildFiles(out), flags, releaseKey)
+}
+
+const WORKER = 'zelna-sw.js'
+
+async function buildWorker(): Promise<string> {
+  const [built] = (await build({
+    root: ROOT,
+    logLevel: 'warn',
+    publicDir: false,
+    define: { __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()) },
+    build: { write: false, lib: { entry: 'src/platform/worker/main.ts', name: 'zelna', formats: ['iife'], fileName: () => WORKER } },
+  })) as Rolldown.RolldownOutput[]
+  return (built!.output[0] as Rolldown.OutputChunk).code
 }
 
 /** Everything but the page and its configuration. Answers with the files of the page's own module, that module first. */
 export async function buildFiles(out: string): Promise<string[]> {
+  const worker = await buildWorker()
+  const workerDigest = createHash('sha256').update(worker).digest('base64')
   const { output } = (await build({
     root: ROOT,
     logLevel: 'warn',
-    define: { __DEPLOYED__: 'true', __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()) },
+    define: { __DEPLOYED__: 'true', __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()), __SW_SHA256__: JSON.stringify(workerDigest) },
     plugins: [lateModules()],
     build: {
       outDir: out,
@@ -37,12 +55,15 @@ export async function buildFiles(out: string): Promise<string[]> {
     },
   })) as Rolldown.RolldownOutput
   await buildDecoys(out)
+  // Without its digest in the page any worker would be let in.
+  if (!output.some((file) => file.type === 'chunk' && file.code.includes(workerDigest))) throw new Error("the page lacks its worker's digest")
+  writeFileSync(join(out, WORKER), worker)
   const module = output.find((file) => file.type === 'chunk' && file.isEntry && file.name === 'zelna') as Rolldown.OutputChunk
   return [module.fileName, ...module.imports].map((file) => `/${file}`)
 }
 
 /** For files that are final: may be called again for other relays. */
-export function writePage(out: string, startFiles: readonly string[], flags: Flags): void {
+export function writePage(out: string, startFiles: readonly string[], flags: Flags, releaseKey?: string): void {
   const { html, problems } = assemblePage()
   if (problems.length) throw new Error(problems.join('\n'))
   const config = configScript(flags)
@@ -71,6 +92,7 @@ export function writePage(out: string, startFiles: readonly string[], flags: Fla
   // Replacements as functions: a "$" in a script is a "$".
   const page = html.replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  '))
   writeFileSync(join(out, 'index.html'), page)
+  if (releaseKey) signRelease(out, releaseKey)
 }
 
 function digest(bytes: Buffer | string, algorithm: 'sha256' | 'sha384'): string {

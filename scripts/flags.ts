@@ -4,6 +4,7 @@
  */
 import { HEX32 } from '../src/base/bytes.ts'
 import { parseSpec } from '../src/net/index.ts'
+import { publicHalf, releaseKey } from './release.ts'
 import { Plain } from './setting.ts'
 
 const SETTINGS = [
@@ -48,5 +49,6 @@ export function publisherKeys(environment: NodeJS.ProcessEnv = process.env): { r
     if (value !== undefined && !HEX32.test(value)) throw new Plain(`${name} is no public key: 64 hex digits`)
     return value
   }
-  return { relayList: key('ZELNA_LIST_PUB'), release: key('ZELNA_RELEASE_PUB') }
+  const signer = releaseKey(environment)
+  return { relayList: key('ZELNA_LIST_PUB'), release: signer ? publicHalf(signer) : key('ZELNA_RELEASE_PUB') }
 }

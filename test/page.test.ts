@@ -18,7 +18,11 @@ test('the page starts under its own policy, without an error', async () => {
 })
 
 test('with its module held back, the page is painted at once and asks to reload after 15 s', async () => {
-  const visitor = await world.person('waiting', { stored: { zelna_theme: 'light', zelna_fs_user: '1.3' } })
+  const visitor = await world.person('waiting', {
+    stored: { zelna_theme: 'light', zelna_fs_user: '1.3' },
+    // It would have the module already.
+    before: ['delete Navigator.prototype.serviceWorker'],
+  })
   const { page } = visitor
   // Standing, or a busy machine's own seconds count as well.
   await page.clock.install({ time: 0 })

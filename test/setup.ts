@@ -1,9 +1,11 @@
 /** Builds the deployed page once for all browser tests; each world adds its own relays to a copy. */
+import { generateKeyPairSync } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
 import { buildFiles } from '../scripts/deploy.ts'
+import { publicHalf } from '../scripts/release.ts'
 import type { Built } from './world.ts'
 
 declare module 'vitest' {
@@ -14,6 +16,8 @@ declare module 'vitest' {
 
 export default async function setup({ provide }: TestProject): Promise<() => void> {
   const folder = mkdtempSync(join(tmpdir(), 'zelna-built-'))
-  provide('built', { folder, startFiles: await buildFiles(folder) })
+  const releaseKey = generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }) as string
+  process.env.ZELNA_RELEASE_PUB = publicHalf(releaseKey)
+  provide('built', { folder, startFiles: await buildFiles(folder), releaseKey })
   return () => rmSync(folder, { recursive: true, force: true })
 }

@@ -64,6 +64,8 @@ export interface Person {
 export interface Built {
   folder: string
   startFiles: string[]
+  /** With it every world signs its page. */
+  releaseKey?: string
 }
 
 export interface World {
@@ -71,6 +73,8 @@ export interface World {
   /** The served files: change one, and the next request gets the change. */
   readonly folder: string
   readonly relays: readonly RelayHouse[]
+  /** The server of the page alone; it knows the files that are there when it starts. */
+  readonly site: { stop(): Promise<void>; restart(): Promise<void> }
   readonly people: readonly Person[]
   person(name: string, look?: Look): Promise<Person>
   end(): Promise<void>
@@ -87,14 +91,26 @@ export async function openWorld(relayed: number | readonly RelayHouse[] = 3, bui
     : relayed
   const folder = join(home, 'page')
   cpSync(built.folder, folder, { recursive: true })
-  writePage(folder, built.startFiles, flagsFor(relays.map(({ line }) => line), {}))
-  const server: Server = await servePage(folder, 0)
-  const url = `http://localhost:${(server.address() as AddressInfo).port}`
+  writePage(folder, built.startFiles, flagsFor(relays.map(({ line }) => line), {}), built.releaseKey)
+  let server: Server = await servePage(folder, 0)
+  const { port } = server.address() as AddressInfo
+  const url = `http://localhost:${port}`
+  const site = {
+    async stop() {
+      server.closeAllConnections()
+      await new Promise((done) => server.close(done))
+    },
+    async restart() {
+      await site.stop()
+      server = await servePage(folder, port)
+    },
+  }
   const people: Person[] = []
   const opened: World = {
     url,
     folder,
     relays,
+    site,
     people,
     async person(name, look) {
       const person = await meet(join(home, name), url, look)
@@ -104,8 +120,7 @@ export async function openWorld(relayed: number | readonly RelayHouse[] = 3, bui
     async end() {
       worlds.delete(opened)
       await Promise.all(people.map((person) => person.kill()))
-      server.closeAllConnections()
-      server.close()
+      await site.stop()
       await Promise.all(relays.map((relay) => relay.stop()))
       rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
       const troubles = people.flatMap((person) => person.troubles.map((trouble) => `${basename(person.profile)}: ${trouble}`))

@@ -15,6 +15,8 @@ import { armAutoLock, hasPanic, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
+import { holdPrompt } from '../platform/index.ts'
+import { showInstallGate } from '../platform/index.view.ts'
 import { state } from '../state/state.ts'
 import {
   adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick,
@@ -43,7 +45,10 @@ interface PageHooks {
 const page = globalThis as unknown as PageHooks
 
 export async function boot(): Promise<void> {
-  captureWebAdd()
+  const invited = captureWebAdd()
+  holdPrompt()
+  // Whoever follows a link wants to see who invites them.
+  if (!invited) await guarded('the way to install', showInstallGate)
   leaveStoresFree()
   plugFloors()
   keepDraftOnLeave()

@@ -17,6 +17,7 @@ import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
+import { disablePushNotifications, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
@@ -54,7 +55,9 @@ export function plugFloors(): void {
       stampBirth()
     },
   })
-  plugLock({ ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures })
+  plugLock({
+    ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, disablePush: () => void disablePushNotifications(),
+  })
   plugStore({
     forgetFile(id) {
       voiceClipForget(id)
@@ -87,6 +90,9 @@ export function plugFloors(): void {
     CLEARCHAT: (peer) => void clearChatHistory(peer),
   })
   plugNet({
-    features: { qrevokeRetry, mediaReachable, beaconOpenChannel, netChanged() {}, nsMaybeBoot() {}, nupMaybeNewer() {} },
+    features: {
+      qrevokeRetry, mediaReachable, beaconOpenChannel, netChanged() {}, nsMaybeBoot() {}, nupMaybeNewer() {},
+      queuesRegistered: (labels) => void subscribeQueues(labels),
+    },
   })
 }

@@ -2,7 +2,6 @@
  * The running client: what a crash interrupted is taken up, the spool is drained before anything new is fetched, and the
  * loops start at once. No step waits for a relay; every loop looks by itself whether one is there.
  */
-import { ensurePersistentStorage } from '../base/persistence.ts'
 import { markDirty } from '../base/screens.ts'
 import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
@@ -12,7 +11,8 @@ import {
   bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, registerId,
   relayDirLoad, relays, seedCachedFallback, slotLoop, startRelayProbe,
 } from '../net/index.ts'
-import { healLoopback } from '../platform/index.ts'
+import { healLoopback, startWorker } from '../platform/index.ts'
+import { watchInstall, watchReleases } from '../platform/index.view.ts'
 import { archiveSweep, gcFiles, sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
 import { coalesceOn } from '../vault/index.ts'
@@ -35,7 +35,6 @@ export async function startRunning(): Promise<void> {
   })
   // None of them must take the others along.
   for (const start of loops) await guarded('a loop', start)
-  void ensurePersistentStorage()
 }
 
 /** Looks at the pool only, so its rhythm needs no stretching while nobody looks. */
@@ -71,6 +70,9 @@ const loops: readonly (() => unknown)[] = [
   avBootCheck,
   startSos,
   warnOfOldPictures,
+  () => void startWorker(),
+  watchReleases,
+  () => watchInstall(),
   () => void setTimeout(healLoopback, 20_000),
   () => every(30_000, refreshPresenceRows),
   () => coalesceOn() && void setTimeout(() => {

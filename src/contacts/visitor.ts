@@ -28,6 +28,9 @@ export function parkWebAdd(path: string, fragment: string): boolean {
 /** Any origin will do: the parser looks at the path and what follows it. */
 const webAddParse = (fragment: string): ParsedLink | null => linkParse(`https://x${WL_PATH}#${fragment}`)
 
+/** Somebody's link waits in this tab, read or not. */
+export const webAddParked = (): boolean => tabStore.get(PARKED) !== null
+
 /** The address that waits; "" for none, for a name, and for anything unreadable. */
 export function webAddPending(): string {
   const link = webAddParse(tabStore.get(PARKED) ?? '')

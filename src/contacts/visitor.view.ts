@@ -6,13 +6,14 @@ import { state } from '../state/state.ts'
 import { colorOfKey, openNameRef } from '../store/index.ts'
 import { addContact, readCard, type Card } from './add.ts'
 import { openUnifiedAdd } from './add.view.ts'
-import { openKnown, parkWebAdd, takeWebAdd, webAddPending } from './visitor.ts'
+import { openKnown, parkWebAdd, takeWebAdd, webAddParked, webAddPending } from './visitor.ts'
 
 const FOCUS_MS = 120
 
-/** Before anything else on the page: the address leaves the address bar, whatever it holds. */
-export function captureWebAdd(): void {
+/** Before anything else on the page: the address leaves the address bar, whatever it holds. True: a link waits. */
+export function captureWebAdd(): boolean {
   if (parkWebAdd(location.pathname, location.hash.slice(1))) history.replaceState(null, '', '/')
+  return webAddParked()
 }
 
 /** On a first start: the visitor learns who invites them before an account is made. Settles when they go on. */

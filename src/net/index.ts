@@ -31,7 +31,7 @@ export {
   maybeRotateSpk, maybeTopUp, republish, noteBundleRelay, scheduleBundleCheck,
 } from './prekeys.ts'
 export {
-  idInboxRetired, ownedLabels, pollQueues, powLabels, pushSecret, qregArmOne, registerQueues,
+  bindWakes, idInboxRetired, ownedLabels, pollQueues, powLabels, PUSH_URL, PUSH_VAPID, pushSecret, qregArmOne, registerQueues,
 } from './queues.ts'
 export { nupPollVersion } from './version.ts'
 

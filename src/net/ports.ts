@@ -51,6 +51,8 @@ export interface FeaturesPort {
   nsMaybeBoot(): void
   /** A relay reported its version, and perhaps a newer release. */
   nupMaybeNewer(version: RelayVersion): void
+  /** A relay has these queues and may ring for them: whom it rings has to know them too. */
+  queuesRegistered(labels: readonly number[]): void
 }
 
 export interface NetPorts {
@@ -84,6 +86,7 @@ export const ports: NetPorts = {
     netChanged() {},
     nsMaybeBoot() {},
     nupMaybeNewer() {},
+    queuesRegistered() {},
   },
 }
 

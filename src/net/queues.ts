@@ -63,14 +63,21 @@ export async function registerQueues(relay: RelayEntry, labels: number[] = owned
     for (const label of labels) {
       await relay.anonCh.rpc(req_register_queue(state.account!, BigInt(label), pow.includes(label), relayKey))
     }
-    const secret = pushConfigured() && pushSecret()
-    if (!secret) return
-    for (const label of labels) {
-      const tag = wake_tag_derive(secret, queue_id_for(state.account!, BigInt(label)))
-      await relay.anonCh.rpc(req_register_wake(state.account!, BigInt(label), tag, relayKey))
-    }
+    if (!pushConfigured()) return
+    ports.features.queuesRegistered(labels)
+    await bindWakes(relay, labels)
   } catch {
     // As above.
+  }
+}
+
+/** Tells a relay by which tag to ring for each queue. */
+export async function bindWakes(relay: RelayEntry, labels: readonly number[]): Promise<void> {
+  const secret = pushSecret()
+  if (!secret) return
+  for (const label of labels) {
+    const tag = wake_tag_derive(secret, queue_id_for(state.account!, BigInt(label)))
+    await relay.anonCh.rpc(req_register_wake(state.account!, BigInt(label), tag, unhex(relay.key)))
   }
 }
 
@@ -98,9 +105,11 @@ export function qregArmOne(relay: RelayEntry, label: number): void {
 
 // ── Waking a closed client ───────────────────────────────────────────────────────────────────────────────────────
 
-function pushConfigured(): boolean {
-  return device.get('zelna_notify') === '1' && !!world.config('ZELNA_PUSH_URL') && !!world.config('ZELNA_PUSH_VAPID')
-}
+/** The notifier's address and its public key, "" without one. */
+export const PUSH_URL = (): string => world.config('ZELNA_PUSH_URL')
+export const PUSH_VAPID = (): string => world.config('ZELNA_PUSH_VAPID')
+
+const pushConfigured = (): boolean => device.get('zelna_notify') === '1' && !!PUSH_URL() && !!PUSH_VAPID()
 
 /**
  * From it each queue's wake tag is derived. Kept sealed under the device secret: a copy of the small settings alone must

@@ -6,23 +6,35 @@ import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
 import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
+import { _swReg } from './worker/registration.ts'
 
 export const NOTIFY_KEY = 'zelna_notify'
 const BURST_MS = 4000
 let lastAt = -Infinity
 
 /** A browser on Android lets only a service worker show notices. */
-export const canNotify = (): boolean => typeof Notification === 'function' && !/Android/.test(navigator.userAgent)
+const byWorker = (): boolean => /Android/.test(navigator.userAgent)
+export const canNotify = (): boolean => typeof Notification === 'function' && (!byWorker() || 'serviceWorker' in navigator)
 
 /** Wanted here, and allowed by the browser. */
 export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1' && canNotify() && Notification.permission === 'granted'
+
+/** Of the newest notice that the worker showed: each takes the place of the one before. */
+let openNewest = (): void => {}
+export const noticeClicked = (): void => openNewest()
 
 /** One notice for a burst of messages. */
 export function fireOSNotify(onOpen: () => void): void {
   if (!notifyEnabled() || since(lastAt) < BURST_MS) return
   lastAt = now()
+  const words = { body: t('notify.body'), tag: 'zelna' }
+  if (byWorker()) {
+    openNewest = onOpen
+    void _swReg?.showNotification('Zelna', words).catch(() => {})
+    return
+  }
   try {
-    const notice = new Notification('Zelna', { body: t('notify.body'), tag: 'zelna' })
+    const notice = new Notification('Zelna', words)
     notice.onclick = () => {
       globalThis.focus()
       onOpen()

@@ -37,3 +37,4 @@ export { dateSepLabel, dayKey, fmtDate, fmtDur, listTime, relTime } from './time
 
 // The account's age
 export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, freshEmpty } from './age.ts'
+export { bkFresh, bkSnoozed, bkSnoozeStep } from './copies.ts'

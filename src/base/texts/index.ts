@@ -20,6 +20,7 @@ import { net } from './net.ts'
 import { people } from './people.ts'
 import { photos } from './photos.ts'
 import { pictures } from './pictures.ts'
+import { platform } from './platform.ts'
 import { settings } from './settings.ts'
 import { sos } from './sos.ts'
 import { vault } from './vault.ts'
@@ -47,6 +48,7 @@ export const texts: TextTable = {
   ...people,
   ...photos,
   ...pictures,
+  ...platform,
   ...settings,
   ...sos,
   ...vault,

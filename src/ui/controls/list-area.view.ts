@@ -3,6 +3,7 @@ import { t } from '../../base/text.ts'
 import { conversation, openConversation, type MenuPlace } from '../../chats/index.ts'
 import { openAddContact, openProfile } from '../../contacts/index.view.ts'
 import { el, wireHold } from '../../kit/index.view.ts'
+import { openUpdate } from '../../platform/index.view.ts'
 import { SAVED_KEY } from '../../state/state.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { openAbout } from '../about/about.view.ts'
@@ -27,6 +28,7 @@ const actions: Record<ListAction, () => void> = {
   status: openStatusSheet,
   set: openSettings,
   about: openAbout,
+  update: openUpdate,
   contacts: () => showTab('contacts'),
   foldSaved: () => foldSaved(true),
   unfoldSaved: () => foldSaved(false),

@@ -29,6 +29,7 @@ const MORE_GROUPS: readonly (readonly MoreRow[])[] = [
   ],
   [
     { id: 'menuAbout', act: 'about', icon: 'info', tile: 280, label: 'menu.about' },
+    { id: 'menuUpdate', act: 'update', icon: 'refresh', tile: 'gray', label: 'set.update' },
   ],
 ]
 

@@ -1,0 +1,3 @@
+export { watchInstall } from './install/banners.view.ts'
+export { showInstallGate } from './install/gate.view.ts'
+export { openUpdate, watchReleases } from './updates/sheet.view.ts'

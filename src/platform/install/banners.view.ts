@@ -1,0 +1,95 @@
+/** Two cards above the composer: one offers to install the client, one warns that the browser may throw its storage away. */
+import { html, render, type TemplateResult } from 'lit-html'
+import { device } from '../../base/device.ts'
+import { _storagePersisted, ensurePersistentStorage } from '../../base/persistence.ts'
+import { t } from '../../base/text.ts'
+import { el, icon } from '../../kit/index.view.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import { acctAged, ageNow, ageTimerArm, bkFresh, bkSnoozed, bkSnoozeStep } from '../../store/index.ts'
+import { inShell } from '../shell.ts'
+import { gateActive } from './gate.view.ts'
+import { askToInstall, installed, promptCame, promptHeld } from './prompt.ts'
+
+const BANNERS = ['pwaDurability', 'pwaInstall'] as const
+type Banner = (typeof BANNERS)[number]
+
+function show(id: Banner, content: TemplateResult): void {
+  if (el(id)) return
+  const banner = document.createElement('section')
+  banner.id = id
+  banner.className = 'bottom-banner'
+  render(content, banner)
+  document.body.append(banner)
+  banReserve(banner)
+}
+
+function hide(id: Banner): void {
+  el(id)?.remove()
+  banReserve()
+}
+
+let sizes: ResizeObserver | undefined
+
+/** The last rows of the list can be scrolled out from under the cards. */
+function banReserve(banner?: HTMLElement): void {
+  if (banner) (sizes ??= new ResizeObserver(() => banReserve())).observe(banner)
+  const height = Math.max(...BANNERS.map((id) => el(id)?.offsetHeight ?? 0))
+  document.documentElement.style.setProperty('--banH', height ? `${height + 12}px` : '')
+}
+
+/** Who drives a browser does not want to install anything, unless that is what is tried. */
+const driven = (): boolean => navigator.webdriver && device.get('zelna_test_install') !== '1'
+
+export const hideInstallBanner = (): void => hide('pwaInstall')
+export function showInstallBanner(): void {
+  if (inShell() || !promptHeld() || driven()) return
+  const install = (): void => {
+    hideInstallBanner()
+    void askToInstall()
+  }
+  show('pwaInstall', html`
+    <p>${t('pwa.install')}</p>
+    <button type="button" class="btn primary" id="pwaInstallBtn" @click=${install}>${t('pwa.installBtn')}</button>
+    <button type="button" class="iconbtn" aria-label=${t('common.close')} @click=${hideInstallBanner}>${icon('close')}</button>`)
+}
+
+let answered = false
+let exportAccount: (() => Promise<unknown>) | undefined
+
+export const hideDurabilityBanner = (): void => hide('pwaDurability')
+export function showDurabilityBanner(): void {
+  // "No answer" is no refusal.
+  if (inShell() || _storagePersisted !== false || answered || !exportAccount) return
+  if (!acctAged(true) || bkFresh(ageNow()) || bkSnoozed(ageNow()) || run.locking || run._wiped || !state.account) return
+  const answer = (next: () => unknown) => (): void => {
+    answered = true
+    hideDurabilityBanner()
+    next()
+  }
+  show('pwaDurability', html`
+    ${icon('warning')}
+    <p>${t('pwa.durability')}</p>
+    <div class="choices">
+      <button type="button" class="btn quiet" @click=${answer(bkSnoozeStep)}>${t('bkc.later')}</button>
+      <button type="button" class="btn primary" @click=${answer(() => exportAccount!().catch(() => {}))}>${t('bkc.do')}</button>
+    </div>`)
+}
+
+/** Once a start. Browsers grant more readily after a press, and may refuse the first time. */
+export function watchInstall(exporter?: () => Promise<unknown>): void {
+  exportAccount = exporter
+  promptCame.on(() => !gateActive() && showInstallBanner())
+  installed.on(hideInstallBanner)
+  showInstallBanner()
+  void ensurePersistentStorage().then(showDurabilityBanner)
+  ageTimerArm(showDurabilityBanner)
+  if (!navigator.storage?.persist) return
+  const pressed = async (event: Event): Promise<void> => {
+    if (!event.isTrusted) return
+    for (const type of ['click', 'keydown']) document.removeEventListener(type, pressed, true)
+    if (await ensurePersistentStorage()) hideDurabilityBanner()
+    else showDurabilityBanner()
+  }
+  for (const type of ['click', 'keydown']) document.addEventListener(type, pressed, true)
+}

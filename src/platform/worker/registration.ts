@@ -1,0 +1,49 @@
+/**
+ * The page's side of the service worker. A worker sees every request of the page, so only the one that belongs to this
+ * release is let in, byte for byte, and one that was changed is put out.
+ */
+import { b64enc } from '../../base/base64.ts'
+import { messageOf } from '../../base/errors.ts'
+import { inShell } from '../shell.ts'
+import { WORKER_FILE, type ToPage, type ToWorker } from './names.ts'
+
+/** Set by the build: base64 of the SHA-256 of the worker's file. */
+declare const __SW_SHA256__: string | undefined
+export const SW_SHA256 = typeof __SW_SHA256__ === 'undefined' ? '' : __SW_SHA256__
+
+export let _swReg: ServiceWorkerRegistration | null = null
+
+export async function registerPushSW(digest = SW_SHA256): Promise<ServiceWorkerRegistration | null> {
+  if (_swReg) return _swReg
+  const workers = globalThis.navigator?.serviceWorker
+  if (!workers || inShell()) return null
+  try {
+    if (digest && !digest.startsWith('__') && (await digestOf(WORKER_FILE)) !== digest) {
+      console.warn('Zelna: SW hash mismatch — refusing to register, unregistering any installed worker')
+      for (const old of await workers.getRegistrations()) if (old.scope === `${location.origin}/`) await old.unregister()
+      return null
+    }
+    _swReg = await workers.register(WORKER_FILE, { scope: '/', updateViaCache: 'none' })
+  } catch (error) {
+    console.warn('Zelna: SW register failed', messageOf(error))
+  }
+  return _swReg
+}
+
+async function digestOf(path: string): Promise<string> {
+  const answer = await fetch(path, { cache: 'no-store' })
+  if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
+  return b64enc(new Uint8Array(await crypto.subtle.digest('SHA-256', await answer.arrayBuffer())))
+}
+
+export function forgetRegistration(): void {
+  _swReg = null
+}
+
+/** What a worker says to its pages. */
+export function heedWorker(onNoticeClick: () => void): void {
+  globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data, source }: MessageEvent<ToPage>) => {
+    if (data.t === 'stay-awake') (source as ServiceWorker).postMessage({ t: 'awake' } satisfies ToWorker)
+    if (data.t === 'notice-click') onNoticeClick()
+  })
+}

@@ -1,0 +1,87 @@
+/**
+ * The copy of the page that opens without a network. A release is taken whole or not at all: every file is fetched under the
+ * digest that the page names for it, then the page takes the old one's place. So no start mixes two releases, and a server
+ * that is half-way through an update, or altered, costs nobody the copy that works.
+ */
+import { dec } from '../../base/bytes.ts'
+import { mayReplace, type Verdict } from './gate.ts'
+import { SHELL_CACHE } from './names.ts'
+
+/** With a copy at hand nobody waits longer for a network that hangs. */
+const ANSWER_MS = 4000
+/** Nor for the files of a new release: it goes on arriving, and the next start has it. */
+const TAKE_MS = 12_000
+
+/** Path and digest of every file that a page names. */
+export function filesOf(page: string): Map<string, string> {
+  return new Map([...page.matchAll(/"(\/assets\/[^"]+)"(?::| integrity=)"(sha384-[^"]+)"/g)].map(([, path, digest]) => [path!, digest!]))
+}
+
+const after = (ms: number): Promise<undefined> => new Promise((done) => { setTimeout(done, ms) })
+
+/** The network first. `lasting`: what may go on after the answer. */
+export async function answerPage(lasting: (work: Promise<unknown>) => void): Promise<Response> {
+  const shell = await caches.open(SHELL_CACHE)
+  const kept = await shell.match('/')
+  const asked = fetch('/', { cache: 'no-cache' })
+  if (!kept) {
+    const fresh = await asked
+    if (fresh.ok) lasting(take(fresh.clone()).catch(() => {}))
+    return fresh
+  }
+  const fresh = await Promise.race([asked.catch(() => undefined), after(ANSWER_MS)])
+  if (!fresh?.ok) return kept
+  const taking = take(fresh.clone()).catch(() => false)
+  lasting(taking)
+  return (await Promise.race([taking, after(TAKE_MS)])) ? fresh : kept
+}
+
+/** What a page names by its digest never changes. Everything else is the network's. */
+export async function answerFile(request: Request): Promise<Response> {
+  const shell = await caches.open(SHELL_CACHE)
+  return (await shell.match(request, { ignoreVary: true })) ?? fetch(request)
+}
+
+/** One at a time: two would clear away each other's files. */
+let last: Promise<unknown> = Promise.resolve()
+
+/** True once this very page and all its files are kept. `anew` believes no copy that the browser has. */
+export function take(fresh: Response, anew = false): Promise<boolean> {
+  const taking = last.then(() => takeNow(fresh, anew))
+  last = taking.catch(() => {})
+  return taking
+}
+
+async function takeNow(fresh: Response, anew: boolean): Promise<boolean> {
+  const shell = await caches.open(SHELL_CACHE)
+  const bytes = new Uint8Array(await fresh.clone().arrayBuffer())
+  const page = dec(bytes)
+  const old = await shell.match('/').then((kept) => kept?.text())
+  if (page === old && !anew) return true
+  const files = filesOf(page)
+  // Some other page that answers under our name, such as a hotel's.
+  if (!files.size) return false
+  const verdict: Verdict = await mayReplace(bytes)
+  if (!verdict.allowed) return false
+  await Promise.all([...files].map(async ([path, integrity]) => {
+    if (!anew && (await shell.match(path))) return
+    const file = await fetch(path, { integrity, cache: anew ? 'reload' : 'default' })
+    if (!file.ok) throw new Error(`HTTP ${file.status} ${path}`)
+    await shell.put(path, file)
+  }))
+  await shell.put('/', fresh)
+  await verdict.remember()
+  // Pages that are open still ask for the files of the release before.
+  const wanted = new Set([...files.keys(), ...filesOf(old ?? '').keys()])
+  for (const { url } of await shell.keys()) {
+    const { pathname } = new URL(url)
+    if (pathname.startsWith('/assets/') && !wanted.has(pathname)) await shell.delete(url)
+  }
+  return true
+}
+
+/** For a person who asks for the newest release. Nothing that works is deleted before it is here. */
+export async function renew(): Promise<boolean> {
+  const fresh = await fetch('/', { cache: 'reload' })
+  return fresh.ok && take(fresh, true)
+}

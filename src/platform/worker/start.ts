@@ -1,0 +1,12 @@
+import { sriEnforced } from '../../base/verified.ts'
+import { noticeClicked } from '../notices.ts'
+import { subscribeQueues } from './push.ts'
+import { heedWorker, registerPushSW } from './registration.ts'
+
+/** Once a start. A page in development changes under every copy that a worker would keep. */
+export async function startWorker(): Promise<void> {
+  if (!sriEnforced()) return
+  heedWorker(noticeClicked)
+  await registerPushSW()
+  await subscribeQueues()
+}

@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, inject, test } from 'vitest'
+import { startRelay } from '../relay/index.ts'
+import { writePage } from '../scripts/deploy.ts'
+import { flagsFor } from '../scripts/flags.ts'
+import { openNotifier } from './notifier.ts'
+import { add, addressOf, write } from './steps.ts'
+import { still } from './stored.ts'
+import { openWorld } from './world.ts'
+
+test('a first contact rings at a client that is closed: one notice, without a name', async () => {
+  const notifier = await openNotifier()
+  const data = mkdtempSync(join(tmpdir(), 'zelna-push-'))
+  const relay = await startRelay({ data, name: 'r1.localhost', wake: notifier.wake })
+  const { line } = relay
+  const world = await openWorld([{ line, stop: () => relay.stop(), restart: async () => {} }])
+  try {
+    const { startFiles, releaseKey } = inject('built')
+    const push = { ZELNA_PUSH_URL: `${notifier.url}/`, ZELNA_PUSH_VAPID: 'BJ' }
+    writePage(world.folder, startFiles, { ...flagsFor([line], {}), ...push }, releaseKey)
+    await world.site.restart()
+    // No browser here reaches its push service: this is what it would have answered.
+    const anna = await world.person('anna', {
+      stored: { zelna_notify: '1' },
+      before: [`
+        Object.defineProperty(Notification, 'permission', { get: () => 'granted' })
+        PushManager.prototype.subscribe = async () => ({ toJSON: () => ({ endpoint: 'https://push.example/anna', keys: { p256dh: 'p', auth: 'a' } }) })
+      `],
+    })
+    await anna.page.context().grantPermissions(['notifications'], { origin: world.url })
+    const address = await addressOf(anna.page)
+    await expect.poll(() => notifier.subscriptions.map(({ endpoint, auth }) => endpoint + auth)).toContain('https://push.example/annaa')
+
+    await still(anna.page, world.url)
+    const boris = await world.person('boris')
+    await boris.page.locator('#mProfile [data-close]').first().click()
+    await add(boris.page, address)
+    await write(boris.page, 'Hello')
+    await expect.poll(() => notifier.rung).toEqual(['https://push.example/anna'])
+
+    const session = await anna.page.context().newCDPSession(anna.page)
+    const registration = new Promise<string>((found) => {
+      session.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => registrations[0] && found(registrations[0].registrationId))
+    })
+    await session.send('ServiceWorker.enable')
+    const ring = { origin: world.url, registrationId: await registration, data: '' }
+    await session.send('ServiceWorker.deliverPushMessage', ring)
+    await session.send('ServiceWorker.deliverPushMessage', ring)
+    const notices = () => anna.page.evaluate(async () => {
+      const found = await (await navigator.serviceWorker.ready).getNotifications()
+      return found.map(({ title, body }) => `${title}: ${body}`)
+    })
+    await expect.poll(notices).toEqual(['Zelna: Новое сообщение'])
+  } finally {
+    await world.end()
+    notifier.end()
+    rmSync(data, { recursive: true, force: true })
+  }
+})
