@@ -65,7 +65,9 @@ async function takeNow(fresh: Response, anew: boolean): Promise<boolean> {
   if (!verdict.allowed) return false
   await Promise.all([...files].map(async ([path, integrity]) => {
     if (!anew && (await shell.match(path))) return
-    const file = await fetch(path, { integrity, cache: anew ? 'reload' : 'default' })
+    const get = (cache: RequestCache) => fetch(path, { integrity, cache })
+    // What a browser once kept of a broken copy on the server, it would keep for a year.
+    const file = await (anew ? get('reload') : get('default').catch(() => get('reload')))
     if (!file.ok) throw new Error(`HTTP ${file.status} ${path}`)
     await shell.put(path, file)
   }))
