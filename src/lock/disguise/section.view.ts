@@ -1,9 +1,9 @@
 /** The disguise in the security settings. Offered only in a plain browser tab: an installed client has its own name on it. */
 import { toast } from '../../base/screens.ts'
+import { shell } from '../../base/shell.ts'
 import { t } from '../../base/text.ts'
 import { isCode, maskCfg, type Decoy } from '../../decoys/code.ts'
 import { el } from '../../kit/index.view.ts'
-import { netTransportPlatform } from '../../net/index.ts'
 import { hasVault } from '../../vault/index.ts'
 import { clearMaskCfg, setMaskCfg } from './record.ts'
 
@@ -12,7 +12,7 @@ const field = (): HTMLInputElement => el<HTMLInputElement>('maskCode')!
 const chosen = (): Decoy | null => (select().value === 'off' ? null : (select().value as Decoy))
 
 export function maskUiOn(): boolean {
-  if (netTransportPlatform()) return false
+  if (shell()) return false
   const installed = ['standalone', 'fullscreen', 'minimal-ui'].some((mode) => matchMedia(`(display-mode: ${mode})`).matches)
   return !installed && !(navigator as { standalone?: boolean }).standalone
 }
