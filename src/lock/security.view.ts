@@ -23,7 +23,7 @@ export function renderSecurityTab(): void {
   panic.classList.toggle('good', hasPanic())
 
   const pictures = emojiRec() !== null
-  showText(part('emState'), pictures ? 'set.emoji_on' : 'set.emoji_hint')
+  showText(part('emState'), pictures ? 'set.emoji_on' : 'sec.state_unset')
   part('emState').classList.toggle('good', pictures)
   showText(part('emBtn'), pictures ? 'set.emoji_remove' : 'set.emoji_setup')
 

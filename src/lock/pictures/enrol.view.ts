@@ -30,7 +30,7 @@ export function openEmojiSetup(): void {
   body().replaceChildren()
   openModal('mEmoji')
   passwordGate(body(), () => void (enrolled ? remove() : choose()))
-  body().prepend(hint(t(enrolled ? 'em.gateRemove' : 'em.gate')))
+  body().prepend(...(enrolled ? ['em.gateRemove'] : ['set.emoji_hint', 'em.gate']).map((key) => hint(t(key))))
 }
 
 async function remove(): Promise<void> {
