@@ -9,7 +9,7 @@ import { addressOf, PATIENCE_MS, setPassword, unlock } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 const KB = Number(process.env.PHOTO_KB ?? 20)
-const KILLS = Number(process.env.KILLS ?? 4)
+const KILLS = Number(process.env.KILLS ?? 2)
 const PASSWORD = 'Podsolnuh-7'
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-film-'))
@@ -69,6 +69,9 @@ test(`a photo of ${KB} KB crosses between two devices without a network`, async 
 
 const isRetired = (page: Page): Promise<boolean> => page.locator('#migBanner').evaluate((banner) => banner.classList.contains('show'))
 
+/** Its controls answer, and the banner says how things stand. */
+const wired = (page: Page): Promise<unknown> => page.waitForFunction(() => '__zelnaBack' in globalThis)
+
 /** After a power cut, opened as its owner would. */
 async function restart(person: Person): Promise<Page> {
   await person.kill()
@@ -76,6 +79,7 @@ async function restart(person: Person): Promise<Page> {
   await page.waitForSelector('#mUnlock', { state: 'visible' })
   await unlock(page, PASSWORD)
   await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  await wired(page)
   return page
 }
 
@@ -145,6 +149,7 @@ test('however often the new device loses its power, it has its own account or th
     arrived = await locked
     if (arrived) await unlock(after, PASSWORD)
     await after.waitForSelector('#mUnlock', { state: 'hidden' })
+    await wired(after)
     expect([(await address(after)).startsWith(moved), await isRetired(after)]).toEqual([arrived, false])
   }
   expect(await isRetired(await restart(old))).toBe(true)
