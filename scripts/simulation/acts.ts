@@ -7,27 +7,20 @@ import type { Person, World } from './world.ts'
 
 const SECRET = 'plum'
 
-export class Acts {
-  readonly #world: World
-  readonly #people: readonly Person[]
+export class Acts extends Mishaps {
   readonly #judge: Judge
-  readonly #chance: Chance
-  readonly #mishaps: Mishaps
   readonly #copies = new Map<Person, Copy>()
 
   constructor(world: World, people: readonly Person[], judge: Judge, chance: Chance) {
-    this.#world = world
-    this.#people = people
+    super(world, people, chance)
     this.#judge = judge
-    this.#chance = chance
-    this.#mishaps = new Mishaps(world, people, chance)
   }
 
   async one(): Promise<void> {
-    const chance = this.#chance
-    const world = this.#world
-    if (chance.oneIn(80)) return this.#mishaps.night()
-    const person = chance.pick(this.#people)
+    const chance = this.chance
+    const world = this.world
+    if (chance.oneIn(80)) return this.night()
+    const person = chance.pick(this.people)
     const dice = chance.whole(100)
     if (!person.client) {
       if (dice < 60) await person.open()
@@ -44,15 +37,15 @@ export class Acts {
       void person.client.secret(this.#judge.other(person).key, word)
       world.tell(`${person.name} ${word ? `agrees on "${word}"` : 'drops the secret'}`)
     } else if (dice < 65) {
-      await this.#mishaps.crash(person)
+      await this.crash(person)
     } else if (dice < 77) {
-      this.#mishaps.line(person)
+      this.line(person)
     } else if (dice < 84) {
-      await this.#mishaps.relay()
+      await this.relay()
     } else if (dice < 88) {
-      this.#mishaps.disk(person)
+      this.disk(person)
     } else if (dice < 91) {
-      this.#mishaps.clock(person)
+      this.clock(person)
     } else if (dice < 94) {
       const status = person.client.state.selfStatus === 'invisible' ? 'online' : 'invisible'
       person.client.status(status)
@@ -68,22 +61,22 @@ export class Acts {
   say(person: Person): boolean {
     const { key } = this.#judge.other(person)
     if (!person.client?.state.contacts[key]) return false
-    const seconds = this.#chance.oneIn(12) ? this.#chance.pick([10, 30, 60]) : 0
+    const seconds = this.chance.oneIn(12) ? this.chance.pick([10, 30, 60]) : 0
     const text = this.#judge.next(person, seconds > 0)
     person.client.say(key, text, seconds)
-    this.#world.tell(`${person.name} says ${text}${seconds ? `, to be gone ${seconds} s after it is read` : ''}`)
+    this.world.tell(`${person.name} says ${text}${seconds ? `, to be gone ${seconds} s after it is read` : ''}`)
     return true
   }
 
   #takeBack(person: Person): void {
-    const whose = this.#chance.oneIn(3) ? 'them' : 'me'
+    const whose = this.chance.oneIn(3) ? 'them' : 'me'
     const lines = this.#judge.linesOf(person).filter((line) => line.who === whose)
     if (!lines.length) return
-    const { text } = this.#chance.pick(this.#chance.oneIn(4) ? lines : lines.slice(-5))
+    const { text } = this.chance.pick(this.chance.oneIn(4) ? lines : lines.slice(-5))
     const both = person.client!.takeBack(this.#judge.other(person).key, text)
     if (both && !person.disk.full) this.#judge.takenBack(text, person)
     else this.#judge.takenAway(text, person)
-    this.#world.tell(`${person.name} takes ${text} back${both ? '' : ', here only'}`)
+    this.world.tell(`${person.name} takes ${text} back${both ? '' : ', here only'}`)
   }
 
   /** A backup of the whole device is made, and one day put back. */
@@ -92,18 +85,14 @@ export class Acts {
     if (!copy) {
       this.#copies.set(person, person.disk.copy())
       this.#judge.copied(person)
-      return this.#world.tell(`${person.name} is copied`)
+      return this.world.tell(`${person.name} is copied`)
     }
     this.#copies.delete(person)
     person.kill()
     person.disk.putBack(copy, true)
     this.#judge.putBack(person)
-    this.#world.tell(`${person.name} is put back to the copy`)
+    this.world.tell(`${person.name} is put back to the copy`)
     await person.open()
-  }
-
-  mend(): Promise<void> {
-    return this.#mishaps.mend()
   }
 
   /**
@@ -111,7 +100,7 @@ export class Acts {
    * the chat again and again.
    */
   agree(): void {
-    for (const person of this.#people) {
+    for (const person of this.people) {
       const { key } = this.#judge.other(person)
       person.client?.look(key)
       const c = person.client?.state.contacts[key]

@@ -5,26 +5,19 @@ import type { GroupJudge } from './group-judge.ts'
 import { Mishaps } from './mishaps.ts'
 import type { Person, World } from './world.ts'
 
-export class GroupActs {
-  readonly #world: World
-  readonly #people: readonly Person[]
+export class GroupActs extends Mishaps {
   readonly #judge: GroupJudge
-  readonly #chance: Chance
-  readonly #mishaps: Mishaps
   readonly #copies = new Map<Person, Copy>()
 
   constructor(world: World, people: readonly Person[], judge: GroupJudge, chance: Chance) {
-    this.#world = world
-    this.#people = people
+    super(world, people, chance)
     this.#judge = judge
-    this.#chance = chance
-    this.#mishaps = new Mishaps(world, people, chance)
   }
 
   async one(): Promise<void> {
-    const chance = this.#chance
-    if (chance.oneIn(120)) return this.#mishaps.night()
-    const person = chance.pick(this.#people)
+    const chance = this.chance
+    if (chance.oneIn(120)) return this.night()
+    const person = chance.pick(this.people)
     const dice = chance.whole(100)
     if (!person.client) {
       if (dice < 50) await person.open()
@@ -37,13 +30,13 @@ export class GroupActs {
     } else if (dice < 67) {
       this.retry(person)
     } else if (dice < 77) {
-      await this.#mishaps.crash(person)
+      await this.crash(person)
     } else if (dice < 86) {
-      this.#mishaps.line(person)
+      this.line(person)
     } else if (dice < 90) {
-      await this.#mishaps.relay()
+      await this.relay()
     } else if (dice < 92) {
-      this.#mishaps.clock(person)
+      this.clock(person)
     } else if (dice < 96) {
       person.disk.flush()
     } else {
@@ -55,26 +48,26 @@ export class GroupActs {
     if (!this.#judge.isIn(person)) return
     const text = this.#judge.next(person)
     const refused = person.client!.groups.say(this.#judge.id, text)
-    this.#world.tell(`${person.name} says ${text}${refused ? `: ${refused}` : ''}`)
+    this.world.tell(`${person.name} says ${text}${refused ? `: ${refused}` : ''}`)
   }
 
   /** Who is invited answers; the others change who belongs to the group, as far as they may. */
   #governs(person: Person): void {
     const { id } = this.#judge
-    const chance = this.#chance
+    const chance = this.chance
     const g = this.#judge.groupOf(person)
     const { groups } = person.client!
     if (g?.myRole === 'invited') {
       if (chance.oneIn(6)) {
         groups.decline(id)
         this.#judge.apart(person, true)
-        return this.#world.tell(`${person.name} declines`)
+        return this.world.tell(`${person.name} declines`)
       }
       return this.accept(person)
     }
     if (!g || !this.#judge.isIn(person)) return
     const dice = chance.whole(10)
-    const other = chance.pick(this.#people)
+    const other = chance.pick(this.people)
     const isMember = g.roster.includes(other.key)
     if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => this.#judge.apart(other, false))
     if (g.myRole !== 'creator') {
@@ -93,7 +86,7 @@ export class GroupActs {
   }
 
   #done(what: string, refused: string | undefined, then?: () => void): void {
-    this.#world.tell(`${what}${refused ? `: ${refused}` : ''}`)
+    this.world.tell(`${what}${refused ? `: ${refused}` : ''}`)
     if (!refused) then?.()
   }
 
@@ -105,10 +98,10 @@ export class GroupActs {
   #takeBack(person: Person): void {
     const own = this.#judge.linesOf(person).filter(({ who }) => who === 'me')
     if (!own.length || !this.#judge.isIn(person)) return
-    const { id, text } = this.#chance.pick(own.slice(-5))
+    const { id, text } = this.chance.pick(own.slice(-5))
     person.client!.groups.takeBack(this.#judge.id, id)
     this.#judge.takenBack(text!)
-    this.#world.tell(`${person.name} takes ${text} back`)
+    this.world.tell(`${person.name} takes ${text} back`)
   }
 
   /** Presses every retry that a bubble offers. */
@@ -116,7 +109,7 @@ export class GroupActs {
     if (!this.#judge.isIn(person)) return
     for (const m of this.#judge.linesOf(person)) {
       if (m.who !== 'me' || m.pending || !(m.failed || m.gFail?.length)) continue
-      this.#world.tell(`${person.name} tries ${m.text} again`)
+      this.world.tell(`${person.name} tries ${m.text} again`)
       person.client!.groups.retry(this.#judge.id, m)
     }
   }
@@ -126,21 +119,17 @@ export class GroupActs {
     const copy = this.#copies.get(person)
     if (!copy) {
       this.#copies.set(person, person.disk.copy())
-      return this.#world.tell(`${person.name} is copied`)
+      return this.world.tell(`${person.name} is copied`)
     }
     this.#copies.delete(person)
     person.kill()
     person.disk.putBack(copy, true)
     this.#judge.putBack(person)
-    this.#world.tell(`${person.name} is put back to the copy`)
+    this.world.tell(`${person.name} is put back to the copy`)
     const lines = person.lines.map(({ state }) => state)
     for (const line of person.lines) line.set('down')
     const { groups } = await person.open()
     groups.putBack()
     person.lines.forEach((line, at) => line.set(lines[at]!))
-  }
-
-  mend(): Promise<void> {
-    return this.#mishaps.mend()
   }
 }

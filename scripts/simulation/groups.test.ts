@@ -205,3 +205,17 @@ test('a device put back to a copy older than the group is asked again, and hears
   await until(() => all(anna, bert)((person) => texts(person).includes('here')), 2 * day)
   await until(() => texts(clara).includes('where is Clara?'), day)
 })
+
+test('who left and is brought back reads and writes again at once', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
+  clara.client!.groups.leave(id)
+  await until(() => all(anna, bert)((person) => group(person)!.roster.length === 2))
+  await world.pass(5 * MINUTE)
+  anna.client!.groups.add(id, clara.key)
+  await until(() => group(clara)?.myRole === 'invited')
+  clara.client!.groups.accept(id)
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, `${person.name} again`)
+  await until(() => all(anna, bert, clara)((person) => texts(person).filter((text) => text.endsWith('again')).length === 3))
+})

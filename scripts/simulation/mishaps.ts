@@ -6,64 +6,56 @@ const SECOND = 1000
 const MINUTE = 60 * SECOND
 
 export class Mishaps {
-  readonly #world: World
-  readonly #people: readonly Person[]
-  readonly #chance: Chance
-
-  constructor(world: World, people: readonly Person[], chance: Chance) {
-    this.#world = world
-    this.#people = people
-    this.#chance = chance
-  }
+  constructor(protected readonly world: World, protected readonly people: readonly Person[], protected readonly chance: Chance) {}
 
   async crash(person: Person): Promise<void> {
-    person.kill(!this.#chance.oneIn(3))
-    if (this.#chance.oneIn(2)) await person.open()
+    person.kill(!this.chance.oneIn(3))
+    if (this.chance.oneIn(2)) await person.open()
   }
 
   line(person: Person): void {
-    const at = this.#chance.whole(person.lines.length)
+    const at = this.chance.whole(person.lines.length)
     const line = person.lines[at]!
-    const state = this.#chance.pick(['up', 'up', 'down', 'silent'] as const)
+    const state = this.chance.pick(['up', 'up', 'down', 'silent'] as const)
     const cut = state === 'up' && line.state === 'up'
     if (cut) line.cut()
     else line.set(state)
-    this.#world.tell(`line ${person.name}-${at} ${cut ? 'cut' : state}`)
+    this.world.tell(`line ${person.name}-${at} ${cut ? 'cut' : state}`)
   }
 
   async relay(): Promise<void> {
-    const relay = this.#chance.pick(this.#world.relays)
+    const relay = this.chance.pick(this.world.relays)
     await (relay.relay ? relay.close() : relay.open())
   }
 
   disk(person: Person): void {
     person.disk.full = !person.disk.full
-    this.#world.tell(`disk of ${person.name} ${person.disk.full ? 'full' : 'has room'}`)
+    this.world.tell(`disk of ${person.name} ${person.disk.full ? 'full' : 'has room'}`)
   }
 
   clock(person: Person): void {
     // A day ahead would be three weeks of the shortened waits.
-    person.turnClock(this.#chance.pick([-26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
+    person.turnClock(this.chance.pick([-26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
   }
 
   /** Devices lie switched off for eight hours, as long as the clients' shortened waits make them. */
   async night(): Promise<void> {
-    const asleep = this.#people.filter((person) => person.client && !this.#chance.oneIn(3))
-    this.#world.tell('the night begins')
+    const asleep = this.people.filter((person) => person.client && !this.chance.oneIn(3))
+    this.world.tell('the night begins')
     for (const person of asleep) person.kill()
-    await this.#world.pass(8 * 60 * MINUTE * this.#world.scale)
-    this.#world.tell('the night is over')
+    await this.world.pass(8 * 60 * MINUTE * this.world.scale)
+    this.world.tell('the night is over')
     for (const person of asleep) await person.open()
   }
 
   async mend(): Promise<void> {
-    for (const relay of this.#world.relays) if (!relay.relay) await relay.open()
-    for (const person of this.#people) {
+    for (const relay of this.world.relays) if (!relay.relay) await relay.open()
+    for (const person of this.people) {
       person.disk.full = false
       for (const line of person.lines) line.set('up')
       const client = person.client ?? (await person.open())
       if (client.state.selfStatus === 'invisible') client.status('online')
     }
-    this.#world.tell('everything works again')
+    this.world.tell('everything works again')
   }
 }

@@ -3,13 +3,16 @@
  * loses it with the last group that names them.
  */
 import { dec, hex, unhex } from '../base/bytes.ts'
-import { purgePeerState } from '../messaging/index.ts'
+import { MINUTE_MS } from '../base/time.ts'
+import { dropSession, established, purgePeerState } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, GroupRecord, PeerKey } from '../state/types.ts'
 import { isLegacyAutoName } from '../vault/index.ts'
 import { readAdd, readEvent } from './events.ts'
 import { peerSupportsGroup } from './frames.ts'
 import { cutName, OP_ADD } from './layout.ts'
+import { gLeaveTime } from './overlays.ts'
+import { memberReturned } from './roster.ts'
 
 /** Everybody else in the group, as far as they may be written to; also who is not known here yet and will show themselves. */
 export const recipients = ({ roster }: GroupRecord): PeerKey[] => roster.filter((k) => {
@@ -54,6 +57,16 @@ export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord)
     if (roster.includes(hex(payload.subarray(0, 32)))) gBootstrapMember(payload)
   }
 }
+
+/**
+ * Whoever leaves drops the sessions with members whom they know from the group alone. When they come back, a new one has to begin,
+ * unless they were heard since.
+ */
+memberReturned.on(({ key, leave }) => {
+  const c = state.contacts[key]
+  if (!c || key === state.myKey || c.messages.length || !established(key)) return
+  if ((c.lastIn ?? 0) <= gLeaveTime(leave) + MINUTE_MS) dropSession(key)
+})
 
 const named = (k: PeerKey): boolean => Object.values(state.groups).some(({ roster }) => roster.includes(k))
 

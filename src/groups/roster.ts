@@ -3,8 +3,9 @@
  * Members who hold the same signed bytes get the same roster, in whatever order those came.
  */
 import { dec, hex, unhex } from '../base/bytes.ts'
+import { signal } from '../base/signal.ts'
 import { t } from '../base/text.ts'
-import type { GroupRecord, PeerKey } from '../state/types.ts'
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { readEvent } from './events.ts'
 import {
   cutName, GROUP_MAX, OP_ADD, OP_GENESIS, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL, POL_CREATOR, ROLE_ADMIN,
@@ -64,9 +65,13 @@ export function foldChain({ creator, log }: GroupRecord): Chain {
   return chain
 }
 
+/** Somebody is a member again who had left; `leave` is what they signed then. */
+export const memberReturned = signal<{ key: PeerKey; leave: Hex }>()
+
 export function gRecomputeRoster(g: GroupRecord): void {
   const { creator } = g
   if (!creator) return
+  const away = Object.entries(g.left).filter(([k]) => !g.roster.includes(k))
   const { roster: told, roles, added, removed, name, policy, wiped } = foldChain(g)
 
   const gone = new Set<PeerKey>()
@@ -98,4 +103,5 @@ export function gRecomputeRoster(g: GroupRecord): void {
   Object.assign(g, { roster, roles, name, invitePolicy: policy })
   if (wiped) g.wiped = true
   for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k)) delete g.recvCtr[k]
+  for (const [key, { wire }] of away) if (roster.includes(key)) memberReturned.emit({ key, leave: wire })
 }

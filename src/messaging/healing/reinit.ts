@@ -24,7 +24,8 @@ import { resetCounters } from '../session/reset.ts'
 export type Why = 'rollback' | 'dead' | 'dead-gen' | 'gone' | 'carrier-cap' | 'glare' | 'lost' | 'probe'
 type Claim = Pick<RekeyClaim, 'k' | 'v'> | null
 
-function dropSession(key: PeerKey): void {
+/** What the peer had not confirmed goes again on the next session, which the next frame or text begins. */
+export function dropSession(key: PeerKey): void {
   if (state.sessions[key]) {
     retireSession(key)
     resetCounters(key)
