@@ -3,17 +3,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { performance } from 'node:perf_hooks'
-import { indexedDB } from 'fake-indexeddb'
-import { WebSocket } from 'ws'
-import { plugIndexedDB } from '../../src/base/indexed.ts'
-import { account_new, coreInit, set_delivery_v2 } from '../../src/core/index.ts'
-import { joinMessaging } from '../../src/messaging/index.ts'
 import { pollSessions } from '../../src/messaging/polling/poll.ts'
-import { bringUpAll, plugWorld, relays, verSettled } from '../../src/net/index.ts'
-import { run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
-import { awaitWriterRole, idbDeviceSecret, keys, syncIdentity } from '../../src/vault/index.ts'
 import { startRelays } from '../relays.ts'
+import { openClient } from './client.ts'
 import { befriend } from './stranger.ts'
 import { heading, median, ms, row } from './table.ts'
 
@@ -25,7 +18,7 @@ const PACE_MS = 2000
 const folder = mkdtempSync(join(tmpdir(), 'zelna-bench-'))
 const houses = await startRelays(folder, 0)
 try {
-  await open(houses.lines)
+  await openClient(houses.lines)
   heading('One poll tick, with no mail waiting')
   for (const count of CONTACTS) {
     for (let i = Object.keys(state.contacts).length; i < count; i++) befriend(i)
@@ -37,24 +30,6 @@ try {
   rmSync(folder, { recursive: true })
 }
 process.exit() // The client's own timers would run on.
-
-async function open(lines: string[]): Promise<void> {
-  await coreInit()
-  set_delivery_v2(true)
-  plugIndexedDB(indexedDB)
-  // Browsers find names below localhost by themselves.
-  plugWorld({ webSocket: (address) => new WebSocket(address.replace(/r\d\.localhost/, 'localhost')) as never })
-  joinMessaging()
-  keys.vaultKey = keys.deviceSecret = await idbDeviceSecret()
-  state.account = account_new()
-  syncIdentity()
-  run._stateLoaded = true
-  await awaitWriterRole()
-  void bringUpAll(lines.join('\n'))
-  while (relays.length < lines.length || !relays.every((relay) => relay.anonCh.ready() && verSettled(relay))) {
-    await new Promise((resolve) => setTimeout(resolve, 50))
-  }
-}
 
 /** Median time for which the main thread is busy with it. */
 async function busy(times: number, work: () => Promise<void>): Promise<number> {

@@ -9,10 +9,13 @@ const MINUTE = 60 * SECOND
 
 let world: World
 let people: Person[] = []
+/** How much shorter waits of minutes and days are. */
+let scale = 0.05
 
 /** The first one knows all the others, who know nobody. */
 async function gather(...names: string[]): Promise<Person[]> {
   world = await World.make(1, 3)
+  world.scale = scale
   people = names.map((name) => new Person(world, name))
   const [first, ...others] = people
   await first!.open()
@@ -21,6 +24,7 @@ async function gather(...names: string[]): Promise<Person[]> {
   return people
 }
 afterEach(async () => {
+  scale = 0.05
   for (const person of people) person.kill()
   await world.end()
 })
@@ -184,6 +188,7 @@ test('who was taken back and who left before somebody accepted is so for them to
 })
 
 test('a device put back to a copy older than the group is asked again, and hears and is heard', async () => {
+  scale = 0.01
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   const old = clara.disk.copy()
   const { id } = anna.client!.groups.create('Chess', [bert.key, clara.key]) as { id: string }
@@ -218,4 +223,18 @@ test('who left and is brought back reads and writes again at once', async () => 
   clara.client!.groups.accept(id)
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, `${person.name} again`)
   await until(() => all(anna, bert, clara)((person) => texts(person).filter((text) => text.endsWith('again')).length === 3))
+})
+
+test('who left, and whose copy from before was put back, is reminded of it', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
+  const old = clara.disk.copy()
+  clara.client!.groups.leave(id)
+  await until(() => all(anna, bert)((person) => group(person)!.roster.length === 2))
+  clara.kill()
+  clara.disk.putBack(old, true)
+  await clara.open()
+  clara.client!.groups.putBack()
+  await until(() => !!group(clara)!.over)
 })

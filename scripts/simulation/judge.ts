@@ -81,9 +81,10 @@ export class Judge {
   }
   putBack(person: Person): void {
     this.#putBack.set(person, this.#said.length)
-    // The old copy knows nothing of what was asked for after it was made; a request that had not left yet is gone.
+    // The old copy knows nothing of what was asked for after it was made: a request that had not left yet is gone, and one that was
+    // heard is not made again.
     for (const [text, by] of this.#takenBack) {
-      if (by === person && !this.#knownToCopy.get(person)!.has(text)) this.#takenBack.delete(text)
+      if ((by === person || this.#writerOf(text) === person) && !this.#knownToCopy.get(person)!.has(text)) this.#takenBack.delete(text)
     }
   }
   get putBackSome(): boolean {

@@ -2,7 +2,7 @@
  * What members' sessions bring for groups. A frame changes the record without a wait, so that the next one finds all of it;
  * whatever is to be passed on is noted as owed.
  */
-import { gConcat, hex, readU64le } from '../base/bytes.ts'
+import { gConcat, hex, readU64le, unhex } from '../base/bytes.ts'
 import { markDirty } from '../base/screens.ts'
 import { isDue, now } from '../base/time.ts'
 import { established, sendControl } from '../messaging/index.ts'
@@ -159,6 +159,7 @@ function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   if (!overlay || !keepLeave(g, overlay)) return
   if (g.myRole === 'creator') vouchFor(g, hex(overlay.leaver))
   gRecomputeRoster(g)
+  if (!isIn(g)) return deleteGroup(g.id) // The own word, from before an old copy was put back.
   dropStranger(hex(overlay.leaver))
   passOnWord(g, sender, G_LEAVE, body)
 }
@@ -205,9 +206,18 @@ function askSync(gid: Hex, member: PeerKey, have: number): void {
   if (inTime(asked, gid)) void sendControl(member, gSyncReqFrame(gid, have), false)
 }
 
+/** An old copy of their record may have been put back: they would write to people who do not hear them. */
+function remindOfLeaving(g: GroupRecord, member: PeerKey): void {
+  const leave = g.left[member]
+  if (!leave) return
+  oweWord(g, gConcat(gFrameHead(G_LEAVE, g.id), unhex(leave.wire)), [member])
+  changed()
+}
+
 function answerSync(g: GroupRecord, member: PeerKey, have: number): void {
   if (have > g.headSeq) askSync(g.id, member, g.headSeq)
-  if (!g.roster.includes(member) || !inTime(answered, `${g.id}/${member}`)) return
+  if (!inTime(answered, `${g.id}/${member}`)) return
+  if (!g.roster.includes(member)) return remindOfLeaving(g, member)
   // The event that they hold goes too: so there is an answer when nothing is new. Who holds nothing says 0.
   ;(g.told ??= {})[member] = Math.min(have, g.headSeq)
   for (const frame of gOverlayFrames(g)) oweWord(g, frame, [member])

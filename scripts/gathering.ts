@@ -1,0 +1,79 @@
+/**
+ * `npm run gather` lets five people talk in one group, in five browsers: one says twenty things right after the others came in, then
+ * lays a file of 30 MB on the relays and writes ten texts meanwhile. Everybody has to get all of it, in order. It takes some minutes.
+ */
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { add, addressOf, bubble, talk, write } from '../test/steps.ts'
+import { openWorld } from '../test/world.ts'
+import { buildFiles } from './deploy.ts'
+import { startRelays } from './relays.ts'
+
+const MINUTE_MS = 60_000
+const FILE_MB = 30
+const folder = process.env['PICTURES']
+
+const home = mkdtempSync(join(tmpdir(), 'zelna-gathering-'))
+const built = { folder: join(home, 'page'), startFiles: await buildFiles(join(home, 'page')) }
+const { relays, stop } = await startRelays(join(home, 'relays'), 0)
+const world = await openWorld(relays, built)
+const began = performance.now()
+const tell = (what: string): void => console.log(`${((performance.now() - began) / 1000).toFixed(0).padStart(5)} s  ${what}`)
+const picture = async (page: Page, name: string): Promise<void> => {
+  if (folder) await page.screenshot({ path: join(folder, `${name}.png`) })
+}
+
+/** Fails when somebody lacks one of the texts or has them in another order. */
+async function readBy(pages: readonly Page[], texts: readonly string[], waitMs: number): Promise<void> {
+  await Promise.all(pages.map((page) => bubble(page, texts.at(-1)!).waitFor({ timeout: waitMs })))
+  const last = performance.now()
+  for (const page of pages) {
+    const read = async (): Promise<string[]> => (await talk(page)).filter((text) => texts.includes(text))
+    while ((await read()).length < texts.length && performance.now() - last < MINUTE_MS) await page.waitForTimeout(500)
+    const shown = await read()
+    if (shown.join() !== texts.join()) throw new Error(`Somebody reads: ${shown.join(', ')}`)
+  }
+}
+
+try {
+  const names = ['anna', 'bert', 'clara', 'david', 'emma']
+  const [anna, ...others] = (await Promise.all(names.map((name) => world.person(name)))).map(({ page }) => page) as [Page, ...Page[]]
+  const addresses = await Promise.all(others.map(addressOf))
+  await addressOf(anna)
+  for (const address of addresses) await add(anna, address)
+  await anna.click('#btnAdd')
+  await anna.click('#cmGroup')
+  await anna.fill('#groupName', 'Chess')
+  for (const one of await anna.locator('#groupListBox .people .row').all()) await one.click()
+  await picture(anna, 'create')
+  await anna.click('#groupCreateOk')
+  await Promise.all(others.map(async (page, at) => {
+    const accept = page.locator('.group-invite .btn.primary')
+    await accept.waitFor({ timeout: 5 * MINUTE_MS })
+    if (!at) await picture(page, 'invitation')
+    await accept.click()
+  }))
+  tell('all have come in')
+
+  const twenty = Array.from({ length: 20 }, (_, n) => `Move ${n + 1}.`)
+  for (const text of twenty) await write(anna, text)
+  await readBy(others, twenty, 4 * MINUTE_MS)
+  tell('all have read twenty texts in their order')
+
+  const file = join(home, 'board.dat')
+  writeFileSync(file, Buffer.alloc(FILE_MB * 2 ** 20, 'board'))
+  await anna.setInputFiles('#fileInput', file)
+  const ten = Array.from({ length: 10 }, (_, n) => `While it loads ${n + 1}.`)
+  for (const text of ten) await write(anna, text)
+  await readBy(others, ten, 4 * MINUTE_MS)
+  tell('all have read ten texts')
+  await Promise.all(others.map((page) => page.locator('#log .msg', { hasText: 'board.dat' }).waitFor({ timeout: 15 * MINUTE_MS })))
+  tell(`all have been given the file of ${FILE_MB} MB`)
+  await picture(others[0]!, 'talk')
+} finally {
+  await world.end().catch((error: unknown) => console.error(error))
+  await stop()
+  rmSync(home, { recursive: true, force: true })
+}
