@@ -14,11 +14,14 @@ export type Methods = Record<string, (args: never) => unknown>
 export interface ShellProcess {
   platform: Shell['platform']
   methods: Methods
-  /** Called with the way to the page's window, once there is one. */
-  plugWindow?(tell: Tell): void
+  /** Called once there is one. */
+  plugWindow?(window: Window): void
 }
-/** An event of the window, in every page of this shell. */
-export type Tell = (event: string, detail?: unknown) => Promise<void>
+export interface Window {
+  /** An event of the page's window. A page that is just reloading hears nothing, as on a device. */
+  tell(event: string, detail?: unknown): Promise<void>
+  reload(): Promise<void>
+}
 
 type Answer = { ok: true; r: unknown } | { ok: false; code?: string; data?: unknown }
 
@@ -49,9 +52,11 @@ export async function bridge(context: BrowserContext, origin: string, shell: She
     }
   }, { platform: shell.platform, methods: Object.keys(shell.methods) })
 
-  shell.plugWindow?.(async (event, detail) => {
-    const tell = (page: Page) => page.evaluate(([name, words]) => void dispatchEvent(new CustomEvent(name as string, { detail: words })), [event, detail])
-    // A page that is just reloading hears nothing, as on a device.
-    await Promise.all(context.pages().filter((page) => isOurs(page.url())).map((page) => tell(page).catch(() => {})))
+  const all = async (work: (page: Page) => Promise<unknown>): Promise<void> => {
+    await Promise.all(context.pages().filter((page) => isOurs(page.url())).map((page) => work(page).catch(() => {})))
+  }
+  shell.plugWindow?.({
+    tell: (event, detail) => all((page) => page.evaluate(([name, words]) => void dispatchEvent(new CustomEvent(name as string, { detail: words })), [event, detail])),
+    reload: () => all((page) => page.reload()),
   })
 }

@@ -19,6 +19,7 @@ import { startRelay, type Relay } from '../relay/index.ts'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
 import { servePage } from '../scripts/serve.ts'
+import { bridge, type ShellProcess } from '../shells/bridge.ts'
 import { openChromium, type Browser } from './chromium.ts'
 import { PATIENCE_MS } from './steps.ts'
 
@@ -42,6 +43,8 @@ export interface Look {
   camera?: string
   /** Started as an application of its own, without a browser around it. */
   installed?: boolean
+  /** The page lives in a shell: called at each start of the app. */
+  shell?: () => ShellProcess
   /** What a test puts into every page ahead of the page's own code. */
   before?: readonly (string | (() => void))[]
 }
@@ -190,6 +193,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
         // A page without a store, such as about:blank.
       }
     }, Object.entries(stored))
+    if (look.shell) await bridge(context, url, look.shell())
     for (const script of look.before ?? []) await context.addInitScript(script)
     return opened
   }

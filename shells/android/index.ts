@@ -3,16 +3,26 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ShellProcess } from '../bridge.ts'
 import { Chip } from './chip.ts'
+import { LockPolicy } from './lock.ts'
 import { vaultPlugin } from './vault.ts'
 
 export interface AndroidShell extends ShellProcess {
   platform: 'android'
   chip: Chip
+  /** What somebody does with the phone. */
+  phone: LockPolicy
 }
 
 /** Each call is a start of the app: whoever opens `home` again is the same phone, after its app was killed. */
 export function androidShell(home: string): AndroidShell {
   mkdirSync(join(home, 'app'), { recursive: true })
   const chip = new Chip(join(home, 'chip'))
-  return { platform: 'android', chip, methods: { ...vaultPlugin(join(home, 'app'), chip) } }
+  const phone = new LockPolicy(chip)
+  return {
+    platform: 'android',
+    chip,
+    phone,
+    methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods },
+    plugWindow: (window) => void (phone.window = window),
+  }
 }

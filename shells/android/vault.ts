@@ -25,6 +25,7 @@ export function vaultPlugin(home: string, chip: Chip): Methods {
   const proc = randomBytes(8).toString('hex')
   const current = join(home, 'vault')
   const aside = (ts: number | string): string => join(home, `aside.${ts}`)
+  const stamps = (): string[] => readdirSync(home).filter((name) => name.startsWith('aside.'))
   const file = new VaultFile(() => current)
   mkdirSync(current, { recursive: true })
 
@@ -68,11 +69,15 @@ export function vaultPlugin(home: string, chip: Chip): Methods {
       return { out: chip.mac(id, Buffer.from(input, 'base64')).toString('base64') }
     },
     'ZelnaVault.ksProbe': ({ id, kcv }: { id: string; kcv: string }) => ({ state: chip.state(id, kcv), proc }),
-    'ZelnaVault.ksDrop': ({ kind, keep }: { kind: Kind; keep: string[] }) => chip.drop((id, its) => its === kind && !keep.includes(id)),
+    'ZelnaVault.ksDrop': ({ kind, keep }: { kind: Kind; keep: string[] }) => {
+      // The page may have forgotten an account that was set aside; its record still names its key.
+      const aside = stamps().map((name) => join(home, name, 'record')).filter(existsSync).map((path) => readFileSync(path, 'utf8').slice(-1000))
+      chip.drop((id, its) => its === kind && !keep.includes(id) && !aside.some((tail) => tail.includes(id)))
+    },
     'ZelnaVault.ksWipe': () => {
       chip.drop(() => true)
       rmSync(join(current, 'secret'), { force: true })
-      for (const name of readdirSync(home)) if (name.startsWith('aside.')) rmSync(join(home, name), { recursive: true })
+      for (const name of stamps()) rmSync(join(home, name), { recursive: true })
     },
 
     'ZelnaVault.devOpen': ({ ts }: { ts?: number }) => {

@@ -4,6 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
+import { shell } from '../base/shell.ts'
 import { t } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
@@ -51,6 +52,9 @@ export async function boot(): Promise<void> {
   if (!invited) await guarded('the way to install', showInstallGate)
   leaveStoresFree()
   plugFloors()
+  // Only inside its shell: its room is loaded there alone.
+  const phone = shell()?.platform === 'android' ? await import('../android/index.view.ts') : undefined
+  phone?.enterAndroid()
   keepDraftOnLeave()
   endCallOnLeave()
   startVault()
@@ -61,12 +65,13 @@ export async function boot(): Promise<void> {
   economyMode()
 
   let pick = await vaultBootPick()
-  if (!pick.err && pick.wiped) {
+  const wiped = !pick.err && !!pick.wiped
+  if (wiped) {
     if (!(await finishWipe(wipeLeftovers))) return showBootError()
     pick = await vaultBootPick()
   }
   const coreReady = startCore()
-  const secret = idbDeviceSecret()
+  const secret = phone ? phone.phoneSecret(pick, wiped, coreReady) : idbDeviceSecret()
   showWaiting(pick)
   await coreReady
   argonWorkerPrecheck()
@@ -93,6 +98,7 @@ export async function boot(): Promise<void> {
   callsDecided()
 
   await guarded('the automatic lock', armAutoLock)
+  if (phone) await guarded('the lock of the phone', phone.phoneOpened)
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
   await wireScreens()

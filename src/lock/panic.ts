@@ -49,7 +49,7 @@ export async function isPanicPassword(password: string): Promise<boolean> {
   if (!stored) return false
   let key: Uint8Array | undefined
   try {
-    key = await deriveVaultKey(password, unhex(stored.salt), stored.kdf)
+    key = await deriveVaultKey(password, unhex(stored.salt), stored.kdf, 'panic')
     open_local(key, unhex(stored.check))
     return true
   } catch {

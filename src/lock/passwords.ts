@@ -11,6 +11,7 @@ import {
 } from '../vault/index.ts'
 import { setPanicPassword } from './panic.ts'
 import { emojiRec, emojiRecClear } from './pictures/record.ts'
+import { ports } from './ports.ts'
 import { lockBusy } from './relock.ts'
 import { loadSos } from './sos/record.ts'
 
@@ -26,6 +27,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
     toast(t('tab.readonly'))
     return false
   }
+  if (!(await ports.bindingKnown())) return false
   lockBusy('keyswap', true)
   let before = { ...keys }
   let key: Uint8Array | undefined
@@ -69,6 +71,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
     await rotateDeviceSecret(sos)
     // A lock button belongs to an account that can be locked.
     markDirty('nav')
+    ports.armed()
     return true
   } finally {
     lockBusy('keyswap', false)

@@ -17,7 +17,24 @@ export interface AlertEngine {
 }
 
 /** What locking needs of the page and of the features below it in the house. `src/app` plugs it in. */
+import type { LockReason } from './relock.ts'
+
 export interface LockPorts {
+  /**
+   * Only in a shell whose phone says when to lock: ends what must not be cut, and answers whether the lock may follow. It also
+   * locks an account without a password.
+   */
+  comeToRest?(why: LockReason): Promise<boolean>
+  /** Something began or ended that no lock should cut. */
+  busyChanged(why: string, on: boolean): void
+  /** Keys came to this page, or the password changed. */
+  armed(): void
+  /** The key store gave no key for this password: says so on the unlock screen, and gives false where nobody can. */
+  keyStoreTrouble(code: string): boolean
+  /** Settles once a binding to this phone was explained; false: the person would rather not. */
+  bindingKnown(): Promise<boolean>
+  /** Keys and set-aside accounts outside of the page, for a wipe. */
+  wipeShell(): Promise<unknown>
   hidden(): boolean
   reload(): void
   onVisibility(listener: () => void): void
@@ -35,6 +52,11 @@ export interface LockPorts {
 }
 
 export const ports: LockPorts = {
+  busyChanged() {},
+  armed() {},
+  keyStoreTrouble: () => false,
+  bindingKnown: async () => true,
+  wipeShell: async () => {},
   hidden: () => false,
   reload() {},
   onVisibility() {},

@@ -21,8 +21,8 @@ const ENVELOPE_MS = 1000
 /** A sleeping laptop stops its timers but not the clock on the wall: this often the two are compared. */
 const GLANCE_MS = 10_000
 
-/** "idle" and "hide" are automatic and wait for work that must not be cut; "manual" does not. */
-export type LockReason = 'idle' | 'hide' | 'manual'
+/** "idle" and "hide" are automatic and wait for work that must not be cut; a person, or the phone, does not. */
+export type LockReason = 'idle' | 'hide' | 'manual' | 'phone'
 
 const busy = new Set<string>()
 let idleTimer: ReturnType<typeof setTimeout> | undefined
@@ -31,13 +31,21 @@ let hiddenAt = 0
 let armed = false
 
 export function _relock(why: LockReason): void {
-  if (why !== 'manual' && busy.size > 0) {
+  const automatic = why === 'idle' || why === 'hide'
+  if (automatic && busy.size > 0) {
     if (why === 'idle') resetIdleTimer()
     return
   }
-  if (!keys.vaultSaltHex || run.locking) return
-  void lock()
+  const { comeToRest } = ports
+  if (run.locking || resting || !keys.vaultKey || (!keys.vaultSaltHex && (automatic || !comeToRest))) return
+  if (!comeToRest) return void lock()
+  resting = true
+  void comeToRest(why).then((may) => {
+    resting = false
+    if (may) return lock()
+  })
 }
+let resting = false
 
 async function lock(): Promise<void> {
   // A record written while an envelope is half applied holds its spent key without its message.
@@ -133,6 +141,7 @@ export function armAutoLock(): void {
  * keys, an export, an import, a call. A lock that came due meanwhile follows.
  */
 export function lockBusy(why: string, on: boolean): void {
+  ports.busyChanged(why, on)
   if (on) {
     busy.add(why)
     return

@@ -1,7 +1,8 @@
 /** One password at the unlock screen: what it opens, and what follows. */
 import { hex, unhex, wipeBytes } from '../base/bytes.ts'
 import {
-  _argonCall, deriveNewVaultKey, deriveVaultKey, openRecord, stageRekey, storedRecord, vaultMoved, type KeyStoreError, type StoredRecord,
+  _argonCall, deriveInteractiveKey, deriveVaultKey, noteBinding, openRecord, stageRekey, storedRecord, vaultMoved, type KeyStoreError,
+  type StoredRecord,
 } from '../vault/index.ts'
 import { takeKey } from './open.ts'
 import { isPanicPassword } from './panic.ts'
@@ -53,7 +54,9 @@ export async function tryPassword(password: string, known: StoredRecord): Promis
 async function strengthen(old: Uint8Array, password: string): Promise<void> {
   try {
     const salt = crypto.getRandomValues(new Uint8Array(16))
-    stageRekey({ key: await deriveNewVaultKey(password, salt), salt: hex(salt), old })
+    // Unbound, where a phone could bind it: that waits until its owner was told what it means.
+    const key = noteBinding(await deriveInteractiveKey(password, salt), null)
+    stageRekey({ key, salt: hex(salt), old })
   } catch {
     // The old record stays, and the next unlock tries again.
   }

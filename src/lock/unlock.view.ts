@@ -5,6 +5,7 @@ import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { wipeReload, type StoredRecord } from '../vault/index.ts'
 import { lockInert, maskField } from './page.view.ts'
+import { ports } from './ports.ts'
 import { prepareThread, tryPassword } from './unlock.ts'
 import { startEmojiLock } from './pictures/lock.view.ts'
 import { triggerPanic } from './sos/trigger.ts'
@@ -95,7 +96,7 @@ function askPassword(record: StoredRecord): Promise<string> {
       working = false
       show()
       if (outcome.kind === 'keystore') {
-        part('unlockErr').textContent = t('ks.unavail')
+        if (!ports.keyStoreTrouble(outcome.code)) part('unlockErr').textContent = t('ks.unavail')
         return
       }
       flashWrong(field)

@@ -45,6 +45,7 @@ export function wipeLocalData(keepServers: boolean): void {
 export async function wipeLeftovers(): Promise<void> {
   const quietly = (work: Promise<unknown>) => work.catch(() => {})
   await Promise.all([
+    quietly(ports.wipeShell()),
     quietly((async () => {
       for (const { name } of (await globalThis.indexedDB?.databases?.()) ?? []) {
         if (name && /^zelna-(files|arch|names)\./.test(name)) indexedDB.deleteDatabase(name)

@@ -2,7 +2,7 @@
  * The sealed record, saving, keys, and the one writer among the open tabs: what other folders may call.
  * Latches and counters of work in flight are `run` in src/state/run.ts. The browser's side is plugged from index.view.ts.
  */
-export { plugVault, type VaultPorts } from './ports.ts'
+export { loadSos, plugVault, sosReseal, type VaultPorts } from './ports.ts'
 export { plugPage, type Surroundings } from './surroundings.ts'
 export { startVault } from './life.ts'
 export type { KdfMarker, RecordHeader, StoredRecord, VaultPick } from './types.ts'
@@ -20,7 +20,9 @@ export { adoptPick, markWipe, readVaultV, removeDeviceTraces, storedRecord, vaul
 export { loadInner, readInner, stateToInner, syncIdentity } from './saving/inner.ts'
 export { rehydrateFromVault } from './saving/reread.ts'
 export { rekeyStaged, stageRekey } from './saving/rekey.ts'
-export { hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader, vaultBlobDecode } from './record/record.ts'
+export { plugVaultFile } from './saving/tickets.ts'
+export { shellFile, type ShellVault } from './saving/shell-file.ts'
+export { activeHeader, hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader, vaultBlobDecode } from './record/record.ts'
 export { plugFields, xferIndices, avMyFromJson, type OwnedField } from './record/fields.ts'
 export { AV_MIMES, avFields, bellFields, shFields } from './record/contact-fields.ts'
 export { fixFileMeta, safeMeta, sanitizeChanPosts, sanitizeMsgs } from './record/sanitize.ts'
@@ -30,8 +32,11 @@ export { isLegacyAutoName, legacyShortOf } from './record/legacy-name.ts'
 export { keys } from './secrets.ts'
 export {
   BACKUP_KDF, checkKdfParams, checkPassStrength, deriveBackupKey, deriveEmojiKey, deriveInteractiveKey, deriveKey, deriveNewVaultKey, derivePsk,
-  deriveVaultKey, devKsOn, ksCall, ksErr, ksOn, type KeyStoreError,
+  deriveVaultKey, unboundByFault,
 } from './keys/derive.ts'
+export {
+  keyStore, ksErr, ksOf, noteBinding, plugKeyStore, type KeyBinding, type KeyDomain, type KeyStore, type KeyStoreError,
+} from './keys/key-store.ts'
 export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWorker, type StagedError } from './keys/worker.ts'
 export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './keys/device-secret.ts'
 export {

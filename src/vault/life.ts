@@ -4,6 +4,7 @@ import { ports } from './ports.ts'
 import { roleWanted } from './role.ts'
 import { RECORD_KEY, VERSION_KEY } from './saving/copies.ts'
 import { saveFlush } from './saving/saving.ts'
+import { tickets } from './saving/tickets.ts'
 import { page } from './surroundings.ts'
 import { openTabChannel } from './tabs/channel.ts'
 import { _applyRemoteWipe } from './tabs/wipe.ts'
@@ -33,7 +34,7 @@ export function startVault(): () => void {
     }),
     page.onStorage((key, value) => {
       if (key === VERSION_KEY && value !== null) scheduleMirror()
-      if (key === RECORD_KEY && value === null) _applyRemoteWipe()
+      if (key === RECORD_KEY && value === null && !tickets.file.alone) _applyRemoteWipe()
     }),
     openTabChannel((message) => {
       switch (message.type) {

@@ -44,3 +44,6 @@ export const ports: VaultPorts = {
 export function plugVault(real: Partial<VaultPorts>): void {
   Object.assign(ports, real)
 }
+
+export const loadSos: VaultPorts['loadSos'] = () => ports.loadSos()
+export const sosReseal: VaultPorts['sosReseal'] = (sos, where) => ports.sosReseal(sos, where)

@@ -112,7 +112,7 @@ describe('a killed browser', () => {
     await chrome.kill()
     chrome.held = web
     if (old.err) throw new Error(old.err)
-    await first.tickets.file.write({ lineage: old.lineage!, ver: old.fileVer, data: old.raw! })
+    await first.tickets.file.write({ lineage: old.lineage!, ver: old.fileVer, data: old.raw! }, '')
 
     const next = await chrome.open()
     const roles: boolean[] = []

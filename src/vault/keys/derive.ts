@@ -2,12 +2,14 @@
  * Keys from what a person types: the only places that start an Argon2id derivation. They run on a thread of their own;
  * where none can run, the calling one computes the same key and stands still meanwhile.
  */
-import { hex } from '../../base/bytes.ts'
+import { hex, wipeBytes } from '../../base/bytes.ts'
+import { shell } from '../../base/shell.ts'
 import { t } from '../../base/text.ts'
 import { argon2_derive, argon2_derive_ex, psk_key } from '../../core/index.ts'
 import { INTERACTIVE_KDF } from '../record/record.ts'
-import type { KdfMarker } from '../types.ts'
 import { keys } from '../secrets.ts'
+import type { KdfMarker } from '../types.ts'
+import { hasKeyStore, keyStore, ksErr, noteBinding, type KeyBinding, type KeyDomain } from './key-store.ts'
 import { mobileAgent } from './mobile.ts'
 import { _argonCall, _argonOnce, _terminateArgonWorker, bkTag, type StagedError } from './worker.ts'
 
@@ -53,14 +55,39 @@ export async function deriveEmojiKey(orderedIds: readonly string[], salt: Uint8A
 }
 
 /** The key that opens a record with this marker. Its numbers choose the profile and are not used themselves. */
-export async function deriveVaultKey(pw: string, salt: Uint8Array, kdf?: KdfMarker | null): Promise<Uint8Array> {
-  // Bound to a phone's key store: not this device's record.
-  if (kdf?.ks) throw ksErr('unavailable')
-  return kdf?.m ? deriveInteractiveKey(pw, salt) : deriveKey(pw, salt)
+export async function deriveVaultKey(pw: string, salt: Uint8Array, kdf?: KdfMarker | null, domain: KeyDomain = 'vault'): Promise<Uint8Array> {
+  // Bound to a phone: not this device's record.
+  if (kdf?.ks && !hasKeyStore()) throw ksErr('unavailable')
+  const derived = await (kdf?.m ? deriveInteractiveKey(pw, salt) : deriveKey(pw, salt))
+  return kdf?.ks ? bound(derived, salt, kdf.ks, domain) : noteBinding(derived, null)
 }
 
-/** The key for a record about to be made or re-keyed. */
-export const deriveNewVaultKey = deriveInteractiveKey
+async function bound(derived: Uint8Array, salt: Uint8Array, binding: KeyBinding, domain: KeyDomain): Promise<Uint8Array> {
+  try {
+    return noteBinding(await keyStore.bind(derived, salt, binding, domain), binding)
+  } finally {
+    wipeBytes(derived)
+  }
+}
+
+/** The last key for a new record should have been bound to the phone, and could not be. */
+export const unboundByFault = { last: false }
+
+/** The key for a record about to be made or re-keyed. A key store that fails never stands in the way of a password. */
+export async function deriveNewVaultKey(pw: string, salt: Uint8Array): Promise<Uint8Array> {
+  const derived = await deriveInteractiveKey(pw, salt)
+  unboundByFault.last = false
+  if (!keyStore.on()) return noteBinding(derived, null)
+  try {
+    const binding = await keyStore.pending()
+    const key = noteBinding(await keyStore.bind(derived, salt, binding, 'vault'), binding)
+    wipeBytes(derived)
+    return key
+  } catch {
+    unboundByFault.last = true
+    return noteBinding(derived, null)
+  }
+}
 
 /** The key of an export file, whose profile may come from the file itself. */
 export async function deriveBackupKey(pw: string, salt: Uint8Array, kdf: Partial<Profile> = {}): Promise<Uint8Array> {
@@ -89,6 +116,8 @@ export function checkKdfParams(kdf: unknown): Profile {
 }
 
 const NEW_PASSWORD_RULES: [broken: (pw: string) => boolean, text: string][] = [
+  // Its password guards a phone that is carried about.
+  [(pw) => shell()?.platform === 'android' && pw.length < 10, 'ss.pwMin10'],
   [(pw) => pw.length < 8, 'ss.pwMin8'],
   [(pw) => !/[A-ZА-ЯЁ]/.test(pw), 'ss.pwUpper'],
   [(pw) => !/[0-9]/.test(pw), 'ss.pwDigit'],
@@ -99,14 +128,3 @@ export function checkPassStrength(pw: string): string | null {
   const broken = NEW_PASSWORD_RULES.find(([isBroken]) => isBroken(pw))
   return broken ? t(broken[1]) : null
 }
-
-// ── A phone's key store: what a browser answers ──────────────────────────────────────────────────────────────────
-
-export interface KeyStoreError extends Error {
-  /** The key store's own code: never a wrong password. */
-  ks: string
-}
-export const ksErr = (code: string): KeyStoreError => Object.assign(new Error('ks-' + code), { ks: code })
-export const ksCall = (_method: string, _args?: object): Promise<Record<string, unknown>> => Promise.reject(ksErr('unavailable'))
-export const ksOn = (): boolean => false
-export const devKsOn = (): boolean => false

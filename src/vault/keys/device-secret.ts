@@ -10,6 +10,7 @@ import { state } from '../../state/state.ts'
 import { ports } from '../ports.ts'
 import { amSecondary } from '../role.ts'
 import { keys } from '../secrets.ts'
+import { keyStore } from './key-store.ts'
 
 export const KV_NAME = 'zelna-kv'
 export const KV_STORE = 'kv'
@@ -95,6 +96,9 @@ export async function idbDevPurge(names: readonly string[]): Promise<boolean> {
   return idbDevDel(names)
 }
 
+const keepHere = async (secret: Uint8Array): Promise<boolean> =>
+  (await idbRun(KV_NAME, KV_STORE, 'readwrite', (store) => void store.put(secret, SECRET), { strict: true })).ok
+
 /**
  * Replaces the device secret after the record moved to another key, so that old copies which it still opens are dead.
  * `sos` is the alert record as loaded before that move, or null to let it go; it is never left out.
@@ -107,8 +111,7 @@ export async function rotateDeviceSecret(sos: unknown): Promise<boolean> {
   if (!keys.deviceSecret || !keys.vaultSaltHex) return false
 
   const secret = freshSecret()
-  const stored = await idbRun(KV_NAME, KV_STORE, 'readwrite', (store) => void store.put(secret, SECRET), { strict: true })
-  if (!stored.ok) return false
+  if (!(await (keyStore.keep ?? keepHere)(secret))) return false
 
   const old = keys.deviceSecret
   keys.deviceSecret = secret

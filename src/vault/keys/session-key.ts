@@ -10,6 +10,7 @@ import { hasVault, openRecord } from '../record/record.ts'
 import { keys } from '../secrets.ts'
 import type { StoredRecord } from '../types.ts'
 import { KV_NAME, KV_STORE } from './device-secret.ts'
+import { noteBinding } from './key-store.ts'
 
 export const SESS_KEY = 'zelna_sesskey'
 const REMEMBER = 'zelna_remember'
@@ -112,6 +113,7 @@ export async function trySessUnlockWrapped(record: StoredRecord): Promise<string
   if (!key) return null
   try {
     const inner = openRecord(record, key)
+    noteBinding(key, record.kdf?.ks)
     Object.assign(keys, { vaultKey: key, vaultSaltHex: record.salt ?? null, vaultKdfLegacy: !record.kdf })
     // A fresh initialisation vector with every start.
     sessKeyWrite()

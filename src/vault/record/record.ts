@@ -4,6 +4,7 @@ import { dec, hex, unhex } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { withWhole, type Piece } from '../../base/pieces.ts'
 import { open_local, seal_local } from '../../core/index.ts'
+import { ksOf } from '../keys/key-store.ts'
 import { keys } from '../secrets.ts'
 import type { KdfMarker, RecordHeader, StoredRecord } from '../types.ts'
 
@@ -40,6 +41,8 @@ const active: { header: RecordHeader | null | undefined } = { header: undefined 
 export function setHeader(header: RecordHeader | null): void {
   active.header = header
 }
+
+export const activeHeader = (): RecordHeader | null | undefined => active.header
 
 /** A record without its inside, for a place that has no room for it. */
 export const headerText = (): string => recordText({ ...active.header, enc: 1, blob: '' })
@@ -81,8 +84,13 @@ export function sealRecord(inner: readonly Piece[], asHex: boolean): SealedRecor
 export function recordHead(asHex = false): Omit<StoredRecord, 'blob'> {
   const head: Pick<StoredRecord, 'enc' | 'fmt'> = { enc: 1, ...(asHex ? {} : { fmt: 'b64' }) }
   if (!keys.vaultSaltHex) return { ...head, mode: 'dev' }
-  return { ...head, mode: 'pass', salt: keys.vaultSaltHex, ...(keys.vaultKdfLegacy ? {} : { kdf: INTERACTIVE_KDF }) }
+  const ks = ksOf(keys.vaultKey)
+  const kdf = ks ? { ...INTERACTIVE_KDF, ks } : INTERACTIVE_KDF
+  return { ...head, mode: 'pass', salt: keys.vaultSaltHex, ...(keys.vaultKdfLegacy ? {} : { kdf }) }
 }
+
+/** Names the key of a record without telling it: another name, another key. */
+export const keyName = ({ salt, kdf }: Pick<StoredRecord, 'salt' | 'kdf'>): string => (salt ? `${salt}:${kdf?.ks?.id ?? ''}` : '')
 
 export const withText = ({ sealed, ...head }: SealedRecord<Uint8Array>): StoredRecord =>
   ({ ...head, blob: head.fmt === 'b64' ? b64enc(sealed) : hex(sealed) })

@@ -139,6 +139,10 @@ function noteVersion(version: number): void {
 
 /** The durable copy has this version. Where this store could not take it, nothing older stays: a key may have been given up since. */
 export function webFollows(version: number): void {
+  if (tickets.file.alone) {
+    for (const key of [RECORD_KEY, LINEAGE_KEY]) device.remove(key)
+    return noteVersion(version)
+  }
   flushWeb()
   if ((vaultCopy._loadedV ?? 0) >= version || vaultMoved()) return
   device.set(RECORD_KEY, headerText())
@@ -162,6 +166,7 @@ export async function storedRecord(): Promise<StoredRecord | null> {
 export function adoptPick(pick: VaultPick): void {
   if (pick.err) return
   dropWeb()
+  tickets.file.adopted?.()
   Object.assign(vaultCopy, {
     _vaultSrc: pick.src, _loadedV: pick.ver, _fileV: pick.fileVer, _lineage: pick.lineage, _lastRecLen: pick.raw?.length ?? 0,
   })

@@ -7,7 +7,7 @@ import { hex } from '../../base/bytes.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
 import { recordText, withText, type SealedRecord } from '../record/record.ts'
 
-const NAME = 'zelna-vault'
+export const NAME = 'zelna-vault'
 const STORE = 'vault'
 const KEY = 'record'
 
@@ -32,20 +32,28 @@ export interface Gone {
   /** The account's other stores may still stand. */
   unswept?: true
 }
-export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' }
+/** "cas": another window wrote since this one read. */
+export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' | 'cas' }
 
 export interface VaultFile {
+  /** Nothing of the record is kept beside it in the key-value store. */
+  alone?: true
+  /** What was read last is what memory now continues. */
+  adopted?(): void
   /** Null: there is none, for certain. */
   read(): Promise<FileAnswer<StoredCopy | Gone | null>>
-  /** Answers the version under which the copy now lies. Of two at once, the later one stays. */
-  write(copy: StoredCopy<RecordData>): Promise<FileAnswer<number>>
+  /**
+   * Answers the version under which the copy now lies. Of two at once, the later one stays. `key` names what seals it: with
+   * another one than before, no earlier copy may stay.
+   */
+  write(copy: StoredCopy<RecordData>, key: string): Promise<FileAnswer<number>>
   /** Removes the copy and leaves the mark of a wipe. */
   clear(): Promise<boolean>
   /** Nothing of the wiped account stands any more. */
   swept(): Promise<boolean>
 }
 
-async function textOf(data: RecordData): Promise<string> {
+export async function textOf(data: RecordData): Promise<string> {
   if (typeof data === 'string') return data
   const { sealed } = data
   return recordText(withText({ ...data, sealed: sealed instanceof Blob ? new Uint8Array(await sealed.arrayBuffer()) : sealed }))

@@ -9,9 +9,10 @@ import { t } from '../../base/text.ts'
 import { now, since, withTimeout } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
+import { originKnown } from '../keys/key-store.ts'
 import { ports } from '../ports.ts'
 import { samePieces } from '../record/pieces.ts'
-import { hdrOf, recordHead, setHeader } from '../record/record.ts'
+import { activeHeader, hdrOf, keyName, recordHead, setHeader } from '../record/record.ts'
 import { amSecondary, role, roleWanted } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
@@ -170,6 +171,7 @@ function persist(atOnce: boolean): void {
   const inner = saveTimes.serialize(innerPieces)
   const key = keys.vaultKey
   if (!key) throw new Error('no-vault-key')
+  if (keys.vaultSaltHex && activeHeader()?.kdf?.ks && !originKnown(key)) throw new Error('unknown-vault-key')
   const baseline = { inner, key, salt: keys.vaultSaltHex, legacy: keys.vaultKdfLegacy }
   // A stored version that is not the expected one means another tab wrote, or wiped: nothing is written over it.
   if (vaultMoved()) onVaultConflict()
@@ -178,7 +180,7 @@ function persist(atOnce: boolean): void {
   const head = recordHead(asHex)
   const record = saveTimes.seal(() => sealed(inner, asHex, atOnce))
   const generation = state._vgenSer
-  writeVaultRec(record, [() => vgenLanded(generation), forgetOldInvites, resealSos])
+  writeVaultRec(record, keyName(head), [() => vgenLanded(generation), forgetOldInvites, resealSos])
   setHeader(hdrOf(head))
   pending.baseline = baseline
 }
@@ -188,24 +190,26 @@ function sameAsLast(next: NonNullable<typeof pending.baseline>): boolean {
   return !!last && last.key === next.key && last.salt === next.salt && last.legacy === next.legacy && samePieces(last.inner, next.inner)
 }
 
-function writeVaultRec(data: DueRecord, land: Landing[]): void {
+function writeVaultRec(data: DueRecord, key: string, land: Landing[]): void {
   const version = Math.max(vaultCopy._loadedV ?? 0, vaultCopy._fileV) + 1
-  if (typeof data === 'string') writeWebSoon(data, version)
+  if (typeof data === 'string' && !tickets.file.alone) writeWebSoon(data, version)
   else dropWeb()
   if (page.hidden()) flushWeb()
   vaultCopy._fileV = version
-  tickets.write({ lineage: vaultCopy._lineage ?? newLineage(), ver: version, data }, land, takeTags())
+  tickets.write({ lineage: vaultCopy._lineage ?? newLineage(), ver: version, data, key }, land, takeTags())
 }
 
 /** Raises; on the next turn memory follows what the other tab stored. Its ratchets are never rolled back. */
 function onVaultConflict(): never {
   console.warn(`[vault] version conflict: loaded ${vaultCopy._loadedV}, stored ${readVaultV()} — write refused, re-reading`)
-  setTimeout(async () => {
-    if (run.locking || run._wiped) return
-    if (await rehydrateFromVault()) unwedge()
-    else page.reload()
-  }, 0)
+  setTimeout(followStored, 0)
   throw new Error('vault-conflict')
+}
+
+async function followStored(): Promise<void> {
+  if (run.locking || run._wiped) return
+  if (await rehydrateFromVault()) unwedge()
+  else page.reload()
 }
 
 // ── What the durable copy answers ────────────────────────────────────────────────────────────────────────────────
@@ -227,6 +231,7 @@ tickets.watch = {
     forgetBaseline()
     run.saveWedged = pending.dirty = true
     ports.status()
+    if (code === 'cas') setTimeout(followStored, 0)
     if (code === 'too-large') shedding ??= shed().finally(() => (shedding = undefined))
   },
   hung() {

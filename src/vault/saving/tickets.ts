@@ -14,7 +14,10 @@ export type Landing = () => void
 
 /** A large record is sealed only when its turn comes: in a burst most are overtaken before. */
 export type DueRecord = RecordData | (() => Promise<RecordData>)
-export type DueCopy = StoredCopy<DueRecord>
+export interface DueCopy extends StoredCopy<DueRecord> {
+  /** Names the key that seals it. */
+  key?: string
+}
 
 /** One save, from the moment when its record is due until the file has answered. */
 interface Save {
@@ -158,11 +161,11 @@ export class WriteQueue {
     let copy: StoredCopy<RecordData> | undefined
     let answer: FileAnswer<number> = { ok: false, code: 'io' }
     try {
-      const { data } = save.copy
+      const { data, key = '', ...rest } = save.copy
       // What is there is written in this very turn: the page may be about to go.
-      copy = { ...save.copy, data: typeof data === 'function' ? await data() : data }
+      copy = { ...rest, data: typeof data === 'function' ? await data() : data }
       save.state = 'writing'
-      if (this.#busy === save) answer = await this.file.write(copy)
+      if (this.#busy === save) answer = await this.file.write(copy, key)
     } catch {
       // Not written.
     }
@@ -216,3 +219,8 @@ export class WriteQueue {
 }
 
 export const tickets = new WriteQueue()
+
+/** Before anything is read: in a shell the record lies in a file of the shell. */
+export function plugVaultFile(real: VaultFile): void {
+  tickets.file = real
+}

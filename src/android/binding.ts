@@ -1,0 +1,84 @@
+/** A password account becomes one that opens on this phone alone, after its owner was told what that means. */
+import { wipeBytes } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
+import { toast, uiAlert, uiConfirm } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import { lockBusy } from '../lock/index.ts'
+import { run } from '../state/run.ts'
+import {
+  activeHeader, amSecondary, forgetBaseline, rekeyStaged, keys, ksOf, loadSos, noteBinding, saveKeySwap, sosReseal, unboundByFault,
+} from '../vault/index.ts'
+import { ACKNOWLEDGED } from './accounts.ts'
+import { phoneKeys } from './key-store.ts'
+
+const BOUND_AT = 'zelna_ks_at'
+const NOTICE_MS = 600
+
+/** `later`: it is only offered, and may wait. */
+export async function bindingKnown(later = false): Promise<boolean> {
+  if (!phoneKeys.on() || device.get(ACKNOWLEDGED) === '1') return true
+  if (later) {
+    if (!(await uiConfirm(t('ks.notice'), { ok: t('ks.bind'), cancel: t('ks.later') }))) return false
+  } else {
+    await uiAlert(t('ks.notice'))
+  }
+  device.set(ACKNOWLEDGED, '1')
+  return true
+}
+
+/** After a password was set: it is bound, or its owner hears why not. */
+export function passwordSet(): void {
+  if (ksOf(keys.vaultKey)) device.set(BOUND_AT, String(now()))
+  else if (unboundByFault.last) setTimeout(() => void uiAlert(t('ks.fallback')), NOTICE_MS)
+  unboundByFault.last = false
+}
+
+const mayBind = (): boolean => phoneKeys.on() && !!keys.vaultKey && !!keys.vaultSaltHex && !keys.vaultKdfLegacy && !ksOf(keys.vaultKey)
+  && !rekeyStaged() && !run.locking && !run._wiped && !amSecondary()
+
+let binding = false
+
+/** What opens the account now is what the password gives, so it can be bound without asking for it again. */
+export async function ksMigrate(): Promise<boolean> {
+  const header = activeHeader()
+  if (binding || !mayBind() || !header?.kdf?.m || header.kdf.ks || header.salt !== keys.vaultSaltHex) return false
+  binding = true
+  lockBusy('keyswap', true)
+  const old = keys.vaultKey!
+  let bound: Uint8Array | undefined
+  try {
+    const reserved = await phoneKeys.pending()
+    const salt = Uint8Array.from(header.salt!.match(/../g)!, (pair) => parseInt(pair, 16))
+    bound = noteBinding(await phoneKeys.bind(old, salt, reserved, 'vault'), reserved)
+    if (keys.vaultKey !== old || run.locking) throw new Error('overtaken')
+    const pictures = device.get('zelna_emoji') !== null
+    const sos = loadSos()
+    keys.vaultKey = bound
+    forgetBaseline()
+    if (!(await saveKeySwap())) throw new Error('not saved')
+    if (sos) sosReseal(sos, 'under the bound vault')
+    for (const key of ['zelna_emoji', 'zelna_emoji_fail']) device.remove(key)
+    wipeBytes(old)
+    device.set(BOUND_AT, String(now()))
+    toast(t('ks.bound'))
+    if (pictures) setTimeout(() => toast(t('em.ksReenrol')), 2500)
+    return true
+  } catch {
+    // The account stays as it was, and the next unlock offers it again.
+    if (keys.vaultKey === bound && bound) {
+      keys.vaultKey = old
+      forgetBaseline()
+    }
+    wipeBytes(bound)
+    return false
+  } finally {
+    binding = false
+    lockBusy('keyswap', false)
+  }
+}
+
+/** Offers what an open account still lacks. */
+export async function offerBinding(): Promise<void> {
+  if (mayBind() && (await bindingKnown(true))) await ksMigrate()
+}

@@ -1,0 +1,96 @@
+/**
+ * The page inside the Android shell. Loaded there alone: it takes the vault's file, the keys of the phone's chip and the
+ * phone's own lock, and puts them behind the ports that a browser leaves as they are.
+ */
+import { shell, shellOffers } from '../base/shell.ts'
+import { addTexts } from '../base/text.ts'
+import { android } from '../base/texts/late/android.ts'
+import { withTimeout } from '../base/time.ts'
+import { plugLock } from '../lock/index.ts'
+import {
+  idbDevRead, idbDeviceSecret, openRecord, parseRecord, plugKeyStore, plugVaultFile, setRememberCfg, shellFile, type VaultPick,
+} from '../vault/index.ts'
+import { bindingKnown, offerBinding, passwordSet } from './binding.ts'
+import { devOpenWait, devResolve, opensAlert, userBack, type Start } from './device-secret.ts'
+import { codeOf, ksCall, phoneKeys, recordLanded, type Answer } from './key-store.ts'
+import { comeToRest, followPhone, lockArm, lockCall } from './lock.ts'
+import { foundAgain } from './lost.ts'
+import { closeKeyTrouble, showKeyTrouble, showSetAside, standWithoutKey } from './panel.view.ts'
+import { devEnsure, keepSecret } from './upkeep.ts'
+
+const PROBE_MS = 8000
+const UPKEEP_AFTER_MS = 4000
+
+/** Before the stored record is looked for. */
+export function enterAndroid(): void {
+  addTexts(android)
+  const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
+  if (shellOffers('ZelnaVault.vaultRead')) plugVaultFile(shellFile((name, args) => shell()!.call(operation(name), args), recordLanded))
+  if (!shellOffers('ZelnaVault.ksMix')) return
+  plugKeyStore(shellOffers('ZelnaVault.devOpen') ? { ...phoneKeys, keep: keepSecret } : phoneKeys)
+  plugLock({
+    comeToRest,
+    bindingKnown,
+    busyChanged: (why, on) => void lockCall('lockDefer', { why, on }),
+    armed() {
+      passwordSet()
+      void lockArm()
+    },
+    keyStoreTrouble(code) {
+      void showKeyTrouble(code)
+      return true
+    },
+    wipeShell: () => ksCall('ksWipe'),
+  })
+  // This page holds no keys yet.
+  void lockCall('lockState', { armed: false })
+  followPhone()
+}
+
+/**
+ * The device secret of this start, once the core is there. Null where the account opens without it, or where the store gives no
+ * answer; an account that has nothing else ends at the key store's panel.
+ */
+export async function phoneSecret(pick: VaultPick, wiped: boolean, core: Promise<unknown>): Promise<Uint8Array | null> {
+  const record = pick.err ? null : parseRecord(pick.raw)
+  const kind: Start['kind'] = pick.err || (pick.raw && !record) ? 'unknown' : !record ? 'none' : record.mode === 'dev' || !record.salt ? 'dev' : 'pass'
+  if (record?.kdf?.ks) void probeBinding(record.kdf.ks)
+  if (!shellOffers('ZelnaVault.devOpen')) return idbDeviceSecret()
+  const back = (): Promise<void> => userBack(lockCall)
+  const store = idbDevRead()
+  const first: Promise<Answer> = kind === 'dev' ? back().then(() => devOpenWait(back)) : devOpenWait()
+  await core
+
+  const opens = (secret: Uint8Array): boolean | undefined => {
+    if (kind !== 'dev') return opensAlert(secret)
+    try {
+      openRecord(record!, secret)
+      return true
+    } catch {
+      return false
+    }
+  }
+  const found = await devResolve({ kind, wiped, opens }, await store, first)
+  if (found.err === 'store') return null
+  if (found.err !== undefined) return kind === 'dev' ? standWithoutKey(found.err) : null
+  if (kind === 'dev' && found.sec && !opens(found.sec)) return standWithoutKey('mismatch')
+  return found.sec
+}
+
+/** Before anybody types a password that could not help. */
+async function probeBinding({ id, kcv }: { id: string; kcv: string }): Promise<void> {
+  const state = await withTimeout(ksCall('ksProbe', { id, kcv }), PROBE_MS).then((answer) => String(answer['state']), codeOf)
+  if (state !== 'ok') await showKeyTrouble(state)
+}
+
+/** The account is open. */
+export function phoneOpened(): void {
+  closeKeyTrouble()
+  foundAgain()
+  // A key that is remembered would open the account without the phone's own.
+  setRememberCfg(false)
+  void lockArm()
+  void showSetAside()
+  void offerBinding()
+  setTimeout(() => void devEnsure(), UPKEEP_AFTER_MS)
+}

@@ -1,0 +1,96 @@
+/**
+ * The durable copy inside a shell: one file that the shell replaces as a whole, and only when this page knows what lies
+ * there. It is the only copy, so that a key that was given up opens nothing that is left behind.
+ */
+import { idbDelete } from '../../base/indexed.ts'
+import type { ShellError } from '../../base/shell.ts'
+import { hdrOf, keyName, parseRecord } from '../record/record.ts'
+import { indexedFile, NAME, newLineage, textOf, type FileAnswer, type Gone, type StoredCopy, type VaultFile } from './file.ts'
+
+interface Stored {
+  ver?: number
+  data?: string
+}
+/** One operation of the shell's store: "read", "write", "clear" or "stat". */
+export type ShellVault = (operation: string, args?: object) => Promise<unknown>
+
+/** Behind the record's own fields, so that finding them costs no pass over megabytes. */
+const LIFE = /,"life":"([0-9a-f]{32})","at":(\d+)\}$/
+const withLife = (data: string, { lineage, ver }: StoredCopy<unknown>): string => `${data.slice(0, -1)},"life":"${lineage}","at":${ver}}`
+
+/** `landed` hears what seals the records that now lie on the disk, the newest first. */
+export function shellFile(vault: ShellVault, landed: (keys: readonly string[]) => void = () => {}): VaultFile {
+  /** The version that memory continues, which the next write expects to find. */
+  let known = 0
+  let lastRead = 0
+  /** What sealed the record that lies there. */
+  let sealedBy: string | undefined
+  /** The page's own store held the record until now. */
+  let older = true
+
+  const answer = async <T>(work: () => Promise<T>): Promise<FileAnswer<T>> => {
+    try {
+      return { ok: true, r: await work() }
+    } catch (error) {
+      const { code } = error as ShellError
+      return { ok: false, code: code === 'cas' || code === 'too-large' ? code : 'io' }
+    }
+  }
+  const read = async (): Promise<StoredCopy | Gone | null> => {
+    const { ver = 0, data } = (await vault('read')) as Stored
+    lastRead = ver
+    if (!ver || data === undefined) {
+      const before = await indexedFile.read()
+      if (!before.ok) throw new Error('no answer')
+      return before.r
+    }
+    if (data.startsWith('{"next":')) return JSON.parse(data) as Gone
+    sealedBy = keyName(hdrOf(parseRecord(data)) ?? {})
+    const [tail, lineage, at] = LIFE.exec(data.slice(-200)) ?? []
+    // Written by a shell that knew no lives.
+    if (!tail) return { lineage: 'shell', ver, data }
+    return { lineage: lineage!, ver: Number(at), data: `${data.slice(0, -tail.length)}}` }
+  }
+  const write = async (data: string, rest: object = {}): Promise<void> => {
+    known = ((await vault('write', { data, expectVer: known, ...rest })) as { ver: number }).ver
+  }
+  const mark = async (gone: Gone): Promise<void> => {
+    await write(JSON.stringify(gone))
+    sealedBy = undefined
+  }
+  const adopted = (): void => void (known = lastRead)
+
+  return {
+    alone: true,
+    adopted,
+    read: () => answer(read),
+    write: (copy, key) => answer(async () => {
+      const dropPrev = sealedBy !== undefined && sealedBy !== key
+      await write(withLife(await textOf(copy.data), copy), dropPrev ? { dropPrev } : {})
+      const before = sealedBy
+      sealedBy = key
+      landed(before === undefined || dropPrev ? [key] : [key, before])
+      if (older) void idbDelete(NAME)
+      older = false
+      return copy.ver
+    }),
+    async clear() {
+      const cleared = await answer(async () => {
+        const held = await read()
+        if (held && 'next' in held) return
+        await vault('clear')
+        known = 0
+        await mark({ next: newLineage(), unswept: true })
+        await idbDelete(NAME)
+      })
+      return cleared.ok
+    },
+    async swept() {
+      return (await answer(async () => {
+        const held = await read()
+        adopted()
+        if (held && 'next' in held && held.unswept) await mark({ next: held.next })
+      })).ok
+    },
+  }
+}

@@ -1,0 +1,135 @@
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { androidShell, type AndroidShell } from '../shells/android/index.ts'
+import { bubble, openSaved, setPassword, talk, unlock, write } from './steps.ts'
+import { openWorld, PHONE, type Person, type World } from './world.ts'
+
+let world: World
+const home = mkdtempSync(join(tmpdir(), 'zelna-phones-'))
+beforeAll(async () => { world = await openWorld(1) })
+afterAll(async () => {
+  await world?.end()
+  rmSync(home, { recursive: true, force: true })
+})
+
+interface Phone {
+  person: Person
+  readonly now: AndroidShell
+  /** Where the app keeps its files, and the chip its keys. */
+  files: string
+  chip: string
+}
+async function phone(name: string): Promise<Phone> {
+  const its = join(home, name)
+  let running: AndroidShell
+  const person = await world.person(name, { size: PHONE, language: 'en', stored: { zelna_lang: 'en' }, shell: () => (running = androidShell(its)) })
+  return { person, get now() { return running }, files: join(its, 'app'), chip: join(its, 'chip') }
+}
+const KILLS = Number(process.env.KILLS ?? 6)
+const soon = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 1500))
+const PASSWORD = 'Klyuch-Ot-Dachi-7'
+const trouble = (page: Page) => page.locator('#unlockKsMsg')
+
+test(`an account without a password outlives ${KILLS} kills of its app while it saves, and a phone that hides its key for a while`, async () => {
+  const { person, files, chip } = await phone('anna')
+  await openSaved(person.page, world.url)
+  let notes: string[] = []
+  for (let round = 0; round < KILLS; round++) {
+    await write(person.page, `Note ${round}`)
+    await soon()
+    await person.kill()
+    const page = await person.open('/#saved')
+    await page.waitForSelector('#text', { state: 'visible' })
+    // What was once found again never goes; only the last words may have been too young.
+    await expect.poll(async () => (await talk(page)).slice(0, notes.length)).toEqual(notes)
+    notes = await talk(page)
+  }
+  expect(notes.length).toBeGreaterThan(KILLS / 2)
+  // The one copy lies with the shell, and its key nowhere in the open.
+  expect(await person.page.evaluate(async () => [localStorage.getItem('zelna'), (await indexedDB.databases()).map(({ name }) => name)]))
+    .toEqual([null, expect.not.arrayContaining(['zelna-vault'])])
+  expect(existsSync(join(files, 'vault', 'record'))).toBe(true)
+
+  await person.close()
+  renameSync(chip, `${chip}.hidden`)
+  await person.open()
+  await trouble(person.page).filter({ hasText: 'was not found' }).waitFor()
+  expect(await person.page.locator('#unlockKsDelete').isVisible()).toBe(false)
+  await person.page.click('#unlockKsRetry')
+  await trouble(person.page).filter({ hasText: 'was not found' }).waitFor()
+  await person.kill()
+  await person.open()
+  await trouble(person.page).filter({ hasText: 'is lost' }).waitFor()
+  expect(await person.page.locator('#unlockKsDelete').isVisible()).toBe(true)
+  await person.kill()
+  renameSync(`${chip}.hidden`, chip)
+  await person.open()
+  await openSaved(person.page, world.url)
+  await bubble(person.page, notes[0]!).waitFor()
+  await person.close()
+}, 240_000 + KILLS * 30_000)
+
+test('a password opens the account on its own phone alone; set aside and brought back, nothing is lost', async () => {
+  const { person, files, chip } = await phone('bela')
+  const { page } = person
+  await openSaved(page, world.url)
+  await write(page, 'Bound to this phone')
+  const told = page.locator('.dialog .btn').click()
+  await setPassword(page, PASSWORD)
+  await told
+  const record = readFileSync(join(files, 'vault', 'record'), 'utf8')
+  expect(record).toMatch(/"ks":\{"v":1,"id":"vault\./)
+  expect(existsSync(join(files, 'vault', 'record.old')) && !readFileSync(join(files, 'vault', 'record.old'), 'utf8').includes('"ks"')).toBe(false)
+
+  await page.reload()
+  await unlock(page, PASSWORD)
+  await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  await bubble(page, 'Bound to this phone').waitFor()
+  await person.close()
+
+  // Two starts without the key, and its owner goes on with another account.
+  cpSync(chip, `${chip}.hidden`)
+  rmSync(chip)
+  await person.open()
+  await trouble(person.page).waitFor()
+  await person.close()
+  await person.open()
+  await person.page.click('#unlockKsRestore')
+  await person.page.click('.dialog .btn.danger')
+  await person.page.waitForFunction(() => localStorage.getItem('zelna_ks_q') && document.querySelector('#mUnlock:not(.show)'))
+  await openSaved(person.page, world.url)
+  expect(await bubble(person.page, 'Bound to this phone').count()).toBe(0)
+  await write(person.page, 'Meanwhile')
+  await person.close()
+  expect(readdirSync(files).filter((name) => name.startsWith('aside.'))).toHaveLength(1)
+
+  // The key turns up beside those that were made since.
+  const keys = (path: string) => JSON.parse(readFileSync(path, 'utf8')) as unknown[]
+  writeFileSync(chip, JSON.stringify([...keys(chip), ...keys(`${chip}.hidden`)]))
+  await person.open()
+  await openSaved(person.page, world.url)
+  await person.page.locator('#ksUnqBtn').dispatchEvent('click')
+  await person.page.click('.dialog .btn.danger')
+  await unlock(person.page, PASSWORD)
+  await bubble(person.page, 'Bound to this phone').waitFor()
+  await person.close()
+})
+
+test('the screen goes dark, and nothing opens the client before somebody is back', async () => {
+  const cleo = await phone('cleo')
+  const { page } = cleo.person
+  await openSaved(page, world.url)
+  await write(page, 'In the pocket')
+  await expect.poll(() => page.evaluate(() => document.querySelector('#bootCover') === null)).toBe(true)
+  const reloaded = page.waitForEvent('load')
+  cleo.now.phone.screenOff()
+  await reloaded
+  await page.waitForSelector('#bootCover')
+  await cleo.now.phone.screenOn()
+  await page.waitForSelector('#bootCover', { state: 'detached' })
+  await openSaved(page, world.url)
+  await bubble(page, 'In the pocket').waitFor()
+})
