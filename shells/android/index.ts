@@ -5,12 +5,14 @@ import type { ShellProcess } from '../bridge.ts'
 import { Chip } from './chip.ts'
 import { LockPolicy } from './lock.ts'
 import { vaultPlugin } from './vault.ts'
+import { Watcher } from './watcher.ts'
 
 export interface AndroidShell extends ShellProcess {
   platform: 'android'
   chip: Chip
   /** What somebody does with the phone. */
   phone: LockPolicy
+  watcher: Watcher
 }
 
 /** Each call is a start of the app: whoever opens `home` again is the same phone, after its app was killed. */
@@ -18,11 +20,13 @@ export function androidShell(home: string): AndroidShell {
   mkdirSync(join(home, 'app'), { recursive: true })
   const chip = new Chip(join(home, 'chip'))
   const phone = new LockPolicy(chip)
+  const watcher = new Watcher(({ title, body }) => console.log(`[the phone rings] ${title}: ${body}`))
   return {
     platform: 'android',
     chip,
     phone,
-    methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods },
+    watcher,
+    methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods, ...watcher.methods },
     plugWindow: (window) => void (phone.window = window),
   }
 }

@@ -7,16 +7,19 @@ import { addTexts } from '../base/text.ts'
 import { android } from '../base/texts/late/android.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugLock } from '../lock/index.ts'
+import { plugNeighbours } from '../messaging/index.ts'
 import {
   idbDevRead, idbDeviceSecret, openRecord, parseRecord, plugKeyStore, plugVaultFile, setRememberCfg, shellFile, type VaultPick,
 } from '../vault/index.ts'
+import { bell } from './bells.ts'
 import { bindingKnown, offerBinding, passwordSet } from './binding.ts'
 import { devOpenWait, devResolve, opensAlert, userBack, type Start } from './device-secret.ts'
 import { codeOf, ksCall, phoneKeys, recordLanded, type Answer } from './key-store.ts'
-import { comeToRest, followPhone, lockArm, lockCall } from './lock.ts'
+import { comeToRest, doc, followPhone, lockArm, lockCall } from './lock.ts'
 import { foundAgain } from './lost.ts'
 import { closeKeyTrouble, showKeyTrouble, showSetAside, standWithoutKey } from './panel.view.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
+import { watchArm, watchKill } from './watch.ts'
 
 const PROBE_MS = 8000
 const UPKEEP_AFTER_MS = 4000
@@ -40,8 +43,12 @@ export function enterAndroid(): void {
       void showKeyTrouble(code)
       return true
     },
-    wipeShell: () => ksCall('ksWipe'),
+    wipeShell() {
+      watchKill()
+      return ksCall('ksWipe')
+    },
   })
+  plugNeighbours({ bell })
   // This page holds no keys yet.
   void lockCall('lockState', { armed: false })
   followPhone()
@@ -90,6 +97,7 @@ export function phoneOpened(): void {
   // A key that is remembered would open the account without the phone's own.
   setRememberCfg(false)
   void lockArm()
+  watchArm(doc)
   void showSetAside()
   void offerBinding()
   setTimeout(() => void devEnsure(), UPKEEP_AFTER_MS)

@@ -13,6 +13,7 @@ import { keys, save, saveFlush, vaultDurable, vaultInFlight } from '../vault/ind
 import { dev, devKsOn, wrapInfo } from './device-secret.ts'
 import { codeOf, ksCall, switchedOn, type Answer } from './key-store.ts'
 import { devEnsure, needsUpkeep, transitionsSettled } from './upkeep.ts'
+import { claimWatch, watchPush } from './watch.ts'
 
 const GRACE_MS = 10_000
 const HOLD_MS = 180_000
@@ -21,10 +22,11 @@ const QUIET_MS = 6000
 const DURABLE_MS = 5000
 const TRANSITION_MS = 3000
 const PROBE_MS = 2500
+const WATCH_MS = 1500
 const UPKEEP_MS = 120_000
 
 /** So that the shell can tell a reloaded page from the one that it is locking. */
-const doc = hex(crypto.getRandomValues(new Uint8Array(8)))
+export const doc = hex(crypto.getRandomValues(new Uint8Array(8)))
 
 export const bgLockCfg = (): boolean => shellOffers('ZelnaVault.ksMix') && switchedOn('ZELNA_BGLOCK', 'zelna_bglock')
 
@@ -65,13 +67,15 @@ export async function comeToRest(): Promise<boolean> {
     save('relock')
   }
   saveFlush()
+  // From here on the phone rings.
+  await withTimeout(watchPush(false, doc), WATCH_MS).catch(() => {})
   if (vaultInFlight()) void lockCall('lockAck', { phase: 'flush' })
   await withTimeout(vaultDurable(), DURABLE_MS).catch(() => {})
   return true
 }
 
 function decline(): false {
-  void lockCall('lockKeep')
+  void lockCall('lockKeep').then(() => claimWatch(doc))
   return false
 }
 

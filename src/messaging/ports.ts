@@ -100,6 +100,10 @@ export interface Neighbours {
   // Channels
   flushChannelOutboxes(): Promise<void>
 
+  // A phone that watches its mailboxes while the client is closed
+  /** The frame that tells this peer how to ring, when one is due; `sealed` once it is on its way. */
+  bell(peer: PeerKey): { frame: Uint8Array; sealed(): void } | undefined
+
   // Calls
   callSupported(): boolean
   /** The peer of a call in progress, and whether media already flows. */
@@ -135,6 +139,7 @@ const nobody: Neighbours = {
   memberAnew() {},
   flushGroups() {},
   flushChannelOutboxes: async () => {},
+  bell: () => undefined,
   callSupported: () => false,
   call: () => undefined,
   avatarTag: () => undefined,

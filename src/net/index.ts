@@ -9,7 +9,7 @@ export type { Timer, World } from './world.ts'
 export type * from './types.ts'
 
 // The pool and its channels
-export { anyReady, relayOffers, relays, relayUp } from './relays.ts'
+export { anyReady, ownRelays, relayOffers, relays, relayUp } from './relays.ts'
 export { bringUpAll, makeChannel, networkBack, networkGone } from './pool.ts'
 export { NUP_BULK_RPC_MS, RPC_TIMEOUT } from './channel.ts'
 export { openRelaySocket } from './sockets.ts'

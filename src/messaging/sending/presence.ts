@@ -22,6 +22,7 @@ import { established, sxHold } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { pqKick, pqStale } from '../session/peer-keys.ts'
 import { myQueueBytes } from '../session/route.ts'
+import { sendBell } from './bell.ts'
 import { flushAllFrames, sealBatch, sendFrame } from './frames.ts'
 import { readReceiptsOn } from './receipts.ts'
 
@@ -94,6 +95,7 @@ const waiting = new Set<PeerKey>()
 
 /** One beacon to one peer, after real traffic. */
 export async function sendPresence(key: PeerKey): Promise<void> {
+  void sendBell(key)
   if (waiting.has(key) || silent(key) || keyStale(key)) return
   waiting.add(key)
   await withSendLock(key, async () => {
@@ -124,6 +126,8 @@ export async function broadcastPresence(force = false): Promise<void> {
       if (!one(wirePlain(presenceFrame(key, false)), { pr: true })) return noteFailure(key)
       beaconSealed(key)
       clearFailure(key)
+      const bell = neighbours.bell(key)
+      if (bell && one(wirePlain(bell.frame))) bell.sealed()
     })
     if (!run._yieldPending) void flushAllFrames()
   } finally {
