@@ -60,11 +60,11 @@ test(`an account without a password outlives ${KILLS} kills of its app while it 
   expect(await person.page.locator('#unlockKsDelete').isVisible()).toBe(false)
   await person.page.click('#unlockKsRetry')
   await trouble(person.page).filter({ hasText: 'was not found' }).waitFor()
-  await person.kill()
+  await person.close()
   await person.open()
   await trouble(person.page).filter({ hasText: 'is lost' }).waitFor()
   expect(await person.page.locator('#unlockKsDelete').isVisible()).toBe(true)
-  await person.kill()
+  await person.close()
   renameSync(`${chip}.hidden`, chip)
   await person.open()
   await openSaved(person.page, world.url)
@@ -137,10 +137,10 @@ test('the screen goes dark, and nothing opens the client before somebody is back
 test('a closed client on a locked phone rings for a friend, and not for a chat that is muted', async () => {
   const anna = await phone('dina')
   const boris = await world.person('egor')
-  await anna.person.page.context().grantPermissions(['notifications'], { origin: world.url })
-  await anna.person.page.evaluate(() => localStorage.setItem('zelna_notify', '1'))
+  await anna.person.page.locator('#notifyToggle').dispatchEvent('click')
+  await expect.poll(() => anna.person.page.evaluate(() => localStorage.getItem('zelna_notify'))).toBe('1')
   await acquaint(boris.page, anna.person.page)
-  const { phone: hand, watcher } = anna.now
+  const { phone: hand, watcher, notices } = anna.now
   const dark = async (): Promise<void> => {
     const reloaded = anna.person.page.waitForEvent('load')
     hand.screenOff()
@@ -151,8 +151,8 @@ test('a closed client on a locked phone rings for a friend, and not for a chat t
   await dark()
   const size = entries()
   await write(boris.page, 'Are you there?')
-  await expect.poll(() => watcher.notices.length).toBe(1)
-  expect(watcher.notices[0]!.title + watcher.notices[0]!.body).not.toContain('there')
+  await expect.poll(() => notices.shown.length).toBe(1)
+  expect(notices.shown).toEqual([{ title: 'Zelna', body: expect.not.stringContaining('there') }])
 
   await hand.screenOn()
   await bubble(anna.person.page, 'Are you there?').waitFor()
@@ -166,5 +166,5 @@ test('a closed client on a locked phone rings for a friend, and not for a chat t
   await hand.screenOn()
   await openFirstChat(anna.person.page)
   await bubble(anna.person.page, 'And now?').waitFor()
-  expect(watcher.notices).toHaveLength(1)
+  expect(notices.shown).toHaveLength(1)
 })

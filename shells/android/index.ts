@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { ShellProcess } from '../bridge.ts'
 import { Chip } from './chip.ts'
 import { LockPolicy } from './lock.ts'
+import { Notices } from './notices.ts'
 import { vaultPlugin } from './vault.ts'
 import { Watcher } from './watcher.ts'
 
@@ -13,6 +14,7 @@ export interface AndroidShell extends ShellProcess {
   /** What somebody does with the phone. */
   phone: LockPolicy
   watcher: Watcher
+  notices: Notices
 }
 
 /** Each call is a start of the app: whoever opens `home` again is the same phone, after its app was killed. */
@@ -20,13 +22,15 @@ export function androidShell(home: string): AndroidShell {
   mkdirSync(join(home, 'app'), { recursive: true })
   const chip = new Chip(join(home, 'chip'))
   const phone = new LockPolicy(chip)
-  const watcher = new Watcher(({ title, body }) => console.log(`[the phone rings] ${title}: ${body}`))
+  const notices = new Notices(join(home, 'notices'))
+  const watcher = new Watcher(notices.show)
   return {
     platform: 'android',
     chip,
     phone,
     watcher,
-    methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods, ...watcher.methods },
+    notices,
+    methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods, ...watcher.methods, ...notices.methods },
     plugWindow: (window) => void (phone.window = window),
   }
 }

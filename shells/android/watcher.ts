@@ -6,6 +6,7 @@ import { dial, Line } from '../../relay/links/line.ts'
 import { bytesEq, unhex } from '../../src/base/bytes.ts'
 import { coreInit } from '../../src/core/index.ts'
 import type { Methods } from '../bridge.ts'
+import type { Notice } from './notices.ts'
 
 interface Watched {
   relays: { open: { kind: string; host: string; port: number; path: string }; key: string; watch: string }[]
@@ -14,18 +15,11 @@ interface Watched {
   title: string
   body: string
 }
-export interface Notice {
-  title: string
-  body: string
-}
-
 const AGAIN_MS = 5000
 const TAIL = 16
 const ANY = new Uint8Array(TAIL)
 
 export class Watcher {
-  /** What the phone has shown. */
-  readonly notices: Notice[] = []
   /** The last set, for whoever wants to see that it tells nothing. */
   set: Watched | undefined
   #live = true
@@ -39,7 +33,7 @@ export class Watcher {
     return this.#lines.length
   }
 
-  constructor(private readonly show: (notice: Notice) => void = () => {}) {}
+  constructor(private readonly show: (notice: Notice) => void) {}
 
   readonly methods: Methods = {
     'ZelnaVault.watchSet': ({ cfg, live }: { cfg: string; live: boolean }) => {
@@ -77,9 +71,7 @@ export class Watcher {
         const tail = expected.subarray(push.index * TAIL, (push.index + 1) * TAIL)
         if (!bytesEq(tail, ANY) && !bytesEq(tail, push.tail)) return
         this.#rung.add(push.index)
-        const notice = { title: set.title, body: set.body }
-        this.notices.push(notice)
-        this.show(notice)
+        this.show({ title: set.title, body: set.body })
       }
       await line.ask(Buffer.from(set.hello, 'base64'))
       const answer = await line.ask(Buffer.from(watch, 'base64'))

@@ -8,6 +8,7 @@ import { android } from '../base/texts/late/android.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugLock } from '../lock/index.ts'
 import { plugNeighbours } from '../messaging/index.ts'
+import { plugNotices } from '../platform/index.ts'
 import {
   idbDevRead, idbDeviceSecret, openRecord, parseRecord, plugKeyStore, plugVaultFile, setRememberCfg, shellFile, type VaultPick,
 } from '../vault/index.ts'
@@ -17,6 +18,7 @@ import { devOpenWait, devResolve, opensAlert, userBack, type Start } from './dev
 import { codeOf, ksCall, phoneKeys, recordLanded, type Answer } from './key-store.ts'
 import { comeToRest, doc, followPhone, lockArm, lockCall } from './lock.ts'
 import { foundAgain } from './lost.ts'
+import { phoneNotices } from './notices.ts'
 import { closeKeyTrouble, showKeyTrouble, showSetAside, standWithoutKey } from './panel.view.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
 import { watchArm, watchKill } from './watch.ts'
@@ -49,6 +51,7 @@ export function enterAndroid(): void {
     },
   })
   plugNeighbours({ bell })
+  if (shellOffers('ZelnaNotices.show')) plugNotices(phoneNotices())
   // This page holds no keys yet.
   void lockCall('lockState', { armed: false })
   followPhone()

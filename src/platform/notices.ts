@@ -12,12 +12,25 @@ export const NOTIFY_KEY = 'zelna_notify'
 const BURST_MS = 4000
 let lastAt = -Infinity
 
+/** Notices that a shell shows, with a permission of their own. */
+export interface ShellNotices {
+  allowed(): boolean
+  ask(): Promise<boolean>
+  show(title: string, body: string): void
+}
+let shellNotices: ShellNotices | undefined
+export function plugNotices(real: ShellNotices | undefined): void {
+  shellNotices = real
+}
+
 /** A browser on Android lets only a service worker show notices. */
 const byWorker = (): boolean => /Android/.test(navigator.userAgent)
-export const canNotify = (): boolean => typeof Notification === 'function' && (!byWorker() || 'serviceWorker' in navigator)
+export const canNotify = (): boolean =>
+  !!shellNotices || (typeof Notification === 'function' && (!byWorker() || 'serviceWorker' in navigator))
 
 /** Wanted here, and allowed by the browser. */
-export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1' && canNotify() && Notification.permission === 'granted'
+export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1'
+  && (shellNotices ? shellNotices.allowed() : canNotify() && Notification.permission === 'granted')
 
 /** Of the newest notice that the worker showed: each takes the place of the one before. */
 let openNewest = (): void => {}
@@ -27,6 +40,7 @@ export const noticeClicked = (): void => openNewest()
 export function fireOSNotify(onOpen: () => void): void {
   if (!notifyEnabled() || since(lastAt) < BURST_MS) return
   lastAt = now()
+  if (shellNotices) return shellNotices.show('Zelna', t('notify.body'))
   const words = { body: t('notify.body'), tag: 'zelna' }
   if (byWorker()) {
     openNewest = onOpen
@@ -49,6 +63,7 @@ export type NotifyVerdict = 'on' | 'denied' | 'unsupported'
 
 /** Asks the browser, once: a refusal there can only be taken back in its own settings. */
 export async function allowNotices(): Promise<NotifyVerdict> {
+  if (shellNotices) return (await shellNotices.ask()) ? 'on' : 'denied'
   if (!canNotify()) return 'unsupported'
   const permission = Notification.permission === 'default'
     ? await Notification.requestPermission().catch(() => 'denied') : Notification.permission
