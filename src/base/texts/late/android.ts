@@ -6,10 +6,6 @@ export const android: TextTable = {
     ru: 'Хранилище ключей Android не отвечает. Ваши данные не тронуты. Перезапустите телефон и попробуйте ещё раз.',
     en: 'The Android key store is not responding. Your data is untouched. Restart the phone and try again.',
   },
-  'ks.lostFirst': {
-    ru: 'Ключ телефона, который защищает аккаунт, не найден. Ваши данные не тронуты. Перезапустите телефон и попробуйте ещё раз.',
-    en: 'The phone key that protects the account was not found. Your data is untouched. Restart the phone and try again.',
-  },
   'ks.busyLong': {
     ru: 'Хранилище ключей Android не отвечает и после перезапуска. Ваши данные не тронуты. Можно дождаться обновления системы или восстановить аккаунт из файла экспорта — текущие данные будут отложены, а не удалены.',
     en: 'The Android key store still does not respond after a restart. Your data is untouched. You can wait for a system update or restore the account from an export file — the current data will be set aside, not deleted.',
@@ -52,5 +48,4 @@ export const android: TextTable = {
     ru: 'Ключ телефона сейчас недоступен: пароль задан без привязки к телефону. Привязку предложим при следующем входе.',
     en: 'The phone’s key is unavailable right now: the password was set without binding to the phone. Binding will be offered at the next sign-in.',
   },
-  'em.ksReenrol': { ru: 'Вход по картинкам нужно настроить заново', en: 'Emoji sign-in has to be set up again' },
 }
