@@ -28,7 +28,7 @@ const UPKEEP_AFTER_MS = 4000
 
 /** Before the stored record is looked for. */
 export function enterAndroid(): void {
-  addTexts(android)
+  addTexts({ ...android, 'sec.device_pw_hint': android['sec.device_pw_hint_ks']! })
   const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
   if (shellOffers('ZelnaVault.vaultRead')) plugVaultFile(shellFile((name, args) => shell()!.call(operation(name), args), recordLanded))
   if (!shellOffers('ZelnaVault.ksMix')) return

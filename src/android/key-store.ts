@@ -6,6 +6,7 @@ import { b64dec, b64enc } from '../base/base64.ts'
 import { enc, wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { shell, shellOffers, type ShellError } from '../base/shell.ts'
+import { withTimeout } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { ksErr, vaultInFlight, type KeyBinding, type KeyDomain, type KeyStore, type KeyStoreError } from '../vault/index.ts'
 import { setAside } from './set-aside.ts'
@@ -31,6 +32,8 @@ export const switchedOn = (flag: string, key: string): boolean =>
 
 const ksOn = (): boolean => shellOffers('ZelnaVault.ksMix') && switchedOn('ZELNA_KS', 'zelna_ks')
 
+/** Longer than any chip takes: whoever typed a password must not wait for ever. */
+const MIX_MS = 20_000
 const LABEL = 'zelna/vault-key/ks1'
 const DOMAINS: Record<KeyDomain, string> = { vault: 'zelna-vault-ks-v1', panic: 'zelna-panic-ks-v1', emoji: 'zelna-emoji-ks-v1' }
 
@@ -41,7 +44,8 @@ async function bind(derived: Uint8Array, salt: Uint8Array, { id, kcv }: KeyBindi
   input.set(derived, name.length + 1)
   let mixed: Uint8Array | undefined
   try {
-    const { out } = await ksCall('ksMix', { id, kcv, input: b64enc(input) })
+    const asked = ksCall('ksMix', { id, kcv, input: b64enc(input) })
+    const { out } = await withTimeout(asked, MIX_MS).catch((error: unknown) => Promise.reject(ksErr(codeOf(error))))
     mixed = bytesOf(out)
     if (!mixed) throw ksErr('busy')
     const key = await crypto.subtle.importKey('raw', mixed as BufferSource, 'HKDF', false, ['deriveBits'])

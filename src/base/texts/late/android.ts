@@ -2,6 +2,10 @@ import type { TextTable } from '../../text.ts'
 
 /** What only a phone's shell says: its key store, and accounts that were set aside. */
 export const android: TextTable = {
+  'sec.device_pw_hint_ks': {
+    ru: 'Шифрует все данные и действует только на этом телефоне. Не короче 10 символов, с заглавной буквой, цифрой и особым символом. Восстановить его нельзя.',
+    en: 'Encrypts all data and works only on this phone. At least 10 characters, with an uppercase letter, a digit and a special character. Cannot be recovered.',
+  },
   'ks.busy': {
     ru: 'Хранилище ключей Android не отвечает. Ваши данные не тронуты. Перезапустите телефон и попробуйте ещё раз.',
     en: 'The Android key store is not responding. Your data is untouched. Restart the phone and try again.',
