@@ -103,5 +103,6 @@ export function phoneOpened(): void {
   watchArm(doc)
   void showSetAside()
   void offerBinding()
-  setTimeout(() => void devEnsure(), UPKEEP_AFTER_MS)
+  // A secret that lay open keeps the phone's lock off until it is replaced.
+  setTimeout(() => void devEnsure().then(lockArm), UPKEEP_AFTER_MS)
 }

@@ -189,7 +189,8 @@ export function watchKill(): void {
 
 export function watchArm(doc: string): void {
   if (!shellOffers('ZelnaVault.watchSet')) return
-  const push = (): void => void watchPush(true, doc)
+  // While the client comes to rest for a lock, the phone has taken over already.
+  const push = (): void => void (run._fetchFrozen || watchPush(true, doc))
   setInterval(push, UPKEEP_MS)
   document.addEventListener('visibilitychange', () => document.hidden && push())
   push()
