@@ -31,6 +31,7 @@ async function phone(name: string): Promise<Phone> {
 const KILLS = Number(process.env.KILLS ?? 6)
 const soon = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 1500))
 const PASSWORD = 'Klyuch-Ot-Dachi-7'
+const EMERGENCY = 'Vse-Zabyto-9!'
 const trouble = (page: Page) => page.locator('#unlockKsMsg')
 
 test(`an account without a password outlives ${KILLS} kills of its app while it saves, and a phone that hides its key for a while`, async () => {
@@ -78,7 +79,7 @@ test('a password opens the account on its own phone alone; set aside and brought
   await openSaved(page, world.url)
   await write(page, 'Bound to this phone')
   const told = page.locator('.dialog .btn').click()
-  await setPassword(page, PASSWORD)
+  await setPassword(page, PASSWORD, EMERGENCY)
   await told
   const record = readFileSync(join(files, 'vault', 'record'), 'utf8')
   expect(record).toMatch(/"ks":\{"v":1,"id":"vault\./)
@@ -115,6 +116,15 @@ test('a password opens the account on its own phone alone; set aside and brought
   await person.page.click('.dialog .btn.danger')
   await unlock(person.page, PASSWORD)
   await bubble(person.page, 'Bound to this phone').waitFor()
+
+  // The emergency password takes both accounts, and every key of theirs.
+  const before = keys(chip).length
+  await person.page.reload()
+  await unlock(person.page, EMERGENCY)
+  await person.page.waitForFunction(() => localStorage.getItem('zelna_born') && !localStorage.getItem('zelna_panic'))
+  await openSaved(person.page, world.url)
+  expect(await bubble(person.page, 'Bound to this phone').count()).toBe(0)
+  expect([readdirSync(files), keys(chip).length < before]).toEqual([['vault'], true])
   await person.close()
 })
 

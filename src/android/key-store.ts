@@ -89,13 +89,24 @@ async function pending(): Promise<KeyBinding> {
     const { state } = await ksCall('ksProbe', { id: before.id, kcv: before.kcv }).catch((): Answer => ({}))
     if (state === 'ok') return before
   }
-  const { id, kcv, lvl } = await ksCall('ksCreate', { kind: 'vault' })
-  const made: KeyBinding = { v: 1, id: String(id), kcv: String(kcv), lvl: String(lvl ?? '') }
+  const made = await create('vault')
   device.set(PENDING, JSON.stringify(made))
   return made
 }
 
-export const phoneKeys: KeyStore = { on: ksOn, bind, pending }
+async function create(kind: 'vault' | 'panic'): Promise<KeyBinding> {
+  if (!ksOn()) throw ksErr('unavailable')
+  const { id, kcv, lvl } = await ksCall('ksCreate', { kind })
+  return { v: 1, id: String(id), kcv: String(kcv), lvl: String(lvl ?? '') }
+}
+
+/** Also the one that the account set aside still needs. */
+function keepPanic(id: string | undefined): void {
+  const keep = [id, /"id":"([^"]+)"/.exec(setAside()?.side['zelna_panic'] ?? '')?.[1]].filter((one) => !!one)
+  void ksCall('ksDrop', { kind: 'panic', keep }).catch(() => {}) // The next verifier tries again.
+}
+
+export const phoneKeys: KeyStore = { on: ksOn, bind, create, keepPanic, pending }
 
 // ── Keys that nothing needs any more ─────────────────────────────────────────────────────────────────────────────
 

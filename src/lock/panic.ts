@@ -7,7 +7,7 @@ import { device } from '../base/device.ts'
 import { open_local, seal_local } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import {
-  deriveInteractiveKey, deriveVaultKey, INTERACTIVE_KDF, openRecord, save, storedRecord, type KdfMarker, type KeyStoreError,
+  derivePanicKey, deriveVaultKey, keyStore, openRecord, save, storedRecord, type KdfMarker, type KeyStoreError,
 } from '../vault/index.ts'
 
 const PANIC = 'zelna_panic'
@@ -32,13 +32,14 @@ export const hasPanic = (): boolean => verifier() !== null
 /** Replaces an earlier one. Raises when the device can't store it: a password that will not work must not look set. */
 export async function setPanicPassword(password: string): Promise<void> {
   const salt = crypto.getRandomValues(new Uint8Array(16))
-  const key = await deriveInteractiveKey(password, salt)
+  const { key, kdf } = await derivePanicKey(password, salt)
   try {
     const check = hex(seal_local(key, PANIC_MAGIC()))
-    device.put(PANIC, JSON.stringify({ salt: hex(salt), kdf: INTERACTIVE_KDF, check } satisfies Verifier))
+    device.put(PANIC, JSON.stringify({ salt: hex(salt), kdf, check } satisfies Verifier))
   } finally {
     wipeBytes(key)
   }
+  keyStore.keepPanic(kdf.ks?.id)
   state.panicArmed = true
   save('panic')
 }

@@ -31,8 +31,8 @@ export { isLegacyAutoName, legacyShortOf } from './record/legacy-name.ts'
 // Keys
 export { keys } from './secrets.ts'
 export {
-  BACKUP_KDF, checkKdfParams, checkPassStrength, deriveBackupKey, deriveEmojiKey, deriveInteractiveKey, deriveKey, deriveNewVaultKey, derivePsk,
-  deriveVaultKey, unboundByFault,
+  BACKUP_KDF, checkKdfParams, checkPassStrength, deriveBackupKey, deriveEmojiKey, deriveInteractiveKey, deriveKey, deriveNewVaultKey,
+  derivePanicKey, derivePsk, deriveVaultKey, unboundByFault,
 } from './keys/derive.ts'
 export {
   keyStore, ksErr, ksOf, noteBinding, plugKeyStore, type KeyBinding, type KeyDomain, type KeyStore, type KeyStoreError,

@@ -1,7 +1,9 @@
 /** Eight pictures at the unlock screen: what they open, and what a miss costs. */
 import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { open_local, seal_local, sha256 } from '../../core/index.ts'
-import { deriveEmojiKey, keys, openRecord, rekeyStaged, saveNow, vaultSettle, type KeyStoreError, type StoredRecord } from '../../vault/index.ts'
+import {
+  deriveEmojiKey, keys, keyStore, ksOf, openRecord, rekeyStaged, saveNow, vaultSettle, type KeyStoreError, type StoredRecord,
+} from '../../vault/index.ts'
 import { takeKey } from '../open.ts'
 import { emojiFailRec, emojiNoteFail, emojiNoteSuccess, emojiRecClear, emojiRecSave, emojiWait, type EmojiRecord } from './record.ts'
 
@@ -33,7 +35,7 @@ export async function tryPictures(picks: readonly string[], record: EmojiRecord,
   let key: Uint8Array | undefined
   let wrapped: Uint8Array
   try {
-    key = await deriveEmojiKey(picks, unhex(record.salt), record.devBound)
+    key = await deriveEmojiKey(picks, unhex(record.salt), record.devBound, record.ks)
     // Before the sealed key is touched: a guess learns nothing but that it was wrong.
     if (!ctEqualHex(emojiVerifier(key), record.verifier)) return missed()
     wrapped = open_local(key, unhex(record.wrapped))
@@ -72,11 +74,12 @@ export async function emFinalize(pool: readonly string[], secrets: readonly stri
   if (rekeyStaged() || !keys.vaultKey) return 'ks.busyShort'
   const salt = crypto.getRandomValues(new Uint8Array(16))
   const devBound = !!keys.deviceSecret
+  const ks = keyStore.on() ? ksOf(keys.vaultKey) : undefined
   let key: Uint8Array | undefined
   try {
-    key = await deriveEmojiKey(secrets, salt, devBound)
+    key = await deriveEmojiKey(secrets, salt, devBound, ks)
     const stored = emojiRecSave({
-      pool: pool.toSorted(), salt: hex(salt), verifier: emojiVerifier(key), wrapped: hex(seal_local(key, keys.vaultKey)), devBound, v: 2,
+      pool: pool.toSorted(), salt: hex(salt), verifier: emojiVerifier(key), wrapped: hex(seal_local(key, keys.vaultKey)), devBound, v: 2, ...(ks && { ks }),
     })
     if (!stored) return 'ks.busyShort'
   } catch {

@@ -5,6 +5,7 @@
 import { device } from '../../base/device.ts'
 import { now } from '../../base/time.ts'
 import type { Hex } from '../../state/types.ts'
+import type { KeyBinding } from '../../vault/index.ts'
 
 export const EMOJI_POOL = 100
 /** Their order counts too. */
@@ -22,6 +23,8 @@ export interface EmojiRecord {
   wrapped: Hex
   /** The device secret was mixed in. */
   devBound: boolean
+  /** The phone's key through which it goes as well. */
+  ks?: KeyBinding
   v: 1 | 2
   /** From a version that stored the code in the order of its taps: it counts as known to others. */
   legacy?: boolean
@@ -38,8 +41,10 @@ export function emojiRec(): EmojiRecord | null {
     if (![salt, verifier, wrapped].every((text) => typeof text === 'string')) return null
     if (!Array.isArray(pool) || new Set(pool).size !== EMOJI_POOL || pool.length !== EMOJI_POOL) return null
     if (!pool.every((id) => typeof id === 'string' && ID.test(id))) return null
+    const { id, kcv, lvl } = stored.ks ?? {}
+    const ks = typeof id === 'string' && typeof kcv === 'string' ? { ks: { v: 1, id, kcv, lvl: String(lvl ?? '') } as const } : {}
     return {
-      pool, salt: salt!, verifier: verifier!, wrapped: wrapped!, devBound: !!stored.devBound, v: stored.v === 2 ? 2 : 1,
+      ...ks, pool, salt: salt!, verifier: verifier!, wrapped: wrapped!, devBound: !!stored.devBound, v: stored.v === 2 ? 2 : 1,
       legacy: !!stored.legacy, noticed: !!stored.noticed,
     }
   } catch {

@@ -43,12 +43,15 @@ const EMOJI_KDF: Profile = { m: 65_536, t: 3, p: 1 }
  * The key of a picture code, from the pictures in the order of their taps. With `devBound` the device secret is part of it:
  * a copy of the stored record alone can't be guessed at.
  */
-export async function deriveEmojiKey(orderedIds: readonly string[], salt: Uint8Array, devBound: boolean): Promise<Uint8Array> {
+export async function deriveEmojiKey(
+  orderedIds: readonly string[], salt: Uint8Array, devBound: boolean, binding?: KeyBinding,
+): Promise<Uint8Array> {
   const pepper = devBound && keys.deviceSecret ? `\0pepper:${hex(keys.deviceSecret)}` : ''
   const pw = `Zelna/v1/EmojiKDF\0${orderedIds.join(',')}${pepper}`
   const { m, t: passes, p } = EMOJI_KDF
   try {
-    return await elsewhereOrHere(_argonCall({ op: 'argon2ex', pw, salt, m, t: passes, p }), () => argon2_derive_ex(pw, salt, m, passes, p))
+    const derived = await elsewhereOrHere(_argonCall({ op: 'argon2ex', pw, salt, m, t: passes, p }), () => argon2_derive_ex(pw, salt, m, passes, p))
+    return binding ? await bound(derived, salt, binding, 'emoji') : derived
   } finally {
     _terminateArgonWorker()
   }
@@ -86,6 +89,19 @@ export async function deriveNewVaultKey(pw: string, salt: Uint8Array): Promise<U
   } catch {
     unboundByFault.last = true
     return noteBinding(derived, null)
+  }
+}
+
+/** The key of a verifier with a key of its own in the phone, and the marker that finds both again. */
+export async function derivePanicKey(pw: string, salt: Uint8Array): Promise<{ key: Uint8Array; kdf: KdfMarker }> {
+  const derived = await deriveInteractiveKey(pw, salt)
+  try {
+    const ks = await keyStore.create('panic')
+    const key = await keyStore.bind(derived, salt, ks, 'panic')
+    wipeBytes(derived)
+    return { key, kdf: { ...INTERACTIVE_KDF, ks } }
+  } catch {
+    return { key: derived, kdf: INTERACTIVE_KDF }
   }
 }
 

@@ -20,6 +20,10 @@ export interface KeyStore {
   on(): boolean
   /** Fails with a `KeyStoreError`; `derived` stays its owner's. */
   bind(derived: Uint8Array, salt: Uint8Array, binding: KeyBinding, domain: KeyDomain): Promise<Uint8Array>
+  /** A new one; fails where nothing is to be bound. */
+  create(kind: 'vault' | 'panic'): Promise<KeyBinding>
+  /** Gives up the keys of verifiers that are gone. */
+  keepPanic(id: string | undefined): void
   /** The one reserved for the next record that is bound. */
   pending(): Promise<KeyBinding>
   /** Keeps a new device secret in the place of the old one; true once it is safe. Without this it lies in the page's store. */
@@ -28,6 +32,8 @@ export interface KeyStore {
 const absent: KeyStore = {
   on: () => false,
   bind: () => Promise.reject(ksErr('unavailable')),
+  create: () => Promise.reject(ksErr('unavailable')),
+  keepPanic() {},
   pending: () => Promise.reject(ksErr('unavailable')),
 }
 export let keyStore = absent
