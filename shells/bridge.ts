@@ -14,6 +14,8 @@ export type Methods = Record<string, (args: never) => unknown>
 export interface ShellProcess {
   platform: Shell['platform']
   methods: Methods
+  /** A second way beside the calls, for a network engine: frames as text, in both directions. */
+  engine?: { take(frame: string): void; send(frame: string): void }
   /** Called once there is one. */
   plugWindow?(window: Window): void
 }
@@ -51,6 +53,26 @@ export async function bridge(context: BrowserContext, origin: string, shell: She
       },
     }
   }, { platform: shell.platform, methods: Object.keys(shell.methods) })
+
+  const { engine } = shell
+  if (engine) {
+    let page: Page | undefined
+    await context.exposeBinding('__zelnaShellFrame', ({ frame, page: source }, text: string) => {
+      if (!isOurs(frame.url())) return
+      page = source
+      engine.take(text)
+    })
+    engine.send = (text) => {
+      page?.evaluate((data) => (globalThis as { zelnaNative?: { onmessage?(event: object): void } }).zelnaNative?.onmessage?.({ data }), text)
+        .catch(() => {}) // It is just reloading, and greets the engine anew.
+    }
+    await context.addInitScript(() => {
+      const page = globalThis as unknown as { __zelnaNativeMode: string; zelnaNative: object; __zelnaShellFrame(text: string): void }
+      const send = page.__zelnaShellFrame
+      page.__zelnaNativeMode = 'b64'
+      page.zelnaNative = { postMessage: (text: string) => void send(text), onmessage: null }
+    })
+  }
 
   const all = async (work: (page: Page) => Promise<unknown>): Promise<void> => {
     await Promise.all(context.pages().filter((page) => isOurs(page.url())).map((page) => work(page).catch(() => {})))

@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ShellProcess } from '../bridge.ts'
 import { Chip } from './chip.ts'
+import { Engine } from './engine.ts'
 import { LockPolicy } from './lock.ts'
 import { Notices } from './notices.ts'
 import { vaultPlugin } from './vault.ts'
@@ -15,6 +16,7 @@ export interface AndroidShell extends ShellProcess {
   phone: LockPolicy
   watcher: Watcher
   notices: Notices
+  engine: Engine
 }
 
 /** Each call is a start of the app: whoever opens `home` again is the same phone, after its app was killed. */
@@ -30,6 +32,7 @@ export function androidShell(home: string): AndroidShell {
     phone,
     watcher,
     notices,
+    engine: new Engine(),
     methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods, ...watcher.methods, ...notices.methods },
     plugWindow: (window) => void (phone.window = window),
   }

@@ -8,6 +8,7 @@ import { android } from '../base/texts/late/android.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugLock } from '../lock/index.ts'
 import { plugNeighbours } from '../messaging/index.ts'
+import { plugShell } from '../net/index.ts'
 import { plugNotices } from '../platform/index.ts'
 import {
   idbDevRead, idbDeviceSecret, openRecord, parseRecord, plugKeyStore, plugVaultFile, setRememberCfg, shellFile, type VaultPick,
@@ -15,6 +16,8 @@ import {
 import { bell } from './bells.ts'
 import { bindingKnown, offerBinding, passwordSet } from './binding.ts'
 import { devOpenWait, devResolve, opensAlert, userBack, type Start } from './device-secret.ts'
+import { phoneEngine } from './engine/engine.ts'
+import { link, nativeTransport } from './engine/link.ts'
 import { codeOf, ksCall, phoneKeys, recordLanded, type Answer } from './key-store.ts'
 import { comeToRest, doc, followPhone, lockArm, lockCall } from './lock.ts'
 import { foundAgain } from './lost.ts'
@@ -52,6 +55,10 @@ export function enterAndroid(): void {
   })
   plugNeighbours({ bell })
   if (shellOffers('ZelnaNotices.show')) plugNotices(phoneNotices())
+  if (nativeTransport()) {
+    link.bind()
+    plugShell(phoneEngine)
+  }
   // This page holds no keys yet.
   void lockCall('lockState', { armed: false })
   followPhone()

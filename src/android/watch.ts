@@ -9,11 +9,12 @@ import { shellOffers } from '../base/shell.ts'
 import { t } from '../base/text.ts'
 import { req_hello, wake_tag_derive, watch_decoys_for, watch_queue, watch_set, watch_window } from '../core/index.ts'
 import { sessionSeedHex } from '../messaging/index.ts'
-import { ownedLabels, ownRelays, type RelayEntry } from '../net/index.ts'
+import { ownedLabels, ownRelays } from '../net/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { watchWanted } from './bells.ts'
+import { nativeTargetOf } from './engine/socket.ts'
 import { ksCall } from './key-store.ts'
 
 export const WATCH_SET = 640
@@ -59,15 +60,6 @@ function watchRank(key: string): number {
   }
 }
 
-/** How the phone dials a relay by itself. */
-function targetOf({ native, url }: RelayEntry): object | undefined {
-  if (native) return { kind: native.kind, host: native.host, port: native.port, sni: native.sni, path: native.path, route: native.route ?? 'auto' }
-  if (!URL.canParse(url)) return undefined
-  const { protocol, hostname, port, pathname } = new URL(url)
-  const secure = protocol === 'wss:'
-  return { kind: secure ? 'wss' : 'ws', host: hostname, port: Number(port) || (secure ? 443 : 80), sni: '', path: pathname || '/', route: 'auto' }
-}
-
 interface Plan {
   sig: string
   /** The text for the phone. */
@@ -77,7 +69,7 @@ interface Plan {
 /** Null: there is nothing to listen for, or nowhere. */
 export function watchPlan(): Plan | null {
   const chosen = ownRelays()
-    .filter((relay) => HEX32.test(relay.key) && targetOf(relay))
+    .filter((relay) => HEX32.test(relay.key) && nativeTargetOf(relay))
     .sort((a, b) => Number(b.anonCh.ready()) - Number(a.anonCh.ready()) || watchRank(a.key) - watchRank(b.key))
     .slice(0, WATCH_RELAYS)
   if (!chosen.length) return null
@@ -121,7 +113,7 @@ export function watchPlan(): Plan | null {
     try {
       return JSON.stringify({
         v: 2,
-        relays: chosen.map((relay, at) => ({ open: targetOf(relay), key: relay.key, watch: b64enc(set.request(at)) })),
+        relays: chosen.map((relay, at) => ({ open: { route: 'auto', ...nativeTargetOf(relay) }, key: relay.key, watch: b64enc(set.request(at)) })),
         hello: b64enc(req_hello(true)),
         expect: b64enc(set.expect),
         title: 'Zelna',

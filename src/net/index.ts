@@ -66,3 +66,4 @@ export type { ServersCheck } from './servers.ts'
 // The engines of the shells
 export { nativePlainWsBlocked, netTransport, netTransportPlatform, plugShell } from './shell.ts'
 export type { ShellEngine } from './shell.ts'
+export type { NativeTarget, RelayAddress, RelaySocket } from './types.ts'
