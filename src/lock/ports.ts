@@ -1,4 +1,5 @@
 import type { RelaySpec } from '../net/index.ts'
+import type { LockReason } from './relock.ts'
 
 /** A shell's network engine, as far as a distress alert and the wipe behind it need it. A browser has none. */
 export interface AlertEngine {
@@ -17,8 +18,6 @@ export interface AlertEngine {
 }
 
 /** What locking needs of the page and of the features below it in the house. `src/app` plugs it in. */
-import type { LockReason } from './relock.ts'
-
 export interface LockPorts {
   /**
    * Only in a shell whose phone says when to lock: ends what must not be cut, and answers whether the lock may follow. It also

@@ -29,6 +29,8 @@ let idleTimer: ReturnType<typeof setTimeout> | undefined
 let touchedAt = 0
 let hiddenAt = 0
 let armed = false
+/** The phone's shell lets the client come to rest first. */
+let resting = false
 
 export function _relock(why: LockReason): void {
   const automatic = why === 'idle' || why === 'hide'
@@ -40,12 +42,12 @@ export function _relock(why: LockReason): void {
   if (run.locking || resting || !keys.vaultKey || (!keys.vaultSaltHex && (automatic || !comeToRest))) return
   if (!comeToRest) return void lock()
   resting = true
-  void comeToRest(why).then((may) => {
+  // A lock that was asked for happens, whatever fails on the way.
+  void comeToRest(why).catch(() => true).then((may) => {
     resting = false
     if (may) return lock()
   })
 }
-let resting = false
 
 async function lock(): Promise<void> {
   // A record written while an envelope is half applied holds its spent key without its message.
