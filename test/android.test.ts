@@ -69,7 +69,7 @@ test(`an account without a password outlives ${KILLS} kills of its app while it 
   renameSync(`${chip}.hidden`, chip)
   await person.open()
   await openSaved(person.page, world.url)
-  await bubble(person.page, notes[0]!).waitFor()
+  await expect.poll(() => talk(person.page)).toEqual(notes)
   await person.close()
 }, 240_000 + KILLS * 30_000)
 
