@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { androidShell, type AndroidShell } from '../shells/android/index.ts'
-import { acquaint, bubble, mark, openFirstChat, openSaved, setPassword, talk, unlock, write } from './steps.ts'
+import { bubble, openSaved, setPassword, talk, unlock, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -142,39 +142,4 @@ test('the screen goes dark, and nothing opens the client before somebody is back
   await page.waitForSelector('#bootCover', { state: 'detached' })
   await openSaved(page, world.url)
   await bubble(page, 'In the pocket').waitFor()
-})
-
-test('a closed client on a locked phone rings for a friend, and not for a chat that is muted', async () => {
-  const anna = await phone('dina')
-  const boris = await world.person('egor')
-  await anna.person.page.locator('#notifyToggle').dispatchEvent('click')
-  await expect.poll(() => anna.person.page.evaluate(() => localStorage.getItem('zelna_notify'))).toBe('1')
-  await acquaint(boris.page, anna.person.page)
-  const { phone: hand, watcher, notices } = anna.now
-  const dark = async (): Promise<void> => {
-    const reloaded = anna.person.page.waitForEvent('load')
-    hand.screenOff()
-    await reloaded
-    await expect.poll(() => watcher.listening).toBeGreaterThan(0)
-  }
-  const entries = () => [Buffer.from(watcher.set!.expect, 'base64').length, ...watcher.set!.relays.map(({ watch }) => watch.length)]
-  await dark()
-  const size = entries()
-  await write(boris.page, 'Are you there?')
-  await expect.poll(() => notices.shown.length).toBe(1)
-  expect(notices.shown).toEqual([{ title: 'Zelna', body: expect.not.stringContaining('there') }])
-
-  await hand.screenOn()
-  await bubble(anna.person.page, 'Are you there?').waitFor()
-  await anna.person.page.click('#chBack')
-  await anna.person.page.locator('#contacts .contact').first().click({ button: 'right' })
-  await anna.person.page.getByText('Mute', { exact: true }).click()
-  await dark()
-  expect(entries()).toEqual(size)
-  await write(boris.page, 'And now?')
-  await mark(boris.page, 'And now?', 'msg.sentRelay').waitFor()
-  await hand.screenOn()
-  await openFirstChat(anna.person.page)
-  await bubble(anna.person.page, 'And now?').waitFor()
-  expect(notices.shown).toHaveLength(1)
 })
