@@ -1,10 +1,14 @@
 /** One voice and its readers, who share no relay with it and are on no list. */
 import { randomBytes } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { cpSync, readFileSync, rmSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { mp4 } from './films.ts'
 import { add, addressOf, bubble, PATIENCE_MS, write } from './steps.ts'
-import { openWorld, PHONE, type World } from './world.ts'
+import { openWorld, PHONE, type Person, type World } from './world.ts'
+
+/** Of two million bytes, from the press to the reader. */
+const FILE_MS = 180_000
 
 let there: World
 let here: World
@@ -59,15 +63,24 @@ test('a channel is founded by the plus, followed by its link, and read from anot
   const post = bubble(reader, 'Look at the new pier')
   await post.locator('img').waitFor({ timeout: PATIENCE_MS })
   await expect.poll(() => post.locator('img').evaluate((img: HTMLImageElement) => img.naturalWidth)).toBeGreaterThan(600)
+  await post.locator('img').click()
+  await reader.locator('#lightbox img[alt]').first().waitFor()
+  await reader.keyboard.press('Escape')
+  await reader.locator('.lightbox').waitFor({ state: 'detached' })
 
-  const timetable = randomBytes(200_000)
+  await owner.setInputFiles('#fileInput', mp4)
+  const film = reader.locator('#log .vtile')
+  await film.click()
+  await reader.locator('#log .vtile[data-vs="ready"]').waitFor()
+
+  const timetable = randomBytes(2_000_000)
   await owner.setInputFiles('#fileInput', { name: 'timetable.dat', mimeType: 'application/octet-stream', buffer: timetable })
   const file = bubble(reader, 'timetable.dat')
-  await file.waitFor({ timeout: 2 * PATIENCE_MS })
+  await file.waitFor({ timeout: FILE_MS })
   const saving = reader.waitForEvent('download')
   await file.locator('.fcard button').click()
   expect(readFileSync(await (await saving).path()).equals(timetable)).toBe(true)
-}, 6 * PATIENCE_MS)
+}, FILE_MS + 6 * PATIENCE_MS)
 
 test('a post is passed on to a friend, who reads it, and follows the channel from there', async () => {
   const { page: friend } = await there.person('friend', { size: PHONE })
@@ -79,13 +92,40 @@ test('a post is passed on to a friend, who reads it, and follows the channel fro
   await bubble(friend, 'See for yourself').waitFor({ timeout: PATIENCE_MS })
 
   await owner.locator('#contacts .contact', { hasText: 'Harbour News' }).click()
-  await bubble(owner, 'The ferry leaves at nine').click({ button: 'right' })
+  await bubble(owner, 'Look at the new pier').locator('.text').click({ button: 'right' })
   await owner.getByRole('menuitem', { name: /^(Forward|Переслать)$/ }).click()
   await owner.locator('#fwdPickList .contact').first().click()
   await owner.click('#btnSend')
 
-  const post = bubble(friend, 'The ferry leaves at nine')
-  await post.waitFor({ timeout: PATIENCE_MS })
+  const post = bubble(friend, 'Look at the new pier')
+  await post.locator('img').waitFor({ timeout: PATIENCE_MS })
   await post.locator('.fwdopen').click()
-  await bubble(friend, 'Look at the new pier').waitFor({ timeout: PATIENCE_MS })
+  await bubble(friend, 'The ferry leaves at nine').waitFor({ timeout: PATIENCE_MS })
+}, 6 * PATIENCE_MS)
+
+test('an owner whose browser went back to an old copy of itself posts on: nothing old is lost, and nothing appears twice', async () => {
+  const [person] = there.people as [Person]
+  const copy = `${person.profile}.copy`
+  const openChannel = async (): Promise<void> => {
+    owner = await person.open()
+    // Whoever got a post of it has its name in the row, too.
+    await owner.locator('#contacts [data-k^="c:"]').click()
+  }
+  await person.close()
+  cpSync(person.profile, copy, { recursive: true })
+  await openChannel()
+  await write(owner, 'Storm tonight')
+  await bubble(reader, 'Storm tonight').waitFor()
+
+  await person.close()
+  rmSync(person.profile, { recursive: true })
+  cpSync(copy, person.profile, { recursive: true })
+  await openChannel()
+  await write(owner, 'All is calm')
+  await bubble(reader, 'All is calm').waitFor()
+  const row = ['The ferry leaves at nine', 'Look at the new pier', 'Storm tonight', 'All is calm']
+  for (const page of [reader, owner]) {
+    await bubble(page, 'Storm tonight').waitFor()
+    expect(await page.locator('#log .msg .text').allInnerTexts()).toEqual(row)
+  }
 }, 6 * PATIENCE_MS)
