@@ -4,21 +4,26 @@ import { join, resolve } from 'node:path'
 import { openChromium } from '../test/chromium.ts'
 import { androidShell } from './android/index.ts'
 import { bridge, type ShellProcess } from './bridge.ts'
+import { desktopShell } from './desktop/index.ts'
 
 interface Kind {
   start(home: string): ShellProcess
   size: string
+  /** Without the browser's own bars. */
+  bare?: boolean
 }
 export const SHELLS: Record<string, Kind> = {
   android: { start: androidShell, size: '412,915' },
+  desktop: { start: desktopShell, size: '1280,800', bare: true },
+  linux: { start: (home) => desktopShell(home, 'linux'), size: '1280,800', bare: true },
 }
 
 /** Settles when the window was closed. What the shell and its page keep lies in `home`. */
 export async function openShell(name: string, url: string, home: string): Promise<void> {
-  const { start, size } = SHELLS[name]!
+  const { start, size, bare } = SHELLS[name]!
   const profile = resolve(home, 'profile')
   mkdirSync(profile, { recursive: true })
-  const { context, gone } = await openChromium(profile, [`--window-size=${size}`], true)
+  const { context, gone } = await openChromium(profile, [`--window-size=${size}`, ...(bare ? [`--app=${url}/icon-192.png`] : [])], true)
   await bridge(context, new URL(url).origin, start(join(home, 'shell')))
   const page = context.pages()[0] ?? (await context.newPage())
   await page.goto(url)

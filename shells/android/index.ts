@@ -5,7 +5,7 @@ import type { ShellProcess } from '../bridge.ts'
 import { Chip } from './chip.ts'
 import { Engine } from './engine.ts'
 import { LockPolicy } from './lock.ts'
-import { Notices } from './notices.ts'
+import { Notices } from '../notices.ts'
 import { vaultPlugin } from './vault.ts'
 import { Watcher } from './watcher.ts'
 

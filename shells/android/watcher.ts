@@ -6,7 +6,7 @@ import { dial, Line } from '../../relay/links/line.ts'
 import { bytesEq, unhex } from '../../src/base/bytes.ts'
 import { coreInit } from '../../src/core/index.ts'
 import type { Methods } from '../bridge.ts'
-import type { Notice } from './notices.ts'
+import type { Notice } from '../notices.ts'
 
 interface Watched {
   relays: { open: { kind: string; host: string; port: number; path: string }; key: string; watch: string }[]

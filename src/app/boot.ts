@@ -55,6 +55,7 @@ export async function boot(): Promise<void> {
   // Only inside its shell: its room is loaded there alone.
   const phone = shell()?.platform === 'android' ? await import('../android/index.view.ts') : undefined
   phone?.enterAndroid()
+  if (shell()?.platform === 'desktop') (await import('../desktop/index.view.ts')).enterDesktop()
   keepDraftOnLeave()
   endCallOnLeave()
   startVault()

@@ -4,10 +4,15 @@
  */
 export interface Shell {
   platform: 'android' | 'desktop'
+  /** Of a desktop. */
+  system?: 'windows' | 'linux' | 'macos'
   /** What this build of the shell can do, as "ZelnaVault.ksMix". */
   methods: readonly string[]
-  /** Raises a `ShellError` where the shell refuses. A shell may answer late, or never. */
-  call(method: string, args?: object): Promise<unknown>
+  /**
+   * Raises a `ShellError` where the shell refuses. A shell may answer late, or never. Bytes go as they are, and what belongs to
+   * them goes in `headers`.
+   */
+  call(method: string, args?: object, headers?: Record<string, string>): Promise<unknown>
 }
 
 export interface ShellError extends Error {

@@ -89,7 +89,7 @@ async function bootstrapFallback(): Promise<void> {
   fetching = true
   try {
     for (const url of sources()) {
-      const text = await (shellEngine()?.fetchText(url) ?? world.fetchText(url))
+      const text = await (shellEngine()?.fetchText?.(url) ?? world.fetchText(url))
       if (text !== null && ingestRelayListBlob(text, true)) return
     }
   } finally {

@@ -22,8 +22,8 @@ export interface ShellEngine {
   connectMs(socket: RelaySocket, isolated: boolean): number | null
   /** Before the first dial the engine must know the pool. Bounded, never fails. */
   prepare(urls: string[]): Promise<void>
-  /** An HTTPS fetch under the engine's policy; nothing when it failed. */
-  fetchText(url: string): Promise<string | null>
+  /** An HTTPS fetch under the engine's policy; nothing when it failed. Absent where the page's own fetches lead through the engine. */
+  fetchText?(url: string): Promise<string | null>
 }
 
 let engine: ShellEngine | null = null

@@ -8,6 +8,11 @@ import { world } from './world.ts'
 export function openRelaySocket(relay: RelayAddress, options: { ident?: 'eph' } = {}): RelaySocket {
   const engine = shellEngine()
   if (engine) return engine.openSocket(relay, options.ident === 'eph')
+  return pageSocket(relay)
+}
+
+/** A socket of the page's own. */
+export function pageSocket(relay: RelayAddress): RelaySocket {
   if (relay.native) throw new Error('native transport unavailable')
   try {
     return world.webSocket(relay.dial || relay.url)

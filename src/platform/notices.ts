@@ -17,6 +17,8 @@ export interface ShellNotices {
   allowed(): boolean
   ask(): Promise<boolean>
   show(title: string, body: string): void
+  /** Something came while nobody looked, whether notices are wanted or not. */
+  arrived?(): void
 }
 let shellNotices: ShellNotices | undefined
 export function plugNotices(real: ShellNotices | undefined): void {
@@ -32,18 +34,19 @@ export const canNotify = (): boolean =>
 export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1'
   && (shellNotices ? shellNotices.allowed() : canNotify() && Notification.permission === 'granted')
 
-/** Of the newest notice that the worker showed: each takes the place of the one before. */
+/** Of the newest notice that the worker or a shell showed: each takes the place of the one before. */
 let openNewest = (): void => {}
 export const noticeClicked = (): void => openNewest()
 
 /** One notice for a burst of messages. */
 export function fireOSNotify(onOpen: () => void): void {
+  shellNotices?.arrived?.()
   if (!notifyEnabled() || since(lastAt) < BURST_MS) return
   lastAt = now()
+  openNewest = onOpen
   if (shellNotices) return shellNotices.show('Zelna', t('notify.body'))
   const words = { body: t('notify.body'), tag: 'zelna' }
   if (byWorker()) {
-    openNewest = onOpen
     void _swReg?.showNotification('Zelna', words).catch(() => {})
     return
   }

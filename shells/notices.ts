@@ -1,6 +1,6 @@
-/** What the phone shows outside of the app, once its owner has allowed it. */
+/** What the system shows outside of the page, once its owner has allowed it. */
 import { existsSync, writeFileSync } from 'node:fs'
-import type { Methods } from '../bridge.ts'
+import type { Methods } from './bridge.ts'
 
 export interface Notice {
   title: string
@@ -14,7 +14,7 @@ export class Notices {
 
   readonly show = ({ title, body }: Notice): void => {
     this.shown.push({ title, body })
-    console.log(`[the phone rings] ${title}: ${body}`)
+    console.log(`[a notice] ${title}: ${body}`)
   }
 
   readonly methods: Methods = {

@@ -1,0 +1,54 @@
+/** The window, which lives on in the tray when somebody closes it, and the tray's own switches. */
+import type { Methods, Window } from '../bridge.ts'
+import type { Notices } from '../notices.ts'
+
+const QUIT_MS = 3000
+
+export class Desk {
+  window: Window | undefined
+  /** What the tray's menu says, as the page told it last. */
+  readonly tray = { notices: false, sound: false, blinks: false }
+  /** Facts of a Linux desktop. */
+  readonly session = { composited: true, tray_host: true }
+  /** The window that lies over all others while somebody calls. */
+  rings = false
+
+  constructor(private readonly notices: Notices) {}
+
+  readonly methods: Methods = {
+    window_maximized: async () => (await this.window?.state()) === 'maximized',
+    window_minimize: () => this.window?.state('minimized'),
+    window_toggle_maximize: async () => this.window?.state((await this.window.state()) === 'maximized' ? 'normal' : 'maximized'),
+    window_close: () => this.hide(),
+    tray_blink: ({ on }: { on: boolean }) => void (this.tray.blinks = on),
+    'notif-state': ({ on }: { on: boolean }) => void (this.tray.notices = on),
+    'sound-state': ({ on }: { on: boolean }) => void (this.tray.sound = on),
+    show_notify: () => this.notices.show({ title: 'Zelna', body: '' }),
+    zelna_lin_notify: ({ texts }: { texts: { body: string } }) => this.notices.show({ title: 'Zelna', body: texts.body }),
+    show_call_ring: () => void (this.rings = true),
+    zelna_lin_ring: () => void (this.rings = true),
+    hide_call_ring: () => void (this.rings = false),
+    zelna_lin_session: () => this.session,
+    zelna_quit: () => this.window?.close(),
+  }
+
+  async hide(): Promise<void> {
+    await this.window?.hidden(true)
+    await this.window?.state('minimized')
+  }
+
+  async comeBack(): Promise<void> {
+    await this.window?.hidden(false)
+    await this.window?.state('normal')
+  }
+
+  /** The tray's item. A page that says nothing is not waited for. */
+  async quit(): Promise<void> {
+    await this.window?.tell('zelna-quit')
+    setTimeout(() => void this.window?.close(), QUIT_MS).unref()
+  }
+
+  flip(what: 'notif' | 'sound', on: boolean): Promise<void> | undefined {
+    return this.window?.tell(`tray-set-${what}`, on)
+  }
+}

@@ -1,0 +1,48 @@
+/** The tray's own switches: the page owns both settings, and tells the tray what became of them. */
+import { device } from '../base/device.ts'
+import { acceptCall, rejectCall } from '../calls/index.ts'
+import { SOUND_KEY, soundPref } from '../kit/index.ts'
+import { el } from '../kit/index.view.ts'
+import { noticeClicked, NOTIFY_KEY } from '../platform/index.ts'
+import { onLinux, onNews, tell } from './commands.ts'
+import { initLinDesk } from './linux.view.ts'
+import { nativeNotifyGranted } from './notices.ts'
+import { vaultQuit } from './quit.ts'
+
+const PREMUTE_KEY = 'zelna_sound_premute'
+
+export const trayEmitNotifState = (): void => tell('notif-state', { on: device.get(NOTIFY_KEY) === '1' })
+export const trayEmitSoundState = (): void => tell('sound-state', { on: soundPref() !== 'off' })
+
+export async function applyTrayNotif(on: boolean): Promise<void> {
+  const granted = on && (await nativeNotifyGranted(true))
+  device.set(NOTIFY_KEY, granted ? '1' : '0')
+  const toggle = el<HTMLInputElement>('notifyToggle')
+  if (toggle) toggle.checked = granted
+  trayEmitNotifState()
+}
+
+export function applyTraySound(on: boolean): void {
+  const before = device.get(PREMUTE_KEY)
+  const now = soundPref()
+  if (!on && now !== 'off') device.set(PREMUTE_KEY, now)
+  device.set(SOUND_KEY, !on ? 'off' : before && before !== 'off' ? before : 'default')
+  trayEmitSoundState()
+}
+
+export function initTraySync(): void {
+  if (onLinux()) void initLinDesk()
+  onNews('tray-set-notif', applyTrayNotif)
+  onNews('tray-set-sound', applyTraySound)
+  onNews('notify-clicked', noticeClicked)
+  onNews('call-accept', acceptCall)
+  onNews('call-decline', rejectCall)
+  onNews('zelna-quit', vaultQuit)
+  // The settings have switches of their own.
+  document.addEventListener('change', ({ target }) => {
+    if ((target as Element).id === 'notifyToggle') setTimeout(trayEmitNotifState)
+    if ((target as HTMLInputElement).name === 'snd') setTimeout(trayEmitSoundState)
+  })
+  trayEmitNotifState()
+  trayEmitSoundState()
+}
