@@ -3,11 +3,10 @@ import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { texts } from '../src/base/texts/index.ts'
 import { join, segment, tiff } from '../src/media/image/pictures.fixture.ts'
 import { isMetadataFree, isVideoMetadataFree } from '../src/media/index.ts'
 import { phoneVideo } from '../src/media/strip/videos.fixture.ts'
-import { acquaint, PATIENCE_MS, write } from './steps.ts'
+import { acquaint, choose, PATIENCE_MS, photo, write } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
@@ -23,20 +22,10 @@ afterAll(() => world?.end())
 
 const named = (page: Page, name: string) => page.locator('#log .msg').filter({ has: page.locator(`.fname:text-is("${name}"), img[alt="${name}"]`) })
 
-/** One colour each, so that no two can be taken for each other. */
-const photo = (page: Page, color: string, width: number): Promise<string> => page.evaluate(([fill, w]) => {
-  const canvas = Object.assign(document.createElement('canvas'), { width: w, height: 300 })
-  const context = canvas.getContext('2d')!
-  context.fillStyle = fill
-  context.fillRect(0, 0, w, 300)
-  return canvas.toDataURL('image/jpeg').split(',')[1]!
-}, [color, width] as const)
-
 test('a text and three photos pressed in one go arrive whole and in order', async () => {
   // Their own names would say when they were taken.
   const sizes = { 'photo.jpg': 400, 'photo-2.jpg': 500, 'photo-3.jpg': 600 }
-  const files = await Promise.all(['red', 'green', 'blue'].map(async (color, i) =>
-    ({ name: `${color}.jpg`, mimeType: 'image/jpeg', buffer: Buffer.from(await photo(anna, color, 400 + 100 * i), 'base64') })))
+  const files = await Promise.all(['red', 'green', 'blue'].map((color, i) => photo(anna, `${color}.jpg`, color, 400 + 100 * i)))
   await write(anna, 'Look')
   await anna.setInputFiles('#fileInput', files)
   await anna.click('#peSend')
@@ -82,13 +71,6 @@ test('a file is saved on the other side under its name and with the same bytes',
   await bert.keyboard.press('Escape')
 }, 3 * PATIENCE_MS)
 
-/** From the menu of a message. */
-async function choose(page: Page, message: ReturnType<typeof named>, key: string): Promise<void> {
-  await message.locator('.fname, .vtile, img').first().click({ button: 'right' })
-  const { ru, en } = texts[key]!
-  await page.getByRole('menuitem', { name: new RegExp(`^(${ru}|${en})$`) }).click()
-}
-
 test('a photo goes on into a chat with two presses, and a file that is deleted for both is gone on both sides', async () => {
   await choose(bert, named(bert, 'photo.jpg'), 'menu.forward')
   await bert.locator('#fwdPickList .contact').click()
@@ -102,7 +84,7 @@ test('a photo goes on into a chat with two presses, and a file that is deleted f
 }, 3 * PATIENCE_MS)
 
 test('a photo and a video lose the place where they were taken before they leave', async () => {
-  const plain = Buffer.from(await photo(anna, 'navy', 320), 'base64')
+  const { buffer: plain } = await photo(anna, 'beach.jpg', 'navy', 320)
   const place = segment(0xe1, join('Exif\0\0', tiff(1, { tag: 0x8825 })))
   const beach = Buffer.concat([plain.subarray(0, 2), place, plain.subarray(2)])
   const walk = Buffer.from(phoneVideo())

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { add, addressOf, bubble, mark, talk, write } from './steps.ts'
+import { add, addressOf, bubble, mark, photoOfCode, readCode, talk, write } from './steps.ts'
 import { openWorld, PHONE, type Look, type Person, type World } from './world.ts'
 
 let world: World
@@ -70,31 +70,13 @@ test.concurrent('two who photograph a code and paste an address write to each ot
   const [clara, david] = await Promise.all([world.person('clara'), world.person('david', { size: PHONE })])
   const { page } = david
   await clara.page.waitForSelector('#mProfile.show canvas')
-  // Her code, small, pale and on its side in a large grey picture.
-  const photo = await clara.page.evaluate(async () => {
-    const code = document.querySelector<HTMLCanvasElement>('#qrbox canvas')!
-    const canvas = Object.assign(document.createElement('canvas'), { width: 2400, height: 1800 })
-    const context = canvas.getContext('2d')!
-    context.fillStyle = '#888'
-    context.fillRect(0, 0, 2400, 1800)
-    context.translate(1250, 880)
-    context.rotate(Math.PI / 2 + 0.1)
-    context.globalAlpha = 0.4
-    context.drawImage(code, -300, -300, 600, 600)
-    return canvas.toDataURL('image/jpeg', 0.8).split(',')[1]!
-  })
-  const choose = async (buffer: Buffer): Promise<void> => {
-    const chooser = page.waitForEvent('filechooser')
-    await page.click('#btnScanQR')
-    await page.click('#scanFromFile')
-    await (await chooser).setFiles({ name: 'photo.jpg', mimeType: 'image/jpeg', buffer })
-  }
+  const photo = await photoOfCode(clara.page)
   const [clarasAddress, davidsAddress] = await Promise.all([addressOf(clara.page), addressOf(page)])
   await page.click('#lTitleAdd')
   await page.click('#cmAdd')
-  await choose(Buffer.from('no picture'))
+  await readCode(page, { ...photo, buffer: Buffer.from('no picture') })
   await page.locator('#addErr:not(:empty)').waitFor()
-  await choose(Buffer.from(photo, 'base64'))
+  await readCode(page, photo)
   await expect.poll(() => page.inputValue('#addAddr'), { timeout: 30_000 }).toBe(clarasAddress)
   await page.click('#addOk')
   await add(clara.page, davidsAddress)

@@ -1,5 +1,5 @@
 /** What people do in the client, by the controls that they see. */
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { texts } from '../src/base/texts/index.ts'
 
 /** A first text is looked for every 20 to 40 s, by design; a busy machine takes its time on top. */
@@ -76,6 +76,56 @@ export async function openSaved(page: Page, url: string): Promise<void> {
   await page.goto(`${url}/#saved`)
   await page.reload()
   await page.waitForSelector('#text', { state: 'visible' })
+}
+
+/** A file as it is picked: a photo of one colour, so that no two can be taken for each other. */
+export const photo = async (page: Page, name: string, color: string, width: number): Promise<Picked> => ({
+  name,
+  mimeType: 'image/jpeg',
+  buffer: Buffer.from(await page.evaluate(([fill, w]) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: w, height: 300 })
+    const context = canvas.getContext('2d')!
+    context.fillStyle = fill
+    context.fillRect(0, 0, w, 300)
+    return canvas.toDataURL('image/jpeg').split(',')[1]!
+  }, [color, width] as const), 'base64'),
+})
+export interface Picked {
+  name: string
+  mimeType: string
+  buffer: Buffer
+}
+
+/** The code on the open sheet with the own address: small, pale and on its side in a large grey picture. */
+export const photoOfCode = async (page: Page): Promise<Picked> => ({
+  name: 'photo.jpg',
+  mimeType: 'image/jpeg',
+  buffer: Buffer.from(await page.locator('#qrbox canvas').evaluate((code: HTMLCanvasElement) => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 2400, height: 1800 })
+    const context = canvas.getContext('2d')!
+    context.fillStyle = '#888'
+    context.fillRect(0, 0, 2400, 1800)
+    context.translate(1250, 880)
+    context.rotate(Math.PI / 2 + 0.1)
+    context.globalAlpha = 0.4
+    context.drawImage(code, -300, -300, 600, 600)
+    return canvas.toDataURL('image/jpeg', 0.8).split(',')[1]!
+  }), 'base64'),
+})
+
+/** On the sheet where somebody is added. */
+export async function readCode(page: Page, picture: Picked): Promise<void> {
+  const chooser = page.waitForEvent('filechooser')
+  await page.click('#btnScanQR')
+  await page.click('#scanFromFile')
+  await (await chooser).setFiles(picture)
+}
+
+/** From the menu of a message, by the key of the words there. */
+export async function choose(page: Page, message: Locator, key: string): Promise<void> {
+  await message.locator('.fname, .vtile, .vdur, img, .text').first().click({ button: 'right' })
+  const { ru, en } = texts[key]!
+  await page.getByRole('menuitem', { name: new RegExp(`^(${ru}|${en})$`) }).click()
 }
 
 /** How many of the servers answer, as the list's header says it: "2/3". */
