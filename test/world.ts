@@ -162,8 +162,9 @@ async function openRelay(home: string, name: string, network: readonly string[])
 }
 
 /** The browser's own news of a relay that is down or a network that is gone: the page tries again, and tells people itself. */
-const isOwnIcon = (url: string): boolean => url.endsWith('/favicon.ico') // A window of the browser's own may look for one.
 const UNREACHED = /^WebSocket connection to|net::ERR_INTERNET_DISCONNECTED/
+/** A window of the browser's own may look for one. */
+const isOwnIcon = (url: string): boolean => url.endsWith('/favicon.ico')
 
 async function meet(profile: string, url: string, look: Look = {}): Promise<Person> {
   mkdirSync(profile)
