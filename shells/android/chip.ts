@@ -6,7 +6,7 @@ import { createCipheriv, createDecipheriv, createHmac, randomBytes } from 'node:
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { Refusal } from '../bridge.ts'
 
-export type Kind = 'vault' | 'panic' | 'dev'
+export type Kind = 'vault' | 'panic' | 'dev' | 'net'
 export type Level = 'strongbox' | 'tee' | 'sw'
 
 interface Key {

@@ -2,10 +2,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ShellProcess } from '../bridge.ts'
+import { Notices } from '../notices.ts'
 import { Chip } from './chip.ts'
 import { Engine } from './engine.ts'
 import { LockPolicy } from './lock.ts'
-import { Notices } from '../notices.ts'
+import { EnginePolicy } from './policy.ts'
 import { vaultPlugin } from './vault.ts'
 import { Watcher } from './watcher.ts'
 
@@ -25,14 +26,15 @@ export function androidShell(home: string): AndroidShell {
   const chip = new Chip(join(home, 'chip'))
   const phone = new LockPolicy(chip)
   const notices = new Notices(join(home, 'notices'))
-  const watcher = new Watcher(notices.show)
+  const engine = new Engine(new EnginePolicy(join(home, 'network'), chip))
+  const watcher = new Watcher(notices.show, engine.dial)
   return {
     platform: 'android',
     chip,
     phone,
     watcher,
     notices,
-    engine: new Engine(),
+    engine,
     methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods, ...watcher.methods, ...notices.methods },
     plugWindow: (window) => void (phone.window = window),
   }

@@ -2,14 +2,16 @@
  * Rings while the client is closed. It holds a line to a relay or two, hears what comes into the boxes that the client named,
  * and knows of each only how a deposit ends that is worth a ring. The list lives in memory alone.
  */
-import { dial, Line } from '../../relay/links/line.ts'
+import type { RelaySocket } from '../../relay/direct.ts'
+import { Line } from '../../relay/links/line.ts'
 import { bytesEq, unhex } from '../../src/base/bytes.ts'
 import { coreInit } from '../../src/core/index.ts'
+import type { NativeTarget } from '../../src/net/types.ts'
 import type { Methods } from '../bridge.ts'
 import type { Notice } from '../notices.ts'
 
 interface Watched {
-  relays: { open: { kind: string; host: string; port: number; path: string }; key: string; watch: string }[]
+  relays: { open: NativeTarget; key: string; watch: string }[]
   hello: string
   expect: string
   title: string
@@ -33,7 +35,7 @@ export class Watcher {
     return this.#lines.length
   }
 
-  constructor(private readonly show: (notice: Notice) => void) {}
+  constructor(private readonly show: (notice: Notice) => void, private readonly dial: (relay: NativeTarget) => Promise<RelaySocket>) {}
 
   readonly methods: Methods = {
     'ZelnaVault.watchSet': ({ cfg, live }: { cfg: string; live: boolean }) => {
@@ -63,7 +65,7 @@ export class Watcher {
   async #listen(set: Watched, { open, key, watch }: Watched['relays'][number], turn: number): Promise<void> {
     try {
       await coreInit()
-      const line = await Line.open(dial(`${open.kind}://${open.host}:${open.port}${open.path}`), unhex(key))
+      const line = await Line.open(await this.dial(open), unhex(key))
       if (turn !== this.#turn) return line.close()
       const expected = Buffer.from(set.expect, 'base64')
       line.onPush = (push) => {

@@ -1,7 +1,11 @@
+import { mkdtempSync, rmSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
-import { Engine } from '../../../shells/android/engine.ts'
+import type { Engine } from '../../../shells/android/engine.ts'
+import { androidShell } from '../../../shells/android/index.ts'
 import { plugShell } from '../../net/index.ts'
 import type { RelaySocket } from '../../net/types.ts'
 import type { Bridge } from './link.ts'
@@ -9,8 +13,10 @@ import type { Bridge } from './link.ts'
 let engine: Engine
 let server: WebSocketServer
 let port: number
+let home: string
 beforeEach(async () => {
-  engine = new Engine()
+  home = mkdtempSync(join(tmpdir(), 'zelna-engine-'))
+  ;({ engine } = androidShell(home))
   const bridge: Bridge = { postMessage: (message) => queueMicrotask(() => engine.take(typeof message === 'string' ? message : Buffer.from(message).toString('base64'))), onmessage: null }
   engine.send = (data) => queueMicrotask(() => bridge.onmessage?.({ data }))
   vi.stubGlobal('zelnaNative', bridge)
@@ -21,6 +27,7 @@ beforeEach(async () => {
 })
 afterEach(() => {
   engine.stop()
+  rmSync(home, { recursive: true, force: true })
   plugShell(null)
   vi.unstubAllGlobals()
   for (const client of server.clients) client.terminate()
@@ -53,7 +60,6 @@ test('a relay out of reach is told, and no other way is tried', async () => {
   const socket = await open('ws://127.0.0.1:1')
   expect(await closed(socket)).toEqual({ code: 1006, reason: 'err9', wasClean: false })
   expect([socket.errClass, (await import('./socket.ts')).nativeErrHint()]).toEqual([9, 9])
-  expect(engine.dialled).toEqual(['ws://127.0.0.1:1/'])
   expect(webSocket).not.toHaveBeenCalled()
   await expect(open('http://example.org')).rejects.toThrow('unsupported relay url')
 })
