@@ -39,7 +39,8 @@ const nameOf = ({ type, host = '', port }: ProxyRecord): string => `${type}|${ho
 export class EnginePolicy {
   #config = FRESH
   #secret = ''
-  #candidate: string | undefined
+  /** Of the proxy that it was first used for, and of no other. */
+  #candidate: { secret: string; for?: string } | undefined
   #probed = { name: '', at: 0 }
   /** The disk took the last change. */
   #persisted = true
@@ -68,7 +69,7 @@ export class EnginePolicy {
   }
 
   try(secret: string): void {
-    this.#candidate = secret
+    this.#candidate = { secret }
   }
 
   /** Raises the word that the page turns into a sentence, and keeps everything as it was. */
@@ -110,10 +111,11 @@ export class EnginePolicy {
     return this.#probed.name === nameOf(proxy) && Date.now() - this.#probed.at < PROBE_HOLDS_MS
   }
 
-  /** An id of one kind of proxy is no password of another. */
-  #secretFor({ type }: ProxyRecord): string {
-    const { type: held } = this.#config.proxy
-    return this.#candidate ?? ((type === 'vless') === (held === 'vless') ? this.#secret : '')
+  #secretFor(proxy: ProxyRecord): string {
+    const name = nameOf(proxy)
+    if (this.#candidate && (this.#candidate.for ??= name) === name) return this.#candidate.secret
+    // An id of one kind of proxy is no password of another.
+    return (proxy.type === 'vless') === (this.#config.proxy.type === 'vless') ? this.#secret : ''
   }
 
   #userFor({ auth, user }: ProxyRecord): string {

@@ -75,7 +75,8 @@ export function vaultPlugin(home: string, chip: Chip): Methods {
       chip.drop((id, its) => its === kind && !keep.includes(id) && !aside.some((tail) => tail.includes(id)))
     },
     'ZelnaVault.ksWipe': () => {
-      chip.drop(() => true)
+      // The way to the network is no account's: who begins anew must not be seen past the old proxy.
+      chip.drop((_id, kind) => kind !== 'net')
       rmSync(join(current, 'secret'), { force: true })
       for (const name of stamps()) rmSync(join(home, name), { recursive: true })
     },

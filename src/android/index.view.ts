@@ -5,6 +5,7 @@
 import { shell, shellOffers } from '../base/shell.ts'
 import { addTexts } from '../base/text.ts'
 import { android } from '../base/texts/late/android.ts'
+import { network } from '../base/texts/late/network.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugLock } from '../lock/index.ts'
 import { plugNeighbours } from '../messaging/index.ts'
@@ -13,6 +14,8 @@ import { plugNotices } from '../platform/index.ts'
 import {
   idbDevRead, idbDeviceSecret, openRecord, parseRecord, plugKeyStore, plugVaultFile, setRememberCfg, shellFile, type VaultPick,
 } from '../vault/index.ts'
+import { nativeMigrateServers, yggTableUnpinBaked } from '../transport/index.ts'
+import { shellPane, type NetPane } from '../transport/index.view.ts'
 import { bell } from './bells.ts'
 import { bindingKnown, offerBinding, passwordSet } from './binding.ts'
 import { devOpenWait, devResolve, opensAlert, userBack, type Start } from './device-secret.ts'
@@ -21,6 +24,9 @@ import { link, nativeTransport } from './engine/link.ts'
 import { codeOf, ksCall, phoneKeys, recordLanded, type Answer } from './key-store.ts'
 import { comeToRest, doc, followPhone, lockArm, lockCall } from './lock.ts'
 import { foundAgain } from './lost.ts'
+import { followEngine } from './network/agreement.ts'
+import { alertEngine } from './network/alert.ts'
+import { znsPanel } from './network/panel.view.ts'
 import { phoneNotices } from './notices.ts'
 import { closeKeyTrouble, showKeyTrouble, showSetAside, standWithoutKey } from './panel.view.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
@@ -55,13 +61,24 @@ export function enterAndroid(): void {
   })
   plugNeighbours({ bell })
   if (shellOffers('ZelnaNotices.show')) plugNotices(phoneNotices())
-  if (nativeTransport()) {
-    link.bind()
-    plugShell(phoneEngine)
-  }
+  if (nativeTransport()) enterNetwork()
   // This page holds no keys yet.
   void lockCall('lockState', { armed: false })
   followPhone()
+}
+
+/** What the phone adds to the network settings. */
+export let netPane: NetPane | undefined
+
+function enterNetwork(): void {
+  addTexts(network)
+  yggTableUnpinBaked()
+  nativeMigrateServers()
+  netPane = shellPane(znsPanel)
+  plugLock({ engine: alertEngine })
+  followEngine(znsPanel.tick)
+  link.bind()
+  plugShell(phoneEngine)
 }
 
 /**

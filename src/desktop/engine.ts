@@ -14,6 +14,8 @@ export const deskEngine: ShellEngine = {
   specs: () => [],
   plainWsBlocked: () => false,
   errorHint: () => 0,
+  exposed: () => false,
+  moved() {},
   openSocket(relay, ephemeral) {
     if (ephemeral) throw new Error('eph transport unavailable')
     return pageSocket(relay)

@@ -5,13 +5,13 @@
 import { callHolds } from './holds.ts'
 import { capOn, relayPlan } from './ranking.ts'
 import { relays } from './relays.ts'
-import { netTransport } from './shell.ts'
+import { netTransport, shellEngine, type Moved } from './shell.ts'
 import { isYggGroupRelay, policyStep, type PolicyStep } from './transport.ts'
 import type { RelayChannel, RelayEntry } from './types.ts'
 import { world } from './world.ts'
 
 export interface ChannelFacts {
-  /** Only the overlay may carry anything, and this relay is not on it. */
+  /** Only the overlay may carry anything now, and this relay is not on it. */
   barred: boolean
   /** A live call rides the channel. */
   call: boolean
@@ -50,7 +50,9 @@ export function capParked(relay: RelayEntry): boolean {
 export function applyGate(order: readonly RelayEntry[] = relays): { dials: Promise<void>[]; due: number } {
   const { secondary, action, due } = policyStep(world.now())
   const active = capOn() ? relayPlan().active : null
-  const overlayOnly = netTransport() === 'ygg-only'
+  const engine = shellEngine()
+  const overlayOnly = netTransport() === 'ygg-only' || !!engine?.exposed()
+  const moved: Moved = { opened: 0, standby: 0, barred: 0, spare: 0 }
   const facts = (relay: RelayEntry, channel: RelayChannel): ChannelFacts => ({
     barred: overlayOnly && !isYggGroupRelay(relay),
     call: callHolds(relay, channel),
@@ -62,14 +64,21 @@ export function applyGate(order: readonly RelayEntry[] = relays): { dials: Promi
   const dials: Promise<void>[] = []
   for (const relay of [...order]) {
     for (const channel of [relay.idCh, relay.anonCh]) {
-      if (!closedBy(facts(relay, channel))) {
-        if (channel.manualClose) dials.push(channel.dial())
+      const reason = closedBy(facts(relay, channel))
+      if (!reason) {
+        if (!channel.manualClose) continue
+        if (secondary.includes(relay)) moved.opened++
+        dials.push(channel.dial())
         // A connect that landed after the closing is shut as well.
-      } else if (!channel.manualClose || channel.ready()) channel.close()
+      } else if (!channel.manualClose || channel.ready()) {
+        moved[reason]++
+        channel.close()
+      }
     }
     // A call opens its own channel itself, and keeps it unless it is barred.
     const { callCh } = relay
     if (callCh && !callCh.manualClose && facts(relay, callCh).barred) callCh.close()
   }
+  engine?.moved(moved)
   return { dials, due }
 }

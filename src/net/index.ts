@@ -4,7 +4,7 @@
  */
 export { plugNet } from './ports.ts'
 export type { CallsPort, FeaturesPort, MessagingPort, NetPorts, StatusPort } from './ports.ts'
-export { plugWorld, shuffled } from './world.ts'
+export { plugWorld, shuffled, world } from './world.ts'
 export type { Timer, World } from './world.ts'
 export type * from './types.ts'
 
@@ -45,7 +45,9 @@ export {
 export { loopMult, loopSleep, loopWake } from './pacing.ts'
 
 // Which relays carry the traffic
-export { isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, transportMode } from './transport.ts'
+export {
+  clocks, isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, restartTransportClocks, transportMode, YGG_FAILBACK_MS, YGG_FAILOVER_MS,
+} from './transport.ts'
 export { needRelay, probeRelayRanks, startRelayProbe } from './cap.ts'
 export { capParked } from './gate.ts'
 export { installNetHooks } from './hooks.ts'
@@ -65,5 +67,5 @@ export type { ServersCheck } from './servers.ts'
 
 // The engines of the shells
 export { nativePlainWsBlocked, netTransport, netTransportPlatform, plugShell } from './shell.ts'
-export type { ShellEngine } from './shell.ts'
+export type { Moved, ShellEngine } from './shell.ts'
 export type { NativeTarget, RelayAddress, RelaySocket } from './types.ts'

@@ -4,6 +4,15 @@
  */
 import type { NetTransport, RelayAddress, RelaySocket, RelaySpec } from './types.ts'
 
+/** How many channels one look at the pool has closed or opened, by its reason. */
+export interface Moved {
+  /** Of the second group, since the first fell silent. */
+  opened: number
+  standby: number
+  barred: number
+  spare: number
+}
+
 export interface ShellEngine {
   /** How relays count this platform: 2 Android, 3 Windows, 4 another desktop. */
   platform: number
@@ -17,6 +26,10 @@ export interface ShellEngine {
   plainWsBlocked(): boolean
   /** 3: the proxy fails, 9: relays out of reach, 0: nothing to tell. */
   errorHint(): 0 | 3 | 9
+  /** The proxy that is to hide this device is not in force: no relay off the overlay may be called before somebody has decided. */
+  exposed(): boolean
+  /** For the transport's log. */
+  moved(channels: Moved): void
   openSocket(relay: RelayAddress, ephemeral: boolean): RelaySocket
   /** How long a socket and its handshake may take, by what carries them. */
   connectMs(socket: RelaySocket, isolated: boolean): number | null

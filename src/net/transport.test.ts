@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.ts'
-import { _callHeld, bringUpAll, isParked, plugShell, relays, type NetTransport, type RelaySocket, type ShellEngine } from './index.ts'
+import { _callHeld, bringUpAll, isParked, plugShell, relays, updateStatus, type NetTransport, type RelaySocket, type ShellEngine } from './index.ts'
 import { forgetRanking } from './ranking.ts'
 import { clocks } from './transport.ts'
 
@@ -69,11 +69,13 @@ test('a relay that carries a call is not put to rest', async () => {
   expect([relay!.idCh.ready(), relay!.anonCh.ready()]).toEqual([false, true])
 })
 
+let hidden = false
 /** An engine whose overlay relay rides the tunnel's address. */
 const engine = (mode: NetTransport): ShellEngine => ({
   platform: 2, secureOnly: true, transport: () => mode,
   specs: () => [{ url: 'native://overlay', spec: '', key: overlay.key, dial: null, ygg: true }],
   plainWsBlocked: () => false, errorHint: () => 0, connectMs: () => 45_000, prepare: async () => {}, fetchText: async () => null,
+  exposed: () => hidden, moved() {},
   openSocket: (relay): RelaySocket => new HandSocket(relay.ygg ? overlay : clear),
 })
 
@@ -107,4 +109,17 @@ test('the overlay-only mode lets no other relay in', async () => {
   await bringUpAll(`${plain}?key=${clear.key}`)
   await clock.pass(60_000)
   expect([relays.map(({ url }) => url), clear.sockets]).toEqual([['native://overlay'], []])
+})
+
+test('while the proxy that hides this device is not in force only the overlay is called, and the others at once after the decision', async () => {
+  hidden = true
+  plugShell(engine('auto'))
+  overlay.opens = false
+  void bringUpAll(`${plain}?key=${clear.key}`)
+  await clock.pass(60_000)
+  expect([clear.sockets.length, overlay.sockets.length > 0]).toEqual([0, true])
+  hidden = false
+  updateStatus()
+  await clock.pass(100)
+  expect(up()).toEqual(['up', 'down'])
 })

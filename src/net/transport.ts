@@ -10,9 +10,9 @@ import type { GroupOrder, RelayAddress, RelayChannel, RelayEntry } from './types
 import { world } from './world.ts'
 
 /** Silence of the primary group after which the secondary opens. */
-const YGG_FAILOVER_MS = 15_000
+export const YGG_FAILOVER_MS = 15_000
 /** Stable answers of the primary group after which the secondary closes again. */
-const YGG_FAILBACK_MS = 30_000
+export const YGG_FAILBACK_MS = 30_000
 /** A request unanswered this long: the path is slow, if not dead. */
 const YGG_STALL_MS = 4000
 
@@ -58,6 +58,14 @@ export const clocks = {
   /** Send time of the earliest request that the overlay group left unanswered since it was last heard. */
   yggSilentAt: 0,
   primaryUpSince: 0,
+}
+
+/** Another mode: what was stable has to prove it anew, and an overlay that was not used so far begins as at the start of the page. */
+export function restartTransportClocks(wasClearNet: boolean): void {
+  clocks.primaryUpSince = 0
+  if (!wasClearNet && clocks.yggDownSince) return
+  clocks.yggDownSince = world.now()
+  clocks.yggSilentAt = 0
 }
 
 function yggChannels(): RelayChannel[] {

@@ -1,6 +1,8 @@
 /** The phone's network engine behind the road to the relays: no relay is ever dialled past it. */
 import { dec } from '../../base/bytes.ts'
 import type { ShellEngine } from '../../net/index.ts'
+import { chosenTransport, noteMoved } from '../../transport/index.ts'
+import { phoneSpecs } from '../network/agreement.ts'
 import { link, NT, NT_CAP_EPH } from './link.ts'
 import { nativeErrHint, NativeSocket, nativeTargetOf } from './socket.ts'
 
@@ -12,10 +14,13 @@ const FETCH_MS = 35_000
 export const phoneEngine: ShellEngine = {
   platform: ANDROID,
   secureOnly: true,
-  transport: () => 'clearnet',
-  specs: () => [],
+  transport: chosenTransport,
+  specs: phoneSpecs,
   plainWsBlocked: () => link.ready && !link.diag,
   errorHint: nativeErrHint,
+  // Its own settings keep it from going around a proxy.
+  exposed: () => false,
+  moved: noteMoved,
   openSocket(relay, ephemeral) {
     if (ephemeral && !(link.ready && link.caps & NT_CAP_EPH)) throw new Error('eph transport unavailable')
     const target = nativeTargetOf(relay)

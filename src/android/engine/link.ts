@@ -4,6 +4,7 @@
  */
 import { b64dec, b64enc } from '../../base/base64.ts'
 import { dec, enc, gConcat, readU32le, u32le } from '../../base/bytes.ts'
+import { netLogPush } from '../../transport/index.ts'
 
 /** The window's object of the shell. */
 export interface Bridge {
@@ -17,13 +18,15 @@ export const nativeTransport = (): boolean =>
   !!bridgeOf()?.postMessage && (globalThis as { ZELNA_NATIVE_TRANSPORT?: unknown }).ZELNA_NATIVE_TRANSPORT !== '0'
 
 export const NT = {
-  OPEN: 0x01, SEND: 0x02, CLOSE: 0x03, CREDIT: 0x04, HELLO: 0x05, FETCH: 0x0a,
+  OPEN: 0x01, SEND: 0x02, CLOSE: 0x03, CREDIT: 0x04, HELLO: 0x05,
+  CONFIG_SECRET: 0x06, GETCFG: 0x07, SETCFG: 0x08, PROBE: 0x09, FETCH: 0x0a, STATUS: 0x0b,
   OPENED: 0x81, MSG: 0x82, CLOSED: 0x83, ERR: 0x84, READY: 0x85, POLICY: 0x86, RESULT: 0x87,
 } as const
 export const NT_VER = 1
 export const NT_CAP_EPH = 0x08
-const NT_CAP_YGG = 0x01
+export const NT_CAP_YGG = 0x01
 const NT_CAP_DIAG = 0x20
+const POLICY_MODES = ['?', 'standard', 'strict', 'any']
 export const NT_REQ_TIMEOUT = 20_000
 
 /** Type, stream, payload. */
@@ -60,6 +63,8 @@ export class NativeLink {
   ready = false
   caps = 0
   policy: Policy | undefined
+  /** The first greeting of the engine. */
+  onReady = (): void => {}
   /** Called with every policy that the engine tells. */
   onPolicy = (): void => {}
   readonly #streams = new Ids<Stream>()
@@ -131,11 +136,15 @@ export class NativeLink {
       this.#text = isText
       this.caps = payload[1] ?? 0
       if (this.policy) this.policy.diag = this.diag
+      const isFirst = !this.ready
       this.ready = true
+      netLogPush('ready', `caps 0x${this.caps.toString(16)}${isText ? ' b64' : ''}`)
       for (const waiting of this.#pending.splice(0)) this.#post(waiting)
+      if (isFirst) this.onReady()
     } else if (type === NT.POLICY) {
       const [mode = 0, flags = 0] = payload
       this.policy = { mode, flags, diag: this.diag }
+      netLogPush('policy', `${POLICY_MODES[mode] ?? mode} · ygg ${flags & 4 ? 'on' : 'off'} · proxy ${!(flags & 1) ? 'none' : flags & 2 ? 'up' : 'down'}`)
       if (this.ready) this.caps = flags & 4 ? this.caps | NT_CAP_YGG : this.caps & ~NT_CAP_YGG
       this.onPolicy()
     } else if (type === NT.RESULT) {

@@ -2,13 +2,15 @@
 import { dec, enc, u32le } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import type { NativeTarget, RelayAddress, RelaySocket } from '../../net/index.ts'
+import { netLogPush } from '../../transport/index.ts'
 import { link, NT } from './link.ts'
 
 const CREDIT_STEP = 32
 const GRACE_MS = 3000
+const REASON_MAX = 80
 const ERRORS_KEPT = 24
 const ERRORS_MS = 60_000
-const VIA = ['', 'mesh', 'direct', 'socks5', 'http', 'https', 'vless']
+export const NT_VIA = ['', 'mesh', 'direct', 'socks5', 'http', 'https', 'vless']
 const CONNECTING = 0
 const OPEN = 1
 const CLOSING = 2
@@ -61,10 +63,12 @@ export class NativeSocket implements RelaySocket {
   #grace: ReturnType<typeof setTimeout> | undefined
 
   constructor({ kind, host, port, sni, path, route, bypass }: NativeTarget, ident: 'main' | 'eph') {
-    this.url = `native://${kind}/${host.includes(':') ? `[${host}]` : host}:${port}`
+    const place = `${host.includes(':') ? `[${host}]` : host}:${port}`
+    this.url = `native://${kind}/${place}`
     this.sid = link.open(this)
     const record = { kind, host, port, sni, path: path || '/', route: route ?? 'auto', ident, ...(bypass && { bypass }) }
     link.send(NT.OPEN, this.sid, enc(JSON.stringify(record)))
+    netLogPush('open', `#${this.sid} ${kind} ${place}${bypass ? ` bypass=${bypass}` : ''}`)
   }
 
   send(bytes: Uint8Array): void {
@@ -91,7 +95,8 @@ export class NativeSocket implements RelaySocket {
     if (this.readyState >= CLOSING) return
     if (type === NT.OPENED && this.readyState === CONNECTING) {
       this.readyState = OPEN
-      this.via = VIA[payload[0] ?? 0] ?? `via${payload[0]}`
+      this.via = NT_VIA[payload[0] ?? 0] ?? `via${payload[0]}`
+      netLogPush('opened', `#${this.sid} via ${this.via}`)
       this.onopen?.({} as never)
     } else if (type === NT.MSG) {
       // The engine sends no more than it was granted.
@@ -105,6 +110,7 @@ export class NativeSocket implements RelaySocket {
     this.readyState = CLOSED
     clearTimeout(this.#grace)
     link.release(this.sid)
+    netLogPush(wasClean ? 'closed' : 'err', `#${this.sid} ${code}${reason && ` ${reason.slice(0, REASON_MAX)}`}`)
     this.onclose?.({ code, reason, wasClean })
   }
 }

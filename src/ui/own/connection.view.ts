@@ -4,6 +4,7 @@ import { t } from '../../base/text.ts'
 import { el } from '../../kit/index.view.ts'
 import type { StatusPort } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
+import { shellPane } from '../settings/shell-pane.view.ts'
 
 /** A page that has just opened is connecting; only then is silence news. */
 const FIRST_CONNECT_MS = 4000
@@ -65,5 +66,5 @@ export const statusPort: StatusPort = {
     if (line) line.textContent = text
   },
   // Only the engines of the shells have an own page that explains a lost connection.
-  znsStatusClickable() {},
+  znsStatusClickable: (on) => shellPane?.explain(on),
 }

@@ -4,6 +4,7 @@ import { el, isNarrow } from '../../kit/index.view.ts'
 import { netDebug, netDebugSet, netSample } from '../../net/index.ts'
 import { netSectionHTML } from '../../net/index.view.ts'
 import { place } from '../nav/place.ts'
+import { shellPane } from './shell-pane.view.ts'
 import { check, control } from './switches.view.ts'
 
 const TICK_MS = 1000
@@ -51,4 +52,5 @@ export function wireMonitor(): void {
 function switchTo(on: boolean): void {
   netDebugSet(on)
   applyNetDebugUI()
+  shellPane?.diagnose(on)
 }

@@ -13,6 +13,7 @@ import { syncLooks, wireLooks } from './looks.view.ts'
 import { applyNetDebugUI, netMonStop, wireMonitor } from './monitor.view.ts'
 import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
 import { syncNotices, wireNotices } from './notices.view.ts'
+import { shellPane } from './shell-pane.view.ts'
 import { setRailSubs } from './summaries.view.ts'
 import { syncTextSize, wireTextSize } from './text-size.view.ts'
 import { syncTransfers, wireTransfers } from './transfers.view.ts'
@@ -38,6 +39,7 @@ export function openSettings(): void {
 
 export function syncSettings(): void {
   resyncServers()
+  shellPane?.discard()
   syncLooks()
   syncTextSize()
   syncNotices()
@@ -77,6 +79,7 @@ function paintPane(): void {
   if (current !== 'net') return netMonStop()
   refreshRelays()
   applyNetDebugUI()
+  shellPane?.show()
 }
 
 export function settingsToList(): void {
@@ -106,10 +109,11 @@ export function wireSettings(leave: () => void): void {
   })
   el('setBack')?.addEventListener('click', settingsBack)
   el('setClose')?.addEventListener('click', closeSetPage)
-  el('setHome')?.addEventListener('click', () => (serversChanged() ? openModal('mSetLeave') : leave()))
+  el('setHome')?.addEventListener('click', () => (serversChanged() || shellPane?.unsaved() ? openModal('mSetLeave') : leave()))
   el('setLeaveSave')?.addEventListener('click', () => {
     closeModal('mSetLeave')
-    if (saveServersField()) return leave()
+    if (shellPane?.unsaved()) shellPane.save()
+    if (!serversChanged() || saveServersField()) return leave()
     // What was refused would be lost by leaving: it stays on the screen to be mended.
     setSettingsTab('net')
     el('servers')?.focus()
@@ -117,6 +121,7 @@ export function wireSettings(leave: () => void): void {
   el('setLeaveDiscard')?.addEventListener('click', () => {
     closeModal('mSetLeave')
     resyncServers()
+    shellPane?.discard()
     leave()
   })
   wireNetwork(closeSetPage)
@@ -133,7 +138,9 @@ export function wireSettings(leave: () => void): void {
   wireSwipeBack()
   onLayoutChange(paintTitle)
   setInterval(() => {
-    if (place.settings && current === 'net') refreshRelays()
+    if (!place.settings || current !== 'net') return
+    refreshRelays()
+    shellPane?.tick()
   }, REFRESH_MS)
 }
 
