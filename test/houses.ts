@@ -15,7 +15,7 @@ export interface House {
   /** What was asked of it. */
   asked: Request[]
   /** Changes or withholds an answer. */
-  lies?: ((request: Request, answer: Uint8Array) => Uint8Array | undefined) | undefined
+  lies?: ((request: Request, answer: Uint8Array) => Uint8Array | undefined | Promise<never>) | undefined
   up: boolean
 }
 
@@ -51,7 +51,7 @@ async function openHouse(data: string, name: string): Promise<House> {
         const request = decodeRequest(bytes)
         house.asked.push(request)
         const answer = encodeResponse(await caller.ask(request))
-        const said = house.lies ? house.lies(request, answer) : answer
+        const said = house.lies ? await house.lies(request, answer) : answer
         if (!said) throw new Error('timeout')
         return said
       },

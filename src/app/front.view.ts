@@ -1,4 +1,5 @@
 /** What happens when the client goes out of sight and comes back. One listener, so that the order is one. */
+import { mediaReachable } from '../channels/index.ts'
 import { keepDraft } from '../contacts/index.ts'
 import { onVisibility, pollSessions } from '../messaging/index.ts'
 import { loopWake, networkBack, networkGone } from '../net/index.ts'
@@ -40,6 +41,7 @@ function comeBack(): void {
   flushPendingNotif()
   void pollSessions()
   refreshPresenceRows()
+  mediaReachable()
   void guarded('the open chat', chatSeen)
 }
 

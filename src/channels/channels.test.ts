@@ -1,6 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { plugIndexedDB } from '../base/indexed.ts'
+import { waits } from '../base/time.ts'
 import { coreInit, randomBytes } from '../core/index.ts'
 import { TestFeed } from '../../relay/caller.ts'
 import { recordReplaced } from '../state/news.ts'
@@ -30,7 +31,10 @@ beforeEach(async () => {
   clearState()
   ;({ houses, end } = await openHouses(3))
 })
-afterEach(() => end())
+afterEach(() => {
+  waits.scale = 1
+  return end()
+})
 
 type Own = typeof state.channels
 const own = (): ChannelRecord => Object.values(state.channels)[0]!
@@ -140,6 +144,18 @@ test('a relay that forges, hides and repeats keeps nobody from reading', async (
   houses[0]!.asked.length = 0
   await pollOneChannel(c)
   expect(houses[0]!.asked).toHaveLength(1)
+})
+
+test('a relay that never answers keeps nobody from reading a long row', async () => {
+  waits.scale = 0.01
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  await sendPost(own().id, 'Look', [{ bytes: new Blob([randomBytes(200_000) as BlobPart]), name: 'a.pdf', mime: 'application/pdf' }])
+  await drained()
+  houses[0]!.lies = () => new Promise<never>(() => {})
+  be()
+  await pollOneChannel(c)
+  expect([texts(c), houses[0]!.asked.filter(({ kind }) => kind === 'FetchFeed').length]).toEqual([['Look'], 1])
 })
 
 test('relays that lost everything get the channel back from its owner, a new reader the old posts, and then all is quiet', async () => {

@@ -58,7 +58,7 @@ export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Pro
   if (amSecondary()) return refuse('tab.readonly')
   if (run.saveWedged) return refuse('status.quotaStop')
   if (!c?.seed || !mayTake(peer)) return refuse('fwd.needSession')
-  const item = (await fetchItem(c, i))?.bytes
+  const item = await fetchItem(c, i)
   if (!item) return refuse('fwd.postUnavail')
   const card = wholeCard(c)
   if (!card) return refuse('fwd.prepFail')

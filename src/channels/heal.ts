@@ -178,17 +178,20 @@ async function markLostMedia(c: ChannelRecord): Promise<void> {
 }
 
 function say(c: ChannelRecord, { restored, relays, avatar, leftover, mediaGone }: HealResult, auto: boolean, answered: boolean): void {
+  const { id, outq } = c
   const done = restored ? t('chan.restoreDone', { n: restored, m: relays }) : undefined
   if (auto) {
-    if (done) healNotes.set(c.id, done)
+    if (done) healNotes.set(id, done)
     return
   }
   const words: Partial<Record<HealResult['avatar'], string>> = {
     reseeded: 'chan.avatarRestored', republished: 'chan.avatarRepub', missing: 'chan.avatarRepick', deferred: 'ch.resyncFail', unknown: 'ch.resyncFail',
   }
   const notes = [...(done ? [done] : []), ...(words[avatar] ? [t(words[avatar])] : [])]
-  if (!notes.length) notes.push(t(answered && !leftover ? 'chan.restoreNone' : 'ch.resyncFail'))
-  healNotes.set(c.id, notes[0]!)
+  // What still waits to go out no relay can hold.
+  const waits = outq?.some(({ k }) => k === 'a') ? 'chan.avatarQueued' : outq?.length ? 'chan.postSavedLocal' : undefined
+  if (!notes.length) notes.push(t(waits ?? (answered && !leftover ? 'chan.restoreNone' : 'ch.resyncFail')))
+  healNotes.set(id, notes[0]!)
   for (const note of new Set(notes)) toast(note)
   if (mediaGone) toast(t('chan.restoreMediaLost', { k: mediaGone }))
 }

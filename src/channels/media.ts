@@ -6,13 +6,11 @@ import { gConcat, unhex } from '../base/bytes.ts'
 import { signal } from '../base/signal.ts'
 import { now } from '../base/time.ts'
 import { feed_open_blob_chunk } from '../core/index.ts'
-import { fetchPieces, Places, type Missing } from '../files/index.ts'
-import type { RelayEntry } from '../net/index.ts'
+import { Places, ptxFetch } from '../files/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
 import { blobUrlFor, storeFile } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
-import { askRelay } from './pages.ts'
 import { blobRange } from './ranges.ts'
 import { chPubBytes } from './view.ts'
 
@@ -40,7 +38,12 @@ const running = new Map<string, Fetch>()
 export const mediaMoved = signal<ChannelPostMedia>()
 const places = new Places(BLOB_FETCH_CONCURRENCY)
 let epoch = 1
-export const mediaReachable = (): void => void epoch++
+/** What could not be had may be there now: whoever shows it asks again. */
+export const mediaAgain = signal()
+export function mediaReachable(): void {
+  epoch++
+  mediaAgain.emit()
+}
 
 const nameOf = (c: ChannelRecord, m: ChannelPostMedia): string => `${c.id} ${m.ref}`
 
@@ -87,23 +90,24 @@ async function fetchAll(c: ChannelRecord, m: ChannelPostMedia, name: string): Pr
   if (!range || !/^[0-9a-f]{64}$/.test(m.key)) return contradicts(m)
   const { start, count } = range
   const key = unhex(m.key)
+  const pub = chPubBytes(c)
   const pieces: Uint8Array[] = []
   let here = 0
-  const why = await fetchPieces({
-    name,
-    count,
-    ask: (relay, at) => askFor(relay, c, start + at, key),
-    take(at, piece) {
+  const { v } = await ptxFetch({
+    feed: c.id, start, count, max: range.size,
+    open: (item) => feed_open_blob_chunk(pub, key, item),
+    store(at, piece) {
       pieces[at] = piece
       running.get(name)!.share = Math.floor((100 * ++here) / count)
       mediaMoved.emit(m)
-      return undefined
+      return true
     },
   })
-  if (why) {
+  if (v === 'big') return contradicts(m)
+  if (v !== 'ok') {
     const before = strikes.get(name)?.n ?? 0
-    const n = why === 'later' ? before : why === 'damaged' ? BLOB_FAIL_MAX : before + 1
-    strikes.set(name, { n, ts: now(), epoch, soft: why === 'later' })
+    const n = v === 'gone' ? before + 1 : v === 'bad' ? BLOB_FAIL_MAX : before
+    strikes.set(name, { n, ts: now(), epoch, soft: v === 'net' })
     return false
   }
   const bytes = gConcat(...pieces)
@@ -122,15 +126,4 @@ function contradicts(m: ChannelPostMedia): false {
   m.bad = 1
   save('chan-media')
   return false
-}
-
-async function askFor(relay: RelayEntry, c: ChannelRecord, i: number, key: Uint8Array): Promise<Uint8Array | Missing> {
-  const answer = await askRelay(relay, c, i)
-  const item = answer?.items.find((one) => one.i === i)
-  if (!item) return answer ? 'missing' : 'later'
-  try {
-    return feed_open_blob_chunk(chPubBytes(c), key, item.bytes)
-  } catch {
-    return 'damaged'
-  }
 }

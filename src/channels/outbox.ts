@@ -47,6 +47,8 @@ export async function outqStage(c: ChannelRecord, i: number, k: ChannelOutboxEnt
 export async function outqCommit(c: ChannelRecord, secret: Uint8Array, entries: readonly ChannelOutboxEntry[]): Promise<boolean> {
   c.secret = hex(secret)
   c.outq = [...c.outq ?? [], ...entries]
+  // The record names them from here on.
+  for (const { fid } of entries) if (fid) activeDownloads.delete(fid)
   state._outqTotal += entries.length
   if (await saveAhead('chan-out')) return true
   run.saveWedged = true

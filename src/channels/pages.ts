@@ -3,14 +3,16 @@
  * that one can do is to say nothing, and then the others are heard.
  */
 import { bytesEq } from '../base/bytes.ts'
+import { span } from '../base/time.ts'
 import {
   feed_item_index, feed_item_prev, feed_item_verify_ok, feed_verify_head_ok, req_fetch_feed, resp_error, resp_feed_items,
 } from '../core/index.ts'
+import { itemAt } from '../files/index.ts'
 import { orderedRelays, relays, type RelayEntry } from '../net/index.ts'
-import type { ChannelRecord } from '../state/types.ts'
+import type { ChannelRecord, Hex } from '../state/types.ts'
 import { chIdBytes, chPubBytes } from './view.ts'
 
-/** Always the same: a relay must not tell a search for one item from a reader's poll. */
+/** Always the same: a relay must not tell an owner's search from a reader's poll. */
 const PAGE = 64
 
 export interface FeedItem {
@@ -76,13 +78,49 @@ export async function askAll(c: ChannelRecord, since: number): Promise<Answer[]>
   return answers.filter((answer) => answer !== undefined)
 }
 
+/** Who last had what was looked for. Mostly it has the next one too, and nobody else hears of that. */
+const lastHad = new Map<Hex, RelayEntry>()
+
 /** One item, from the first relay that has it. */
-export async function fetchItem(c: ChannelRecord, i: number): Promise<FeedItem | undefined> {
-  for (const relay of orderedRelays().filter(({ anonCh }) => anonCh.ready())) {
-    const found = (await askRelay(relay, c, i))?.items.find((item) => item.i === i)
-    if (found) return found
+export async function fetchItem(c: ChannelRecord, i: number): Promise<Uint8Array | undefined> {
+  const ready = orderedRelays().filter(({ anonCh }) => anonCh.ready())
+  for (const relay of ready.sort((a, b) => Number(lastHad.get(c.id) === b) - Number(lastHad.get(c.id) === a))) {
+    const reply = await relay.anonCh.rpc(req_fetch_feed(chIdBytes(c), i, 1)).catch(() => undefined)
+    const item = reply && itemAt(reply, i)
+    if (!item || !feed_item_verify_ok(chPubBytes(c), item)) continue
+    lastHad.set(c.id, relay)
+    return item
   }
   return undefined
+}
+
+/** So long for the others, once one has given something. */
+const DAWDLE_MS = 3000
+
+/**
+ * As above, for readers. A relay that takes its time holds nobody up: it is left out from then on, by `slow`. What only it has is
+ * a hole, and is asked for again.
+ */
+export function askMost(c: ChannelRecord, since: number, slow: Set<RelayEntry>): Promise<Answer[]> {
+  const waiting = new Set(readyRelays().filter((relay) => !slow.has(relay)))
+  const answers: Answer[] = []
+  return new Promise((resolve) => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const enough = (): void => {
+      clearTimeout(timer)
+      for (const relay of waiting) slow.add(relay)
+      resolve([...answers])
+    }
+    if (!waiting.size) enough()
+    for (const relay of [...waiting]) {
+      void askRelay(relay, c, since).then((answer) => {
+        waiting.delete(relay)
+        if (answer) answers.push(answer)
+        if (!waiting.size) enough()
+        else if (answer?.items.length) timer ??= setTimeout(enough, span(DAWDLE_MS))
+      })
+    }
+  })
 }
 
 /** How many items follow each other from the first on. */

@@ -6,7 +6,7 @@ import { unhex } from '../base/bytes.ts'
 import { markDirty } from '../base/screens.ts'
 import { now } from '../base/time.ts'
 import { feed_beacon_tok, feed_epoch, req_feed_beacon, req_feed_stats, resp_count } from '../core/index.ts'
-import { anyReady, depositAll } from '../net/index.ts'
+import { anyReady, depositAll, type RelayEntry } from '../net/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
@@ -15,7 +15,7 @@ import { healAutoTick, noteHeads } from './heal.ts'
 import { fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
 import { flushChannelOutboxes } from './outbox.ts'
-import { askAll, joinPages, type FeedItem } from './pages.ts'
+import { askMost, joinPages, type FeedItem } from './pages.ts'
 import { flushPurges } from './remove.ts'
 import { channelView, chIdBytes, feedRpcOne } from './view.ts'
 
@@ -56,6 +56,7 @@ export function pollOneChannel(c: ChannelRecord): Promise<boolean> {
 async function follow(c: ChannelRecord): Promise<boolean> {
   const isCurrent = (): boolean => state.channels[c.id] === c && !c.purge && mayPoll()
   let news = false
+  const slow = new Set<RelayEntry>()
   const take = async (items: readonly FeedItem[]): Promise<void> => {
     const { posts, avatar } = await ingestFeedPage(c, items)
     if (!posts && !avatar) return
@@ -65,7 +66,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
   }
   for (let pages = 0; pages < MOST_PAGES && isCurrent(); pages++) {
     const from = c.cursor
-    const answers = await askAll(c, from)
+    const answers = await askMost(c, from, slow)
     if (!isCurrent()) return news
     if (c.owned) noteHeads(c, answers)
     pinHead(c, answers)

@@ -6,6 +6,7 @@ import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { INLINE_IMG, type PreparedFile } from '../chats/index.ts'
 import { feed_blob_seal, feed_inline_max, feed_media_max, FeedPostBuilder, randomBytes } from '../core/index.ts'
+import { anyReady } from '../net/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelOutboxEntry, ChannelPost, ChannelPostMedia, ChannelRecord, Hex } from '../state/types.ts'
@@ -56,8 +57,9 @@ async function sendPostLocked(id: Hex, typed: string, files: readonly PreparedFi
     markDirty('chat', 'contacts')
   }
   void flushChannelOutbox(c).then((sent) => {
-    if (!sent && c.outq?.length && !c.outq[0]!.tries) return
-    if (!sent && c.outq?.length) toast(t('chan.postSavedLocal'))
+    // Where another pass is under way, it takes this post along.
+    const isHeldUp = !anyReady('anonCh') || !!c.outq?.[0]?.tries
+    if (!sent && c.outq?.length && isHeldUp) toast(t('chan.postSavedLocal'))
   })
   return true
 }

@@ -27,6 +27,7 @@ export { plugFiles, type FilesPorts } from './ports.ts'
 
 /** Turns for a few at once, for whoever else fetches. */
 export { Places } from './relays.ts'
-export { fetchPieces, type Missing } from './spread.ts'
+export { ptxFetch } from './spread/fetch.ts'
+export { itemAt } from './spread/job.ts'
 export { joinFiles } from './joints.ts'
 export { plugFilesThread, type ThreadSource } from './thread.ts'

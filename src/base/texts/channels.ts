@@ -30,7 +30,7 @@ export const channels: TextTable = {
   // The list and the channel itself
   'chan.yoursHdr': { ru: 'Ваш канал', en: 'Your channel' },
   'chan.ownBadge': { ru: 'ваш', en: 'yours' },
-  'chan.subsN': { ru: 'подписчиков: ~{n}', en: '~{n} subscriber(s)' },
+  'chan.subsN': { ru: 'подписчиков: ~{n}', en: { one: '~{n} subscriber', other: '~{n} subscribers' } },
   'chan.queuedN': { ru: 'в очереди: {n}', en: '{n} queued' },
   'chan.noPosts': { ru: 'Постов ещё нет', en: 'No posts yet' },
   'chan.noPostsOwner': { ru: 'Постов пока нет. Напишите первый.', en: 'No posts yet. Write the first one.' },

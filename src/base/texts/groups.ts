@@ -4,7 +4,7 @@ export const groups: TextTable = {
   'groupName.fallback': { ru: 'Группа', en: 'Group' },
 
   // The list and the chat
-  'create.contactSub': { ru: 'По адресу или QR-коду', en: 'By address or QR code' },
+  'create.contactSub': { ru: 'По адресу, QR-коду или ссылке на канал', en: 'By address, QR code or channel link' },
   'create.groupSub': { ru: 'Разговор на нескольких человек', en: 'A conversation for several people' },
   'grp.invFrom': { ru: 'приглашение от ', en: 'invite from ' },
   'grp.invited': { ru: 'Вас приглашают в группу', en: 'You are invited to a group' },

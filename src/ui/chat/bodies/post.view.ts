@@ -3,7 +3,7 @@ import { markDirty } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import { INLINE_IMG, type Body, type Bubble, type Conversation } from '../../../chats/index.ts'
-import { feedBlobFetch, forwardChannelPost, mediaMoved, mediaShare, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
+import { feedBlobFetch, forwardChannelPost, mediaAgain, mediaMoved, mediaShare, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { vidIsVideo } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
@@ -83,6 +83,10 @@ function picture(c: ChannelRecord, medium: ChannelPostMedia): HTMLElement {
     } else {
       const trouble = mediaTrouble(c, medium)
       frame.replaceChildren(make('span', 'fmeta', t(trouble === 'bad' ? 'file.imgUnavailable' : trouble === 'gone' ? 'file.imgGone' : 'file.imgRetry')))
+      const stop = mediaAgain.on(() => {
+        stop()
+        if (frame.isConnected && !image.src) void load()
+      })
     }
   }
   frame.addEventListener('click', () => {
