@@ -139,11 +139,10 @@ export class Feeds {
   }
 
   private async page({ feed, since, most }: RequestOf<'FetchFeed'>): Promise<Response> {
+    // Each time: homes forget who reads elsewhere, and an owner gives each item to other relays.
+    this.setting.links.seek('feeds', feed)
     const channel = this.channel(feed)
-    if (!channel) {
-      this.setting.links.seek('feeds', feed)
-      return { kind: 'FeedItems', items: [] }
-    }
+    if (!channel) return { kind: 'FeedItems', items: [] }
     const items: Uint8Array[] = []
     const { head } = channel
     let left = FEED_PAGE_BYTES

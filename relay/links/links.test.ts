@@ -7,6 +7,7 @@ import { randomBytes } from '../../src/core/index.ts'
 import { dayOf, type Response } from '../../src/wire/index.ts'
 import { Caller, dial, keyOf, TestAccount, TestFeed, TestMailbox, TestQueue } from '../caller.ts'
 import { startRelay, type Relay, type RelayOptions } from '../index.ts'
+import { Homes } from './homes.ts'
 
 const relays: Relay[] = []
 const callers: Caller[] = []
@@ -205,4 +206,20 @@ test('among more relays than there are copies, everything laid at one is found a
     expect(await until(() => writer.ask(queue.deposit(randomBytes(200))), ({ kind }) => kind === 'Ok')).toEqual(OK)
     await until(() => reader.ask(queue.fetch()), (answer) => answer.kind === 'Envelopes' && answer.envelopes.length === 1)
   }
+}, 60_000)
+
+test('a relay that was given a part of a channel gets the rest of it for whoever reads there', async () => {
+  const relays = await Promise.all(Array.from({ length: 5 }, () => start()))
+  await link(...relays)
+  const [first, last] = [relays[0]!, relays[4]!]
+  const homes = new Homes(keyOf(last.line))
+  homes.set(relays.slice(0, 4).map(({ line }) => keyOf(line)))
+  let feed = new TestFeed()
+  while (homes.of(feed.id).isOwn) feed = new TestFeed()
+  const posts = [feed.post(randomBytes(200)), feed.post(randomBytes(200))]
+  const [writer, reader] = [await call(first), await call(last)]
+  await reader.ask(posts[1]!)
+  await writer.ask(posts[0]!)
+  const read = () => reader.ask({ kind: 'FetchFeed', feed: feed.id, since: 0, most: 64 })
+  expect(await until(read, (answer) => answer.kind === 'FeedItems' && answer.items.length > 1)).toMatchObject({ items: posts.map(({ item }) => item) })
 }, 60_000)
