@@ -1,6 +1,7 @@
 import { el } from '../kit/index.view.ts'
 import { backupPassFlow } from './password.view.ts'
 import type { BackupScreens } from './ports.ts'
+import { realProgress } from './progress.view.ts'
 
 export { wireMove } from './move/move.view.ts'
 
@@ -9,4 +10,8 @@ export const realBackup: BackupScreens = {
   backupPassFlow,
   transferOpen: () => !!el('mTransfer')?.classList.contains('show'),
   reload: () => location.reload(),
+  progress: realProgress,
 }
+
+export { exportAccount } from './exporting/export.view.ts'
+export { openTransfer, wireBackup } from './wire.view.ts'

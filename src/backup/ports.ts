@@ -4,6 +4,16 @@ export interface PasswordQuestion {
   desc?: string
 }
 
+/** The sheet that shows an import at work. */
+export interface Progress {
+  /** `on` once the person wants it stopped. */
+  open(): { on: boolean }
+  text(text: string): void
+  start(): void
+  write(done: number, total: number): void
+  close(): void
+}
+
 export interface BackupScreens {
   /**
    * `create`: a new password, strong enough and typed twice. Otherwise one that exists, of whatever strength. Null when it
@@ -13,12 +23,14 @@ export interface BackupScreens {
   /** The sheet for people who come from another device: whoever opened it has been told what it replaces. */
   transferOpen(): boolean
   reload(): void
+  progress: Progress
 }
 
 export const screens: BackupScreens = {
   backupPassFlow: async () => null,
   transferOpen: () => false,
   reload() {},
+  progress: { open: () => ({ on: false }), text() {}, start() {}, write() {}, close() {} },
 }
 export function plugBackup(real: Partial<BackupScreens>): void {
   Object.assign(screens, real)

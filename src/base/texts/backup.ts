@@ -68,4 +68,96 @@ export const backup: TextTable = {
     ru: 'Вложения, которые не удалось записать: {n} ({err}).',
     en: 'Attachment records that could not be written: {n} ({err}).',
   },
+  'bk.opening': { ru: 'Расшифровываю аккаунт…', en: 'Decrypting the account…' },
+  'bk.badFile': {
+    ru: 'Это не файл аккаунта Zelna, или он повреждён (код: {why}). Ничего не изменено.',
+    en: 'This is not a Zelna account file, or it is damaged (code: {why}). Nothing was changed.',
+  },
+  'bk.hdrTamper': {
+    ru: 'Этот файл нельзя прочесть: его заголовок не подходит к содержимому. Он повреждён или изменён. Ничего не изменено; попробуйте исходный файл или другую копию.',
+    en: 'This file cannot be read: its header does not match its contents — damaged or altered. Nothing was changed; try the original file or another copy.',
+  },
+  'bk.textTooBig': {
+    ru: 'Для старого формата этот файл слишком велик ({size}). Экспортируйте аккаунт заново: новые файлы .zelnabak бывают любого размера.',
+    en: 'This file is too large for the old format ({size}) — it cannot be read whole. Export the account again: the new .zelnabak files stream at any size.',
+  },
+  'read.fileFail': { ru: 'не удалось прочесть файл', en: 'couldn’t read the file' },
+  'bk.impDone': {
+    ru: 'Аккаунт восстановлен полностью: записей вложений {n} ({size}).',
+    en: 'Account fully restored: {n} attachment records ({size}).',
+  },
+  'bk.impPartial': {
+    ru: 'Аккаунт, настройки и переписка восстановлены. Записей вложений восстановлено: {got} из {want}.',
+    en: 'The account, settings and message history are restored. Attachment records restored: {got} of {want}.',
+  },
+  'bk.impCut': { ru: 'Файл обрезан: должно быть {want}, а в нём {has}.', en: 'The file is truncated: expected {want}, the file has {has}.' },
+  'bk.impStopped': {
+    ru: 'Вы остановили восстановление. Тот же файл можно импортировать ещё раз.',
+    en: 'You stopped the restore. Importing the same file again is safe — the records are simply overwritten.',
+  },
+  'bk.impDamaged': { ru: 'Конец файла повреждён: прочлось не всё.', en: 'The end of the file is damaged — not everything could be read.' },
+  'bk.impBad': { ru: 'Пропущено повреждённых блоков: {n}.', en: 'Damaged blocks skipped: {n}.' },
+  'bk.impNoSpace': {
+    ru: 'На устройстве кончилось место: не записано вложений {n} ({err}). Освободите место и импортируйте файл ещё раз.',
+    en: 'The device ran out of space — attachment records not written: {n} ({err}). Free up space and import the file again.',
+  },
+  'bk.impTitle': { ru: 'Импорт аккаунта', en: 'Importing the account' },
+  'bk.impHint': {
+    ru: 'Файл читается с диска по частям. Не закрывайте это окно.',
+    en: 'The file is read from disk piece by piece. Keep this window open.',
+  },
+  'set.tab.acc': { ru: 'Аккаунт', en: 'Account' },
+  'set.transfer': { ru: 'Перенос аккаунта', en: 'Account transfer' },
+  'set.export_file': { ru: 'Экспорт файлом', en: 'Export to a file' },
+  'set.import_file': { ru: 'Импорт файлом', en: 'Import from a file' },
+  'set.transfer_hint': {
+    ru: 'В файл попадают ключи, контакты, вся переписка и вложения. После экспорта это устройство продолжает работать. Не пользуйтесь одним аккаунтом на двух устройствах сразу: сообщения придут то на одно, то на другое. Импорт заменяет нынешний аккаунт.',
+    en: 'The file holds your keys, contacts, all messages and attachments. This device goes on working after an export. Do not use one account on two devices at once: messages would arrive on one or the other. An import replaces the present account.',
+  },
+  'pf.haveAcc': { ru: 'Уже есть аккаунт? Перенесите его', en: 'Already have an account? Transfer it' },
+  'onb.fromFile': { ru: 'Из файла аккаунта', en: 'From account file' },
+  'xfer.hint': {
+    ru: 'На старом устройстве откройте {path}, потом выберите сохранённый файл здесь. Он займёт место этого нового, пустого аккаунта. После переноса Zelna ещё раз спросит пароль.',
+    en: 'On your old device, open {path}, then pick the saved file here. It replaces this new, empty account. Zelna asks for the password once more after the transfer.',
+  },
+  'bk.hint': {
+    ru: 'Файл запечатывается паролем аккаунта и пишется на диск по частям. Не закрывайте это окно.',
+    en: 'The file is sealed with your account password and streamed to disk. Keep this window open.',
+  },
+  'bk.scanning': { ru: 'Измеряю размер…', en: 'Measuring size…' },
+  'bk.scanned': { ru: 'Измеряю: записей {n}, {size}', en: 'Measuring: {n} records, {size}' },
+  'bk.scanFail': {
+    ru: 'Не удалось прочесть хранилище вложений. Экспорт отменён: файл без вложений сохранять нельзя.',
+    en: 'Couldn’t read the attachment store — export cancelled (a file without attachments must not be saved).',
+  },
+  'bk.bigConfirm': {
+    ru: 'Файл аккаунта займёт {size}. Экспорт продлится несколько минут и потребует столько же места на диске. Продолжить?',
+    en: 'The account file will be {size}. The export takes minutes and the same amount of disk space. Continue?',
+  },
+  'bk.blobTooBig': {
+    ru: 'Этот браузер сохраняет аккаунт только через память, а в нём {size} (предел {max}). Откройте Zelna в Chrome, Edge или Firefox: там файл пишется сразу на диск.',
+    en: 'This browser can only save the account through memory, and it is {size} (limit {max}). Open Zelna in Chrome/Edge or Firefox, where it streams to disk.',
+  },
+  'bk.choose': {
+    ru: 'Пароль верен. Теперь выберите, куда сохранить файл. Прежний файл с тем же именем сотрётся, как только вы его выберете.',
+    en: 'The password is right. Now choose where to save the file. An earlier file of the same name is emptied as soon as you choose it.',
+  },
+  'bk.chooseOk': { ru: 'Выбрать место', en: 'Choose a place' },
+  'bk.sealing': { ru: 'Зашифровываю аккаунт…', en: 'Encrypting the account…' },
+  'bk.writing': { ru: '{done} из {total} · {pct}% · осталось {eta}', en: '{done} of {total} · {pct}% · {eta} left' },
+  'bk.cancelling': { ru: 'Отменяю…', en: 'Cancelling…' },
+  'bk.cancelled': { ru: 'Экспорт отменён, ничего не сохранено.', en: 'Export cancelled — nothing was saved.' },
+  'bk.partial': {
+    ru: 'Файл сохранён ({size}), но часть записей в него не попала: хранилище изменилось во время экспорта. Повторите экспорт, чтобы получить полный файл.',
+    en: 'The file was saved ({size}) but some records were left out: the store changed during the export. Repeat the export for a complete file.',
+  },
+  'bk.done': { ru: 'Аккаунт сохранён: {size}, записей вложений {n}.', en: 'Account saved: {size}, {n} attachment records.' },
+  'bk.writeFail': {
+    ru: 'Не удалось записать файл аккаунта ({e}). Выберите другое место, например «Загрузки», и попробуйте снова.',
+    en: 'Couldn’t write the account file ({e}). Pick another location (e.g. Downloads) and try again.',
+  },
+  'back.exportFail': { ru: 'Не удалось собрать файл экспорта', en: 'Couldn’t build the export file' },
+  'eta.hm': { ru: '{h} ч {m} мин', en: '{h} h {m} min' },
+  'eta.ms': { ru: '{m} мин {s} с', en: '{m} min {s} s' },
+  'eta.s': { ru: '{s} с', en: '{s} s' },
 }

@@ -18,7 +18,7 @@ import { setRailSubs } from './summaries.view.ts'
 import { syncTextSize, wireTextSize } from './text-size.view.ts'
 import { syncTransfers, wireTransfers } from './transfers.view.ts'
 
-type Pane = 'net' | 'sec' | 'notif' | 'ui'
+type Pane = 'net' | 'sec' | 'notif' | 'ui' | 'acc'
 
 /** Relays come and go while one looks at them. */
 const REFRESH_MS = 5000

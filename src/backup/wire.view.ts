@@ -1,0 +1,35 @@
+import { el, openModal, closeModal } from '../kit/index.view.ts'
+import { t } from '../base/text.ts'
+import { freshEmpty } from '../store/index.ts'
+import { amSecondary } from '../vault/index.ts'
+import { exportAccount } from './exporting/export.view.ts'
+import { importAccountFile } from './importing/container.ts'
+
+/** For somebody who has an account on another device already. */
+export function openTransfer(): void {
+  const path = ['set.title', 'set.tab.acc', 'set.export_file'].map((key) => t(key)).join(' → ')
+  el('xfHint')!.textContent = t('xfer.hint', { path })
+  closeModal('mProfile')
+  openModal('mTransfer')
+}
+
+/** The way out of a new account, as long as nothing would be lost by it. */
+export function showHaveAccount(): void {
+  el('pfHaveAcc')!.hidden = !freshEmpty() || amSecondary()
+}
+
+export function wireBackup(): void {
+  const file = el<HTMLInputElement>('importFile')!
+  for (const id of ['btnImport', 'xfPick']) el(id)!.addEventListener('click', () => file.click())
+  file.addEventListener('change', () => {
+    const chosen = file.files?.[0]
+    // So that the same file, chosen again, is heard of again.
+    file.value = ''
+    void importAccountFile(chosen)
+  })
+  el('btnExport')!.addEventListener('click', () => void exportAccount())
+  el('pfHaveAcc')!.addEventListener('click', openTransfer)
+  // Whoever opens their profile looks at the account as it stands now.
+  new MutationObserver(showHaveAccount).observe(el('mProfile')!, { attributeFilter: ['class'] })
+  showHaveAccount()
+}

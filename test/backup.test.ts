@@ -1,0 +1,78 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { acquaint, bubble, openFirstChat, unlock, write } from './steps.ts'
+import { openWorld, type Person, type World } from './world.ts'
+
+const PASSWORD = 'Carried-Over1'
+let world: World
+let anna: Person
+let boris: Person
+/** The account of Anna, on the device that it came to. */
+let next: Person
+
+beforeAll(async () => {
+  world = await openWorld()
+  anna = await world.person('anna')
+  boris = await world.person('boris')
+  await acquaint(anna.page, boris.page)
+})
+afterAll(() => world.end())
+
+/** A file of the page's own takes the place of one that a person would choose. */
+const chooseOwnFile = (page: Page): Promise<void> => page.evaluate(() => {
+  Object.assign(globalThis, {
+    showSaveFilePicker: async () => (await navigator.storage.getDirectory()).getFileHandle('account', { create: true }),
+  })
+})
+const ownFile = async (page: Page): Promise<Buffer> => Buffer.from(await page.evaluate(async () => {
+  const file = await (await (await navigator.storage.getDirectory()).getFileHandle('account')).getFile()
+  let text = ''
+  for (const byte of new Uint8Array(await file.arrayBuffer())) text += String.fromCharCode(byte)
+  return btoa(text)
+}), 'base64')
+
+const statedSize = (file: Buffer): number => JSON.parse(file.subarray(12, 12 + file.readUInt32LE(8)).toString()).size
+
+async function importInto(page: Page, file: Buffer, password: string): Promise<void> {
+  await page.click('#pfHaveAcc')
+  await page.waitForSelector('#mTransfer.show')
+  await page.setInputFiles('#importFile', { name: 'account.zelnabak', mimeType: 'application/octet-stream', buffer: file })
+  await page.fill('#backA', password)
+  await page.click('#backOk')
+}
+
+test('an account goes into a file, and a fresh device takes it over with the right password only', async () => {
+  await chooseOwnFile(anna.page)
+  await anna.page.locator('#btnExport').dispatchEvent('click')
+  for (const id of ['#backA', '#backB']) await anna.page.fill(id, PASSWORD)
+  await anna.page.click('#backOk')
+  await anna.page.locator('.dialog .btn.primary').click()
+  await anna.page.waitForSelector('#mBkExp.show')
+  await anna.page.waitForSelector('#mBkExp', { state: 'hidden' })
+  const file = await ownFile(anna.page)
+  expect(file.length).toBe(statedSize(file))
+  await anna.close()
+
+  next = await world.person('anna-again')
+  await next.page.waitForSelector('#mProfile.show')
+  await importInto(next.page, file, 'Not-The-One1')
+  await next.page.locator('.dialog .btn.primary').click()
+  await next.page.locator('#mTransfer [data-close]').first().click()
+
+  await next.page.setInputFiles('#importFile', { name: 'account.zelnabak', mimeType: 'application/octet-stream', buffer: file })
+  // Asked from the settings, not from the sheet that has said it.
+  await next.page.locator('.dialog .btn.danger').click()
+  await next.page.fill('#backA', PASSWORD)
+  await next.page.click('#backOk')
+  await next.page.waitForSelector('#mUnlock.show')
+  await unlock(next.page, PASSWORD)
+  await openFirstChat(next.page)
+  await bubble(next.page, 'Hello').waitFor()
+})
+
+test('both sides write to each other again', async () => {
+  await write(next.page, 'From the new device')
+  await bubble(boris.page, 'From the new device').waitFor()
+  await write(boris.page, 'Welcome back')
+  await bubble(next.page, 'Welcome back').waitFor()
+})
