@@ -23,7 +23,9 @@ export { collectContactFiles, fileExt } from './files/of-contact.ts'
 export { activeDownloads, restoring } from './files/in-flight.ts'
 export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'
 export { ensureFileKey } from './files/key.ts'
-export { collectArch, collectFileBlobs, idbGetAllKV, idbStoreBytes, restoreArch, restoreFileBlobs, type PutBack } from './files/whole-store.ts'
+export {
+  collectArch, collectFileBlobs, dropFilesBut, idbGetAllKV, idbStoreBytes, restoreArch, restoreFileBlobs, type PutBack,
+} from './files/whole-store.ts'
 export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, idbPutRetry, type PutOptions } from './files/records.ts'
 export { safeType } from './files/types.ts'
 

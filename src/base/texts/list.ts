@@ -13,6 +13,7 @@ export const list: TextTable = {
   'rail.toLight': { ru: 'Светлая тема', en: 'Light theme' },
   'rail.toDark': { ru: 'Тёмная тема', en: 'Dark theme' },
   'menu.saved': { ru: 'Избранное', en: 'Saved' },
+  'menu.storage': { ru: 'Данные и хранилище', en: 'Data and storage' },
   'menu.about': { ru: 'О Zelna', en: 'About Zelna' },
   'contacts.add': { ru: 'Добавить контакт', en: 'Add contact' },
 
@@ -30,6 +31,23 @@ export const list: TextTable = {
   'list.unread': { ru: ' непрочитанных', en: ' unread' },
   'saved.hide': { ru: 'Свернуть «Избранное»', en: 'Fold “Saved”' },
   'saved.show': { ru: 'Развернуть «Избранное»', en: 'Unfold “Saved”' },
+
+  'storage.total': { ru: 'Всего', en: 'Total' },
+  'storage.files': { ru: 'Файлы', en: 'Files' },
+  'storage.history': { ru: 'Старые сообщения', en: 'Older messages' },
+  'storage.account': { ru: 'Аккаунт и новые сообщения', en: 'Account and recent messages' },
+  'storage.clear': { ru: 'Очистить все данные', en: 'Clear all data' },
+  'storage.confirmTitle': { ru: 'Очистить все данные?', en: 'Clear all data?' },
+  'storage.confirmBody': {
+    ru: 'Только на этом устройстве сотрутся все чаты, в обе стороны, «Избранное», файлы, история групп и каналов. Контакты, подписки, аккаунт и настройки останутся.',
+    en: 'Only on this device, this erases all chats in both directions, Saved, files, and the history of groups and channels. Contacts, subscriptions, the account and settings stay.',
+  },
+  'storage.confirmYes': { ru: 'Да, очистить', en: 'Yes, clear' },
+  'storage.done': { ru: 'Все данные очищены', en: 'All data cleared' },
+  'storage.unproven': {
+    ru: 'Чаты очищены, но хранилище не подтвердило, что стёрто всё. Zelna сотрёт остальное позже; для уверенности повторите.',
+    en: 'The chats are cleared, but the store did not confirm that everything is erased. Zelna goes on erasing; to be sure, clear once more.',
+  },
 
   'status.dropped': { ru: '⚠ не обработано сообщений: {n}', en: '⚠ {n} msg(s) not processed' },
 

@@ -3,6 +3,7 @@ import { b64dec, b64enc } from '../../base/base64.ts'
 import { idbRun } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
 import { isKnownForm } from './ids.ts'
+import { activeDownloads } from './in-flight.ts'
 import { FILES, idbPutFile } from './records.ts'
 
 /** The length of all values together; one at a time is held. What was counted before a failure still tells something. */
@@ -18,6 +19,23 @@ export async function idbStoreBytes(dbName: string, storeName: string): Promise<
     }
   })
   return sum
+}
+
+/**
+ * Empties the file store but for these records, and for what is being written and has no owner yet. In one transaction: a
+ * picture that stays is never out of it. False: the store did not confirm it.
+ */
+export async function dropFilesBut(kept: readonly string[]): Promise<boolean> {
+  const spared = [...new Set([...kept, ...activeDownloads.keys()])]
+  const { ok } = await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => {
+    const names = store.getAllKeys()
+    names.onsuccess = () => {
+      for (const name of names.result) {
+        if (!spared.some((id) => name === id || String(name).startsWith(`${id}:`))) store.delete(name)
+      }
+    }
+  })
+  return ok
 }
 
 /** Every record with its name, all in memory at once. Empty when the store gives no answer. */

@@ -8,6 +8,7 @@ import { wireFileCodes } from '../codes/files.view.ts'
 import { wireServerCodes } from '../codes/servers.view.ts'
 import { closeSetPage } from '../settings/cover.view.ts'
 import { wireSettings } from '../settings/page.view.ts'
+import { wireStorage } from '../storage/sheet.view.ts'
 import { wireListArea } from './list-area.view.ts'
 import { showTab, wireTabs } from './tabs.view.ts'
 
@@ -18,6 +19,7 @@ export function wireFrame(): void {
   wirePresence()
   wireFileCodes()
   wireServerCodes()
+  wireStorage()
   wireSettings(() => (isNarrow() ? showTab('chats') : closeSetPage()))
   el('brandBtn')?.addEventListener('click', () => (isNarrow() ? openProfile() : openAbout()))
 }

@@ -14,6 +14,7 @@ import { setSavedHidden } from '../list/saved.ts'
 import { openStatusSheet } from '../own/presence.view.ts'
 import { _clearSearchOverlay, openAndJump, renderSearch } from '../search/search.view.ts'
 import { openSettings } from '../settings/page.view.ts'
+import { openStorageModal } from '../storage/sheet.view.ts'
 import { openCreateMenu } from './create-menu.view.ts'
 import { wirePull } from './pull.view.ts'
 import { wireRowSwipe } from './row-swipe.view.ts'
@@ -27,6 +28,7 @@ const actions: Record<ListAction, () => void> = {
   profile: () => openProfile(),
   status: openStatusSheet,
   set: openSettings,
+  storage: () => void openStorageModal(),
   about: openAbout,
   update: openUpdate,
   contacts: () => showTab('contacts'),

@@ -4,7 +4,7 @@ import { t } from '../../base/text.ts'
 import { icon, type IconName } from '../../kit/index.view.ts'
 
 /** What the buttons inside a list do: `src/ui/controls/list-area.view.ts` holds the deeds. */
-export type ListAction = 'fav' | 'add' | 'profile' | 'status' | 'set' | 'about' | 'update' | 'contacts' | 'foldSaved' | 'unfoldSaved'
+export type ListAction = 'fav' | 'add' | 'profile' | 'status' | 'set' | 'storage' | 'about' | 'update' | 'contacts' | 'foldSaved' | 'unfoldSaved'
 
 function empty(sign: IconName, title: string, body: string, ...actions: readonly TemplateResult[]): TemplateResult {
   return html`<div class="empty">${icon(sign)}<h2>${t(title)}</h2><p>${t(body)}</p>${actions}</div>`

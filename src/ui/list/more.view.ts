@@ -28,6 +28,7 @@ const MORE_GROUPS: readonly (readonly MoreRow[])[] = [
     { id: 'menuSet', act: 'set', icon: 'settings', tile: 'gray', label: 'nav.settings' },
   ],
   [
+    { id: 'menuStorage', act: 'storage', icon: 'storage', tile: 185, label: 'menu.storage' },
     { id: 'menuAbout', act: 'about', icon: 'info', tile: 280, label: 'menu.about' },
     { id: 'menuUpdate', act: 'update', icon: 'refresh', tile: 'gray', label: 'set.update' },
   ],
