@@ -1,4 +1,5 @@
 /** The one sheet that shows an export or an import at work, and that stops it. */
+import { bkEta } from '../base/durations.ts'
 import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { bkFmt } from './container/format.ts'
@@ -51,18 +52,13 @@ export function bkProgWrite(written: number, size: number): void {
   const seconds = (performance.now() - job.t0) / 1000
   const rate = seconds > 0.5 ? written / seconds : 0
   part<HTMLProgressElement>('bkExpBar').value = pct
-  const eta = rate ? bkEta(Math.max(0, Math.round((size - written) / rate))) : '…'
+  const eta = rate ? bkEta((size - written) / rate) : '…'
   bkProgText(t('bk.writing', { done: bkFmt(written), total: bkFmt(size), pct: pct.toFixed(1), eta }))
 }
 
 export function bkProgClose(): void {
   job = undefined
   closeModal('mBkExp')
-}
-
-export function bkEta(seconds: number): string {
-  const [h, m, s] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
-  return h ? t('eta.hm', { h, m }) : m ? t('eta.ms', { m, s }) : t('eta.s', { s })
 }
 
 export const realProgress: Progress = { open: () => bkProgOpen('imp'), text: bkProgText, start: bkProgStart, write: bkProgWrite, close: bkProgClose }

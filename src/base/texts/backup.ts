@@ -121,8 +121,8 @@ export const backup: TextTable = {
     en: 'On your old device, open {path}, then pick the saved file here. It replaces this new, empty account. Zelna asks for the password once more after the transfer.',
   },
   'bk.hint': {
-    ru: 'Файл запечатывается паролем аккаунта и пишется на диск по частям. Не закрывайте это окно.',
-    en: 'The file is sealed with your account password and streamed to disk. Keep this window open.',
+    ru: 'Файл запечатывается паролем аккаунта и пишется по частям. Это устройство продолжает работать. Не закрывайте это окно.',
+    en: 'The file is sealed with your account password and written piece by piece. This device goes on working. Keep this window open.',
   },
   'bk.scanning': { ru: 'Измеряю размер…', en: 'Measuring size…' },
   'bk.scanned': { ru: 'Измеряю: записей {n}, {size}', en: 'Measuring: {n} records, {size}' },
@@ -157,7 +157,4 @@ export const backup: TextTable = {
     en: 'Couldn’t write the account file ({e}). Pick another location (e.g. Downloads) and try again.',
   },
   'back.exportFail': { ru: 'Не удалось собрать файл экспорта', en: 'Couldn’t build the export file' },
-  'eta.hm': { ru: '{h} ч {m} мин', en: '{h} h {m} min' },
-  'eta.ms': { ru: '{m} мин {s} с', en: '{m} min {s} s' },
-  'eta.s': { ru: '{s} с', en: '{s} s' },
 }

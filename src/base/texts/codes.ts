@@ -56,7 +56,7 @@ export const codes: TextTable = {
   'toast.serversAdded': { ru: 'Добавлено серверов: {added}. Всего в списке: {total}.', en: 'Servers added: {added}. In the list now: {total}.' },
 
   // The account
-  'set.moveTitle': { ru: 'Перенос аккаунта', en: 'Move the account' },
+  'set.moveTitle': { ru: 'Перенос кодом', en: 'Move by code' },
   'set.moveOut': { ru: 'На другое устройство', en: 'To another device' },
   'set.moveOutHint': { ru: 'Код на этом экране читает камера нового. Это устройство остановится.', en: 'The new one’s camera reads a code on this screen. This device stops.' },
   'set.moveIn': { ru: 'На это устройство', en: 'To this device' },
