@@ -2,6 +2,7 @@
  * The running client: what a crash interrupted is taken up, the spool is drained before anything new is fetched, and the
  * loops start at once. No step waits for a relay; every loop looks by itself whether one is there.
  */
+import { bkCardArm, exportAccount } from '../backup/index.view.ts'
 import { markDirty } from '../base/screens.ts'
 import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
@@ -12,7 +13,7 @@ import {
   relayDirLoad, relays, seedCachedFallback, slotLoop, startRelayProbe,
 } from '../net/index.ts'
 import { healLoopback, startWorker } from '../platform/index.ts'
-import { watchInstall, watchReleases } from '../platform/index.view.ts'
+import { showDurabilityBanner, watchInstall, watchReleases } from '../platform/index.view.ts'
 import { archiveSweep, gcFiles, sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
 import { coalesceOn } from '../vault/index.ts'
@@ -68,11 +69,12 @@ const loops: readonly (() => unknown)[] = [
     every(300_000, gcFiles)
   }, 15_000),
   avBootCheck,
+  () => bkCardArm(showDurabilityBanner),
   startSos,
   warnOfOldPictures,
   () => void startWorker(),
   watchReleases,
-  () => watchInstall(),
+  () => watchInstall(exportAccount),
   () => void setTimeout(healLoopback, 20_000),
   () => every(30_000, refreshPresenceRows),
   () => coalesceOn() && void setTimeout(() => {

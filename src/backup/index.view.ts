@@ -14,4 +14,5 @@ export const realBackup: BackupScreens = {
 }
 
 export { exportAccount } from './exporting/export.view.ts'
+export { bkCardArm } from './reminders/card.view.ts'
 export { openTransfer, wireBackup } from './wire.view.ts'

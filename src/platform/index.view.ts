@@ -1,3 +1,3 @@
-export { watchInstall } from './install/banners.view.ts'
+export { showDurabilityBanner, watchInstall } from './install/banners.view.ts'
 export { showInstallGate } from './install/gate.view.ts'
 export { openUpdate, watchReleases } from './updates/sheet.view.ts'

@@ -14,14 +14,22 @@ function snooze(): { at: number; times: number } {
   return at ? { at, times: Math.max(1, times || 1) } : { at: 0, times: 0 }
 }
 
-export function bkFresh(at: number): boolean {
-  const last = Number(device.get(LAST_COPY)) || 0
-  return last > 0 && at - last < STALE_MS
+/** The last complete one; 0: there was none. */
+export const bkLastCopy = (): number => Number(device.get(LAST_COPY)) || 0
+const staleAt = (): number => bkLastCopy() && bkLastCopy() + STALE_MS
+function snoozedUntil(): number {
+  const { at, times } = snooze()
+  return times && at + STEPS[Math.min(times, 3) - 1]! * DAY_MS
 }
 
-export function bkSnoozed(at: number): boolean {
-  const { at: since, times } = snooze()
-  return times > 0 && at - since < STEPS[Math.min(times, 3) - 1]! * DAY_MS
-}
+export const bkFresh = (at: number): boolean => at < staleAt()
+export const bkSnoozed = (at: number): boolean => at < snoozedUntil()
+/** From when on the reminder was due, as far as copies and "not now" tell. */
+export const bkQuietUntil = (): number => Math.max(staleAt(), snoozedUntil())
 
 export const bkSnoozeStep = (): unknown => device.set(SNOOZE, `${ageNow()}:${snooze().times + 1}`)
+/** A complete copy is out: nobody is reminded for a month. */
+export function bkCopied(): void {
+  device.set(LAST_COPY, String(ageNow()))
+  device.remove(SNOOZE)
+}

@@ -37,6 +37,6 @@ export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 // Times in words
 export { dateSepLabel, dayKey, fmtDate, fmtDur, listTime, relTime } from './times.ts'
 
-// The account's age
+// The account's age, and its last copy
+export { bkCopied, bkFresh, bkLastCopy, bkQuietUntil, bkSnoozed, bkSnoozeStep } from './copies.ts'
 export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, freshEmpty } from './age.ts'
-export { bkFresh, bkSnoozed, bkSnoozeStep } from './copies.ts'

@@ -1,10 +1,9 @@
 /** The whole account into one file. Only a complete one counts as a backup; anything less is said in words that stay. */
 import { wipeBytes } from '../../base/bytes.ts'
-import { device } from '../../base/device.ts'
 import { toast, uiAlert, uiConfirm } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { lockBusy } from '../../lock/index.ts'
-import { ageNow, ensureFileKey } from '../../store/index.ts'
+import { bkCopied, ensureFileKey } from '../../store/index.ts'
 import { bkTag, type StagedError } from '../../vault/index.ts'
 import { exportInner } from '../account/inner.ts'
 import { transferPassword } from '../account/password.ts'
@@ -118,12 +117,6 @@ function staged(sink: BackupSink): BackupSink {
     throw bkTag(error, 'write')
   }
   return { tier: sink.tier, write: (bytes) => sink.write(bytes).catch(tag), close: () => sink.close().catch(tag), abort: () => sink.abort() }
-}
-
-/** A complete copy is out: nobody is reminded for a month. */
-export function bkCopied(): void {
-  device.set('zelna_bk_last', String(ageNow()))
-  device.remove('zelna_bk_snooze')
 }
 
 export function bkErrCode(error: unknown): string {

@@ -156,5 +156,18 @@ export const backup: TextTable = {
     ru: 'Не удалось записать файл аккаунта ({e}). Выберите другое место, например «Загрузки», и попробуйте снова.',
     en: 'Couldn’t write the account file ({e}). Pick another location (e.g. Downloads) and try again.',
   },
+  'ss.backupTitle': { ru: 'Сохраните копию', en: 'Save a backup' },
+  'bkc.why': {
+    ru: 'Никто не сможет вернуть вам аккаунт, если вы потеряете это устройство или браузер сотрёт данные. Один файл сохранит его.',
+    en: 'If you lose this device, or the browser clears its data, nobody can give you back your account. One file keeps it safe.',
+  },
+  'bkc.last': { ru: 'Последняя копия: {date}', en: 'Last backup: {date}' },
+  'bkc.none': { ru: 'Копии ещё нет.', en: 'There is no backup yet.' },
+  'pwc.title': { ru: 'Защитите свои чаты', en: 'Protect your chats' },
+  'dev.pwBarWeb': {
+    ru: 'У аккаунта нет пароля: любой, у кого есть это устройство, откроет ваши чаты. Задайте пароль.',
+    en: 'The account has no password — anyone with access to this device can open your chats. Set a password.',
+  },
+  'dev.pwBtn': { ru: 'Задать пароль', en: 'Set a password' },
   'back.exportFail': { ru: 'Не удалось собрать файл экспорта', en: 'Couldn’t build the export file' },
 }

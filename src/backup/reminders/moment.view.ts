@@ -1,0 +1,66 @@
+/** Whether a card may come up now: never over something else, and never under a hand that is at work. */
+import { device } from '../../base/device.ts'
+import { since, now } from '../../base/time.ts'
+import { inCall } from '../../calls/index.ts'
+import { callOverlayOpen } from '../../calls/index.view.ts'
+import { el, menuOpen } from '../../kit/index.view.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import { amSecondary, keys } from '../../vault/index.ts'
+import { lightboxOpen } from '../../viewer/index.view.ts'
+import { busy } from '../../voice/index.ts'
+
+export type Obstacle = 'acct' | 'lock' | 'call' | 'hidden' | 'ui' | 'typing' | 'media' | 'boot' | 'input'
+
+/** When the person came back, and when they last touched something. */
+const last = { back: 0, input: 0 }
+
+/** Milliseconds of quiet after each. A driven browser may shorten them. */
+function calm(): { back: number; input: number } {
+  const [back, input] = navigator.webdriver ? (device.get('zelna_test_bkcalm') ?? '').split(',').map(Number) : []
+  return back! >= 0 && input! >= 0 ? { back: back!, input: input! } : { back: 15_000, input: 10_000 }
+}
+
+const COVERS = [
+  '.modal.show', '#mSet.open', '#peHouse', '#pwaDurability', '#installGate', '#relWarn', '.menu.floating', '#ttlDial', '.incard',
+].join()
+const EDITABLE = '[contenteditable], textarea, select, input:not([type=checkbox], [type=radio], [type=range], [type=button])'
+
+const onScreen = (selector: string): boolean =>
+  [...document.querySelectorAll(selector)].some((element) => element.getClientRects().length > 0)
+const sounds = (): boolean => onScreen('#miniPlay')
+  || [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(({ paused, ended, muted }) => !paused && !ended && !muted)
+
+const obstacles: Record<Obstacle, () => boolean> = {
+  acct: () => !run._stateLoaded || !state.account || !keys.vaultKey || run.locking || run._wiped || state.migrated || amSecondary(),
+  lock: () => onScreen('#mUnlock.show'),
+  call: () => inCall() || callOverlayOpen(),
+  hidden: () => document.hidden,
+  ui: () => menuOpen() || lightboxOpen() || onScreen(COVERS),
+  typing: () => !!el<HTMLTextAreaElement>('text')?.value.trim() || !!document.activeElement?.matches(EDITABLE) || busy.recording,
+  media: sounds,
+  boot: () => since(last.back) < calm().back,
+  input: () => since(last.input) < calm().input,
+}
+
+/** The first of them, in this order. */
+export function obstacle(): Obstacle | undefined {
+  const found = (Object.keys(obstacles) as Obstacle[]).find((name) => obstacles[name]())
+  // Who unlocks or returns has something in mind.
+  if (found === 'acct' || found === 'lock' || found === 'hidden') last.back = now()
+  return found
+}
+
+export function watchCalm(): void {
+  last.back = last.input = now()
+  for (const type of ['pointerdown', 'pointermove', 'keydown', 'touchstart', 'wheel', 'input']) {
+    document.addEventListener(type, ({ isTrusted }) => {
+      if (isTrusted) last.input = now()
+    }, { capture: true, passive: true })
+  }
+  const back = (): void => {
+    if (!document.hidden) last.back = now()
+  }
+  document.addEventListener('visibilitychange', back)
+  addEventListener('focus', back)
+}
