@@ -1,7 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../../base/bytes.ts'
-import { device, memoryStore } from '../../base/device.ts'
+import { device, memoryStore, type TextStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { account_new, account_sign, coreInit } from '../../core/index.ts'
 import { acquainted } from '../../core/people.fixture.ts'
@@ -38,15 +38,17 @@ let mine: Uint8Array
 let file: string
 let moved: string
 let bundle: string
+let disk: IDBFactory
+let settings: TextStore
 
 beforeAll(async () => {
   vi.stubGlobal('IDBKeyRange', IDBKeyRange)
   await coreInit()
   joinMessaging()
 })
-beforeEach(async () => {
-  plugIndexedDB(new IDBFactory())
-  device.plug(memoryStore())
+async function freshDevice(): Promise<void> {
+  plugIndexedDB(disk = new IDBFactory())
+  device.plug(settings = memoryStore())
   clearRun()
   clearState()
   const [me] = acquainted()
@@ -68,7 +70,8 @@ beforeEach(async () => {
   await idbPutFile('fabcdefgh1', enc('old photo'))
   device.set('zelna_panic', '{}')
   plugBackup({ backupPassFlow: async () => PASSWORD })
-})
+}
+beforeEach(freshDevice)
 
 /** What the next start would find, opened as its owner would. */
 async function stored(password?: string): Promise<{ account: Uint8Array; outbox: { key: string; ctrl?: string }[]; [field: string]: unknown }> {
@@ -77,6 +80,22 @@ async function stored(password?: string): Promise<{ account: Uint8Array; outbox:
   const inner = JSON.parse(openRecord(record, key!))
   return { ...inner, account: account_sign(unhex(inner.account)) }
 }
+
+/** Every transaction that writes asks first; one that may not is lost with all after it. */
+const withoutPowerAfter = (mayWrite: () => boolean): IDBFactory => new Proxy(disk, {
+  get: (target, name) => (name !== 'open' ? Reflect.get(target, name) : (...args: [string, number]) => {
+    const request = target.open(...args)
+    request.addEventListener('success', () => {
+      const db = request.result
+      const transaction = db.transaction.bind(db)
+      db.transaction = ((stores: string, mode: IDBTransactionMode) => {
+        if (mode === 'readwrite' && !mayWrite()) throw new DOMException('no power', 'AbortError')
+        return transaction(stores, mode)
+      }) as typeof db.transaction
+    })
+    return request
+  }),
+})
 
 describe('an imported account', () => {
   it('is on the disk under its own password before a file of the old one goes, and begins every session anew', async () => {
@@ -113,6 +132,35 @@ describe('an imported account', () => {
     expect((await stored()).account).toEqual(mine)
     expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
   })
+
+  it('is there whole or not at all, wherever in between the device loses its power', async () => {
+    const found: string[] = []
+    for (let writes = 0, cut = true; cut; writes++) {
+      await freshDevice()
+      let left = writes
+      cut = false
+      const mayWrite = (): boolean => left-- > 0 || !(cut = true)
+      plugIndexedDB(withoutPowerAfter(mayWrite))
+      device.plug(Object.assign(Object.create(settings) as TextStore, {
+        setItem: (key: string, value: string) => void (mayWrite() && settings.setItem(key, value)),
+        removeItem: (key: string) => void (mayWrite() && settings.removeItem(key)),
+      }))
+      await bkAdopt(file, PASSWORD, 'online', {}).catch(() => {})
+
+      clearRun()
+      plugIndexedDB(disk)
+      device.plug(settings)
+      const isNew = (await storedRecord())!.mode !== 'dev'
+      const { account, contacts } = await stored(isNew ? PASSWORD : undefined)
+      expect(account).toEqual(isNew ? theirs : mine)
+      // Of the old one nothing is missing, and the new one has its people.
+      if (isNew) expect(contacts).toHaveProperty(ANNA)
+      else expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
+      found.push(isNew ? 'new' : 'old')
+    }
+    expect(found.join(' ')).toMatch(/^(old )+(new )+new$/)
+    expect(found.length).toBeGreaterThan(10)
+  }, 60_000)
 
   it.each([
     ['that holds no account', (inner: Record<string, unknown>) => delete inner['account']],
