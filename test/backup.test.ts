@@ -76,3 +76,30 @@ test('both sides write to each other again', async () => {
   await write(boris.page, 'Welcome back')
   await bubble(next.page, 'Welcome back').waitFor()
 })
+
+test('all chats can be cleared from a device, and the people in them stay', async () => {
+  const { page } = boris
+  await page.click('#btnSettings')
+  await page.click('[data-tab=acc]')
+  await page.click('#setStorage')
+  await page.locator('#storageRows .value', { hasText: /\d/ }).first().waitFor()
+  await page.click('#storageClear')
+  await page.click('#storageYes')
+  await bubble(page, 'From the new device').waitFor({ state: 'detached' })
+  await page.locator('#contacts .contact').first().waitFor()
+  await page.keyboard.press('Escape')
+})
+
+test('an account without a copy is reminded of one in a quiet moment', async () => {
+  const { page } = boris
+  await page.evaluate(() => {
+    Object.assign(localStorage, { zelna_test_bkcalm: '0,0', zelna_test_clock: String(2 * 86_400_000), zelna_test_bkcard: '1' })
+    ;(document.activeElement as HTMLElement).blur()
+  })
+  await page.waitForSelector('#bkCard.show')
+  // The first moment is for a press that was meant for something else.
+  await expect.poll(async () => {
+    if (await page.locator('#bkCard').count()) await page.locator('#bkCard .primary').click()
+    return page.locator('#mBackup.show').count()
+  }).toBe(1)
+})

@@ -37,6 +37,7 @@ async function wipe(): Promise<void> {
 }
 
 export function wireStorage(): void {
+  el('setStorage')?.addEventListener('click', () => void openStorageModal())
   el('storageClear')?.addEventListener('click', () => openModal('mStorageConfirm'))
   const yes = el<HTMLButtonElement>('storageYes')
   yes?.addEventListener('click', () => {
