@@ -17,6 +17,7 @@ import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
+import { canStream, streamToDisk } from '../platform/index.view.ts'
 import { disablePushNotifications, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
 import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
@@ -69,7 +70,7 @@ export function plugFloors(): void {
     },
   })
   plugFiles({ videoOffered: vidOnIncoming })
-  plugBackup(realBackup)
+  plugBackup({ ...realBackup, canStream, streamToDisk })
   joinVoice()
   joinCalls()
   plugCallSound()

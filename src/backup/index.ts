@@ -1,4 +1,5 @@
 /** The account leaves this device, and comes to another one: what other folders may call. */
+export type { BackupSink } from './container/write.ts'
 export { plugBackup, type BackupScreens, type PasswordQuestion } from './ports.ts'
 
 // The account's text, and its text under a password

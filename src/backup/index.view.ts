@@ -6,7 +6,7 @@ import { realProgress } from './progress.view.ts'
 export { wireMove } from './move/move.view.ts'
 
 /** The real screens, for `plugBackup`. */
-export const realBackup: BackupScreens = {
+export const realBackup: Partial<BackupScreens> = {
   backupPassFlow,
   transferOpen: () => !!el('mTransfer')?.classList.contains('show'),
   reload: () => location.reload(),

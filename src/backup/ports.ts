@@ -1,4 +1,6 @@
 /** What leaving and coming back need of the screens. `src/app` plugs them in; without them every question is refused. */
+import type { BackupSink } from './container/write.ts'
+
 export interface PasswordQuestion {
   title?: string
   desc?: string
@@ -15,6 +17,9 @@ export interface Progress {
 }
 
 export interface BackupScreens {
+  /** A download of any size, where the browser has somebody to give it out; `abort` ends its waits. */
+  canStream(): boolean
+  streamToDisk(name: string, abort: { on: boolean }): Promise<BackupSink>
   /**
    * `create`: a new password, strong enough and typed twice. Otherwise one that exists, of whatever strength. Null when it
    * was not given.
@@ -27,6 +32,8 @@ export interface BackupScreens {
 }
 
 export const screens: BackupScreens = {
+  canStream: () => false,
+  streamToDisk: async () => Promise.reject(new Error('bk-sw-none')),
   backupPassFlow: async () => null,
   transferOpen: () => false,
   reload() {},

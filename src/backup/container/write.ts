@@ -7,7 +7,7 @@ import { bkPack, type PackStats } from './pack.ts'
 const BK_PAD_MAX = 4 * 1_048_576
 
 export interface BackupSink {
-  readonly tier: 'fsa' | 'blob'
+  readonly tier: 'fsa' | 'sw' | 'blob'
   /** The bytes are the sink's from then on. */
   write(bytes: Uint8Array): Promise<void>
   /** Settles once the file is whole where it was to go; anything else raises. */

@@ -10,7 +10,8 @@ import { transferPassword } from '../account/password.ts'
 import { bkSealRecord } from '../account/seal.ts'
 import { AROUND, bkFmt, bkName, TRAILER_FRAME } from '../container/format.ts'
 import { bkManifest, type PackStats } from '../container/pack.ts'
-import { bkWrite, isComplete, type BackupSink } from '../container/write.ts'
+import { bkWrite, isComplete, type AbortFlag, type BackupSink } from '../container/write.ts'
+import { screens } from '../ports.ts'
 import { bkProgClose, bkProgOpen, bkProgScan, bkProgStart, bkProgText, bkProgWrite } from '../progress.view.ts'
 import { BLOB_DOWNLOAD_MAX, bkDiscard, bkPick, bkSinkBlob, bkSinkFSA, bkTiers } from './sinks.view.ts'
 
@@ -84,7 +85,7 @@ async function stream(
       wipeBytes(key)
       throw new Error('bk-cancel')
     }
-    sink = staged(await openSink(name, estimate, handle))
+    sink = staged(await openSink(name, estimate, handle, abort))
     bkProgStart()
     bkProgWrite(0, estimate)
     const done = await bkWrite(sink, man, rec, key, salt, { abort, onProgress: bkProgWrite })
@@ -101,11 +102,19 @@ async function stream(
   }
 }
 
-async function openSink(name: string, estimate: number, handle: FileSystemFileHandle | undefined): Promise<BackupSink> {
+async function openSink(name: string, estimate: number, handle: FileSystemFileHandle | undefined, abort: AbortFlag): Promise<BackupSink> {
   try {
     if (handle) return await bkSinkFSA(handle)
   } catch (error) {
     throw bkTag(error, 'write')
+  }
+  if (screens.canStream()) {
+    try {
+      return await screens.streamToDisk(name, abort)
+    } catch (error) {
+      // A worker that gives no answer leaves the road through memory, as far as that reaches.
+      if (abort.on || estimate > BLOB_DOWNLOAD_MAX) throw bkTag(error, 'write')
+    }
   }
   if (estimate > BLOB_DOWNLOAD_MAX) throw bkTag(new Error('bk-too-big'), 'write')
   return bkSinkBlob(name)
@@ -130,6 +139,7 @@ const bkIsCancel = (error: unknown): boolean => (error as Error).name === 'Abort
 async function bkFailNotice(error: unknown): Promise<void> {
   const stage = (error as StagedError).bkStage
   console.warn('Zelna: export:', stage, bkErrCode(error))
+  if (bkErrCode(error).includes('bk-unproven')) return uiAlert(t('bk.unproven'))
   if (stage) return uiAlert(stage === 'kdf' ? t('bk.kdfFail') : t('bk.writeFail', { e: bkErrCode(error) }))
   toast(`${t('back.exportFail')} [${bkErrCode(error)}]`)
 }

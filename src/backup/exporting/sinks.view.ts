@@ -1,6 +1,7 @@
 /** Where a backup can go in this browser, the best way first. Only the last one holds the whole file in memory. */
 import { make } from '../../kit/index.view.ts'
 import type { BackupSink } from '../container/write.ts'
+import { screens } from '../ports.ts'
 
 export type Tier = BackupSink['tier']
 export const BLOB_DOWNLOAD_MAX = 256 * 1_048_576
@@ -12,6 +13,7 @@ const picker = globalThis as unknown as SavePicker
 
 export const bkTiers = (): Tier[] => [
   ...(picker.showSaveFilePicker ? ['fsa' as const] : []),
+  ...(screens.canStream() ? ['sw' as const] : []),
   'blob',
 ]
 

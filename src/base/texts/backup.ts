@@ -169,5 +169,9 @@ export const backup: TextTable = {
     en: 'The account has no password — anyone with access to this device can open your chats. Set a password.',
   },
   'dev.pwBtn': { ru: 'Задать пароль', en: 'Set a password' },
+  'bk.unproven': {
+    ru: 'Браузер не подтвердил, что сохранил файл целиком. Проверьте загрузки; если сомневаетесь, экспортируйте ещё раз.',
+    en: 'The browser did not confirm that it saved the whole file. Look into your downloads; if in doubt, export again.',
+  },
   'back.exportFail': { ru: 'Не удалось собрать файл экспорта', en: 'Couldn’t build the export file' },
 }
