@@ -14,7 +14,8 @@ let next: Person
 beforeAll(async () => {
   world = await openWorld()
   anna = await world.person('anna')
-  boris = await world.person('boris')
+  // His browser promises to keep what is stored, so that no warning comes before the reminder.
+  boris = await world.person('boris', { before: ['Object.assign(StorageManager.prototype, { persist: async () => true, persisted: async () => true })'] })
   await acquaint(anna.page, boris.page)
 })
 afterAll(() => world.end())
