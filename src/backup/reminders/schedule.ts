@@ -3,7 +3,7 @@ import { device } from '../../base/device.ts'
 import { DAY_MS } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { acctAged, acctBorn, ageNow, bkFresh, bkQuietUntil, bkSnoozed } from '../../store/index.ts'
-import { hasVault, keys, ksOn } from '../../vault/index.ts'
+import { hasVault, keyStore, keys } from '../../vault/index.ts'
 
 const FIRST_LOOK = 'zelna_bk_first'
 const PW_SNOOZE = 'zelna_pw_snooze'
@@ -29,7 +29,7 @@ const noneToday = (at: number): boolean => Object.values(SHOWN).every((key) => a
 export const bkDue = (at: number): boolean => at - bkBorn() >= DAY_MS && !bkFresh(at) && !bkSnoozed(at) && noneToday(at)
 
 /** A phone's own key store protects the account without one. */
-export const pwWant = (): boolean => !ksOn() && run._stateLoaded && !!keys.vaultKey && !hasVault() && acctAged(false)
+export const pwWant = (): boolean => !keyStore.on() && run._stateLoaded && !!keys.vaultKey && !hasVault() && acctAged(false)
   && ageNow() - numberAt(PW_SNOOZE) >= PW_SNOOZE_MS
 
 export const pwDue = (at: number): boolean => pwWant() && noneToday(at)
