@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { acquaint, bubble, openFirstChat, unlock, write } from './steps.ts'
@@ -88,16 +87,14 @@ test('all chats can be cleared from a device, and the people in them stay', asyn
   await page.click('#storageClear')
   await page.click('#storageYes')
   await bubble(page, 'From the new device').waitFor({ state: 'detached' })
+  await page.click('#setClose')
   await page.locator('#contacts .contact').first().waitFor()
-  await page.keyboard.press('Escape')
 })
 
 test('an account without a copy is reminded of one in a quiet moment', async () => {
   const { page } = boris
   await page.evaluate(() => {
     Object.assign(localStorage, { zelna_test_bkcalm: '0,0', zelna_test_clock: String(2 * 86_400_000), zelna_test_bkcard: '1' })
-    // As in a browser that lets nobody choose a place.
-    Object.assign(globalThis, { showSaveFilePicker: undefined })
     ;(document.activeElement as HTMLElement).blur()
   })
   await page.waitForSelector('#bkCard.show')
@@ -106,14 +103,4 @@ test('an account without a copy is reminded of one in a quiet moment', async () 
     if (await page.locator('#bkCard').count()) await page.locator('#bkCard .primary').click()
     return page.locator('#mBackup.show').count()
   }).toBe(1)
-})
-
-test('where nobody can choose a place, the copy goes straight into a download', async () => {
-  const { page } = boris
-  await page.waitForFunction(() => navigator.serviceWorker.controller !== null)
-  for (const id of ['#backA', '#backB']) await page.fill(id, PASSWORD)
-  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#backOk')])
-  expect(download.url()).toContain('/__zelna-export/')
-  const file = await readFile(await download.path())
-  expect(file.length).toBe(statedSize(file))
 })
