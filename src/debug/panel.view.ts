@@ -5,6 +5,7 @@
 import { html, nothing, render } from 'lit-html'
 import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
+import { shell } from '../base/shell.ts'
 import { addTexts, t } from '../base/text.ts'
 import { debug } from '../base/texts/late/debug.ts'
 import { closeModal, copyText, icon, make, openModal } from '../kit/index.view.ts'
@@ -15,7 +16,9 @@ import { dbgRows } from './rows.view.ts'
 const TICK_MS = 1000
 
 /** What a restart applies. */
-const SWITCHES = [['coalesce', 'zelna_save_coalesce'], ['b64', 'zelna_vault_b64']] as const
+const SWITCHES = [
+  ['coalesce', 'zelna_save_coalesce'], ['b64', 'zelna_vault_b64'], ...(shell() ? [['native', 'zelna_vault_native'] as const] : []),
+] as const
 /** As they were when the client started: a change is marked until the restart. */
 const atStart = SWITCHES.map(([, key]) => device.get(key))
 

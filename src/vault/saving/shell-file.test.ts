@@ -32,3 +32,31 @@ test(`a shell whose power goes ${KILLS} times while its page saves never comes b
   expect(answered).toBeGreaterThan(KILLS)
   rmSync(home, { recursive: true })
 }, 20_000 + KILLS * 5000)
+
+test('the record moves out of the shell and back with nothing lost, also where a kill leaves it in both places', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'zelna-shell-'))
+  const file = new VaultFile(() => home)
+  const chrome = new Browser()
+  let refuse = false
+  let count = 0
+  for (const inShell of [true, false, false, true, false, true]) {
+    for (refuse of [true, false]) {
+      if (inShell) chrome.held.delete('zelna_vault_native')
+      else chrome.held.set('zelna_vault_native', '0')
+      chrome.flush()
+      const tab = await chrome.open()
+      tab.vault.plugVaultFile(tab.vault.shellFile(async (operation, args) => {
+        // Killed before the store that is left behind was emptied.
+        if (operation === 'clear' && refuse) throw new Error('killed')
+        return (file[operation as 'read'] as (all?: object) => unknown)(args)
+      }))
+      await tab.start()
+      expect(tab.state.sendCtr['peer'] ?? 0).toBe(count)
+      tab.state.sendCtr['peer'] = ++count
+      expect(await tab.vault.saveAhead('send')).toBe(true)
+      chrome.flush()
+      await chrome.kill()
+    }
+  }
+  rmSync(home, { recursive: true })
+})

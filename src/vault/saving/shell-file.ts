@@ -2,6 +2,7 @@
  * The durable copy inside a shell: one file that the shell replaces as a whole, and only when this page knows what lies
  * there. It is the only copy, so that a key that was given up opens nothing that is left behind.
  */
+import { device } from '../../base/device.ts'
 import { idbDelete } from '../../base/indexed.ts'
 import type { ShellError } from '../../base/shell.ts'
 import { hdrOf, keyName, parseRecord } from '../record/record.ts'
@@ -18,8 +19,47 @@ export type ShellVault = (operation: string, args?: object) => Promise<unknown>
 const LIFE = /,"life":"([0-9a-f]{32})","at":(\d+)\}$/
 const withLife = (data: string, { lineage, ver }: StoredCopy<unknown>): string => `${data.slice(0, -1)},"life":"${lineage}","at":${ver}}`
 
+/** "0": the record goes back to the page's own store, where a shell's file gives trouble. Holds from a start on. */
+export const SHELL_FILE_KEY = 'zelna_vault_native'
+
+type Found = StoredCopy | Gone | null
+/** Of two copies on their way from one store to the other. `home` is where the record lives by now. */
+export function newest(home: Found, other: Found): Found {
+  if (!home || !other) return home ?? other
+  if ('next' in home) return 'data' in other && other.lineage === home.next ? other : home
+  if ('next' in other) return home.lineage === other.next ? home : other
+  return home.lineage === other.lineage && other.ver > home.ver ? other : home
+}
+
 /** `landed` hears what seals the records that now lie on the disk, the newest first. */
-export function shellFile(vault: ShellVault, landed: (keys: readonly string[]) => void = () => {}): VaultFile {
+export function shellFile(vault: ShellVault, landed?: (keys: readonly string[]) => void): VaultFile {
+  const held = inShell(vault, landed)
+  return device.get(SHELL_FILE_KEY) === '0' ? inPage(vault, held) : held
+}
+
+function inPage(vault: ShellVault, before: VaultFile): VaultFile {
+  let left = false
+  const leave = async (): Promise<void> => {
+    left ||= await vault('clear').then(() => true, () => false)
+  }
+  return {
+    ...indexedFile,
+    read: () => before.read(),
+    async write(copy, key) {
+      const answer = await indexedFile.write(copy, key)
+      if (answer.ok) await leave()
+      return answer
+    },
+    async clear() {
+      const cleared = await indexedFile.clear()
+      left = false
+      await leave()
+      return cleared && left
+    },
+  }
+}
+
+function inShell(vault: ShellVault, landed: (keys: readonly string[]) => void = () => {}): VaultFile {
   /** The version that memory continues, which the next write expects to find. */
   let known = 0
   let lastRead = 0
@@ -39,11 +79,12 @@ export function shellFile(vault: ShellVault, landed: (keys: readonly string[]) =
   const read = async (): Promise<StoredCopy | Gone | null> => {
     const { ver = 0, data } = (await vault('read')) as Stored
     lastRead = ver
-    if (!ver || data === undefined) {
-      const before = await indexedFile.read()
-      if (!before.ok) throw new Error('no answer')
-      return before.r
-    }
+    // The page's own store holds something only before the first record landed here, and after a while without this file.
+    const own = await indexedFile.read()
+    if (!own.ok) throw new Error('no answer')
+    return newest(ver && data !== undefined ? copyOf(ver, data) : null, own.r)
+  }
+  const copyOf = (ver: number, data: string): StoredCopy | Gone => {
     if (data.startsWith('{"next":')) return JSON.parse(data) as Gone
     sealedBy = keyName(hdrOf(parseRecord(data)) ?? {})
     const [tail, lineage, at] = LIFE.exec(data.slice(-200)) ?? []
