@@ -1,7 +1,7 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, brokenWordsOf, overflowOf } from './barriers.ts'
-import { add, addressOf, bubble, online, openFirstChat, openSaved, write, writeNotes } from './steps.ts'
+import { add, addressOf, bubble, drag, online, openFirstChat, openSaved, write, writeNotes } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 interface Relay { port: string; key: string }
@@ -151,20 +151,13 @@ test('a message that arrives is counted in the list, on the bar and in the title
 test('a row dragged sideways mutes its chat or marks it unread, and opens nothing', async () => {
   const { page } = boris
   const row = page.locator('#contacts .contact')
-  const drag = async (by: number) => {
-    const { x, y, width, height } = (await row.boundingBox())!
-    await page.mouse.move(x + width / 2, y + height / 2)
-    await page.mouse.down()
-    await page.mouse.move(x + width / 2 + by, y + height / 2, { steps: 4 })
-    await page.mouse.up()
-  }
-  await drag(-100)
+  await drag(page, row, -100)
   await page.click('.rowacts [aria-label="Выключить звук"]')
   await row.getByRole('img', { name: 'Без звука' }).waitFor()
-  await drag(40)
+  await drag(page, row, 40)
   await page.click('.rowacts [aria-label="Отметить непрочитанным"]')
   await row.locator('.badge', { hasText: '1' }).waitFor()
-  await drag(-100)
+  await drag(page, row, -100)
   // The first press only puts the row back.
   await page.mouse.click(60, (await row.boundingBox())!.y + 20)
   await page.locator('.rowacts').first().waitFor({ state: 'detached' })

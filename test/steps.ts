@@ -128,6 +128,15 @@ export async function choose(page: Page, message: Locator, key: string): Promise
   await page.getByRole('menuitem', { name: new RegExp(`^(${ru}|${en})$`) }).click()
 }
 
+/** Sideways, by so many pixels. */
+export async function drag(page: Page, row: Locator, by: number): Promise<void> {
+  const { x, y, width, height } = (await row.boundingBox())!
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2 + by, y + height / 2, { steps: 4 })
+  await page.mouse.up()
+}
+
 /** How many of the servers answer, as the list's header says it: "2/3". */
 export const online = (page: Page, servers: string) => page.locator('#netLine', { hasText: servers }).waitFor({ state: 'attached' })
 

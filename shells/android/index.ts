@@ -4,9 +4,12 @@ import { join } from 'node:path'
 import type { ShellProcess } from '../bridge.ts'
 import { Notices } from '../notices.ts'
 import { Chip } from './chip.ts'
+import { Documents } from './documents.ts'
 import { Engine } from './engine.ts'
+import { Envelopes } from './envelopes.ts'
 import { LockPolicy } from './lock.ts'
 import { EnginePolicy } from './policy.ts'
+import { Services } from './services.ts'
 import { vaultPlugin } from './vault.ts'
 import { Watcher } from './watcher.ts'
 
@@ -17,6 +20,8 @@ export interface AndroidShell extends ShellProcess {
   phone: LockPolicy
   watcher: Watcher
   notices: Notices
+  services: Services
+  documents: Documents
   engine: Engine
 }
 
@@ -28,14 +33,19 @@ export function androidShell(home: string): AndroidShell {
   const notices = new Notices(join(home, 'notices'))
   const engine = new Engine(new EnginePolicy(join(home, 'network'), chip))
   const watcher = new Watcher(notices.show, engine.dial)
+  const services = new Services(phone, notices.show)
+  const documents = new Documents(join(home, 'documents'))
+  const envelopes = new Envelopes(join(home, 'store'))
   return {
     platform: 'android',
     chip,
     phone,
     watcher,
     notices,
+    services,
+    documents,
     engine,
-    methods: { ...vaultPlugin(join(home, 'app'), chip), ...phone.methods, ...watcher.methods, ...notices.methods },
+    methods: Object.assign({}, vaultPlugin(join(home, 'app'), chip), ...[phone, watcher, notices, services, envelopes, documents].map(({ methods }) => methods)),
     plugWindow: (window) => void (phone.window = window),
   }
 }

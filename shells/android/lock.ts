@@ -23,6 +23,11 @@ export class LockPolicy {
 
   constructor(private readonly chip: Chip) {}
 
+  /** Somebody has the app before their eyes. */
+  get inFront(): boolean {
+    return !this.#dark && !this.#left
+  }
+
   readonly methods: Methods = {
     'ZelnaVault.lockState': ({ doc, armed, graceMs = 0, screen = false }: { doc: string; armed: boolean; graceMs?: number; screen?: boolean }) => {
       if (doc !== this.#doc) this.#forget()

@@ -15,6 +15,8 @@ import { phoneKeys } from './key-store.ts'
 const BOUND_AT = 'zelna_ks_at'
 const NOTICE_MS = 600
 
+export const boundAt = (): number => Number(device.get(BOUND_AT)) || 0
+
 /** `later`: it is only offered, and may wait. */
 export async function bindingKnown(later = false): Promise<boolean> {
   if (!phoneKeys.on() || device.get(ACKNOWLEDGED) === '1') return true

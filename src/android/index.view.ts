@@ -11,13 +11,17 @@ import { plugLock } from '../lock/index.ts'
 import { plugNeighbours } from '../messaging/index.ts'
 import { plugShell } from '../net/index.ts'
 import { plugNotices } from '../platform/index.ts'
+import { ageTimerArm } from '../store/index.ts'
+import { nativeMigrateServers, yggTableUnpinBaked } from '../transport/index.ts'
+import { shellPane, type NetPane } from '../transport/index.view.ts'
 import {
   idbDevRead, idbDeviceSecret, openRecord, parseRecord, plugKeyStore, plugVaultFile, setRememberCfg, shellFile, type VaultPick,
 } from '../vault/index.ts'
-import { nativeMigrateServers, yggTableUnpinBaked } from '../transport/index.ts'
-import { shellPane, type NetPane } from '../transport/index.view.ts'
+import { offerBackground } from './background.view.ts'
 import { bell } from './bells.ts'
 import { bindingKnown, offerBinding, passwordSet } from './binding.ts'
+import { completeWebView } from './browser.view.ts'
+import { devLabel } from './device-label.ts'
 import { devOpenWait, devResolve, opensAlert, userBack, type Start } from './device-secret.ts'
 import { phoneEngine } from './engine/engine.ts'
 import { link, nativeTransport } from './engine/link.ts'
@@ -28,26 +32,36 @@ import { followEngine } from './network/agreement.ts'
 import { alertEngine } from './network/alert.ts'
 import { znsPanel } from './network/panel.view.ts'
 import { phoneNotices } from './notices.ts'
-import { closeKeyTrouble, showKeyTrouble, showSetAside, standWithoutKey } from './panel.view.ts'
+import { closeKeyTrouble, showKeyTrouble, standWithoutKey } from './panel.view.ts'
+import { paintPasswordStrip } from './password-strip.view.ts'
+import { feedNativeKek } from './password-wrap.ts'
+import { paintPhoneSecurity } from './security.view.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
-import { watchArm, watchKill } from './watch.ts'
+import { watchArm, watchKill, watchPush } from './watch.ts'
 
 const PROBE_MS = 8000
 const UPKEEP_AFTER_MS = 4000
 
 /** Before the stored record is looked for. */
 export function enterAndroid(): void {
-  addTexts({ ...android, 'sec.device_pw_hint': android['sec.device_pw_hint_ks']! })
+  addTexts({
+    ...android, 'sec.device_pw_hint': android['sec.device_pw_hint_ks']!, 'set.notif': android['set.notif_phone']!,
+    'vid.playFail': android['vid.playFailApk']!, 'vid.cantPlay': android['vid.cantPlayApk']!, 'vid.cantPlayCodec': android['vid.cantPlayCodecApk']!,
+  })
+  // With a copy of the account its key may ask for more: to lose it costs less.
+  completeWebView(() => void devEnsure(true).then(paintPhoneSecurity))
   const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
   if (shellOffers('ZelnaVault.vaultRead')) plugVaultFile(shellFile((name, args) => shell()!.call(operation(name), args), recordLanded))
   if (!shellOffers('ZelnaVault.ksMix')) return
-  plugKeyStore(shellOffers('ZelnaVault.devOpen') ? { ...phoneKeys, keep: keepSecret } : phoneKeys)
+  plugKeyStore(shellOffers('ZelnaVault.devOpen') ? { ...phoneKeys, keep: keepSecret, label: devLabel } : phoneKeys)
   plugLock({
     comeToRest,
     bindingKnown,
+    paintShellRows: paintPhoneSecurity,
     busyChanged: (why, on) => void lockCall('lockDefer', { why, on }),
     armed() {
       passwordSet()
+      paintPasswordStrip()
       void lockArm()
     },
     keyStoreTrouble(code) {
@@ -60,7 +74,7 @@ export function enterAndroid(): void {
     },
   })
   plugNeighbours({ bell })
-  if (shellOffers('ZelnaNotices.show')) plugNotices(phoneNotices())
+  if (shellOffers('ZelnaNotices.show')) plugNotices(phoneNotices(() => void watchPush(true, doc)))
   if (nativeTransport()) enterNetwork()
   // This page holds no keys yet.
   void lockCall('lockState', { armed: false })
@@ -121,11 +135,14 @@ async function probeBinding({ id, kcv }: { id: string; kcv: string }): Promise<v
 export function phoneOpened(): void {
   closeKeyTrouble()
   foundAgain()
+  feedNativeKek()
   // A key that is remembered would open the account without the phone's own.
   setRememberCfg(false)
   void lockArm()
   watchArm(doc)
-  void showSetAside()
+  offerBackground()
+  paintPasswordStrip()
+  ageTimerArm(paintPasswordStrip)
   void offerBinding()
   // A secret that lay open keeps the phone's lock off until it is replaced.
   setTimeout(() => void devEnsure().then(lockArm), UPKEEP_AFTER_MS)

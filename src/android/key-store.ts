@@ -9,6 +9,7 @@ import { shell, shellOffers, type ShellError } from '../base/shell.ts'
 import { withTimeout } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { ksErr, vaultInFlight, type KeyBinding, type KeyDomain, type KeyStore, type KeyStoreError } from '../vault/index.ts'
+import { nativePwWrapSync, noteUnbound } from './password-wrap.ts'
 import { setAside } from './set-aside.ts'
 
 export type Answer = Record<string, unknown>
@@ -38,6 +39,7 @@ const LABEL = 'zelna/vault-key/ks1'
 const DOMAINS: Record<KeyDomain, string> = { vault: 'zelna-vault-ks-v1', panic: 'zelna-panic-ks-v1', emoji: 'zelna-emoji-ks-v1' }
 
 async function bind(derived: Uint8Array, salt: Uint8Array, { id, kcv }: KeyBinding, domain: KeyDomain): Promise<Uint8Array> {
+  if (domain === 'vault') noteUnbound(derived)
   const name = enc(DOMAINS[domain])
   const input = new Uint8Array(name.length + 1 + derived.length)
   input.set(name)
@@ -116,6 +118,7 @@ export const stopSweeping = (): void => void (swept = true)
 
 /** `names`: which keys seal what now lies on the disk. */
 export function recordLanded(names: readonly string[]): void {
+  nativePwWrapSync()
   const used = names.map((name) => name.split(':')[1] ?? '')
   if (used[0] && used[0] === reserved()?.id) device.remove(PENDING)
   if (swept) return

@@ -12,9 +12,12 @@ import { state } from '../state/state.ts'
 import { keys, save, saveFlush, vaultDurable, vaultInFlight } from '../vault/index.ts'
 import { dev, devKsOn, wrapInfo } from './device-secret.ts'
 import { codeOf, ksCall, switchedOn, type Answer } from './key-store.ts'
+import { apkNotifyFlush } from './notices.ts'
+import { lockNative } from './password-wrap.ts'
 import { devEnsure, needsUpkeep, transitionsSettled } from './upkeep.ts'
 import { claimWatch, watchPush } from './watch.ts'
 
+export const BGLOCK = 'zelna_bglock'
 const GRACE_MS = 10_000
 const HOLD_MS = 180_000
 const PROOF_MS = 6000
@@ -28,7 +31,7 @@ const UPKEEP_MS = 120_000
 /** So that the shell can tell a reloaded page from the one that it is locking. */
 export const doc = hex(crypto.getRandomValues(new Uint8Array(8)))
 
-export const bgLockCfg = (): boolean => shellOffers('ZelnaVault.ksMix') && switchedOn('ZELNA_BGLOCK', 'zelna_bglock')
+export const bgLockCfg = (): boolean => shellOffers('ZelnaVault.ksMix') && switchedOn('ZELNA_BGLOCK', BGLOCK)
 
 /** Never fails: no lock may wait for a shell that gives no answer. */
 export const lockCall = (method: string, args: object = {}): Promise<Answer | undefined> => ksCall(method, { ...args, doc }).catch(() => undefined)
@@ -68,9 +71,11 @@ export async function comeToRest(): Promise<boolean> {
   }
   saveFlush()
   // From here on the phone rings.
+  apkNotifyFlush()
   await withTimeout(watchPush(false, doc), WATCH_MS).catch(() => {})
   if (vaultInFlight()) void lockCall('lockAck', { phase: 'flush' })
   await withTimeout(vaultDurable(), DURABLE_MS).catch(() => {})
+  await lockNative()
   return true
 }
 

@@ -1,10 +1,10 @@
-/** What stands on the unlock screen when the phone's key doesn't answer, and the row that brings a set-aside account back. */
+/** What stands on the unlock screen when the phone's key doesn't answer. */
 import { uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { el, make, openModal } from '../kit/index.view.ts'
 import { wipeLocalData } from '../lock/index.ts'
 import { wipeReload } from '../vault/index.ts'
-import { canBringBack, ksRestoreFromExport, ksUnquarantine } from './accounts.ts'
+import { ksRestoreFromExport } from './accounts.ts'
 import { dev } from './device-secret.ts'
 import { verdictOn } from './lost.ts'
 
@@ -60,18 +60,3 @@ export async function standWithoutKey(code: string): Promise<never> {
 }
 
 export const closeKeyTrouble = (): void => el('unlockKs')?.remove()
-
-/** In the security settings, while the account that was set aside could be opened. */
-export async function showSetAside(): Promise<void> {
-  el('ksUnqRow')?.remove()
-  const beside = el('panicChange')?.closest('.group')
-  if (!beside || !(await canBringBack())) return
-  const row = make('div', 'row')
-  row.id = 'ksUnqRow'
-  const back = make('button', 'btn', t('ks.unq'))
-  back.id = 'ksUnqBtn'
-  back.type = 'button'
-  back.addEventListener('click', () => void ksUnquarantine())
-  row.append(make('span', 'words', t('ks.unqRow')), back)
-  beside.append(row)
-}

@@ -17,7 +17,7 @@ import { notifyEnabled } from '../platform/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { nameOfKey } from '../store/index.ts'
-import { amSecondary, saveStats, stateToInner } from '../vault/index.ts'
+import { amSecondary, keys, keyStore, saveStats, stateToInner } from '../vault/index.ts'
 
 export interface Row {
   label: string
@@ -150,6 +150,7 @@ function account(): Section {
       row(t('dbg.contacts'), () => count(state.contacts)),
       row(t('dbg.channels'), () => count(state.channels)),
       row(t('dbg.groups'), () => count(state.groups)),
+      row(t('dbg.deviceKey'), () => keyStore.label?.() ?? (keys.deviceSecret && 'IndexedDB')),
       row('secondary tab', amSecondary),
     ],
   }

@@ -1,4 +1,6 @@
 /** What kind of screen the client is on. Asked anew each time: windows are resized, and people change their system's mind. */
+import { shell } from '../base/shell.ts'
+
 const matches = (query: string): boolean => typeof matchMedia === 'function' && matchMedia(query).matches
 
 const NARROW = '(max-width: 760px)'
@@ -27,5 +29,5 @@ export function onIos(): boolean {
 
 /** It runs as an application of its own, without a browser around it. */
 export const isInstalled = (): boolean =>
-  !!(navigator as { standalone?: boolean }).standalone
+  shell()?.platform === 'android' || !!(navigator as { standalone?: boolean }).standalone
   || ['standalone', 'fullscreen', 'minimal-ui'].some((mode) => matches(`(display-mode: ${mode})`))

@@ -28,6 +28,11 @@ function verifier(): Verifier | null {
   }
 }
 export const hasPanic = (): boolean => verifier() !== null
+/** Whether it needs this very phone; undefined where there is none. */
+export function panicBound(): boolean | undefined {
+  const stored = verifier()
+  return stored ? !!stored.kdf?.ks : undefined
+}
 
 /** Replaces an earlier one. Raises when the device can't store it: a password that will not work must not look set. */
 export async function setPanicPassword(password: string): Promise<void> {

@@ -32,6 +32,8 @@ export interface LockPorts {
   keyStoreTrouble(code: string): boolean
   /** Settles once a binding to this phone was explained; false: the person would rather not. */
   bindingKnown(): Promise<boolean>
+  /** Rows of the security settings that only a shell has. */
+  paintShellRows?(): void
   /** Keys and set-aside accounts outside of the page, for a wipe. */
   wipeShell(): Promise<unknown>
   hidden(): boolean

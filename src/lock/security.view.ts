@@ -8,6 +8,7 @@ import { passwordGate } from './gate.view.ts'
 import { hasPanic } from './panic.ts'
 import { openEmojiSetup, picturesChanged } from './pictures/enrol.view.ts'
 import { emojiRec } from './pictures/record.ts'
+import { ports } from './ports.ts'
 import { autoLockCfg, LOCK_OFF, setAutoLockCfg } from './relock.ts'
 import { securitySetup } from './setup.view.ts'
 import { paintSos, wireSos } from './sos/sheet.view.ts'
@@ -40,6 +41,7 @@ export function renderSecurityTab(): void {
   if (!locked) closeGate()
   paintMask()
   paintSos()
+  ports.paintShellRows?.()
 }
 
 function note(id: string, text: string): void {

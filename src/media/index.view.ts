@@ -4,7 +4,7 @@ import { askRisk } from './risk/dialog.view.ts'
 import { vidProbe } from './video/probe.view.ts'
 
 export { wireFileRisk } from './risk/dialog.view.ts'
-export { saveBytes } from './risk/save.view.ts'
+export { canSave, plugSaveRefusal, saveBytes, saveRefused } from './risk/save.view.ts'
 export { saveFile } from './risk/stored.view.ts'
 export { vidGrab, vidJpeg, vidProbe, vidProbeUrl, vidWaitEv, type FrameGrab } from './video/probe.view.ts'
 

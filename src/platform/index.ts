@@ -1,5 +1,5 @@
 /** What the client takes from the platform around it. */
-export { allowNotices, canNotify, fireOSNotify, NOTIFY_KEY, noticeClicked, notifyEnabled, plugNotices, updateAppBadge, type NotifyVerdict, type ShellNotices } from './notices.ts'
+export { allowNotices, canNotify, fireOSNotify, NOTIFY_KEY, noticeClicked, noticesSwitched, notifyEnabled, plugNotices, updateAppBadge, type NotifyVerdict, type ShellNotices } from './notices.ts'
 export { holdPrompt } from './install/prompt.ts'
 export { healLoopback } from './loopback.ts'
 export { startWorker } from './worker/start.ts'

@@ -19,6 +19,8 @@ export interface ShellNotices {
   show(title: string, body: string): void
   /** Something came while nobody looked, whether notices are wanted or not. */
   arrived?(): void
+  /** Notices were just switched on or off. */
+  switched?(): void
 }
 let shellNotices: ShellNotices | undefined
 export function plugNotices(real: ShellNotices | undefined): void {
@@ -61,6 +63,8 @@ export function fireOSNotify(onOpen: () => void): void {
     console.warn('Zelna: the system refused a notice:', messageOf(error))
   }
 }
+
+export const noticesSwitched = (): void => shellNotices?.switched?.()
 
 export type NotifyVerdict = 'on' | 'denied' | 'unsupported'
 

@@ -2,7 +2,7 @@
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { vidSaveName } from '../media/index.ts'
-import { saveBytes } from '../media/index.view.ts'
+import { saveBytes, saveRefused } from '../media/index.view.ts'
 import { _lb, type VideoItem } from '../viewer/index.view.ts'
 import { heldSlot, vidSlot, vidSlotFree, type Slot } from './slot.ts'
 import type { VidSource } from './source.ts'
@@ -22,6 +22,7 @@ function release(src: VidSource): void {
 }
 
 export async function vidSaveSrc(src: VidSource): Promise<boolean> {
+  if (saveRefused(true)) return false
   const slot = await take(src)
   if (!slot) return false
   saveBytes(slot.blob, vidSaveName(src.name(), slot.type ?? ''))

@@ -2,7 +2,7 @@
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { confirmFileRisk, imgSaveName } from '../media/index.ts'
-import { saveBytes } from '../media/index.view.ts'
+import { saveBytes, saveRefused } from '../media/index.view.ts'
 
 const HEAD = 16
 
@@ -17,6 +17,7 @@ async function bytesOf(url: string): Promise<Blob | null> {
 
 /** `aside`: makes room for a question, which only what is no picture needs. */
 export async function _lbDownload(url: string, name: string, aside: () => void): Promise<void> {
+  if (saveRefused()) return
   const bytes = await bytesOf(url)
   if (!bytes) return toast(t('files.gone'))
   const head = new Uint8Array(await bytes.slice(0, HEAD).arrayBuffer())

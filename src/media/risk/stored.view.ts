@@ -4,12 +4,13 @@ import { t } from '../../base/text.ts'
 import type { Message } from '../../state/types.ts'
 import { blobFromStored, fileExt } from '../../store/index.ts'
 import { confirmFileRisk, fileRiskSender, imgSaveName } from './gate.ts'
-import { saveBytes } from './save.view.ts'
+import { saveBytes, saveRefused } from './save.view.ts'
 
 const HEAD = 16
 
 /** `sender`: who sent it, where the message alone does not tell. */
 export async function saveFile(m: Message, sender = fileRiskSender(m)): Promise<void> {
+  if (saveRefused()) return
   const { file } = m
   const bytes = file?.id ? await blobFromStored(file.id, file.chunks, file.mime) : null
   if (!bytes || !file) return toast(t('files.gone'))

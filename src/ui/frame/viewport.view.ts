@@ -3,6 +3,7 @@
  * without telling the layout; an installed application reports a height that is short of the screen, so it is left alone
  * while no keyboard is up.
  */
+import { shell } from '../../base/shell.ts'
 import { el, isInstalled, isNarrow, isStill, onIos } from '../../kit/index.view.ts'
 import { reservedStrips, type Insets } from './safe-area.ts'
 
@@ -11,7 +12,7 @@ const KEYBOARD_PX = 100
 const NO_TEXT = 'input:is([type=checkbox], [type=radio], [type=range])'
 
 const root = document.documentElement
-const inAndroidShell = (): boolean => 'zelnaYgg' in globalThis
+const inAndroidShell = (): boolean => shell()?.platform === 'android'
 
 /** For diagnostics: `cover`, or `reserved` and the strips that lie outside the view. */
 export let _safeFit = 'cover'

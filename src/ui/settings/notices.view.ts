@@ -8,7 +8,7 @@ import {
   SOUND_VOL_KEY, soundPref, soundVol, VIB_KEY, vibOn, vibrateTick,
 } from '../../kit/index.ts'
 import { el, icon, onIos } from '../../kit/index.view.ts'
-import { allowNotices, disablePushNotifications, enablePushNotifications, NOTIFY_KEY, notifyEnabled } from '../../platform/index.ts'
+import { allowNotices, disablePushNotifications, enablePushNotifications, NOTIFY_KEY, noticesSwitched, notifyEnabled } from '../../platform/index.ts'
 import { standaloneLike } from '../frame/viewport.view.ts'
 import { setRailSubs } from './summaries.view.ts'
 import { check, control } from './switches.view.ts'
@@ -84,11 +84,13 @@ async function switchNotices(): Promise<void> {
   const toggle = control('notifyToggle')!
   if (!toggle.checked) {
     device.set(NOTIFY_KEY, '0')
+    noticesSwitched()
     return disablePushNotifications()
   }
   const on = await noticesWanted()
   toggle.checked = on
   device.set(NOTIFY_KEY, on ? '1' : '0')
+  noticesSwitched()
   if (on) await enablePushNotifications()
 }
 

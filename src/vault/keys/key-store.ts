@@ -28,6 +28,8 @@ export interface KeyStore {
   pending(): Promise<KeyBinding>
   /** Keeps a new device secret in the place of the old one; true once it is safe. Without this it lies in the page's store. */
   keep?(secret: Uint8Array): Promise<boolean>
+  /** Where the device secret lies now, for the diagnosis. */
+  label?(): string
 }
 const absent: KeyStore = {
   on: () => false,

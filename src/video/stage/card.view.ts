@@ -2,6 +2,7 @@
 import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { iconNode, make, type IconName } from '../../kit/index.view.ts'
+import { canSave } from '../../media/index.view.ts'
 import { isMissing } from '../verdicts.ts'
 import { vidSaveSrc } from '../save.view.ts'
 import { vidLbCtr } from './bar.view.ts'
@@ -30,7 +31,7 @@ export function vidLbMsg(load: Load, text: string, { note, retry, save, tryAnywa
   vidLbCtr('')
   const actions = make('div', 'vacts')
   if (retry) actions.append(action('refresh', t('vid.retry'), () => retryAsked.emit(false)))
-  if (save && load.src.fid() && !isMissing(load.src.fid())) actions.append(action('download', t('common.save'), () => void vidSaveSrc(load.src)))
+  if (save && canSave() && load.src.fid() && !isMissing(load.src.fid())) actions.append(action('download', t('common.save'), () => void vidSaveSrc(load.src)))
   const anyway = make('button', 'vanyway', t('vid.tryAnyway'))
   anyway.type = 'button'
   anyway.addEventListener('click', () => retryAsked.emit(true))

@@ -37,8 +37,11 @@ export const android: TextTable = {
     ru: 'Вернуть прежний аккаунт? Нынешний аккаунт на этом телефоне будет отложен (не удалён), и его можно будет вернуть так же.',
     en: 'Bring back the previous account? The current account on this phone will be set aside (not deleted) and can be brought back the same way.',
   },
-  'ks.unqRow': { ru: 'На этом телефоне отложен прежний аккаунт.', en: 'A previous account is set aside on this phone.' },
-  'ks.unq': { ru: 'Вернуть', en: 'Bring back' },
+  'ks.unqHint': {
+    ru: 'Ключ телефона для отложенного аккаунта снова доступен.',
+    en: 'The phone key of the set-aside account is available again.',
+  },
+  'ks.unq': { ru: 'Вернуть прежний аккаунт', en: 'Bring back the previous account' },
   'ks.qFail': { ru: 'Не удалось отложить данные. Ничего не изменилось.', en: 'Could not set the data aside. Nothing was changed.' },
   'ks.notice': {
     ru: 'Пароль действует только на этом телефоне: скопированные с него данные без телефона не открыть. Если телефон сбросят или очистят данные приложения, аккаунт вернётся только из резервной копии. Сделайте её и храните отдельно от телефона.',
@@ -51,5 +54,62 @@ export const android: TextTable = {
   'ks.fallback': {
     ru: 'Ключ телефона сейчас недоступен: пароль задан без привязки к телефону. Привязку предложим при следующем входе.',
     en: 'The phone’s key is unavailable right now: the password was set without binding to the phone. Binding will be offered at the next sign-in.',
+  },
+
+  // The security settings
+  'set.bglock': {
+    ru: 'Блокировать, когда экран гаснет или приложение уходит в фон',
+    en: 'Lock when the screen turns off or the app goes to the background',
+  },
+  'set.bglock_hint': { ru: 'В фоне — через 10 секунд.', en: 'In the background after 10 seconds.' },
+  'set.bglock_dev': {
+    ru: 'Без пароля — только когда экран гаснет: ключ стирается из памяти, и приложение откроется само, когда вы вернётесь.',
+    en: 'Without a password — only when the screen turns off: the key is wiped from memory, and the app reopens by itself when you come back.',
+  },
+  'set.bglock_needpw': { ru: 'Нужен пароль', en: 'A password is required' },
+  'ks.state': { ru: 'Пароль привязан к телефону: {lvl}', en: 'The password is bound to the phone: {lvl}' },
+  'ks.stateNone': { ru: 'Пароль не привязан к телефону', en: 'The password is not bound to the phone' },
+  'ks.lvl.strongbox': { ru: 'отдельный защищённый чип (StrongBox)', en: 'a separate secure chip (StrongBox)' },
+  'ks.lvl.tee': { ru: 'защищённая среда процессора (TEE)', en: 'the processor’s secure environment (TEE)' },
+  'ks.lvl.sw': { ru: 'программный ключ (без аппаратной защиты)', en: 'a software key (no hardware protection)' },
+  'ks.bkAt': { ru: 'Последний файл экспорта: {date}', en: 'Last export file: {date}' },
+  'ks.bkNone': { ru: 'Резервной копии ещё нет', en: 'No backup yet' },
+  'panic.unbound': { ru: 'не привязан к телефону — задайте заново', en: 'not bound to the phone — set it again' },
+
+  // It has no place to save to
+  'vid.saveApk': { ru: 'В приложении для Android видео нельзя сохранить на телефон', en: 'The Android app can’t save videos to the phone' },
+  'vid.saveApkAny': { ru: 'В приложении для Android файлы нельзя сохранить на телефон', en: 'The Android app can’t save files to the phone' },
+  'vid.playFailApk': {
+    ru: 'Видео не воспроизводится: возможно, файл повреждён. Попробуйте ещё раз',
+    en: 'The video did not play: its file may be damaged. Try again',
+  },
+  'vid.cantPlayApk': { ru: 'Это видео не воспроизводится {here}', en: 'This video can’t be played {here}' },
+  'vid.cantPlayCodecApk': { ru: 'Формат {fmt} не воспроизводится {here}', en: '{fmt} can’t be played {here}' },
+
+  // An account that nothing protects but the phone
+  'dev.pwBar': {
+    ru: 'У аккаунта нет пароля — кто откроет телефон, откроет и ваши чаты. Задайте пароль: он будет привязан к этому телефону.',
+    en: 'The account has no password — anyone who opens the phone opens your chats. Set a password: it will be bound to this phone.',
+  },
+  'dev.pwBtn': { ru: 'Задать пароль', en: 'Set a password' },
+
+  // The diagnosis
+  'dev.rotates': { ru: '(замена ключа ожидает)', en: '(a new key is due)' },
+  'dev.software': { ru: 'sw (программный!)', en: 'sw (software!)' },
+  'dev.hasStrongBox': { ru: '(StrongBox есть)', en: '(StrongBox present)' },
+  'dev.udrSoftware': { ru: 'UDR (программный, Android 9–11)', en: 'UDR (software, Android 9–11)' },
+  'dev.noUdrPassword': { ru: 'без UDR (пароль)', en: 'no UDR (password)' },
+  'dev.noUdrOld': { ru: 'без UDR (Android 9–14 без экспорта)', en: 'no UDR (Android 9–14 without an export)' },
+  'dev.noUdrSoon': { ru: 'без UDR (переход)', en: 'no UDR (moving)' },
+  'dev.noUdrOpen': { ru: 'без UDR (нет блокировки экрана)', en: 'no UDR (no screen lock)' },
+  'dev.copyIn': { ru: 'копия в {store}', en: 'copy in {store}' },
+
+  // Notices
+  'set.notif_phone': { ru: 'Уведомления о сообщениях', en: 'Message notifications' },
+  'set.bgrun': { ru: 'Не ограничивать в фоне', en: 'Don’t restrict in background' },
+  'set.bgrun_ok': { ru: 'Не ограничено в фоне', en: 'Not restricted in background' },
+  'set.bgrun_hint': {
+    ru: 'Иначе телефон может усыпить Zelna, и о новом сообщении вы узнаете, только открыв приложение.',
+    en: 'Otherwise the phone may put Zelna to sleep, and you learn of a new message only when you open the app.',
   },
 }

@@ -25,6 +25,7 @@ export const debug: TextTable = {
   'dbg.memory_sect': { ru: 'ПАМЯТЬ', en: 'MEMORY' },
   'dbg.heap': { ru: 'Память скриптов', en: 'Script heap' },
   'dbg.handles': { ru: 'Объекты ядра', en: 'Objects of the core' },
+  'dbg.deviceKey': { ru: 'Ключ устройства', en: 'Device key' },
   'dbg.vault': { ru: 'Волт', en: 'Vault' },
   'dbg.writes': { ru: 'Записи', en: 'Writes' },
   'dbg.writesValue': {

@@ -1,0 +1,25 @@
+/** What the phone's system does for any app: it shares text, rings later, and lets an app work on while nobody looks. */
+import type { Methods } from '../bridge.ts'
+import type { Notice } from '../notices.ts'
+import type { LockPolicy } from './lock.ts'
+
+export class Services {
+  /** Handed to other apps, in order. */
+  readonly shared: { title: string; text: string }[] = []
+  /** The owner lets the app work in the background. */
+  exempt = false
+
+  constructor(private readonly phone: LockPolicy, private readonly show: (notice: Notice) => void) {}
+
+  readonly methods: Methods = {
+    'ZelnaVault.batteryState': () => ({ exempt: this.exempt }),
+    'ZelnaVault.batteryOpt': () => void (this.exempt = true),
+    'ZelnaShare.text': (content: { title: string; text: string }) => {
+      this.shared.push(content)
+      console.log(`[shared] ${content.title}: ${content.text}`)
+    },
+    // Whoever looks at the app by then has seen what came.
+    'ZelnaNotices.showAt': ({ delayMs, ...notice }: Notice & { delayMs: number }) =>
+      void setTimeout(() => this.phone.inFront || this.show(notice), delayMs).unref(),
+  }
+}
