@@ -14,19 +14,32 @@ import { phoneKeys } from './key-store.ts'
 
 const BOUND_AT = 'zelna_ks_at'
 const NOTICE_MS = 600
+const ROUNDS = 3
 
 export const boundAt = (): number => Number(device.get(BOUND_AT)) || 0
 
-/** `later`: it is only offered, and may wait. */
-export async function bindingKnown(later = false): Promise<boolean> {
+/** `copy` writes the account to a file: where the binding is only offered, it may wait, and a copy may be made before. */
+export async function bindingKnown(copy?: () => Promise<unknown>): Promise<boolean> {
   if (!phoneKeys.on() || device.get(ACKNOWLEDGED) === '1') return true
-  if (later) {
-    if (!(await uiConfirm(t('ks.notice'), { ok: t('ks.bind'), cancel: t('ks.later') }))) return false
+  if (copy) {
+    if (!(await agreed(copy))) return false
   } else {
     await uiAlert(t('ks.notice'))
   }
   device.set(ACKNOWLEDGED, '1')
   return true
+}
+
+/** After a copy, or none, the question stands as before. */
+async function agreed(copy: () => Promise<unknown>): Promise<boolean> {
+  for (let round = 0; round < ROUNDS; round++) {
+    let copying: Promise<unknown> | undefined
+    const first = { text: t('ks.export'), go: () => void (copying = copy().catch(() => {})) }
+    if (await uiConfirm(t('ks.notice'), { ok: t('ks.bind'), cancel: t('ks.later'), first })) return true
+    if (!copying) return false
+    await copying
+  }
+  return false
 }
 
 /** After a password was set: it is bound, or its owner hears why not. */
@@ -81,6 +94,6 @@ export async function ksMigrate(): Promise<boolean> {
 }
 
 /** Offers what an open account still lacks. */
-export async function offerBinding(): Promise<void> {
-  if (mayBind() && (await bindingKnown(true))) await ksMigrate()
+export async function offerBinding(copy: () => Promise<unknown>): Promise<void> {
+  if (mayBind() && (await bindingKnown(copy))) await ksMigrate()
 }

@@ -2,9 +2,9 @@
  * The page inside the Android shell. Loaded there alone: it takes the vault's file, the keys of the phone's chip and the
  * phone's own lock, and puts them behind the ports that a browser leaves as they are.
  */
+import { exportAccount } from '../backup/index.view.ts'
 import { shell, shellOffers } from '../base/shell.ts'
 import { addTexts } from '../base/text.ts'
-import { android } from '../base/texts/late/android.ts'
 import { network } from '../base/texts/late/network.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugLock } from '../lock/index.ts'
@@ -38,16 +38,14 @@ import { feedNativeKek } from './password-wrap.ts'
 import { paintPhoneSecurity } from './security.view.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
 import { watchArm, watchKill, watchPush } from './watch.ts'
+import { phoneTexts } from './words.ts'
 
 const PROBE_MS = 8000
 const UPKEEP_AFTER_MS = 4000
 
 /** Before the stored record is looked for. */
 export function enterAndroid(): void {
-  addTexts({
-    ...android, 'sec.device_pw_hint': android['sec.device_pw_hint_ks']!, 'set.notif': android['set.notif_phone']!,
-    'vid.playFail': android['vid.playFailApk']!, 'vid.cantPlay': android['vid.cantPlayApk']!, 'vid.cantPlayCodec': android['vid.cantPlayCodecApk']!,
-  })
+  addTexts(phoneTexts())
   // With a copy of the account its key may ask for more: to lose it costs less.
   completeWebView(() => void devEnsure(true).then(paintPhoneSecurity))
   const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
@@ -56,7 +54,7 @@ export function enterAndroid(): void {
   plugKeyStore(shellOffers('ZelnaVault.devOpen') ? { ...phoneKeys, keep: keepSecret, label: devLabel } : phoneKeys)
   plugLock({
     comeToRest,
-    bindingKnown,
+    bindingKnown: () => bindingKnown(),
     paintShellRows: paintPhoneSecurity,
     busyChanged: (why, on) => void lockCall('lockDefer', { why, on }),
     armed() {
@@ -143,7 +141,7 @@ export function phoneOpened(): void {
   offerBackground()
   paintPasswordStrip()
   ageTimerArm(paintPasswordStrip)
-  void offerBinding()
+  void offerBinding(exportAccount)
   // A secret that lay open keeps the phone's lock off until it is replaced.
   setTimeout(() => void devEnsure().then(lockArm), UPKEEP_AFTER_MS)
 }

@@ -1,5 +1,6 @@
 /** What kind of start this is, and what the person is shown at its end. */
 import { device } from '../base/device.ts'
+import { openTransfer } from '../backup/index.view.ts'
 import { selectContact } from '../contacts/index.ts'
 import { openAddContact, openLaunchAddress, openProfile } from '../contacts/index.view.ts'
 import { run } from '../state/run.ts'
@@ -8,6 +9,8 @@ import { amSecondary, keys } from '../vault/index.ts'
 
 const CALLS = 'zelna_calls'
 const QUIET = 'zelna_quiet_boot'
+/** A phone lost the key of its account, and its owner has a copy. */
+const RESTORING = 'zelna_ob_import'
 
 export interface Visit {
   /** The person reset the account themselves: no welcome follows. */
@@ -42,5 +45,8 @@ export function endVisit({ quiet }: Visit, fresh: boolean): void {
   else if (!target && reopened && state.contacts[reopened] && !sheetOpen()) selectContact(reopened)
   // Without a saved account there is no address to give away.
   const welcome = fresh && !quiet && !driven() && !sheetOpen() && !!keys.vaultKey && !amSecondary() && !run.saveWedged
-  if (welcome) openProfile({ first: true })
+  const restoring = fresh && device.get(RESTORING) === '1'
+  if (fresh) device.remove(RESTORING)
+  if (welcome && restoring) openTransfer(true)
+  else if (welcome) openProfile({ first: true })
 }

@@ -5,10 +5,10 @@ import { amSecondary } from '../vault/index.ts'
 import { exportAccount } from './exporting/export.view.ts'
 import { importAccountFile } from './importing/container.ts'
 
-/** For somebody who has an account on another device already. */
-export function openTransfer(): void {
+/** For somebody who has an account on another device already, or a copy of the one that this phone has lost. */
+export function openTransfer(restore = false): void {
   const path = ['set.title', 'set.tab.acc', 'set.export_file'].map((key) => t(key)).join(' → ')
-  el('xfHint')!.textContent = t('xfer.hint', { path })
+  el('xfHint')!.textContent = t(restore ? 'xfer.hintKs' : 'xfer.hint', { path })
   closeModal('mProfile')
   openModal('mTransfer')
 }
@@ -28,7 +28,7 @@ export function wireBackup(): void {
     void importAccountFile(chosen)
   })
   el('btnExport')!.addEventListener('click', () => void exportAccount())
-  el('pfHaveAcc')!.addEventListener('click', openTransfer)
+  el('pfHaveAcc')!.addEventListener('click', () => openTransfer())
   // Whoever opens their profile looks at the account as it stands now.
   new MutationObserver(showHaveAccount).observe(el('mProfile')!, { attributeFilter: ['class'] })
   showHaveAccount()

@@ -9,6 +9,8 @@ export interface ConfirmOptions {
   cancel?: string
   /** An irreversible action: the OK button takes the danger colour. */
   danger?: boolean
+  /** Something to do before answering: it closes the question as if it were declined. */
+  first?: { text: string; go(): void }
 }
 export interface PromptOptions extends ConfirmOptions {
   placeholder?: string

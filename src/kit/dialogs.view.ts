@@ -42,10 +42,11 @@ export function uiDialog(kind: Kind, message: unknown, options: PromptOptions = 
     const field = kind === 'prompt' ? promptField(text.id, options) : undefined
     const cancel = kind === 'alert' ? undefined : make('button', 'btn', options.cancel ?? t('common.cancel'))
     const ok = make('button', options.danger ? 'btn danger' : 'btn primary', options.ok ?? t('common.ok'))
+    const first = options.first && make('button', 'btn', options.first.text)
     ;(cancel ?? ok).dataset.close = ''
 
     const actions = make('div', 'actions')
-    actions.append(...[cancel, ok].filter((button) => button !== undefined))
+    actions.append(...[cancel, first, ok].filter((button) => button !== undefined))
     const card = make('div', 'card')
     card.setAttribute('role', field ? 'dialog' : 'alertdialog')
     card.setAttribute('aria-modal', 'true')
@@ -54,7 +55,7 @@ export function uiDialog(kind: Kind, message: unknown, options: PromptOptions = 
     const dialog = make('div', 'modal dialog')
     dialog.append(card)
 
-    const stops = [field, cancel, ok].filter((control) => control !== undefined)
+    const stops = [field, cancel, first, ok].filter((control) => control !== undefined)
     const close = (accepted: boolean): void => {
       const at = open.indexOf(dialog)
       if (at < 0) return
@@ -77,7 +78,8 @@ export function uiDialog(kind: Kind, message: unknown, options: PromptOptions = 
         stops[at < 0 ? 0 : (at + step + stops.length) % stops.length]!.focus()
       } else if (event.key === 'Enter' && !composing) {
         // A held Enter that opened the dialog must neither answer it nor reach the composer under it.
-        if (!event.repeat) close(document.activeElement !== cancel || !cancel)
+        if (!event.repeat && first && document.activeElement === first) first.click()
+        else if (!event.repeat) close(document.activeElement !== cancel || !cancel)
       } else return
       event.preventDefault()
       event.stopImmediatePropagation()
@@ -86,6 +88,10 @@ export function uiDialog(kind: Kind, message: unknown, options: PromptOptions = 
 
     ok.addEventListener('click', () => close(true))
     cancel?.addEventListener('click', () => close(false))
+    first?.addEventListener('click', () => {
+      close(false)
+      options.first!.go()
+    })
     // A selection that began on the words may end beside the card, and answers nothing.
     let beganBeside = false
     dialog.addEventListener('pointerdown', ({ target }) => { beganBeside = target === dialog })

@@ -47,7 +47,16 @@ export const android: TextTable = {
     ru: 'Пароль действует только на этом телефоне: скопированные с него данные без телефона не открыть. Если телефон сбросят или очистят данные приложения, аккаунт вернётся только из резервной копии. Сделайте её и храните отдельно от телефона.',
     en: 'Your password works only on this phone — data copied off it cannot be opened without the phone. If the phone is reset or the app data is cleared, the account can only come back from a backup. Make one and keep it apart from the phone.',
   },
+  'xfer.hintKs': {
+    ru: 'Выберите файл экспорта, который вы сделали раньше ({path}). Он займёт место этого нового, пустого аккаунта. Если у аккаунта есть пароль, после переноса приложение перезапустится и спросит его ещё раз.',
+    en: 'Pick the export file you made earlier ({path}). It replaces this new, empty account. If the account has a password, the app restarts after the transfer and asks for it once more.',
+  },
+  'ks.exportPwNote': {
+    ru: 'Файл экспорта защищает только пароль аккаунта, а не телефон: кто получит файл, сможет подбирать пароль. Храните файл надёжно.',
+    en: 'The export file is protected only by the account password, not by the phone: whoever gets the file can try to guess the password. Keep the file safe.',
+  },
   'ks.later': { ru: 'Позже', en: 'Later' },
+  'ks.export': { ru: 'Сделать файл экспорта', en: 'Make an export file' },
   'ks.bind': { ru: 'Понятно, привязать', en: 'Got it, bind' },
   'ks.ok': { ru: 'Понятно', en: 'Got it' },
   'ks.bound': { ru: 'Аккаунт привязан к этому телефону', en: 'The account is bound to this phone' },
@@ -91,7 +100,6 @@ export const android: TextTable = {
     ru: 'У аккаунта нет пароля — кто откроет телефон, откроет и ваши чаты. Задайте пароль: он будет привязан к этому телефону.',
     en: 'The account has no password — anyone who opens the phone opens your chats. Set a password: it will be bound to this phone.',
   },
-  'dev.pwBtn': { ru: 'Задать пароль', en: 'Set a password' },
 
   // The diagnosis
   'dev.rotates': { ru: '(замена ключа ожидает)', en: '(a new key is due)' },
