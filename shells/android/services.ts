@@ -8,10 +8,20 @@ export class Services {
   readonly shared: { title: string; text: string }[] = []
   /** The owner lets the app work in the background. */
   exempt = false
+  /** How large the owner likes text, in all apps. */
+  textSize = 1
+  #ownsText = false
 
   constructor(private readonly phone: LockPolicy, private readonly show: (notice: Notice) => void) {}
 
+  #text = () => ({ v: 1, src: 'android', scale: this.textSize, body: this.textSize, pinned: this.#ownsText })
+
   readonly methods: Methods = {
+    'ZelnaA11y.claim': () => {
+      this.#ownsText = true
+      return this.#text()
+    },
+    'ZelnaA11y.get': () => this.#text(),
     'ZelnaVault.batteryState': () => ({ exempt: this.exempt }),
     'ZelnaVault.batteryOpt': () => void (this.exempt = true),
     'ZelnaShare.text': (content: { title: string; text: string }) => {

@@ -3,8 +3,9 @@
  * it, so that no feature needs to know where it runs.
  */
 import { toast } from '../base/screens.ts'
-import { shellOffers } from '../base/shell.ts'
+import { shell, shellOffers } from '../base/shell.ts'
 import { t } from '../base/text.ts'
+import { plugTextShell, type NativeText } from '../kit/index.view.ts'
 import { plugSaveRefusal } from '../media/index.view.ts'
 import { lendSaveDialog } from './save-dialog.ts'
 import { lendShare } from './share.ts'
@@ -14,6 +15,8 @@ export function completeWebView(copied: () => void): void {
   // It knows no downloads, and cancels every request for the full screen.
   plugSaveRefusal((isVideo) => toast(t(isVideo ? 'vid.saveApk' : 'vid.saveApkAny')))
   Object.defineProperty(document, 'fullscreenEnabled', { value: false })
+  const size = (method: string) => () => shell()!.call(`ZelnaA11y.${method}`) as Promise<NativeText>
+  if (shellOffers('ZelnaA11y.claim')) plugTextShell({ android: { claim: size('claim'), get: size('get') } })
   lendShare()
   if (shellOffers('ZelnaVault.exportOpen')) lendSaveDialog(copied)
 }

@@ -37,8 +37,11 @@ export interface TextShell {
   desktop?: { scale(): Promise<number>; onScale(listen: (scale: number) => void): Promise<unknown> }
 }
 let shell: TextShell = {}
+let following = false
+/** Its room is loaded after the first frame. */
 export function plugTextShell(real: TextShell): void {
   shell = real
+  if (following) followShell()
 }
 
 interface TextWindow {
@@ -247,13 +250,18 @@ export function followOsText(listen: (reason: string) => void): void {
   watchBoxes()
   for (const event of ['pageshow', 'focus', 'resize', 'orientationchange']) addEventListener(event, () => changed(event))
   // The desktop's own notice may be dead: coming back to the window asks again.
-  if (shell.desktop && !shell.android) addEventListener('focus', () => void fsNativeGet(false))
+  addEventListener('focus', () => void (shell.desktop && !shell.android && fsNativeGet(false)))
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) return
     changed('visible')
     void fsNativeGet(false)
   })
   page.__zelnaOnOsText = (value) => void fsOnNative(value, 'native-push')
+  following = true
+  followShell()
+}
+
+function followShell(): void {
   void fsNativeGet(true)
   shell.desktop?.onScale((scale) => fsOnDesktop(scale, 'native-event'))
     .catch((error: unknown) => a11yDiag('fs-native-listen', messageOf(error)))
