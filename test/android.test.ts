@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { androidShell, type AndroidShell } from '../shells/android/index.ts'
-import { bubble, openSaved, setPassword, talk, unlock, write } from './steps.ts'
+import { acquaint, bubble, drag, mark, openFirstChat, openSaved, setPassword, talk, unlock, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -128,6 +128,38 @@ test('a password opens the account on its own phone alone; set aside and brought
   await person.close()
 })
 
+test('a phone that lost its key has the account back from the copy that it wrote', async () => {
+  const { person, now, chip } = await phone('fred')
+  await openSaved(person.page, world.url)
+  await write(person.page, 'Worth a copy')
+  const answer = (words: string) => person.page.locator('.dialog', { hasText: words }).locator('.btn.primary').click()
+  await person.page.locator('#btnExport').dispatchEvent('click')
+  for (const id of ['#backA', '#backB']) await person.page.fill(id, PASSWORD)
+  await person.page.click('#backOk')
+  await answer('works only on this phone')
+  await answer('choose where')
+  const copies = () => (existsSync(now.documents.folder) ? readdirSync(now.documents.folder) : [])
+  await expect.poll(copies).toEqual([expect.stringMatching(/\.zelnabak$/)])
+  await person.close()
+
+  rmSync(chip)
+  for (const start of [1, 2]) {
+    await person.open()
+    await trouble(person.page).waitFor()
+    if (start === 1) await person.close()
+  }
+  await person.page.click('#unlockKsRestore')
+  await person.page.click('.dialog .btn.danger')
+  await person.page.waitForSelector('#mTransfer.show')
+  await person.page.setInputFiles('#importFile', join(now.documents.folder, copies()[0]!))
+  await person.page.fill('#backA', PASSWORD)
+  await person.page.click('#backOk')
+  await unlock(person.page, PASSWORD)
+  await person.page.locator('#savedPin .contact').first().click()
+  await bubble(person.page, 'Worth a copy').waitFor()
+  await person.close()
+})
+
 test('the screen goes dark, and nothing opens the client before somebody is back', async () => {
   const cleo = await phone('cleo')
   const { page } = cleo.person
@@ -142,4 +174,45 @@ test('the screen goes dark, and nothing opens the client before somebody is back
   await page.waitForSelector('#bootCover', { state: 'detached' })
   await openSaved(page, world.url)
   await bubble(page, 'In the pocket').waitFor()
+})
+
+test('a closed client on a locked phone rings for a friend, and not for a chat that is muted', async () => {
+  const anna = await phone('dina')
+  const boris = await world.person('egor')
+  await acquaint(boris.page, anna.person.page)
+  await anna.person.page.locator('#notifyToggle').dispatchEvent('click')
+  await anna.person.page.click('.dialog .btn.primary')
+  await expect.poll(() => anna.person.page.evaluate(() => localStorage.getItem('zelna_notify'))).toBe('1')
+  // Behind the next words the friend hears how to ring, and with those after them that he has heard it.
+  for (const words of ['Call me', 'At any time']) {
+    await write(anna.person.page, words)
+    await bubble(boris.page, words).waitFor()
+  }
+  const { phone: hand, watcher, notices } = anna.now
+  const dark = async (): Promise<void> => {
+    const reloaded = anna.person.page.waitForEvent('load')
+    hand.screenOff()
+    await reloaded
+    await expect.poll(() => watcher.listening).toBeGreaterThan(0)
+  }
+  const entries = () => [Buffer.from(watcher.set!.expect, 'base64').length, ...watcher.set!.relays.map(({ watch }) => watch.length)]
+  await dark()
+  const size = entries()
+  await write(boris.page, 'Are you there?')
+  await expect.poll(() => notices.shown.length).toBe(1)
+  expect(notices.shown).toEqual([{ title: 'Zelna', body: expect.not.stringContaining('there') }])
+
+  await hand.screenOn()
+  await bubble(anna.person.page, 'Are you there?').waitFor()
+  await anna.person.page.click('#chBack')
+  await drag(anna.person.page, anna.person.page.locator('#contacts .contact'), -100)
+  await anna.person.page.click('.rowacts [aria-label="Mute"]')
+  await dark()
+  expect(entries()).toEqual(size)
+  await write(boris.page, 'And now?')
+  await mark(boris.page, 'And now?', 'msg.sentRelay').waitFor()
+  await hand.screenOn()
+  await openFirstChat(anna.person.page)
+  await bubble(anna.person.page, 'And now?').waitFor()
+  expect(notices.shown).toHaveLength(1)
 })

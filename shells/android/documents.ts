@@ -9,7 +9,7 @@ export class Documents {
   readonly #open = new Map<number, string>()
   #next = 1
 
-  constructor(private readonly folder: string) {}
+  constructor(readonly folder: string) {}
 
   #part(h: number): string {
     const name = this.#open.get(h)
