@@ -9,7 +9,7 @@ import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import type { ChannelRecord } from '../state/types.ts'
 import { loadFileWhole } from '../store/index.ts'
-import { decodeResponse, encodeResponse, readFeedItem, type Request } from '../wire/index.ts'
+import { decodeResponse, encodeResponse, readFeedItem, REFUSAL, type Request } from '../wire/index.ts'
 import { openHouses, type House } from '../../test/houses.ts'
 import {
   createChannel, deleteChannel, feedBlobFetch, flushChannelOutboxes, healChannelOnRelays, pollChannels, pollOneChannel, repostChannelPost,
@@ -209,6 +209,22 @@ test('a post is lost only when its stored bytes are gone for sure', async () => 
   plugIndexedDB(stored)
   await drained()
   expect([c.outq?.length, c.posts[0]!.lost]).toEqual([undefined, 1])
+})
+
+test('a relay that calls a place taken, where nothing stands, costs no post', async () => {
+  createChannel('News')
+  const c = own()
+  houses[2]!.up = false
+  houses[0]!.lies = ({ kind }, answer) => (kind === 'DepositFeed' ? encodeResponse({ kind: 'Error', text: REFUSAL.feedTaken }) : answer)
+  await sendPost(c.id, 'one')
+  await vi.waitFor(async () => {
+    await flushChannelOutboxes()
+    expect(c.outq?.[0]?.tries).toBeGreaterThan(1)
+  })
+  houses[0]!.lies = undefined
+  await drained()
+  expect(c.posts).toMatchObject([{ i: 0, text: 'one' }])
+  expect([c.posts[0]!.lost, c.posts[0]!.pend]).toEqual([undefined, undefined])
 })
 
 test('a deleted channel stays on the owner’s device until relays know of its end', async () => {

@@ -107,9 +107,9 @@ async function leave(c: ChannelRecord, head: ChannelOutboxEntry): Promise<boolea
     return true
   }
   if (depRefusal(bytes) === REFUSAL.feedTaken) {
+    // A relay's word alone loses no post: whatever else stands there bears the owner's signature, and is looked at.
     _chOwnerSynced.delete(c.id)
-    outqLost(c, head)
-    return true
+    if (await isStillNext(c) && c.outq?.[0] !== head) return true
   }
   head.tries++
   if (head.tries >= OUTQ_MAX_TRIES && anyReady('anonCh')) await outqProbeStuck(c, head, bytes)

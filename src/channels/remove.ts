@@ -5,7 +5,7 @@ import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { closeChat } from '../contacts/index.ts'
 import { req_purge_feed } from '../core/index.ts'
-import { anyReady, depositAll } from '../net/index.ts'
+import { anyReady, depositAll, depRefusal } from '../net/index.ts'
 import { channelKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
@@ -32,15 +32,23 @@ export async function deleteChannel(id: Hex): Promise<void> {
   if (!c?.owned || c.purge) return
   emptyOutbox(c)
   // Without the owner's secret nobody could ever end it: the signed word outlives the record.
-  c.purge = hex(req_purge_feed(unhex(c.secret!), Math.floor(now() / 1000)))
+  c.purge = wordOfEnd(c)
   c.posts = []
   save('chan-gone')
   leavePane(id)
   toast(t((await tellEnd(c)) ? 'toast.channelDeleted' : 'chan.deleteLater'))
 }
 
+const wordOfEnd = ({ secret }: ChannelRecord): Hex => hex(req_purge_feed(unhex(secret!), Math.floor(now() / 1000)))
+
 async function tellEnd(c: ChannelRecord): Promise<boolean> {
-  if (!anyReady('anonCh') || !(await depositAll('anonCh', unhex(c.purge!)).catch(() => false))) return false
+  const word = unhex(c.purge!)
+  if (!anyReady('anonCh')) return false
+  if (!(await depositAll('anonCh', word).catch(() => false))) {
+    // Another copy of this owner may have ended it at a later time.
+    if (depRefusal(word)) c.purge = wordOfEnd(c)
+    return false
+  }
   if (state.channels[c.id] === c) delete state.channels[c.id]
   save('chan-gone')
   return true

@@ -90,11 +90,12 @@ test('one that never answers costs some seconds, not the blob', async () => {
   expect(tookMs).toBeLessThan(10_000)
 })
 
-test('on a slow line pieces come one by one, so that a text in between is not late', async () => {
-  // What is asked for together shares the line.
-  says = () => new Promise((resolve) => setTimeout(resolve, 1200 * open, 'piece'))
-  await fetched()
-  most = open
+test('where the line gets slow, pieces come one or two at a time, so that a text in between is not late', async () => {
+  says = (_, at) => {
+    if (at === 25) most = 0
+    // What is asked for together shares the line.
+    return new Promise((resolve) => setTimeout(resolve, at < 10 ? 100 : 1200 * open, 'piece'))
+  }
   expect(await fetched()).toMatchObject({ v: 'ok', pieces: all })
   expect(most).toBeLessThanOrEqual(2)
 })
