@@ -4,8 +4,8 @@ import { cpSync, readFileSync, rmSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { mp4 } from './films.ts'
-import { add, addressOf, bubble, PATIENCE_MS, write } from './steps.ts'
-import { openWorld, PHONE, type Person, type World } from './world.ts'
+import { add, addressOf, bubble, online, PATIENCE_MS, write } from './steps.ts'
+import { openWorld, PHONE, type Person, type RelayHouse, type World } from './world.ts'
 
 /** Of two million bytes, from the press to the reader. */
 const FILE_MS = 180_000
@@ -15,6 +15,8 @@ let here: World
 let owner: Page
 let reader: Page
 let address: string
+/** Of the channel. */
+let link: string
 beforeAll(async () => {
   const world = await openWorld(4)
   there = await openWorld(world.relays.slice(0, 3))
@@ -28,6 +30,9 @@ afterAll(async () => {
   await here?.end()
 })
 
+/** What was said in the end. */
+const row = ['The ferry leaves at nine', 'Look at the new pier', 'Storm tonight', 'All is calm']
+
 const photo = (page: Page): Promise<string> => page.evaluate(() => {
   const canvas = Object.assign(document.createElement('canvas'), { width: 1200, height: 800 })
   const context = canvas.getContext('2d')!
@@ -38,6 +43,13 @@ const photo = (page: Page): Promise<string> => page.evaluate(() => {
   return canvas.toDataURL('image/jpeg').split(',')[1]!
 })
 
+async function follow(page: Page): Promise<void> {
+  await page.click('#lTitleAdd')
+  await page.click('#cmAdd')
+  await page.fill('#addAddr', link)
+  await page.click('#addOk')
+}
+
 test('a channel is founded by the plus, followed by its link, and read from another relay, with photos and files', async () => {
   await owner.click('#btnAdd')
   await owner.click('#cmChannel')
@@ -47,13 +59,10 @@ test('a channel is founded by the plus, followed by its link, and read from anot
   await owner.click('#chContact')
   await owner.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await owner.click('#chanCopy')
-  const link = await owner.evaluate(() => navigator.clipboard.readText())
+  link = await owner.evaluate(() => navigator.clipboard.readText())
   await owner.locator('#mChannel [data-close]').click()
 
-  await reader.click('#lTitleAdd')
-  await reader.click('#cmAdd')
-  await reader.fill('#addAddr', link)
-  await reader.click('#addOk')
+  await follow(reader)
   await bubble(reader, 'The ferry leaves at nine').waitFor({ timeout: PATIENCE_MS })
   expect(await reader.locator('#text').isVisible()).toBe(false)
 
@@ -101,6 +110,8 @@ test('a post is passed on to a friend, who reads it, and follows the channel fro
   await post.locator('img').waitFor({ timeout: PATIENCE_MS })
   await post.locator('.fwdopen').click()
   await bubble(friend, 'The ferry leaves at nine').waitFor({ timeout: PATIENCE_MS })
+  await friend.click('#chBack')
+  await friend.locator('#contacts .contact', { hasText: 'Harbour News' }).waitFor()
 }, 6 * PATIENCE_MS)
 
 test('an owner whose browser went back to an old copy of itself posts on: nothing old is lost, and nothing appears twice', async () => {
@@ -123,9 +134,31 @@ test('an owner whose browser went back to an old copy of itself posts on: nothin
   await openChannel()
   await write(owner, 'All is calm')
   await bubble(reader, 'All is calm').waitFor()
-  const row = ['The ferry leaves at nine', 'Look at the new pier', 'Storm tonight', 'All is calm']
   for (const page of [reader, owner]) {
     await bubble(page, 'Storm tonight').waitFor()
     expect(await page.locator('#log .msg .text').allInnerTexts()).toEqual(row)
+  }
+}, 6 * PATIENCE_MS)
+
+test('all relays went down, and one has lost its disk: the owner restores the channel, and a new reader there sees the old posts', async () => {
+  const relays = [...there.relays, ...here.relays]
+  const [lost] = relays as [RelayHouse]
+  await Promise.all(relays.map((relay) => relay.stop()))
+  lost.loseDisk!()
+  await Promise.all(relays.map((relay) => relay.restart()))
+  await online(owner, '3/3')
+  await owner.click('#chContact')
+  await owner.click('#chanRestore')
+  await owner.getByText(/^(Восстановлено: \d+, серверов: 1|Все серверы уже хранят ваш канал)$/).first().waitFor()
+
+  const late = await openWorld([lost])
+  try {
+    const { page } = await late.person('late', { size: PHONE })
+    await addressOf(page)
+    await follow(page)
+    await bubble(page, 'All is calm').waitFor()
+    expect(await page.locator('#log .msg .text').allInnerTexts()).toEqual(row)
+  } finally {
+    await late.end()
   }
 }, 6 * PATIENCE_MS)

@@ -8,7 +8,7 @@
  *   await anna.kill(); await anna.open()  // a power cut, then the same profile again
  *   await world.end()                     // fails if a page met an error that nobody took out of its `troubles`
  */
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -27,6 +27,8 @@ export interface RelayHouse {
   line: string
   stop(): Promise<void>
   restart(): Promise<void>
+  /** Of a relay that is stopped: all but its key is lost. */
+  loseDisk?(): void
 }
 
 export interface Look {
@@ -157,6 +159,9 @@ async function openRelay(home: string, name: string, network: readonly string[])
     async restart() {
       relay ??= await startRelay({ data, name, port })
       await relay.link(network)
+    },
+    loseDisk() {
+      for (const name of readdirSync(data)) if (name !== 'relay.key') rmSync(join(data, name), { recursive: true })
     },
   }
 }
