@@ -32,6 +32,10 @@ export const channels: TextTable = {
   'chan.ownBadge': { ru: 'ваш', en: 'yours' },
   'chan.subsN': { ru: 'подписчиков: ~{n}', en: { one: '~{n} subscriber', other: '~{n} subscribers' } },
   'chan.queuedN': { ru: 'в очереди: {n}', en: '{n} queued' },
+  'chan.noneHint': {
+    ru: 'Каналов пока нет. Нажмите «+», чтобы создать канал или подписаться.', en: 'No channels yet. Press “+” to create a channel or subscribe.',
+  },
+  'chan.clear': { ru: 'Удалить загруженные посты', en: 'Remove loaded posts' },
   'chan.noPosts': { ru: 'Постов ещё нет', en: 'No posts yet' },
   'chan.noPostsOwner': { ru: 'Постов пока нет. Напишите первый.', en: 'No posts yet. Write the first one.' },
   'chan.empty': { ru: 'Здесь пока ничего нет.', en: 'Nothing here yet.' },

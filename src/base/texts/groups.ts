@@ -4,6 +4,7 @@ export const groups: TextTable = {
   'groupName.fallback': { ru: 'Группа', en: 'Group' },
 
   // The list and the chat
+  'grp.noneHint': { ru: 'Групп пока нет. Нажмите «+», чтобы создать группу.', en: 'No groups yet. Press “+” to create a group.' },
   'create.contactSub': { ru: 'По адресу, QR-коду или ссылке на канал', en: 'By address, QR code or channel link' },
   'create.groupSub': { ru: 'Разговор на нескольких человек', en: 'A conversation for several people' },
   'grp.invFrom': { ru: 'приглашение от ', en: 'invite from ' },

@@ -4,6 +4,8 @@ import type { TextTable } from '../text.ts'
 export const list: TextTable = {
   'nav.chats': { ru: 'Чаты', en: 'Chats' },
   'nav.contacts': { ru: 'Контакты', en: 'Contacts' },
+  'nav.channels': { ru: 'Каналы', en: 'Channels' },
+  'nav.groups': { ru: 'Группы', en: 'Groups' },
   'nav.more': { ru: 'Ещё', en: 'More' },
   'nav.profile': { ru: 'Профиль', en: 'Profile' },
   'nav.settings': { ru: 'Настройки', en: 'Settings' },

@@ -16,6 +16,7 @@ import { _clearSearchOverlay, openAndJump, renderSearch } from '../search/search
 import { openSettings } from '../settings/page.view.ts'
 import { openStorageModal } from '../storage/sheet.view.ts'
 import { openCreateMenu } from './create-menu.view.ts'
+import { wireFeedSwipe } from './feed-swipe.view.ts'
 import { wirePull } from './pull.view.ts'
 import { wireRowSwipe } from './row-swipe.view.ts'
 import { showTab } from './tabs.view.ts'
@@ -32,6 +33,8 @@ const actions: Record<ListAction, () => void> = {
   about: openAbout,
   update: openUpdate,
   contacts: () => showTab('contacts'),
+  groups: () => showTab('groups'),
+  channels: () => showTab('channels'),
   foldSaved: () => foldSaved(true),
   unfoldSaved: () => foldSaved(false),
 }
@@ -74,6 +77,7 @@ export function wireListArea(): void {
   wireSearch()
   wirePull()
   wireRowSwipe()
+  wireFeedSwipe()
   for (const id of ['btnAdd', 'lTitleAdd']) el(id)?.addEventListener('click', openCreateMenu)
 }
 

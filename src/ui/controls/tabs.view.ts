@@ -34,7 +34,7 @@ export function railFilter(key: string): void {
   place.railSaved = key === 'saved'
   if (key === 'saved') selectContact(SAVED_KEY)
   if (key === 'calls') markCallsSeen()
-  showTab(key === 'contacts' || key === 'calls' ? key : 'chats')
+  showTab(key === 'saved' ? 'chats' : key as NavTab)
 }
 
 const THEME_DARK = 'zelna_theme_dark'

@@ -6,20 +6,23 @@ import { t } from '../../base/text.ts'
 import type { Conversation } from '../../chats/index.ts'
 import { el, isNarrow, showText } from '../../kit/index.view.ts'
 import { updateAppBadge } from '../../platform/index.ts'
+import { conversationKind } from '../../state/keys.ts'
 import { state } from '../../state/state.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { paintNoChat } from '../chat/empty.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
-import { place, type NavTab } from '../nav/place.ts'
+import { isFeed, place, type NavTab } from '../nav/place.ts'
 import { unreadChats } from '../nav/unread.ts'
 import { renderCallList } from './calls.view.ts'
-import { emptyChats, emptyContacts, nobodyWroteYet } from './empty.view.ts'
+import { emptyChats, emptyContacts, feedEmpty, nobodyWroteYet } from './empty.view.ts'
 import { renderMoreList } from './more.view.ts'
 import { addressBook, listed } from './order.ts'
 import { savedHidden } from './saved.ts'
 import { savedMinRow, savedRow } from './saved.view.ts'
 
-const TITLES: Partial<Record<NavTab, string>> = { contacts: 'nav.contacts', more: 'nav.more', calls: 'set.tab.calls' }
+const TITLES: Partial<Record<NavTab, string>> = {
+  contacts: 'nav.contacts', channels: 'nav.channels', groups: 'nav.groups', more: 'nav.more', calls: 'set.tab.calls',
+}
 
 /** The row that the Tab key stops at: where the person was last. */
 let stop: ConversationKey | undefined
@@ -36,10 +39,11 @@ export function holdList(on: boolean): void {
 export function renderContacts(): void {
   missed = held
   if (held) return
-  const { navTab } = place
   const left = openChat
   openChat = state.selected
   if (left !== openChat) stop = openChat ?? left ?? undefined
+  if (openChat && left !== openChat) place.navTab = listWith(openChat)
+  const { navTab } = place
   showText(el('lTitleText')!, TITLES[navTab] ?? 'nav.chats')
   // The layout follows it: which of the header's controls belong to this view.
   document.documentElement.dataset.navtab = navTab
@@ -56,6 +60,14 @@ export function renderContacts(): void {
   if (openChat && left !== openChat) rowOf(openChat)?.scrollIntoView({ block: 'nearest' })
 }
 
+/** Beside an open chat, and behind it on a phone, stands a list that has it. */
+function listWith(key: ConversationKey): NavTab {
+  const { navTab } = place
+  if (!isFeed(navTab) && !(isNarrow() && navTab === 'chats')) return navTab
+  const kind = conversationKind(key)
+  return kind === 'group' ? 'groups' : kind === 'channel' ? 'channels' : 'chats'
+}
+
 const rowOf = (key: ConversationKey): HTMLElement | null | undefined =>
   el('sideScroll')?.querySelector<HTMLElement>(`[data-k="${CSS.escape(key)}"]`)
 
@@ -66,7 +78,8 @@ function focusRow(key: ConversationKey): void {
 }
 
 function chatList(): TemplateResult {
-  const { active, ignored } = listed()
+  const { active, ignored: people } = listed()
+  const ignored = isFeed(place.navTab) ? [] : people
   const { shown, empty } = visible(active)
   const keys = [...shown, ...ignored].map(({ key }) => key)
   const here = [stop, state.selected].find((key) => key && keys.includes(key)) ?? keys[0]
@@ -77,10 +90,16 @@ function chatList(): TemplateResult {
     ${ignored.length ? html`<h2 class="list-head">${t('contact.blockedHdr', { n: ignored.length })}</h2>${rows(ignored, true)}` : nothing}`
 }
 
-/** The whole address book by name, or the chats: on a phone only those where something was said. */
+/** The whole address book by name, one kind of conversation, or the chats: on a phone only people with whom something was said. */
 function visible(active: Conversation[]): { shown: Conversation[]; empty: () => TemplateResult } {
   if (place.navTab === 'contacts') return { shown: addressBook(active), empty: emptyContacts }
-  const shown = isNarrow() ? active.filter(({ contact }) => !contact || contact.messages.length) : active
+  if (isFeed(place.navTab)) {
+    const kind = place.navTab === 'groups' ? 'group' : 'channel'
+    return {
+      shown: active.filter(({ key }) => conversationKind(key) === kind), empty: () => feedEmpty(t(kind === 'group' ? 'grp.noneHint' : 'chan.noneHint')),
+    }
+  }
+  const shown = isNarrow() ? active.filter(({ contact }) => contact?.messages.length) : active
   return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
 }
 

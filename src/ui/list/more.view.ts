@@ -24,6 +24,10 @@ const MORE_GROUPS: readonly (readonly MoreRow[])[] = [
     { id: 'menuAdd', act: 'add', icon: 'person-add', tile: 150, label: 'contacts.add' },
   ],
   [
+    { id: 'menuGroups', act: 'groups', icon: 'people', tile: 60, label: 'nav.groups' },
+    { id: 'menuChannels', act: 'channels', icon: 'channel', tile: 310, label: 'nav.channels' },
+  ],
+  [
     { id: 'menuStatus', act: 'status', icon: 'eye', tile: 215, label: 'presence.my_status_short' },
     { id: 'menuSet', act: 'set', icon: 'settings', tile: 'gray', label: 'nav.settings' },
   ],

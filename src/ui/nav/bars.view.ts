@@ -1,6 +1,8 @@
 /** The two bars that lead through the client: under the list on a phone, at the edge of a wide window. */
 import { html, nothing, render } from 'lit-html'
 import { t } from '../../base/text.ts'
+import { unreadPosts } from '../../channels/index.ts'
+import { unreadGroups } from '../../groups/index.ts'
 import { caption, effectiveTheme, el, icon, isNarrow, type IconName } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
@@ -9,7 +11,7 @@ import { updatePresenceBtn } from '../own/presence.view.ts'
 import { setRailSubs } from '../settings/summaries.view.ts'
 import { missedCalls } from './call-log.ts'
 import { place, type NavTab } from './place.ts'
-import { badgeText, unreadChats } from './unread.ts'
+import { badgeText, unreadChats, unreadPeople } from './unread.ts'
 
 export function renderNav(): void {
   if (isNarrow()) paintBar()
@@ -18,36 +20,41 @@ export function renderNav(): void {
 }
 
 const TABS: readonly (readonly [tab: NavTab, icon: IconName, label: string, id?: string])[] = [
-  ['contacts', 'people', 'nav.contacts'],
+  ['contacts', 'person', 'nav.contacts'],
+  ['channels', 'channel', 'nav.channels'],
   ['chats', 'chat', 'nav.chats'],
+  ['groups', 'people', 'nav.groups'],
   ['more', 'more-circle', 'nav.more', 'navPlus'],
 ]
 
 function paintBar(): void {
   const bar = el('bottomNav')
   if (!bar) return
+  const counts: Partial<Record<NavTab, number>> = { chats: unreadPeople(), channels: unreadPosts(), groups: unreadGroups() }
   render(TABS.map(([tab, sign, label, id]) => {
     const here = place.navTab === tab
     return html`
       <button class="navbtn ${here ? 'on' : ''}" type="button" id=${id ?? nothing} data-nav=${tab} aria-current=${here ? 'page' : nothing}>
-        <span class="drawing">${icon(sign)}<span class="badge">${tab === 'chats' ? badgeText(unreadChats()) : ''}</span></span>
+        <span class="drawing">${icon(sign)}<span class="badge">${badgeText(counts[tab] ?? 0)}</span></span>
         <span class="caption">${t(label)}</span>
       </button>`
   }), bar)
 }
 
-const RAIL_LABELS: Record<string, string> = { chats: 'rail.all', saved: 'menu.saved', contacts: 'nav.contacts', calls: 'set.tab.calls' }
+const RAIL_LABELS: Record<string, string> = {
+  chats: 'rail.all', saved: 'menu.saved', groups: 'nav.groups', channels: 'nav.channels', contacts: 'nav.contacts', calls: 'set.tab.calls',
+}
 
 /** Which of the rail's lists is lit. */
 export function railKey(): string {
-  if (place.navTab === 'contacts' || place.navTab === 'calls') return place.navTab
+  if (place.navTab !== 'chats' && place.navTab !== 'more') return place.navTab
   return place.railSaved && state.selected === SAVED_KEY ? 'saved' : 'chats'
 }
 
 export function railSync(): void {
   const rail = el('leftRail')
   if (!rail) return
-  const counts: Record<string, number> = { chats: unreadChats(), calls: missedCalls() }
+  const counts: Record<string, number> = { chats: unreadChats(), groups: unreadGroups(), channels: unreadPosts(), calls: missedCalls() }
   const lit = railKey()
   for (const button of rail.querySelectorAll<HTMLElement>('[data-rail]')) {
     const key = button.dataset.rail!

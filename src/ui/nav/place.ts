@@ -1,7 +1,10 @@
 /** Where in the lists the person is. Kept nowhere: every start begins at the chats. */
 
 /** `more` belongs to the bar of a phone, `calls` to the rail of a wide window. */
-export type NavTab = 'chats' | 'contacts' | 'more' | 'calls'
+export type NavTab = 'chats' | 'contacts' | 'channels' | 'groups' | 'more' | 'calls'
+
+/** Lists of one kind of conversation. */
+export const isFeed = (tab: NavTab): boolean => tab === 'channels' || tab === 'groups'
 
 export const place = {
   navTab: 'chats' as NavTab,

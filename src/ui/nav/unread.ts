@@ -10,8 +10,10 @@ export function unreadOf(c: Contact | undefined): number {
 }
 
 /** Over all conversations, whatever the list shows just now. */
-export function unreadChats(): number {
-  let sum = unreadGroups() + unreadPosts()
+export const unreadChats = (): number => unreadPeople() + unreadGroups() + unreadPosts()
+
+export function unreadPeople(): number {
+  let sum = 0
   for (const [key, c] of Object.entries(state.contacts)) if (key !== SAVED_KEY && !c.saved) sum += unreadOf(c)
   return sum
 }

@@ -50,8 +50,8 @@ class Channel implements Conversation {
   row(look?: RowLook): unknown { return channelRow(this.c, this, look) }
   rowMenu({ x, y, owner }: MenuPlace): void {
     showListMenu(x, y, [
-      [t('ctx.clear'), () => this.#clear(), { icon: 'clear' }],
-      [t('ctx.info'), () => openChannelMenu(this.c.id), { icon: 'info' }],
+      [t('chan.clear'), () => this.#clear(), { icon: 'clear' }],
+      [t('chan.menu'), () => openChannelMenu(this.c.id), { icon: 'info' }],
     ], { focus: !!owner, ...(owner && { owner }) })
   }
   /** Relays give it again with the next poll. What was not published yet exists only here. */
