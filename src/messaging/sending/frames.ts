@@ -224,11 +224,11 @@ export async function flushAllFrames(): Promise<void> {
       const hot = peers.filter(callHot)
       const moving: PeerKey[] = []
       for (const key of [...hot, ...peers.filter((peer) => !hot.includes(peer))]) {
-        const before = state.outFrames[key]?.length ?? 0
+        const [first] = state.outFrames[key] ?? []
         // What fails waits for the next pass.
         await withSendLock(key, () => flushFrames(key, false, callHot(key) ? Infinity : 1)).catch(() => {})
-        const after = state.outFrames[key]?.length ?? 0
-        if (after && after < before) moving.push(key)
+        const next = state.outFrames[key]?.[0]
+        if (next && next !== first) moving.push(key)
       }
       peers = moving
     }
