@@ -238,3 +238,40 @@ test('who left, and whose copy from before was put back, is reminded of it', asy
   clara.client!.groups.putBack()
   await until(() => !!group(clara)!.over)
 })
+
+test('who was removed and is brought back is read by members who know them from the group alone', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  clara.client!.groups.say(id, 'hello')
+  await until(() => all(anna, bert)((person) => texts(person).length === 1))
+  anna.client!.groups.remove(id, clara.key)
+  await until(() => group(bert)!.roster.length === 2)
+  await world.pass(5 * MINUTE)
+  anna.client!.groups.add(id, clara.key)
+  await until(() => all(bert, clara)((person) => group(person)!.log.length === 5))
+  clara.client!.groups.say(id, 'back')
+  await until(() => all(anna, bert)((person) => texts(person).includes('back')))
+})
+
+test('a creator whose old copy was put back waits for more than one member: the first may be put back as well', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
+  const copies = [anna, bert].map((person) => [person, person.disk.copy()] as const)
+  anna.client!.groups.rename(id, 'Chess on Mondays')
+  await until(() => all(bert, clara)((person) => group(person)!.name === 'Chess on Mondays'))
+  await world.pass(MINUTE)
+  clara.kill()
+  for (const [person, copy] of copies) {
+    person.kill()
+    person.disk.putBack(copy, true)
+    await person.open()
+    person.client!.groups.putBack()
+  }
+  await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
+  expect(anna.client!.groups.rename(id, 'Go')).toBeTruthy()
+  await clara.open()
+  await until(() => !group(anna)!.behind, 20 * MINUTE)
+  expect(anna.client!.groups.rename(id, 'Go')).toBeUndefined()
+  await until(() => all(bert, clara)((person) => group(person)!.name === 'Go'), 20 * MINUTE)
+  expect([anna, bert, clara].map((person) => group(person)!.forkSeen)).toEqual([false, false, false])
+})

@@ -16,6 +16,7 @@ import { conversationGone, recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
+import { isBehind } from './behind.ts'
 import { gMembFrames, gOverlayFrames, gSyncReqFrame } from './frames.ts'
 import { dropStrangers, recipients } from './members.ts'
 import { messageFrame } from './wording.ts'
@@ -215,6 +216,7 @@ function settle(): void {
       g.words = g.words.filter(({ due }) => due.some((k) => !isGone(k)))
       if (!g.words.length) delete g.words
     }
+    if (g.behind && !isBehind(g)) changed = true
     if (g.over && isToldOff(g)) changed = layDown(g) || changed
   }
   dropStrangers()
@@ -224,7 +226,10 @@ function settle(): void {
 }
 
 const OVER_MS = 30 * DAY_MS
-const isLongOver = (g: GroupRecord): boolean => since(g.over!) > span(OVER_MS)
+function isLongOver(g: GroupRecord): boolean {
+  g.over = Math.min(g.over!, now()) // The clock was set back since: that must not cost the others the word of the end.
+  return since(g.over) > span(OVER_MS)
+}
 const isToldOff = (g: GroupRecord): boolean => isLongOver(g) || !recipients(g).some((k) => isOwed(g, k) && !isGone(k))
 
 /**

@@ -11,6 +11,7 @@ import { CAP_GROUP, GROUP } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { armSweep } from '../store/index.ts'
+import { G_PAYLOAD_MAX } from './layout.ts'
 import { LEAVE_SIZE } from './overlays.ts'
 
 export const GVER = 1
@@ -28,6 +29,8 @@ const HEAD = 19
 /** Chain events that travel together, their lengths included. */
 const GFRAME_MAX = 32_768
 const EVENTS_MAX = 255
+/** The largest event with its length. */
+const EVENT_MAX = 2 + 110 + G_PAYLOAD_MAX + 64
 
 export const gFrameHead = (gtype: number, gid: Hex): Uint8Array => gConcat(Uint8Array.of(GROUP, GVER, gtype), unhex(gid))
 
@@ -105,6 +108,12 @@ export function gReadMemb(body: Uint8Array): Uint8Array[] {
   }
   return events
 }
+
+/** How much of the chain its author held. */
+export const gMessageHead = ({ body }: GroupFrame): number => readU64le(body, 13)
+
+/** Its frame was closed because it was full: another one follows, most likely. */
+export const gMembGoesOn = (body: Uint8Array): boolean => body[0] === EVENTS_MAX || body.length > GFRAME_MAX - EVENT_MAX
 
 export interface GroupMessage {
   lamport: number

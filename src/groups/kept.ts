@@ -3,6 +3,7 @@
  * keys made up for it: when a table is full, those without any effect make room, the oldest first.
  */
 import { hex } from '../base/bytes.ts'
+import { sidOf } from '../messaging/index.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { gPayloadExact } from './events.ts'
 import { G_INVITE_PER_INVITER, G_INVITED_MAX, G_LEFT_MAX, OP_ADD } from './layout.ts'
@@ -31,7 +32,8 @@ export function keepLeave(g: GroupRecord, { gid, leaver, leaveHeadSeq, wire }: L
     if ((added.get(key) ?? -1) > seq) return false
     if (!makeRoom(g.left, G_LEFT_MAX, (k) => added.has(k) || k in g.invited)) return false
   }
-  g.left[key] = { wire: hex(wire), leaveHeadSeq: seq }
+  const session = sidOf(key)
+  g.left[key] = { wire: hex(wire), leaveHeadSeq: seq, ...(session && { session }) }
   return true
 }
 

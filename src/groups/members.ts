@@ -3,15 +3,13 @@
  * loses it with the last group that names them.
  */
 import { dec, hex, unhex } from '../base/bytes.ts'
-import { MINUTE_MS } from '../base/time.ts'
-import { dropSession, established, purgePeerState } from '../messaging/index.ts'
+import { dropSession, established, purgePeerState, sidOf } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, GroupRecord, PeerKey } from '../state/types.ts'
 import { isLegacyAutoName } from '../vault/index.ts'
 import { readAdd, readEvent } from './events.ts'
 import { peerSupportsGroup } from './frames.ts'
 import { cutName, OP_ADD } from './layout.ts'
-import { gLeaveTime } from './overlays.ts'
 import { memberReturned } from './roster.ts'
 
 /** Everybody else in the group, as far as they may be written to; also who is not known here yet and will show themselves. */
@@ -58,15 +56,18 @@ export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord)
   }
 }
 
-/**
- * Whoever leaves drops the sessions with members whom they know from the group alone. When they come back, a new one has to begin,
- * unless they were heard since.
- */
-memberReturned.on(({ key, leave }) => {
-  const c = state.contacts[key]
-  if (!c || key === state.myKey || c.messages.length || !established(key)) return
-  if ((c.lastIn ?? 0) <= gLeaveTime(leave) + MINUTE_MS) dropSession(key)
+/** Whoever leaves drops the sessions with members whom they know from the group alone. When they come back, new ones have to begin. */
+memberReturned.on(({ key, session }) => {
+  if (session && sidOf(key) === session && !state.contacts[key]?.messages.length) dropSession(key)
 })
+
+/** The others did the same when this account was removed. Who tells of its return has a session that stands. */
+export function dropOldSessions({ roster }: GroupRecord, teller: PeerKey): void {
+  for (const k of roster) {
+    const c = state.contacts[k]
+    if (k !== teller && c?.groupOnly && !c.messages.length && established(k)) dropSession(k)
+  }
+}
 
 const named = (k: PeerKey): boolean => Object.values(state.groups).some(({ roster }) => roster.includes(k))
 

@@ -8,17 +8,18 @@ import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { amSecondary, save } from '../vault/index.ts'
+import { isBehind } from './behind.ts'
 import { gApply, gCapWiped, gEnsure } from './chain.ts'
 import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
 import { forgetEarly, replayEarly } from './early.ts'
 import { gBuildAddPayload, gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
-import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead } from './frames.ts'
+import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead, gSyncReqFrame } from './frames.ts'
 import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
 import {
   cutName, G_LOG_MAX, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL,
   ROLE_ADMIN,
 } from './layout.ts'
-import { dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
+import { dropStranger, gBootstrapMember, gBootstrapRoster, recipients } from './members.ts'
 import { gParseInvite, gParseLeave, gSignInvite, gSignLeave } from './overlays.ts'
 import { screens } from './ports.ts'
 import { gCanInvite, gRecomputeRoster } from './roster.ts'
@@ -38,7 +39,7 @@ const readOnly = (): Refusal => (amSecondary() ? t('tab.readonly') : state.migra
 
 /** What the creator says next. The last place in the chain is kept for its end. */
 function sayNext(g: GroupRecord, opcode: number, payload: Uint8Array): boolean {
-  if (g.behind || payload.length > G_PAYLOAD_MAX || (opcode !== OP_WIPE && g.log.length >= G_LOG_MAX - 1)) return false
+  if (isBehind(g) || payload.length > G_PAYLOAD_MAX || (opcode !== OP_WIPE && g.log.length >= G_LOG_MAX - 1)) return false
   const { wire } = gSignEvent(unhex(g.id), opcode, g.headSeq + 1, unhex(g.headHash), payload)
   return gApply(g, gParseEvent(wire)!) === 'applied'
 }
@@ -189,12 +190,17 @@ export function deleteGroup(gid: Hex): void {
 
 // ── An invitation ────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** The creator is the first of them, and hears most. */
+const ASKED = 3
+
 export function groupAccept(gid: Hex): Refusal {
   const g = state.groups[gid]
   if (readOnly()) return readOnly()
   if (g?.myRole !== 'invited' || !g.roster.includes(state.myKey)) return undefined
   g.myRole = 'member'
   gBootstrapRoster(g)
+  // An old copy of somebody's record may have shown it again, to somebody who left since.
+  oweWord(g, gSyncReqFrame(gid, g.headSeq), recipients(g).filter(established).slice(0, ASKED))
   replayEarly(g)
   changed('group-accept')
   return undefined

@@ -5,11 +5,10 @@
  *   leaving:   tag 17 | group id 16 | key 32 | head held 8 | time 8 | signature 64
  *   inviting:  tag 18 | group id 16 | key 32 | head held 8 | time 8 | payload of an added member | signature 64
  */
-import { bytesEq, gConcat, readU64le, u64le, unhex } from '../base/bytes.ts'
+import { bytesEq, gConcat, readU64le, u64le } from '../base/bytes.ts'
 import { now } from '../base/time.ts'
 import { group_sign, group_verify } from '../core/index.ts'
 import { state } from '../state/state.ts'
-import type { Hex } from '../state/types.ts'
 import { G_PAYLOAD_MAX, GTAG_INVITE, GTAG_LEAVE } from './layout.ts'
 
 const SIGNATURE = 64
@@ -53,9 +52,6 @@ export function gParseLeave(wire: Uint8Array): LeaveOverlay | undefined {
   const said = wire.length === LEAVE_SIZE ? read(GTAG_LEAVE, wire) : undefined
   return said && { gid: said.gid, leaver: said.key, leaveHeadSeq: said.headSeq, wire }
 }
-
-/** When its signer left, by their own clock. */
-export const gLeaveTime = (wire: Hex): number => readU64le(unhex(wire), GTAG_LEAVE.length + 56)
 
 /** Its payload may still be nonsense. */
 export function gParseInvite(wire: Uint8Array): InviteOverlay | undefined {

@@ -4,6 +4,7 @@
  */
 import { state } from '../state/state.ts'
 import { save } from '../vault/index.ts'
+import { fallBehind } from './behind.ts'
 import { flushGroups, oweWord } from './duties.ts'
 import { gSyncReqFrame } from './frames.ts'
 import { recipients } from './members.ts'
@@ -18,7 +19,7 @@ export function groupsPutBack(): void {
     delete g.told
     const members = recipients(g)
     if (g.over || !members.length || !g.roster.includes(state.myKey)) continue
-    if (g.myRole === 'creator') g.behind = true
+    if (g.myRole === 'creator') fallBehind(g)
     oweWord(g, gSyncReqFrame(g.id, g.headSeq), members)
   }
   save('groups-put-back')

@@ -3,22 +3,24 @@
  * whatever is to be passed on is noted as owed.
  */
 import { gConcat, hex, readU64le, unhex } from '../base/bytes.ts'
-import { markDirty } from '../base/screens.ts'
+import { markDirty, toast } from '../base/screens.ts'
+import { t } from '../base/text.ts'
 import { isDue, now } from '../base/time.ts'
 import { established, sendControl } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
+import { catchUp } from './behind.ts'
 import { gApply, gEnsure, groupInvites } from './chain.ts'
 import { flushGroups, oweChain, oweWord } from './duties.ts'
 import { hearMessage, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
 import { gParseEvent } from './events.ts'
 import {
-  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gOverlayFrames, gReadFrame, gReadMemb, gSyncReqFrame,
+  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb, gSyncReqFrame,
   type GroupFrame,
 } from './frames.ts'
 import { keepInvite, keepLeave } from './kept.ts'
-import { dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
+import { dropOldSessions, dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
 import { blacklist, deleteGroup, vouchFor } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
 import { groupsMoved, screens } from './ports.ts'
@@ -52,8 +54,12 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
 
 function takeMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
   if (g.roster.includes(sender)) return hearMessage(g, sender, frame)
-  // After an absence the word of who they are may come behind their first message. Whoever was sent away stays unheard.
-  if (g.left[sender] || foldChain(g).removed.has(sender)) return
+  const left = g.left[sender]
+  if (left) remindOfLeaving(g, sender)
+  // After an absence the word of who they are may come behind their first message. Whoever left or was sent away stays unheard,
+  // unless they know more of the chain than its part in which they went: they may be back.
+  const gone = Math.max(left?.leaveHeadSeq ?? -1, foldChain(g).removed.get(sender) ?? -1)
+  if (gMessageHead(frame) <= gone) return
   keepEarly(sender, frame)
   askSync(g.id, sender, g.headSeq)
 }
@@ -77,7 +83,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
     gap ||= outcome === 'buffer'
   }
   const advanced = g.log.length > before
-  if (shown) delete g.behind
+  if (shown) catchUp(g, sender, !gMembGoesOn(body))
   if (advanced) gRecomputeRoster(g)
   // Whoever shows events needs them from nobody.
   if (g.told && sender in g.told) g.told[sender] = Math.max(g.told[sender]!, shown)
@@ -100,12 +106,19 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   if (advanced || isNew) {
     if (hasJoined(g)) {
       gBootstrapRoster(g)
+      if (wasAway(g, before)) dropOldSessions(g, sender)
       passOn(g, sender, before, shown)
     }
     changed()
   }
   replayEarly(g)
   if (gap && hasJoined(g)) askSync(gid, sender, g.headSeq)
+}
+
+/** Removed, and added again by what came just now. */
+function wasAway(g: GroupRecord, before: number): boolean {
+  const { added, removed } = foldChain(g)
+  return (added.get(state.myKey) ?? -1) >= before && removed.has(state.myKey)
 }
 
 function changed(): void {
@@ -159,7 +172,11 @@ function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   if (!overlay || !keepLeave(g, overlay)) return
   if (g.myRole === 'creator') vouchFor(g, hex(overlay.leaver))
   gRecomputeRoster(g)
-  if (!isIn(g)) return deleteGroup(g.id) // The own word, from before an old copy was put back.
+  if (!isIn(g)) {
+    // The own word, from before an old copy of this record or of a member's was put back.
+    if (g.myRole) toast(t('grp.leftBefore', { name: g.name }))
+    return deleteGroup(g.id)
+  }
   dropStranger(hex(overlay.leaver))
   passOnWord(g, sender, G_LEAVE, body)
 }
@@ -209,12 +226,13 @@ function askSync(gid: Hex, member: PeerKey, have: number): void {
 /** An old copy of their record may have been put back: they would write to people who do not hear them. */
 function remindOfLeaving(g: GroupRecord, member: PeerKey): void {
   const leave = g.left[member]
-  if (!leave) return
+  if (!leave || !inTime(answered, `${g.id}/${member}/left`)) return
   oweWord(g, gConcat(gFrameHead(G_LEAVE, g.id), unhex(leave.wire)), [member])
   changed()
 }
 
 function answerSync(g: GroupRecord, member: PeerKey, have: number): void {
+  catchUp(g, member, have <= g.headSeq)
   if (have > g.headSeq) askSync(g.id, member, g.headSeq)
   if (!inTime(answered, `${g.id}/${member}`)) return
   if (!g.roster.includes(member)) return remindOfLeaving(g, member)

@@ -65,8 +65,8 @@ export function foldChain({ creator, log }: GroupRecord): Chain {
   return chain
 }
 
-/** Somebody is a member again who had left; `leave` is what they signed then. */
-export const memberReturned = signal<{ key: PeerKey; leave: Hex }>()
+/** Somebody is a member again who had left; `session` is the one that they had with us then. */
+export const memberReturned = signal<{ key: PeerKey; session: Hex | undefined }>()
 
 export function gRecomputeRoster(g: GroupRecord): void {
   const { creator } = g
@@ -103,5 +103,5 @@ export function gRecomputeRoster(g: GroupRecord): void {
   Object.assign(g, { roster, roles, name, invitePolicy: policy })
   if (wiped) g.wiped = true
   for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k)) delete g.recvCtr[k]
-  for (const [key, { wire }] of away) if (roster.includes(key)) memberReturned.emit({ key, leave: wire })
+  for (const [key, { session }] of away) if (roster.includes(key)) memberReturned.emit({ key, session })
 }

@@ -463,7 +463,8 @@ export interface GroupRecord {
   /** Derived from the chain and the two tables below, never edited. The creator stands first. */
   roster: PeerKey[]
   roles: Record<PeerKey, number>
-  left: Record<PeerKey, { wire: Hex; leaveHeadSeq: number }>
+  /** `session`: the one with them when their word came, which they may have dropped. */
+  left: Record<PeerKey, { wire: Hex; leaveHeadSeq: number; session?: Hex }>
   invited: Record<PeerKey, { wire: Hex; inviterHex: PeerKey; inviteHeadSeq: number; ts: number; payload: Hex }>
   invitePolicy: number
   myRole: 'invited' | 'member' | 'creator' | null
@@ -482,8 +483,11 @@ export interface GroupRecord {
   told?: Record<PeerKey, number>
   /** Frames that some members are still owed: who left, who was invited, what was taken back. */
   words?: { frame: Hex; due: PeerKey[]; bell?: boolean }[]
-  /** An old copy of the record was put back: its creator signs nothing before some member has shown how the chain goes on. */
-  behind?: true
+  /**
+   * An old copy of the record was put back: its creator signs nothing before the members have shown how the chain goes on. `silent`
+   * have not yet; `at` is when the waiting began, or when the first of them answered.
+   */
+  behind?: { at: number; silent: PeerKey[]; answered?: true }
   /** When it ended on this device. It is in no list any more, and goes once the others have been told. */
   over?: number
 }

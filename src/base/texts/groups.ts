@@ -80,13 +80,14 @@ export const groups: TextTable = {
   },
   'grp.migrated': { ru: 'мигрировано', en: 'migrated' },
   'grp.behind': {
-    ru: 'Резервная копия старее группы. Подождите, пока ответит кто-нибудь из участников.',
-    en: 'This copy is older than the group. Wait until one of the members has answered.',
+    ru: 'Резервная копия старее группы. Подождите, пока ответят участники: это может занять час.',
+    en: 'This copy is older than the group. Wait until its members have answered: this may take an hour.',
   },
   'grp.errApply': { ru: 'ошибка', en: 'error' },
   'grp.onlyCreatorRemove': { ru: 'только создатель может удалять', en: 'only the creator can remove members' },
   'grp.onlyCreator': { ru: 'только создатель', en: 'creator only' },
   'grp.emptyName': { ru: 'пустое имя', en: 'empty name' },
   'grp.noMember': { ru: 'нет участника', en: 'no such member' },
+  'grp.leftBefore': { ru: 'Вы уже покинули группу «{name}»', en: 'You had already left “{name}”' },
   'grp.notIn': { ru: 'Вы больше не участник этой группы', en: 'You are no longer in this group' },
 }
