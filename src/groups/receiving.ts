@@ -5,7 +5,7 @@
 import { gConcat, hex, readU64le, unhex } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { isDue, now } from '../base/time.ts'
+import { isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { established, sendControl } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
@@ -39,6 +39,7 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
   const isMessage = gtype === G_MSG || gtype === G_MEDIA
   if (!g?.creator || !isIn(g)) {
     if (Object.hasOwn(state.groupWiped, gid)) return
+    if (g?.over && gtype !== G_INVITE) tellOfEnd(g, sender)
     if (isMessage || gtype === G_DEL) keepEarly(sender, frame)
     else if (gtype === G_INVITE) hearEarlyInvite(g, sender, frame)
     // Somebody takes this account for a member: its record may be older than the group.
@@ -92,6 +93,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   if (!isIn(g)) {
     if (isNew) delete state.groups[gid]
     else if (advanced) changed()
+    if (g.over) tellOfEnd(g, sender)
     return
   }
   delete g.over // Added again before the others had heard of the end.
@@ -223,9 +225,17 @@ function askSync(gid: Hex, member: PeerKey, have: number): void {
   if (inTime(asked, gid)) void sendControl(member, gSyncReqFrame(gid, have), false)
 }
 
-/** An old copy of their record may have been put back: they would write to people who do not hear them. */
-function remindOfLeaving(g: GroupRecord, member: PeerKey): void {
-  const leave = g.left[member]
+/** Who left hears of it from members: an old copy of their record was put back, and they would write to people who do not hear them. */
+const remindOfLeaving = (g: GroupRecord, member: PeerKey): void => repeatLeave(g, member, member)
+
+const ON_ITS_WAY_MS = 5 * MINUTE_MS
+/** Members hear it from who left: the word was lost with their session, and they still write. */
+function tellOfEnd(g: GroupRecord, member: PeerKey): void {
+  if (since(g.over!) > span(ON_ITS_WAY_MS)) repeatLeave(g, state.myKey, member)
+}
+
+function repeatLeave(g: GroupRecord, leaver: PeerKey, member: PeerKey): void {
+  const leave = g.left[leaver]
   if (!leave || !inTime(answered, `${g.id}/${member}/left`)) return
   oweWord(g, gConcat(gFrameHead(G_LEAVE, g.id), unhex(leave.wire)), [member])
   changed()
