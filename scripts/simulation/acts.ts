@@ -1,21 +1,11 @@
 /** Everything that two people may do, and that may happen to them. */
-import type { Chance } from './clock.ts'
-import type { Copy } from './disk.ts'
 import type { Judge } from './judge.ts'
 import { Mishaps } from './mishaps.ts'
-import type { Person, World } from './world.ts'
+import type { Person } from './world.ts'
 
 const SECRET = 'plum'
 
-export class Acts extends Mishaps {
-  readonly #judge: Judge
-  readonly #copies = new Map<Person, Copy>()
-
-  constructor(world: World, people: readonly Person[], judge: Judge, chance: Chance) {
-    super(world, people, chance)
-    this.#judge = judge
-  }
-
+export class Acts extends Mishaps<Judge> {
   async one(): Promise<void> {
     const chance = this.chance
     const world = this.world
@@ -28,13 +18,13 @@ export class Acts extends Mishaps {
       for (let burst = chance.oneIn(4) ? chance.whole(6) : 0; burst >= 0; burst--) this.say(person)
     } else if (dice < 50) {
       const looks = chance.oneIn(2)
-      person.client.look(looks ? this.#judge.other(person).key : undefined)
+      person.client.look(looks ? this.judge.other(person).key : undefined)
       world.tell(`${person.name} looks ${looks ? 'at the chat' : 'away'}`)
     } else if (dice < 53) {
       this.#takeBack(person)
     } else if (dice < 55) {
       const word = chance.pick([SECRET, SECRET, undefined])
-      void person.client.secret(this.#judge.other(person).key, word)
+      void person.client.secret(this.judge.other(person).key, word)
       world.tell(`${person.name} ${word ? `agrees on "${word}"` : 'drops the secret'}`)
     } else if (dice < 65) {
       await this.crash(person)
@@ -53,16 +43,16 @@ export class Acts extends Mishaps {
     } else if (dice < 97) {
       person.disk.flush()
     } else {
-      await this.#copy(person)
+      await this.copy(person)
     }
   }
 
   /** False for somebody who does not know the other one. */
   say(person: Person): boolean {
-    const { key } = this.#judge.other(person)
+    const { key } = this.judge.other(person)
     if (!person.client?.state.contacts[key]) return false
     const seconds = this.chance.oneIn(12) ? this.chance.pick([10, 30, 60]) : 0
-    const text = this.#judge.next(person, seconds > 0)
+    const text = this.judge.next(person, seconds > 0)
     person.client.say(key, text, seconds)
     this.world.tell(`${person.name} says ${text}${seconds ? `, to be gone ${seconds} s after it is read` : ''}`)
     return true
@@ -70,29 +60,13 @@ export class Acts extends Mishaps {
 
   #takeBack(person: Person): void {
     const whose = this.chance.oneIn(3) ? 'them' : 'me'
-    const lines = this.#judge.linesOf(person).filter((line) => line.who === whose)
+    const lines = this.judge.linesOf(person).filter((line) => line.who === whose)
     if (!lines.length) return
     const { text } = this.chance.pick(this.chance.oneIn(4) ? lines : lines.slice(-5))
-    const both = person.client!.takeBack(this.#judge.other(person).key, text)
-    if (both && !person.disk.full) this.#judge.takenBack(text, person)
-    else this.#judge.takenAway(text, person)
+    const both = person.client!.takeBack(this.judge.other(person).key, text)
+    if (both && !person.disk.full) this.judge.takenBack(text, person)
+    else this.judge.takenAway(text, person)
     this.world.tell(`${person.name} takes ${text} back${both ? '' : ', here only'}`)
-  }
-
-  /** A backup of the whole device is made, and one day put back. */
-  async #copy(person: Person): Promise<void> {
-    const copy = this.#copies.get(person)
-    if (!copy) {
-      this.#copies.set(person, person.disk.copy())
-      this.#judge.copied(person)
-      return this.world.tell(`${person.name} is copied`)
-    }
-    this.#copies.delete(person)
-    person.kill()
-    person.disk.putBack(copy, true)
-    this.#judge.putBack(person)
-    this.world.tell(`${person.name} is put back to the copy`)
-    await person.open()
   }
 
   /**
@@ -101,7 +75,7 @@ export class Acts extends Mishaps {
    */
   agree(): void {
     for (const person of this.people) {
-      const { key } = this.#judge.other(person)
+      const { key } = this.judge.other(person)
       person.client?.look(key)
       const c = person.client?.state.contacts[key]
       if (c && !c.psk) void person.client!.secret(key, SECRET)

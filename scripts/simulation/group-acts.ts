@@ -1,19 +1,9 @@
 /** Everything that the members of a group may do, and that may happen to them. */
-import type { Chance } from './clock.ts'
-import type { Copy } from './disk.ts'
 import type { GroupJudge } from './group-judge.ts'
 import { Mishaps } from './mishaps.ts'
-import type { Person, World } from './world.ts'
+import type { Person } from './world.ts'
 
-export class GroupActs extends Mishaps {
-  readonly #judge: GroupJudge
-  readonly #copies = new Map<Person, Copy>()
-
-  constructor(world: World, people: readonly Person[], judge: GroupJudge, chance: Chance) {
-    super(world, people, chance)
-    this.#judge = judge
-  }
-
+export class GroupActs extends Mishaps<GroupJudge> {
   async one(): Promise<void> {
     const chance = this.chance
     if (chance.oneIn(120)) return this.night()
@@ -40,40 +30,40 @@ export class GroupActs extends Mishaps {
     } else if (dice < 96) {
       person.disk.flush()
     } else {
-      await this.#copy(person)
+      await this.copy(person)
     }
   }
 
   say(person: Person): void {
-    if (!this.#judge.isIn(person)) return
-    const text = this.#judge.next(person)
-    const refused = person.client!.groups.say(this.#judge.id, text)
+    if (!this.judge.isIn(person)) return
+    const text = this.judge.next(person)
+    const refused = person.client!.groups.say(this.judge.id, text)
     this.world.tell(`${person.name} says ${text}${refused ? `: ${refused}` : ''}`)
   }
 
   /** Who is invited answers; the others change who belongs to the group, as far as they may. */
   #governs(person: Person): void {
-    const { id } = this.#judge
+    const { id } = this.judge
     const chance = this.chance
-    const g = this.#judge.groupOf(person)
+    const g = this.judge.groupOf(person)
     const { groups } = person.client!
     if (g?.myRole === 'invited') {
       if (chance.oneIn(6)) {
         groups.decline(id)
-        this.#judge.apart(person, true)
+        this.judge.apart(person, true)
         return this.world.tell(`${person.name} declines`)
       }
       return this.accept(person)
     }
-    if (!g || !this.#judge.isIn(person)) return
+    if (!g || !this.judge.isIn(person)) return
     const dice = chance.whole(10)
     const other = chance.pick(this.people)
     const isMember = g.roster.includes(other.key)
-    if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => this.#judge.apart(other, false))
+    if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => this.judge.apart(other, false))
     if (g.myRole !== 'creator') {
       if (dice < 3) this.#done(`${person.name} leaves`, groups.leave(id))
     } else if (dice < 3) {
-      if (other !== person) this.#done(`${person.name} removes ${other.name}`, groups.remove(id, other.key), () => this.#judge.apart(other, true))
+      if (other !== person) this.#done(`${person.name} removes ${other.name}`, groups.remove(id, other.key), () => this.judge.apart(other, true))
     } else if (dice < 5) {
       this.#done(`${person.name} names it anew`, groups.rename(id, `Chess ${g.headSeq}`))
     } else if (dice < 8) {
@@ -91,41 +81,30 @@ export class GroupActs extends Mishaps {
   }
 
   accept(person: Person): void {
-    if (this.#judge.groupOf(person)?.myRole !== 'invited') return
-    this.#done(`${person.name} accepts`, person.client!.groups.accept(this.#judge.id))
+    if (this.judge.groupOf(person)?.myRole !== 'invited') return
+    this.#done(`${person.name} accepts`, person.client!.groups.accept(this.judge.id))
   }
 
   #takeBack(person: Person): void {
-    const own = this.#judge.linesOf(person).filter(({ who }) => who === 'me')
-    if (!own.length || !this.#judge.isIn(person)) return
+    const own = this.judge.linesOf(person).filter(({ who }) => who === 'me')
+    if (!own.length || !this.judge.isIn(person)) return
     const { id, text } = this.chance.pick(own.slice(-5))
-    person.client!.groups.takeBack(this.#judge.id, id)
-    this.#judge.takenBack(text!)
+    person.client!.groups.takeBack(this.judge.id, id)
+    this.judge.takenBack(text!)
     this.world.tell(`${person.name} takes ${text} back`)
   }
 
   /** Presses every retry that a bubble offers. */
   retry(person: Person): void {
-    if (!this.#judge.isIn(person)) return
-    for (const m of this.#judge.linesOf(person)) {
+    if (!this.judge.isIn(person)) return
+    for (const m of this.judge.linesOf(person)) {
       if (m.who !== 'me' || m.pending || !(m.failed || m.gFail?.length)) continue
       this.world.tell(`${person.name} tries ${m.text} again`)
-      person.client!.groups.retry(this.#judge.id, m)
+      person.client!.groups.retry(this.judge.id, m)
     }
   }
 
-  /** A backup of the whole device is made, and one day put back. */
-  async #copy(person: Person): Promise<void> {
-    const copy = this.#copies.get(person)
-    if (!copy) {
-      this.#copies.set(person, person.disk.copy())
-      return this.world.tell(`${person.name} is copied`)
-    }
-    this.#copies.delete(person)
-    person.kill()
-    person.disk.putBack(copy, true)
-    this.#judge.putBack(person)
-    this.world.tell(`${person.name} is put back to the copy`)
+  protected override async openOld(person: Person): Promise<void> {
     const lines = person.lines.map(({ state }) => state)
     for (const line of person.lines) line.set('down')
     const { groups } = await person.open()

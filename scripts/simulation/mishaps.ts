@@ -1,12 +1,24 @@
 /** What happens to devices, their lines and the relays, whatever people do with them. */
 import type { Chance } from './clock.ts'
+import type { Copy } from './disk.ts'
 import type { Person, World } from './world.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 
-export class Mishaps {
-  constructor(protected readonly world: World, protected readonly people: readonly Person[], protected readonly chance: Chance) {}
+/** Whoever judges has to know that a device was put back. */
+interface Witness {
+  copied?(person: Person): void
+  putBack(person: Person): void
+}
+
+export class Mishaps<Judge extends Witness> {
+  readonly #copies = new Map<Person, Copy>()
+
+  constructor(
+    protected readonly world: World, protected readonly people: readonly Person[], protected readonly judge: Judge,
+    protected readonly chance: Chance,
+  ) {}
 
   async crash(person: Person): Promise<void> {
     person.kill(!this.chance.oneIn(3))
@@ -36,6 +48,25 @@ export class Mishaps {
   clock(person: Person): void {
     // A day ahead would be three weeks of the shortened waits.
     person.turnClock(this.chance.pick([-26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
+  }
+
+  /** A backup of the whole device is made, and one day put back. */
+  async copy(person: Person): Promise<void> {
+    const copy = this.#copies.get(person)
+    if (!copy) {
+      this.#copies.set(person, person.disk.copy())
+      this.judge.copied?.(person)
+      return this.world.tell(`${person.name} is copied`)
+    }
+    this.#copies.delete(person)
+    person.kill()
+    person.disk.putBack(copy, true)
+    this.judge.putBack(person)
+    this.world.tell(`${person.name} is put back to the copy`)
+    await this.openOld(person)
+  }
+  protected async openOld(person: Person): Promise<void> {
+    await person.open()
   }
 
   /** Devices lie switched off for eight hours, as long as the clients' shortened waits make them. */
