@@ -187,6 +187,8 @@ export function hearDelete(g: GroupRecord, sender: PeerKey, body: Uint8Array): v
   const ctr = readU32le(body, 32)
   const m = g.messages.find((one) => one.from === author && one.ctr === ctr)
   if (m && msgDelHash(m) === hex(body.subarray(36, 44))) deleteSingleGroupMessage(g, m.id)
+  // It overtook the message, which counts as heard from now on.
+  if (!m && g.roster.includes(author) && takeCounter(g, author, ctr)) save('group-delete')
 }
 
 /** On this device alone. */

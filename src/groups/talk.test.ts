@@ -1,0 +1,40 @@
+import { beforeEach, expect, test } from 'vitest'
+import { enc, hex } from '../base/bytes.ts'
+import { sha256 } from '../core/index.ts'
+import type { GroupRecord, Hex } from '../state/types.ts'
+import { gDelFrame, gMsgFrame, gReadFrame } from './frames.ts'
+import { OP_ADD } from './layout.ts'
+import { adding, freshGroup, say, signer, type Signer } from './people.fixture.ts'
+import { hearDelete, hearText } from './talk.ts'
+
+let g: GroupRecord
+let bert: Signer
+beforeEach(async () => {
+  g = (await freshGroup()).g
+  bert = signer()
+  say(g, OP_ADD, adding(bert.key))
+})
+
+const hears = (ctr: number, text: string): void => hearText(g, bert.key, gReadFrame(gMsgFrame(g, ctr, ctr, 0, 0, enc(text)))!)
+const hashOf = (text: string): Hex => hex(sha256(enc(text))).slice(0, 16)
+const takesBack = (who: Signer, ctr: number, text: string): void =>
+  hearDelete(g, who.key, gReadFrame(gDelFrame(g.id, bert.key, ctr, hashOf(text)))!.body)
+
+test('what was taken back stays away, also when the request comes before the message', () => {
+  hears(1, 'hello')
+  takesBack(bert, 1, 'hello')
+  takesBack(bert, 3, 'nonsense')
+  hears(2, 'good')
+  hears(3, 'nonsense')
+  expect(g.messages.map(({ text }) => text)).toEqual(['good'])
+})
+
+test('nobody takes back what another member said or is about to say', () => {
+  const clara = signer()
+  say(g, OP_ADD, adding(clara.key))
+  hears(1, 'hello')
+  takesBack(clara, 1, 'hello')
+  takesBack(clara, 2, 'again')
+  hears(2, 'again')
+  expect(g.messages.map(({ text }) => text)).toEqual(['hello', 'again'])
+})
