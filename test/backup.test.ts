@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
+import { exportAccount, importAccount } from './account-file.ts'
 import { acquaint, bubble, openFirstChat, unlock, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
@@ -19,44 +20,16 @@ beforeAll(async () => {
 })
 afterAll(() => world.end())
 
-/** A file of the page's own takes the place of one that a person would choose. */
-const chooseOwnFile = (page: Page): Promise<void> => page.evaluate(() => {
-  Object.assign(globalThis, {
-    showSaveFilePicker: async () => (await navigator.storage.getDirectory()).getFileHandle('account', { create: true }),
-  })
-})
-const ownFile = async (page: Page): Promise<Buffer> => Buffer.from(await page.evaluate(async () => {
-  const file = await (await (await navigator.storage.getDirectory()).getFileHandle('account')).getFile()
-  let text = ''
-  for (const byte of new Uint8Array(await file.arrayBuffer())) text += String.fromCharCode(byte)
-  return btoa(text)
-}), 'base64')
-
 const statedSize = (file: Buffer): number => JSON.parse(file.subarray(12, 12 + file.readUInt32LE(8)).toString()).size
 
-async function importInto(page: Page, file: Buffer, password: string): Promise<void> {
-  await page.click('#pfHaveAcc')
-  await page.waitForSelector('#mTransfer.show')
-  await page.setInputFiles('#importFile', { name: 'account.zelnabak', mimeType: 'application/octet-stream', buffer: file })
-  await page.fill('#backA', password)
-  await page.click('#backOk')
-}
-
 test('an account goes into a file, and a fresh device takes it over with the right password only', async () => {
-  await chooseOwnFile(anna.page)
-  await anna.page.locator('#btnExport').dispatchEvent('click')
-  for (const id of ['#backA', '#backB']) await anna.page.fill(id, PASSWORD)
-  await anna.page.click('#backOk')
-  await anna.page.locator('.dialog .btn.primary').click()
-  await anna.page.waitForSelector('#mBkExp.show')
-  await anna.page.waitForSelector('#mBkExp', { state: 'hidden' })
-  const file = await ownFile(anna.page)
+  const file = await exportAccount(anna.page, PASSWORD)
   expect(file.length).toBe(statedSize(file))
   await anna.close()
 
   next = await world.person('anna-again')
   await next.page.waitForSelector('#mProfile.show')
-  await importInto(next.page, file, 'Not-The-One1')
+  await importAccount(next.page, file, 'Not-The-One1')
   await next.page.locator('.dialog .btn.primary').click()
   await next.page.locator('#mTransfer [data-close]').first().click()
 

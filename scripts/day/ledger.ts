@@ -7,6 +7,8 @@ export interface Sent {
   /** No two are alike: a text as it was typed, or the digest of a file. */
   what: string
   at: number
+  /** Whose device was lost with it. */
+  lost?: string[]
 }
 
 export interface Shown {
@@ -16,8 +18,9 @@ export interface Shown {
 
 /** Empty when all that was sent to the reader stands there, once and in each sender's order, and nothing else does. */
 export function wrongs(reader: string, sent: readonly Sent[], shown: readonly Shown[]): string[] {
-  const due = sent.filter(({ by, to }) => by === reader || to.includes(reader))
-  const found = shown.flatMap(({ what, mine }) => {
+  const mayLack = sent.filter(({ lost }) => lost?.includes(reader)).map(({ what }) => what)
+  const due = sent.filter(({ by, to, what }) => (by === reader || to.includes(reader)) && !mayLack.includes(what))
+  const found = shown.filter(({ what }) => !mayLack.includes(what)).flatMap(({ what, mine }) => {
     const one = due.find((sending) => sending.what === what)
     if (!one) return [`sees ${what}, which nobody sent them`]
     return mine === (one.by === reader) ? [] : [`sees ${what} on the wrong side`]

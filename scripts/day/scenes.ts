@@ -1,5 +1,6 @@
 /** What happens on the day, in its order. Each scene ends when everybody saw what they had to see. */
 import { sleep } from '../../src/base/time.ts'
+import { exportAccount, importAccount } from '../../test/account-file.ts'
 import { mp4, webm } from '../../test/films.ts'
 import { addressOf, photo, photoOfCode, readCode, setPassword, unlock } from '../../test/steps.ts'
 import { PHONE } from '../../test/world.ts'
@@ -10,6 +11,7 @@ type Scene = (town: Town) => Promise<void>
 
 const FAMILY = 'Family'
 const NEWS = 'Harbour News'
+const PASSWORD = 'Eleven-Lanterns-5'
 
 /** Ends when all have ended, also those who go on while another one fails. */
 async function together<T extends readonly unknown[]>(all: T): Promise<{ -readonly [At in keyof T]: Awaited<T[At]> }> {
@@ -124,8 +126,8 @@ export const scenes: Record<string, Scene> = {
 
   async 'One locks the door, one sits in a tunnel'(town) {
     const { Anna, Clara, David, Gustav } = town.people
-    await setPassword(David.page, 'Eleven-Lanterns-5')
-    David.password = 'Eleven-Lanterns-5'
+    await setPassword(David.page, PASSWORD)
+    David.password = PASSWORD
     await David.page.click('#railLock')
     await David.page.waitForSelector('#mUnlock', { state: 'visible' })
     await Clara.page.context().setOffline(true)
@@ -139,6 +141,28 @@ export const scenes: Record<string, Scene> = {
     for (const text of waiting) await David.read('Gustav', text)
     await together([Clara.read('Anna', into), Anna.read('Clara', from)])
     await chatter(David, Gustav, 'I was away', 'I noticed')
+  },
+
+  async 'A device is lost, and its owner comes back from a copy'(town) {
+    const { David, Frida } = town.people
+    const old = town.people.Gustav
+    await old.home()
+    const copy = await exportAccount(old.page, PASSWORD)
+    const copied = Date.now()
+    await chatter(David, old, 'Where do you go?', 'Swimming')
+    await old.person.kill()
+    town.lose(old, copied)
+    const waiting = await David.say('Gustav', 'Is the water cold?')
+
+    const Gustav = await town.friend('Gustav', town.sites.far, { size: PHONE }, ' again')
+    await Gustav.page.waitForSelector('#mProfile.show')
+    await importAccount(Gustav.page, copy, PASSWORD)
+    await Gustav.page.waitForSelector('#mUnlock.show')
+    await unlock(Gustav.page, Gustav.password = PASSWORD)
+    await Gustav.page.waitForSelector('#mUnlock', { state: 'hidden' })
+    await Gustav.read('David', waiting)
+    await chatter(Gustav, David, 'My phone is in the sea', 'So it is cold')
+    await chatter(Frida, Gustav, 'You are in the news', 'Where?')
   },
 
   async 'They say good night'(town) {

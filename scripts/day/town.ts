@@ -51,8 +51,8 @@ export class Town {
     })
   }
 
-  async friend(name: Name, site: World, look: Look = {}): Promise<Friend> {
-    const person = await site.person(name, { ...look, stored: { zelna_calls: '1', ...look.stored } })
+  async friend(name: Name, site: World, look: Look = {}, device = ''): Promise<Friend> {
+    const person = await site.person(name + device, { ...look, stored: { zelna_calls: '1', ...look.stored } })
     const friend = new Friend(name, person, this, chanceFrom(this.seed * 1000 + name.charCodeAt(0)))
     this.people[name] = friend
     return friend
@@ -86,6 +86,12 @@ export class Town {
     this.#ledger.set(chat, [...(this.#ledger.get(chat) ?? []), one])
     this.note(name, `to ${title}: ${what}`)
     return one
+  }
+
+  /** What came or was said since then was on that device alone. */
+  lose({ name }: Friend, since: number): void {
+    for (const one of [...this.#ledger.values()].flat()) if (one.at > since) (one.lost ??= []).push(name)
+    this.note(name, 'loses the device')
   }
 
   arrived({ name }: Friend, text: string): void {
