@@ -17,6 +17,8 @@ export interface ShellProcess {
   methods: Methods
   /** A second way beside the calls, for a network engine: frames as text, in both directions. */
   engine?: { take(frame: string): void; send(frame: string): void }
+  /** How the web view is to be started for the pages of an origin. */
+  flags?(origin: string): Promise<string[]>
   /** Called once there is one. */
   plugWindow?(window: Window): void
 }

@@ -23,8 +23,11 @@ export async function openShell(name: string, url: string, home: string): Promis
   const { start, size, bare } = SHELLS[name]!
   const profile = resolve(home, 'profile')
   mkdirSync(profile, { recursive: true })
-  const { context, gone } = await openChromium(profile, [`--window-size=${size}`, ...(bare ? [`--app=${url}/icon-192.png`] : [])], true)
-  await bridge(context, new URL(url).origin, start(join(home, 'shell')))
+  const shell = start(join(home, 'shell'))
+  const { origin } = new URL(url)
+  const flags = [`--window-size=${size}`, ...(bare ? [`--app=${url}/icon-192.png`] : []), ...((await shell.flags?.(origin)) ?? [])]
+  const { context, gone } = await openChromium(profile, flags, true)
+  await bridge(context, origin, shell)
   const page = context.pages()[0] ?? (await context.newPage())
   await page.goto(url)
   await gone

@@ -180,7 +180,9 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
   const stored = { zelna_test_dialogs: '1', zelna_test_onboard: '1', ...look.stored }
 
   async function watched(): Promise<Browser> {
+    const shell = look.shell?.()
     const opened = await openChromium(profile, [
+      ...((await shell?.flags?.(url)) ?? []),
       `--accept-lang=${look.language ?? 'ru'}`,
       ...(look.installed ? [`--app=${url}/icon-192.png`] : []),
       ...(look.camera ? [`--use-file-for-fake-video-capture=${look.camera}`] : []),
@@ -199,7 +201,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
         // A page without a store, such as about:blank.
       }
     }, Object.entries(stored))
-    if (look.shell) await bridge(context, url, look.shell())
+    if (shell) await bridge(context, url, shell)
     for (const script of look.before ?? []) await context.addInitScript(script)
     return opened
   }

@@ -91,5 +91,7 @@ export async function relaySocket(connection: Socket, { kind, host, port, path, 
   const name = host.includes(':') ? `[${host}]` : host
   const socket = new WebSocket(`ws://${name}:${port}${path}`, { perMessageDeflate: false, createConnection: () => stream })
   socket.binaryType = 'arraybuffer'
+  // Who has given it up meanwhile listens no more.
+  socket.on('error', () => {})
   return socket as unknown as RelaySocket
 }

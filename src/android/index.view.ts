@@ -13,7 +13,7 @@ import { plugShell } from '../net/index.ts'
 import { plugNotices } from '../platform/index.ts'
 import { ageTimerArm } from '../store/index.ts'
 import { nativeMigrateServers, yggTableUnpinBaked } from '../transport/index.ts'
-import { shellPane, type NetPane } from '../transport/index.view.ts'
+import { joinSettings } from '../transport/index.view.ts'
 import {
   idbDevRead, idbDeviceSecret, openRecord, parseRecord, plugKeyStore, plugVaultFile, setRememberCfg, shellFile, type VaultPick,
 } from '../vault/index.ts'
@@ -79,14 +79,11 @@ export function enterAndroid(): void {
   followPhone()
 }
 
-/** What the phone adds to the network settings. */
-export let netPane: NetPane | undefined
-
 function enterNetwork(): void {
   addTexts(network)
   yggTableUnpinBaked()
   nativeMigrateServers()
-  netPane = shellPane(znsPanel)
+  joinSettings(znsPanel)
   plugLock({ engine: alertEngine })
   followEngine(znsPanel.tick)
   link.bind()

@@ -19,7 +19,6 @@ import { tofuBanner } from '../net/index.view.ts'
 import { holdPrompt } from '../platform/index.ts'
 import { showInstallGate } from '../platform/index.view.ts'
 import { state } from '../state/state.ts'
-import { plugNetPane } from '../ui/index.view.ts'
 import {
   adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick,
 } from '../vault/index.ts'
@@ -103,7 +102,6 @@ export async function boot(): Promise<void> {
   if (phone) await guarded('the lock of the phone', phone.phoneOpened)
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
-  plugNetPane(phone?.netPane)
   await wireScreens()
   hideLoadingCover()
   await startRunning()

@@ -4,26 +4,37 @@
  */
 import { addTexts } from '../base/text.ts'
 import { desktop } from '../base/texts/late/desktop.ts'
+import { desktopNetwork } from '../base/texts/late/desktop-network.ts'
+import { network } from '../base/texts/late/network.ts'
 import { plugRingShell } from '../calls/index.ts'
 import { plugLock } from '../lock/index.ts'
 import { plugShell } from '../net/index.ts'
 import { plugNotices } from '../platform/index.ts'
+import { plugModeEngine, yggTableUnpinBaked } from '../transport/index.ts'
+import { joinSettings } from '../transport/index.view.ts'
 import { plugVaultFile, shellFile } from '../vault/index.ts'
 import { command, onLinux } from './commands.ts'
-import { deskEngine } from './engine.ts'
+import { alertEngine, deskEngine } from './engine.ts'
 import { initWindowChrome } from './frame.view.ts'
+import { deskModes } from './network/agreement.ts'
+import { watchGuard } from './network/guard.view.ts'
+import { deskPanel } from './network/panel.view.ts'
 import { deskNotices } from './notices.ts'
 import { initTraySync } from './tray.view.ts'
 
 /** Before the stored record is looked for. */
 export function enterDesktop(): void {
-  addTexts(desktop)
+  addTexts({ ...desktop, ...network, ...desktopNetwork })
   initWindowChrome()
   plugVaultFile(shellFile((operation, args) => command(`zelna_vault_${operation}`, args)))
+  yggTableUnpinBaked()
+  plugModeEngine(deskModes)
+  watchGuard()
   plugShell(deskEngine)
   plugNotices(deskNotices)
   plugRingShell({ linux: onLinux(), hasFocus: () => document.hasFocus(), command })
   // Releases that it stored would outlive the account.
-  plugLock({ wipeShell: () => command('zelna_update_wipe') })
+  plugLock({ engine: alertEngine, wipeShell: () => command('zelna_update_wipe') })
   initTraySync()
+  joinSettings(deskPanel)
 }

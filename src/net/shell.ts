@@ -51,3 +51,20 @@ export const nativePlainWsBlocked = (): boolean => engine?.plainWsBlocked() ?? f
 export const netTransportPlatform = (): boolean => engine !== null
 /** The transport mode; a browser always counts as ClearNet. */
 export const netTransport = (): NetTransport => engine?.transport() ?? 'clearnet'
+
+/** What a shell adds to the network settings, and what these tell it. */
+export interface NetPane {
+  /** The section came into view, or its language changed. */
+  show(): void
+  /** Every few seconds while it is in view. */
+  tick(): void
+  /** The diagnosis was switched. */
+  diagnose(on: boolean): void
+  /** The connection fails for a reason that the engine knows: the status leads to what explains it. */
+  explain(on: boolean): void
+  unsaved(): boolean
+  save(): void
+  discard(): void
+}
+export let netPane: NetPane | undefined
+export const plugNetPane = (real: NetPane): void => void (netPane = real)

@@ -1,2 +1,2 @@
 export { netLogAppend, netLogCopy, netLogCopyPaint } from './log.view.ts'
-export { shellPane, type EnginePanel, type NetPane } from './pane.view.ts'
+export { joinSettings, type EnginePanel } from './pane.view.ts'

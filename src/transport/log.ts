@@ -30,9 +30,9 @@ let painting: ReturnType<typeof setTimeout> | undefined
 export const logView = { paint: (): void => {} }
 const PAINT_MS = 300
 
-/** Nothing is kept while nobody diagnoses. */
+/** Nothing is kept while nobody diagnoses. On a desktop the engine keeps its own. */
 export function netLogPush(kind: string, message = ''): void {
-  if (!netDebug()) return
+  if (!netDebug() || shell()?.platform !== 'android') return
   _netLog.push({ i: ++count, ts: now(), k: kind, m: message.slice(0, MESSAGE_MAX) })
   if (_netLog.length > NET_LOG_CAP) _netLog.shift()
   painting ??= setTimeout(() => {

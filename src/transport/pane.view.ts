@@ -2,25 +2,11 @@
 import { t } from '../base/text.ts'
 import { el, make } from '../kit/index.view.ts'
 import style from './engine.css?inline'
+import { plugNetPane } from '../net/index.ts'
 import { dropLog } from './log.ts'
 import { netTransportRowRender } from './row.view.ts'
 import { modeView } from './switch.ts'
 import { fillTable, renderTable, saveTable, tableChanged } from './table.view.ts'
-
-/** What the settings tell a shell. */
-export interface NetPane {
-  /** The section came into view, or its language changed. */
-  show(): void
-  /** Every few seconds while it is in view. */
-  tick(): void
-  /** The diagnosis was switched. */
-  diagnose(on: boolean): void
-  /** The connection fails for a reason that the engine knows: the status leads to what explains it. */
-  explain(on: boolean): void
-  unsaved(): boolean
-  save(): void
-  discard(): void
-}
 
 /** The engine's own part. */
 export interface EnginePanel {
@@ -39,39 +25,41 @@ function build(): NonNullable<typeof places> {
     made.id = id
     return made
   }
-  document.head.append(make('style', '', style))
   places = { row: section('netTransportRow'), table: section('yggTable'), panel: section('netEngine') }
   el('relaysBlock')!.before(places.row)
   el('netDebugRow')!.before(places.table, places.panel)
   return places
 }
 
-export const shellPane = (panel: EnginePanel): NetPane => ({
-  show() {
-    const { row, table, panel: place } = build()
-    modeView.paint = () => netTransportRowRender(row)
-    modeView.paint()
-    renderTable(table)
-    panel.render(place)
-  },
-  tick: panel.tick,
-  diagnose(on) {
-    if (!on) dropLog()
-    panel.diagnose(on)
-  },
-  explain(on) {
-    const line = el('statusText')
-    if (!line) return
-    const lead = (): void => el('netEngine')?.scrollIntoView({ behavior: 'smooth' })
-    line.classList.toggle('leads', on)
-    line.title = on ? t('zns.open_net') : ''
-    line.tabIndex = on ? 0 : -1
-    if (on) line.setAttribute('role', 'button')
-    else line.removeAttribute('role')
-    line.onclick = on ? lead : null
-    line.onkeydown = on ? ({ key }) => key === 'Enter' && lead() : null
-  },
-  unsaved: tableChanged,
-  save: saveTable,
-  discard: fillTable,
-})
+export function joinSettings(panel: EnginePanel): void {
+  document.head.append(make('style', '', style))
+  plugNetPane({
+    show() {
+      const { row, table, panel: place } = build()
+      modeView.paint = () => netTransportRowRender(row)
+      modeView.paint()
+      renderTable(table)
+      panel.render(place)
+    },
+    tick: panel.tick,
+    diagnose(on) {
+      if (!on) dropLog()
+      panel.diagnose(on)
+    },
+    explain(on) {
+      const line = el('statusText')
+      if (!line) return
+      const lead = (): void => el('netEngine')?.scrollIntoView({ behavior: 'smooth' })
+      line.classList.toggle('leads', on)
+      line.title = on ? t('zns.open_net') : ''
+      line.tabIndex = on ? 0 : -1
+      if (on) line.setAttribute('role', 'button')
+      else line.removeAttribute('role')
+      line.onclick = on ? lead : null
+      line.onkeydown = on ? ({ key }) => key === 'Enter' && lead() : null
+    },
+    unsaved: tableChanged,
+    save: saveTable,
+    discard: fillTable,
+  })
+}

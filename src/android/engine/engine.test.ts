@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
+import { bridgeTo } from '../../../shells/android/bridged.fixture.ts'
 import type { Engine } from '../../../shells/android/engine.ts'
 import { androidShell } from '../../../shells/android/index.ts'
 import { plugShell } from '../../net/index.ts'
 import type { RelaySocket } from '../../net/types.ts'
-import type { Bridge } from './link.ts'
 
 let engine: Engine
 let server: WebSocketServer
@@ -17,9 +17,7 @@ let home: string
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'zelna-engine-'))
   ;({ engine } = androidShell(home))
-  const bridge: Bridge = { postMessage: (message) => queueMicrotask(() => engine.take(typeof message === 'string' ? message : Buffer.from(message).toString('base64'))), onmessage: null }
-  engine.send = (data) => queueMicrotask(() => bridge.onmessage?.({ data }))
-  vi.stubGlobal('zelnaNative', bridge)
+  bridgeTo(engine)
   vi.resetModules()
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   await new Promise((resolve) => server.once('listening', resolve))

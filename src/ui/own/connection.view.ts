@@ -2,9 +2,8 @@
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { el } from '../../kit/index.view.ts'
-import type { StatusPort } from '../../net/index.ts'
+import { netPane, type StatusPort } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
-import { shellPane } from '../settings/shell-pane.view.ts'
 
 /** A page that has just opened is connecting; only then is silence news. */
 const FIRST_CONNECT_MS = 4000
@@ -66,5 +65,5 @@ export const statusPort: StatusPort = {
     if (line) line.textContent = text
   },
   // Only the engines of the shells have an own page that explains a lost connection.
-  znsStatusClickable: (on) => shellPane?.explain(on),
+  znsStatusClickable: (on) => netPane?.explain(on),
 }

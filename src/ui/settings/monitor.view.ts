@@ -1,10 +1,9 @@
 /** The network monitor: how each relay's link has done lately. It runs only while it is switched on and in view. */
 import { render } from 'lit-html'
 import { el, isNarrow } from '../../kit/index.view.ts'
-import { netDebug, netDebugSet, netSample } from '../../net/index.ts'
+import { netDebug, netDebugSet, netPane, netSample } from '../../net/index.ts'
 import { netSectionHTML } from '../../net/index.view.ts'
 import { place } from '../nav/place.ts'
-import { shellPane } from './shell-pane.view.ts'
 import { check, control } from './switches.view.ts'
 
 const TICK_MS = 1000
@@ -52,5 +51,5 @@ export function wireMonitor(): void {
 function switchTo(on: boolean): void {
   netDebugSet(on)
   applyNetDebugUI()
-  shellPane?.diagnose(on)
+  netPane?.diagnose(on)
 }

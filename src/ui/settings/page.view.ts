@@ -5,7 +5,7 @@
 import { avSyncProfile } from '../../contacts/index.view.ts'
 import { closeModal, el, isNarrow, onLayoutChange, onSwipe, openModal, showText } from '../../kit/index.view.ts'
 import { renderSecurityTab } from '../../lock/index.view.ts'
-import { serversMerged, updateStatus } from '../../net/index.ts'
+import { netPane, serversMerged, updateStatus } from '../../net/index.ts'
 import { place } from '../nav/place.ts'
 import { syncCalls, wireCallSettings } from './calls.view.ts'
 import { closeSetPage, openSetPage } from './cover.view.ts'
@@ -13,7 +13,6 @@ import { syncLooks, wireLooks } from './looks.view.ts'
 import { applyNetDebugUI, netMonStop, wireMonitor } from './monitor.view.ts'
 import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
 import { syncNotices, wireNotices } from './notices.view.ts'
-import { shellPane } from './shell-pane.view.ts'
 import { setRailSubs } from './summaries.view.ts'
 import { syncTextSize, wireTextSize } from './text-size.view.ts'
 import { syncTransfers, wireTransfers } from './transfers.view.ts'
@@ -39,7 +38,7 @@ export function openSettings(): void {
 
 export function syncSettings(): void {
   resyncServers()
-  shellPane?.discard()
+  netPane?.discard()
   syncLooks()
   syncTextSize()
   syncNotices()
@@ -79,7 +78,7 @@ function paintPane(): void {
   if (current !== 'net') return netMonStop()
   refreshRelays()
   applyNetDebugUI()
-  shellPane?.show()
+  netPane?.show()
 }
 
 export function settingsToList(): void {
@@ -109,10 +108,10 @@ export function wireSettings(leave: () => void): void {
   })
   el('setBack')?.addEventListener('click', settingsBack)
   el('setClose')?.addEventListener('click', closeSetPage)
-  el('setHome')?.addEventListener('click', () => (serversChanged() || shellPane?.unsaved() ? openModal('mSetLeave') : leave()))
+  el('setHome')?.addEventListener('click', () => (serversChanged() || netPane?.unsaved() ? openModal('mSetLeave') : leave()))
   el('setLeaveSave')?.addEventListener('click', () => {
     closeModal('mSetLeave')
-    if (shellPane?.unsaved()) shellPane.save()
+    if (netPane?.unsaved()) netPane.save()
     if (!serversChanged() || saveServersField()) return leave()
     // What was refused would be lost by leaving: it stays on the screen to be mended.
     setSettingsTab('net')
@@ -121,7 +120,7 @@ export function wireSettings(leave: () => void): void {
   el('setLeaveDiscard')?.addEventListener('click', () => {
     closeModal('mSetLeave')
     resyncServers()
-    shellPane?.discard()
+    netPane?.discard()
     leave()
   })
   wireNetwork(closeSetPage)
@@ -140,7 +139,7 @@ export function wireSettings(leave: () => void): void {
   setInterval(() => {
     if (!place.settings || current !== 'net') return
     refreshRelays()
-    shellPane?.tick()
+    netPane?.tick()
   }, REFRESH_MS)
 }
 
