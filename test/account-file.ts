@@ -1,13 +1,19 @@
 /** The account in a file, as people carry it from one device to another. */
 import type { Page } from 'playwright-core'
 
-export async function exportAccount(page: Page, password: string): Promise<Buffer> {
-  // A file of the page's own takes the place of one that a person would choose.
-  await page.evaluate(() => {
-    Object.assign(globalThis, {
-      showSaveFilePicker: async () => (await navigator.storage.getDirectory()).getFileHandle('account', { create: true }),
-    })
+/** A file of the page's own takes the place of one that a person would choose. */
+export const chooseOwnFile = (page: Page): Promise<void> => page.evaluate(() => {
+  Object.assign(globalThis, {
+    showSaveFilePicker: async () => (await navigator.storage.getDirectory()).getFileHandle('account', { create: true }),
   })
+})
+
+/** The whole length, as the start of the file says it. */
+export const statedSize = (file: Buffer): number => JSON.parse(file.subarray(12, 12 + file.readUInt32LE(8)).toString()).size
+
+/** Of an account without a password: it gets this one. */
+export async function exportAccount(page: Page, password: string): Promise<Buffer> {
+  await chooseOwnFile(page)
   await page.locator('#btnExport').dispatchEvent('click')
   for (const id of ['#backA', '#backB']) await page.fill(id, password)
   await page.click('#backOk')

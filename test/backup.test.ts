@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { exportAccount, importAccount } from './account-file.ts'
+import { exportAccount, importAccount, statedSize } from './account-file.ts'
 import { acquaint, bubble, openFirstChat, unlock, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
@@ -19,8 +19,6 @@ beforeAll(async () => {
   await acquaint(anna.page, boris.page)
 })
 afterAll(() => world.end())
-
-const statedSize = (file: Buffer): number => JSON.parse(file.subarray(12, 12 + file.readUInt32LE(8)).toString()).size
 
 test('an account goes into a file, and a fresh device takes it over with the right password only', async () => {
   const file = await exportAccount(anna.page, PASSWORD)

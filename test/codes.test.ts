@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { film } from './film.ts'
-import { addressOf, PATIENCE_MS, setPassword, unlock } from './steps.ts'
+import { addressOf, PATIENCE_MS, press, setPassword, unlock, wired } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 const KB = Number(process.env.PHOTO_KB ?? 20)
@@ -24,8 +24,6 @@ afterAll(async () => {
   await world.end()
   rmSync(home, { recursive: true, force: true })
 })
-
-const press = (page: Page, selector: string): Promise<void> => page.locator(selector).dispatchEvent('click')
 
 /** Codes are for when there is no network: what reads them is loaded ahead. */
 const readyForCodes = (page: Page): Promise<unknown> => page.waitForFunction(() =>
@@ -68,9 +66,6 @@ test(`a photo of ${KB} KB crosses between two devices without a network`, async 
 }, 900_000)
 
 const isRetired = (page: Page): Promise<boolean> => page.locator('#migBanner').evaluate((banner) => banner.classList.contains('show'))
-
-/** Its controls answer, and the banner says how things stand. */
-const wired = (page: Page): Promise<unknown> => page.waitForFunction(() => '__zelnaBack' in globalThis)
 
 /** After a power cut, opened as its owner would. */
 async function restart(person: Person): Promise<Page> {

@@ -149,6 +149,12 @@ export async function setPassword(page: Page, password: string, emergency?: stri
   await page.waitForSelector('#mSecSetup', { state: 'hidden' })
 }
 
+/** A control that lies under a page of the settings or another screen. */
+export const press = (page: Page, selector: string): Promise<void> => page.locator(selector).dispatchEvent('click')
+
+/** After a start its controls answer, and its banners say how things stand. */
+export const wired = (page: Page): Promise<unknown> => page.waitForFunction(() => '__zelnaBack' in globalThis)
+
 export async function unlock(page: Page, password: string): Promise<void> {
   await page.locator('#unlockPass:focus').waitFor()
   await page.keyboard.type(password)

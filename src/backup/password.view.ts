@@ -24,6 +24,15 @@ export function backupPassFlow(create: boolean, question: PasswordQuestion = {})
   part('backHint').hidden = part('backConfirmRow').hidden = !create
   part('backTitle').textContent = question.title ?? t(create ? 'back.pwTitle' : 'back.pwFile')
   part('backDesc').textContent = question.desc ?? t(create ? 'backup.desc' : 'back.descImport')
+  const ok = part<HTMLButtonElement>('backOk')
+  const cancel = part<HTMLButtonElement>('backCancel')
+  const busy = (on: boolean): void => {
+    ok.disabled = on
+    // A new password is being set: too late to change one's mind.
+    cancel.disabled = on && create
+    part('backBusy').hidden = !on
+  }
+  busy(false)
 
   return new Promise((resolve) => {
     const done = settle = (pw) => {
@@ -34,19 +43,30 @@ export function backupPassFlow(create: boolean, question: PasswordQuestion = {})
       closeModal('mBackup')
       resolve(pw)
     }
-    const submit = (): void => {
+    const submit = async (): Promise<void> => {
+      if (ok.disabled) return
       const pw = first.value
       const fault = faultOf(pw, create ? second.value : undefined)
       trouble.textContent = fault ?? ''
-      if (!fault) done(pw)
+      if (fault) return
+      if (question.check) {
+        first.value = second.value = ''
+        busy(true)
+        const wrong = await question.check(pw)
+        if (settle !== done) return
+        busy(false)
+        trouble.textContent = wrong
+        if (wrong !== null) return first.focus()
+      }
+      done(pw)
     }
-    part('backOk').onclick = submit
-    part('backCancel').onclick = () => done(null)
+    ok.onclick = submit
+    cancel.onclick = () => done(null)
     for (const field of [first, second]) {
       field.onkeydown = (event) => {
         if (event.key !== 'Enter' || event.isComposing) return
         event.preventDefault()
-        if (!event.repeat) submit()
+        if (!event.repeat) void submit()
       }
     }
     openModal('mBackup')

@@ -4,6 +4,8 @@ import type { BackupSink } from './container/write.ts'
 export interface PasswordQuestion {
   title?: string
   desc?: string
+  /** Takes seconds, while the sheet stays. Gives the words for what is wrong with it, or null. */
+  check?(password: string): Promise<string | null>
 }
 
 /** The sheet that shows an import at work. */

@@ -6,21 +6,17 @@ import { amSecondary, hasVault } from '../../vault/index.ts'
 import { screens, type PasswordQuestion } from '../ports.ts'
 
 /** The account's own password, proven; one without any gets it now, here as well. Null: nothing may leave. */
-export async function transferPassword(question: PasswordQuestion = {}): Promise<string | null> {
-  if (!hasVault()) return firstPassword(question)
-  const pw = await screens.backupPassFlow(false, { ...question, title: t('back.accPwTitle'), desc: t('back.accPwDesc') })
-  if (pw === null) return null
-  const right = await isMainPassword(pw)
-  if (right === true) return pw
-  toast(t(right === 'ks-error' ? 'ks.busyShort' : 'back.wrongAccPw'))
+export async function transferPassword(): Promise<string | null> {
+  if (hasVault()) return screens.backupPassFlow(false, { title: t('back.accPwTitle'), desc: t('back.accPwDesc'), check: ownPassword })
+  if (!amSecondary()) return screens.backupPassFlow(true, { title: t('back.setAccPwTitle'), desc: t('back.setAccPwDesc'), check: newPassword })
+  toast(t('tab.readonly'))
   return null
 }
 
-async function firstPassword(question: PasswordQuestion): Promise<string | null> {
-  if (amSecondary()) {
-    toast(t('tab.readonly'))
-    return null
-  }
-  const pw = await screens.backupPassFlow(true, { ...question, title: t('back.setAccPwTitle'), desc: t('back.setAccPwDesc') })
-  return pw !== null && (await setDevicePassword(pw)) ? pw : null
+async function ownPassword(pw: string): Promise<string | null> {
+  const right = await isMainPassword(pw)
+  return right === true ? null : t(right === 'ks-error' ? 'ks.busyShort' : 'back.wrongAccPw')
 }
+
+/** Whoever sets it has said why it failed. */
+const newPassword = async (pw: string): Promise<string | null> => ((await setDevicePassword(pw)) ? null : '')

@@ -17,13 +17,13 @@ export const backup: TextTable = {
   'back.enterPw': { ru: 'введите пароль', en: 'enter the password' },
   'back.accPwTitle': { ru: 'Пароль аккаунта', en: 'Account password' },
   'back.accPwDesc': {
-    ru: 'Файл запечатывается паролем, которым вы открываете Zelna. На новом устройстве его спросят снова.',
-    en: 'The file is sealed with the password that opens your Zelna. The new device asks for it again.',
+    ru: 'Аккаунт уходит под паролем, которым вы открываете Zelna. На новом устройстве его спросят снова.',
+    en: 'The account leaves sealed with the password that opens your Zelna. The new device asks for it again.',
   },
   'back.setAccPwTitle': { ru: 'Задайте пароль аккаунта', en: 'Set an account password' },
   'back.setAccPwDesc': {
-    ru: 'У аккаунта ещё нет пароля, а без него файл открыл бы любой. Этим паролем вы будете открывать Zelna здесь и на новом устройстве. Восстановить его нельзя.',
-    en: 'The account has no password yet, and without one anybody could open the file. From now on it opens Zelna here and on the new device. It cannot be recovered.',
+    ru: 'У аккаунта ещё нет пароля, а без него перенос открыл бы любой. Этим паролем вы будете открывать Zelna здесь и на новом устройстве. Восстановить его нельзя.',
+    en: 'The account has no password yet, and without one anybody could open what leaves. From now on it opens Zelna here and on the new device. It cannot be recovered.',
   },
   'back.importPwDesc': {
     ru: 'Тот, которым аккаунт открывался, когда его сохраняли. Он останется паролем и на этом устройстве.',
@@ -139,8 +139,8 @@ export const backup: TextTable = {
     en: 'This browser can only save the account through memory, and it is {size} (limit {max}). Open Zelna in Chrome/Edge or Firefox, where it streams to disk.',
   },
   'bk.choose': {
-    ru: 'Пароль верен. Теперь выберите, куда сохранить файл. Прежний файл с тем же именем сотрётся, как только вы его выберете.',
-    en: 'The password is right. Now choose where to save the file. An earlier file of the same name is emptied as soon as you choose it.',
+    ru: 'Теперь выберите, куда сохранить файл. Прежний файл с тем же именем сотрётся, как только вы его выберете.',
+    en: 'Now choose where to save the file. An earlier file of the same name is emptied as soon as you choose it.',
   },
   'bk.chooseOk': { ru: 'Выбрать место', en: 'Choose a place' },
   'bk.sealing': { ru: 'Зашифровываю аккаунт…', en: 'Encrypting the account…' },

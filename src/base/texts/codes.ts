@@ -72,8 +72,8 @@ export const codes: TextTable = {
   },
   'ox.exportTitle': { ru: 'Перенос по QR', en: 'Move by QR' },
   'ox.exportHint': {
-    ru: 'На новом устройстве откройте «Настройки → Безопасность → Перенос аккаунта → На это устройство» и держите камеру на коде до конца. Пароль спросит новое устройство.',
-    en: 'On the new device, open Settings → Security → Move the account → To this device, and hold its camera on the code until the end. The new device asks for the password.',
+    ru: 'На новом устройстве откройте «Настройки → Аккаунт → На это устройство» и держите камеру на коде до конца. Пароль спросит новое устройство.',
+    en: 'On the new device, open Settings → Account → To this device, and hold its camera on the code until the end. The new device asks for the password.',
   },
   'ox.exportNoMedia': {
     ru: 'Вложения, файлы из «Избранного» и самые старые сообщения камерой не переносятся.',

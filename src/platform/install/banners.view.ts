@@ -31,7 +31,7 @@ function hide(id: Banner): void {
 
 let sizes: ResizeObserver | undefined
 
-/** The last rows of the list can be scrolled out from under the cards. */
+/** The last rows of the list and of a conversation can be scrolled out from under the cards. */
 function banReserve(banner?: HTMLElement): void {
   if (banner) (sizes ??= new ResizeObserver(() => banReserve())).observe(banner)
   const height = Math.max(...BANNERS.map((id) => el(id)?.offsetHeight ?? 0))

@@ -64,10 +64,16 @@ export function beginExport(token: string, name: string, port: MessagePort, page
   say({ t: 'ready' })
 }
 
+/** Asked by a page that waits: whoever started anew since then has lost its download. */
+export function confirmExport(token: string, port: MessagePort): void {
+  if (!running.has(token)) port.postMessage({ t: 'gone' } satisfies Answer)
+}
+
 export function answerExport(path: string): Response {
   const token = path.slice(EXPORT_PATH.length)
   const file = waiting.get(token)
-  if (!file) return new Response('not here', { status: 404 })
+  // Any other answer would take the place of the page that asked.
+  if (!file) return new Response(null, { status: 204 })
   waiting.delete(token)
   return new Response(file.body, {
     headers: {

@@ -11,11 +11,15 @@ const READY_MS = 5000
 const FIRST_MS = 30_000
 const STALL_MS = 180_000
 const TICK_MS = 400
+/** So long nothing is heard before somebody asks whether the worker still knows of it: one that died tells nobody. */
+const ASK_MS = 5000
 const END_MS = 10_000
 
 type FromWorker = { t: 'ready' | 'want' | 'done' } | { t: 'gone'; why?: string }
 
 export const canStream = (): boolean => !inShell() && !!globalThis.navigator?.serviceWorker?.controller
+
+const tellWorker = (message: ToWorker, port: MessagePort): void => navigator.serviceWorker.controller?.postMessage(message, [port])
 
 /** One piece is on its way at a time, and only once it was asked for. */
 export async function streamToDisk(name: string, abort: { on: boolean }): Promise<BackupSink> {
@@ -37,10 +41,17 @@ export async function streamToDisk(name: string, abort: { on: boolean }): Promis
   let ended = false
   const until = async (met: () => boolean, longest: number, late: string): Promise<void> => {
     const from = now()
+    let asked = from
     while (!met()) {
       if (heard.gone) throw new Error(`bk-sw-${heard.gone}`)
       if (abort.on && !ended) throw new Error('bk-cancel')
       if (since(from) > longest) throw new Error(late)
+      if (since(asked) > ASK_MS) {
+        asked = now()
+        const { port1, port2 } = new MessageChannel()
+        port1.onmessage = port.onmessage
+        tellWorker({ t: 'export-ask', token }, port2)
+      }
       await news()
     }
   }
@@ -49,11 +60,12 @@ export async function streamToDisk(name: string, abort: { on: boolean }): Promis
     port.close()
   }
 
-  navigator.serviceWorker.controller!.postMessage({ t: 'export-begin', token, filename: name } satisfies ToWorker, [port2])
+  tellWorker({ t: 'export-begin', token, filename: name }, port2)
   try {
     await until(() => heard.ready, READY_MS, 'bk-sw-timeout')
+    // Chromium takes a link that names its file past the worker. The answer names it, and keeps the page where it is.
     const link = make('a')
-    Object.assign(link, { href: EXPORT_PATH + token, download: name, rel: 'noopener' })
+    Object.assign(link, { href: EXPORT_PATH + token, rel: 'noopener' })
     link.click()
     await until(() => heard.begun, FIRST_MS, 'bk-sw-nofetch')
   } catch (error) {

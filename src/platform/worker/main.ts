@@ -1,5 +1,5 @@
 /** The service worker: opens the client without a network, streams an export to the disk, and rings when the client is closed. */
-import { answerExport, beginExport } from './download.ts'
+import { answerExport, beginExport, confirmExport } from './download.ts'
 import { EXPORT_PATH, type ToWorker } from './names.ts'
 import { openFromNotice, showNotice } from './notice.ts'
 import { scope } from './scope.ts'
@@ -24,6 +24,7 @@ scope.addEventListener('message', (event) => {
   if (message === 'skipWaiting') event.waitUntil(scope.skipWaiting())
   else if (message.t === 'renew') event.waitUntil(renew().catch(() => false).then((done) => port?.postMessage(done)))
   else if (message.t === 'export-begin' && port) beginExport(message.token, message.filename, port, event.source!.id)
+  else if (message.t === 'export-ask' && port) confirmExport(message.token, port)
 })
 
 scope.addEventListener('push', (event) => event.waitUntil(showNotice()))

@@ -18,6 +18,8 @@ export type ToWorker =
   /** Fetch the newest page and all its files anew. The port hears `true` once they are kept, or `false`. */
   | { t: 'renew' }
   | { t: 'export-begin'; token: string; filename: string }
+  /** The port hears "gone" from a worker that knows nothing of it. */
+  | { t: 'export-ask'; token: string }
   /** A worker that hears nothing for half a minute is stopped, also while it passes on a download. */
   | { t: 'awake' }
 

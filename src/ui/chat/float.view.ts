@@ -55,6 +55,8 @@ export function wireFloat(): void {
   }
   watch(syncTop, 'chTop')
   watch(syncFloat, 'composeBar', 'replyBar', 'fwdBar', 'chatView')
-  // Whatever takes height from the log scrolls nothing by itself. A folded call lies over its end.
-  watch(settle, 'log', 'callMini')
+  // Whatever takes height from the log scrolls nothing by itself. A folded call lies over its end, and so do notices, for which
+  // it is padded.
+  watch(settle, 'callMini')
+  new ResizeObserver(settle).observe(el('log')!)
 }

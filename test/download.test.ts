@@ -1,0 +1,62 @@
+/** A browser that lets nobody choose a place for a file: the account goes through the page's worker into a download. */
+import { randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { statedSize } from './account-file.ts'
+import { addressOf } from './steps.ts'
+import { openWorld, type Person, type World } from './world.ts'
+
+const PASSWORD = 'Carried-Over1'
+let world: World
+let anna: Person
+
+/** While `held` is there, nothing leaves the page any more after the first piece. */
+const holdPieces = (): void => {
+  const send = MessagePort.prototype.postMessage
+  const page = globalThis as { held?: boolean; sent?: number }
+  MessagePort.prototype.postMessage = function (this: MessagePort, message: { t?: string }, ...more: never[]) {
+    if (message.t === 'chunk' && page.held) page.sent = (page.sent ?? 0) + 1
+    if (page.sent! > 1) return
+    Reflect.apply(send, this, [message, ...more])
+  } as typeof send
+}
+
+beforeAll(async () => {
+  world = await openWorld()
+  anna = await world.person('anna', { language: 'en', before: ['Object.assign(window, { showSaveFilePicker: undefined })', holdPieces] })
+  await addressOf(anna.page)
+  await anna.page.waitForFunction(() => navigator.serviceWorker.controller !== null)
+})
+afterAll(() => world.end())
+
+test('an account of many pieces arrives whole', async () => {
+  const { page } = anna
+  await page.click('#railSaved')
+  const files = ['one.dat', 'two.dat', 'three.dat'].map((name) => ({ name, mimeType: 'text/plain', buffer: randomBytes(2 * 2 ** 20) }))
+  await page.setInputFiles('#fileInput', files)
+  await page.locator('#log .fcard').nth(2).waitFor()
+  await page.locator('#btnExport').dispatchEvent('click')
+  for (const id of ['#backA', '#backB']) await page.fill(id, PASSWORD)
+  // Its words stay for seconds only.
+  const saved = page.locator('.toast', { hasText: 'Account saved' }).waitFor()
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#backOk')])
+  expect(download.url()).toContain('/__zelna-export/')
+  const file = await readFile(await download.path())
+  await saved
+  expect(file.length).toBe(statedSize(file))
+  expect(file.length).toBeGreaterThan(6 * 2 ** 20)
+})
+
+test('one whose worker dies on the way is not called saved, by the page nor by the browser', async () => {
+  const { page } = anna
+  await page.evaluate(() => Object.assign(globalThis, { held: true }))
+  await page.locator('#btnExport').dispatchEvent('click')
+  await page.fill('#backA', PASSWORD)
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#backOk')])
+  await page.waitForFunction(() => (globalThis as { sent?: number }).sent === 2)
+  const workers = await page.context().newCDPSession(page)
+  await workers.send('ServiceWorker.enable')
+  await workers.send('ServiceWorker.stopAllWorkers')
+  expect(await download.failure()).toBeTruthy()
+  await page.locator('.dialog', { hasText: 'Couldn’t write the account file' }).waitFor()
+})
