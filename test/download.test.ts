@@ -3,12 +3,13 @@ import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { statedSize } from './account-file.ts'
-import { addressOf } from './steps.ts'
+import { addressOf, PATIENCE_MS, press, unlock } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
 const PASSWORD = 'Carried-Over1'
 let world: World
 let anna: Person
+let file: Buffer
 
 /** While `held` is there, nothing leaves the page any more after the first piece. */
 const holdPieces = (): void => {
@@ -38,10 +39,10 @@ test('an account of many pieces arrives whole', async () => {
   await page.locator('#btnExport').dispatchEvent('click')
   for (const id of ['#backA', '#backB']) await page.fill(id, PASSWORD)
   // Its words stay for seconds only.
-  const saved = page.locator('.toast', { hasText: 'Account saved' }).waitFor()
+  const saved = page.locator('.toast', { hasText: 'Account saved' }).waitFor({ timeout: 2 * PATIENCE_MS })
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('#backOk')])
   expect(download.url()).toContain('/__zelna-export/')
-  const file = await readFile(await download.path())
+  file = await readFile(await download.path())
   await saved
   expect(file.length).toBe(statedSize(file))
   expect(file.length).toBeGreaterThan(6 * 2 ** 20)
@@ -59,4 +60,35 @@ test('one whose worker dies on the way is not called saved, by the page nor by t
   await workers.send('ServiceWorker.stopAllWorkers')
   expect(await download.failure()).toBeTruthy()
   await page.locator('.dialog', { hasText: 'Couldn’t write the account file' }).waitFor()
+})
+
+test('a file with a changed start changes nothing, and one that is damaged further on brings the account and says what is missing', async () => {
+  const { page } = await world.person('next', { language: 'en' })
+  const bring = async (buffer: Buffer): Promise<void> => {
+    await page.setInputFiles('#importFile', { name: 'account.zelnabak', mimeType: 'application/octet-stream', buffer })
+    await page.fill('#backA', PASSWORD)
+    await page.click('#backOk')
+  }
+  const own = await addressOf(page)
+  await press(page, '#btnProfile')
+  await page.click('#pfHaveAcc')
+  const foreign = Buffer.from(file)
+  foreign[foreign.indexOf('"bytes":') + 8]! ^= 1
+  await bring(foreign)
+  await page.locator('.dialog', { hasText: 'Nothing was changed' }).locator('.btn.primary').click()
+  await page.locator('#mTransfer [data-close]').first().click()
+  await press(page, '#btnProfile')
+  expect(await addressOf(page)).toBe(own)
+
+  await press(page, '#btnProfile')
+  await page.click('#pfHaveAcc')
+  const damaged = Buffer.from(file.subarray(0, file.length - 2 ** 20))
+  damaged[3 * 2 ** 20]! ^= 1
+  await bring(damaged)
+  const told = page.locator('.dialog', { hasText: 'The file is truncated' })
+  expect(await told.innerText()).toMatch(/restored: \d+ of \d+[^]*Damaged blocks skipped: 1/)
+  await told.locator('.btn.primary').click()
+  await unlock(page, PASSWORD)
+  await page.click('#railSaved')
+  await page.locator('#log .fcard').nth(2).waitFor()
 })

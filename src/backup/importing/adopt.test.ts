@@ -1,21 +1,18 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import type { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../../base/bytes.ts'
-import { device, memoryStore, type TextStore } from '../../base/device.ts'
+import { device, type TextStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
-import { account_new, account_sign, coreInit } from '../../core/index.ts'
+import { account_new, account_sign } from '../../core/index.ts'
 import { acquainted } from '../../core/people.fixture.ts'
-import { joinMessaging } from '../../messaging/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
-import type { Contact } from '../../state/types.ts'
 import { idbGetFile, idbPutFile } from '../../store/index.ts'
-import {
-  adoptPick, deriveVaultKey, idbDeviceSecret, keys, loadInner, openRecord, save, saveAhead, storedRecord, vaultBootPick, vaultSettle,
-} from '../../vault/index.ts'
+import { deriveVaultKey, idbDeviceSecret, loadInner, openRecord, save, saveAhead, storedRecord, vaultSettle } from '../../vault/index.ts'
 import { tickets } from '../../vault/saving/tickets.ts'
 import { exportInner } from '../account/inner.ts'
 import { sealBundleWithPassword } from '../account/seal.ts'
+import { ANNA, anna, emptyDevice, knowAnna, PASSWORD, startHouse, takeDeviceKey, withFullDisk } from '../device.fixture.ts'
 import { plugBackup } from '../ports.ts'
 import { bkAdopt } from './adopt.ts'
 import { loadAccountBundle } from './bundle.ts'
@@ -23,13 +20,6 @@ import { loadAccountBundle } from './bundle.ts'
 vi.mock('../../core/index.ts', async (load) => {
   const core = await load<typeof import('../../core/index.ts')>()
   return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
-})
-
-const ANNA = 'a'.repeat(64)
-const PASSWORD = 'Secret-Pass1'
-const anna = (): Contact => ({
-  name: 'Anna', lastSeen: 0, unread: 0, q: { id: '11'.repeat(16), token: '22'.repeat(16) } as unknown as NonNullable<Contact['q']>,
-  messages: [{ who: 'them', text: 'Hello', ts: 1, id: 'one' }],
 })
 
 /** The identities on the two devices, and what the first one sends over. */
@@ -41,27 +31,17 @@ let bundle: string
 let disk: IDBFactory
 let settings: TextStore
 
-beforeAll(async () => {
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
-  await coreInit()
-  joinMessaging()
-})
+beforeAll(startHouse)
 async function freshDevice(): Promise<void> {
-  plugIndexedDB(disk = new IDBFactory())
-  device.plug(settings = memoryStore())
-  clearRun()
-  clearState()
-  const [me] = acquainted()
-  Object.assign(state, { account: me.account, contacts: { [ANNA]: anna() }, sessions: { [ANNA]: me.session }, sendCtr: { [ANNA]: 3 } })
-  theirs = account_sign(me.account)
+  ;({ disk, settings } = emptyDevice())
+  knowAnna(acquainted()[0])
+  theirs = account_sign(state.account!)
   file = exportInner(false)
   moved = exportInner(true)
   bundle = await sealBundleWithPassword(PASSWORD, false)
 
   clearState()
-  keys.deviceSecret = keys.vaultKey = await idbDeviceSecret()
-  Object.assign(keys, { vaultSaltHex: null, vaultKdfLegacy: false })
-  adoptPick(await vaultBootPick())
+  await takeDeviceKey()
   state.account = account_new()
   mine = account_sign(state.account)
   loadInner(exportInner(true))
@@ -123,11 +103,8 @@ describe('an imported account', () => {
   })
 
   it('that the disk does not take leaves the old one as it was, with its files', async () => {
-    const { file: disk } = tickets
-    tickets.file = { ...disk, write: async () => ({ ok: false, code: 'too-large' }) }
     const restore = vi.fn()
-    const adopted = await bkAdopt(file, PASSWORD, 'away', {}, restore)
-    tickets.file = disk
+    const adopted = await withFullDisk(tickets, () => bkAdopt(file, PASSWORD, 'away', {}, restore))
     expect([adopted.ok, restore.mock.calls.length, run.locking]).toEqual([false, 0, true])
     expect((await stored()).account).toEqual(mine)
     expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])

@@ -1,16 +1,10 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { device, memoryStore } from '../../base/device.ts'
-import { plugIndexedDB } from '../../base/indexed.ts'
-import { coreInit } from '../../core/index.ts'
 import { acquainted } from '../../core/people.fixture.ts'
-import { joinMessaging } from '../../messaging/index.ts'
-import { clearRun, run } from '../../state/run.ts'
-import { clearState, state } from '../../state/state.ts'
-import {
-  adoptPick, idbDeviceSecret, keys, openRecord, saveAhead, storedRecord, vaultBootPick, vaultSettle,
-} from '../../vault/index.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import { idbDeviceSecret, openRecord, saveAhead, storedRecord, vaultSettle } from '../../vault/index.ts'
 import { tickets } from '../../vault/saving/tickets.ts'
+import { ANNA, emptyDevice, knowAnna, PASSWORD, startHouse, takeDeviceKey, withFullDisk } from '../device.fixture.ts'
 import { openAccount } from '../importing/record.ts'
 import { moveOut, reactivateSource, transferSas } from './move.ts'
 import { packAccount, unpackAccount } from './payload.ts'
@@ -20,25 +14,11 @@ vi.mock('../../core/index.ts', async (load) => {
   return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
 })
 
-const ANNA = 'a'.repeat(64)
-const PASSWORD = 'Secret-Pass1'
-
-beforeAll(async () => {
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
-  await coreInit()
-  joinMessaging()
-})
+beforeAll(startHouse)
 beforeEach(async () => {
-  plugIndexedDB(new IDBFactory())
-  device.plug(memoryStore())
-  clearRun()
-  clearState()
-  keys.deviceSecret = keys.vaultKey = await idbDeviceSecret()
-  Object.assign(keys, { vaultSaltHex: null, vaultKdfLegacy: false })
-  adoptPick(await vaultBootPick())
-  const [me] = acquainted()
-  const anna = { name: 'Anna', lastSeen: 0, unread: 0, q: { id: '11'.repeat(16), token: '22'.repeat(16) }, messages: [{ who: 'them', text: 'Hello', ts: 1, id: 'one' }] }
-  Object.assign(state, { account: me.account, contacts: { [ANNA]: anna }, sessions: { [ANNA]: me.session }, sendCtr: { [ANNA]: 3 } })
+  emptyDevice()
+  await takeDeviceKey()
+  knowAnna(acquainted()[0])
   run._stateLoaded = true
   await saveAhead()
 })
@@ -56,10 +36,7 @@ describe('an account that moves by code', () => {
   })
 
   it('stays here when the disk does not take that it left', async () => {
-    const { file: disk } = tickets
-    tickets.file = { ...disk, write: async () => ({ ok: false, code: 'too-large' }) }
-    const text = await moveOut(PASSWORD)
-    tickets.file = disk
+    const text = await withFullDisk(tickets, () => moveOut(PASSWORD))
     expect([text, state.migrated, run._adopting]).toEqual([undefined, false, false])
     await saveAhead('again')
     await vaultSettle()
