@@ -5,12 +5,16 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { film } from './film.ts'
+import { chanceFrom } from './seeded.ts'
 import { addressOf, PATIENCE_MS, press, setPassword, unlock, wired } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 const KB = Number(process.env.PHOTO_KB ?? 20)
 const KILLS = Number(process.env.KILLS ?? 2)
 const PASSWORD = 'Podsolnuh-7'
+/** When the power goes. SEED=… draws the same moments again. */
+const seed = Number(process.env.SEED) || Date.now() % 1_000_000
+const chance = chanceFrom(seed)
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-film-'))
 let world: World
@@ -104,7 +108,7 @@ test('however often the old device loses its power while an account moves, a cod
   for (let kill = 0; kill < KILLS; kill++) {
     await showAccount(old.page)
     const shown = old.page.waitForSelector('#mExportQR.show').then(() => true, () => false)
-    const cut = new Promise<false>((resolve) => { setTimeout(resolve, Math.random() * 1.4 * tookMs, false) })
+    const cut = new Promise<false>((resolve) => { setTimeout(resolve, (chance.below(1400) / 1000) * tookMs, false) })
     const seen = await Promise.race([shown, cut])
     const page = await restart(old)
     const retired = await isRetired(page)
@@ -112,7 +116,7 @@ test('however often the old device loses its power while an account moves, a cod
     if (retired) await comeBack(page)
     else live++
   }
-  console.log(`${KILLS} power cuts of the old device: ${live} before it had stopped`)
+  console.log(`SEED=${seed}: ${KILLS} power cuts of the old device: ${live} before it had stopped`)
 }, 1_800_000)
 
 test('however often the new device loses its power, it has its own account or the moved one, and the old device stays retired', async () => {
@@ -135,7 +139,7 @@ test('however often the new device loses its power, it has its own account or th
     await page.fill('#backA', PASSWORD)
     await page.click('#backOk')
     if (kill < KILLS) {
-      await new Promise((resolve) => { setTimeout(resolve, Math.random() * 8000) })
+      await new Promise((resolve) => { setTimeout(resolve, chance.below(8000)) })
       await fresh.kill()
       await fresh.open()
     }
