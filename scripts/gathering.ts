@@ -2,7 +2,8 @@
  * `npm run gather` lets five people talk in one group, in five browsers: one says twenty things right after the others came in, then
  * lays a file of 30 MB on the relays and writes ten texts meanwhile. Everybody has to get all of it, in order. It takes some minutes.
  */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -63,14 +64,24 @@ try {
   tell('all have read twenty texts in their order')
 
   const file = join(home, 'board.dat')
-  writeFileSync(file, Buffer.alloc(FILE_MB * 2 ** 20, 'board'))
+  const content = randomBytes(FILE_MB * 2 ** 20)
+  writeFileSync(file, content)
   await anna.setInputFiles('#fileInput', file)
   const ten = Array.from({ length: 10 }, (_, n) => `While it loads ${n + 1}.`)
   for (const text of ten) await write(anna, text)
   await readBy(others, ten, 4 * MINUTE_MS)
   tell('all have read ten texts')
-  await Promise.all(others.map((page) => page.locator('#log .msg', { hasText: 'board.dat' }).waitFor({ timeout: 15 * MINUTE_MS })))
+  const card = (page: Page) => page.locator('#log .fcard', { hasText: 'board.dat' })
+  await Promise.all(others.map((page) => card(page).waitFor({ timeout: 15 * MINUTE_MS })))
   tell(`all have been given the file of ${FILE_MB} MB`)
+  await Promise.all(others.map(async (page) => {
+    await card(page).locator('button').click()
+    await page.locator('#log .fcard[data-state=here]').waitFor({ timeout: 15 * MINUTE_MS })
+    const saving = page.waitForEvent('download')
+    await card(page).locator('button').click()
+    if (!readFileSync(await (await saving).path()).equals(content)) throw new Error('Somebody has another file')
+  }))
+  tell('all have fetched and saved it, byte for byte')
   await picture(others[0]!, 'talk')
 } finally {
   await world.end().catch((error: unknown) => console.error(error))

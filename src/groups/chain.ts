@@ -1,10 +1,11 @@
 /** The groups this account knows, and the one way in which a chain grows. */
-import { bytesEq, hex } from '../base/bytes.ts'
+import { bytesEq, hex, unhex } from '../base/bytes.ts'
 import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
 import { group_verify } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex } from '../state/types.ts'
-import { gKnownOpcode, gPayloadExact, groupIdOf, type GroupEvent } from './events.ts'
+import { gKnownOpcode, gPayloadExact, groupIdOf, readEvent, type GroupEvent } from './events.ts'
 import { G_LOG_MAX, GROUPS_MAX, OP_GENESIS } from './layout.ts'
 import { gRecomputeRoster } from './roster.ts'
 
@@ -69,6 +70,12 @@ const holdsMe = ({ roster }: GroupRecord): boolean => roster.includes(state.myKe
 export const myGroups = (): GroupRecord[] =>
   Object.values(state.groups).filter((g) => (g.myRole === 'member' || g.myRole === 'creator') && holdsMe(g))
 export const groupInvites = (): GroupRecord[] => Object.values(state.groups).filter((g) => g.myRole === 'invited' && holdsMe(g))
+
+/** When its creator last changed it: so a group where nobody has said anything yet stands among the latest chats. */
+export function gChangedAt({ log }: GroupRecord): number {
+  const last = log.at(-1)
+  return last ? Math.min(readEvent(unhex(last.wire))?.ts ?? 0, now()) : 0
+}
 
 /**
  * What a member who holds the chain up to `head` still lacks. Whoever holds nothing says 0, as does who holds the first event

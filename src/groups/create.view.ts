@@ -39,7 +39,7 @@ function paint(chosen: Set<PeerKey>, problem: string): void {
     <p class="hint">${t(people.length ? 'grp.pickMembers' : 'grp.noFullCardContacts')}</p>
     <div class="group people">${people.map((k) => html`
       <label class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
-        <input type="checkbox" @change=${(event: Event) => choose(k, event.target)}></label>`)}</div>
+        <input class="check" type="checkbox" @change=${(event: Event) => choose(k, event.target)}></label>`)}</div>
     <p class="error" role="alert">${problem}</p>`, html`
     <button class="btn quiet" type="button" @click=${() => closeModal(SHEET)}>${t('common.cancel')}</button>
     <button class="btn primary" id="groupCreateOk" type="button" @click=${create}>${t('grp.create')}</button>`)

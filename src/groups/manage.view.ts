@@ -37,7 +37,7 @@ function paint(gid: Hex): void {
   const g = state.groups[gid]
   if (!g?.roster.includes(state.myKey)) return closeModal(SHEET)
   const leads = g.myRole === 'creator'
-  showSheet(g.name, html`
+  showSheet(leads ? t('ctx.info') : g.name, html`
     ${leads ? settings(g) : nothing}
     ${gCanInvite(g, state.myKey) ? adding(g) : nothing}
     <section class="block" id="groupManaged">
@@ -115,12 +115,20 @@ function member(g: GroupRecord, k: PeerKey): TemplateResult {
       ${portrait(k)}
       <span class="words">
         <span><bdi>${isMe ? t('group.you') : nameOfKey(k)}</bdi>${role ? html`<span class="dim"> · ${role}</span>` : nothing}</span>
-        ${isMe ? nothing : html`<span class="mono">${code(k)}</span>`}
+        ${isMe ? nothing : html`<span class="mono clip">${code(k)}</span>`}
       </span>
-      ${leads && g.invitePolicy === POL_ADMINS ? html`<button class="btn ${isAdmin ? 'primary' : ''}" type="button" aria-pressed=${isAdmin}
-        @click=${() => done(g.id, groupSetRole(g.id, k, !isAdmin))}>${t('grp.canInvite')}</button>` : nothing}
-      ${leads ? html`<button class="btn quiet danger" type="button" @click=${() => done(g.id, groupRemove(g.id, k))}>${t('grp.remove')}</button>` : nothing}
+      ${leads ? html`<span class="tools">${rights(g, k, isAdmin)}</span>` : nothing}
     </div>`
+}
+
+const rights = (g: GroupRecord, k: PeerKey, isAdmin: boolean): TemplateResult => html`
+  ${g.invitePolicy === POL_ALL ? nothing : html`<button class="btn ${isAdmin ? 'primary' : ''}" type="button" aria-pressed=${isAdmin}
+    @click=${() => done(g.id, select(g, k, !isAdmin))}>${t('grp.canInvite')}</button>`}
+  <button class="btn quiet danger" type="button" @click=${() => done(g.id, groupRemove(g.id, k))}>${t('grp.remove')}</button>`
+
+/** A new group has nobody selected and no rule for them: the first one makes it. */
+function select({ id, invitePolicy }: GroupRecord, k: PeerKey, admin: boolean): Refusal {
+  return (invitePolicy === POL_ADMINS ? undefined : groupSetPolicy(id, POL_ADMINS)) ?? groupSetRole(id, k, admin)
 }
 
 const CODE_SHOWN = 29

@@ -29,7 +29,7 @@ export const list: TextTable = {
   'ctx.markUnread': { ru: 'Отметить непрочитанным', en: 'Mark as unread' },
   'ctx.pinned': { ru: 'Закреплён', en: 'Pinned' },
   'ctx.clear': { ru: 'Очистить переписку…', en: 'Clear chat…' },
-  'ctx.info': { ru: 'О контакте', en: 'Contact info' },
+  'ctx.info': { ru: 'Информация', en: 'Info' },
   'list.unread': { ru: ' непрочитанных', en: ' unread' },
   'saved.hide': { ru: 'Свернуть «Избранное»', en: 'Fold “Saved”' },
   'saved.show': { ru: 'Развернуть «Избранное»', en: 'Unfold “Saved”' },

@@ -4,7 +4,7 @@ import { t } from '../../../base/text.ts'
 import { previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
 import { bringIn } from '../../../contacts/index.ts'
 import {
-  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile, sendGroupText,
+  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, gChangedAt, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../../groups/index.ts'
 import { openGroupManage } from '../../../groups/index.view.ts'
 import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
@@ -32,7 +32,7 @@ class Group implements Conversation {
   readonly place = 'listed'
   readonly pinned = 0
   /** An invitation stands above what was said, until it is answered. */
-  get lastAt(): number { return this.#isInvite ? Infinity : this.messages.at(-1)?.ts ?? 0 }
+  get lastAt(): number { return this.#isInvite ? Infinity : this.messages.at(-1)?.ts ?? gChangedAt(this.group) }
   get unread(): number { return this.#isInvite ? 1 : this.group.unread }
   markRead(): boolean {
     const had = this.group.unread > 0
