@@ -1,10 +1,12 @@
 /** Several people in one conversation: founded by the plus, joined by consent, left by the hand of its creator. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { acquaint, add, addressOf, bubble, openFirstChat, PATIENCE_MS, talk, write } from './steps.ts'
+import { acquaint, add, addressOf, bubble, openFirstChat, PATIENCE_MS, photo, talk, write } from './steps.ts'
 import { openWorld, type World } from './world.ts'
 
 let world: World
+let anna: Page
+let clara: Page
 beforeAll(async () => void (world = await openWorld()))
 afterAll(() => world?.end())
 
@@ -14,8 +16,24 @@ const accept = async (page: Page): Promise<void> => {
   await page.locator('#chName', { hasText: 'Chess' }).waitFor()
 }
 
+/** Makes a part of one of the chosen photos unreadable. */
+async function coverPhoto(page: Page, place: number): Promise<void> {
+  const tile = page.locator('#peStrip .face').nth(place)
+  await tile.click()
+  await page.locator('#pePh .spinner').waitFor({ state: 'detached' })
+  await page.click('[data-tool=mask]')
+  const { x, y, width, height } = (await page.locator('#peStage').boundingBox())!
+  await page.mouse.move(x + width * 0.45, y + height * 0.42)
+  await page.mouse.down()
+  await page.mouse.move(x + width * 0.55, y + height * 0.42, { steps: 8 })
+  await page.mouse.up()
+  await tile.locator('.ed').waitFor()
+}
+
 test('a group is founded by the plus and joined on its card, a member brings somebody in, and whom the creator removes is heard no more', async () => {
-  const [anna, bert, clara] = (await Promise.all(['anna', 'bert', 'clara'].map((name) => world.person(name)))).map(({ page }) => page) as [Page, Page, Page]
+  const people = await Promise.all(['anna', 'bert', 'clara'].map((name) => world.person(name)))
+  const bert = people[1]!.page
+  ;[anna, clara] = [people[0]!.page, people[2]!.page]
   const clarasAddress = await addressOf(clara)
   await acquaint(anna, bert)
   await add(bert, clarasAddress)
@@ -58,4 +76,17 @@ test('a group is founded by the plus and joined on its card, a member brings som
   for (const page of [anna, clara]) expect(await bubble(page, 'Anybody?').count()).toBe(0)
   expect(await row(anna, 'Chess').count()).toBe(1)
   await openFirstChat(anna)
+})
+
+test('three photos, each edited, go to the group in one press and stand there in their order', async () => {
+  const files = await Promise.all(['red', 'green', 'blue'].map((color, i) => photo(clara, `${color}.jpg`, color, 400 + 100 * i)))
+  await clara.setInputFiles('#fileInput', files)
+  for (const one of [0, 1, 2]) await coverPhoto(clara, one)
+  await clara.click('#peSend')
+  for (const place of [0, 1, 2]) {
+    await anna.locator('#log .fcard button').first().click({ timeout: 2 * PATIENCE_MS })
+    await anna.locator('#log .fimg').nth(place).waitFor()
+  }
+  const widths = await anna.locator('#log .fimg').evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
+  expect(widths).toEqual([400, 500, 600])
 })
