@@ -126,6 +126,25 @@ test('who leaves is gone for all, and what was said while somebody was away wait
   expect(group(bert)!.myRole).toBeNull()
 })
 
+test('who was away reads what somebody said before they left, also when another member tells of it first', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
+  await world.pass(MINUTE)
+  // Only what Anna lays reaches Clara at first.
+  bert.lines[0]!.set('down')
+  bert.lines[1]!.set('down')
+  clara.lines[2]!.set('down')
+  for (const text of ['It was nice', 'Bye']) bert.client!.groups.say(id, text)
+  await until(() => texts(anna).length === 5)
+  bert.client!.groups.leave(id)
+  await until(() => all(anna, clara)((person) => group(person)!.roster.length === 2))
+  await world.pass(MINUTE)
+  clara.lines[2]!.set('up')
+  await until(() => texts(clara).length === 5)
+  await until(() => !(bert.key in clara.client!.state.contacts))
+})
+
 test('ten texts in a row reach all members in turn, not one member after the other', async () => {
   const { id, all: [anna, ...others] } = await found('anna', 'bert', 'clara', 'david', 'emma') as { id: string; all: [Person, ...Person[]] }
   for (let n = 0; n < 10; n++) anna.client!.groups.say(id, `${n}`)

@@ -3,6 +3,7 @@
  * keys made up for it: when a table is full, those without any effect make room, the oldest first.
  */
 import { hex } from '../base/bytes.ts'
+import { DAY_MS, since, span } from '../base/time.ts'
 import { sidOf } from '../messaging/index.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { gPayloadExact } from './events.ts'
@@ -35,6 +36,13 @@ export function keepLeave(g: GroupRecord, { gid, leaver, leaveHeadSeq, wire }: L
   const session = sidOf(key)
   g.left[key] = { wire: hex(wire), leaveHeadSeq: seq, ...(session && { session }) }
   return true
+}
+
+const LAST_WORDS_MS = 30 * DAY_MS
+/** Somebody else told that they left: what they said before may still come. */
+export function hasLastWords({ left }: GroupRecord, key: PeerKey): boolean {
+  const told = left[key]?.told
+  return told !== undefined && since(told) < span(LAST_WORDS_MS)
 }
 
 export function keepInvite(g: GroupRecord, { gid, inviter, inviteHeadSeq, ts, payload, wire }: InviteOverlay): boolean {

@@ -9,6 +9,7 @@ import type { Contact, GroupRecord, PeerKey } from '../state/types.ts'
 import { isLegacyAutoName } from '../vault/index.ts'
 import { readAdd, readEvent } from './events.ts'
 import { peerSupportsGroup } from './frames.ts'
+import { hasLastWords } from './kept.ts'
 import { cutName, OP_ADD } from './layout.ts'
 import { memberReturned } from './roster.ts'
 
@@ -69,7 +70,7 @@ export function dropOldSessions({ roster }: GroupRecord, teller: PeerKey): void 
   }
 }
 
-const named = (k: PeerKey): boolean => Object.values(state.groups).some(({ roster }) => roster.includes(k))
+const named = (k: PeerKey): boolean => Object.values(state.groups).some((g) => g.roster.includes(k) || (!g.over && hasLastWords(g, k)))
 
 /** They are in no group here any more: nothing that is still queued reaches them. */
 export function dropStranger(k: PeerKey): void {

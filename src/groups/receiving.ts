@@ -19,7 +19,7 @@ import {
   G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb, gSyncReqFrame,
   type GroupFrame,
 } from './frames.ts'
-import { keepInvite, keepLeave } from './kept.ts'
+import { hasLastWords, keepInvite, keepLeave } from './kept.ts'
 import { dropOldSessions, dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
 import { blacklist, deleteGroup, vouchFor } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
@@ -54,7 +54,7 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
 }
 
 function takeMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
-  if (g.roster.includes(sender)) return hearMessage(g, sender, frame)
+  if (g.roster.includes(sender) || hasLastWords(g, sender)) return hearMessage(g, sender, frame)
   const left = g.left[sender]
   if (left) remindOfLeaving(g, sender)
   // After an absence the word of who they are may come behind their first message. Whoever left or was sent away stays unheard,
@@ -171,15 +171,25 @@ function passOnWord(g: GroupRecord, sender: PeerKey, gtype: number, body: Uint8A
 
 function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   const overlay = gParseLeave(body)
-  if (!overlay || !keepLeave(g, overlay)) return
-  if (g.myRole === 'creator') vouchFor(g, hex(overlay.leaver))
+  if (!overlay) return
+  const leaver = hex(overlay.leaver)
+  const isNew = keepLeave(g, overlay)
+  const left = g.left[leaver]
+  if (isNew && sender !== leaver) left!.told = now()
+  if (!isNew) {
+    if (sender !== leaver || !left?.told) return
+    delete left.told
+    dropStranger(leaver)
+    return save('group-heard')
+  }
+  if (g.myRole === 'creator') vouchFor(g, leaver)
   gRecomputeRoster(g)
   if (!isIn(g)) {
     // The own word, from before an old copy of this record or of a member's was put back.
     if (g.myRole) toast(t('grp.leftBefore', { name: g.name }))
     return deleteGroup(g.id)
   }
-  dropStranger(hex(overlay.leaver))
+  dropStranger(leaver)
   passOnWord(g, sender, G_LEAVE, body)
 }
 

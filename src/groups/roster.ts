@@ -102,6 +102,6 @@ export function gRecomputeRoster(g: GroupRecord): void {
 
   Object.assign(g, { roster, roles, name, invitePolicy: policy })
   if (wiped) g.wiped = true
-  for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k)) delete g.recvCtr[k]
+  for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k) && !(k in g.left)) delete g.recvCtr[k]
   for (const [key, { session }] of away) if (roster.includes(key)) memberReturned.emit({ key, session })
 }
