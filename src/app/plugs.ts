@@ -92,7 +92,7 @@ export function plugFloors(): void {
   })
   plugNet({
     features: {
-      qrevokeRetry, mediaReachable, beaconOpenChannel, netChanged() {}, nsMaybeBoot() {}, nupMaybeNewer() {},
+      qrevokeRetry, mediaReachable, beaconOpenChannel, netChanged() {}, nsMaybeBoot() {},
       queuesRegistered: (labels) => void subscribeQueues(labels),
     },
   })

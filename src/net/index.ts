@@ -33,7 +33,7 @@ export {
 export {
   bindWakes, idInboxRetired, ownedLabels, pollQueues, powLabels, PUSH_URL, PUSH_VAPID, pushSecret, qregArmOne, registerQueues,
 } from './queues.ts'
-export { nupPollVersion } from './version.ts'
+export { nupPollVersion, nupScheduleVersionPoll, versionHeard, versionsAsked } from './version.ts'
 
 // How mail is polled
 export {

@@ -2,7 +2,6 @@
  * What the road to the relays reaches further down the house, in its own words. `src/app` plugs the real ones in; each
  * group is complete or absent. The defaults let the road run alone, in Node.
  */
-import type { RelayVersion } from '../core/index.ts'
 import type { RelayChannel, RelayEntry } from './types.ts'
 
 /** Mail and sessions. Awaited where the order protects data: the upkeep calls these one after another. */
@@ -49,8 +48,6 @@ export interface FeaturesPort {
   /** The name service follows every connect and close, and may start once a relay offers it. */
   netChanged(): void
   nsMaybeBoot(): void
-  /** A relay reported its version, and perhaps a newer release. */
-  nupMaybeNewer(version: RelayVersion): void
   /** A relay has these queues and may ring for them: whom it rings has to know them too. */
   queuesRegistered(labels: readonly number[]): void
 }
@@ -85,7 +82,6 @@ export const ports: NetPorts = {
     beaconOpenChannel() {},
     netChanged() {},
     nsMaybeBoot() {},
-    nupMaybeNewer() {},
     queuesRegistered() {},
   },
 }

@@ -3,7 +3,7 @@ import { t } from '../../base/text.ts'
 import { now, since } from '../../base/time.ts'
 import { CLIENT_VERSION } from '../../base/version.ts'
 import { closeModal, el, openModal } from '../../kit/index.view.ts'
-import { relays } from '../../net/index.ts'
+import { relays, versionHeard } from '../../net/index.ts'
 
 /** Within this of the one before a press counts on. */
 const TAP_GAP_MS = 1200
@@ -24,22 +24,27 @@ export function wireAbout(openDiagnosis: () => void): void {
   }
   hidden(el('verSect'), 20)
   hidden(el('mAbout')?.querySelector('.mark'), 10)
+  versionHeard.on(paintServers)
 }
 
 export function openAbout(): void {
   const client = el('verClient')
   if (client) client.textContent = CLIENT_VERSION
-  const servers = el('aboutServers')
-  if (servers) servers.textContent = relayVersions(relays.map((relay) => relay.relVer?.ver))
+  paintServers()
   openModal('mAbout')
 }
 
-/** Each version with its number of relays; those that said nothing yet come last. */
+function paintServers(): void {
+  const servers = el('aboutServers')
+  if (servers) servers.textContent = relayVersions(relays.map((relay) => relay.relVer?.ver))
+}
+
+/** Each version with its number of relays, the newest first; those that said nothing yet come last. */
 export function relayVersions(versions: readonly (string | undefined)[]): string {
   const counts = new Map<string, number>()
   for (const version of versions) if (version) counts.set(version, (counts.get(version) ?? 0) + 1)
   const silent = versions.filter((version) => !version).length
-  const lines = [...counts].map(([version, count]) => `${version} ×${count}`)
+  const lines = [...counts].sort(([a], [b]) => b.localeCompare(a, undefined, { numeric: true })).map(([version, count]) => `${version} ×${count}`)
   if (silent) lines.push(`${t('ver.unknown')} ×${silent}`)
   return lines.join(' · ') || '—'
 }
