@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { sign } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { desktopShell, type DesktopShell } from '../shells/desktop/index.ts'
-import { bubble, openSaved, write } from './steps.ts'
+import { addressOf, bubble, openSaved, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
 let world: World
@@ -46,4 +47,33 @@ test('the buttons of the window do what they say', async () => {
   await expect.poll(() => page.getAttribute('#wbtnMax', 'title')).toBe('Restore window')
   await page.click('#wbtnMax')
   await expect.poll(() => page.getAttribute('#wbtnMax', 'title')).toBe('Maximize window')
+})
+
+test('on Linux it finds a signed release on the site, and believes no other', async () => {
+  let linux!: DesktopShell
+  const boris = await world.person('boris', {
+    language: 'en', stored: { zelna_lang: 'en' }, shell: () => (linux = desktopShell(join(home, 'linux'), { system: 'linux', site: world.url })),
+  })
+  const { page } = boris
+  const status = (text: string) => page.locator('#linUpdStatus', { hasText: text }).waitFor()
+  await addressOf(page)
+  await page.click('#brandBtn')
+  await page.click('#btnAboutUpd')
+  await status('No updates')
+  const newer = readFileSync(join(world.folder, 'release.json'), 'utf8').replace(/"product": "[^"]+"/, '"product": "99.0.0"')
+  writeFileSync(join(world.folder, 'release.json'), newer)
+  await world.site.restart()
+  await page.click('#linUpdBtn')
+  await status('its publisher signed')
+  writeFileSync(join(world.folder, 'release.sig'), sign(null, Buffer.from(newer), inject('built').releaseKey!).toString('base64'))
+  await world.site.restart()
+  await page.click('#linUpdBtn')
+  await status('Version 99.0.0 is out')
+  await page.waitForSelector('#linUpdGet')
+  await page.locator('#mUpdate [data-close]').click()
+
+  const opened = new Promise((done) => { linux.methods['zelna_open_downloads'] = done })
+  await linux.desk.window!.tell('zelna-download', { ok: true, dir: 'Downloads', name: 'summer.jpg' })
+  await page.locator('.toast', { hasText: 'summer.jpg' }).getByRole('button').click()
+  await opened
 })

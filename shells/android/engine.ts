@@ -7,6 +7,7 @@ import type { RelaySocket } from '../../relay/direct.ts'
 import { dec, enc, gConcat, readU32le, u32le } from '../../src/base/bytes.ts'
 import type { NativeTarget } from '../../src/net/types.ts'
 import { connectTo, ProxyFailed, relaySocket, tunnel, type Upstream } from '../network/dial.ts'
+import type { Updater } from '../updater.ts'
 import type { EnginePolicy, ProxyRecord, Wish } from './policy.ts'
 
 const WINDOW = 64
@@ -22,6 +23,17 @@ const MODES = ['', 'standard', 'strict', 'any']
 const WAYS = ['', 'mesh', 'direct', 'socks5', 'http', 'https', 'vless']
 /** Why a connection failed, as the page tells it apart. */
 const [BARRED, NO_PROXY, UNREACHABLE] = [2, 3, 9]
+
+/** The phone's updater is asked on the same road. */
+const UPDATES: Record<number, (updater: Updater, body: Buffer) => object> = {
+  0x0c: (updater) => updater.status(),
+  0x0d: (updater, body) => updater.offer(body.subarray(4, 4 + body.readUInt32LE()), body.subarray(4 + body.readUInt32LE())),
+  0x0e: (updater, body) => updater.table(body),
+  0x0f: (updater, body) => updater.chunk(body.subarray(4), body.readUInt32LE()),
+  0x10: (updater) => updater.finish(),
+  0x11: (updater) => updater.install(),
+  0x12: (updater) => updater.clear(),
+}
 
 type Way = 'mesh' | 'direct' | Upstream['type']
 interface Stream {
@@ -46,7 +58,7 @@ export class Engine {
   #proxyUp: boolean | undefined
   #failed = { count: 0, last: 0 }
 
-  constructor(readonly policy: EnginePolicy) {}
+  constructor(readonly policy: EnginePolicy, readonly updater?: Updater) {}
 
   take(text: string): void {
     const frame = new Uint8Array(Buffer.from(text, 'base64'))
@@ -175,7 +187,7 @@ export class Engine {
     let ok = 1
     let answer: unknown
     try {
-      answer = await this.#result(type, dec(body))
+      answer = type in UPDATES ? UPDATES[type]!(this.updater!, Buffer.from(body)) : await this.#result(type, dec(body))
     } catch (error) {
       ok = 0
       answer = { error: (error as Error).message }

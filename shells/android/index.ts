@@ -11,6 +11,7 @@ import { LockPolicy } from './lock.ts'
 import { EnginePolicy } from './policy.ts'
 import { Services } from './services.ts'
 import { vaultPlugin } from './vault.ts'
+import { Updater } from '../updater.ts'
 import { Watcher } from './watcher.ts'
 
 export interface AndroidShell extends ShellProcess {
@@ -26,12 +27,15 @@ export interface AndroidShell extends ShellProcess {
 }
 
 /** Each call is a start of the app: whoever opens `home` again is the same phone, after its app was killed. */
-export function androidShell(home: string): AndroidShell {
+/** `publisher`: the key whose releases it installs, 64 hex digits. */
+export function androidShell(home: string, publisher = ''): AndroidShell {
   mkdirSync(join(home, 'app'), { recursive: true })
   const chip = new Chip(join(home, 'chip'))
   const phone = new LockPolicy(chip)
   const notices = new Notices(join(home, 'notices'))
-  const engine = new Engine(new EnginePolicy(join(home, 'network'), chip))
+  const updater = new Updater(join(home, 'updates'), 'android', publisher)
+  const vault = vaultPlugin(join(home, 'app'), chip)
+  const engine = new Engine(new EnginePolicy(join(home, 'network'), chip), updater)
   const watcher = new Watcher(notices.show, engine.dial)
   const services = new Services(phone, notices.show)
   const documents = new Documents(join(home, 'documents'))
@@ -45,7 +49,13 @@ export function androidShell(home: string): AndroidShell {
     services,
     documents,
     engine,
-    methods: Object.assign({}, vaultPlugin(join(home, 'app'), chip), ...[phone, watcher, notices, services, envelopes, documents].map(({ methods }) => methods)),
+    methods: Object.assign({}, vault, ...[phone, watcher, notices, services, envelopes, documents].map(({ methods }) => methods), {
+      // A release that lies here tells of the client as well.
+      'ZelnaVault.ksWipe': (args: never) => {
+        updater.wipe()
+        return vault['ZelnaVault.ksWipe']!(args)
+      },
+    }),
     plugWindow: (window) => void (phone.window = window),
   }
 }

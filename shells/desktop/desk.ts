@@ -3,6 +3,8 @@ import type { Methods, Window } from '../bridge.ts'
 import type { Notices } from '../notices.ts'
 
 const QUIT_MS = 3000
+const LOOK_MS = 500
+const say = (what: string): void => console.log(`[the tray] ${what}`)
 
 export class Desk {
   window: Window | undefined
@@ -20,13 +22,16 @@ export class Desk {
     window_minimize: () => this.window?.state('minimized'),
     window_toggle_maximize: async () => this.window?.state((await this.window.state()) === 'maximized' ? 'normal' : 'maximized'),
     window_close: () => this.hide(),
-    tray_blink: ({ on }: { on: boolean }) => void (this.tray.blinks = on),
+    tray_blink: ({ on }: { on: boolean }) => {
+      if (on && !this.tray.blinks) say('something came')
+      this.tray.blinks = on
+    },
     'notif-state': ({ on }: { on: boolean }) => void (this.tray.notices = on),
     'sound-state': ({ on }: { on: boolean }) => void (this.tray.sound = on),
     show_notify: () => this.notices.show({ title: 'Zelna', body: '' }),
     zelna_lin_notify: ({ texts }: { texts: { body: string } }) => this.notices.show({ title: 'Zelna', body: texts.body }),
-    show_call_ring: () => void (this.rings = true),
-    zelna_lin_ring: () => void (this.rings = true),
+    show_call_ring: () => this.#ring(),
+    zelna_lin_ring: () => this.#ring(),
     hide_call_ring: () => void (this.rings = false),
     zelna_lin_session: () => this.session,
     zelna_quit: () => this.window?.close(),
@@ -35,17 +40,26 @@ export class Desk {
   async hide(): Promise<void> {
     await this.window?.hidden(true)
     await this.window?.state('minimized')
+    say('Zelna goes on without its window')
+    void this.#untilShown()
   }
 
-  async comeBack(): Promise<void> {
+  /** However somebody brings it back. */
+  async #untilShown(): Promise<void> {
+    do await new Promise((look) => setTimeout(look, LOOK_MS).unref())
+    while ((await this.window?.state().catch(() => undefined)) === 'minimized')
     await this.window?.hidden(false)
-    await this.window?.state('normal')
   }
 
   /** The tray's item. A page that says nothing is not waited for. */
   async quit(): Promise<void> {
     await this.window?.tell('zelna-quit')
     setTimeout(() => void this.window?.close(), QUIT_MS).unref()
+  }
+
+  #ring(): void {
+    this.rings = true
+    say('somebody calls')
   }
 
   flip(what: 'notif' | 'sound', on: boolean): Promise<void> | undefined {

@@ -1,10 +1,13 @@
 /** A stand-in for the desktop shell: the record in its file, a window without a frame, and a tray, in one folder. */
 import { join } from 'node:path'
-import type { ShellProcess } from '../bridge.ts'
+import { Refusal, type Methods, type ShellProcess } from '../bridge.ts'
 import { Notices } from '../notices.ts'
+import { Updater } from '../updater.ts'
 import { VaultFile } from '../vault-file.ts'
 import { Desk } from './desk.ts'
 import { DeskEngine } from './engine.ts'
+
+const SITE_MS = 15_000
 
 export interface DesktopShell extends ShellProcess {
   platform: 'desktop'
@@ -12,14 +15,25 @@ export interface DesktopShell extends ShellProcess {
   /** What somebody does with the window and the tray. */
   desk: Desk
   network: DeskEngine
+  updater: Updater
+}
+
+export interface Desktop {
+  system?: 'windows' | 'linux' | 'macos'
+  /** The key whose releases it installs: 64 hex digits. */
+  publisher?: string
+  /** Where the product's site is: a shell without an updater looks there for releases. */
+  site?: string
 }
 
 /** Each call is a start of the application on the same machine. */
-export function desktopShell(home: string, system: 'windows' | 'linux' | 'macos' = 'windows'): DesktopShell {
+export function desktopShell(home: string, { system = 'windows', publisher = '', site = '' }: Desktop = {}): DesktopShell {
   const file = new VaultFile(() => join(home, 'vault'))
   const notices = new Notices(join(home, 'notices'))
   const desk = new Desk(notices)
   const network = new DeskEngine()
+  const updater = new Updater(join(home, 'updates'), 'windows', publisher)
+  updater.relaunch = () => desk.window?.reload()
   return {
     platform: 'desktop',
     system,
@@ -27,6 +41,7 @@ export function desktopShell(home: string, system: 'windows' | 'linux' | 'macos'
     desk,
     network,
     flags: (origin) => network.flags(origin),
+    updater,
     methods: {
       zelna_vault_read: () => file.read(),
       zelna_vault_write: (args: Parameters<VaultFile['write']>[0]) => file.write(args),
@@ -35,7 +50,33 @@ export function desktopShell(home: string, system: 'windows' | 'linux' | 'macos'
       ...notices.methods,
       ...desk.methods,
       ...network.methods,
+      ...(system === 'windows' ? updating(updater) : looking(site)),
     },
     plugWindow: (window) => void (desk.window = window),
   }
 }
+
+const updating = (updater: Updater): Methods => ({
+  zelna_update_status: () => updater.status(),
+  zelna_update_offer: (body: Uint8Array, { 'x-zelna-json-len': length }: Record<string, string>) =>
+    updater.offer(Buffer.from(body.subarray(0, Number(length))), Buffer.from(body.subarray(Number(length)))),
+  zelna_update_table: (body: Uint8Array) => updater.table(Buffer.from(body)),
+  zelna_update_chunk: (body: Uint8Array, { 'x-zelna-idx': at }: Record<string, string>) => updater.chunk(Buffer.from(body), Number(at)),
+  zelna_update_finish: () => updater.finish(),
+  zelna_update_install: () => updater.install(),
+  zelna_update_clear: () => updater.clear(),
+  zelna_update_wipe: () => updater.wipe(),
+})
+
+const looking = (site: string): Methods => ({
+  zelna_site_release: async () => {
+    const [json, sig] = await Promise.all(['release.json', 'release.sig'].map(async (name) => {
+      const answer = await fetch(`${site}/${name}`, { signal: AbortSignal.timeout(SITE_MS) })
+      if (!answer.ok) throw new Refusal('site')
+      return Buffer.from(await answer.arrayBuffer())
+    }))
+    return { json: json!.toString('base64'), sig: sig!.toString().trim() }
+  },
+  zelna_open_download: () => console.log(`[the browser opens] ${site}/download/Zelna-Setup-amd64.deb`),
+  zelna_open_downloads: () => console.log('[the folder of downloads opens]'),
+})

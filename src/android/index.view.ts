@@ -36,6 +36,7 @@ import { closeKeyTrouble, showKeyTrouble, standWithoutKey } from './panel.view.t
 import { paintPasswordStrip } from './password-strip.view.ts'
 import { feedNativeKek } from './password-wrap.ts'
 import { paintPhoneSecurity } from './security.view.ts'
+import { useUpdater } from './updates.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
 import { watchArm, watchKill, watchPush } from './watch.ts'
 import { phoneTexts } from './words.ts'
@@ -74,6 +75,7 @@ export function enterAndroid(): void {
   plugNeighbours({ bell })
   if (shellOffers('ZelnaNotices.show')) plugNotices(phoneNotices(() => void watchPush(true, doc)))
   if (nativeTransport()) enterNetwork()
+  useUpdater()
   // This page holds no keys yet.
   void lockCall('lockState', { armed: false })
   followPhone()

@@ -4,12 +4,13 @@
  */
 import { bkCardArm, exportAccount } from '../backup/index.view.ts'
 import { markDirty } from '../base/screens.ts'
+import { shell } from '../base/shell.ts'
 import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
 import { startSos, warnOfOldPictures } from '../lock/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
-  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, registerId,
+  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, nupScheduleVersionPoll, registerId,
   relayDirLoad, relays, seedCachedFallback, slotLoop, startRelayProbe,
 } from '../net/index.ts'
 import { healLoopback, startWorker } from '../platform/index.ts'
@@ -74,6 +75,8 @@ const loops: readonly (() => unknown)[] = [
   warnOfOldPictures,
   () => void startWorker(),
   watchReleases,
+  nupScheduleVersionPoll,
+  async () => shell() && (await import('../updater/index.view.ts')).startUpdater(),
   () => watchInstall(exportAccount),
   () => void setTimeout(healLoopback, 20_000),
   () => every(30_000, refreshPresenceRows),

@@ -4,5 +4,5 @@
  */
 export { acceptCall, callShowable, canCall, handleCall, rejectCall, startCall } from './lifecycle.ts'
 export { joinCalls } from './joints.ts'
-export { inCall } from './record.ts'
+export { callChanged, callUp, inCall } from './record.ts'
 export { plugRingShell } from './ring-window.ts'

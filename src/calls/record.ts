@@ -62,5 +62,7 @@ export function setActiveCall(call: CallRecord | null): void {
 export const isCurrent = (call: CallRecord): boolean => activeCall === call && !call.done
 export const callMine = (key: PeerKey, dir: CallRecord['dir']): boolean => !!activeCall && !activeCall.done && activeCall.key === key && activeCall.dir === dir
 export const callNotice = ({ state }: CallRecord): boolean => state === 'unsupported_in' || state === 'update_in'
+/** Also one that only rings. */
+export const callUp = (): boolean => !!activeCall && !activeCall.done
 /** Somebody talks, or is about to: a call that only rings here is none yet. */
 export const inCall = (): boolean => !!activeCall && !activeCall.done && activeCall.state !== 'ringing_in' && !callNotice(activeCall)

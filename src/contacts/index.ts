@@ -14,7 +14,7 @@ export { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact }
 export { clearChatHistory, deleteContact, deleteForBoth, type WipeOutcome } from './remove.ts'
 
 // Invitations
-export { inviteOf } from './weblinks.ts'
+export { inviteOf, siteOrigin } from './weblinks.ts'
 export { qrevokeRetry } from './invites.ts'
 
 // Pictures of people

@@ -41,7 +41,7 @@ export function webLinkText(link: WebLink): string {
 }
 
 /** Where the client is served for everybody: a shell's own origin leads nowhere. */
-function siteOrigin(): string {
+export function siteOrigin(): string {
   const { ZELNA_SITE_URL, location } = globalThis as { ZELNA_SITE_URL?: string; location?: { origin: string } }
   return ZELNA_SITE_URL?.replace(/\/+$/, '') || (location?.origin ?? '')
 }

@@ -1,6 +1,6 @@
 /** The window has no frame of the system's: the page draws its buttons, and says by what it can be moved. */
 import { html, render, type TemplateResult } from 'lit-html'
-import { applyI18n, make } from '../kit/index.view.ts'
+import { adoptStyle, applyI18n, make } from '../kit/index.view.ts'
 import { command, tell } from './commands.ts'
 import css from './frame.css?inline'
 
@@ -21,9 +21,7 @@ const buttons = (maxed: boolean, press: (name: string) => void): TemplateResult 
 export function initWindowChrome(): void {
   const root = document.documentElement
   root.classList.add('win-frameless')
-  const sheet = new CSSStyleSheet()
-  sheet.replaceSync(css)
-  document.adoptedStyleSheets.push(sheet)
+  adoptStyle(css)
 
   const group = make('div')
   group.id = 'wbtns'

@@ -6,8 +6,10 @@ import { addTexts } from '../base/text.ts'
 import { desktop } from '../base/texts/late/desktop.ts'
 import { desktopNetwork } from '../base/texts/late/desktop-network.ts'
 import { network } from '../base/texts/late/network.ts'
+import { withTimeout } from '../base/time.ts'
 import { plugRingShell } from '../calls/index.ts'
 import { plugLock } from '../lock/index.ts'
+import { plugSurroundings } from '../messaging/index.ts'
 import { plugShell } from '../net/index.ts'
 import { plugNotices } from '../platform/index.ts'
 import { plugModeEngine, yggTableUnpinBaked } from '../transport/index.ts'
@@ -21,6 +23,9 @@ import { watchGuard } from './network/guard.view.ts'
 import { deskPanel } from './network/panel.view.ts'
 import { deskNotices } from './notices.ts'
 import { initTraySync } from './tray.view.ts'
+import { useUpdater } from './updates.ts'
+
+const WIPE_MS = 700
 
 /** Before the stored record is looked for. */
 export function enterDesktop(): void {
@@ -32,9 +37,12 @@ export function enterDesktop(): void {
   watchGuard()
   plugShell(deskEngine)
   plugNotices(deskNotices)
+  // Another window may cover this one without hiding it.
+  plugSurroundings({ appBackgrounded: () => !document.hasFocus(), chatFocused: () => !document.hidden && document.hasFocus() })
   plugRingShell({ linux: onLinux(), hasFocus: () => document.hasFocus(), command })
   // Releases that it stored would outlive the account.
-  plugLock({ engine: alertEngine, wipeShell: () => command('zelna_update_wipe') })
+  plugLock({ engine: alertEngine, wipeShell: () => withTimeout(command('zelna_update_wipe'), WIPE_MS) })
   initTraySync()
   joinSettings(deskPanel)
+  useUpdater()
 }

@@ -26,6 +26,7 @@ export { recordOf } from './records.ts'
 export { plugFiles, type FilesPorts } from './ports.ts'
 
 /** Turns for a few at once, for whoever else fetches. */
+export { filesMove } from './moving.ts'
 export { Places } from './relays.ts'
 export { ptxFetch } from './spread/fetch.ts'
 export { itemAt } from './spread/job.ts'

@@ -1,5 +1,5 @@
 /** Which relays carry files now, and at what pace. All files of this client share it. */
-import { now, sleep, withTimeout } from '../base/time.ts'
+import { now, since, sleep, withTimeout } from '../base/time.ts'
 import { m2Live } from '../messaging/index.ts'
 import { relayOffers, type RelayEntry } from '../net/index.ts'
 import { CAPABILITY } from '../wire/index.ts'
@@ -8,11 +8,25 @@ import { CAPABILITY } from '../wire/index.ts'
 export const F2_FLY = 4
 export const F2_GAP_MS = 84
 const F2_RPC_MS = 20_000
+/** Between two pieces of one file. */
+const PAUSE_MS = 1500
 
 export const fileRelays = (): RelayEntry[] => m2Live().filter((relay) => relayOffers(relay, CAPABILITY.readByPlace))
 
-export const ask = (relay: RelayEntry, request: Uint8Array, label: string): Promise<Uint8Array> =>
-  withTimeout(relay.anonCh.rpc(request), F2_RPC_MS, label)
+let asking = 0
+let askedAt = 0
+/** A piece is under way, or was a moment ago. */
+export const carried = (): boolean => asking > 0 || since(askedAt) < PAUSE_MS
+
+export async function ask(relay: RelayEntry, request: Uint8Array, label: string): Promise<Uint8Array> {
+  asking++
+  try {
+    return await withTimeout(relay.anonCh.rpc(request), F2_RPC_MS, label)
+  } finally {
+    asking--
+    askedAt = now()
+  }
+}
 
 /** So many at once; the others wait in the order they came. */
 export class Places {

@@ -22,6 +22,13 @@ export function iconNode(name: IconName): SVGSVGElement {
   return svg
 }
 
+/** The style of a screen that is loaded late. */
+export function adoptStyle(css: string): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(css)
+  document.adoptedStyleSheets.push(sheet)
+}
+
 /** An element with its class and its text, which is never read as markup. */
 export function make<K extends keyof HTMLElementTagNameMap>(tag: K, className = '', text = ''): HTMLElementTagNameMap[K] {
   const element = document.createElement(tag)

@@ -6,7 +6,7 @@ import { toast } from './toast.view.ts'
 
 export { dismissModalEl, goBack, plugBack, startBack, type BackLayer, type BackLayers } from './back.view.ts'
 export { copyText } from './clipboard.view.ts'
-export { caption, drawnLine, drawnText, el, icon, iconButton, iconNode, make, sign } from './element.view.ts'
+export { adoptStyle, caption, drawnLine, drawnText, el, icon, iconButton, iconNode, make, sign } from './element.view.ts'
 export type { IconName } from './icons.ts'
 export { uiDialog } from './dialogs.view.ts'
 export { wireHold } from './hold.view.ts'

@@ -1,3 +1,4 @@
+import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { CLIENT_VERSION } from '../../base/version.ts'
 import { el, openModal, showText } from '../../kit/index.view.ts'
@@ -5,11 +6,16 @@ import { inShell } from '../shell.ts'
 import { releaseBanner, verifyReleaseManifestPage } from './banner.view.ts'
 import { fetchNewest, newerRelease } from './update.ts'
 
+const opened = signal()
+/** A shell has more to say there. */
+export const onOpenUpdate = opened.on
+
 export function openUpdate(): void {
   const version = el('clientVer')
   if (version) version.textContent = CLIENT_VERSION
   // The shells bring the page along.
   el('webUpdateBlock')?.toggleAttribute('hidden', inShell())
+  opened.emit()
   openModal('mUpdate')
 }
 
