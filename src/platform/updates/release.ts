@@ -27,6 +27,17 @@ export function relSeenSeq(): number {
   return Number.isFinite(seq) && seq >= 0 ? seq : -1
 }
 
+export interface Signed {
+  manifest: Uint8Array
+  signature: string
+}
+/** As the server has them now; nothing when it lacks one of both. */
+export async function fetchSigned(): Promise<Signed | undefined> {
+  const [manifest, signature] = await Promise.all([MANIFEST_FILE, SIGNATURE_FILE].map((path) => fetch(path, { cache: 'no-store' })))
+  if (!manifest!.ok || !signature!.ok) return undefined
+  return { manifest: new Uint8Array(await manifest!.arrayBuffer()), signature: (await signature!.text()).trim() }
+}
+
 /** `loaded`: path and digest of every file that the browser was made to compare. */
 export async function checkRelease(loaded: ReadonlyMap<string, string>, publisher = RELEASE_SIGN_PUB): Promise<Finding> {
   const quiet: Finding = { kind: 'quiet' }
@@ -36,21 +47,17 @@ export async function checkRelease(loaded: ReadonlyMap<string, string>, publishe
   const seen = Math.max(local, await seenRelease())
   const lost = (why: Loss): Finding => (seen < 0 ? quiet : { kind: 'lost', why })
 
-  let answers: Response[]
-  let manifest: Uint8Array
-  let signature: string
+  let signed: Signed | undefined
   try {
-    answers = await Promise.all([MANIFEST_FILE, SIGNATURE_FILE].map((path) => fetch(path, { cache: 'no-store' })))
-    if (!answers.every(({ ok }) => ok)) return lost('missing')
-    manifest = new Uint8Array(await answers[0]!.arrayBuffer())
-    signature = (await answers[1]!.text()).trim()
+    signed = await fetchSigned()
   } catch {
     return quiet
   }
-  if (!manifest.length || !signature) return lost('empty')
+  if (!signed) return lost('missing')
+  if (!signed.manifest.length || !signed.signature) return lost('empty')
   let release: ReleaseManifest
   try {
-    release = verify_release_manifest(publisher, manifest, b64dec(signature))
+    release = verify_release_manifest(publisher, signed.manifest, b64dec(signed.signature))
   } catch {
     return lost('bad-sig')
   }
