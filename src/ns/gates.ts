@@ -1,0 +1,52 @@
+/**
+ * What the name service has to know of the client before it does anything: whether a relay offers it, and what it may do
+ * just now. The service itself comes late, and asks here.
+ */
+import { relayOffers, type RelayEntry } from '../net/index.ts'
+import { run } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import { amSecondary } from '../vault/index.ts'
+
+export const NS_RELAY_CAP_NAMES = 2n
+export const NS_RELAY_CAP_V2 = 8n
+/** Strangers who wrote by way of a nick and wait for an answer. More are turned away. */
+export const NS_INTRO_MAX = 32
+
+export const nsCapOf = (relay: RelayEntry): boolean => relayOffers(relay, NS_RELAY_CAP_NAMES)
+export const nsV2CapOf = (relay: RelayEntry): boolean => relayOffers(relay, NS_RELAY_CAP_V2)
+
+/** Asked before every operation. Any of them keeps something from happening. */
+export const nsGates = () => ({
+  secondary: amSecondary(),
+  migrated: state.migrated,
+  wedged: run.saveWedged,
+  locking: run.locking,
+  wiped: run._wiped,
+  frozen: run._fetchFrozen,
+  invisible: state.selfStatus === 'invisible',
+})
+
+let announced = ''
+
+/** Tells the open screens when one of the gates moved; called every moment or two. */
+export function nsGatesPoke(target: EventTarget = globalThis as unknown as EventTarget): void {
+  const now = JSON.stringify(nsGates())
+  if (now === announced) return
+  announced = now
+  target.dispatchEvent(new Event('ns:state'))
+}
+
+export interface NameLink {
+  zone?: string
+  label?: string
+  sub?: string
+  name?: string
+}
+
+/** A name as people write it: "@anna", "shop.anna.zone". */
+export function nsRefOf(link: string | NameLink): string {
+  if (typeof link === 'string') return link
+  const { zone, label = '', sub, name = '' } = link
+  if (!zone) return name
+  return zone === 'nick' ? `@${label}` : `${sub ? `${sub}.` : ''}${label}.${zone}`
+}
