@@ -15,7 +15,7 @@ export const DECOYS = {
 export type DecoyName = keyof typeof DECOYS
 
 /** With `files` from a build; from the sources without. */
-export function decoyPage(app: DecoyName, files: { script: string; style: string }): string {
+export function decoyPage(app: DecoyName, files: { script: string; style: string; shared?: readonly string[] }): string {
   const { ru, colour } = DECOYS[app]
   return `<!doctype html>
 <html lang="ru" data-app="${app}">
@@ -30,7 +30,7 @@ export function decoyPage(app: DecoyName, files: { script: string; style: string
   <link rel="manifest" href="app.webmanifest">
   <link rel="icon" href="icon.svg" type="image/svg+xml">
   <link rel="apple-touch-icon" href="icon-180.png">
-  <link rel="stylesheet" href="${files.style}">
+  <link rel="stylesheet" href="${files.style}">${(files.shared ?? []).map((file) => `\n  <link rel="modulepreload" href="${file}">`).join('')}
   <title>${ru}</title>
   <script type="module" src="${files.script}"></script>
 </head>
@@ -68,11 +68,14 @@ export async function buildDecoys(out: string): Promise<void> {
       },
     },
   })) as Rolldown.RolldownOutput
-  const fileOf = (name: string): string => `../${output.find(({ fileName }) => fileName.startsWith(`files/${name}-`))!.fileName}`
+  const named = (name: string) => output.find(({ fileName }) => fileName.startsWith(`files/${name}-`))!
+  const fileOf = (name: string): string => `../${named(name).fileName}`
+  /** The page names every file that it needs: so it loads at once, and a copy of it is whole. */
+  const sharedBy = (app: string): string[] => (named(app) as Rolldown.OutputChunk).imports.map((file) => `../${file}`)
   for (const app of apps) {
     const folder = join(out, 'd', app)
     mkdirSync(folder, { recursive: true })
-    writeFileSync(join(folder, 'index.html'), decoyPage(app, { script: fileOf(app), style: fileOf('style') }))
+    writeFileSync(join(folder, 'index.html'), decoyPage(app, { script: fileOf(app), style: fileOf('style'), shared: sharedBy(app) }))
     writeFileSync(join(folder, 'app.webmanifest'), decoyManifest(app, 'ru'))
     writeFileSync(join(folder, 'en.webmanifest'), decoyManifest(app, 'en'))
   }

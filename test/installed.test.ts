@@ -31,8 +31,11 @@ const kept = (page: Page) => page.evaluate(async () => {
   while (!(await caches.match('/'))) await new Promise((done) => { setTimeout(done, 100) })
 })
 
-test('without its server the client opens with its chats', async () => {
+test('without its server the client opens with its chats, and a disguise as what it claims to be', async () => {
   await kept(anna.page)
+  await anna.page.evaluate(() => localStorage.setItem('disp', '{"v":1,"app":"bp"}'))
+  await anna.page.goto(`${world.url}/d/bp/`)
+  await anna.page.waitForFunction(async () => (await caches.match('/d/bp/')) !== undefined)
   await anna.close()
   await world.site.stop()
   const page = await anna.open()
@@ -40,6 +43,12 @@ test('without its server the client opens with its chats', async () => {
   await bubble(page, 'Hello').waitFor()
   // The worker that could not be compared with the release stays.
   expect(await workers(page)).toBe(1)
+  await page.goto(`${world.url}/d/bp/`)
+  await page.locator('#upper').waitFor()
+  expect(await page.evaluate(async () => (await (await caches.open('zelna-shell-v1')).keys()).filter(({ url }) => /gate|cycle/.test(url)).length)).toBe(0)
+  await page.evaluate(() => localStorage.removeItem('disp'))
+  await page.goto(world.url)
+  await openFirstChat(page)
   anna.troubles.length = 0
 })
 

@@ -1,4 +1,5 @@
 /** The service worker: opens the client without a network, streams an export to the disk, and rings when the client is closed. */
+import { answerDisguise } from './disguise.ts'
 import { answerExport, beginExport, confirmExport } from './download.ts'
 import { EXPORT_PATH, type ToWorker } from './names.ts'
 import { openFromNotice, showNotice } from './notice.ts'
@@ -16,6 +17,7 @@ scope.addEventListener('fetch', (event) => {
   if (pathname.startsWith(EXPORT_PATH)) event.respondWith(answerExport(pathname))
   else if (request.mode === 'navigate' && /^\/(add)?$/.test(pathname)) event.respondWith(answerPage((work) => event.waitUntil(work)))
   else if (pathname.startsWith('/assets/')) event.respondWith(answerFile(request))
+  else if (pathname.startsWith('/d/')) event.respondWith(answerDisguise(request, (work) => event.waitUntil(work)))
 })
 
 scope.addEventListener('message', (event) => {

@@ -1,5 +1,7 @@
 import { sriEnforced } from '../../base/verified.ts'
+import { maskCfg } from '../../decoys/code.ts'
 import { noticeClicked } from '../notices.ts'
+import { forgetDisguises } from './disguise.ts'
 import { subscribeQueues } from './push.ts'
 import { heedWorker, registerPushSW } from './registration.ts'
 
@@ -8,5 +10,6 @@ export async function startWorker(): Promise<void> {
   if (!sriEnforced()) return
   heedWorker(noticeClicked)
   await registerPushSW()
+  if (!maskCfg()) await forgetDisguises().catch(() => {})
   await subscribeQueues()
 }
