@@ -26,6 +26,8 @@ interface Visit {
   usable: number
   /** The same when the account and the files are there. */
   again: number
+  /** Once more, without a network. */
+  offline: number
   files: string[]
 }
 
@@ -52,8 +54,12 @@ async function visit(run: number, slower: number): Promise<Visit> {
     }
     const [painted, usable] = await start()
     const loaded = [...files]
+    // By then the worker answers, as it does from the second day on.
+    await page.waitForFunction('caches.match("/").then(Boolean)')
     const [, again] = await start()
-    return { painted: painted!, usable: usable!, again: again!, files: loaded }
+    await browser.context.setOffline(true)
+    const [, offline] = await start()
+    return { painted: painted!, usable: usable!, again: again!, offline: offline!, files: loaded }
   } finally {
     await browser.kill()
   }
@@ -81,6 +87,7 @@ for (const file of loaded) row(`  ${file.path}`, kb(file.packed), kb(file.plain)
 for (const [name, time] of [
   ['first paint', ({ painted }: Visit) => painted], ['first start, until it can be used', ({ usable }: Visit) => usable],
   ['later start, until the chats are there', ({ again }: Visit) => again],
+  ['the same without a network', ({ offline }: Visit) => offline],
 ] as const) row(name, ms(time(slow)), `${ms(time(full))} at full speed`)
 
 server.closeAllConnections()
