@@ -1,4 +1,5 @@
 export { showDurabilityBanner, watchInstall } from './install/banners.view.ts'
 export { showInstallGate } from './install/gate.view.ts'
+export { makeRoom } from './updates/banner.view.ts'
 export { canStream, streamToDisk } from './worker/export.view.ts'
 export { onOpenUpdate, openUpdate, watchReleases } from './updates/sheet.view.ts'

@@ -20,7 +20,18 @@ export function releaseBanner(
       <button type="button" class="btn quiet" id="relDismiss" @click=${() => banner.remove()}>${t('rel.dismiss')}</button>
     </div>`, banner)
   document.body.append(banner)
+  makeRoom(banner)
   return banner
+}
+
+let sizes: ResizeObserver | undefined
+/** The client begins below the strip for as long as it is there. Also for one that another owner puts up. */
+export function makeRoom(banner: HTMLElement): void {
+  sizes ??= new ResizeObserver(([entry]) => {
+    // Nothing once it has left the page.
+    document.documentElement.style.setProperty('--relH', `${(entry!.target as HTMLElement).offsetHeight}px`)
+  })
+  sizes.observe(banner)
 }
 
 export function releaseMismatchWarn(paths: readonly string[]): void {
