@@ -13,7 +13,7 @@ import { standaloneLike } from '../frame/viewport.view.ts'
 import { setRailSubs } from './summaries.view.ts'
 import { check, control } from './switches.view.ts'
 
-const SOUNDS = ['default', 'beep2', 'ding', 'off'] as const
+const SOUNDS = ['default', 'ooh', 'beep2', 'ding', 'off'] as const
 
 const CUES = [
   { id: 'sndInChat', key: SOUND_INCHAT_KEY, on: inChatSoundOn, try: playInChatSound },
