@@ -7,6 +7,7 @@ import { markDirty } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
 import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
+import { loadGlass } from '../glass/index.view.ts'
 import { startSos, warnOfOldPictures } from '../lock/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
@@ -79,6 +80,7 @@ const loops: readonly (() => unknown)[] = [
   async () => shell() && (await import('../updater/index.view.ts')).startUpdater(),
   () => watchInstall(exportAccount),
   () => void setTimeout(healLoopback, 20_000),
+  () => void setTimeout(loadGlass, 3000),
   () => every(30_000, refreshPresenceRows),
   () => coalesceOn() && void setTimeout(() => {
     void archiveSweep()

@@ -64,6 +64,7 @@ function renderDebugPanel(): void {
       <h3 class="group-title">${t('set.tab.netmon')}</h3>
       <div class="group netview">${netSectionHTML()}</div>
       <div class="actions">
+        <button class="btn quiet" type="button" @click=${flipGlass}>LG2: ${t(glassOff() ? 'dbg.off' : 'dbg.on')}</button>
         ${SWITCHES.map(([name, key], at) => {
           const on = device.get(key) !== '0'
           const changed = on !== (atStart[at] !== '0')
@@ -78,6 +79,14 @@ function flip(key: string, on: boolean): void {
   if (on) device.set(key, '0')
   else device.remove(key)
   renderDebugPanel()
+}
+
+const GLASS = 'zelna_lg2'
+const glassOff = (): boolean => device.get(GLASS) === '0'
+/** At once, and for good. */
+function flipGlass(): void {
+  document.documentElement.classList.toggle('no-lg2', !glassOff())
+  flip(GLASS, !glassOff())
 }
 
 /** For a report to somebody else: nothing that names a contact. */

@@ -7,6 +7,7 @@ import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
 import { CLIENT_VERSION } from '../base/version.ts'
 import { liveObjects } from '../core/index.ts'
+import { glassState } from '../glass/index.view.ts'
 import { _fsDiag, fsK, fsOs, fsUser } from '../kit/index.view.ts'
 import { messagingFigures, presenceInfo } from '../messaging/index.ts'
 import {
@@ -86,6 +87,7 @@ function memory(): Section {
         return live.reduce((sum, [, n]) => sum + n, 0) + (top && ` (top3: ${top})`)
       }),
       row('DOM nodes', () => document.getElementsByTagName('*').length),
+      row('LG2 layers', glassState),
       row('images', () => `${pictures.length} · ≈${(decoded / MIB).toFixed(1)} MB decoded`),
       row(t('dbg.vault'), () => [
         `${Math.floor(saves.vaultLen / 1024)} KB`, saves.b64 ? 'b64' : 'hex', saves.backend,

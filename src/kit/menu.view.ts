@@ -1,5 +1,6 @@
 /** One floating menu for the whole client: whoever opens it closes the one before. */
 import { iconNode, make } from './element.view.ts'
+import { LG2 } from './glass.view.ts'
 import type { IconName } from './icons.ts'
 
 export interface MenuItemOptions {
@@ -38,6 +39,8 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   surface.append(...items.map(([label, action, item]) => menuBtn(label, action, item)))
   if (options.maxW) surface.style.maxWidth = `${options.maxW}px`
   document.body.append(surface)
+  // A long one scrolls, and glass would scroll away with its words.
+  if (surface.scrollHeight <= surface.clientHeight) LG2.attach(surface, { prio: 100, strong: true })
 
   // Its box on the screen is still growing.
   const { offsetWidth: width, offsetHeight: height } = surface
@@ -52,7 +55,7 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   setTimeout(() => { if (menu === surface) addEventListener('pointerdown', _msgMenuOutside, true) })
   owner = options.owner ?? null
   sayExpanded(true)
-  if (options.focus) (surface.firstElementChild as HTMLElement | null)?.focus()
+  if (options.focus) surface.querySelector('button')?.focus()
 }
 
 /** Of a message or a row the focus comes back as well, but only a button can be expanded. */
@@ -90,8 +93,8 @@ function menuBtn(label: string, action: () => void, options: MenuItemOptions = {
 }
 
 function menuKeys(event: KeyboardEvent): void {
-  const items = [...menu?.children ?? []] as HTMLElement[]
-  const at = items.indexOf(document.activeElement as HTMLElement)
+  const items = [...menu?.querySelectorAll('button') ?? []]
+  const at = items.indexOf(document.activeElement as HTMLButtonElement)
   if (event.key === 'Escape') closeMsgMenu()
   else if (event.key === 'ArrowDown') items[(at + 1) % items.length]?.focus()
   else if (event.key === 'ArrowUp') items.at(at <= 0 ? -1 : at - 1)?.focus()

@@ -1,4 +1,5 @@
 import { make } from './element.view.ts'
+import { LG2 } from './glass.view.ts'
 
 const LONG = 60
 
@@ -11,6 +12,7 @@ export function toast(text: unknown): void {
   // A surface may fade its children while it stays opaque itself, so the text is a child.
   card.append(make('span', '', words))
   document.body.append(card)
+  LG2.attach(card, { prio: 90, strong: true, fade: true })
   requestAnimationFrame(() => card.classList.add('show'))
   setTimeout(() => {
     card.classList.remove('show')

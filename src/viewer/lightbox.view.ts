@@ -1,6 +1,6 @@
 /** A picture over the whole window, with the others of the conversation beside it. */
 import { t } from '../base/text.ts'
-import { caption, holdTab, iconButton, isStill, make } from '../kit/index.view.ts'
+import { caption, holdTab, iconButton, isStill, LG2, make } from '../kit/index.view.ts'
 import { vambClose, vambOpen } from './backdrop/backdrop.view.ts'
 import type { Gallery } from './items.ts'
 import { _lbDownload, lbShare } from './keep.view.ts'
@@ -45,8 +45,12 @@ export function openLightbox(url: string, name: string, gallery?: Gallery): void
   })
   if (url) img.src = url
   stage.append(img, err)
-  root.append(stage, ...arrows(), counter(), dock(viewer))
+  const turns = arrows()
+  const bar = dock(viewer)
+  root.append(stage, ...turns, counter(), bar)
   document.body.append(root)
+  LG2.attach(bar, { prio: 95 })
+  for (const turn of turns) LG2.attach(turn, { prio: 95, clear: true })
   setLightbox(viewer)
   _lbSyncChrome()
   vambOpen(root, gallery?.items[gallery.index] ?? viewer.only)

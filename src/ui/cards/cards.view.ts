@@ -4,7 +4,7 @@
  */
 import { t } from '../../base/text.ts'
 import { paintPersonAvatar } from '../../contacts/index.view.ts'
-import { drawnLine, el, iconButton, isStill, make } from '../../kit/index.view.ts'
+import { drawnLine, el, iconButton, isStill, LG2, make } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { colorOf, initials } from '../../store/index.ts'
@@ -51,6 +51,7 @@ function show(notice: Notice): void {
     body.append(...drawnLine(notice.body))
     card = { node: build(notice, cid, body), body, timer: 0 as never }
     column().append(card.node)
+    LG2.attach(card.node, { prio: 90, strong: true, fade: true })
     requestAnimationFrame(() => card!.node.classList.add('show'))
   }
   card.timer = setTimeout(() => inAppDismiss(cid), LIFE_MS)

@@ -1,5 +1,5 @@
 /** A video in the place of the viewer's picture. It starts by a press alone: turning pages decrypts nothing. */
-import { iconNode, make } from '../../kit/index.view.ts'
+import { iconNode, LG2, make } from '../../kit/index.view.ts'
 import { _lb, closeLightbox, type GalleryItem, type Lightbox } from '../../viewer/index.view.ts'
 import type { VidItem } from '../gallery.view.ts'
 import { vidPosterSync, vidPosterUrl, vidThUrl } from '../posters.ts'
@@ -100,6 +100,7 @@ function vidLbParts(viewer: Lightbox): Parts {
   })
   viewer.stage.append(wrap)
   viewer.root.append(controls.bar)
+  LG2.attach(controls.bar, { prio: 94 })
   viewer.vWrap = wrap
   watchTouches(viewer.root)
   return { wrap, poster, centre, card, ...controls }
