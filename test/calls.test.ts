@@ -48,7 +48,7 @@ const hearAgain = () => Promise.all(([[anna, MELODIES.bert], [bert, MELODIES.ann
 test('a call is off until it is allowed, then a melody arrives both ways, and each chat keeps a line of it', async () => {
   expect(await bert.locator('#chCall').isVisible()).toBe(false)
   await bert.click('#btnSettings')
-  await bert.click('#setTabs [data-tab="sec"]')
+  await bert.click('#setTabs [data-tab="priv"]')
   await bert.locator('#callToggle').check()
   await bert.click('#setClose')
   await bert.locator('#chCall').waitFor()

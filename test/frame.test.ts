@@ -100,7 +100,7 @@ test('the settings of a phone have room for every word in the largest text', asy
   await page.fill('#fsUser', '4')
   await page.waitForSelector('html.fs-xl')
   const found: string[] = []
-  for (const tab of ['ui', 'notif', 'sec']) {
+  for (const tab of ['ui', 'notif', 'priv', 'sec']) {
     await page.locator(`[data-tab=${tab}]`).dispatchEvent('click')
     found.push(...await brokenWordsOf(page), ...await overflowOf(page))
   }

@@ -8,6 +8,7 @@ export const settings: TextTable = {
   'set.sections': { ru: 'Разделы настроек', en: 'Sections of the settings' },
   'set.tab.net': { ru: 'Сеть', en: 'Network' },
   'set.tab.sec': { ru: 'Безопасность', en: 'Security' },
+  'set.tab.priv': { ru: 'Приватность', en: 'Privacy' },
   'set.tab.notif': { ru: 'Уведомления', en: 'Notifications' },
   'set.tab.ui': { ru: 'Интерфейс', en: 'Interface' },
   'set.passOn': { ru: 'Пароль задан', en: 'Password set' },

@@ -17,7 +17,7 @@ import { setRailSubs } from './summaries.view.ts'
 import { syncTextSize, wireTextSize } from './text-size.view.ts'
 import { syncTransfers, wireTransfers } from './transfers.view.ts'
 
-type Pane = 'net' | 'sec' | 'notif' | 'ui' | 'acc'
+type Pane = 'net' | 'acc' | 'sec' | 'priv' | 'notif' | 'ui'
 
 /** Relays come and go while one looks at them. */
 const REFRESH_MS = 5000
