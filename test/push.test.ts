@@ -6,9 +6,9 @@ import { startRelay } from '../relay/index.ts'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
 import { openNotifier } from './notifier.ts'
-import { add, addressOf, write } from './steps.ts'
+import { acquaint, add, addressOf, PATIENCE_MS, write } from './steps.ts'
 import { still } from './stored.ts'
-import { openWorld } from './world.ts'
+import { openWorld, PHONE } from './world.ts'
 
 test('a first contact rings at a client that is closed: one notice, without a name', async () => {
   const notifier = await openNotifier()
@@ -58,4 +58,45 @@ test('a first contact rings at a client that is closed: one notice, without a na
     notifier.end()
     rmSync(data, { recursive: true, force: true })
   }
+})
+
+test('a client that nobody looks at raises one notice for a text, whose click opens the chat, and none for a muted one', async () => {
+  const world = await openWorld(1)
+  const anna = (await world.person('anna')).page
+  const boris = (await world.person('boris', {
+    size: PHONE,
+    stored: { zelna_notify: '1' },
+    // No notice can be seen or pressed in a browser without a window, nor such a window be covered.
+    before: [`
+      globalThis.shown = []
+      globalThis.Notification = class {
+        static permission = 'granted'
+        constructor(title, { body }) { this.text = title + ': ' + body; shown.push(this) }
+        close() {}
+      }
+      Object.defineProperty(document, 'hidden', { get: () => !!globalThis.away })
+      Object.defineProperty(document, 'visibilityState', { get: () => (globalThis.away ? 'hidden' : 'visible') })
+      globalThis.leave = (away) => { globalThis.away = away; document.dispatchEvent(new Event('visibilitychange')) }
+    `],
+  })).page
+  const leave = (away: boolean) => boris.evaluate(`leave(${away})`)
+  const notices = () => boris.evaluate('shown.map(({ text }) => text)')
+  await acquaint(anna, boris)
+  await boris.click('#chBack')
+  await leave(true)
+  await write(anna, 'One')
+  await expect.poll(notices, { timeout: PATIENCE_MS }).toEqual(['Zelna: Новое сообщение'])
+  await boris.evaluate('shown[0].onclick()')
+  await leave(false)
+  await boris.locator('#log .msg', { hasText: 'One' }).waitFor()
+
+  await boris.click('#chBack')
+  const row = boris.locator('#contacts .contact', { hasText: 'One' })
+  await row.click({ button: 'right' })
+  await boris.locator('.msgmenu button', { hasText: 'Выключить звук' }).click()
+  await leave(true)
+  await write(anna, 'Two')
+  await boris.locator('#contacts .contact .badge', { hasText: '1' }).waitFor({ timeout: PATIENCE_MS })
+  expect(await notices()).toHaveLength(1)
+  await world.end()
 })
