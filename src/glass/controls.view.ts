@@ -100,7 +100,7 @@ export function detach(element: Element): void {
   control.timers.forEach(clearTimeout)
   straighten(control)
   control.box.remove()
-  element.classList.remove(...classesOf(control.options))
+  element.classList.remove(...classesOf(control.options), 'lg2-long')
 }
 
 export const detachAll = (): void => [...controls.keys()].forEach(detach)
@@ -130,6 +130,8 @@ function resized(control: Control, w: number, h: number): void {
 /** Gives a control the filter of its rim, if it has one to show and there is room among the few. */
 function bend(control: Control): void {
   const { element, box, w, h, tokens } = control
+  // Its layers would scroll away with its words: it keeps its plain look.
+  element.classList.toggle('lg2-long', w > 0 && element.scrollHeight > element.clientHeight + 1)
   // Where the style shows no layers there is nothing to bend.
   if (!w || gated() || !box.getClientRects().length) {
     control.starved = false

@@ -39,8 +39,7 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   surface.append(...items.map(([label, action, item]) => menuBtn(label, action, item)))
   if (options.maxW) surface.style.maxWidth = `${options.maxW}px`
   document.body.append(surface)
-  // A long one scrolls, and glass would scroll away with its words.
-  if (surface.scrollHeight <= surface.clientHeight) LG2.attach(surface, { prio: 100, strong: true })
+  LG2.attach(surface, { prio: 100, strong: true })
 
   // Its box on the screen is still growing.
   const { offsetWidth: width, offsetHeight: height } = surface
