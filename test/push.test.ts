@@ -91,9 +91,12 @@ test('a client that nobody looks at raises one notice for a text, whose click op
   await boris.locator('#log .msg', { hasText: 'One' }).waitFor()
 
   await boris.click('#chBack')
-  const row = boris.locator('#contacts .contact', { hasText: 'One' })
-  await row.click({ button: 'right' })
-  await boris.locator('.msgmenu button', { hasText: 'Выключить звук' }).click()
+  const { x, y, width, height } = (await boris.locator('#contacts .contact', { hasText: 'One' }).boundingBox())!
+  await boris.mouse.move(x + width / 2, y + height / 2)
+  await boris.mouse.down()
+  await boris.mouse.move(x + width / 2 - 100, y + height / 2, { steps: 4 })
+  await boris.mouse.up()
+  await boris.click('.rowacts [aria-label="Выключить звук"]')
   await leave(true)
   await write(anna, 'Two')
   await boris.locator('#contacts .contact .badge', { hasText: '1' }).waitFor({ timeout: PATIENCE_MS })
