@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { drawMap } from './map.ts'
 import { bucketOf, keyOf, radiusOf, rimOf, TOKENS } from './shape.ts'
+import { claimSlot } from './slots.ts'
 
 test.each([
   [120, 44, TOKENS, 12, 12],
@@ -28,4 +29,12 @@ test('the map bends the light inwards along the whole rim, and nowhere else', ()
     [3, 3, 128, 128],
   ]
   for (const [x, y, red, green] of points) expect(at(x, y), `${x}, ${y}`).toEqual([red, green, 128, 255])
+})
+
+test('six controls bend the light at once: a menu takes the place of the least, a notice waits', () => {
+  const holders = [70, 60, 80, 60, 95, 95].map((prio) => ({ prio }))
+  expect(claimSlot(holders.slice(1), 10)).toBe(true)
+  expect(claimSlot(holders, 90)).toBe(false)
+  expect(claimSlot(holders, 100)).toBe(holders[1])
+  expect(claimSlot(holders.map(() => ({ prio: 100 })), 100)).toBe(false)
 })
