@@ -10,7 +10,7 @@ import type { Chance } from '../../test/seeded.ts'
 import { add, bubble, choose, unlock, write, type Picked } from '../../test/steps.ts'
 import type { Person } from '../../test/world.ts'
 import type { Shown } from './ledger.ts'
-import type { Town } from './town.ts'
+import type { List, Town } from './town.ts'
 
 /** Whoever waits longer than this gives up. */
 export const PATIENCE_MS = 300_000
@@ -65,16 +65,18 @@ export class Friend {
     return this.page.locator('#contacts .contact', { has: this.page.locator(`.title bdi:text-is("${chat}")`) })
   }
 
-  /** A phone shows the list or a chat. */
-  async home(): Promise<void> {
+  /** A phone shows one list or a chat, a wide window everything together. */
+  async home(list: List = 'chats'): Promise<void> {
     const back = this.page.locator('#chBack')
     if (await back.isVisible()) await back.click()
+    const tab = this.page.locator(`#bottomNav [data-nav=${list}]`)
+    if (await tab.isVisible()) await tab.click()
   }
 
   async open(chat: string): Promise<void> {
     const name = this.page.locator(`#chName:text-is("${chat}")`)
     if (!(await name.isVisible())) {
-      await this.home()
+      await this.home(this.town.circles.get(chat)?.list)
       await this.#row(chat).click({ timeout: PATIENCE_MS })
       await name.waitFor()
     }
@@ -154,7 +156,8 @@ export class Friend {
   }
 
   async #give(chat: string, what: string, act: () => Promise<void>): Promise<void> {
-    const mine = () => this.page.locator('#log .msg.me', { has: this.page.locator(MEDIUM) })
+    // One that was cut off while it was picked says that it failed: its owner picks it again.
+    const mine = () => this.page.locator('#log .msg.me:not(.failed)', { has: this.page.locator(MEDIUM) })
     await this.open(chat)
     const before = await mine().count()
     const order = this.town.sent(this, chat, what)
@@ -187,13 +190,13 @@ export class Friend {
     await this.page.fill('#groupName', group)
     for (const { name } of others) await this.page.locator('#groupListBox .people .row', { hasText: name }).click()
     await this.page.click('#groupCreateOk')
-    this.town.circles.set(group, [this, ...others].map(({ name }) => name))
+    this.town.circles.set(group, { list: 'groups', people: [this, ...others].map(({ name }) => name) })
     this.note(`founds ${group}`)
   }
 
   async join(group: string): Promise<void> {
     await this.mishap()
-    await this.home()
+    await this.home('groups')
     await this.page.locator('.group-invite', { hasText: group }).locator('.btn.primary').click({ timeout: PATIENCE_MS })
     await this.open(group)
     this.note(`joins ${group}`)
@@ -206,7 +209,8 @@ export class Friend {
     await this.page.locator('#groupListBox .row.danger').click()
     await this.page.locator('.dialog .btn.danger').click()
     await this.#row(group).waitFor({ state: 'detached' })
-    this.town.circles.set(group, this.town.circles.get(group)!.filter((one) => one !== this.name))
+    const circle = this.town.circles.get(group)!
+    circle.people = circle.people.filter((one) => one !== this.name)
     this.note(`leaves ${group}`)
   }
 
@@ -215,8 +219,8 @@ export class Friend {
     await this.begin('#cmChannel')
     await this.page.fill('#chanNewName', channel)
     await this.page.click('#chanNewOk')
+    this.town.circles.set(channel, { list: 'channels', people: [this, ...readers].map(({ name }) => name) })
     await this.open(channel)
-    this.town.circles.set(channel, [this, ...readers].map(({ name }) => name))
     await this.page.click('#chContact')
     await this.page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
     await this.page.click('#chanCopy')
@@ -264,7 +268,7 @@ export class Friend {
     await this.open(chat)
     const earlier = this.page.locator('.showearlier')
     while (await earlier.isVisible()) await earlier.click()
-    const bubbles = await this.page.locator('#log .msg:is(.me, .them)').evaluateAll((all) =>
+    const bubbles = await this.page.locator('#log .msg:is(.me, .them):not(.failed)').evaluateAll((all) =>
       all.map((one) => ({ id: (one as HTMLElement).dataset.mid!, mine: one.classList.contains('me') })))
     const seen: Shown[] = []
     for (const { id, mine } of bubbles) seen.push({ what: await this.#whatIs(chat, this.page.locator(`#log .msg[data-mid="${id}"]`)), mine })
@@ -303,8 +307,7 @@ export class Friend {
         return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
       }), 'base64')
     }
-    const saving = this.page.waitForEvent('download')
-    await choose(this.page, message, 'common.save')
-    return readFileSync(await (await saving).path())
+    const [saved] = await Promise.all([this.page.waitForEvent('download'), choose(this.page, message, 'common.save')])
+    return readFileSync(await saved.path())
   }
 }

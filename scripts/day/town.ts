@@ -12,6 +12,9 @@ import { wrongs, type Sent } from './ledger.ts'
 
 export type Name = 'Anna' | 'Bert' | 'Clara' | 'David' | 'Emma' | 'Frida' | 'Gustav'
 
+/** Where a phone keeps it. */
+export type List = 'chats' | 'groups' | 'channels'
+
 /** What comes later than this is told, though it came. */
 const SLOW_MS = 45_000
 
@@ -21,7 +24,7 @@ export class Town {
   readonly people = {} as Record<Name, Friend>
   readonly diary: string[] = []
   /** Who is in a group or reads a channel, by its name. */
-  readonly circles = new Map<string, string[]>()
+  readonly circles = new Map<string, { list: List; people: string[] }>()
   /** By chat. */
   readonly #ledger = new Map<string, Sent[]>()
   readonly #begun = Date.now()
@@ -81,7 +84,7 @@ export class Town {
 
   sent({ name }: Friend, title: string, what: string): Sent {
     const chat = this.#chat(name, title)
-    const to = (this.circles.get(title) ?? [title]).filter((one) => one !== name)
+    const to = (this.circles.get(title)?.people ?? [title]).filter((one) => one !== name)
     const one: Sent = { by: name, to, what, at: Date.now() }
     this.#ledger.set(chat, [...(this.#ledger.get(chat) ?? []), one])
     this.note(name, `to ${title}: ${what}`)
@@ -125,7 +128,7 @@ export class Town {
   /** Everybody looks into each of their chats. Empty: all is as it has to be. */
   async judge(): Promise<string[]> {
     const found = await Promise.all(Object.values(this.people).map(async (friend) => {
-      const chats = [...this.#ledger].filter(([chat]) => (this.circles.get(chat) ?? chat.split(' & ')).includes(friend.name))
+      const chats = [...this.#ledger].filter(([chat]) => (this.circles.get(chat)?.people ?? chat.split(' & ')).includes(friend.name))
       const mine: string[] = []
       for (const [chat, sent] of chats) {
         const title = this.circles.has(chat) ? chat : chat.split(' & ').find((one) => one !== friend.name)!
