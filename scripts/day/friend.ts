@@ -185,6 +185,19 @@ export class Friend {
     return link
   }
 
+  /** Ends on the sheet that asks for the name of whoever sent the link. */
+  async acceptInvitation(): Promise<void> {
+    const create = this.page.locator('#waCreate')
+    const name = this.page.locator('#mWebAdd[data-mode=add] #waName')
+    await create.click()
+    // A press that meets the sheet while it still slides in may be lost: whoever sees that presses again.
+    while (!(await name.waitFor({ timeout: 20_000 }).then(() => true, () => false))) {
+      if (!(await create.isVisible())) continue
+      this.town.tell(`odd: ${this.name} has to press for an account once more`)
+      await create.click()
+    }
+  }
+
   async found(group: string, others: readonly Friend[]): Promise<void> {
     await this.begin('#cmGroup')
     await this.page.fill('#groupName', group)

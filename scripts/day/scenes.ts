@@ -61,8 +61,8 @@ export const scenes: Record<string, Scene> = {
 
     const link = new URL(await Anna.inviteByLink())
     const Emma = await town.friend('Emma', near, { size: PHONE, path: link.pathname + link.hash })
-    await Emma.page.click('#waCreate')
-    await Emma.page.fill('#mWebAdd[data-mode=add] #waName', 'Anna')
+    await Emma.acceptInvitation()
+    await Emma.page.fill('#waName', 'Anna')
     await Emma.page.press('#waName', 'Enter')
     await greet(Emma, Anna)
 
