@@ -260,7 +260,7 @@ export class Friend {
     await Promise.all([this, other].map(({ page }) => page.locator('#callStatus', { hasText: /^\d\d:/ }).waitFor({ timeout: PATIENCE_MS })))
     this.note(`talks with ${other.name} after ${((Date.now() - began) / 1000).toFixed(0)} s`)
     await sleep(seconds * 1000)
-    await this.page.click('#callHangup')
+    await this.page.click('#callHangup', { timeout: PATIENCE_MS })
     for (const { page } of [this, other]) {
       await page.locator('#callOverlay').waitFor({ state: 'hidden' })
       await page.locator('#log .msg.call').last().waitFor()

@@ -120,7 +120,8 @@ export const scenes: Record<string, Scene> = {
 
   async 'They call each other'(town) {
     const { Anna, Bert, Clara, David } = town.people
-    await together([Bert.call(Anna, 6), Clara.call(David, 6)])
+    await Bert.call(Anna, 6)
+    await Clara.call(David, 6)
     await Clara.call(Anna, 6)
   },
 
