@@ -98,9 +98,10 @@ const fill = (page: Page, wanted: number): Promise<number> => page.evaluate(asyn
 }, wanted)
 
 const stored = (page: Page, name: string, store: string): Promise<number> => page.evaluate(async ([base, table]) => {
+  // Opening one that is not there would make it, and without its table.
+  if (!(await indexedDB.databases()).some((one) => one.name === base)) return 0
   const open = indexedDB.open(base)
   const db = await new Promise<IDBDatabase>((done) => (open.onsuccess = () => done(open.result)))
-  if (!db.objectStoreNames.contains(table)) return 0
   const count = db.transaction(table).objectStore(table).count()
   await new Promise((done) => (count.onsuccess = done))
   db.close()
@@ -162,6 +163,8 @@ try {
     await writeNotes(page, 200)
     await bubble(page, 'Note 199').first().waitFor()
     tell('two people know each other, and one has photos and notes')
+    // Messages go there half a minute after a start.
+    await page.reload()
     while (!(await stored(page, 'zelna-arch', 'arch'))) await page.waitForTimeout(1000)
     tell('six photos lie in messages that went to the archive')
     await fill(page, megabytes)
