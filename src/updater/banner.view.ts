@@ -3,7 +3,7 @@ import { html, nothing, render } from 'lit-html'
 import { HOUR_MS, now } from '../base/time.ts'
 import { LANG, t } from '../base/text.ts'
 import { el, make } from '../kit/index.view.ts'
-import { openUpdate } from '../platform/index.view.ts'
+import { makeRoom, openUpdate } from '../platform/index.view.ts'
 import { nupInstall } from './install.ts'
 import { nupActive, type Descriptor } from './native.ts'
 import { NUP_LS, nupLsSetNum } from './settings.ts'
@@ -59,6 +59,7 @@ export function nupRenderBanner(): void {
     strip.setAttribute('role', 'status')
     strip.addEventListener('click', ({ target }) => void ((target as Element).closest('button') || openUpdate()))
     document.body.append(strip)
+    makeRoom(strip)
     // What it would cover moves down: it may stand there for days.
     new ResizeObserver(([entry]) => {
       document.documentElement.style.setProperty('--nup-strip', `${entry!.borderBoxSize[0]!.blockSize}px`)
