@@ -18,5 +18,5 @@ export function completeWebView(copied: () => void): void {
   const size = (method: string) => () => shell()!.call(`ZelnaA11y.${method}`) as Promise<NativeText>
   if (shellOffers('ZelnaA11y.claim')) plugTextShell({ android: { claim: size('claim'), get: size('get') } })
   lendShare()
-  if (shellOffers('ZelnaVault.exportOpen')) lendSaveDialog(copied)
+  lendSaveDialog(copied)
 }

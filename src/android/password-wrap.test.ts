@@ -32,11 +32,13 @@ test('the store of the shell opens with the newest password alone, and with none
   const first = await page.derivePwKek(new Uint8Array(32).fill(1))
   expect(first).toHaveLength(44)
 
-  live(2, 'bb')
+  live(2, null)
   page = await start()
   // A binding was cut off in between: the store still hangs on the key from before.
   expect(ask('storeReady')).toBe(false)
   page.noteUnbound(new Uint8Array(32).fill(1))
+  keys.vaultSaltHex = 'bb'
+  Object.assign((await import('../vault/index.ts')).keys, keys)
   page.feedNativeKek()
   await page.lockNative()
   await vi.waitFor(() => expect(ask('storeReady')).toBe(false))

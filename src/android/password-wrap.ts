@@ -38,7 +38,8 @@ let unbound: Promise<string> | undefined
 
 /** The key of a password before it is bound to the phone. A shell that was killed amid a binding still waits for it. */
 export function noteUnbound(derived: Uint8Array): void {
-  if (!offered()) return
+  // An open account only tries a password, and leaves nothing of it behind.
+  if (!offered() || keys.vaultSaltHex) return
   unbound = derivePwKek(derived)
   unbound.catch(() => {})
 }
@@ -70,6 +71,7 @@ export function feedNativeKek(): void {
 /** After a record has landed: a new key takes the store along. */
 export function nativePwWrapSync(): void {
   const tag = pwWrapTag()
+  unbound = undefined
   if (!offered() || tag === meant || (tag && !keys.vaultKey)) return
   const derived = tag ? derivePwKek(keys.vaultKey!) : undefined
   bring(tag, async () => (derived ? ask('rewrapWithPassword', await derived) : ask('clearPasswordWrap')))

@@ -3,6 +3,9 @@
  * needs to know of no phone.
  */
 import { b64enc } from '../base/base64.ts'
+import { uiAlert } from '../base/screens.ts'
+import { shellOffers } from '../base/shell.ts'
+import { t } from '../base/text.ts'
 import { lockBusy } from '../lock/index.ts'
 import { codeOf, ksCall } from './key-store.ts'
 import { lockHold } from './lock.ts'
@@ -11,15 +14,22 @@ interface Options {
   suggestedName?: string
 }
 
+const dismissed = (): DOMException => new DOMException('', 'AbortError')
+
 /** `written`: after a whole file was closed. */
 export function lendSaveDialog(written: () => void): void {
+  if (!shellOffers('ZelnaVault.exportOpen')) {
+    // Without this, the file would go to a download that never happens.
+    Object.assign(globalThis, { showSaveFilePicker: () => uiAlert(t('bk.noSink')).then(() => Promise.reject(dismissed())) })
+    return
+  }
   Object.assign(globalThis, {
     async showSaveFilePicker({ suggestedName: name = 'file' }: Options = {}): Promise<object> {
       // The dialog covers the page.
       lockHold()
       lockBusy('pick', true)
       const h = await ksCall('exportOpen', { name, mime: 'application/octet-stream' }).then((answer) => answer['h'], (error: unknown) => {
-        throw codeOf(error) === 'cancel' ? new DOMException('', 'AbortError') : error
+        throw codeOf(error) === 'cancel' ? dismissed() : error
       }).finally(() => lockBusy('pick', false))
       return {
         name,

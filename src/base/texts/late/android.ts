@@ -88,6 +88,10 @@ export const android: TextTable = {
   // It has no place to save to
   'vid.saveApk': { ru: 'В приложении для Android видео нельзя сохранить на телефон', en: 'The Android app can’t save videos to the phone' },
   'vid.saveApkAny': { ru: 'В приложении для Android файлы нельзя сохранить на телефон', en: 'The Android app can’t save files to the phone' },
+  'bk.noSink': {
+    ru: 'Приложение для Android пока не может записать файл аккаунта (нужна более новая оболочка). Перенесите аккаунт кодом на экране или сделайте файл в браузере.',
+    en: 'The Android app can’t yet write the account file to disk (a native bridge is needed). Use “Show QR for camera”, or export from a browser.',
+  },
   'vid.playFailApk': {
     ru: 'Видео не воспроизводится: возможно, файл повреждён. Попробуйте ещё раз',
     en: 'The video did not play: its file may be damaged. Try again',
