@@ -57,6 +57,10 @@ export class Envelopes {
     'ZelnaYgg.clearPasswordWrap': () => {
       if (this.#dataKey) this.#keep({ open: this.#dataKey.toString('base64') })
     },
+    'ZelnaYgg.wipeNative': () => {
+      this.#keep({ open: randomBytes(32).toString('base64') })
+      this.#openFreely()
+    },
     'ZelnaYgg.lockNative': () => this.#openFreely(),
   }
 }

@@ -6,6 +6,8 @@ import type { LockPolicy } from './lock.ts'
 export class Services {
   /** Handed to other apps, in order. */
   readonly shared: { title: string; text: string }[] = []
+  /** Sites that the phone's browser was given. */
+  readonly visited: string[] = []
   /** The owner lets the app work in the background. */
   exempt = false
   /** How large the owner likes text, in all apps. */
@@ -24,6 +26,10 @@ export class Services {
     'ZelnaA11y.get': () => this.#text(),
     'ZelnaVault.batteryState': () => ({ exempt: this.exempt }),
     'ZelnaVault.batteryOpt': () => void (this.exempt = true),
+    'ZelnaLink.open': ({ url }: { url: string }) => {
+      this.visited.push(url)
+      console.log(`[the browser opens] ${url}`)
+    },
     'ZelnaShare.text': (content: { title: string; text: string }) => {
       this.shared.push(content)
       console.log(`[shared] ${content.title}: ${content.text}`)

@@ -13,6 +13,7 @@ import { ACKNOWLEDGED } from './accounts.ts'
 import { phoneKeys } from './key-store.ts'
 
 const BOUND_AT = 'zelna_ks_at'
+const UNBOUND = 'zelna_ks_fb'
 const NOTICE_MS = 600
 const ROUNDS = 3
 
@@ -42,11 +43,24 @@ async function agreed(copy: () => Promise<unknown>): Promise<boolean> {
   return false
 }
 
-/** After a password was set: it is bound, or its owner hears why not. */
+/** After a password was set: it is bound, or its owner hears why not, if need be at the next start. */
 export function passwordSet(): void {
-  if (ksOf(keys.vaultKey)) device.set(BOUND_AT, String(now()))
-  else if (unboundByFault.last) setTimeout(() => void uiAlert(t('ks.fallback')), NOTICE_MS)
+  if (ksOf(keys.vaultKey)) {
+    device.set(BOUND_AT, String(now()))
+    device.set(ACKNOWLEDGED, '1')
+  } else if (unboundByFault.last) {
+    device.set(UNBOUND, '1')
+    // An import ends this page.
+    if (!run.locking) sayUnbound()
+  }
   unboundByFault.last = false
+}
+
+function sayUnbound(): boolean {
+  const due = device.get(UNBOUND) === '1' && !ksOf(keys.vaultKey)
+  device.remove(UNBOUND)
+  if (due) setTimeout(() => void uiAlert(t('ks.fallback')), NOTICE_MS)
+  return due
 }
 
 const mayBind = (): boolean => phoneKeys.on() && !!keys.vaultKey && !!keys.vaultSaltHex && !keys.vaultKdfLegacy && !ksOf(keys.vaultKey)
@@ -95,5 +109,5 @@ export async function ksMigrate(): Promise<boolean> {
 
 /** Offers what an open account still lacks. */
 export async function offerBinding(copy: () => Promise<unknown>): Promise<void> {
-  if (mayBind() && (await bindingKnown(copy))) await ksMigrate()
+  if (!sayUnbound() && mayBind() && (await bindingKnown(copy))) await ksMigrate()
 }

@@ -34,7 +34,7 @@ import { znsPanel } from './network/panel.view.ts'
 import { phoneNotices } from './notices.ts'
 import { closeKeyTrouble, showKeyTrouble, standWithoutKey } from './panel.view.ts'
 import { paintPasswordStrip } from './password-strip.view.ts'
-import { feedNativeKek } from './password-wrap.ts'
+import { feedNativeKek, wipeNative } from './password-wrap.ts'
 import { paintPhoneSecurity } from './security.view.ts'
 import { useUpdater } from './updates.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
@@ -67,9 +67,9 @@ export function enterAndroid(): void {
       void showKeyTrouble(code)
       return true
     },
-    wipeShell() {
+    async wipeShell() {
       watchKill()
-      return ksCall('ksWipe')
+      await Promise.all([wipeNative(), ksCall('ksWipe')])
     },
   })
   plugNeighbours({ bell })

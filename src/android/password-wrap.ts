@@ -77,6 +77,11 @@ export function nativePwWrapSync(): void {
   bring(tag, async () => (derived ? ask('rewrapWithPassword', await derived) : ask('clearPasswordWrap')))
 }
 
+/** The account leaves this phone, and all that lies in the store. */
+export async function wipeNative(): Promise<void> {
+  if (shellOffers('ZelnaYgg.wipeNative')) await ask('wipeNative').catch(() => {})
+}
+
 /** Before the keys of this page go. */
 export async function lockNative(): Promise<void> {
   if (!offered()) return

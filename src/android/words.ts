@@ -7,6 +7,7 @@ import { android } from '../base/texts/late/android.ts'
 const INSTEAD = {
   'sec.device_pw_hint': 'sec.device_pw_hint_ks',
   'set.notif': 'set.notif_phone',
+  'notif.denied': 'notif.apkDenied',
   'vid.playFail': 'vid.playFailApk',
   'vid.cantPlay': 'vid.cantPlayApk',
   'vid.cantPlayCodec': 'vid.cantPlayCodecApk',

@@ -4,6 +4,7 @@
  */
 import { plugBackup } from '../backup/index.ts'
 import { realBackup } from '../backup/index.view.ts'
+import { shell, shellOffers } from '../base/shell.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
 import { beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
@@ -20,7 +21,7 @@ import { leaveDeposits, plugNet } from '../net/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
 import { disablePushNotifications, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
-import { plugChat, plugList, sayTrouble } from '../ui/index.view.ts'
+import { plugChat, plugList, plugShellBrowser, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
 import { vidForget, vidOnIncoming, vidRevokeAll } from '../video/index.view.ts'
@@ -78,6 +79,8 @@ export function plugFloors(): void {
   plugNeighbours({ invite: inviteOf, flushChannelOutboxes })
   joinAvatars()
   plugFollow(follow)
+  const browser = ['ZelnaLink.open', 'zelna_open_web'].find(shellOffers)
+  if (browser) plugShellBrowser((url) => shell()!.call(browser, { url }).then(() => true))
   joinChats()
   plugChat()
   plugList()

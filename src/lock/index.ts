@@ -1,5 +1,5 @@
 /** Locking, passwords, duress and the wipe: what other folders may call. Its screens are in index.view.ts. */
-export { plugLock, type AlertEngine, type LockPorts } from './ports.ts'
+export { keysChanged, plugLock, type AlertEngine, type LockPorts } from './ports.ts'
 export { _relock, armAutoLock, autoLockCfg, LOCK_OFF, LOCK_ON_HIDE, lockBusy, lockNow, resetIdleTimer, setAutoLockCfg, type LockReason } from './relock.ts'
 export { setDevicePassword } from './passwords.ts'
 export { mediaFace } from './disguise/record.ts'

@@ -70,6 +70,8 @@ export const ports: LockPorts = {
     overlayTable: () => '', overlayRelays: () => [], allow: async () => {}, endsWithWipe: false, scrub: async () => {},
   },
 }
+/** Another password opens the account, wherever it was set. */
+export const keysChanged = (): void => ports.armed()
 export function plugLock(real: Partial<LockPorts>): void {
   Object.assign(ports, real)
 }

@@ -8,7 +8,7 @@ import { messageOf } from '../../base/errors.ts'
 import { idbClear } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
 import { t } from '../../base/text.ts'
-import { lockBusy } from '../../lock/index.ts'
+import { keysChanged, lockBusy } from '../../lock/index.ts'
 import { SELF_STATUS_KEY } from '../../messaging/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -126,6 +126,7 @@ async function forgetReplaced(fresh: boolean): Promise<void> {
   device.set(SELF_STATUS_KEY, state.selfStatus)
   acctScrub(fresh)
   sessKeyWrite({ rekey: true })
+  keysChanged()
   // Copies of the old record, in a backup of this disk, still open with the old secret.
   await rotateDeviceSecret(null).catch((error: unknown) => console.warn('Zelna: the device secret stays:', messageOf(error)))
 }

@@ -118,6 +118,10 @@ export const android: TextTable = {
 
   // Notices
   'set.notif_phone': { ru: 'Уведомления о сообщениях', en: 'Message notifications' },
+  'notif.apkDenied': {
+    ru: 'Android заблокировал уведомления — включите их в настройках приложения.',
+    en: 'Android blocked notifications — enable them in the app settings.',
+  },
   'set.bgrun': { ru: 'Не ограничивать в фоне', en: 'Don’t restrict in background' },
   'set.bgrun_ok': { ru: 'Не ограничено в фоне', en: 'Not restricted in background' },
   'set.bgrun_hint': {
