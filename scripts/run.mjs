@@ -1,9 +1,6 @@
 /**
  * Starts a command of package.json on a fresh clone: checks Node, installs what is missing, then runs scripts/<name>.ts.
  * Plain JavaScript of an old style, because it is read before anything is installed, and by a Node that may be too old.
- *
- * What runs until it is ended begins with `exec` in package.json: a shell in between would keep npm's signals to itself.
- * Windows knows no `exec` and takes the second half.
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'

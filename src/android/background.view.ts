@@ -16,12 +16,14 @@ export function offerBackground(): void {
   const why = make('span')
   const words = make('span', 'words')
   words.append(name, why)
-  row.append(words, iconNode('chevron'))
+  const way = iconNode('chevron')
+  row.append(words, way)
   const look = async (): Promise<void> => {
     const exempt = (await ksCall('batteryState').catch(() => undefined))?.['exempt'] === true
     showText(name, exempt ? 'set.bgrun_ok' : 'set.bgrun')
     // Nothing is left to warn of, nor to press.
     why.hidden = row.disabled = exempt
+    way.toggleAttribute('hidden', exempt)
   }
   row.addEventListener('click', () => {
     void ksCall('batteryOpt').catch(() => {})

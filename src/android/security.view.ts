@@ -14,17 +14,17 @@ import { phoneKeys } from './key-store.ts'
 import { BGLOCK, bgLockCfg, lockArm } from './lock.ts'
 
 /** A place of its own behind a row or a group of the page. */
-function place(id: string, behind: Element | null | undefined, className = ''): HTMLElement | undefined {
+function place(id: string, behind: Element | null | undefined, tag: 'div' | 'label' = 'div', className = ''): HTMLElement | undefined {
   const standing = el(id)
   if (standing || !behind) return standing ?? undefined
-  const made = make('div', className)
+  const made = make(tag, className)
   made.id = id
   behind.after(made)
   return made
 }
 
 export function paintPhoneSecurity(): void {
-  const lock = place('bgLockRow', el('autoLockSel')?.closest('.row'))
+  const lock = place('bgLockRow', el('autoLockSel')?.closest('.row'), 'label', 'row')
   if (!lock) return
   // A key that is remembered would open the account without the phone's own.
   el('rememberRow')!.hidden = true
@@ -46,10 +46,8 @@ function lockRow(): unknown {
     void lockArm()
   }
   return html`
-    <label class="row">
-      <span class="words"><span>${t('set.bglock')}</span><span>${hint}</span></span>
-      <input class="switch" type="checkbox" role="switch" id="bgLockToggle" .checked=${applies && bgLockCfg()} ?disabled=${off} @change=${change}>
-    </label>`
+    <span class="words"><span>${t('set.bglock')}</span><span>${hint}</span></span>
+    <input class="switch" type="checkbox" role="switch" id="bgLockToggle" .checked=${applies && bgLockCfg()} ?disabled=${off} @change=${change}>`
 }
 
 /** A password that works on this phone alone, and no copy of the account anywhere: the one thing to warn of here. */
