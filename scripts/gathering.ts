@@ -2,8 +2,8 @@
  * `npm run gather` lets five people talk in one group, in five browsers: one says twenty things right after the others came in, then
  * lays a file of 30 MB on the relays and writes ten texts meanwhile. Everybody has to get all of it, in order. It takes some minutes.
  */
-import { randomBytes } from 'node:crypto'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -38,6 +38,19 @@ async function readBy(pages: readonly Page[], texts: readonly string[], waitMs: 
   }
 }
 
+/** Made in the page, since its way there from outside is not made for so much. Gives its digest. */
+async function pickFile(size: number): Promise<string> {
+  const bytes = new Uint8Array(size)
+  for (let at = 0; at < size; at += 65_536) crypto.getRandomValues(bytes.subarray(at, at + 65_536))
+  const chosen = new DataTransfer()
+  chosen.items.add(new File([bytes], 'board.dat'))
+  const input = document.querySelector<HTMLInputElement>('#fileInput')!
+  input.files = chosen.files
+  input.dispatchEvent(new Event('change', { bubbles: true }))
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
+  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
+
 try {
   const names = ['anna', 'bert', 'clara', 'david', 'emma']
   const [anna, ...others] = (await Promise.all(names.map((name) => world.person(name)))).map(({ page }) => page) as [Page, ...Page[]]
@@ -63,10 +76,7 @@ try {
   await readBy(others, twenty, 4 * MINUTE_MS)
   tell('all have read twenty texts in their order')
 
-  const file = join(home, 'board.dat')
-  const content = randomBytes(FILE_MB * 2 ** 20)
-  writeFileSync(file, content)
-  await anna.setInputFiles('#fileInput', file)
+  const digest = await anna.evaluate(pickFile, FILE_MB * 2 ** 20)
   const ten = Array.from({ length: 10 }, (_, n) => `While it loads ${n + 1}.`)
   for (const text of ten) await write(anna, text)
   await readBy(others, ten, 4 * MINUTE_MS)
@@ -79,7 +89,8 @@ try {
     await page.locator('#log .fcard[data-state=here]').waitFor({ timeout: 15 * MINUTE_MS })
     const saving = page.waitForEvent('download')
     await card(page).locator('button').click()
-    if (!readFileSync(await (await saving).path()).equals(content)) throw new Error('Somebody has another file')
+    const saved = readFileSync(await (await saving).path())
+    if (createHash('sha256').update(saved).digest('hex') !== digest) throw new Error('Somebody has another file')
   }))
   tell('all have fetched and saved it, byte for byte')
   await picture(others[0]!, 'talk')
