@@ -13,6 +13,9 @@ if (major < wanted[0] || (major === wanted[0] && minor < wanted[1])) {
   console.error(`Zelna needs Node ${wanted.join('.')} or newer; this is ${process.versions.node}.`)
   process.exit(1)
 }
+// Between npm and this process stands a shell, which keeps npm's signals to itself: it ends, and whatever runs here with it.
+const shell = process.ppid
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid === shell || process.kill(process.pid, 'SIGTERM'), 500).unref()
 process.chdir(root)
 install()
 

@@ -25,11 +25,12 @@ onEnd(relays.stop)
 
 const folder = join(data, 'page')
 try {
-  await deployPage(folder, flagsFor(relays.lines))
+  const { overlay, table } = shells?.overlayOf(relays.lines) ?? {}
+  await deployPage(folder, flagsFor(relays.lines, { ...(table && { ZELNA_YGG_RELAYS: table }), ...process.env }))
   await servePage(folder, pagePort)
   const url = `http://localhost:${pagePort}`
   console.log(`Zelna is ready: ${url}`)
-  shells?.openShell(shell, url, join(data, shell)).catch((error: unknown) => console.error('Zelna: the shell:', messageOf(error)))
+  shells?.openShell(shell, url, join(data, shell), overlay!).catch((error: unknown) => console.error('Zelna: the shell:', messageOf(error)))
 } catch (error) {
   await relays.stop()
   throw error

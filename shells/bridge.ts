@@ -1,6 +1,7 @@
 /** What stands between the page and the process of its shell: one object in the page, and calls by name. */
 import type { BrowserContext, Page } from 'playwright-core'
 import type { Shell } from '../src/base/shell.ts'
+import type { Overlay } from './network/overlay.ts'
 
 /** A refusal that the page is told, by its code. */
 export class Refusal extends Error {
@@ -17,6 +18,8 @@ export interface ShellProcess {
   methods: Methods
   /** A second way beside the calls, for a network engine: frames as text, in both directions. */
   engine?: { take(frame: string): void; send(frame: string): void }
+  /** What it reaches of the overlay network. */
+  overlay?: Overlay
   /** How the web view is to be started for the pages of an origin. */
   flags?(origin: string): Promise<string[]>
   /** Called once there is one. */

@@ -6,6 +6,9 @@ import { publisherKeys } from '../scripts/flags.ts'
 import { androidShell } from './android/index.ts'
 import { bridge, type ShellProcess } from './bridge.ts'
 import { desktopShell } from './desktop/index.ts'
+import { overlayOf, type Overlay } from './network/overlay.ts'
+
+export { overlayOf }
 
 interface Kind {
   start(home: string, site: string): ShellProcess
@@ -20,11 +23,12 @@ export const SHELLS: Record<string, Kind> = {
 }
 
 /** Settles when the window was closed. What the shell and its page keep lies in `home`. */
-export async function openShell(name: string, url: string, home: string): Promise<void> {
+export async function openShell(name: string, url: string, home: string, overlay: Overlay): Promise<void> {
   const { start, size, bare } = SHELLS[name]!
   const profile = resolve(home, 'profile')
   mkdirSync(profile, { recursive: true })
   const shell = start(join(home, 'shell'), url)
+  for (const [place, behind] of overlay) shell.overlay?.set(place, behind)
   const { origin } = new URL(url)
   const flags = [`--window-size=${size}`, ...(bare ? [`--app=${url}/icon-192.png`] : []), ...((await shell.flags?.(origin)) ?? [])]
   const { context, gone } = await openChromium(profile, flags, true)

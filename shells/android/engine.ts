@@ -7,6 +7,7 @@ import type { RelaySocket } from '../../relay/direct.ts'
 import { dec, enc, gConcat, readU32le, u32le } from '../../src/base/bytes.ts'
 import type { NativeTarget } from '../../src/net/types.ts'
 import { connectTo, ProxyFailed, relaySocket, tunnel, type Upstream } from '../network/dial.ts'
+import type { Overlay } from '../network/overlay.ts'
 import type { Updater } from '../updater.ts'
 import type { EnginePolicy, ProxyRecord, Wish } from './policy.ts'
 
@@ -52,8 +53,7 @@ const classOf = (error: unknown): number => (error instanceof Failed ? error.cls
 export class Engine {
   /** To the page, as text. */
   send: (frame: string) => void = () => {}
-  /** Who is where on the overlay: "[200::1]:9099" and the address behind it. */
-  readonly overlay = new Map<string, { host: string; port: number }>()
+  readonly overlay: Overlay = new Map()
   readonly #streams = new Map<number, Stream>()
   #proxyUp: boolean | undefined
   #failed = { count: 0, last: 0 }

@@ -49,6 +49,7 @@ export function androidShell(home: string, publisher = ''): AndroidShell {
     services,
     documents,
     engine,
+    overlay: engine.overlay,
     methods: Object.assign({}, vault, ...[phone, watcher, notices, services, envelopes, documents].map(({ methods }) => methods), {
       // A release that lies here tells of the client as well.
       'ZelnaVault.ksWipe': (args: never) => {

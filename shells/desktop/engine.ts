@@ -7,6 +7,7 @@ import { isIP, type Socket } from 'node:net'
 import { performance } from 'node:perf_hooks'
 import { Refusal, type Methods } from '../bridge.ts'
 import { connectTo, ProxyFailed, tunnel, type Upstream } from '../network/dial.ts'
+import type { Overlay } from '../network/overlay.ts'
 import { Proxy, type Asked } from '../network/proxy.ts'
 
 const RING = 512
@@ -30,8 +31,7 @@ const normal = (host: string): string => (isIP(host) === 6 ? new URL(`http://[${
 const isOverlay = (host: string): boolean => isIP(host) === 6 && /^[23][0-9a-f]{2}:/.test(normal(host))
 
 export class DeskEngine {
-  /** Who is where on the overlay: "[200::1]:9099" and the address behind it. */
-  readonly overlay = new Map<string, { host: string; port: number }>()
+  readonly overlay: Overlay = new Map()
   /** An older shell, without the mode that lets nothing past the overlay. */
   knowsYggOnly = true
   /** Commands that stay without an answer for so long. */

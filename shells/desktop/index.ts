@@ -40,6 +40,7 @@ export function desktopShell(home: string, { system = 'windows', publisher = '',
     notices,
     desk,
     network,
+    overlay: network.overlay,
     flags: (origin) => network.flags(origin),
     updater,
     methods: {

@@ -11,7 +11,7 @@ import { glassState } from '../glass/index.view.ts'
 import { _fsDiag, fsK, fsOs, fsUser } from '../kit/index.view.ts'
 import { messagingFigures, presenceInfo } from '../messaging/index.ts'
 import {
-  anyReady, bundleHealthLabel, keyFp, ownedLabels, poolCounts, relays, type RelayChannel, type RelayEntry,
+  anyReady, bundleHealthLabel, keyFp, netPane, ownedLabels, poolCounts, relays, type RelayChannel, type RelayEntry,
 } from '../net/index.ts'
 import { relayScheme } from '../net/index.view.ts'
 import { notifyEnabled } from '../platform/index.ts'
@@ -68,6 +68,7 @@ function connection(): Section {
       row(t('dbg.my_status'), () => state.selfStatus),
       row(t('dbg.queues'), () => ownedLabels().length),
       row(t('dbg.version'), () => CLIENT_VERSION),
+      ...(netPane?.engine ? [row(t('dbg.engine'), () => netPane!.engine!() || null)] : []),
     ],
   }
 }

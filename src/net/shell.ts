@@ -62,6 +62,8 @@ export interface NetPane {
   diagnose(on: boolean): void
   /** The connection fails for a reason that the engine knows: the status leads to what explains it. */
   explain(on: boolean): void
+  /** Version and build of the engine; empty while it hasn't said. */
+  engine?(): string
   unsaved(): boolean
   save(): void
   discard(): void

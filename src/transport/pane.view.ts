@@ -13,6 +13,7 @@ export interface EnginePanel {
   render(place: HTMLElement): void
   tick(): void
   diagnose(on: boolean): void
+  engine?(): string
 }
 
 let places: { row: HTMLElement; table: HTMLElement; panel: HTMLElement } | undefined
@@ -42,6 +43,7 @@ export function joinSettings(panel: EnginePanel): void {
       panel.render(place)
     },
     tick: panel.tick,
+    engine: panel.engine,
     diagnose(on) {
       if (!on) dropLog()
       panel.diagnose(on)

@@ -1,6 +1,6 @@
 /** What the page tells the desktop's network engine, and asks of it. Every answer is waited for only so long. */
 import { messageOf } from '../../base/errors.ts'
-import { withTimeout } from '../../base/time.ts'
+import { now, since, withTimeout } from '../../base/time.ts'
 import { effectiveYggRelays, yggTableEntries } from '../../transport/index.ts'
 import { command } from '../commands.ts'
 import { proxyConfig, proxySpec } from './uri.ts'
@@ -98,4 +98,20 @@ export interface EngineStatus {
   dns?: { doh_queries?: number; doq?: { queries?: number }; cache_hits?: number; ladder_runs?: number; served_baked?: number }
   upstream?: { spec?: string; ok?: number; fail?: number }
 }
-export const engineStatus = async (): Promise<EngineStatus | null> => parsed<EngineStatus>(await bounded('zelna_net_status', undefined, STATUS_MS))
+export async function engineStatus(): Promise<EngineStatus | null> {
+  const status = parsed<EngineStatus>(await bounded('zelna_net_status', undefined, STATUS_MS))
+  if (status?.engine) name = `${status.engine.ver || '?'} · ${status.engine.git || '?'}`
+  return status
+}
+
+const ASK_AGAIN_MS = 30_000
+let name = ''
+let askedAt = 0
+/** Asks by the way while it isn't known. */
+export function engineName(): string {
+  if (!name && since(askedAt) > ASK_AGAIN_MS) {
+    askedAt = now()
+    void engineStatus()
+  }
+  return name
+}

@@ -10,7 +10,7 @@ import { netDebug, networkBack, networkGone } from '../../net/index.ts'
 import { netLogRedact } from '../../transport/index.ts'
 import type { EnginePanel } from '../../transport/index.view.ts'
 import { command } from '../commands.ts'
-import { engineStatus, parsed, pushProxy, testProxy, type EngineStatus } from './calls.ts'
+import { engineName, engineStatus, parsed, pushProxy, testProxy, type EngineStatus } from './calls.ts'
 import { counterLines } from './counters.ts'
 import { resyncDebug } from './debug.ts'
 import { allowAgain } from './guard.ts'
@@ -233,6 +233,7 @@ export const deskPanel: EnginePanel = {
     void poll()
   },
   tick: () => void poll(),
+  engine: engineName,
   diagnose(on) {
     if (!on) dropLogs()
     if (logs) logs.hidden = !on

@@ -35,8 +35,8 @@ function relayRow(relay: RelayEntry): TemplateResult {
     <div class="row relay">
       <i class="state ${up ? 'on' : ''}"></i>
       <span class="words">
-        <span title=${relay.url}>${relay.url}</span>
-        <span title=${`${t('net.relayKeyTitle')}\n${relay.key}`}>${icon('key')}${keyFp(relay.key)} · ${
+        <span title=${relay.url}>${relay.ygg ? relay.url.replace(/^\w+:\/\//, '') : relay.url}</span>
+        <span title=${`${t('net.relayKeyTitle')}\n${relay.key}`}>${icon('key')}${keyFp(relay.key)} · ${relay.ygg ? 'Yggdrasil · ' : ''}${
           relay.relVer?.ver ? `v${relay.relVer.ver}` : t('ver.unknown')}</span>
       </span>
       ${pingCell(relay, up)}

@@ -21,6 +21,7 @@ export const debug: TextTable = {
   'dbg.my_status': { ru: 'Мой статус', en: 'My status' },
   'dbg.queues': { ru: 'Очередей доставки', en: 'Delivery queues' },
   'dbg.version': { ru: 'Версия клиента', en: 'Client version' },
+  'dbg.engine': { ru: 'Движок', en: 'Engine' },
 
   'dbg.memory_sect': { ru: 'ПАМЯТЬ', en: 'MEMORY' },
   'dbg.heap': { ru: 'Память скриптов', en: 'Script heap' },
