@@ -8,6 +8,7 @@ import { startRelay, type Relay } from '../relay/index.ts'
 import { androidShell } from '../shells/android/index.ts'
 import { desktopShell } from '../shells/desktop/index.ts'
 import { Proxy } from '../shells/network/proxy.ts'
+import { barriersOf } from './barriers.ts'
 import { add, addressOf, bubble, online, openFirstChat, write } from './steps.ts'
 import { openWorld, PHONE, type RelayHouse, type World } from './world.ts'
 
@@ -54,6 +55,7 @@ async function openNetwork(page: Page): Promise<void> {
   await page.locator('#btnSettings').dispatchEvent('click')
   await page.locator('[data-tab="net"]').dispatchEvent('click')
   await page.waitForSelector('#netEngine')
+  expect((await barriersOf(page)).filter((one) => !one.startsWith('meta-viewport'))).toEqual([])
 }
 
 async function setProxy(page: Page, port: number, password: string): Promise<void> {

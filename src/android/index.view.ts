@@ -30,7 +30,7 @@ import { comeToRest, doc, followPhone, lockArm, lockCall } from './lock.ts'
 import { foundAgain } from './lost.ts'
 import { followEngine } from './network/agreement.ts'
 import { alertEngine } from './network/alert.ts'
-import { znsPanel } from './network/panel.view.ts'
+import { tellDebug, znsPanel } from './network/panel.view.ts'
 import { phoneNotices } from './notices.ts'
 import { closeKeyTrouble, showKeyTrouble, standWithoutKey } from './panel.view.ts'
 import { paintPasswordStrip } from './password-strip.view.ts'
@@ -86,6 +86,7 @@ function enterNetwork(): void {
   yggTableUnpinBaked()
   nativeMigrateServers()
   joinSettings(znsPanel)
+  tellDebug()
   plugLock({ engine: alertEngine })
   followEngine(znsPanel.tick)
   link.bind()

@@ -234,6 +234,15 @@ function znsLogRender(): void {
   shown = _netLog.at(-1)?.i ?? shown
 }
 
+/** An engine that keeps a log of its own follows the page, which may have changed its mind since the engine began. */
+export function tellDebug(): void {
+  try {
+    (globalThis as { zelnaYgg?: { setNetDebug?(on: boolean): void } }).zelnaYgg?.setNetDebug?.(netDebug())
+  } catch {
+    // Its log is its own affair.
+  }
+}
+
 export const znsPanel: EnginePanel = {
   render(its) {
     place = its
@@ -250,6 +259,7 @@ export const znsPanel: EnginePanel = {
     if (place?.offsetParent) void znsNetStatusRefresh()
   },
   diagnose(on) {
+    tellDebug()
     if (!on) el('znsNetLogs')?.replaceChildren()
     paint()
     znsLogRender()
