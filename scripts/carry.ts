@@ -160,11 +160,10 @@ try {
     await page.locator('#log img').nth(PHOTOS.length - 1).waitFor()
     await page.setInputFiles('#fileInput', { name: 'large.dat', mimeType: 'application/octet-stream', buffer: Buffer.alloc(2 * MB, 'large') })
     await page.locator('#log .fcard[data-state=here]').first().waitFor()
-    await writeNotes(page, 200)
-    await bubble(page, 'Note 199').first().waitFor()
+    // More than stay in the record: the first ones go to the archive at once.
+    await writeNotes(page, 450)
+    await bubble(page, 'Note 449').first().waitFor()
     tell('two people know each other, and one has photos and notes')
-    // Messages go there half a minute after a start.
-    await page.reload()
     while (!(await stored(page, 'zelna-arch', 'arch'))) await page.waitForTimeout(1000)
     tell('six photos lie in messages that went to the archive')
     await fill(page, megabytes)
