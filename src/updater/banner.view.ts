@@ -59,11 +59,8 @@ export function nupRenderBanner(): void {
     strip.setAttribute('role', 'status')
     strip.addEventListener('click', ({ target }) => void ((target as Element).closest('button') || openUpdate()))
     document.body.append(strip)
-    makeRoom(strip)
     // What it would cover moves down: it may stand there for days.
-    new ResizeObserver(([entry]) => {
-      document.documentElement.style.setProperty('--nup-strip', `${entry!.borderBoxSize[0]!.blockSize}px`)
-    }).observe(strip)
+    makeRoom(strip)
   }
   strip.dataset['kind'] = `nup-${model.variant}`
   strip.toggleAttribute('data-urgent', model.urgent)
