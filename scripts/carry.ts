@@ -78,20 +78,18 @@ async function watched<T>(page: Page, name: string, work: () => Promise<T>): Pro
 const fill = (page: Page, wanted: number): Promise<number> => page.evaluate(async (total) => {
   const open = indexedDB.open('zelna-files')
   const db = await new Promise<IDBDatabase>((done) => (open.onsuccess = () => done(open.result)))
-  const ended = (transaction: IDBTransaction): Promise<void> => new Promise((done, fail) => {
-    transaction.oncomplete = () => done()
-    transaction.onabort = () => fail(transaction.error ?? new Error('the store is full'))
-  })
-  const look = db.transaction('files')
-  const names = look.objectStore('files').getAllKeys()
-  await ended(look)
+  const names = db.transaction('files').objectStore('files').getAllKeys()
+  await new Promise((done) => (names.onsuccess = done))
   const id = (names.result as string[]).find((name) => name.endsWith(':c1'))!.split(':')[0]!
   const piece = new Uint8Array(2 ** 20)
   for (let at = 0; at < total; at++) {
     for (let from = 0; from < piece.length; from += 65_536) crypto.getRandomValues(piece.subarray(from, from + 65_536))
     const put = db.transaction('files', 'readwrite')
     put.objectStore('files').put(piece, `${id}:c${1000 + at}`)
-    await ended(put)
+    await new Promise((done, fail) => {
+      put.oncomplete = done
+      put.onabort = () => fail(put.error ?? new Error('the store is full'))
+    })
   }
   db.close()
   return total
