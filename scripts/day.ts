@@ -23,7 +23,8 @@ const pictures = process.env['PICTURES']
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-built-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
-onEnd(async () => {})
+let today: Town | undefined
+onEnd(async () => today?.leave())
 const built = { folder: home, startFiles: await buildFiles(home) }
 
 const failed: number[] = []
@@ -36,7 +37,7 @@ else console.log('\nEverybody has what was sent to them.')
 process.exit(failed.length ? 1 : 0)
 
 async function live(seed: number, page: Built): Promise<boolean> {
-  const town = await Town.open(seed, page)
+  const town = today = await Town.open(seed, page)
   const broken: string[] = []
   const failedAt = async (scene: string, error: unknown): Promise<void> => {
     broken.push(`${town.clock()} ${scene}: ${messageOf(error)}`)
