@@ -35,7 +35,7 @@ test('an account of many pieces arrives whole', async () => {
   await page.click('#railSaved')
   const files = ['one.dat', 'two.dat', 'three.dat'].map((name) => ({ name, mimeType: 'text/plain', buffer: randomBytes(2 * 2 ** 20) }))
   await page.setInputFiles('#fileInput', files)
-  await page.locator('#log .fcard').nth(2).waitFor()
+  await page.locator('#log .fcard[data-state=here]').nth(2).waitFor()
   await page.locator('#btnExport').dispatchEvent('click')
   for (const id of ['#backA', '#backB']) await page.fill(id, PASSWORD)
   // Its words stay for seconds only.

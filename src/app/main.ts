@@ -13,6 +13,9 @@ startLooks()
 
 // The last net: says what escaped and lets the client run on. Only the error's own words, never what it was about.
 addEventListener('unhandledrejection', ({ reason }) => console.error('Zelna: unhandled rejection', reason?.message || reason))
-addEventListener('error', ({ message }) => console.error('Zelna: error', message))
+addEventListener('error', ({ message }) => {
+  // No fault: the browser only says that it tells the remaining sizes in the next frame.
+  if (!message.startsWith('ResizeObserver loop')) console.error('Zelna: error', message)
+})
 
 boot().catch((error: unknown) => showBootError(error))
