@@ -2,11 +2,9 @@
 import type { Page } from 'playwright-core'
 
 /** A file of the page's own takes the place of one that a person would choose. */
-export const chooseOwnFile = (page: Page): Promise<void> => page.evaluate(() => {
-  Object.assign(globalThis, {
-    showSaveFilePicker: async () => (await navigator.storage.getDirectory()).getFileHandle('account', { create: true }),
-  })
-})
+export const chooseOwnFile = (page: Page): Promise<void> => page.evaluate(`void Object.assign(globalThis, {
+  showSaveFilePicker: async () => (await navigator.storage.getDirectory()).getFileHandle('account', { create: true }),
+})`)
 
 /** The whole length, as the start of the file says it. */
 export const statedSize = (file: Buffer): number => JSON.parse(file.subarray(12, 12 + file.readUInt32LE(8)).toString()).size
