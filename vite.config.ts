@@ -10,6 +10,8 @@ export default defineConfig({
     target: 'es2022',
     // A small file turned into a data: address is one that the page's policy refuses.
     assetsInlineLimit: 0,
+    // The page starts from one file, and that is a large one: no news to whoever tries Zelna.
+    chunkSizeWarningLimit: 2000,
   },
   worker: { format: 'es', plugins: () => [coreImage()] },
 })
