@@ -19,7 +19,7 @@ export function fallBehind(g: GroupRecord): void {
 /** The member has shown of the chain what they hold; `all`: nothing more of it is on its way. */
 export function catchUp(g: GroupRecord, member: PeerKey, all: boolean): void {
   const { behind } = g
-  if (!behind) return
+  if (!behind || !recipients(g).includes(member)) return
   if (all) behind.silent = behind.silent.filter((k) => k !== member)
   if (!behind.answered) Object.assign(behind, { answered: true, at: now() })
 }

@@ -14,10 +14,10 @@ import { foldChain, gCanInvite } from './roster.ts'
 /** Nobody names a head that is not known here: a made-up one would hold against every later word. */
 const clamp = (g: GroupRecord, headSeq: number): number => Math.min(headSeq, Math.max(0, g.headSeq))
 
-function makeRoom<E>(table: Record<PeerKey, E>, most: number, counts: (key: PeerKey, entry: E) => boolean): boolean {
+function makeRoom<E>(table: Record<PeerKey, E>, most: number, isIdle: (key: PeerKey, entry: E) => boolean): boolean {
   const entries = Object.entries(table)
   if (entries.length < most) return true
-  const idle = entries.find(([key, entry]) => !counts(key, entry))
+  const idle = entries.find(([key, entry]) => isIdle(key, entry))
   if (idle) delete table[idle[0]]
   return !!idle
 }
@@ -31,7 +31,7 @@ export function keepLeave(g: GroupRecord, { gid, leaver, leaveHeadSeq, wire }: L
     const { added } = foldChain(g)
     // They were added again since, and the roster keeps no such word. Taken for new, it would go round among the members for ever.
     if ((added.get(key) ?? -1) > seq) return false
-    if (!makeRoom(g.left, G_LEFT_MAX, (k) => added.has(k) || k in g.invited)) return false
+    if (!makeRoom(g.left, G_LEFT_MAX, (k) => !added.has(k) && !(k in g.invited))) return false
   }
   const session = sidOf(key)
   g.left[key] = { wire: hex(wire), leaveHeadSeq: seq, ...(session && { session }) }
@@ -45,6 +45,9 @@ export function hasLastWords({ left }: GroupRecord, key: PeerKey): boolean {
   return told !== undefined && since(told) < span(LAST_WORDS_MS)
 }
 
+/** Who may bring people in, who may be allowed to one day, and who is nobody here. */
+const weightOf = (g: GroupRecord, inviter: PeerKey): number => (gCanInvite(g, inviter) ? 2 : g.roster.includes(inviter) ? 1 : 0)
+
 export function keepInvite(g: GroupRecord, { gid, inviter, inviteHeadSeq, ts, payload, wire }: InviteOverlay): boolean {
   if (hex(gid) !== g.id || !gPayloadExact(OP_ADD, payload)) return false
   const [key, inviterHex] = [hex(payload.subarray(0, 32)), hex(inviter)]
@@ -53,7 +56,9 @@ export function keepInvite(g: GroupRecord, { gid, inviter, inviteHeadSeq, ts, pa
   // The creator has added them meanwhile: as above.
   if (!g.invited[key] && g.roster.includes(key)) return false
   if (!g.invited[key] && !mayInviteMore(g, inviterHex)) return false
-  if (!g.invited[key] && !makeRoom(g.invited, G_INVITED_MAX, (_k, entry) => gCanInvite(g, entry.inviterHex))) return false
+  const weight = weightOf(g, inviterHex)
+  const isIdle = (_: PeerKey, entry: { inviterHex: PeerKey }) => weightOf(g, entry.inviterHex) < Math.max(1, weight)
+  if (!g.invited[key] && !makeRoom(g.invited, G_INVITED_MAX, isIdle)) return false
   g.invited[key] = { wire: hex(wire), inviterHex, inviteHeadSeq: seq, ts, payload: hex(payload) }
   return true
 }

@@ -164,8 +164,12 @@ function askToJoin(g: GroupRecord): boolean {
 
 // ── Who left, and whom members bring in ──────────────────────────────────────────────────────────────────────────
 
-function passOnWord(g: GroupRecord, sender: PeerKey, gtype: number, body: Uint8Array): void {
-  if (hasJoined(g)) oweWord(g, gConcat(gFrameHead(gtype, g.id), body), g.roster.filter((k) => k !== state.myKey && k !== sender && established(k)))
+/**
+ * Only what members say goes round. Anybody can make up keys and sign for them: a few such words would become thousands of frames,
+ * and where they push each other out of full tables, they would come back as new for ever.
+ */
+function passOnWord(g: GroupRecord, sender: PeerKey, gtype: number, body: Uint8Array, isMembers: boolean): void {
+  if (isMembers && hasJoined(g)) oweWord(g, gConcat(gFrameHead(gtype, g.id), body), g.roster.filter((k) => k !== state.myKey && k !== sender && established(k)))
   changed()
 }
 
@@ -173,6 +177,7 @@ function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   const overlay = gParseLeave(body)
   if (!overlay) return
   const leaver = hex(overlay.leaver)
+  const wasMember = g.roster.includes(leaver)
   const isNew = keepLeave(g, overlay)
   const left = g.left[leaver]
   if (isNew && sender !== leaver) left!.told = now()
@@ -190,7 +195,7 @@ function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
     return deleteGroup(g.id)
   }
   dropStranger(leaver)
-  passOnWord(g, sender, G_LEAVE, body)
+  passOnWord(g, sender, G_LEAVE, body, wasMember)
 }
 
 function hearInvite(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
@@ -205,7 +210,7 @@ function hearInvite(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
     }
     replayEarly(g)
   }
-  passOnWord(g, sender, G_INVITE, body)
+  passOnWord(g, sender, G_INVITE, body, g.roster.includes(hex(overlay.inviter)))
 }
 
 function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: GroupFrame): void {

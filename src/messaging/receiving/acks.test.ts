@@ -3,6 +3,7 @@ import { gConcat, u32le } from '../../base/bytes.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { READ } from '../payload/markers.ts'
+import { plugNeighbours } from '../ports.ts'
 import { handleReadReceipt } from '../sending/receipts.ts'
 import { handleExt } from './acks.ts'
 
@@ -71,6 +72,25 @@ describe('an acknowledgement', () => {
   test('for a frame that never left ends the session: an older record was put back here', () => {
     hear({ n: 6 })
     expect([delivered(), state.sessions[ANNA], anna.rkNext]).toEqual([[], undefined, { k: 0, v: '01'.repeat(8), why: 'rollback' }])
+  })
+
+  test('for a frame that never left holds up the groups once a day, however often somebody claims it, and never for a stranger', () => {
+    let held = 0
+    plugNeighbours({ recordPutBack: () => void held++ })
+    const claim = (): number => {
+      state.sessions[ANNA] = Uint8Array.of(1)
+      hear({ n: 6 })
+      return held
+    }
+    anna.unknown = true
+    expect(claim()).toBe(0)
+    delete anna.unknown
+    delete anna.twAt
+    expect([claim(), claim()]).toEqual([1, 1])
+    vi.advanceTimersByTime(DAY / 8)
+    expect(claim()).toBe(1)
+    vi.advanceTimersByTime(2 * DAY)
+    expect(claim()).toBe(2)
   })
 
   test('and a read receipt say nothing about archived texts of an earlier session, whose counters were the same', () => {

@@ -3,7 +3,7 @@
  * send lost texts once more, and tell when one side's record was put back to an older state.
  */
 import { hex } from '../../base/bytes.ts'
-import { DAY_MS, now } from '../../base/time.ts'
+import { DAY_MS, now, since, span } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
@@ -50,8 +50,11 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   if (!c || !ack || !sid || hex(ack.sid) !== sid) return
   if (ack.retired) deadAdd(peer, hex(ack.retired))
   if (ack.n > leftCount(peer)) {
+    // A word without proof, and it holds up every group: said each hour, nobody could ever send its speaker away.
+    const isBelieved = !c.unknown && since(c.twAt ?? 0) > span(DAY_MS)
     tripwire(peer)
-    return neighbours.recordPutBack()
+    if (isBelieved) neighbours.recordPutBack()
+    return
   }
 
   // The peer reports its latest skipped range and the total: a larger total means that a report was lost on the way.
