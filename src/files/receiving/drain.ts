@@ -131,6 +131,8 @@ export async function drain(attempt: Attempt, relay: RelayEntry, b: number, box:
     for (let after = START; ;) {
       const answer = await question(LIST, after)
       if (!answer) return null
+      // A relay that always has more and never names anything would hold the file up for good.
+      if (!answer.places.length) waste++
       for (let at = 0; at + PLACE <= answer.places.length; at += PLACE) places.push(answer.places.slice(at, at + PLACE))
       if (!answer.served || !answer.more || places.length >= F2_SEEN) return places
       after = answer.next
