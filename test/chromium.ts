@@ -39,6 +39,9 @@ function atExit(kill: () => void): void {
   running.add(kill)
 }
 
+/** The suggestions under the browser's own address bar are two pages, which nobody here looks at: half of a start's work. */
+const UNSEEN = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup'
+
 /** `seen`: with a window, for a person. */
 export async function openChromium(profile: string, flags: readonly string[] = [], seen = false): Promise<Browser> {
   const path = findChromium()
@@ -47,7 +50,7 @@ export async function openChromium(profile: string, flags: readonly string[] = [
   const unboxed = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const program = spawn(path, [
     ...(seen ? [] : ['--headless=new', '--disable-gpu', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']),
-    '--no-first-run', '--disable-dev-shm-usage', '--disable-background-networking', '--autoplay-policy=no-user-gesture-required',
+    '--no-first-run', UNSEEN, '--disable-dev-shm-usage', '--disable-background-networking', '--autoplay-policy=no-user-gesture-required',
     '--remote-debugging-port=0', `--user-data-dir=${profile}`, ...unboxed, ...flags, 'about:blank',
   ], { detached: true, stdio: ['ignore', 'ignore', 'pipe'] })
   const gone = new Promise<void>((resolve) => program.once('exit', () => resolve()))
