@@ -8,7 +8,7 @@ import { state } from '../../state/state.ts'
 import { colorOf, fmtDur, listTime, nameOf } from '../../store/index.ts'
 import { callLabelKey } from '../chat/log/states.ts'
 import { callLog, type LoggedCall } from '../nav/call-log.ts'
-import { face } from './row.view.ts'
+import { face, rowLines } from './row.view.ts'
 
 const SHOWN = 300
 
@@ -24,11 +24,11 @@ function callRow({ key, contact, entry }: LoggedCall): TemplateResult {
   return html`
     <button class="row contact" type="button" data-k=${key} aria-current=${state.selected === key ? 'true' : nothing}>
       ${face(name, { color: colorOf(contact), picture: personPicture(key), presence: '' })}
-      <span class="words">
-        <span class="title"><bdi class="clip">${name}</bdi></span>
-        <span class="clip callline ${entry.outcome === 'missed' ? 'missed' : ''}">${icon('phone')} ${entry.dir === 'in' ? '↙' : '↗'} ${
-          t(callLabelKey(entry))}${length}</span>
-      </span>
-      <span class="meta"><time>${listTime(entry.ts)}</time></span>
+      ${rowLines({
+        title: html`<bdi class="clip">${name}</bdi>`,
+        time: listTime(entry.ts),
+        last: html`<span class="callline ${entry.outcome === 'missed' ? 'missed' : ''}">${icon('phone')} ${entry.dir === 'in' ? '↙' : '↗'} ${
+          t(callLabelKey(entry))}${length}</span>`,
+      })}
     </button>`
 }

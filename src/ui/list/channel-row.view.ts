@@ -9,6 +9,7 @@ import { state } from '../../state/state.ts'
 import type { ChannelRecord } from '../../state/types.ts'
 import { listTime } from '../../store/index.ts'
 import { badgeText } from '../nav/unread.ts'
+import { rowLines } from './row.view.ts'
 
 export function channelRow({ owned, outq = [] }: ChannelRecord, chat: Conversation, { stop = true }: RowLook = {}): unknown {
   const { key, title, preview, unread, lastAt, face: { color, picture } } = chat
@@ -18,17 +19,14 @@ export function channelRow({ owned, outq = [] }: ChannelRecord, chat: Conversati
   return guard([LANG, key, stop, chosen, title, preview, unread, time, color, picture, waits], () => html`
     <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
       <span class="avatar" style="--face:${color}" aria-hidden="true">${icon('channel')}${pictureOver(picture)}</span>
-      <span class="words">
-        <span class="title">${sign('channel', t('chan.title'))}<bdi class="clip">${title}</bdi></span>
-        <span class="clip">${drawnLine(preview)}</span>
-      </span>
-      <span class="meta">
-        <time>${time}</time>
-        <span class="marks">
+      ${rowLines({
+        title: html`${sign('channel', t('chan.title'))}<bdi class="clip">${title}</bdi>`,
+        time,
+        last: drawnLine(preview),
+        marks: html`
           ${waits ? sign('clock', t('chan.queuedN', { n: waits })) : nothing}
           ${unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing}
-          ${owned && !unread && !waits ? html`<span class="own-mark">${t('chan.ownBadge')}</span>` : nothing}
-        </span>
-      </span>
+          ${owned && !unread && !waits ? html`<span class="own-mark">${t('chan.ownBadge')}</span>` : nothing}`,
+      })}
     </button>`)
 }

@@ -10,7 +10,7 @@ import { state } from '../../state/state.ts'
 import type { GroupRecord } from '../../state/types.ts'
 import { listTime, nameOfKey } from '../../store/index.ts'
 import { badgeText } from '../nav/unread.ts'
-import { face } from './row.view.ts'
+import { face, rowLines } from './row.view.ts'
 
 export function groupRow(chat: Conversation, { stop = true }: RowLook = {}): unknown {
   const { key, title, preview, unread, lastAt } = chat
@@ -19,11 +19,12 @@ export function groupRow(chat: Conversation, { stop = true }: RowLook = {}): unk
   return guard([LANG, key, stop, chosen, title, preview, unread, time], () => html`
     <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
       ${face(title, chat.face)}
-      <span class="words"><span class="title"><bdi class="clip">${title}</bdi></span><span class="clip">${drawnLine(preview)}</span></span>
-      <span class="meta">
-        <time>${time}</time>
-        <span class="marks">${unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing}</span>
-      </span>
+      ${rowLines({
+        title: html`<bdi class="clip">${title}</bdi>`,
+        time,
+        last: drawnLine(preview),
+        marks: unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing,
+      })}
     </button>`)
 }
 

@@ -29,26 +29,35 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
     <button class="row contact ${dim ? 'dim-row' : ''}" type="button" data-k=${key} tabindex=${stop ? 0 : -1}
       aria-current=${chosen ? 'true' : nothing}>
       ${face(name, { color: colorOf(c), picture, presence })}
-      <span class="words">
-        <span class="title">
+      ${rowLines({
+        title: html`
           ${bot ? html`<span class="bot-mark">${t('contact.bot')}</span>` : nothing}
           <bdi class="clip">${name}</bdi>
           ${verified ? sign('shield', t('contact.verifiedTitle')) : nothing}
-          ${unknown ? html`<span class="stranger clip">• ${t('contact.unknown')}</span>` : nothing}
-        </span>
-        <span class="clip">${drawnLine(line)}</span>
-      </span>
-      <span class="meta">
-        ${dim ? sign('block', t('contact.ignoredTitle')) : html`
-          <time>${time}</time>
-          <span class="marks">
-            ${muted ? sign('bell-off', t('toast.muted')) : nothing}
-            ${unread ? html`<span class="badge ${muted ? 'calm' : ''}">${unread}<span class="spoken">${t('list.unread')}</span></span>`
-              : pinned ? sign('pin', t('ctx.pinned')) : nothing}
-          </span>`}
-      </span>
+          ${unknown ? html`<span class="stranger clip">• ${t('contact.unknown')}</span>` : nothing}`,
+        time: dim ? '' : time,
+        last: drawnLine(line),
+        marks: dim ? sign('block', t('contact.ignoredTitle')) : html`
+          ${muted ? sign('bell-off', t('toast.muted')) : nothing}
+          ${unread ? html`<span class="badge ${muted ? 'calm' : ''}">${unread}<span class="spoken">${t('list.unread')}</span></span>`
+            : pinned ? sign('pin', t('ctx.pinned')) : nothing}`,
+      })}
     </button>`)
 }
+
+interface Lines {
+  title: unknown
+  time: string
+  last: unknown
+  marks?: unknown
+}
+
+/** Who and when; below, what was said last and what it asks for. Each line leaves to its words what its end does not need. */
+export const rowLines = ({ title, time, last, marks = nothing }: Lines): TemplateResult => html`
+  <span class="words">
+    <span class="title">${title}<time>${time}</time></span>
+    <span class="under"><span class="clip" dir="auto">${last}</span><span class="marks">${marks}</span></span>
+  </span>`
 
 /** A circle with letters, or a picture over them. Whoever is here has a dot in its corner, which says so in words too: a colour alone does not. */
 export function face(name: string, { color, picture, presence }: Face): TemplateResult {

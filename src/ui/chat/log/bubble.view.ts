@@ -59,7 +59,8 @@ function timeLine(m: Message, { contact }: Conversation, untracked = false): HTM
     ...(!untracked && m.pending && !m.failed ? [pendingMark()] : []),
     ...(timer ? [timer] : []),
     ...readMark(m, untracked ? undefined : contact),
-    hhmm(m.ts),
+    // By itself: in a text from right to left its halves would change places.
+    make('bdi', '', hhmm(m.ts)),
   )
   return line
 }
