@@ -7,7 +7,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { add, addressOf, bubble, talk, write } from '../test/steps.ts'
+import { add, addressOf, bubble, foundGroup, joinGroup, talk, write } from '../test/steps.ts'
 import { openWorld } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
 import { startRelays } from './relays.ts'
@@ -57,18 +57,8 @@ try {
   const addresses = await Promise.all(others.map(addressOf))
   await addressOf(anna)
   for (const address of addresses) await add(anna, address)
-  await anna.click('#btnAdd')
-  await anna.click('#cmGroup')
-  await anna.fill('#groupName', 'Chess')
-  for (const one of await anna.locator('#groupListBox .people .row').all()) await one.click()
-  await picture(anna, 'create')
-  await anna.click('#groupCreateOk')
-  await Promise.all(others.map(async (page, at) => {
-    const accept = page.locator('.group-invite .btn.primary')
-    await accept.waitFor({ timeout: 5 * MINUTE_MS })
-    if (!at) await picture(page, 'invitation')
-    await accept.click()
-  }))
+  await foundGroup(anna, 'Chess')
+  await Promise.all(others.map(joinGroup))
   tell('all have come in')
 
   const twenty = Array.from({ length: 20 }, (_, n) => `Move ${n + 1}.`)

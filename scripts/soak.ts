@@ -1,15 +1,17 @@
 /**
- * `npm run soak` lets three people write to each other for five minutes, while browsers, relays and networks fail them,
- * and says whether every text arrived once and in order. `npm run soak 60` takes an hour, and SEED=… draws the same fate
- * again, though real browsers keep a rhythm of their own. Speaks to this machine only.
+ * `npm run soak` lets three people write to each other, to their group and to the readers of a channel for five minutes, with
+ * files in between, while browsers, relays and networks fail them. It says whether every text arrived once and in order, and
+ * every file. `npm run soak 60` takes an hour, and SEED=… draws the same fate again, though real browsers keep a rhythm of
+ * their own. Speaks to this machine only.
  */
+import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { sleep } from '../src/base/time.ts'
 import { chanceFrom, type Chance } from '../test/seeded.ts'
-import { add, addressOf, write } from '../test/steps.ts'
+import { add, addressOf, bubble, follow, foundGroup, joinGroup, publish, write } from '../test/steps.ts'
 import { openWorld, type Person } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
 import { startRelays, type RelayProcess } from './relays.ts'
@@ -32,7 +34,17 @@ interface Friend {
   /** Keeps one page open from the beginning to the end, to see whether it grows. */
   calm: boolean
 }
+/** Where something is said. */
+interface Place {
+  /** What stands over it; a pair of people see each other's address there. */
+  name?: string
+  people: readonly Friend[]
+  /** Nobody else may write there. */
+  voice?: Friend
+}
 interface Said {
+  by: Friend
+  /** A text, or the name of a file. */
   text: string
   at: number
   /** Its author's browser was killed right after the press. */
@@ -60,10 +72,10 @@ const note = (who: string, what: string): void => void diary.push(`${clock()} ${
 
 console.log(`SEED=${seed}, ${minutes} min`)
 const friends = await Promise.all(['Anna', 'Boris', 'Clara'].map(async (name): Promise<Friend> => {
-  const person = await world.person(name)
+  const person = await world.person(name, { stored: { zelna_calls: '1' } })
   return { name, person, address: await addressOf(person.page), calm: name === 'Clara' }
 }))
-await acquaintAll()
+const places = await meetEverywhere()
 
 let broken: string[] = []
 const heaps: number[] = []
@@ -95,13 +107,13 @@ if (broken.length) {
   console.error([...diary, '', ...broken, '', `SEED=${seed} npm run soak ${minutes}`].join('\n'))
   process.exit(1)
 }
-console.log('Every text arrived once and in order.')
+console.log('Every text arrived once and in order, and every file.')
 process.exit(0)
 
 // ── What happens ─────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Everybody knows everybody: each pair has its first text and its answer. */
-async function acquaintAll(): Promise<void> {
+/** Everybody knows everybody: each pair has its first text and its answer. Then they found a group, and one of them a channel. */
+async function meetEverywhere(): Promise<Place[]> {
   const pairs = friends.flatMap((one, at) => friends.slice(at + 1).map((other) => [one, other] as const))
   for (const [one, other] of pairs) {
     await add(one.person.page, other.address)
@@ -109,40 +121,51 @@ async function acquaintAll(): Promise<void> {
   }
   for (const [one, other] of pairs) {
     const { page } = other.person
-    await row(page, one).waitFor()
-    await openChat(page, one)
+    await row(page, titleOf({ people: [one] }, other)).click()
     await write(page, 'Hi')
   }
+  const [founder, ...others] = friends as [Friend, ...Friend[]]
+  const table = { name: 'Round table', people: friends }
+  await foundGroup(founder.person.page, table.name)
+  await Promise.all(others.map(({ person }) => joinGroup(person.page)))
+  const news = { name: 'Harbour News', people: friends, voice: founder }
+  const link = await publish(founder.person.page, news.name)
+  await Promise.all(others.map(({ person }) => follow(person.page, link)))
+  return [...pairs.map((people) => ({ people })), table, news]
 }
 
-function row(page: Page, { address }: Friend) {
-  return page.locator('#contacts .contact', { hasText: address.slice(0, 6) })
+function titleOf({ name, people }: Place, reader: Friend): string {
+  return name ?? people.find((one) => one !== reader)!.address.slice(0, 6)
 }
 
-function openChat(page: Page, other: Friend): Promise<void> {
-  return row(page, other).click()
+// The newest text, which may name somebody too, stands below the title.
+function row(page: Page, hasText: string) {
+  return page.locator('#contacts .contact', { has: page.locator('.title', { hasText }) })
 }
 
-type Saying = Map<string, Said[]>
-function way(from: Friend, to: Friend): string {
-  return `${from.name} to ${to.name}`
+async function openPlace(place: Place, reader: Friend): Promise<void> {
+  const { page } = reader.person
+  const hasText = titleOf(place, reader)
+  await row(page, hasText).click()
+  await page.locator('#chName', { hasText }).waitFor()
 }
+
+type Saying = Map<Place, Said[]>
 
 async function live(me: Friend, round: number, said: Saying, until: number, chance: Chance): Promise<void> {
   const { person } = me
-  const others = friends.filter((other) => other !== me)
-  let open: Friend | undefined
+  const mine = places.filter(({ people, voice = me }) => people.includes(me) && voice === me)
+  let open: Place | undefined
   let count = 0
 
   const say = async (): Promise<void> => {
-    if (!open || !chance.below(4)) await openChat(person.page, open = others[chance.below(others.length)]!)
-    const text = `${me.name} ${round}-${++count}.`
-    const one: Said = { text, at: Date.now() }
-    const texts = said.get(way(me, open))
-    if (texts) texts.push(one)
-    else said.set(way(me, open), [one])
-    note(me.name, `writes to ${open.name}: ${text}`)
-    await write(person.page, text)
+    if (!open || !chance.below(4)) await openPlace(open = mine[chance.below(mine.length)]!, me)
+    const isFile = !chance.below(12)
+    const text = `${me.name} ${round}-${++count}.${isFile ? 'dat' : ''}`
+    said.set(open, [...said.get(open) ?? [], { by: me, text, at: Date.now() }])
+    note(me.name, `says in ${titleOf(open, me)}: ${text}`)
+    if (isFile) await send(person.page, text)
+    else await write(person.page, text)
   }
   const loseNetwork = async (): Promise<void> => {
     note(me.name, 'offline')
@@ -154,7 +177,7 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
   }
   const restart = async (kill: boolean): Promise<void> => {
     note(me.name, kill ? 'browser killed' : 'browser closed')
-    if (kill) for (const one of [...said.values()].flat()) one.cut ||= one.text.startsWith(`${me.name} `) && Date.now() - one.at < UNSAVED_MS
+    if (kill) for (const one of [...said.values()].flat()) one.cut ||= one.by === me && Date.now() - one.at < UNSAVED_MS
     await (kill ? person.kill() : person.close())
     await sleep(chance.below(8000))
     open = undefined
@@ -170,6 +193,11 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
     else if (fate < 4 && !me.calm) await restart(true)
     else await say()
   }
+}
+
+async function send(page: Page, name: string): Promise<void> {
+  await page.setInputFiles('#fileInput', { name, mimeType: 'application/octet-stream', buffer: randomBytes(100_000) })
+  await bubble(page, name).first().waitFor()
 }
 
 async function endanger(relay: RelayProcess, number: number, until: number, chance: Chance): Promise<void> {
@@ -194,36 +222,42 @@ interface Shown {
   failed: boolean
 }
 
-async function shown(me: Friend, other: Friend): Promise<Shown[]> {
-  const { page } = me.person
-  await openChat(page, other)
-  await page.locator('#chName', { hasText: other.address.slice(0, 6) }).waitFor()
-  return page.locator('#log .msg:is(.me, .them)').evaluateAll((bubbles) => bubbles.map((one) => ({
-    text: one.querySelector('.text')!.textContent!, mine: one.classList.contains('me'), failed: one.classList.contains('failed'),
+async function shown(place: Place, reader: Friend): Promise<Shown[]> {
+  await openPlace(place, reader)
+  return reader.person.page.locator('#log .msg:is(.me, .them)').evaluateAll((bubbles) => bubbles.map((one) => ({
+    text: one.querySelector('.text, .fname')?.textContent ?? '', mine: one.classList.contains('me'), failed: one.classList.contains('failed'),
   })))
 }
 
-/** What is not as it should be in this round's texts. Empty in the end: each stands in both chats, once and in order. */
+/** What is not as it should be in this round. Empty in the end: everything stands in all its chats once, and the texts in order. */
 async function wrongs(round: number, said: Saying): Promise<string[]> {
-  const chats = new Map<string, Shown[]>()
-  await Promise.all(friends.map(async (me) => {
-    for (const other of friends) if (other !== me) chats.set(way(me, other), await shown(me, other))
+  const chats = new Map<Friend, Map<Place, Shown[]>>()
+  await Promise.all(friends.map(async (reader) => {
+    const chat = new Map<Place, Shown[]>()
+    chats.set(reader, chat)
+    for (const place of places) if (place.people.includes(reader)) chat.set(place, await shown(place, reader))
   }))
-  /** From the first text of the round on: an older one that comes once more stands out. */
-  const since = (chat: Shown[], mine: boolean): Shown[] => {
-    const side = chat.filter((one) => one.mine === mine)
+  /** From the author's first text of the round on: an older one that comes once more stands out. */
+  const seen = (place: Place, author: Friend, reader: Friend): Shown[] => {
+    const side = chats.get(reader)!.get(place)!.filter(({ text, mine }) => mine === (author === reader) && text.startsWith(author.name))
     const first = side.findIndex(({ text }) => text.includes(` ${round}-`))
     return first < 0 ? [] : side.slice(first)
   }
-  const list = (texts: readonly { text: string }[]): string => texts.map(({ text }) => text).join(' ')
-  return friends.flatMap((me) => friends.filter((other) => other !== me).flatMap((other) => {
-    const typed = said.get(way(me, other)) ?? []
-    const sent = since(chats.get(way(me, other))!, true)
-    const arrived = since(chats.get(way(other, me))!, false)
-    const kept = typed.filter(({ text, cut }) => !cut || sent.some((one) => one.text === text))
+  // A text may overtake a file, which goes once all of it lies on relays.
+  const list = (all: readonly { text: string }[]): string => {
+    const names = all.map(({ text }) => text)
+    return [...names.filter((text) => !text.endsWith('.dat')), ...names.filter((text) => text.endsWith('.dat')).sort()].join(' ')
+  }
+  return places.flatMap((place) => place.people.flatMap((author) => {
+    const sent = seen(place, author, author)
+    const typed = (said.get(place) ?? []).filter(({ by, text, cut }) => by === author && (!cut || sent.some((one) => one.text === text)))
+    const due = list(sent.filter(({ failed }) => !failed))
     return [
-      ...(list(sent) === list(kept) ? [] : [`${way(me, other)}: typed ${list(kept)}; own chat shows ${list(sent)}`]),
-      ...(list(arrived) === list(sent.filter(({ failed }) => !failed)) ? [] : [`${way(me, other)}: sent ${list(sent)}; arrived ${list(arrived)}`]),
+      ...(list(sent) === list(typed) ? [] : [`${author.name} said ${list(typed)}; the own chat shows ${list(sent)}`]),
+      ...place.people.filter((reader) => reader !== author).flatMap((reader) => {
+        const arrived = list(seen(place, author, reader))
+        return arrived === due ? [] : [`${author.name} sent ${due}; ${reader.name} sees ${arrived} in ${titleOf(place, reader)}`]
+      }),
     ]
   }))
 }

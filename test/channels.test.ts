@@ -4,7 +4,7 @@ import { cpSync, readFileSync, rmSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { mp4 } from './films.ts'
-import { add, addressOf, bubble, online, PATIENCE_MS, write } from './steps.ts'
+import { add, addressOf, bubble, follow, online, PATIENCE_MS, publish, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type RelayHouse, type World } from './world.ts'
 
 /** Of two million bytes, from the press to the reader. */
@@ -43,26 +43,11 @@ const photo = (page: Page): Promise<string> => page.evaluate(() => {
   return canvas.toDataURL('image/jpeg').split(',')[1]!
 })
 
-async function follow(page: Page): Promise<void> {
-  await page.click('#lTitleAdd')
-  await page.click('#cmAdd')
-  await page.fill('#addAddr', link)
-  await page.click('#addOk')
-}
-
 test('a channel is founded by the plus, followed by its link, and read from another relay, with photos and files', async () => {
-  await owner.click('#btnAdd')
-  await owner.click('#cmChannel')
-  await owner.fill('#chanNewName', 'Harbour News')
-  await owner.click('#chanNewOk')
+  link = await publish(owner, 'Harbour News')
   await write(owner, 'The ferry leaves at nine')
-  await owner.click('#chContact')
-  await owner.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  await owner.click('#chanCopy')
-  link = await owner.evaluate(() => navigator.clipboard.readText())
-  await owner.locator('#mChannel [data-close]').click()
 
-  await follow(reader)
+  await follow(reader, link)
   await bubble(reader, 'The ferry leaves at nine').waitFor({ timeout: PATIENCE_MS })
   expect(await reader.locator('#text').isVisible()).toBe(false)
 
@@ -155,7 +140,7 @@ test('all relays went down, and one has lost its disk: the owner restores the ch
   try {
     const { page } = await late.person('late', { size: PHONE })
     await addressOf(page)
-    await follow(page)
+    await follow(page, link)
     await bubble(page, 'All is calm').waitFor()
     expect(await page.locator('#log .msg .text').allInnerTexts()).toEqual(row)
   } finally {

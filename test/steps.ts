@@ -13,13 +13,47 @@ export async function addressOf(page: Page): Promise<string> {
   return address
 }
 
-export async function add(page: Page, address: string): Promise<void> {
-  // A phone has its plus elsewhere.
+/** What the plus over the list offers; a phone has it elsewhere. */
+async function begin(page: Page, item: '#cmAdd' | '#cmGroup' | '#cmChannel'): Promise<void> {
   await page.locator('#btnAdd, #lTitleAdd').filter({ visible: true }).click()
-  await page.click('#cmAdd')
-  await page.fill('#addAddr', address)
+  await page.click(item)
+}
+
+/** Of a channel, whose link stands for an address. */
+export async function follow(page: Page, link: string): Promise<void> {
+  await begin(page, '#cmAdd')
+  await page.fill('#addAddr', link)
   await page.click('#addOk')
+  await page.waitForSelector('#mAdd', { state: 'hidden' })
+}
+
+export async function add(page: Page, address: string): Promise<void> {
+  await follow(page, address)
   await page.waitForSelector('#text', { state: 'visible' })
+}
+
+/** With everybody whom the founder knows. */
+export async function foundGroup(page: Page, name: string): Promise<void> {
+  await begin(page, '#cmGroup')
+  await page.fill('#groupName', name)
+  for (const one of await page.locator('#groupListBox .people .row').all()) await one.click()
+  await page.click('#groupCreateOk')
+}
+
+/** On the card that asks. */
+export const joinGroup = (page: Page): Promise<void> => page.locator('.group-invite .btn.primary').click({ timeout: 5 * PATIENCE_MS })
+
+/** Answers with the link for readers of the new channel, which stays open. */
+export async function publish(page: Page, channel: string): Promise<string> {
+  await begin(page, '#cmChannel')
+  await page.fill('#chanNewName', channel)
+  await page.click('#chanNewOk')
+  await page.click('#chContact')
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.click('#chanCopy')
+  const link = await page.evaluate(() => navigator.clipboard.readText())
+  await page.locator('#mChannel [data-close]').click()
+  return link
 }
 
 /** Writes into the open chat. */
