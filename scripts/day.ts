@@ -1,9 +1,10 @@
 /**
  * `npm run day` lets seven people live with Zelna for a day of twenty minutes, in seven browsers on six relays, while browsers are
  * killed and networks lost; in the end everybody has to see what was sent to them, once and in each sender's order. It plays one
- * new seed; `npm run day 7 8 9` plays these three. PICTURES=folder keeps what everybody saw when something went wrong.
+ * new seed; `npm run day 7 8 9` plays these three. PICTURES=folder keeps the diary, and what everybody saw when something went
+ * wrong; SCENES='meet|call' plays only those whose names have one of these words, to look for a fault.
  */
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '../src/base/errors.ts'
@@ -20,6 +21,7 @@ const SETTLE_MS = 240_000
 const wanted = process.argv.slice(2).map(Number)
 const seeds = wanted.length ? wanted : [Date.now() % 1_000_000]
 const pictures = process.env['PICTURES']
+const wantedScenes = new RegExp(process.env['SCENES'] ?? '')
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-built-'))
 process.once('exit', () => rmSync(home, { recursive: true, force: true }))
@@ -44,8 +46,12 @@ async function live(seed: number, page: Built): Promise<boolean> {
     town.tell(`FAILED: ${scene}: ${messageOf(error).split('\n', 4).join(' ')}`)
     await photograph(town, scene)
   }
+  if (pictures) {
+    mkdirSync(join(pictures, String(seed)), { recursive: true })
+    town.listener = (line) => appendFileSync(join(pictures, String(seed), 'diary.txt'), `${line}\n`)
+  }
   const storm = town.storm()
-  for (const [name, scene] of Object.entries(scenes)) {
+  for (const [name, scene] of Object.entries(scenes).filter(([one]) => wantedScenes.test(one))) {
     try {
       await scene(town)
       town.tell(name)

@@ -8,7 +8,7 @@ import type { Locator, Page } from 'playwright-core'
 import { sleep } from '../../src/base/time.ts'
 import type { Chance } from '../../test/seeded.ts'
 import { add, bubble, choose, unlock, write, type Picked } from '../../test/steps.ts'
-import type { Person } from '../../test/world.ts'
+import { PHONE, type Person } from '../../test/world.ts'
 import type { Shown } from './ledger.ts'
 import type { List, Town } from './town.ts'
 
@@ -67,10 +67,12 @@ export class Friend {
 
   /** A phone shows one list or a chat, a wide window everything together. */
   async home(list: List = 'chats'): Promise<void> {
+    if (this.page.viewportSize()!.width > PHONE.width) return
     const back = this.page.locator('#chBack')
-    if (await back.isVisible()) await back.click()
     const tab = this.page.locator(`#bottomNav [data-nav=${list}]`)
-    if (await tab.isVisible()) await tab.click()
+    await back.or(tab).filter({ visible: true }).first().waitFor()
+    if (await back.isVisible()) await back.click()
+    await tab.click()
   }
 
   async open(chat: string): Promise<void> {

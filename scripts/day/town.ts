@@ -23,6 +23,8 @@ export class Town {
   isRough = true
   readonly people = {} as Record<Name, Friend>
   readonly diary: string[] = []
+  /** Hears each line of the diary while the day goes on. */
+  listener: (line: string) => void = () => {}
   /** Who is in a group or reads a channel, by its name. */
   readonly circles = new Map<string, { list: List; people: string[] }>()
   /** By chat. */
@@ -66,7 +68,9 @@ export class Town {
   }
 
   note(who: string, what: string): void {
-    this.diary.push(`${this.clock()} ${who}: ${what}`)
+    const line = `${this.clock()} ${who}: ${what}`
+    this.diary.push(line)
+    this.listener(line)
   }
 
   tell(what: string): void {
