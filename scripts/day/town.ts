@@ -118,6 +118,7 @@ export class Town {
       await this.relays[at]!.stop('SIGKILL')
       await sleep(this.weather.below(15_000))
       await this.relays[at]!.restart()
+      this.note(`relay ${at + 1}`, 'is back')
     }
   }
 
