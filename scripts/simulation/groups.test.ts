@@ -90,6 +90,21 @@ test('whom a member invites reads along, and whom the creator removes reaches no
   expect(texts(bert)).not.toContain('among us')
 })
 
+test('whoever loses power while their first words leave for members whom they never met is read within two minutes', async () => {
+  scale = 1
+  const { id, all: [anna, bert, clara, david] } = await found('anna', 'bert', 'clara', 'david') as { id: string; all: [Person, Person, Person, Person] }
+  await until(() => all(bert, clara, david)((person) => group(person)!.myRole === 'member'))
+  bert.client!.groups.say(id, 'I will be late')
+  await until(() => [clara, david].every(({ key }) => bert.client!.state.pendingFirst[key]))
+  for (const line of bert.lines) line.set('silent')
+  await world.pass(SECOND)
+  bert.kill()
+  await world.pass(SECOND)
+  for (const line of bert.lines) line.set('up')
+  await bert.open()
+  await until(() => all(anna, clara, david)((person) => texts(person).includes('I will be late')), 2 * MINUTE)
+})
+
 test('a group that its creator disbands without a line is gone for everybody once they are back, also for whom they never wrote to', async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   bert.client!.groups.say(id, 'hello')

@@ -12,6 +12,7 @@ import {
   wirePlain, type FrameTags,
 } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
+import { pfObj } from '../state/ledgers.ts'
 import { conversationGone, recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
@@ -120,8 +121,7 @@ async function start(k: PeerKey): Promise<void> {
     const outcome = startSession(k, c, found.bundle, wirePlain(first!.frame), 'c:ginit', {})
     if (established(k)) first!.done()
     const { kind } = await outcome
-    if (kind === 'cached') queueGroupInit(k)
-    else if (kind !== 'landed') lost.set(k, now())
+    if (kind !== 'cached' && kind !== 'landed') lost.set(k, now())
   } catch (error) {
     console.warn('Zelna: no session with a member:', error instanceof Error ? error.message : '')
     lost.set(k, now())
@@ -153,7 +153,13 @@ export async function flushGroups(): Promise<void> {
   if (again) void flushGroups()
 }
 
+/** The first frames of a session may have been saved and never left, as when the page was closed: nobody else would send them. */
+function goOnStarting(): void {
+  for (const k of Object.keys(state.pendingFirst)) if (pfObj(k)?.own === 'c:ginit' && !starting.has(k)) queueGroupInit(k)
+}
+
 async function pass(): Promise<void> {
+  goOnStarting()
   const owed = new Set<PeerKey>()
   for (const g of Object.values(state.groups)) {
     const talks = g.words?.length || g.told || g.messages.some((m) => m.pending)
