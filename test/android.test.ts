@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { androidShell, type AndroidShell } from '../shells/android/index.ts'
-import { acquaint, bubble, drag, mark, openFirstChat, openSaved, setPassword, talk, unlock, write } from './steps.ts'
+import { acquaint, bubble, drag, mark, openFirstChat, openSaved, PATIENCE_MS, setPassword, talk, unlock, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -193,13 +193,13 @@ test('a closed client on a locked phone rings for a friend, and not for a chat t
     const reloaded = anna.person.page.waitForEvent('load')
     hand.screenOff()
     await reloaded
-    await expect.poll(() => watcher.listening).toBeGreaterThan(0)
+    await expect.poll(() => watcher.listening, { timeout: PATIENCE_MS }).toBeGreaterThan(0)
   }
   const entries = () => [Buffer.from(watcher.set!.expect, 'base64').length, ...watcher.set!.relays.map(({ watch }) => watch.length)]
   await dark()
   const size = entries()
   await write(boris.page, 'Are you there?')
-  await expect.poll(() => notices.shown.length).toBe(1)
+  await expect.poll(() => notices.shown.length, { timeout: PATIENCE_MS }).toBe(1)
   expect(notices.shown).toEqual([{ title: 'Zelna', body: expect.not.stringContaining('there') }])
 
   await hand.screenOn()

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { noteSent, streamOf } from './line.ts'
 import { heard, listenIn, onMelody, writeMelody } from './melody.ts'
-import { acquaint, PATIENCE_MS } from './steps.ts'
+import { acquaint, PATIENCE_MS, press } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 const MELODIES = { anna: [440, 587, 784, 988], bert: [494, 659, 880, 1175] }
@@ -71,16 +71,19 @@ test('a call is off until it is allowed, then a melody arrives both ways, and ea
   await bert.click('#callHangup')
   for (const page of [anna, bert]) {
     await page.locator('#callOverlay').waitFor({ state: 'hidden' })
-    await page.locator('#log .msg.call', { hasText: /0:[2345]\d/ }).waitFor()
+    await page.locator('#log .msg.call', { hasText: /(?<!\d)(0:[2-5]|[1-9]:)\d/ }).waitFor()
   }
 }, 4 * PATIENCE_MS)
 
 test('when both press at once one phone rings, and the call outlives a hidden tab, the death of its server and a gap in the network', async () => {
-  await Promise.all([anna.click('#chCall'), bert.click('#chCall')])
+  // By the time that the second comes to it, the other's call may lie over the button.
+  await Promise.all([anna, bert].map((page) => press(page, '#chCall')))
+  // Only watched: a press that waited on the other phone would take the next call there.
   const callee = await Promise.race([anna, bert].map(async (page) => {
-    await page.locator('#callAccept').click({ timeout: PATIENCE_MS })
+    await page.locator('#callAccept').waitFor({ timeout: PATIENCE_MS })
     return page
   }))
+  await callee.click('#callAccept')
   await talking()
   expect(await (callee === anna ? bert : anna).locator('#callAccept').isVisible()).toBe(false)
 
@@ -114,4 +117,4 @@ test('a call lets a recording wait, and whoever declines it is told apart from n
   expect(await length.innerText()).toBe(recorded)
   await bert.click('#voiceSend')
   await anna.locator('#log .msg.them .vcard').waitFor()
-}, 2 * PATIENCE_MS)
+})

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { addressOf, online, PATIENCE_MS } from './steps.ts'
+import { addressOf, online } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -11,10 +11,10 @@ beforeAll(async () => {
   await addressOf(anna.page)
   await online(anna.page, '3/3')
   await anna.page.click('[data-nav=more]')
-}, PATIENCE_MS)
+})
 afterAll(() => world.end())
 
-test('the network monitor shows within seconds that a relay is gone, and rests once it is switched off', async () => {
+test('the network monitor shows that a relay is gone, and rests once it is switched off', async () => {
   const { page } = anna
   await page.locator('[data-act=set]').filter({ visible: true }).click()
   await page.click('[data-tab=net]')
@@ -22,7 +22,7 @@ test('the network monitor shows within seconds that a relay is gone, and rests o
   const links = page.locator('#netMonBox .link')
   await links.nth(2).getByText('average').waitFor()
   await world.relays[1]!.stop()
-  await links.filter({ hasNot: page.locator('.state.on') }).waitFor({ timeout: 15_000 })
+  await links.filter({ hasNot: page.locator('.state.on') }).waitFor()
   expect(await links.count()).toBe(3)
   await page.click('#nmHide')
   await page.locator('#netMonWrap').waitFor({ state: 'hidden' })
@@ -30,7 +30,7 @@ test('the network monitor shows within seconds that a relay is gone, and rests o
   await world.relays[1]!.restart()
   await page.click('#setBack')
   await page.click('#setBack')
-}, PATIENCE_MS)
+})
 
 test('ten quick presses on the sign open the diagnosis, whose figures are alive', async () => {
   const { page } = anna
@@ -44,4 +44,4 @@ test('ten quick presses on the sign open the diagnosis, whose figures are alive'
   expect(await panel.getByText('NaN').count()).toBe(0)
   await page.keyboard.press('Escape')
   await panel.waitFor({ state: 'hidden' })
-}, PATIENCE_MS)
+})

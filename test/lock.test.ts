@@ -47,7 +47,7 @@ test('no press is lost on a page that still starts, after the password and on a 
   const pressAdd = async (): Promise<void> => {
     await page.click('#btnAdd')
     await page.click('#cmAdd')
-    await page.waitForSelector('#addAddr', { timeout: 5000 })
+    await page.waitForSelector('#addAddr')
   }
   await openSaved(page, world.url)
   await setPassword(page, PASSWORD)
@@ -122,7 +122,7 @@ test('a second tab only reads, keeps what is typed, and takes over with everythi
   await anna.page.bringToFront()
   await write(anna.page, NOTE)
   await anna.page.close()
-  await second.waitForSelector('#tabBanner', { state: 'hidden', timeout: 5000 })
+  await second.waitForSelector('#tabBanner', { state: 'hidden' })
   await bubble(second, NOTE).waitFor()
   await second.press('#text', 'Enter')
   await bubble(second, DRAFT).waitFor()

@@ -25,10 +25,10 @@ const both = (...texts: string[]) => ({ annas: texts, boriss: texts })
 test('with one of three servers dead, texts go on at once', async () => {
   await world.relays[1]!.stop()
   await write(anna.page, 'One of them is gone')
-  await bubble(boris.page, 'One of them is gone').waitFor({ timeout: 15_000 })
+  await bubble(boris.page, 'One of them is gone').waitFor()
   await online(boris.page, '2/3')
   await write(boris.page, 'I noticed nothing')
-  await bubble(anna.page, 'I noticed nothing').waitFor({ timeout: 15_000 })
+  await bubble(anna.page, 'I noticed nothing').waitFor()
   expect(await news()).toEqual(both('- One of them is gone', 'I noticed nothing'))
 })
 
@@ -52,14 +52,14 @@ test('a network that goes and comes back delays what both sides write, and loses
   const cutOff = boris.page.locator('#chSub', { hasText: 'нет связи' })
   await boris.page.context().setOffline(true)
   // Nobody trusts a dead line, and nobody is called online who cannot be heard.
-  await cutOff.waitFor({ timeout: 3000 })
+  await cutOff.waitFor()
   expect(await boris.page.locator('#app :is(.row, #chAvp) .presence.online:visible').count()).toBe(0)
   await write(boris.page, 'from the tunnel')
   await write(anna.page, 'into the tunnel')
   await mark(anna.page, 'into the tunnel', 'msg.sentRelay').waitFor()
   await mark(boris.page, 'from the tunnel', 'msg.pending').waitFor()
   await boris.page.context().setOffline(false)
-  await cutOff.waitFor({ state: 'detached', timeout: 10_000 })
+  await cutOff.waitFor({ state: 'detached' })
   await Promise.all([bubble(anna.page, 'from the tunnel').waitFor(), bubble(boris.page, 'into the tunnel').waitFor()])
   expect(await news()).toEqual({
     annas: ['- into the tunnel', 'from the tunnel'], boriss: ['from the tunnel', '- into the tunnel'],

@@ -48,7 +48,7 @@ test.concurrent('who adds somebody by the plus can write at once', async ({ expe
   await page.waitForSelector('#mProfile.show')
   await page.keyboard.press('Escape')
   await add(page, annasAddress)
-  await page.locator('#text:focus').waitFor({ timeout: 5_000 })
+  await page.locator('#text:focus').waitFor()
   await page.keyboard.type('Hello')
   expect(await page.inputValue('#text')).toBe('Hello')
 })
@@ -77,7 +77,7 @@ test.concurrent('two who photograph a code and paste an address write to each ot
   await readCode(page, { ...photo, buffer: Buffer.from('no picture') })
   await page.locator('#addErr:not(:empty)').waitFor()
   await readCode(page, photo)
-  await expect.poll(() => page.inputValue('#addAddr'), { timeout: 30_000 }).toBe(clarasAddress)
+  await expect.poll(() => page.inputValue('#addAddr')).toBe(clarasAddress)
   await page.click('#addOk')
   await add(clara.page, davidsAddress)
 

@@ -9,7 +9,7 @@ import { androidShell } from '../shells/android/index.ts'
 import { desktopShell } from '../shells/desktop/index.ts'
 import { Proxy } from '../shells/network/proxy.ts'
 import { barriersOf } from './barriers.ts'
-import { add, addressOf, bubble, online, openFirstChat, write } from './steps.ts'
+import { add, addressOf, bubble, online, openFirstChat, PATIENCE_MS, write } from './steps.ts'
 import { openWorld, PHONE, type RelayHouse, type World } from './world.ts'
 
 const LOGIN = { user: 'anna', password: 'tayna' }
@@ -105,7 +105,7 @@ test('a phone that may only use its proxy reaches nobody around it, whatever hap
   await anna.page.locator('#statusText', { hasText: 'proxy' }).waitFor()
   // It tries again and again, and never by another way.
   const failures = async () => Number(/Errors: (\d+) \(3\)/.exec(await anna.page.innerText('#znsStatus'))?.[1] ?? 0)
-  await expect.poll(failures).toBeGreaterThan(5)
+  await expect.poll(failures, { timeout: PATIENCE_MS }).toBeGreaterThan(5)
   expect(await bubble(bela.page, 'Is anybody there?').count()).toBe(0)
 
   await backAgain(port, ports)
@@ -163,7 +163,7 @@ test('a desktop goes through its proxy alone, and calls nobody when that is not 
   await proxy.stop()
   await page.locator('#netLine', { hasText: 'no connection' }).waitFor({ state: 'attached' })
   await openNetwork(page)
-  await expect.poll(async () => Number(/, (\d+) failed/.exec(await page.innerText('#tuiStat'))?.[1] ?? 0)).toBeGreaterThan(3)
+  await expect.poll(async () => Number(/, (\d+) failed/.exec(await page.innerText('#tuiStat'))?.[1] ?? 0), { timeout: PATIENCE_MS }).toBeGreaterThan(3)
   expect(around()).toBe(0)
   await backAgain(port, ports)
   await online(page, '1/1')

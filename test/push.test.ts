@@ -31,28 +31,34 @@ test('a first contact rings at a client that is closed: one notice, without a na
     })
     await anna.page.context().grantPermissions(['notifications'], { origin: world.url })
     const address = await addressOf(anna.page)
-    await expect.poll(() => notifier.subscriptions.map(({ endpoint, auth }) => endpoint + auth)).toContain('https://push.example/annaa')
+    await expect.poll(() => notifier.subscriptions.map(({ endpoint, auth }) => endpoint + auth), { timeout: PATIENCE_MS }).toContain('https://push.example/annaa')
 
     await still(anna.page, world.url)
     const boris = await world.person('boris')
     await boris.page.locator('#mProfile [data-close]').first().click()
     await add(boris.page, address)
     await write(boris.page, 'Hello')
-    await expect.poll(() => notifier.rung).toEqual(['https://push.example/anna'])
+    await expect.poll(() => notifier.rung, { timeout: PATIENCE_MS }).toEqual(['https://push.example/anna'])
 
     const session = await anna.page.context().newCDPSession(anna.page)
     const registration = new Promise<string>((found) => {
       session.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => registrations[0] && found(registrations[0].registrationId))
     })
     await session.send('ServiceWorker.enable')
+    // A browser that is asked for its notices while it raises one forgets it, so its journal is read.
+    const raised: string[] = []
+    session.on('BackgroundService.backgroundServiceEventReceived', ({ backgroundServiceEvent: { eventName, instanceId, eventMetadata } }) => {
+      const said = Object.fromEntries(eventMetadata.map(({ key, value }) => [key, value]))
+      raised.push(`${eventName} as ${instanceId}: ${said.Title}, ${said.Body}`)
+    })
+    await session.send('BackgroundService.setRecording', { shouldRecord: true, service: 'notifications' })
+    await session.send('BackgroundService.startObserving', { service: 'notifications' })
     const ring = { origin: world.url, registrationId: await registration, data: '' }
     await session.send('ServiceWorker.deliverPushMessage', ring)
     await session.send('ServiceWorker.deliverPushMessage', ring)
-    const notices = () => anna.page.evaluate(async () => {
-      const found = await (await navigator.serviceWorker.ready).getNotifications()
-      return found.map(({ title, body }) => `${title}: ${body}`)
-    })
-    await expect.poll(notices).toEqual(['Zelna: Новое сообщение'])
+    // Under one name the second takes the place of the first.
+    const notice = 'Notification displayed as zelna: Zelna, Новое сообщение'
+    await expect.poll(() => raised, { timeout: PATIENCE_MS }).toEqual([notice, notice])
   } finally {
     await world.end()
     notifier.end()

@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core'
 import { build, type Rollup } from 'vite'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { openChromium, type Browser } from '../chromium.ts'
+import { PATIENCE_MS } from '../steps.ts'
 import type { Tools } from './page.ts'
 
 /** More kills on request: KILLS=100. */
@@ -123,10 +124,10 @@ it.concurrent('of two tabs one writes; when it closes, the other goes on with al
     const other = await openTab(browser)
     expect(await other.call('start')).toMatchObject({ found: true, readOnly: true })
     void writer.call('saveOn', 1).catch(() => {})
-    await expect.poll(() => answered.tabs, { timeout: 20_000 }).toBeGreaterThan(20)
+    await expect.poll(() => answered.tabs, { timeout: PATIENCE_MS }).toBeGreaterThan(20)
     expect(await other.call('readOnly')).toBe(true)
     await writer.page.close()
-    await expect.poll(() => other.call('readOnly'), { timeout: 20_000 }).toBe(false)
+    await expect.poll(() => other.call('readOnly'), { timeout: PATIENCE_MS }).toBe(false)
     expect(await other.call('saves')).toBeGreaterThanOrEqual(answered.tabs!)
     const { length, acted } = await other.call('deriveKey')
     expect([length, acted > 5]).toEqual([32, true])
