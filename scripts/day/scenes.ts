@@ -161,9 +161,10 @@ export const scenes: Record<string, Scene> = {
     await Gustav.page.waitForSelector('#mUnlock.show')
     await unlock(Gustav.page, Gustav.password = PASSWORD)
     await Gustav.page.waitForSelector('#mUnlock', { state: 'hidden' })
-    await Gustav.read('David', waiting)
+    // A device that came back looks its people up by and by, and at once whom its owner writes to.
     await chatter(Gustav, David, 'My phone is in the sea', 'So it is cold')
-    await chatter(Frida, Gustav, 'You are in the news', 'Where?')
+    await Gustav.read('David', waiting)
+    await chatter(Gustav, Frida, 'I have a new phone', 'You are in the news')
   },
 
   async 'They say good night'(town) {
