@@ -97,7 +97,7 @@ export class Town {
 
   /** What came or was said since then was on that device alone. */
   lose({ name }: Friend, since: number): void {
-    for (const one of [...this.#ledger.values()].flat()) if (one.at > since) (one.lost ??= []).push(name)
+    for (const one of [...this.#ledger.values()].flat()) if (one.at >= since) (one.lost ??= []).push(name)
     this.note(name, 'loses the device')
   }
 
