@@ -2,6 +2,7 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   test: {
+    tags: [{ name: 'long', description: 'A journey for `npm run journeys`: `npm test` leaves it out.' }],
     projects: [
       {
         test: {
@@ -22,8 +23,8 @@ export default defineConfig({
           hookTimeout: 240_000,
           // What comes at once on an idle machine may take its time on a busy one.
           expect: { poll: { timeout: 30_000 } },
-          // Two browsers a file: more files at once would wait for each other's processor.
-          maxWorkers: 4,
+          // They mostly wait for what arrives, each with two browsers.
+          maxWorkers: 8,
           // After the units, which answer sooner.
           sequence: { groupOrder: 1 },
         },

@@ -1,3 +1,4 @@
+// @module-tag long
 /** The picture that people show of themselves: chosen, seen by those who may, and hidden again. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'

@@ -75,7 +75,7 @@ test('a call is off until it is allowed, then a melody arrives both ways, and ea
   }
 }, 4 * PATIENCE_MS)
 
-test('when both press at once one phone rings, and the call outlives a hidden tab, the death of its server and a gap in the network', async () => {
+test('when both press at once one phone rings, and the call outlives a hidden tab, the death of its server and a gap in the network', { tags: 'long', timeout: 4 * PATIENCE_MS }, async () => {
   // By the time that the second comes to it, the other's call may lie over the button.
   await Promise.all([anna, bert].map((page) => press(page, '#chCall')))
   // Only watched: a press that waited on the other phone would take the next call there.
@@ -103,7 +103,7 @@ test('when both press at once one phone rings, and the call outlives a hidden ta
   await talking()
   await anna.click('#callHangup')
   await bert.locator('#callOverlay').waitFor({ state: 'hidden' })
-}, 4 * PATIENCE_MS)
+})
 
 test('a call lets a recording wait, and whoever declines it is told apart from nobody there', async () => {
   await bert.click('#btnRec')

@@ -43,7 +43,7 @@ const photo = (page: Page): Promise<string> => page.evaluate(() => {
   return canvas.toDataURL('image/jpeg').split(',')[1]!
 })
 
-test('a channel is founded by the plus, followed by its link, and read from another relay, with photos and files', async () => {
+test('a channel is founded by the plus, followed by its link, and read from another relay, with its photos', async () => {
   link = await publish(owner, 'Harbour News')
   await write(owner, 'The ferry leaves at nine')
 
@@ -61,7 +61,9 @@ test('a channel is founded by the plus, followed by its link, and read from anot
   await reader.locator('#lightbox img[alt]').first().waitFor()
   await reader.keyboard.press('Escape')
   await reader.locator('.lightbox').waitFor({ state: 'detached' })
+}, 4 * PATIENCE_MS)
 
+test('films and large files arrive as they were', { tags: 'long', timeout: FILE_MS + 3 * PATIENCE_MS }, async () => {
   await owner.setInputFiles('#fileInput', mp4)
   const film = reader.locator('#log .vtile')
   await film.click()
@@ -74,9 +76,9 @@ test('a channel is founded by the plus, followed by its link, and read from anot
   const saving = reader.waitForEvent('download')
   await file.locator('.fcard button').click()
   expect(readFileSync(await (await saving).path()).equals(timetable)).toBe(true)
-}, FILE_MS + 6 * PATIENCE_MS)
+})
 
-test('a post is passed on to a friend, who reads it, and follows the channel from there', async () => {
+test('a post is passed on to a friend, who reads it, and follows the channel from there', { tags: 'long', timeout: 6 * PATIENCE_MS }, async () => {
   const { page: friend } = await there.person('friend', { size: PHONE })
   await addressOf(friend)
   await add(friend, address)
@@ -97,9 +99,9 @@ test('a post is passed on to a friend, who reads it, and follows the channel fro
   await bubble(friend, 'The ferry leaves at nine').waitFor({ timeout: PATIENCE_MS })
   await friend.click('#chBack')
   await friend.locator('#contacts .contact', { hasText: 'Harbour News' }).waitFor()
-}, 6 * PATIENCE_MS)
+})
 
-test('an owner whose browser went back to an old copy of itself posts on: nothing old is lost, and nothing appears twice', async () => {
+test('an owner whose browser went back to an old copy of itself posts on: nothing old is lost, and nothing appears twice', { tags: 'long', timeout: 6 * PATIENCE_MS }, async () => {
   const [person] = there.people as [Person]
   const copy = `${person.profile}.copy`
   const openChannel = async (): Promise<void> => {
@@ -123,9 +125,9 @@ test('an owner whose browser went back to an old copy of itself posts on: nothin
     await bubble(page, 'Storm tonight').waitFor()
     expect(await page.locator('#log .msg .text').allInnerTexts()).toEqual(row)
   }
-}, 6 * PATIENCE_MS)
+})
 
-test('all relays went down, and one has lost its disk: the owner restores the channel, and a new reader there sees the old posts', async () => {
+test('all relays went down, and one has lost its disk: the owner restores the channel, and a new reader there sees the old posts', { tags: 'long', timeout: 6 * PATIENCE_MS }, async () => {
   const relays = [...there.relays, ...here.relays]
   const [lost] = relays as [RelayHouse]
   await Promise.all(relays.map((relay) => relay.stop()))
@@ -146,4 +148,4 @@ test('all relays went down, and one has lost its disk: the owner restores the ch
   } finally {
     await late.end()
   }
-}, 6 * PATIENCE_MS)
+})

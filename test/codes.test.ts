@@ -1,3 +1,4 @@
+// @module-tag long
 /** What passes from one screen to another device's camera: a file without any network, and the account itself. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -91,7 +91,7 @@ test('a shared secret that both entered confirms itself, and what was locked bef
   await anna.page.locator('#chEnc.on').waitFor()
 })
 
-test('an old copy of the record, put back, is noticed, and the conversation goes on', async () => {
+test('an old copy of the record, put back, is noticed, and the conversation goes on', { tags: 'long' }, async () => {
   const { page } = boris
   const old = await stored(page, world.url)
   await page.goto(world.url)

@@ -1,3 +1,4 @@
+// @module-tag long
 /** A browser that lets nobody choose a place for a file: the account goes through the page's worker into a download. */
 import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'

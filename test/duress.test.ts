@@ -1,3 +1,4 @@
+// @module-tag long
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
 import { acquaint, add, addressOf, online, PATIENCE_MS, setPassword, unlock, write } from './steps.ts'

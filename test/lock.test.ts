@@ -35,7 +35,7 @@ test('a password guards everything that was written, and opens it again as it wa
   expect([...filesWith(anna.profile, NOTE), ...filesWith(anna.profile, DRAFT)]).toEqual([])
 })
 
-test('no press is lost on a page that still starts, after the password and on a first visit', async () => {
+test('no press is lost on a page that still starts, after the password and on a first visit', { tags: 'long' }, async () => {
   const { page } = await world.person('hasty')
   // The browser is slow to say who may write.
   await page.addInitScript(() => {
@@ -87,7 +87,7 @@ test('the emergency password leaves a client that was never used, in every open 
   await anna.close()
 })
 
-test('every step of it can be seen and reached, also in large text on a phone', async () => {
+test('every step of it can be seen and reached, also in large text on a phone', { tags: 'long' }, async () => {
   const anna = await world.person('large', { size: PHONE, stored: { zelna_fs_user: '1.6', zelna_theme: 'light' } })
   const { page } = anna
   const trouble = async () => [...(await barriersOf(page)), ...(await overflowOf(page))]
@@ -132,7 +132,7 @@ test('a second tab only reads, keeps what is typed, and takes over with everythi
   await anna.close()
 })
 
-test('whoever reads old messages in a second tab stays there while the first one writes', async () => {
+test('whoever reads old messages in a second tab stays there while the first one writes', { tags: 'long' }, async () => {
   const anna = await world.person('reader')
   await addressOf(anna.page)
   await openSaved(anna.page, world.url)
@@ -183,7 +183,7 @@ test.each([
   ['a damaged record', (record: string) => record.slice(0, 900)],
   ['a record of a later format', (record: string) => record.replace('"enc":1', '"enc":2')],
   ['a lost device secret', undefined],
-])('for %s the client explains and asks, and a refusal leaves every byte', async (name, change) => {
+])('for %s the client explains and asks, and a refusal leaves every byte', { tags: 'long' }, async (name, change) => {
   const anna = await world.person(name, { stored: { zelna_lang: 'ru' } })
   await openSaved(anna.page, world.url)
   await write(anna.page, NOTE)
@@ -205,7 +205,7 @@ test.each([
   await anna.close()
 })
 
-test('an invitation left open in one tab takes nothing from the account that another one made and used', async () => {
+test('an invitation left open in one tab takes nothing from the account that another one made and used', { tags: 'long' }, async () => {
   const friend = await addressOf((await world.person('friend')).page)
   const anna = await world.person('invited')
   const { page } = anna

@@ -66,7 +66,7 @@ test('a network that goes and comes back delays what both sides write, and loses
   })
 })
 
-test('a full device says in the chat that nothing leaves, and sends when there is room', async () => {
+test('a full device says in the chat that nothing leaves, and sends when there is room', { tags: 'long' }, async () => {
   const device = await anna.page.context().newCDPSession(anna.page)
   const room = (quotaSize?: number) => device.send('Storage.overrideQuotaForOrigin', { origin: world.url, ...(quotaSize && { quotaSize }) })
   const paused = anna.page.locator('#chSub.off', { hasText: 'отправка приостановлена' })
@@ -104,7 +104,7 @@ test('who comes back after a power cut finds everything that was said meanwhile,
   expect(await news()).toEqual(both('The lights flicker', ...texts.map((text) => `- ${text}`)))
 })
 
-test('behind a new password, on one server of three, the conversation goes on', async () => {
+test('behind a new password, on one server of three, the conversation goes on', { tags: 'long' }, async () => {
   const { page } = boris
   await setPassword(page, 'Eleven-Lanterns-5')
   await page.click('#railLock')

@@ -1,3 +1,4 @@
+// @module-tag long
 /** A photo on its way to a friend: what was made unreadable stays so, and nothing leaves before the press. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'

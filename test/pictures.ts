@@ -2,7 +2,6 @@
 import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { afterEach } from 'vitest'
-import { worlds } from './world.ts'
 
 const folder = process.env.PICTURES
 
@@ -10,6 +9,7 @@ if (folder) {
   mkdirSync(folder, { recursive: true })
   afterEach(async ({ task }) => {
     if (task.result?.state !== 'fail') return
+    const { worlds } = await import('./world.ts')
     for (const { profile, page } of [...worlds].flatMap(({ people }) => people).filter(({ isOpen }) => isOpen)) {
       const path = join(folder, `${task.name} - ${basename(profile)}.png`.replaceAll(/[\\/:*?"<>|]/g, '_'))
       await page.screenshot({ path, timeout: 5000 }).catch(() => {})

@@ -1,3 +1,4 @@
+// @module-tag long
 /** People need not know the same relays: these pass on what is laid at them. */
 import { createHash } from 'node:crypto'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'

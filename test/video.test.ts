@@ -1,3 +1,4 @@
+// @module-tag long
 /** A film that a friend sends: it is fetched, played and saved; and a round one from the camera, which is seen once. */
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'

@@ -1,3 +1,4 @@
+// @module-tag long
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { PATIENCE_MS } from '../steps.ts'
 import type { FileTools } from './page.ts'
