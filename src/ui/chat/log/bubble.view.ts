@@ -71,7 +71,7 @@ const QUOTE_SHOWN = 120
 function quote(name: string, text: string): HTMLElement {
   const node = make('button', 'qref')
   node.type = 'button'
-  const who = make('b', '', name)
+  const who = make('b', 'clip', name)
   const words = make('span')
   words.append(...drawnLine(text.slice(0, QUOTE_SHOWN)))
   who.dir = words.dir = 'auto'
