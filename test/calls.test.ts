@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { canHide, hide } from './hiding.ts'
 import { noteSent, streamOf } from './line.ts'
 import { heard, listenIn, onMelody, writeMelody } from './melody.ts'
 import { acquaint, PATIENCE_MS, press } from './steps.ts'
@@ -19,7 +20,7 @@ let bert: Page
 beforeAll(async () => {
   world = await openWorld()
   const person = (name: keyof typeof MELODIES, look = {}) =>
-    world.person(name, { microphone: writeMelody(join(home, `${name}.wav`), [...MELODIES[name], ...PAUSE]), before: [listenIn, noteSent], ...look })
+    world.person(name, { microphone: writeMelody(join(home, `${name}.wav`), [...MELODIES[name], ...PAUSE]), before: [listenIn, noteSent, canHide], ...look })
   const people = await Promise.all([person('anna', { size: PHONE, stored: { zelna_calls: '1' } }), person('bert')])
   ;[anna, bert] = people.map(({ page }) => page) as [Page, Page]
   await acquaint(anna, bert)
@@ -87,10 +88,9 @@ test('when both press at once one phone rings, and the call outlives a hidden ta
   await talking()
   expect(await (callee === anna ? bert : anna).locator('#callAccept').isVisible()).toBe(false)
 
-  const other = await bert.context().newPage()
-  await other.bringToFront()
+  await hide(bert, true)
   await hearEachOther(6)
-  await other.close()
+  await hide(bert, false)
 
   const { to } = await streamOf(anna)
   await world.relays.find(({ line }) => line.includes(new URL(to).host))!.stop()

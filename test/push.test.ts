@@ -5,8 +5,9 @@ import { expect, inject, test } from 'vitest'
 import { startRelay } from '../relay/index.ts'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
+import { canHide, hide } from './hiding.ts'
 import { openNotifier } from './notifier.ts'
-import { acquaint, add, addressOf, PATIENCE_MS, write } from './steps.ts'
+import { acquaint, add, addressOf, drag, PATIENCE_MS, write } from './steps.ts'
 import { still } from './stored.ts'
 import { openWorld, PHONE } from './world.ts'
 
@@ -72,38 +73,30 @@ test('a client that nobody looks at raises one notice for a text, whose click op
   const boris = (await world.person('boris', {
     size: PHONE,
     stored: { zelna_notify: '1' },
-    // No notice can be seen or pressed in a browser without a window, nor such a window be covered.
-    before: [`
+    // No notice can be seen or pressed in a browser without a window.
+    before: [canHide, `
       globalThis.shown = []
       globalThis.Notification = class {
         static permission = 'granted'
         constructor(title, { body }) { this.text = title + ': ' + body; shown.push(this) }
         close() {}
       }
-      Object.defineProperty(document, 'hidden', { get: () => !!globalThis.away })
-      Object.defineProperty(document, 'visibilityState', { get: () => (globalThis.away ? 'hidden' : 'visible') })
-      globalThis.leave = (away) => { globalThis.away = away; document.dispatchEvent(new Event('visibilitychange')) }
     `],
   })).page
-  const leave = (away: boolean) => boris.evaluate(`leave(${away})`)
   const notices = () => boris.evaluate('shown.map(({ text }) => text)')
   await acquaint(anna, boris)
   await boris.click('#chBack')
-  await leave(true)
+  await hide(boris, true)
   await write(anna, 'One')
   await expect.poll(notices, { timeout: PATIENCE_MS }).toEqual(['Zelna: Новое сообщение'])
   await boris.evaluate('shown[0].onclick()')
-  await leave(false)
+  await hide(boris, false)
   await boris.locator('#log .msg', { hasText: 'One' }).waitFor()
 
   await boris.click('#chBack')
-  const { x, y, width, height } = (await boris.locator('#contacts .contact', { hasText: 'One' }).boundingBox())!
-  await boris.mouse.move(x + width / 2, y + height / 2)
-  await boris.mouse.down()
-  await boris.mouse.move(x + width / 2 - 100, y + height / 2, { steps: 4 })
-  await boris.mouse.up()
+  await drag(boris, boris.locator('#contacts .contact', { hasText: 'One' }), -100)
   await boris.click('.rowacts [aria-label="Выключить звук"]')
-  await leave(true)
+  await hide(boris, true)
   await write(anna, 'Two')
   await boris.locator('#contacts .contact .badge', { hasText: '1' }).waitFor({ timeout: PATIENCE_MS })
   expect(await notices()).toHaveLength(1)
