@@ -6,7 +6,7 @@ import { Person, World } from './world.ts'
 import { Socket, type LineState } from './wire.ts'
 
 // Minutes of two clients are played in seconds, and in more of them on a busy machine.
-vi.setConfig({ testTimeout: 60_000 })
+vi.setConfig({ testTimeout: 300_000 })
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND

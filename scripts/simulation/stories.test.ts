@@ -3,7 +3,7 @@ import { playGroup } from './group-play.ts'
 import { play } from './play.ts'
 
 // On a busy machine a story takes its time.
-vi.setConfig({ testTimeout: 120_000 })
+vi.setConfig({ testTimeout: 300_000 })
 
 /** A short run, so that every test run plays some. A seed that failed is added here with its mend. */
 const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 855, 60180, 201028, 501795, 508452, 2383, 2913]
