@@ -32,7 +32,11 @@ const opening = new Set<IDBOpenDBRequest>()
 export function giveUpOpenings(): void {
   for (const request of opening) {
     request.onupgradeneeded = () => request.transaction!.abort()
-    request.transaction?.abort()
+    try {
+      request.transaction?.abort()
+    } catch {
+      // Being written already: it will be whole.
+    }
   }
 }
 
