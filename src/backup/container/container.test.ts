@@ -128,23 +128,44 @@ describe('a damaged one', () => {
   })
 })
 
-it('stops when the disk is full, and says why', async () => {
-  await put('files', Object.fromEntries(Array.from({ length: 5 }, (_, i) => [`f${i}`, value(700_000, i)])))
-  const { file } = await write()
-  const full = new IDBFactory()
-  const { open } = full
-  full.open = (...asked) => {
-    const request = open.apply(full, asked)
-    request.addEventListener('success', () => {
-      request.result.transaction = () => {
-        throw new DOMException('full', 'QuotaExceededError')
-      }
-    })
-    return request
+describe('a store that fails while it is filled', () => {
+  /** `asked` comes before every transaction, with their number on its connection. */
+  async function restoreInto(asked: (db: IDBDatabase, count: number) => void) {
+    await put('files', Object.fromEntries(Array.from({ length: 5 }, (_, i) => [`f${i}`, value(700_000, i)])))
+    const { file } = await write()
+    const h = (await bkOpenHeader(file)) as OpenedHeader
+    const weak = new IDBFactory()
+    const { open } = weak
+    weak.open = (...name) => {
+      const request = open.apply(weak, name)
+      request.addEventListener('success', () => {
+        const db = request.result
+        const { transaction } = db
+        let count = 0
+        db.transaction = (...args) => {
+          asked(db, ++count)
+          return transaction.apply(db, args)
+        }
+      })
+      return request
+    }
+    plugIndexedDB(weak)
+    return bkRestore(file, h, KEY.slice())
   }
-  const h = (await bkOpenHeader(file)) as OpenedHeader
-  plugIndexedDB(full)
-  expect(await bkRestore(file, h, KEY.slice())).toMatchObject({ wrote: 0, fatal: true, err: 'QuotaExceededError', walk: { err: 'cancel' } })
+
+  it('ends it when the disk is full, and says why', async () => {
+    const result = await restoreInto(() => {
+      throw new DOMException('full', 'QuotaExceededError')
+    })
+    expect(result).toMatchObject({ wrote: 0, fatal: true, err: 'QuotaExceededError', walk: { err: 'cancel' } })
+  })
+
+  it('is opened again when the browser closed it', async () => {
+    const result = await restoreInto((db, count) => {
+      if (count > 1) db.close()
+    })
+    expect(result).toMatchObject({ wrote: 5, failed: 0, walk: { truncated: false } })
+  })
 })
 
 /**

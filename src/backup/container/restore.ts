@@ -29,10 +29,10 @@ export function bkWriter(): RestoreWriter {
   }
 
   async function commit(spec: StoreSpec, records: typeof queue): Promise<void> {
-    if (!opened.has(spec.id)) opened.set(spec.id, idbOpen(spec.db(), spec.name))
-    const db = await opened.get(spec.id)
-    if (!db) return fail(records.length, 'open', true)
     for (let again = false; ; again = true) {
+      if (!opened.has(spec.id)) opened.set(spec.id, idbOpen(spec.db(), spec.name))
+      const db = await opened.get(spec.id)
+      if (!db) return fail(records.length, 'open', true)
       const put = await idbTransact(db, spec.name, 'readwrite', (store) => {
         for (const { key, value } of records) store.put(value, key)
       }, { waitMs: BK_WRITE_TIMEOUT })
@@ -40,6 +40,9 @@ export function bkWriter(): RestoreWriter {
       const hopeless = IDB_NO_RETRY.has(put.err)
       // A megabyte that takes two minutes: that store is stuck, not slow.
       if (hopeless || again) return fail(records.length, put.err, hopeless || put.err === 'timeout')
+      // A browser closes one that it held for long, and it takes nothing more.
+      db.close()
+      opened.delete(spec.id)
       await sleep(span(AGAIN_MS))
     }
   }
