@@ -10,7 +10,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { chooseOwnFile, statedSize } from '../test/account-file.ts'
-import { acquaint, bubble, openFirstChat, photo, unlock, write, writeNotes } from '../test/steps.ts'
+import { acquaint, bubble, openFirstChat, photo, readBack, unlock, write, writeNotes } from '../test/steps.ts'
 import { openWorld } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
 import { onEnd } from './setting.ts'
@@ -95,15 +95,15 @@ const fill = (page: Page, wanted: number): Promise<number> => page.evaluate(asyn
   return total
 }, wanted)
 
-const stored = (page: Page, name: string, store: string): Promise<number> => page.evaluate(async ([base, table]) => {
+const stored = (page: Page, name: string, store: string): Promise<string[]> => page.evaluate(async ([base, table]) => {
   // Opening one that is not there would make it, and without its table.
-  if (!(await indexedDB.databases()).some((one) => one.name === base)) return 0
+  if (!(await indexedDB.databases()).some((one) => one.name === base)) return []
   const open = indexedDB.open(base)
   const db = await new Promise<IDBDatabase>((done) => (open.onsuccess = () => done(open.result)))
-  const count = db.transaction(table).objectStore(table).count()
-  await new Promise((done) => (count.onsuccess = done))
+  const names = db.transaction(table).objectStore(table).getAllKeys()
+  await new Promise((done) => (names.onsuccess = done))
   db.close()
-  return count.result
+  return names.result as string[]
 }, [name, store] as const)
 
 /** A file that no message names is gone once the collection ran. */
@@ -126,15 +126,15 @@ async function collected(page: Page): Promise<void> {
   }, undefined, { timeout: 3 * 60_000, polling: 1000 })
 }
 
-/** All photos of the open chat, also the archived ones: they are looked for as a person does, upwards. */
+/** Every photo of the open chat, also those of archived messages. */
 async function photosOpen(page: Page): Promise<void> {
+  await page.locator('#log .msg').last().waitFor()
+  await readBack(page)
   for (const name of PHOTOS) {
     await page.waitForFunction((alt) => {
       const found = document.querySelector<HTMLImageElement>(`#log img[alt="${alt}"]`)
-      if (found?.naturalWidth) return true
-      if (found) found.scrollIntoView()
-      else document.querySelector('#log')!.scrollTop = 0
-      return false
+      found?.scrollIntoView()
+      return !!found?.naturalWidth
     }, name, { timeout: 120_000, polling: 500 })
   }
 }
@@ -162,8 +162,9 @@ try {
     await writeNotes(page, 450)
     await bubble(page, 'Note 449').first().waitFor()
     tell('two people know each other, and one has photos and notes')
-    while (!(await stored(page, 'zelna-arch', 'arch'))) await page.waitForTimeout(1000)
-    tell('six photos lie in messages that went to the archive')
+    while (!(await stored(page, 'zelna-arch', 'arch')).length) await page.waitForTimeout(1000)
+    await photosOpen(page)
+    tell('six photos of messages that went to the archive open')
     await fill(page, megabytes)
     tell(`${megabytes} MB of files lie in the store`)
   }
@@ -222,7 +223,10 @@ try {
     }
     await collected(next)
   }
-  holds((await stored(next, 'zelna-files', 'files')) === files, `after three collections all ${files} records are there`)
+  const left = new Set(await stored(next, 'zelna-files', 'files'))
+  const lost = files.filter((name) => !left.has(name))
+  if (lost.length) console.error('Gone:', ...lost.slice(0, 10))
+  holds(!lost.length, `after three collections all ${files.length} records are there`)
   await next.reload()
   await unlock(next, PASSWORD)
   await next.click('#railSaved')

@@ -93,6 +93,13 @@ export function mark(page: Page, text: string, key: 'msg.pending' | 'msg.sentRel
 export const talk = (page: Page): Promise<string[]> => page.locator('#log .msg:is(.me, .them)').evaluateAll((bubbles) =>
   bubbles.map((one) => (one.classList.contains('me') ? '- ' : '') + one.querySelector('.text')?.textContent))
 
+/** To the very first message of the open chat: each press brings some older ones. */
+export const readBack = (page: Page): Promise<unknown> => page.waitForFunction(() => {
+  const earlier = document.querySelector<HTMLElement>('.showearlier')
+  earlier?.click()
+  return !earlier
+}, undefined, { polling: 100 })
+
 export const openFirstChat = (page: Page): Promise<void> => page.locator('#contacts .contact').first().click()
 
 /** Two new people: the first writes "Hello" to the address of the second, who answers "Hi". Both look at their chat. */

@@ -7,7 +7,7 @@ import { readFileSync } from 'node:fs'
 import type { Locator, Page } from 'playwright-core'
 import { sleep } from '../../src/base/time.ts'
 import type { Chance } from '../../test/seeded.ts'
-import { add, bubble, choose, unlock, write, type Picked } from '../../test/steps.ts'
+import { add, bubble, choose, readBack, unlock, write, type Picked } from '../../test/steps.ts'
 import { PHONE, type Person } from '../../test/world.ts'
 import type { Shown } from './ledger.ts'
 import type { List, Town } from './town.ts'
@@ -281,8 +281,7 @@ export class Friend {
   /** Everything in a chat, with each file fetched, opened and weighed. */
   async shown(chat: string): Promise<Shown[]> {
     await this.open(chat)
-    const earlier = this.page.locator('.showearlier')
-    while (await earlier.isVisible()) await earlier.click()
+    await readBack(this.page)
     const bubbles = await this.page.locator('#log .msg:is(.me, .them):not(.failed)').evaluateAll((all) =>
       all.map((one) => ({ id: (one as HTMLElement).dataset.mid!, mine: one.classList.contains('me') })))
     const seen: Shown[] = []
