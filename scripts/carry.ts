@@ -1,7 +1,7 @@
 /**
  * `npm run carry` takes an account with 2 GB of files out of one browser and into another, and prints what memory that takes:
  * first into a file that was chosen, then as a download. Its photos have to open afterwards, also those of archived messages and
- * after unnamed files were collected three times, and a friend and the account write to each other. `npm run carry 200` takes
+ * after unnamed files were collected three times, and two friends and the account write to each other. `npm run carry 200` takes
  * 200 MB. Needs room for four times as much on the disk.
  */
 import { execFileSync } from 'node:child_process'
@@ -10,13 +10,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { chooseOwnFile, statedSize } from '../test/account-file.ts'
-import { acquaint, bubble, openFirstChat, photo, readBack, unlock, write, writeNotes } from '../test/steps.ts'
+import { add, addressOf, bubble, photo, readBack, unlock, write, writeNotes } from '../test/steps.ts'
 import { openWorld } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
 import { onEnd } from './setting.ts'
 
 const [megabytes = 2048] = process.argv.slice(2).map(Number)
 const PASSWORD = 'Carried-Over1'
+const FRIENDS = ['boris', 'clara']
 const COLORS = ['red', 'green', 'blue', 'navy', 'olive', 'teal']
 /** Their own names would say when they were taken. */
 const PHOTOS = COLORS.map((_color, at) => (at ? `photo-${at + 1}.jpg` : 'photo.jpg'))
@@ -139,6 +140,9 @@ async function photosOpen(page: Page): Promise<void> {
   }
 }
 
+/** The chat whose last words these are. */
+const openChat = (page: Page, words: string): Promise<void> => page.locator('#contacts .contact', { hasText: words }).click()
+
 async function askForExport(page: Page, first: boolean): Promise<void> {
   await page.locator('#btnExport').dispatchEvent('click')
   // Above 2 GB it asks first.
@@ -148,8 +152,15 @@ async function askForExport(page: Page, first: boolean): Promise<void> {
 }
 
 try {
-  const [anna, boris] = await Promise.all(['anna', 'boris'].map((name) => world.person(name, { language: 'en' })))
-  await acquaint(anna!.page, boris!.page)
+  const [anna, ...friends] = await Promise.all(['anna', ...FRIENDS].map((name) => world.person(name, { language: 'en' })))
+  const [address] = await Promise.all([anna!, ...friends].map(({ page }) => addressOf(page)))
+  for (const [at, { page: friend }] of friends.entries()) {
+    await add(friend, address!)
+    await write(friend, `Hello from ${FRIENDS[at]}`)
+    await openChat(anna!.page, `Hello from ${FRIENDS[at]}`)
+    await write(anna!.page, `Hi ${FRIENDS[at]}`)
+    await bubble(friend, `Hi ${FRIENDS[at]}`).waitFor()
+  }
   {
     const { page } = anna!
     await page.click('#railSaved')
@@ -161,7 +172,7 @@ try {
     // More than stay in the record: the first ones go to the archive at once.
     await writeNotes(page, 450)
     await bubble(page, 'Note 449').first().waitFor()
-    tell('two people know each other, and one has photos and notes')
+    tell('somebody has two friends, photos and notes')
     while (!(await stored(page, 'zelna-arch', 'arch')).length) await page.waitForTimeout(1000)
     await photosOpen(page)
     tell('six photos of messages that went to the archive open')
@@ -226,6 +237,7 @@ try {
   const left = new Set(await stored(next, 'zelna-files', 'files'))
   const lost = files.filter((name) => !left.has(name))
   if (lost.length) console.error('Gone:', ...lost.slice(0, 10))
+  console.log('new', [...left].filter((name) => !files.includes(name)))
   holds(!lost.length, `after three collections all ${files.length} records are there`)
   await next.reload()
   await unlock(next, PASSWORD)
@@ -234,13 +246,14 @@ try {
   tell('and all photos open')
 
   await next.click('#railChats')
-  await openFirstChat(next)
-  await bubble(next, 'Hello').waitFor()
-  await write(next, 'From the new device')
-  await bubble(boris!.page, 'From the new device').waitFor({ timeout: 10 * 60_000 })
-  await write(boris!.page, 'Welcome back')
-  await bubble(next, 'Welcome back').waitFor({ timeout: 10 * 60_000 })
-  tell('a friend and the account write to each other')
+  for (const [at, { page: friend }] of friends.entries()) {
+    await openChat(next, `Hi ${FRIENDS[at]}`)
+    await write(next, 'From the new device')
+    await bubble(friend, 'From the new device').waitFor({ timeout: 10 * 60_000 })
+    await write(friend, 'Welcome back')
+    await bubble(next, 'Welcome back').waitFor({ timeout: 10 * 60_000 })
+  }
+  tell('both friends and the account write to each other')
 } finally {
   await end()
 }

@@ -1,4 +1,7 @@
 /** A payload on the screen as endless codes, until somebody closes the sheet. One at a time. */
+import { uiAlert } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { stopCamera } from './camera.view.ts'
 import { ensureQR } from './code.ts'
 import { sha256First8 } from './digest.ts'
@@ -16,14 +19,19 @@ export function stopOpticalExport(): void {
   timer = undefined
 }
 
-/** Gives the number of blocks, which is how many codes a camera needs at least; nothing when no code can be drawn. */
-export async function beginOpticalExport(payload: Uint8Array, canvas: HTMLCanvasElement): Promise<number | undefined> {
+/** Opens the sheet and lets the codes run on its canvas; where none can be drawn it closes again and says why. */
+export async function beginOpticalExport(payload: Uint8Array, sheet: string): Promise<void> {
   stopOpticalExport()
   const mine = generation
+  openModal(sheet)
   const [hash, ready] = await Promise.all([sha256First8(payload), ensureQR()])
-  if (!ready) return undefined
+  if (mine !== generation) return undefined
+  if (!ready) {
+    closeModal(sheet)
+    return uiAlert(t('qr.rendererFail'))
+  }
   const encoder = new Encoder(payload, hash)
-  if (mine !== generation) return encoder.K
+  const canvas = el(sheet)!.querySelector('canvas')!
   stopCamera()
   let next = 0
   const draw = (): void => {
@@ -32,5 +40,5 @@ export async function beginOpticalExport(payload: Uint8Array, canvas: HTMLCanvas
   }
   draw()
   timer = setInterval(draw, FRAME_MS)
-  return encoder.K
+  return undefined
 }

@@ -21,8 +21,6 @@ import {
 import { recordPutBack } from '../account/put-back.ts'
 
 const BK_STATUS: readonly unknown[] = ['online', 'away', 'dnd', 'invisible'] satisfies SelfStatus[]
-/** The longest answer of a relay that something in flight may wait for. */
-const IN_FLIGHT_MS = 30_000
 const SETTLE_MS = 10_000
 
 export interface AdoptOptions {
@@ -76,7 +74,7 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
   } catch {
     return 'back.setPwFail'
   }
-  if (!(await workEnded(IN_FLIGHT_MS))) {
+  if (!(await workEnded())) {
     wipeBytes(key)
     return 'imp.errBusy'
   }

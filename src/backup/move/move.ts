@@ -17,9 +17,6 @@ import { exportInner } from '../account/inner.ts'
 import { recordPutBack } from '../account/put-back.ts'
 import { sealBundleWithPassword } from '../account/seal.ts'
 
-/** The longest answer of a relay that something in flight may wait for. */
-const IN_FLIGHT_MS = 30_000
-
 /** This device stopped, or lives again. */
 export const migratedChanged = signal()
 
@@ -39,7 +36,7 @@ export async function moveOut(pw: string): Promise<string | undefined> {
   let ahead = false
   try {
     // What a relay is just handing over would be in neither device.
-    if (!(await workEnded(IN_FLIGHT_MS))) return undefined
+    if (!(await workEnded())) return undefined
     const bundle = await sealBundleWithPassword(pw, true, () => {
       const inner = exportInner(true)
       setMigrated(true)

@@ -39,10 +39,7 @@ async function showAccount(pw: string): Promise<void> {
   if (payload.length > MAX_PAYLOAD) return uiAlert(t('ox.tooLarge'))
   el('exSas')!.textContent = transferSas(state.mySign!)
   el('exInfo')!.textContent = t('ox.atLeast', { eta: bkEta(streamSeconds(payload.length)) })
-  openModal('mExportQR')
-  if (await beginOpticalExport(payload, el<HTMLCanvasElement>('exCanvas')!)) return undefined
-  closeModal('mExportQR')
-  return uiAlert(t('qr.rendererFail'))
+  return beginOpticalExport(payload, 'mExportQR')
 }
 
 function opticalHandoffDone(): void {

@@ -24,10 +24,7 @@ async function exportFileOptical(file: File): Promise<void> {
   if (!bytes) return uiAlert(t('sys.fileUnreadable'))
   const payload = packFile(file, new Uint8Array(bytes))
   el('fqInfo')!.textContent = t('fq.info', { size: fmtSize(file.size), eta: bkEta(streamSeconds(payload.length)) })
-  openModal('mFileQR')
-  if (await beginOpticalExport(payload, el<HTMLCanvasElement>('fqCanvas')!)) return undefined
-  closeModal('mFileQR')
-  return uiAlert(t('qr.rendererFail'))
+  return beginOpticalExport(payload, 'mFileQR')
 }
 
 function importFileOptical(): void {

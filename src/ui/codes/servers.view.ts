@@ -15,10 +15,7 @@ async function exportServersOptical(): Promise<void> {
   // The plain form: a line's own token opens this device's engine and is nobody else's.
   const payload = gConcat(Uint8Array.of(SRV_MAGIC), enc(servers.map(({ spec }) => spec).join('\n')))
   el('srvExInfo')!.textContent = t('sx.info', { n: servers.length })
-  openModal('mSrvExport')
-  if (await beginOpticalExport(payload, el<HTMLCanvasElement>('srvExCanvas')!)) return undefined
-  closeModal('mSrvExport')
-  return uiAlert(t('qr.rendererFail'))
+  return beginOpticalExport(payload, 'mSrvExport')
 }
 
 const finishServersImport = (payload: Uint8Array): Promise<void> =>

@@ -168,9 +168,11 @@ function isWorking(): boolean {
 }
 
 const LOOK_MS = 50
+/** The longest answer of a relay that something in flight may wait for. */
+const IN_FLIGHT_MS = 30_000
 /** For whoever replaces the state, once nothing new starts: what is in flight would go on in another account. False: it does not end. */
-export async function workEnded(ms: number): Promise<boolean> {
-  for (const until = now() + ms; isWorking() || run._envBusy > 0 || run._batchSealing > 0; await sleep(LOOK_MS)) if (now() >= until) return false
+export async function workEnded(): Promise<boolean> {
+  for (const until = now() + IN_FLIGHT_MS; isWorking() || run._envBusy > 0 || run._batchSealing > 0; await sleep(LOOK_MS)) if (now() >= until) return false
   return true
 }
 
