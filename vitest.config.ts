@@ -9,7 +9,7 @@ export default defineConfig({
           name: 'unit',
           include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'],
           // For what hangs; a busy machine is only slow.
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {

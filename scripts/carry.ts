@@ -237,7 +237,6 @@ try {
   const left = new Set(await stored(next, 'zelna-files', 'files'))
   const lost = files.filter((name) => !left.has(name))
   if (lost.length) console.error('Gone:', ...lost.slice(0, 10))
-  console.log('new', [...left].filter((name) => !files.includes(name)))
   holds(!lost.length, `after three collections all ${files.length} records are there`)
   await next.reload()
   await unlock(next, PASSWORD)
