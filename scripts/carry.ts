@@ -186,7 +186,8 @@ try {
   await page.click('#backOk')
   await page.locator('.dialog .btn.primary').click()
   await page.waitForSelector('#mBkExp.show')
-  await watched(page, 'into a chosen file', () => page.locator('.toast', { hasText: 'Account saved' }).waitFor({ timeout: LONG_MS }))
+  await watched(page, 'into a chosen file', () => page.waitForSelector('#mBkExp', { state: 'hidden', timeout: LONG_MS }))
+  holds(await page.evaluate(() => 'zelna_bk_last' in localStorage), 'it is remembered as a whole copy')
   const chosen = await page.evaluate(async () => {
     const folder = await navigator.storage.getDirectory()
     const file = await (await folder.getFileHandle('account')).getFile()
