@@ -63,7 +63,8 @@ async function watched<T>(page: Page, name: string, work: () => Promise<T>): Pro
       Object.assign(most, { page: Math.max(most.page, page), browser: Math.max(most.browser, browser) })
       await new Promise((resolve) => { setTimeout(resolve, 250) })
     }
-  })()
+    // Whoever ends the command takes the browser away from under it.
+  })().catch(() => {})
   const from = performance.now()
   try {
     return await work()
