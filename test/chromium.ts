@@ -35,6 +35,9 @@ function atExit(kill: () => void): void {
   if (!running) {
     running = new Set()
     process.once('exit', () => running!.forEach((one) => one()))
+    // Neither a signal nor the end of the process that waits for this one calls that by itself.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) if (!process.listenerCount(signal)) process.once(signal, () => process.exit(1))
+    process.once('disconnect', () => process.exit(1))
   }
   running.add(kill)
 }
