@@ -1,6 +1,6 @@
 /** Two people in two browsers, over real relays: one on a phone in Russian, one on a desktop in English. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { add, addressOf, bubble, mark, openFirstChat, talk, write } from './steps.ts'
+import { add, addressOf, bubble, mark, openFirstChat, talk, untilLit, write } from './steps.ts'
 import { stored } from './stored.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
@@ -46,8 +46,7 @@ test('an answer quotes, and a message deleted for everyone leaves both screens',
   const quote = bubble(boris.page, 'To you too').locator('.qref', { hasText: 'Good evening' })
   // His own words, whatever she calls him.
   expect(await quote.locator('b').innerText()).toBe('You')
-  await quote.click()
-  await boris.page.locator('.msg.me.flash', { hasText: 'Good evening' }).waitFor()
+  await untilLit(boris.page, 'Good evening', () => quote.click())
   // Her answer brought her status. In words too: a dot of some colour tells nothing to those who cannot see it.
   await boris.page.locator('#contacts').getByRole('img', { name: 'online' }).waitFor()
 

@@ -83,6 +83,20 @@ export const writeNotes = (page: Page, count: number): Promise<void> => page.loc
 /** What was written in the open chat, by either side. */
 export const bubble = (page: Page, text: string) => page.locator('#log .msg', { hasText: text })
 
+/** What stands there for a second or two, which a look from outside may miss: the page itself watches, from before the press. */
+export const glimpse = (page: Page, selector: string, text: string, press: () => Promise<unknown>): Promise<unknown> => Promise.all([
+  page.evaluate(([place, words]) => new Promise<void>((seen) => {
+    new MutationObserver((_all, watch) => {
+      if (![...document.querySelectorAll(place)].some(({ textContent }) => textContent.includes(words))) return
+      watch.disconnect()
+      seen()
+    }).observe(document.body, { subtree: true, childList: true, attributeFilter: ['class'] })
+  }), [selector, text] as const),
+  press(),
+])
+/** Presses what leads to a message, which lights up. */
+export const untilLit = (page: Page, text: string, press: () => Promise<unknown>) => glimpse(page, '#log .msg.flash', text, press)
+
 /** How far an own text got, as the sign in its bubble says it. */
 export function mark(page: Page, text: string, key: 'msg.pending' | 'msg.sentRelay' | 'msg.delivered' | 'msg.read') {
   const { ru, en } = texts[key]!

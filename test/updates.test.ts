@@ -11,7 +11,7 @@ import { Refusal } from '../shells/bridge.ts'
 import { desktopShell, type DesktopShell } from '../shells/desktop/index.ts'
 import { publish, type Release } from '../shells/publish.ts'
 import { narrow, type Narrow, type Width } from './narrow.ts'
-import { add, addressOf, bubble, openFirstChat, PATIENCE_MS, talk, write, writeNotes } from './steps.ts'
+import { add, addressOf, bubble, glimpse, openFirstChat, PATIENCE_MS, talk, write, writeNotes } from './steps.ts'
 import { openWorld, type Person, type RelayHouse, type World } from './world.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-updates-'))
@@ -92,8 +92,7 @@ test('while the disk is full nothing is installed, and what was written leaves a
   const write_ = desktop.methods['zelna_vault_write']!
   desktop.methods['zelna_vault_write'] = () => { throw new Refusal('too-large') }
   await page.fill('#text', 'Later')
-  await page.click('#nupBAct')
-  await page.locator('.toast', { hasText: 'could not be installed' }).waitFor()
+  await glimpse(page, '.toast', 'could not be installed', () => page.click('#nupBAct'))
   await page.press('#text', 'Enter')
   expect(desktop.updater.installed).not.toBe('99.1.0')
   await bubble(page, 'Later').waitFor()
@@ -127,7 +126,7 @@ test('a release that somebody else signed is refused, and the next true one come
   }
   const forger = generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }) as string
   await release('100.0.0', forger)
-  await expect.poll(() => desktop.updater.refused).toContain('sig')
+  await expect.poll(() => desktop.updater.refused, { timeout: PATIENCE_MS }).toContain('sig')
   await page.click('#brandBtn')
   await page.click('#btnAboutUpd')
   await page.locator('#nupStatusLine', { hasText: 'its publisher signed' }).waitFor()
