@@ -38,7 +38,7 @@ export class Addresses {
 
   private newNetwork(): Network {
     const budget = (amount: number, seconds: number) => new Budget(amount / seconds, this.clock, amount)
-    const { handshakesPerMinute, signatureChecksPerMinute, bundleFetchesPerHour, bytesPerHour, readBytesPerDay } = this.limits
+    const { handshakesPerMinute, signatureChecksPerMinute, soughtBoxesPerMinute, bundleFetchesPerHour, bytesPerHour, readBytesPerDay } = this.limits
     const stored = budget(bytesPerHour, HOUR_S)
     const left: Partial<Record<Good, Pick<Budget, 'take' | 'isFull'>>> = {
       'handshake': budget(handshakesPerMinute, MINUTE_S),
@@ -47,6 +47,7 @@ export class Addresses {
       'stored byte': stored,
       'file byte': stored,
       'read byte': new DayBudget(readBytesPerDay, this.clock),
+      'sought box': budget(soughtBoxesPerMinute, MINUTE_S),
     }
     return {
       connections: 0,

@@ -14,6 +14,8 @@ export interface Limits {
   bytesPerHour: number
   /** Of files, until midnight UTC. A client then leaves this relay alone for the rest of the day. */
   readBytesPerDay: number
+  /** Boxes that nobody here read before: each is remembered, and asked for at three other relays. */
+  soughtBoxesPerMinute: number
 
   // Of the whole relay. A client that is refused goes to the next one.
   signatureChecksPerSecond: number
@@ -23,6 +25,7 @@ export interface Limits {
   storedFileBytes: number
   /** Of files, by everybody. */
   allReadBytesPerDay: number
+  allSoughtBoxesPerHour: number
   /** Mailboxes that are kept long because somebody asked for it. The fuller, the more work a mark costs. */
   holdMarks: number
   envelopesPerQueue: number
@@ -39,10 +42,12 @@ export const LIMITS: Readonly<Limits> = {
   bundleFetchesPerHour: 1000,
   bytesPerHour: 4 * 2 ** 30,
   readBytesPerDay: 16 * 2 ** 30,
+  soughtBoxesPerMinute: 30_000,
   signatureChecksPerSecond: 3000,
   storedBytes: 64 * 2 ** 30,
   storedFileBytes: 48 * 2 ** 30,
   allReadBytesPerDay: Number.MAX_SAFE_INTEGER,
+  allSoughtBoxesPerHour: 4_000_000,
   holdMarks: 1_000_000,
   envelopesPerQueue: 1024,
   bytesPerQueue: 16 * 2 ** 20,

@@ -184,7 +184,7 @@ export class Mail {
       const box = entries.subarray(i * FETCH_ENTRY_SIZE, i * FETCH_ENTRY_SIZE + 16)
       const waiting = isNamedBefore(entries, i) ? [] : this.offered(box, seconds)
       if (!waiting.length) {
-        this.setting.links.seek('mail', box)
+        this.setting.links.seek('mail', box, client)
         continue
       }
       left = !client.pays(CHECK)

@@ -57,7 +57,7 @@ export class Feeds {
   readonly handlers: Handlers<'DepositFeed' | 'FetchFeed' | 'FeedBeacon' | 'FeedStats' | 'PurgeFeed'> = {
     // The item's signature and that of the beacon. A new item pays for its bytes.
     DepositFeed: { price: { 'signature check': 2 }, answer: (request, client) => this.keep(request, client) },
-    FetchFeed: { answer: (request) => this.page(request) },
+    FetchFeed: { answer: (request, client) => this.page(request, client) },
     FeedBeacon: { answer: (request) => this.hear(request) },
     FeedStats: { answer: ({ feed }) => ({ kind: 'Count', count: this.sketches.get(nameOf(feed))?.count ?? 0 }) },
     PurgeFeed: { price: { ...CHECK, 'stored byte': RECORD_BYTES }, answer: (request) => this.purge(request) },
@@ -138,9 +138,9 @@ export class Feeds {
     return { kind: 'Ok' }
   }
 
-  private async page({ feed, since, most }: RequestOf<'FetchFeed'>): Promise<Response> {
+  private async page({ feed, since, most }: RequestOf<'FetchFeed'>, client: Payer): Promise<Response> {
     // Each time: homes forget who reads elsewhere, and an owner gives each item to other relays.
-    this.setting.links.seek('feeds', feed)
+    this.setting.links.seek('feeds', feed, client)
     const channel = this.channel(feed)
     if (!channel) return { kind: 'FeedItems', items: [] }
     const items: Uint8Array[] = []

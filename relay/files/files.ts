@@ -87,7 +87,7 @@ export class Files {
     const refused = (code: number): MailAnswer => ({ kind: 'Refused', code })
     const [index, waiting] = this.firstAfter(read)
     if (!waiting.length) {
-      for (let i = 0; i * FETCH_ENTRY_SIZE < read.entries.length; i++) this.setting.links.seek('files', readFetchEntry(read.entries, i).id)
+      for (let i = 0; i * FETCH_ENTRY_SIZE < read.entries.length; i++) this.setting.links.seek('files', readFetchEntry(read.entries, i).id, client)
       return answer
     }
     const proof = this.proof(read.entries, index, waiting[0]!, client)

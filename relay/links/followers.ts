@@ -5,12 +5,13 @@
 export class Followers {
   private readonly relays = new Map<string, [now: Set<number>, before: Set<number>]>()
 
-  /** False when this relay has asked for it already. */
-  add(relay: string, box: Uint8Array): boolean {
+  /** False when this relay has asked for it already, or `may` says no. */
+  add(relay: string, box: Uint8Array, may = () => true): boolean {
     let [now, before] = this.relays.get(relay) ?? []
     if (!now || !before) this.relays.set(relay, [now, before] = [new Set(), new Set()])
     const trace = traceOf(box)
     const isNew = !now.has(trace) && !before.has(trace)
+    if (isNew && !may()) return false
     now.add(trace)
     return isNew
   }

@@ -5,7 +5,7 @@ import { bundleHolds } from '../../src/core/index.ts'
 import { decodeBundle, type Bundle } from '../../src/wire/index.ts'
 import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
-import type { Share } from '../prices.ts'
+import type { Price, Share } from '../prices.ts'
 import type { Setting } from '../setting.ts'
 import { Followers } from './followers.ts'
 import type { Payer } from './goods.ts'
@@ -16,6 +16,7 @@ import { MAX_FOLLOWED, OUTBOXES, type OutboxName } from './messages.ts'
 import { nameOf, Outbox } from './outbox.ts'
 import { lifeOf, linkProof, storeOf, Visits, type Offer } from './visits.ts'
 
+const SOUGHT: Price = { 'sought box': 1 }
 /** Who still reads a box asks for it again after one to two of these. */
 const TURN_MS = 30 * 60_000
 /** Boxes that are asked for within a moment are asked for together. */
@@ -130,9 +131,12 @@ export class Links {
     return answers.filter((answer) => answer !== undefined)
   }
 
-  /** Somebody reads a box at this relay whose homes are others: they are asked for what they have and get. */
-  seek(outbox: OutboxName, box: Uint8Array): void {
-    if (this.homes.isSmall || !this.asked.add('', box)) return
+  /**
+   * Somebody reads a box at this relay whose homes are others: they are asked for what they have and get. `reader` has proven
+   * nothing yet and may name boxes without end; what is too much now is sought when it is read again.
+   */
+  seek(outbox: OutboxName, box: Uint8Array, reader?: Payer): void {
+    if (this.homes.isSmall || !this.asked.add('', box, () => reader?.pays(SOUGHT) ?? true)) return
     const { others, isOwn } = this.homes.of(box)
     if (isOwn) return
     if (!this.toAsk.length) setTimeout(() => this.askGathered(), span(GATHER_MS))
