@@ -49,6 +49,17 @@ test('the buttons of the window do what they say', async () => {
   await expect.poll(() => page.getAttribute('#wbtnMax', 'title')).toBe('Maximize window')
 })
 
+test('text is as large as the system wants it, at once and after the next start', async () => {
+  const scale = () => anna.page.evaluate(() => document.documentElement.style.getPropertyValue('--fs'))
+  await desktop.desk.scaleText(1.5)
+  await expect.poll(scale).toBe('1.5')
+  await anna.page.evaluate(() => localStorage.removeItem('zelna_fs_os'))
+  await anna.page.reload()
+  await expect.poll(scale).toBe('1.5')
+  await desktop.desk.scaleText(1)
+  await expect.poll(scale).toBe('1')
+})
+
 test('on Linux it finds a signed release on the site, and believes no other', async () => {
   let linux!: DesktopShell
   const boris = await world.person('boris', {

@@ -14,6 +14,7 @@ export class Desk {
   readonly session = { composited: true, tray_host: true }
   /** The window that lies over all others while somebody calls. */
   rings = false
+  #textScale = 1
 
   constructor(private readonly notices: Notices) {}
 
@@ -34,6 +35,7 @@ export class Desk {
     zelna_lin_ring: () => this.#ring(),
     hide_call_ring: () => void (this.rings = false),
     zelna_lin_session: () => this.session,
+    os_text_scale: () => this.#textScale,
     zelna_quit: () => this.window?.close(),
   }
 
@@ -60,6 +62,12 @@ export class Desk {
   #ring(): void {
     this.rings = true
     say('somebody calls')
+  }
+
+  /** In the system's settings, for every application. */
+  scaleText(factor: number): Promise<void> | undefined {
+    this.#textScale = factor
+    return this.window?.tell('os-text-scale', factor)
   }
 
   flip(what: 'notif' | 'sound', on: boolean): Promise<void> | undefined {

@@ -8,6 +8,7 @@ import { desktopNetwork } from '../base/texts/late/desktop-network.ts'
 import { network } from '../base/texts/late/network.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugRingShell } from '../calls/index.ts'
+import { plugTextShell } from '../kit/index.view.ts'
 import { plugLock } from '../lock/index.ts'
 import { plugSurroundings } from '../messaging/index.ts'
 import { plugShell } from '../net/index.ts'
@@ -15,7 +16,7 @@ import { plugNotices } from '../platform/index.ts'
 import { plugModeEngine, yggTableUnpinBaked } from '../transport/index.ts'
 import { joinSettings } from '../transport/index.view.ts'
 import { plugVaultFile, shellFile } from '../vault/index.ts'
-import { command, onLinux } from './commands.ts'
+import { command, onLinux, onNews } from './commands.ts'
 import { alertEngine, deskEngine } from './engine.ts'
 import { initWindowChrome } from './frame.view.ts'
 import { deskModes } from './network/agreement.ts'
@@ -31,6 +32,9 @@ const WIPE_MS = 700
 export function enterDesktop(): void {
   addTexts({ ...desktop, ...network, ...desktopNetwork })
   initWindowChrome()
+  plugTextShell({
+    desktop: { scale: () => command('os_text_scale') as Promise<number>, onScale: async (listen) => onNews('os-text-scale', listen) },
+  })
   plugVaultFile(shellFile((operation, args) => command(`zelna_vault_${operation}`, args)))
   yggTableUnpinBaked()
   plugModeEngine(deskModes)
