@@ -83,7 +83,13 @@ export async function bridge(context: BrowserContext, origin: string, shell: She
       const page = globalThis as unknown as { __zelnaNativeMode: string; zelnaNative: object; __zelnaShellFrame(text: string): void }
       const send = page.__zelnaShellFrame
       page.__zelnaNativeMode = 'b64'
-      page.zelnaNative = { postMessage: (text: string) => void send(text), onmessage: null }
+      page.zelnaNative = {
+        // A method: started by a command, a named function asks for a helper that the page lacks.
+        postMessage(text: string) {
+          send(text)
+        },
+        onmessage: null,
+      }
     })
   }
 
