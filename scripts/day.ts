@@ -1,5 +1,5 @@
 /**
- * `npm run day` lets seven people live with Zelna for a day of twenty minutes, in seven browsers on six relays, while browsers are
+ * `npm run day` lets seven people live with Zelna for a day of some ten minutes, in seven browsers on six relays, while browsers are
  * killed and networks lost; in the end everybody has to see what was sent to them, once and in each sender's order. It plays one
  * new seed; `npm run day 7 8 9` plays these three. PICTURES=folder keeps the diary, and what everybody saw when something went
  * wrong; SCENES='meet|call' plays only those whose names have one of these words, to look for a fault.

@@ -46,9 +46,10 @@ export async function startRelays(data: string, firstPort: number, count = 3): P
 
 async function startRelay(data: string, port: number, name: string, links: string): Promise<RelayProcess> {
   let child: ChildProcess | undefined
-  // However this process ends, it leaves no relay behind.
-  process.once('exit', () => child?.kill())
+  const end = (): void => void child?.kill()
   const start = (at: number): Promise<string> => {
+    // However this process ends, it leaves no relay behind.
+    process.once('exit', end)
     const starting = child = spawn(process.execPath, ['--import', 'tsx', RELAY, '--data', data, '--port', String(at), '--name', name, '--links', links], {
       stdio: ['ignore', 'pipe', 'inherit'],
       // The page's own settings are not the relay's.
@@ -65,6 +66,7 @@ async function startRelay(data: string, port: number, name: string, links: strin
     async stop(signal = 'SIGTERM') {
       const ending = child
       child = undefined
+      process.off('exit', end)
       if (!ending || ending.exitCode !== null || ending.signalCode !== null) return
       const gone = new Promise((resolve) => ending.once('exit', resolve))
       ending.kill(signal)
