@@ -65,7 +65,10 @@ async function live(seed: number, page: Built): Promise<boolean> {
   await storm
   const evening = Date.now()
   let wrong: string[]
-  while ((wrong = await town.judge()).length && Date.now() - evening < SETTLE_MS) await sleep(2000)
+  while ((wrong = await town.judge()).length && Date.now() - evening < SETTLE_MS) {
+    for (const one of wrong) town.note('not yet', one)
+    await sleep(2000)
+  }
   if (wrong.length) await failedAt('What everybody has', new Error(wrong.join('\n')))
   await town.leave().catch((error: unknown) => broken.push(messageOf(error)))
   if (broken.length) console.error([...town.diary, '', ...broken].join('\n'))
