@@ -1,6 +1,7 @@
 /** Whether a picture moves. What cannot be read counts as moving: it would lose more than it shows. */
 import { _sigAt, _vs4cc } from '../bytes.ts'
 import { peChunks } from './chunks.ts'
+import { colorTable, skipSubBlocks } from './gif.ts'
 import type { ImageKind } from './kind.ts'
 
 export function imgAnimated(b: Uint8Array, kind: ImageKind): boolean {
@@ -30,11 +31,4 @@ function gifAnimated(b: Uint8Array): boolean {
     } else return true
   }
   return images !== 1
-}
-
-const colorTable = (packed: number): number => (packed & 0x80 ? 3 * 2 ** ((packed & 7) + 1) : 0)
-
-function skipSubBlocks(b: Uint8Array, at: number): number {
-  while (b[at]) at += 1 + b[at]!
-  return at + 1
 }

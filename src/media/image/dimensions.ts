@@ -1,6 +1,7 @@
 /** The size that a picture's header states, so that an absurd one is refused before any decoder allocates for it. */
 import { readU32le } from '../../base/bytes.ts'
 import { _sigAt, _vs4cc, _vsU16, _vsU32, u16le } from '../bytes.ts'
+import { colorTable, skipSubBlocks } from './gif.ts'
 
 export interface Dims {
   w: number
@@ -14,7 +15,7 @@ const BOX_WINDOW = 1 << 20
 export function imgDimsFromHeader(b: Uint8Array): Dims | undefined {
   if (b.length < 26) return undefined
   if (_sigAt(b, 0, '\x89PNG')) return { w: _vsU32(b, 16), h: _vsU32(b, 20) }
-  if (_sigAt(b, 0, 'GIF')) return { w: u16le(b, 6), h: u16le(b, 8) }
+  if (_sigAt(b, 0, 'GIF')) return gifDims(b)
   if (_sigAt(b, 0, 'BM')) {
     // A negative height means that the rows run from the top.
     return u16le(b, 14) === 12 ? { w: u16le(b, 18), h: u16le(b, 20) } : { w: readU32le(b, 18) | 0, h: Math.abs(readU32le(b, 22) | 0) }
@@ -29,6 +30,15 @@ export function imgDimsFromHeader(b: Uint8Array): Dims | undefined {
 export function decodeDimsOk(b: Uint8Array): boolean {
   const dims = imgDimsFromHeader(b)
   return !dims || (dims.w > 0 && dims.h > 0 && dims.w * dims.h <= MAX_DECODE_MP * 1e6)
+}
+
+/** Decoders grow a canvas that the first frame does not fit on. */
+function gifDims(b: Uint8Array): Dims {
+  const canvas = { w: u16le(b, 6), h: u16le(b, 8) }
+  let at = 13 + colorTable(b[10]!)
+  while (b[at] === 0x21) at = skipSubBlocks(b, at + 2)
+  if (b[at] !== 0x2c || at + 9 > b.length) return canvas
+  return { w: Math.max(canvas.w, u16le(b, at + 5)), h: Math.max(canvas.h, u16le(b, at + 7)) }
 }
 
 function webpDims(b: Uint8Array): Dims | undefined {

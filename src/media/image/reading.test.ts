@@ -19,6 +19,7 @@ const tile = (width: number, height: number) => box('ispe', '\0\0\0\0', u32(widt
 test.each([
   ['png', png(header(30000, 30000)), 30000, 30000],
   ['gif', padded('GIF89a', '\x20\x03\x58\x02'), 800, 600],
+  ['gif', padded('GIF89a\x08\0\x08\0\x80\0\0', 'colors', '\x21\xf9\x04\0\0\0\0\0', '\x2c\0\0\0\0\x20\x03\x58\x02'), 800, 600],
   ['bmp', padded('BM', '\0'.repeat(12), u32le(40), u32le(640), u32le(-480)), 640, 480],
   ['ico', padded('\0\0\x01\0\x01\0', '\0\x20'), 256, 32],
   ['heif', join(box('ftyp', 'heic\0\0\0\0'), box('meta', '\0\0\0\0', box('hdlr', 'x'), box('iprp', box('ipco', tile(512, 512), tile(4032, 3024), tile(512, 512))))), 4032, 3024],
