@@ -6,7 +6,10 @@ import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { Plain } from './setting.ts'
 
-const parts = ['text', 'page', 'saving', 'typing', 'messaging', 'groups', 'core', 'media', 'files', 'voice', 'calls', 'relay', 'updates']
+const parts = [
+  'text', 'page', 'saving', 'typing', 'messaging', 'groups', 'channels', 'core', 'backup', 'codes', 'media', 'photos', 'files', 'voice', 'calls',
+  'relay', 'updates',
+]
 const wanted = process.argv.slice(2)
 for (const part of wanted.length ? wanted : parts) {
   const file = `scripts/bench/${part}.ts`
