@@ -105,7 +105,7 @@ test('when both press at once one phone rings, and the call outlives a hidden ta
   await bert.locator('#callOverlay').waitFor({ state: 'hidden' })
 })
 
-test('a call lets a recording wait, and whoever declines it is told apart from nobody there', async () => {
+test('a call lets a recording wait, and whoever declines it is told apart from nobody there', { tags: 'long' }, async () => {
   await bert.click('#btnRec')
   const length = bert.locator('#voiceDur')
   await length.filter({ hasText: /0:0[2-9]/ }).waitFor()

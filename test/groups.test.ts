@@ -78,7 +78,7 @@ test('a group is founded by the plus and joined on its card, a member brings som
   await openFirstChat(anna)
 })
 
-test('three photos, each edited, go to the group in one press and stand there in their order', async () => {
+test('three photos, each edited, go to the group in one press and stand there in their order', { tags: 'long' }, async () => {
   const files = await Promise.all(['red', 'green', 'blue'].map((color, i) => photo(clara, `${color}.jpg`, color, 400 + 100 * i)))
   await clara.setInputFiles('#fileInput', files)
   for (const one of [0, 1, 2]) await coverPhoto(clara, one)

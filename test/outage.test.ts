@@ -85,7 +85,7 @@ test('a full device says in the chat that nothing leaves, and sends when there i
   expect(await news()).toEqual(both(...[...texts, 'one more'].map((text) => `- ${text}`)))
 })
 
-test('who comes back after a power cut finds everything that was said meanwhile, in its order', async () => {
+test('who comes back after a power cut finds everything that was said meanwhile, in its order', { tags: 'long' }, async () => {
   await write(boris.page, 'The lights flicker')
   await mark(boris.page, 'The lights flicker', 'msg.pending').waitFor({ state: 'detached' })
   await boris.kill()

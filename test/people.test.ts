@@ -129,7 +129,7 @@ test.concurrent('a stranger follows a link, makes an account and writes; deleted
   await bubble(page, 'Are you open?').waitFor({ state: 'detached' })
 })
 
-test('every sheet can be read aloud, fits a phone at twice the text size, keeps the keyboard, and leaves by Escape', async () => {
+test('every sheet can be read aloud, fits a phone at twice the text size, keeps the keyboard, and leaves by Escape', { tags: 'long' }, async () => {
   const { page } = await world.person('reader', { size: PHONE, stored: { zelna_fs_user: '2' } })
   await page.waitForSelector('#mProfile.show')
   const found: string[] = []

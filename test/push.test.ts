@@ -1,3 +1,4 @@
+// @module-tag long
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -67,7 +68,7 @@ test('a first contact rings at a client that is closed: one notice, without a na
   }
 })
 
-test('a client that nobody looks at raises one notice for a text, whose click opens the chat, and none for a muted one', { tags: 'long' }, async () => {
+test('a client that nobody looks at raises one notice for a text, whose click opens the chat, and none for a muted one', async () => {
   const world = await openWorld(1)
   const anna = (await world.person('anna')).page
   const boris = (await world.person('boris', {

@@ -24,7 +24,8 @@ beforeAll(async () => {
   network = await openWorld()
   near = await openWorld([network.relays[0]!])
   far = await openWorld([network.relays[2]!])
-  const look = (at: number) => ({ stored: { zelna_calls: '1' }, microphone: writeMelody(join(home, `${at}.wav`), MELODIES[at]!), before: [listenIn] })
+  // The promised minute is that of the client's own pace.
+  const look = (at: number) => ({ stored: { zelna_calls: '1', zelna_test_strangers: '' }, microphone: writeMelody(join(home, `${at}.wav`), MELODIES[at]!), before: [listenIn] })
   ;[anna, boris] = await Promise.all([near.person('anna', look(0)), far.person('boris', look(1))])
 })
 afterAll(async () => {

@@ -1,3 +1,4 @@
+// @module-tag long
 /** What one says the other hears: a melody goes into one microphone, and its notes are looked for at the other side. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -177,7 +177,12 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
   let page: Page | undefined
   const troubles: string[] = []
   // In a driven browser questions answer themselves and the first-run sheet stays away, unless these are set.
-  const stored = { zelna_test_dialogs: '1', zelna_test_onboard: '1', ...look.stored }
+  const stored = {
+    zelna_test_dialogs: '1', zelna_test_onboard: '1',
+    // The commands that live with the client for a while want its own pace.
+    ...(process.env.VITEST && { zelna_test_strangers: '1' }),
+    ...look.stored,
+  }
 
   async function watched(): Promise<Browser> {
     const shell = look.shell?.()

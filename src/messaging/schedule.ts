@@ -24,6 +24,8 @@ const CATCHUP_MS = 1000
 
 const ID_POLL: Draw = [20_000, 20_000]
 const ID_POLL_HIDDEN_MULT = 6
+/** A driven browser need not wait so long for first texts, in the many tests that are about something else. */
+const idPollMs = (): number => draw(ID_POLL) / (globalThis.navigator?.webdriver && device.get('zelna_test_strangers') ? 10 : 1)
 const HEAL: Draw = [10_000, 10_000]
 const PRESENCE: Draw = [60_000, 60_000]
 
@@ -50,7 +52,7 @@ function scheduleSessionPoll(): void {
 }
 
 function scheduleQueuePoll(): void {
-  const wait = draw(ID_POLL) * (hidden() && !bgFast() ? ID_POLL_HIDDEN_MULT : 1)
+  const wait = idPollMs() * (hidden() && !bgFast() ? ID_POLL_HIDDEN_MULT : 1)
   armed.queueAt = now() + wait
   armed.queue = setTimeout(() => {
     armed.queue = undefined
