@@ -1,17 +1,24 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
-import { playInChatSound, playIncomingSound, playOoh, playSentSound, playSound, soundVol, vibrateMsg } from './cues.ts'
+import { ensureAudio, playInChatSound, playIncomingSound, playOoh, playSentSound, playSound, soundVol, vibrateMsg } from './cues.ts'
 
 /** Frequency and peak of every tone that reaches the speaker. */
 let heard: [frequency: number, peak: number][]
 let felt: unknown[]
+let ended: (() => void)[]
 
 class FakeAudio {
   state = 'running'
   currentTime = 5
   destination = {}
+  async suspend() {
+    this.state = 'suspended'
+  }
+  async resume() {
+    this.state = 'running'
+  }
   createOscillator() {
-    const swing = { frequency: { value: 0 }, connect: (gain: { peak: number }) => ({ connect: () => heard.push([swing.frequency.value, gain.peak]) }), start() {}, stop() {} }
+    const swing = { frequency: { value: 0 }, connect: (gain: { peak: number }) => ({ connect: () => heard.push([swing.frequency.value, gain.peak]) }), start() {}, stop() {}, addEventListener: (_type: string, run: () => void) => ended.push(run) }
     return swing
   }
   createGain() {
@@ -31,11 +38,16 @@ class FakeAudio {
 beforeEach(() => {
   heard = []
   felt = []
+  ended = []
   device.plug(memoryStore())
   vi.stubGlobal('AudioContext', FakeAudio)
   vi.stubGlobal('navigator', { vibrate: (pattern: unknown) => felt.push(pattern) })
 })
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  end()
+  vi.unstubAllGlobals()
+})
+const end = (): void => ended.splice(0).forEach((one) => one())
 
 test.each([
   ['never set', null, 0.7], ['blank', ' ', 0.7], ['no number', 'loud', 0.7], ['too loud', '1.5', 1], ['below silence', '-1', 0], ['quiet', '0.25', 0.25],
@@ -71,6 +83,20 @@ test('each cue follows its own switch', () => {
   device.set('zelna_vib', '0')
   vibrateMsg()
   expect([heard, felt]).toEqual([[], [[30, 50, 30]]])
+})
+
+test('the audio sleeps once everything has sounded, and wakes for the next', () => {
+  vi.useFakeTimers()
+  const audio = ensureAudio()
+  playSound('ding')
+  vi.advanceTimersByTime(60_000)
+  expect(audio.state).toBe('running')
+  end()
+  vi.advanceTimersByTime(5000)
+  expect(audio.state).toBe('suspended')
+  playSound('ding')
+  expect(audio.state).toBe('running')
+  vi.useRealTimers()
 })
 
 test('a device without sound or vibration stays silent and fails nobody', () => {

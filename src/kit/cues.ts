@@ -22,12 +22,33 @@ export function soundVol(): number {
 }
 
 let audioCtx: AudioContext | undefined
+let sounding = 0
+let resting: ReturnType<typeof setTimeout> | undefined
+const REST_MS = 3000
 
-/** Made on first need, and woken when the platform put it to sleep. */
+/** Made on first need, and woken when it sleeps. */
 export function ensureAudio(): AudioContext {
   audioCtx ??= new AudioContext()
   if (audioCtx.state === 'suspended') void audioCtx.resume().catch(() => {})
+  rest()
   return audioCtx
+}
+
+/** Awake it keeps the device's sound running, and empties a phone's battery in silence. */
+function rest(): void {
+  clearTimeout(resting)
+  resting = setTimeout(() => {
+    if (!sounding) void audioCtx?.suspend().catch(() => {})
+  }, REST_MS)
+}
+
+/** Keeps the shared context awake until this has ended. */
+export function sounds(source: AudioScheduledSourceNode): void {
+  sounding++
+  source.addEventListener('ended', () => {
+    sounding--
+    rest()
+  }, { once: true })
 }
 
 /** Hz, seconds from now, seconds long, loudness at full volume. */
@@ -62,6 +83,7 @@ export function tone(frequency: number, at: number, length: number, peak: number
   gain.gain.exponentialRampToValueAtTime(loudness, at + 0.012)
   gain.gain.exponentialRampToValueAtTime(0.0001, at + length)
   swing.connect(gain).connect(audio.destination)
+  sounds(swing)
   swing.start(at)
   swing.stop(at + length + 0.03)
 }
@@ -86,6 +108,7 @@ export async function playOoh(volume = soundVol()): Promise<void> {
     if (volume < 0.002) return
     const source = new AudioBufferSourceNode(audio, { buffer: sound })
     source.connect(new GainNode(audio, { gain: volume })).connect(audio.destination)
+    sounds(source)
     source.start()
   } catch {
     // No audio output here.

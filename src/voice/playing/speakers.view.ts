@@ -1,5 +1,5 @@
 /** The two ways to make a note heard. */
-import { ensureAudio } from '../../kit/index.ts'
+import { ensureAudio, sounds } from '../../kit/index.ts'
 import { ports } from '../ports.ts'
 import { audioSession } from '../session.ts'
 import type { Clip } from './clips.ts'
@@ -100,6 +100,7 @@ export function bufferSpeaker(): Speaker {
     const audio = ensureAudio()
     const mine = new AudioBufferSourceNode(audio, { buffer: sound! })
     mine.connect(audio.destination)
+    sounds(mine)
     mine.addEventListener('ended', () => {
       if (source === mine) heard.ended()
     })
