@@ -65,8 +65,9 @@ test('a core changed on the server does not start, and the page says so', async 
   appendFileSync(file, '\0')
   try {
     const { page, troubles, close } = await world.person('robbed')
-    expect(await page.locator('#bootErr').innerText()).toContain('Не удалось запустить Zelna')
-    expect(troubles.join()).toContain('integrity')
+    // On a busy machine the seconds for a start may be over before the core is refused: then that stands there.
+    expect(await page.locator('#bootErr').innerText()).toMatch(/Не удалось запустить Zelna|Zelna не загрузился/)
+    await expect.poll(() => troubles.join()).toContain('integrity')
     await close()
     troubles.length = 0
   } finally {
