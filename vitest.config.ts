@@ -24,7 +24,7 @@ export default defineConfig({
           // What comes at once on an idle machine may take its time on a busy one.
           expect: { poll: { timeout: 30_000 } },
           // Each has two browsers, which wait for what arrives, but work hard to start: more at once only hold each other up.
-          maxWorkers: 5,
+          maxWorkers: 4,
           // After the units, which answer sooner.
           sequence: { groupOrder: 1 },
         },
