@@ -47,13 +47,13 @@ export function contactRow(key: PeerKey, c: Contact, { dim = false, stop = true 
 
 interface Lines {
   title: unknown
-  time: string
+  time?: string
   last: unknown
   marks?: unknown
 }
 
 /** Who and when; below, what was said last and what it asks for. Each line leaves to its words what its end does not need. */
-export const rowLines = ({ title, time, last, marks = nothing }: Lines): TemplateResult => html`
+export const rowLines = ({ title, time = '', last, marks = nothing }: Lines): TemplateResult => html`
   <span class="words">
     <span class="title">${title}<time>${time}</time></span>
     <span class="under"><span class="clip" dir="auto">${last}</span><span class="marks">${marks}</span></span>

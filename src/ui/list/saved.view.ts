@@ -4,6 +4,7 @@ import { t } from '../../base/text.ts'
 import { previewText } from '../../chats/index.ts'
 import { drawnLine, icon } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
+import { rowLines } from './row.view.ts'
 
 export function savedRow(foldable = true): TemplateResult {
   const last = state.contacts[SAVED_KEY]?.messages.at(-1)
@@ -11,10 +12,10 @@ export function savedRow(foldable = true): TemplateResult {
     <div class="saved-row">
       <button class="row contact" type="button" data-k=${SAVED_KEY} aria-current=${state.selected === SAVED_KEY ? 'true' : nothing}>
         <span class="avatar own" aria-hidden="true">${icon('bookmark')}</span>
-        <span class="words">
-          <span class="title"><span class="clip">${t('menu.saved')}</span></span>
-          <span class="clip">${drawnLine(last ? previewText(last) : t('presence.onlyYou'))}</span>
-        </span>
+        ${rowLines({
+          title: html`<span class="clip">${t('menu.saved')}</span>`,
+          last: drawnLine(last ? previewText(last) : t('presence.onlyYou')),
+        })}
       </button>
       ${foldable
         ? html`<button class="iconbtn fold" type="button" data-act="foldSaved" title=${t('saved.hide')} aria-label=${t('saved.hide')}>${icon('down')}</button>`
