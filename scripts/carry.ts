@@ -108,25 +108,21 @@ const stored = (page: Page, name: string, store: string): Promise<string[]> => p
   return names.result as string[]
 }, [name, store] as const)
 
-/** A file that no message names is gone once the collection ran. */
-async function collected(page: Page): Promise<void> {
-  await page.evaluate(async () => {
-    const open = indexedDB.open('zelna-files')
-    const db = await new Promise<IDBDatabase>((done) => (open.onsuccess = () => done(open.result)))
-    const put = db.transaction('files', 'readwrite')
-    put.objectStore('files').put(new Uint8Array(40), 'funnamedfile1')
-    await new Promise((done) => (put.oncomplete = done))
-    db.close()
-  })
-  await page.waitForFunction(async () => {
-    const open = indexedDB.open('zelna-files')
-    const db = await new Promise<IDBDatabase>((done) => (open.onsuccess = () => done(open.result)))
+/** Settles once unnamed files were collected: one that is laid among the others is gone then. */
+const collected = (page: Page): Promise<void> => page.evaluate(async () => {
+  const open = indexedDB.open('zelna-files')
+  const db = await new Promise<IDBDatabase>((done) => (open.onsuccess = () => done(open.result)))
+  const put = db.transaction('files', 'readwrite')
+  put.objectStore('files').put(new Uint8Array(40), 'funnamedfile1')
+  await new Promise((done) => (put.oncomplete = done))
+  for (let there = true; there;) {
+    await new Promise((done) => { setTimeout(done, 1000) })
     const found = db.transaction('files').objectStore('files').getKey('funnamedfile1')
     await new Promise((done) => (found.onsuccess = done))
-    db.close()
-    return found.result === undefined
-  }, undefined, { timeout: 3 * 60_000, polling: 1000 })
-}
+    there = found.result !== undefined
+  }
+  db.close()
+})
 
 /** Every photo of the open chat, also those of archived messages. */
 async function photosOpen(page: Page): Promise<void> {
@@ -229,17 +225,14 @@ try {
   await photosOpen(next)
   tell('all photos open')
   const files = await stored(next, 'zelna-files', 'files')
+  // Soon after a start, then every five minutes.
   for (let run = 0; run < 3; run++) {
-    if (run) {
-      await next.reload()
-      await unlock(next, PASSWORD)
-    }
+    await next.reload()
+    await unlock(next, PASSWORD)
     await collected(next)
   }
-  const left = new Set(await stored(next, 'zelna-files', 'files'))
-  const lost = files.filter((name) => !left.has(name))
-  if (lost.length) console.error('Gone:', ...lost.slice(0, 10))
-  holds(!lost.length, `after three collections all ${files.length} records are there`)
+  const left = await stored(next, 'zelna-files', 'files')
+  holds(left.join() === files.join(), `after three collections all ${files.length} records are there`)
   await next.reload()
   await unlock(next, PASSWORD)
   await next.click('#railSaved')
