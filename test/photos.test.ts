@@ -2,6 +2,7 @@
 /** A photo on its way to a friend: what was made unreadable stays so, and nothing leaves before the press. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { overflowOf } from './barriers.ts'
 import { acquaint, bubble, PATIENCE_MS } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -10,7 +11,7 @@ let anna: Page
 let bert: Page
 beforeAll(async () => {
   world = await openWorld()
-  const people = await Promise.all([world.person('anna', { size: PHONE }), world.person('bert')])
+  const people = await Promise.all([world.person('anna', { size: PHONE, stored: { zelna_fs_user: '2' } }), world.person('bert')])
   ;[anna, bert] = people.map(({ page }) => page) as [Page, Page]
   await acquaint(anna, bert)
 })
@@ -72,10 +73,12 @@ test('a face that was made unreadable arrives so, under the caption, and the res
   expect(await bert.locator('#log .fimg').getAttribute('alt')).toBe('photo.jpg')
 }, 3 * PATIENCE_MS)
 
-test('who thinks better of it leaves no trace, and keeps what stood in the composer', async () => {
+test('who thinks better of it finds the way out with the largest text too, leaves no trace, and keeps what stood in the composer', async () => {
   const before = await anna.locator('#log .msg').count()
   await anna.fill('#text', 'Later')
-  await anna.setInputFiles('#fileInput', await striped(anna))
+  await anna.setInputFiles('#fileInput', [await striped(anna), await striped(anna)])
+  await anna.locator('[data-tool=draw]').waitFor()
+  expect(await overflowOf(anna)).toEqual([])
   await anna.click('[data-tool=draw]')
   await stroke(anna, 0.3, 0.7)
   await anna.locator('#peUndo:enabled').waitFor()
