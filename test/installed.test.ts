@@ -25,17 +25,17 @@ function release(site: string): void {
 }
 const site = (page: Page) => page.evaluate(() => (globalThis as { ZELNA_SITE_URL?: string }).ZELNA_SITE_URL)
 const workers = (page: Page) => page.evaluate(async () => (await navigator.serviceWorker.getRegistrations()).length)
-/** The worker has the whole release. */
-const kept = (page: Page) => page.evaluate(async () => {
+/** The worker has the page, and with the first one the whole release. */
+const kept = (page: Page, path = '/') => page.evaluate(async (wanted) => {
   await navigator.serviceWorker.ready
-  while (!(await caches.match('/'))) await new Promise((done) => { setTimeout(done, 100) })
-})
+  while (!(await caches.match(wanted))) await new Promise((done) => { setTimeout(done, 100) })
+}, path)
 
 test('without its server the client opens with its chats, and a disguise as what it claims to be', async () => {
   await kept(anna.page)
   await anna.page.evaluate(() => localStorage.setItem('disp', '{"v":1,"app":"bp"}'))
   await anna.page.goto(`${world.url}/d/bp/`)
-  await anna.page.waitForFunction(async () => (await caches.match('/d/bp/')) !== undefined)
+  await kept(anna.page, '/d/bp/')
   await anna.close()
   await world.site.stop()
   const page = await anna.open()
