@@ -20,3 +20,19 @@ export async function imageDims(file: Blob): Promise<Dims | undefined> {
   picture.close()
   return w && h ? { w, h } : undefined
 }
+
+/** More than what comes without being asked for: no size hides behind metadata. */
+const SHOWN_HEAD = 1 << 22
+
+/**
+ * Whether the picture at this address may be shown unasked. A few kilobytes can unfold to hundreds of megapixels, and the whole
+ * page stands still while the browser paints them.
+ */
+export async function isShowable(address: string): Promise<boolean> {
+  try {
+    const picture = await (await fetch(address)).blob()
+    return decodeDimsOk(new Uint8Array(await picture.slice(0, SHOWN_HEAD).arrayBuffer()))
+  } catch {
+    return true // Then the browser has no picture either.
+  }
+}

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { u16be, u32le } from '../../base/bytes.ts'
 import { imgAnimated } from './animation.ts'
 import { avSniff } from './avatar.ts'
+import { isShowable } from './decode.ts'
 import { decodeDimsOk, imgDimsFromHeader } from './dimensions.ts'
 import { imgKind } from './kind.ts'
 import { imgOrientation } from './orientation.ts'
@@ -91,3 +92,10 @@ test.each([
   ['a frame that only a lenient reader finds', join(SOI, segment(0xdb, '\0'.repeat(65)), '\0', frame(64, 48), scan(), EOI), undefined],
   ['a GIF', padded('GIF89a', u16be(64), u16be(64), '\0'.repeat(40)), undefined],
 ])('takes as somebody’s picture only what it fully understands: %s', (_case, bytes, mime) => expect(avSniff(bytes)).toBe(mime))
+
+test('a picture that would hold up the page is not shown unasked, wherever it states its size', async () => {
+  const address = (bytes: Uint8Array) => URL.createObjectURL(new Blob([bytes as BlobPart]))
+  const behind = Array.from({ length: 9 }, () => segment(0xe1, 'x'.repeat(65_000)))
+  const pictures = [png(header(16000, 16000)), join(SOI, ...behind, frame(16000, 16000), scan(), EOI), png(header(4000, 3000))]
+  expect(await Promise.all(pictures.map((bytes) => isShowable(address(bytes))))).toEqual([false, false, true])
+})

@@ -8,6 +8,7 @@ import { INLINE_IMG, openConversation, type Body, type Conversation } from '../.
 import { follow } from '../../../channels/index.ts'
 import { openUnifiedAdd } from '../../../contacts/index.view.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
+import { isShowable } from '../../../media/index.ts'
 import { keyFp } from '../../../net/index.ts'
 import { channelKey } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
@@ -84,7 +85,8 @@ function mediumNode(medium: MediaRef): HTMLElement {
   const { kind, mime, blobId, chunked } = medium
   if (kind !== 0 || chunked || !blobId || !INLINE_IMG.has(mime.toLowerCase())) return mediumCard(medium, chunked ? t('file.openChannel') : '')
   const { frame, image } = pictureFrame(medium)
-  void blobUrlFor(blobId, mime).then((url) => {
+  void blobUrlFor(blobId, mime).then(async (found) => {
+    const url = found && (await isShowable(found)) ? found : undefined
     frame.classList.toggle('pending', !url)
     if (url) image.src = url
     frame.replaceChildren(url ? image : make('span', 'fmeta', t('file.imgUnavailable')))

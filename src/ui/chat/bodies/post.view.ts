@@ -5,7 +5,7 @@ import { t } from '../../../base/text.ts'
 import { INLINE_IMG, type Body, type Bubble, type Conversation } from '../../../chats/index.ts'
 import { feedBlobFetch, forwardChannelPost, mediaAgain, mediaMoved, mediaShare, mediaTrouble, repostChannelPost, retryStuck } from '../../../channels/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
-import { vidIsVideo } from '../../../media/index.ts'
+import { isShowable, vidIsVideo } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
@@ -74,9 +74,13 @@ function mediaNode(c: ChannelRecord, m: Message, medium: ChannelPostMedia): HTML
 
 function picture(c: ChannelRecord, medium: ChannelPostMedia): HTMLElement {
   const { frame, image } = pictureFrame(medium)
+  let isOffered = c.owned
   const load = async (again = false): Promise<void> => {
     const url = await feedBlobFetch(c, medium, again)
-    if (url) {
+    if (url && !isOffered && !(await isShowable(url))) {
+      isOffered = true
+      frame.replaceChildren(make('span', 'fmeta', t('file.loadImg')))
+    } else if (url) {
       image.src = url
       frame.classList.remove('pending')
       frame.replaceChildren(image)
