@@ -158,9 +158,9 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
   let open: Place | undefined
   let count = 0
 
-  const say = async (): Promise<void> => {
+  const say = async (onlyTexts = false): Promise<void> => {
     if (!open || !chance.below(4)) await openPlace(open = mine[chance.below(mine.length)]!, me)
-    const isFile = !chance.below(12)
+    const isFile = !chance.below(12) && !onlyTexts
     const text = `${me.name} ${round}-${++count}.${isFile ? 'dat' : ''}`
     said.set(open, [...said.get(open) ?? [], { by: me, text, at: Date.now() }])
     note(me.name, `says in ${titleOf(open, me)}: ${text}`)
@@ -170,7 +170,7 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
   const loseNetwork = async (): Promise<void> => {
     note(me.name, 'offline')
     await person.page.context().setOffline(true)
-    await say()
+    await say(true)
     await sleep(chance.below(8000))
     await person.page.context().setOffline(false)
     note(me.name, 'online')
@@ -195,7 +195,9 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
   }
 }
 
+/** Without any relay a file is refused at once. */
 async function send(page: Page, name: string): Promise<void> {
+  await page.locator('#netLine', { hasText: /[1-3]\/3/ }).waitFor({ state: 'attached' })
   await page.setInputFiles('#fileInput', { name, mimeType: 'application/octet-stream', buffer: randomBytes(100_000) })
   await bubble(page, name).first().waitFor()
 }
