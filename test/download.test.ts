@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { statedSize } from './account-file.ts'
-import { addressOf, PATIENCE_MS, press, unlock } from './steps.ts'
+import { addressOf, glimpse, press, unlock } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
 const PASSWORD = 'Carried-Over1'
@@ -39,9 +39,9 @@ test('an account of many pieces arrives whole', async () => {
   await page.locator('#log .fcard[data-state=here]').nth(2).waitFor()
   await page.locator('#btnExport').dispatchEvent('click')
   for (const id of ['#backA', '#backB']) await page.fill(id, PASSWORD)
-  // Its words stay for seconds only.
-  const saved = page.locator('.toast', { hasText: 'Account saved' }).waitFor({ timeout: 2 * PATIENCE_MS })
-  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#backOk')])
+  const downloading = page.waitForEvent('download')
+  const saved = glimpse(page, '.toast', 'Account saved', () => page.click('#backOk'))
+  const download = await downloading
   expect(download.url()).toContain('/__zelna-export/')
   file = await readFile(await download.path())
   await saved

@@ -1,7 +1,7 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, brokenWordsOf, overflowOf } from './barriers.ts'
-import { add, addressOf, bubble, drag, online, openFirstChat, openSaved, write, writeNotes } from './steps.ts'
+import { add, addressOf, bubble, drag, online, openFirstChat, openSaved, PATIENCE_MS, untilLit, write, writeNotes } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 interface Relay { port: string; key: string }
@@ -23,8 +23,7 @@ test('the search finds a message and brings it into view', async () => {
   const { page } = anna
   await page.click('#railContacts')
   await page.fill('#search', 'STONE')
-  await page.locator('#searchResults .found').click()
-  await page.locator('#log .msg.flash', { hasText: 'under the stone' }).waitFor()
+  await untilLit(page, 'under the stone', () => page.locator('#searchResults .found').click())
   expect([await page.inputValue('#search'), await page.isVisible('#contacts')]).toEqual(['', true])
   await page.fill('#search', '<img src=x onerror=alert(1)>')
   await page.locator('#searchResults', { hasText: 'Ничего не найдено' }).waitFor()
@@ -244,9 +243,8 @@ test('a message found by the search is in view and stays there, and a phone fold
   for (const { page } of [anna, boris]) {
     for (const words of ['Note 20', 'Note 125', 'Note 5']) {
       await page.fill('#search', words)
-      await page.locator('.found').getByText(words, { exact: true }).click()
+      await untilLit(page, words, () => page.locator('.found').getByText(words, { exact: true }).click())
       const found = page.locator('#log .msg', { has: page.getByText(words, { exact: true }) })
-      await found.and(page.locator('.flash')).waitFor()
       // By then the keyboard, the head and the composer have found their places.
       await found.and(page.locator(':not(.flash)')).waitFor()
       expect(await found.evaluate((bubble) => {
@@ -271,7 +269,7 @@ test('each search shows its best hits first, however far down one was looking be
   expect(await list.evaluate((area) => (area.scrollTop = 500))).toBe(500)
   await page.fill('#search', 'Note 1')
   // The search waits for a pause in the typing.
-  await expect.poll(() => list.evaluate((area) => area.scrollTop), { timeout: 10_000 }).toBe(0)
+  await expect.poll(() => list.evaluate((area) => area.scrollTop)).toBe(0)
   await page.fill('#search', '')
   await page.locator('#contacts').waitFor()
 })
@@ -310,7 +308,7 @@ test('a server with another key than the trusted one is told nothing, until some
   }
   await typeServers((servers) => servers.replace(second.key, first.key))
   await online(page, '2/3')
-  await expect.poll(() => sentTo(second).size, { timeout: 10_000 }).toBeGreaterThan(0)
+  await expect.poll(() => sentTo(second).size, { timeout: PATIENCE_MS }).toBeGreaterThan(0)
   onlyGreeted(second)
   await typeServers((servers) => servers.replace(`${second.port}?key=${first.key}`, `${second.port}?key=${second.key}`))
   await online(page, '3/3')

@@ -3,7 +3,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hevc, mov, mp4, webm } from './films.ts'
-import { acquaint, PATIENCE_MS } from './steps.ts'
+import { acquaint, glimpse, PATIENCE_MS } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
@@ -75,21 +75,20 @@ test('a film that this browser cannot decode gets a card that names its format, 
   expect((await saving).suggestedFilename()).toBe('video.mp4')
   await bert.keyboard.press('Escape')
   await tile.locator('.vhint', { hasText: 'HEVC' }).waitFor()
-}, 2 * PATIENCE_MS)
+})
 
 test('a file that lacks its end is refused with a sentence, and nothing of it leaves', async () => {
   const before = await anna.locator('#log .vtile').count()
-  await anna.setInputFiles('#fileInput', { ...mp4, buffer: mp4.buffer.subarray(0, mp4.buffer.length / 2) })
-  await anna.locator('.toast').waitFor()
+  await glimpse(anna, '.toast', '', () => anna.setInputFiles('#fileInput', { ...mp4, buffer: mp4.buffer.subarray(0, mp4.buffer.length / 2) }))
   expect(await anna.locator('#log .vtile').count()).toBe(before)
-}, 2 * PATIENCE_MS)
+})
 
 test('a round film of oneself arrives, plays to its end, and is gone on both sides after its time', async () => {
   await anna.click('#btnSend.rec.circle')
   // However early it is stopped, what there is can be looked at.
   await anna.click('#circleDone')
   await anna.click('#circleRetake')
-  await anna.locator('#circleDur', { hasText: '0:02' }).waitFor()
+  await anna.locator('#circleDur', { hasText: /0:(0[2-9]|[1-5])/ }).waitFor()
   await anna.click('#circleDone')
   await anna.click('#circleSend')
 

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { heard, listenIn, onMelody, writeMelody } from './melody.ts'
-import { acquaint, openFirstChat, PATIENCE_MS } from './steps.ts'
+import { acquaint, glimpse, openFirstChat, PATIENCE_MS } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 const NOTES = [440, 587, 784, 988]
@@ -44,6 +44,8 @@ test('a recording with a pause arrives with its wave and length, sounds as it wa
   expect(await elapsed(anna)).toBe(before)
   await anna.click('#voicePause')
   await expect.poll(() => elapsed(anna), { timeout: PATIENCE_MS }).toBeGreaterThanOrEqual(8)
+  await anna.click('#voicePause')
+  const spoken = await elapsed(anna)
   await anna.click('#voiceSend')
 
   await record(anna, 2)
@@ -53,8 +55,8 @@ test('a recording with a pause arrives with its wave and length, sounds as it wa
   await notes.nth(1).waitFor()
   const note = notes.first()
   const [length] = (await note.locator('.vdur').innerText()).match(/\d+$/)!
-  expect(Number(length)).toBeGreaterThanOrEqual(8)
-  expect(Number(length)).toBeLessThanOrEqual(10)
+  // Rounded, while the sheet counts whole seconds.
+  expect([spoken, spoken + 1]).toContain(Number(length))
   expect(await note.locator('.vwave > i').count()).toBeGreaterThan(28)
 
   await note.locator('.vplay').click()
@@ -62,6 +64,8 @@ test('a recording with a pause arrives with its wave and length, sounds as it wa
   const plain = onMelody(NOTES, await heard(bert, 2.5))
   await bert.click('#pmRate')
   await bert.click('#pmRate')
+  // Back to the start: nobody knows how far it got meanwhile.
+  await note.locator('.vwave').click({ position: { x: 1, y: 5 } })
   const fast = onMelody(NOTES, await heard(bert, 1.5))
   for (const { share, notes } of [plain, fast]) {
     expect(notes).toEqual(NOTES)
@@ -79,8 +83,7 @@ test('a second tab and a lost network take nothing of a recording, and it leaves
   await second.goto(world.url)
   await second.waitForSelector('#tabBanner', { state: 'visible' })
   await openFirstChat(second)
-  await second.click('#btnRec')
-  await second.locator('.toast').waitFor()
+  await glimpse(second, '.toast', '', () => second.click('#btnRec'))
   await second.close()
   await bert.bringToFront()
 
