@@ -18,6 +18,11 @@ export default async function setup({ provide }: TestProject): Promise<() => voi
   const folder = mkdtempSync(join(tmpdir(), 'zelna-built-'))
   const releaseKey = generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }) as string
   process.env.ZELNA_RELEASE_PUB = publicHalf(releaseKey)
-  provide('built', { folder, startFiles: await buildFiles(folder), releaseKey })
+  // Libraries look at it: a page for developers is larger and slower than the one that people get.
+  const { NODE_ENV } = process.env
+  process.env.NODE_ENV = 'production'
+  const startFiles = await buildFiles(folder)
+  process.env.NODE_ENV = NODE_ENV
+  provide('built', { folder, startFiles, releaseKey })
   return () => rmSync(folder, { recursive: true, force: true })
 }
