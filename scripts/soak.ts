@@ -11,7 +11,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { sleep } from '../src/base/time.ts'
 import { chanceFrom, type Chance } from '../test/seeded.ts'
-import { add, addressOf, bubble, follow, foundGroup, joinGroup, publish, write } from '../test/steps.ts'
+import { add, addressOf, bubble, follow, foundGroup, joinGroup, mark, publish, write } from '../test/steps.ts'
 import { openWorld, type Person } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
 import { startRelays, type RelayProcess } from './relays.ts'
@@ -177,7 +177,7 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
   }
   const restart = async (kill: boolean): Promise<void> => {
     note(me.name, kill ? 'browser killed' : 'browser closed')
-    if (kill) for (const one of [...said.values()].flat()) one.cut ||= one.by === me && Date.now() - one.at < UNSAVED_MS
+    if (kill) for (const one of [...said.values()].flat()) one.cut ||= one.by === me && (await isUnsaved(person.page, one))
     await (kill ? person.kill() : person.close())
     await sleep(chance.below(8000))
     open = undefined
@@ -193,6 +193,12 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
     else if (fate < 4 && !me.calm) await restart(true)
     else await say()
   }
+}
+
+/** A busy machine may take longer to save, but never says before that something was sent. */
+async function isUnsaved(page: Page, { text, at }: Said): Promise<boolean> {
+  const age = Date.now() - at
+  return age < UNSAVED_MS || (age < 10 * UNSAVED_MS && (await mark(page, text, 'msg.pending').count()) > 0)
 }
 
 /** Without any relay a file is refused at once. */
