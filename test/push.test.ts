@@ -61,6 +61,13 @@ test('a first contact rings at a client that is closed: one notice, without a na
     // Under one name the second takes the place of the first.
     const notice = 'Notification displayed as zelna: Zelna, Новое сообщение'
     await expect.poll(() => raised, { timeout: PATIENCE_MS }).toEqual([notice, notice])
+
+    // Somebody who looks over a shoulder is to see a diary, also on the locked screen.
+    await anna.page.evaluate(() => localStorage.setItem('disp', JSON.stringify({ v: 1, app: 'bp', h: 'a', s: 'b' })))
+    await anna.open()
+    await expect.poll(() => anna.page.evaluate(async () => (await caches.match('/zelna-notice'))?.text())).toBe('')
+    await session.send('ServiceWorker.deliverPushMessage', ring)
+    await expect.poll(() => raised.at(-1), { timeout: PATIENCE_MS }).toBe('Notification displayed as zelna: Дневник давления, ')
   } finally {
     await world.end()
     notifier.end()

@@ -2,7 +2,7 @@
 export { keysChanged, plugLock, type AlertEngine, type LockPorts } from './ports.ts'
 export { _relock, armAutoLock, autoLockCfg, LOCK_OFF, LOCK_ON_HIDE, lockBusy, lockNow, resetIdleTimer, setAutoLockCfg, type LockReason } from './relock.ts'
 export { setDevicePassword } from './passwords.ts'
-export { mediaFace } from './disguise/record.ts'
+export { disguiseChanged, mediaFace } from './disguise/record.ts'
 export { hasPanic, isMainPassword, isPanicPassword, panicBound } from './panic.ts'
 export { warnOfOldPictures } from './pictures/old.ts'
 export { clearSos, loadSos, sosRebindNet, sosReseal } from './sos/record.ts'

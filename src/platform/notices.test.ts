@@ -47,6 +47,14 @@ test('a burst raises one notice, which names nobody and opens its own chat', asy
   expect(opened).toEqual(['a', 'c'])
 })
 
+test('behind a disguise a notice bears its name, and no word of messages', async () => {
+  const { fireOSNotify } = await notices()
+  const { device } = await import('../base/device.ts')
+  device.set('disp', JSON.stringify({ v: 1, app: 'bp', h: 'a', s: 'b' }))
+  fireOSNotify(() => {})
+  expect(shown.map(({ title, options }) => [title, options.body])).toEqual([['Дневник давления', '']])
+})
+
 test('a clock that is set back silences no later message', async () => {
   const { fireOSNotify } = await notices()
   fireOSNotify(() => {})

@@ -1,11 +1,12 @@
 /**
  * The system's notice of a new message. It names nobody and quotes nothing, and what its click opens never leaves the page:
- * the system keeps notices, and others read them.
+ * the system keeps notices, and others read them. Behind a disguise it is one of the disguise, and says nothing at all.
  */
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
 import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
+import { outerFace } from '../decoys/face.ts'
 import { _swReg } from './worker/registration.ts'
 
 export const NOTIFY_KEY = 'zelna_notify'
@@ -47,13 +48,14 @@ export function fireOSNotify(onOpen: () => void): void {
   lastAt = now()
   openNewest = onOpen
   if (shellNotices) return shellNotices.show('Zelna', t('notify.body'))
-  const words = { body: t('notify.body'), tag: 'zelna' }
+  const { name, disguised } = outerFace()
+  const words = { body: disguised ? '' : t('notify.body'), tag: 'zelna' }
   if (byWorker()) {
-    void _swReg?.showNotification('Zelna', words).catch(() => {})
+    void _swReg?.showNotification(name, words).catch(() => {})
     return
   }
   try {
-    const notice = new Notification('Zelna', words)
+    const notice = new Notification(name, words)
     notice.onclick = () => {
       globalThis.focus()
       onOpen()

@@ -1,25 +1,26 @@
-/** The disguise as it is set. Whoever shows this client outside of its page (a locked phone's media controls) shows it so. */
+/** The disguise as it is set, and how the system's media controls show this client behind it. */
 import { hex } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
-import { t } from '../../base/text.ts'
-import { _maskSha, DISP, maskCfg, type Decoy, type MaskRecord } from '../../decoys/code.ts'
+import { signal } from '../../base/signal.ts'
+import { _maskSha, DISP, type Decoy, type MaskRecord } from '../../decoys/code.ts'
+import { outerFace } from '../../decoys/face.ts'
 
-export const DECOYS: readonly Decoy[] = ['gate', 'bp', 'cycle']
+/** Set, changed or taken off: what was said under the old name is said anew. */
+export const disguiseChanged = signal()
 
 export async function setMaskCfg(app: Decoy, code: string): Promise<void> {
   const s = hex(crypto.getRandomValues(new Uint8Array(8)))
   device.set(DISP, JSON.stringify({ v: 1, app, h: await _maskSha(s, code), s } satisfies MaskRecord))
+  disguiseChanged.emit()
 }
 
-export const clearMaskCfg = (): void => device.remove(DISP)
+export function clearMaskCfg(): void {
+  device.remove(DISP)
+  disguiseChanged.emit()
+}
 
-/** How the system's media controls show what plays: under the name and icon of the disguise. */
+/** No diary of blood pressure plays a voice message: behind a disguise there is only its name. */
 export function mediaFace(title: string): MediaMetadataInit {
-  const { app, h } = maskCfg() ?? {}
-  const masked = app && h && DECOYS.includes(app)
-  return {
-    title,
-    artist: masked ? t(`set.disguise.${app}`) : 'Zelna',
-    artwork: [{ src: masked ? `/d/${app}/icon-192.png` : '/icon-192.png', sizes: '192x192', type: 'image/png' }],
-  }
+  const { name, icon, disguised } = outerFace()
+  return { title: disguised ? name : title, artist: name, artwork: [{ src: icon, sizes: '192x192', type: 'image/png' }] }
 }

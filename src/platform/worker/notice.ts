@@ -2,18 +2,25 @@
 import { NOTICE_WORDS, SHELL_CACHE } from './names.ts'
 import { scope } from './scope.ts'
 
-export async function showNotice(): Promise<void> {
-  const words = await caches.open(SHELL_CACHE).then((shell) => shell.match(NOTICE_WORDS)).then((kept) => kept?.text()).catch(() => undefined)
-  // One tag: a second ring takes the place of the first.
-  await scope.registration.showNotification('Zelna', { body: words ?? 'Новое сообщение', tag: 'zelna', icon: '/icon-192.png' })
+/** As the page left it, under the name of a disguise too. */
+async function keptNotice(): Promise<{ name: string; icon: string; home: string; body: string }> {
+  const kept = await caches.open(SHELL_CACHE).then((shell) => shell.match(NOTICE_WORDS)).catch(() => undefined)
+  const { name = 'Zelna', icon = '/icon-192.png', home = '/' } = Object.fromEntries(kept?.headers ?? [])
+  return { name: decodeURIComponent(name), icon, home, body: (await kept?.text()) ?? 'Новое сообщение' }
 }
 
-/** The page knows what its notice was about. Without a page there is only the client to open. */
+export async function showNotice(): Promise<void> {
+  const { name, icon, body } = await keptNotice()
+  // One tag: a second ring takes the place of the first.
+  await scope.registration.showNotification(name, { body, tag: 'zelna', icon })
+}
+
+/** The page knows what its notice was about. Without a page there is only the client to open, or what hides it. */
 export async function openFromNotice(notice: Notification): Promise<void> {
   notice.close()
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
   const page = pages.find(({ visibilityState }) => visibilityState === 'visible') ?? pages[0]
-  if (!page) return void (await scope.clients.openWindow('/'))
+  if (!page) return void (await scope.clients.openWindow((await keptNotice()).home))
   page.postMessage({ t: 'notice-click' })
   await page.focus()
 }

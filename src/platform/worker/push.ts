@@ -6,6 +6,7 @@ import { b64dec } from '../../base/base64.ts'
 import { hex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { t } from '../../base/text.ts'
+import { outerFace } from '../../decoys/face.ts'
 import { queue_id_for, wake_tag_derive } from '../../core/index.ts'
 import { bindWakes, ownedLabels, PUSH_URL, PUSH_VAPID, pushSecret, relays } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
@@ -41,7 +42,7 @@ export async function subscribeQueues(labels: readonly number[] = ownedLabels())
       userVisibleOnly: true,
       applicationServerKey: b64dec(PUSH_VAPID().replaceAll('-', '+').replaceAll('_', '/')) as Uint8Array<ArrayBuffer>,
     })
-    await caches.open(SHELL_CACHE).then((shell) => shell.put(NOTICE_WORDS, new Response(t('notify.body'))))
+    await keepNotice()
     const { endpoint, keys } = subscription.toJSON()
     if (toldFor !== endpoint) told = new Set()
     toldFor = endpoint
@@ -66,6 +67,13 @@ export async function subscribeQueues(labels: readonly number[] = ownedLabels())
     console.warn('Zelna: push subscribe failed', messageOf(error))
     return false
   }
+}
+
+/** What the worker says when it rings, and under which name: it cannot look this up. */
+async function keepNotice(): Promise<void> {
+  const { disguised, name, icon, home } = outerFace()
+  const notice = new Response(disguised ? '' : t('notify.body'), { headers: { name: encodeURIComponent(name), icon, home } })
+  await caches.open(SHELL_CACHE).then((shell) => shell.put(NOTICE_WORDS, notice))
 }
 
 /** Also before a wipe: a subscription that survives would go on to ring. The copy of the page comes back at the next start. */

@@ -1,5 +1,6 @@
 import { sriEnforced } from '../../base/verified.ts'
 import { maskCfg } from '../../decoys/code.ts'
+import { disguiseChanged } from '../../lock/index.ts'
 import { noticeClicked } from '../notices.ts'
 import { forgetDisguises } from './disguise.ts'
 import { subscribeQueues } from './push.ts'
@@ -11,5 +12,6 @@ export async function startWorker(): Promise<void> {
   heedWorker(noticeClicked)
   await registerPushSW()
   if (!maskCfg()) await forgetDisguises().catch(() => {})
+  disguiseChanged.on(() => void subscribeQueues())
   await subscribeQueues()
 }
