@@ -5,6 +5,7 @@ import { t } from '../../../base/text.ts'
 import type { Body, Bubble, Conversation, Deeds } from '../../../chats/index.ts'
 import { cleanAgain, fetchFile, fileLocalLost, fileState, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
+import { isShowable } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
 import { conversationKind } from '../../../state/keys.ts'
@@ -27,7 +28,7 @@ const SAVE: Press = {
 const common: Omit<Body, 'draw'> = {
   preview: (m) => filePreview(m.file ?? {}),
   searched: (m) => m.text || m.file?.name,
-  facts: (m) => [fileState(m).kind, m.file?.id, m.file?.name, isShown(m)],
+  facts: (m) => [fileState(m).kind, m.file?.id, m.file?.name, isShown(m), wanted.has(m.id)],
   deeds,
   forget(m) {
     if (m.file?.id) void idbDelFile(m.file.id)
@@ -70,6 +71,9 @@ function show(m: Message): void {
   markDirty('chat')
 }
 
+/** Shown although they are so large that the page may stand still for them. */
+const wanted = new Set<string>()
+
 export const pictureBody: Body = {
   ...common,
   draw(m, bubble) {
@@ -96,12 +100,17 @@ function pressable(card: HTMLElement): HTMLElement {
   return card
 }
 
-function hidden(m: Message): HTMLElement {
+function hidden(m: Message, look = show): HTMLElement {
   const card = make('div', 'fcard')
   const words = make('div', 'words')
   words.append(make('bdi', 'fname', m.file?.name || t('prev.image')), make('span', 'fmeta', fmtSize(m.file?.size)))
-  card.append(iconNode('image'), words, iconButton('eye', t('file.loadImg'), () => show(m)))
+  card.append(iconNode('image'), words, iconButton('eye', t('file.loadImg'), () => look(m)))
   return card
+}
+
+function showAnyway(m: Message): void {
+  wanted.add(m.id)
+  markDirty('chat')
 }
 
 const BOX = { w: 280, h: 340 }
@@ -131,8 +140,11 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
   frame.addEventListener('click', () => image.src && void openLightbox(image.src, image.alt, lbGalleryFor(image.src)))
   void warmLightbox().catch(() => {})
   void blobUrlFor(file.id!, file.mime).then(async (url) => {
-    if (url) image.src = url
-    else if (!(await fileLocalLost(m))) frame.replaceWith(make('div', 'fmeta', t('file.imgUnavailable')))
+    if (url && (m.who === 'me' || wanted.has(m.id) || (await isShowable(url)))) image.src = url
+    else if (url) {
+      node.classList.remove('imgmsg')
+      frame.replaceWith(pressable(hidden(m, showAnyway)))
+    } else if (!(await fileLocalLost(m))) frame.replaceWith(make('div', 'fmeta', t('file.imgUnavailable')))
   })
   const state = fileState(m)
   return [frame, ...(isMoving(state) ? [status(m, state)] : []), time()]
