@@ -149,6 +149,8 @@ export const scenes: Record<string, Scene> = {
     const old = town.people.Gustav
     await old.home()
     const copy = await exportAccount(old.page, PASSWORD)
+    // The copy's password became that of the account.
+    old.password = PASSWORD
     const copied = Date.now()
     await chatter(David, old, 'Where do you go?', 'Swimming')
     await old.person.kill()
