@@ -1,7 +1,8 @@
 /** A Linux desktop saves downloads without a word of its own, may draw no transparent windows, and may have no tray. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { closeModal, el, make } from '../kit/index.view.ts'
+import { make, showText } from '../kit/index.view.ts'
+import { leadFromAbout } from '../platform/index.view.ts'
 import { command, onNews, tell } from './commands.ts'
 import { vaultQuit } from './quit.ts'
 
@@ -24,21 +25,12 @@ export async function initLinDesk(): Promise<void> {
     if (!ok) return toast(t('lin.saveFail'))
     toastAction(t('lin.saved', { dir, name }), t('lin.openDir'), () => tell('zelna_open_downloads'))
   })
-  const about = el('mAbout')?.querySelector('.card')
-  const quit = make('button', 'btn', t('about.quit'))
-  quit.type = 'button'
-  quit.id = 'btnAboutQuit'
-  quit.dataset['i18n'] = 'about.quit'
-  quit.addEventListener('click', () => {
-    closeModal('mAbout')
-    void vaultQuit()
-  })
-  about?.append(quit)
+  const quit = leadFromAbout('btnAboutQuit', 'about.quit', vaultQuit)
   const session = (await command('zelna_lin_session').catch(() => undefined)) as Session | undefined
   document.documentElement.classList.toggle('no-transparency', session?.composited === false)
   if (session?.tray_host !== false) return
-  const hint = make('p', 'dim', t('about.noTray'))
-  hint.dataset['i18n'] = 'about.noTray'
+  const hint = make('p', 'dim')
+  showText(hint, 'about.noTray')
   quit.before(hint)
 }
 

@@ -11,6 +11,7 @@ export function tofuBanner(): void {
   if (!tofuKeyChanged || el('tofuWarn')) return
   const banner = document.createElement('div')
   banner.id = 'tofuWarn'
+  banner.className = 'netwarn'
   banner.setAttribute('role', 'alert')
   const fingerprints = { pinned: keyFp(tofuKeyChanged.pinned), cur: keyFp(tofuKeyChanged.cur) }
   const accept = () => {
@@ -21,9 +22,9 @@ export function tofuBanner(): void {
   render(html`
     <p data-i18n-html="tofu.body"></p>
     <p class="fingerprints">${t('tofu.fps', fingerprints)}</p>
-    <div class="choices">
+    <div class="actions">
+      <button type="button" class="btn" id="tofuDismiss" data-i18n="rel.dismiss" @click=${() => banner.remove()}></button>
       <button type="button" class="btn" id="tofuAccept" data-i18n="tofu.accept" @click=${accept}></button>
-      <button type="button" class="btn quiet" id="tofuDismiss" data-i18n="rel.dismiss" @click=${() => banner.remove()}></button>
     </div>`, banner)
   applyI18n(banner)
   document.body.append(banner)

@@ -1,3 +1,4 @@
+export { leadFromAbout } from './about.view.ts'
 export { showDurabilityBanner, watchInstall } from './install/banners.view.ts'
 export { showInstallGate } from './install/gate.view.ts'
 export { makeRoom } from './updates/banner.view.ts'

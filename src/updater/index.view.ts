@@ -2,13 +2,13 @@
  * Releases of the shells. Loaded in a shell alone. Read offer.ts first: how a release is found; download/pump.ts fetches it,
  * policy.ts says when, and install.ts hands it over.
  */
-import { addTexts, t } from '../base/text.ts'
+import { addTexts } from '../base/text.ts'
 import { updater } from '../base/texts/late/updater.ts'
 import { MINUTE_MS, now, since } from '../base/time.ts'
 import { callChanged, callUp } from '../calls/index.ts'
-import { adoptStyle, closeModal, el, make } from '../kit/index.view.ts'
+import { adoptStyle, el } from '../kit/index.view.ts'
 import { versionHeard, versionsAsked } from '../net/index.ts'
-import { onOpenUpdate, openUpdate } from '../platform/index.view.ts'
+import { leadFromAbout, onOpenUpdate, openUpdate } from '../platform/index.view.ts'
 import { nupRenderBanner } from './banner.view.ts'
 import { nupStallCheck } from './download/pump.ts'
 import { nupActive } from './native.ts'
@@ -28,7 +28,8 @@ export function startUpdater(): void {
   addTexts(updater)
   if (!nupActive() && !linUpdPlatform()) return
   adoptStyle(css)
-  leadHere()
+  // A wide window has no list of everything: the way leads by what is said about the client.
+  leadFromAbout('btnAboutUpd', 'set.update', openUpdate)
   if (nupActive()) startNup()
   else {
     linUpdBoot()
@@ -62,17 +63,4 @@ function startNup(): void {
     looked = now()
     void nupManualCheck()
   })
-}
-
-/** A wide window has no list of everything: the way leads by what is said about the client. */
-function leadHere(): void {
-  const button = make('button', 'btn', t('set.update'))
-  button.type = 'button'
-  button.id = 'btnAboutUpd'
-  button.dataset['i18n'] = 'set.update'
-  button.addEventListener('click', () => {
-    closeModal('mAbout')
-    openUpdate()
-  })
-  el('verSect')?.after(button)
 }
