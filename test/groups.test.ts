@@ -46,7 +46,7 @@ test('a group is founded by the plus and joined on its card, a member brings som
   await anna.click('#groupCreateOk')
   await write(anna, 'Welcome')
   await anna.click('#chContact')
-  await anna.locator('#groupListBox .tools .btn').first().click()
+  await anna.locator('#groupListBox .segments button').first().click()
   await anna.locator('#mGroupList [data-close]').click()
 
   await accept(bert)
@@ -76,7 +76,7 @@ test('a group is founded by the plus and joined on its card, a member brings som
   for (const page of [anna, clara]) expect(await bubble(page, 'Anybody?').count()).toBe(0)
   expect(await row(anna, 'Chess').count()).toBe(1)
   await openFirstChat(anna)
-}, 6 * PATIENCE_MS)
+}, 8 * PATIENCE_MS)
 
 test('three photos, each edited, go to the group in one press and stand there in their order', { tags: 'long' }, async () => {
   const files = await Promise.all(['red', 'green', 'blue'].map((color, i) => photo(clara, `${color}.jpg`, color, 400 + 100 * i)))

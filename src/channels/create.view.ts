@@ -21,7 +21,7 @@ function paint({ problem = '', working = false } = {}): void {
     <p class="error" id="chanNewErr" role="alert">${problem}</p>
     <p class="hint">${t('chan.new_hint')}</p>
     <p class="hint" role="status">${t(working ? 'chan.new_working' : 'chan.new_work')}</p>`, html`
-    <button class="btn quiet" type="button" ?disabled=${working} @click=${() => closeModal(SHEET)}>${t('common.cancel')}</button>
+    <button class="btn" type="button" data-close ?disabled=${working}>${t('common.cancel')}</button>
     <button class="btn primary" id="chanNewOk" type="button" ?disabled=${working} @click=${() => void create()}>${t('common.create')}</button>`)
 }
 

@@ -33,7 +33,7 @@ export function openChannelMenu(id: Hex): void {
     <div class="group">
       ${c.owned ? row('bin', 'chan.delete', () => void end(c), 'chanDelete', true) : row('close', 'chan.unsubscribe', () => void part(c), 'chanUnsub', true)}
     </div>`, html`
-    <button class="btn primary" type="button" @click=${() => closeModal(SHEET)}>${t('common.done')}</button>`)
+    <button class="btn primary" type="button" data-close>${t('common.done')}</button>`)
 }
 
 const row = (look: IconName, words: string, act: () => void, id: string, danger = false): TemplateResult => html`

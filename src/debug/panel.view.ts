@@ -60,7 +60,7 @@ function renderDebugPanel(): void {
       </div>
       ${dbgRows().map(({ title, rows }) => html`
         <h3 class="group-title">${title}</h3>
-        ${rows.length ? html`<dl class="group netview"><div class="facts">${rows.map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</div></dl>` : nothing}`)}
+        ${rows.length ? html`<div class="group netview"><dl class="facts">${rows.map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl></div>` : nothing}`)}
       <h3 class="group-title">${t('set.tab.netmon')}</h3>
       <div class="group netview">${netSectionHTML()}</div>
       <div class="actions">

@@ -41,6 +41,6 @@ function paint(chosen: Set<PeerKey>, problem: string): void {
       <label class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
         <input class="check" type="checkbox" @change=${(event: Event) => choose(k, event.target)}></label>`)}</div>
     <p class="error" role="alert">${problem}</p>`, html`
-    <button class="btn quiet" type="button" @click=${() => closeModal(SHEET)}>${t('common.cancel')}</button>
+    <button class="btn" type="button" data-close>${t('common.cancel')}</button>
     <button class="btn primary" id="groupCreateOk" type="button" @click=${create}>${t('grp.create')}</button>`)
 }

@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { markDirty, toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { safety_number } from '../core/index.ts'
-import { closeModal, el } from '../kit/index.view.ts'
+import { closeModal, el, icon } from '../kit/index.view.ts'
 import { TTL_SECS, ttlLabel } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
@@ -46,7 +46,7 @@ function paint(gid: Hex): void {
     </section>
     <div class="group"><button class="row danger" type="button" @click=${() => void end(g)}>
       <span class="words">${t(leads ? 'grp.disband' : 'grp.leave')}</span></button></div>`, html`
-    <button class="btn primary" type="button" @click=${() => closeModal(SHEET)}>${t('common.done')}</button>`)
+    <button class="btn primary" type="button" data-close>${t('common.done')}</button>`)
 }
 
 /** What was refused is said, and what was done shows. */
@@ -63,18 +63,17 @@ function settings(g: GroupRecord): TemplateResult {
     if (name) done(id, groupRename(id, name), t('toast.renamed'))
   }
   const policy = (label: string, mode: number, active: boolean): TemplateResult => html`
-    <button class="btn ${active ? 'primary' : ''}" type="button" aria-pressed=${active}
-      @click=${() => active || done(id, groupSetPolicy(id, mode))}>${label}</button>`
+    <button type="button" role="radio" aria-checked=${active} @click=${() => active || done(id, groupSetPolicy(id, mode))}>${label}</button>`
   return html`
     <form class="withbtn" @submit=${rename}>
       <input class="field" id="groupRename" type="text" dir="auto" maxlength="48" autocomplete="off" aria-label=${t('grp.newNamePh')}>
       <button class="btn" type="submit">${t('grp.rename')}</button>
     </form>
     <div class="group"><button class="row" type="button" @click=${() => nextTimer(g)}>
-      <span class="words">${t('grp.disappear', { ttl: disappearTtl ? ttlLabel(disappearTtl) : t('grp.timerOff') })}</span></button></div>
+      <span class="words">${t('grp.disappear', { ttl: disappearTtl ? ttlLabel(disappearTtl) : t('grp.timerOff') })}</span>${icon('refresh')}</button></div>
     <section class="block">
-      <h3 class="group-title">${t('grp.invitePolicy')}</h3>
-      <div class="tools">
+      <h3 class="group-title" id="groupPolicy">${t('grp.invitePolicy')}</h3>
+      <div class="segments" role="radiogroup" aria-labelledby="groupPolicy">
         ${policy(t('grp.invPolAll'), POL_ALL, invitePolicy === POL_ALL)}
         ${policy(t('grp.invPolAdmins'), POL_ADMINS, invitePolicy !== POL_ALL)}
       </div>
@@ -122,9 +121,15 @@ function member(g: GroupRecord, k: PeerKey): TemplateResult {
 }
 
 const rights = (g: GroupRecord, k: PeerKey, isAdmin: boolean): TemplateResult => html`
-  ${g.invitePolicy === POL_ALL ? nothing : html`<button class="btn ${isAdmin ? 'primary' : ''}" type="button" aria-pressed=${isAdmin}
-    @click=${() => done(g.id, select(g, k, !isAdmin))}>${t('grp.canInvite')}</button>`}
+  ${g.invitePolicy === POL_ALL ? nothing : html`<label class="tick"><input class="check" type="checkbox" .checked=${isAdmin}
+    @change=${({ target }: Event) => allow(g, k, isAdmin, target as HTMLInputElement)}>${t('grp.canInvite')}</label>`}
   <button class="btn quiet danger" type="button" @click=${() => done(g.id, groupRemove(g.id, k))}>${t('grp.remove')}</button>`
+
+/** The mark moves with the group's rule, which may refuse. */
+function allow(g: GroupRecord, k: PeerKey, isAdmin: boolean, box: HTMLInputElement): void {
+  box.checked = isAdmin
+  done(g.id, select(g, k, !isAdmin))
+}
 
 /** A new group has nobody selected and no rule for them: the first one makes it. */
 function select({ id, invitePolicy }: GroupRecord, k: PeerKey, admin: boolean): Refusal {
@@ -143,7 +148,7 @@ function code(k: PeerKey): string {
 
 async function end(g: GroupRecord): Promise<void> {
   const leads = g.myRole === 'creator'
-  if (!(await uiConfirm(t(leads ? 'grp.disbandConfirm' : 'grp.leaveConfirm', { name: g.name }), { danger: true }))) return
+  if (!(await uiConfirm(t(leads ? 'grp.disbandConfirm' : 'grp.leaveConfirm', { name: g.name }), { danger: true, ok: t(leads ? 'grp.disbandYes' : 'grp.leaveYes') }))) return
   const refusal = leads ? groupWipe(g.id) : groupLeave(g.id)
   if (refusal) toast(refusal)
   else closeModal(SHEET)

@@ -53,7 +53,7 @@ export const avatars: TextTable = {
     ru: 'Фото слишком подробное. Увеличьте его, чтобы в круг попало меньше деталей', en: 'The photo has too much detail. Zoom in, so that less of it shows',
   },
   'img.procFail': { ru: 'Не удалось обработать изображение', en: 'Couldn’t process the image' },
-  'img.avatarFail': { ru: 'Не удалось установить аватар', en: 'Couldn’t set the avatar' },
+  'img.avatarFail': { ru: 'Не удалось поставить фото профиля', en: 'Couldn’t set the avatar' },
   'img.rfp': {
     ru: 'Защита браузера от слежки мешает обработке изображений. Загрузите маленькую квадратную картинку (до ~20 КБ): она будет взята как есть.',
     en: 'Your browser\'s anti-tracking blocks image processing. Upload a small square image (up to ~20 KB) and it\'ll be used as-is.',

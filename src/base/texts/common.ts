@@ -15,7 +15,7 @@ export const common: TextTable = {
   'common.ok': { ru: 'OK', en: 'OK' },
   'common.cancel': { ru: 'Отмена', en: 'Cancel' },
   'common.done': { ru: 'Готово', en: 'Done' },
-  'common.back': { ru: '← Назад', en: '← Back' },
+  'common.back': { ru: 'Назад', en: 'Back' },
   'common.next': { ru: 'Далее', en: 'Next' },
   'common.continue': { ru: 'Продолжить', en: 'Continue' },
   'common.add': { ru: 'Добавить', en: 'Add' },

@@ -62,7 +62,9 @@ export const groups: TextTable = {
     ru: 'Распустить «{name}» для всех? История чата будет стёрта у всех участников. Отменить это нельзя.',
     en: 'Disband «{name}» for everyone? Chat history will be erased for all members. This can’t be undone.',
   },
+  'grp.disbandYes': { ru: 'Распустить', en: 'Disband' },
   'grp.leave': { ru: 'Покинуть группу', en: 'Leave the group' },
+  'grp.leaveYes': { ru: 'Покинуть', en: 'Leave' },
   'grp.leaveConfirm': { ru: 'Покинуть «{name}»?', en: 'Leave «{name}»?' },
 
   // Refusals
