@@ -43,7 +43,7 @@ test.each<[string, Look]>([['phone', { size: PHONE }], ['desktop', {}]])(
   },
 )
 
-test.concurrent('who adds somebody by the plus can write at once', async ({ expect }) => {
+test.concurrent('who adds somebody by the plus can write at once, and goes on after giving them a name', async ({ expect }) => {
   const { page } = await world.person('quick')
   await page.waitForSelector('#mProfile.show')
   await page.keyboard.press('Escape')
@@ -51,6 +51,14 @@ test.concurrent('who adds somebody by the plus can write at once', async ({ expe
   await page.locator('#text:focus').waitFor()
   await page.keyboard.type('Hello')
   expect(await page.inputValue('#text')).toBe('Hello')
+  await page.locator('#log .empty .btn').click()
+  await page.locator('#ctName:focus').waitFor()
+  await page.keyboard.type('Anna')
+  await page.keyboard.press('Enter')
+  await page.locator('#chName', { hasText: 'Anna' }).waitFor()
+  await page.locator('#text:focus').waitFor()
+  await page.keyboard.type(', Anna')
+  expect(await page.inputValue('#text')).toBe('Hello, Anna')
 })
 
 test.concurrent('who was just added is in view in the list, however little of it a low window shows', async ({ expect }) => {

@@ -58,6 +58,7 @@ function openSheet(done: () => void): void {
   const work = async (task: () => Promise<void>): Promise<void> => {
     if (busy) return
     busy = true
+    part('suErr').textContent = ''
     for (const id of BUTTONS) button(id).disabled = true
     for (const id of ['suNext', 'suOk']) button(id).textContent = t('sec.checking')
     try {

@@ -12,7 +12,7 @@ export const calls: TextTable = {
   'call.accept': { ru: 'Ответить', en: 'Answer' },
   'call.decline': { ru: 'Отклонить', en: 'Decline' },
   'call.hangup': { ru: 'Завершить', en: 'Hang up' },
-  'call.mute': { ru: 'Выкл. звук', en: 'Mute' },
+  'call.mute': { ru: 'Выкл. микрофон', en: 'Mute' },
   'call.mini': { ru: 'Звонок', en: 'Call in progress' },
   'call.minimize': { ru: 'Свернуть', en: 'Minimise' },
   'call.expand': { ru: 'Развернуть звонок', en: 'Back to the call' },
@@ -26,7 +26,8 @@ export const calls: TextTable = {
   'rail.callsNone': { ru: 'Звонков пока нет', en: 'No calls yet' },
   'set.calls': { ru: 'Разрешить аудиозвонки', en: 'Allow audio calls' },
   'set.callsHint': {
-    ru: 'Люди, с которыми вы переписываетесь, смогут вам звонить, а вы им', en: 'People you write with can call you, and you can call them',
+    ru: 'Люди, с которыми вы переписываетесь, смогут вам звонить, а вы им. Разрешить звонки нужно обоим',
+    en: 'People you write with can call you, and you can call them. Both sides have to allow calls',
   },
   'set.bgcalls': { ru: 'Когда Zelna свёрнута', en: 'While Zelna is in the background' },
   'set.bgcalls.private': { ru: 'Приватно', en: 'Private' },

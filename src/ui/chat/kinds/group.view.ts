@@ -55,7 +55,7 @@ class Group implements Conversation {
   }
   async #clear(): Promise<void> {
     if (amSecondary()) return toast(t('tab.readonly'))
-    if (!(await uiConfirm(t('grp.clearConfirm', { name: this.title }), { danger: true }))) return
+    if (!(await uiConfirm(t('grp.clearConfirm', { name: this.title }), { danger: true, ok: t('common.clear') }))) return
     clearGroupChat(this.group.id)
     toast(t('toast.chatCleared'))
   }

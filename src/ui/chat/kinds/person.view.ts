@@ -4,7 +4,7 @@ import type { Conversation, ConversationOwner, Face, MenuPlace, PreparedFile, Ro
 import { personPicture, selectContact, togglePin } from '../../../contacts/index.ts'
 import { openContact, openDeleteChoice } from '../../../contacts/index.view.ts'
 import { sendFile } from '../../../files/index.ts'
-import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
+import { el, iconNode, make, showListMenu } from '../../../kit/index.view.ts'
 import { presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
@@ -105,7 +105,11 @@ class Person implements Conversation {
 function nameButton(): HTMLElement {
   const button = make('button', 'btn', t('chat.giveName'))
   button.type = 'button'
-  button.addEventListener('click', () => openContact({ rename: true }))
+  button.addEventListener('click', () => {
+    // A name removes this button: the sheet gives the focus back to the field for the first message instead.
+    el('text')?.focus({ preventScroll: true })
+    openContact({ rename: true })
+  })
   return button
 }
 
