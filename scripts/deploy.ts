@@ -50,6 +50,8 @@ export async function buildFiles(out: string): Promise<string[]> {
       reportCompressedSize: false,
       rolldownOptions: {
         input: { zelna: 'src/app/main.ts', style: 'page/style.css' },
+        // A folder's door does nothing by itself: what only a late module takes from it is loaded with that module.
+        treeshake: { moduleSideEffects: [{ test: /\/src\/.*\/index(\.view)?\.ts$/, sideEffects: false }] },
         output: { entryFileNames: HASHED, chunkFileNames: HASHED, assetFileNames: 'assets/[name]-[hash][extname]' },
       },
     },

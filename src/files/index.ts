@@ -6,7 +6,7 @@
 export type * from './types.ts'
 
 // Sending: `sendFile(key, prepared)`, where a picked file is prepared by `prepareFile`
-export { cleanAgain, prepareFile } from './prepare.ts'
+export { cleanAgain, prepareFile } from './cleaning.ts'
 export { fromStored, retrySend, sendFile } from './sending/send.ts'
 export { eraseSent } from './sending/marks.ts'
 

@@ -9,7 +9,6 @@ import type { PreparedFile } from './types.ts'
 const NAME_CHARS = 200
 const TYPES = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
 
-/** `msg`: nothing may leave, and why. "unreadable": it went or changed since it was picked. */
 export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: string } | 'unreadable'> {
   const name = ('name' in file && String(file.name).slice(0, NAME_CHARS)) || 'file'
   const declared = file.type.toLowerCase() || 'application/octet-stream'
@@ -28,7 +27,6 @@ export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: str
   }
 }
 
-/** What lies on this device may have been kept as it came: a video is cleaned again before it goes to somebody. */
 export async function cleanAgain(file: PreparedFile): Promise<PreparedFile | { msg: string }> {
   if (file.as?.kind === 'voice' || file.as?.kind === 'note') return file
   const video = await vidPrepare(file.bytes, file.mime)

@@ -17,6 +17,7 @@ export const files: TextTable = {
     ru: 'На устройстве нет места. Файл не отправлен: освободите место и приложите его снова',
     en: 'This device is full. The file was not sent: make room and attach it again',
   },
+  'sys.fileNotCleaned': { ru: 'Файл не подготовлен к отправке. Проверьте связь', en: 'The file was not made ready to send. Check your connection' },
   'sys.fileUnreadable': { ru: 'Файл не читается. Он не отправлен', en: 'The file could not be read. It was not sent' },
   'sys.fileNotSentLocal': {
     ru: 'Файл не удалось сохранить на устройстве. Он не отправлен',

@@ -2,8 +2,7 @@
  * Takes out of a video what its camera and editor wrote into it, where it lies: the file keeps its length, and every sample
  * its place. Done twice it does nothing the second time, and that is the proof asked of every output.
  */
-import { _sigAt, _vs4cc } from '../bytes.ts'
-import { _VS_FIRST } from './boxes.ts'
+import { vidSniff } from './family.ts'
 import { _vsWebm } from './matroska.ts'
 import { _vsMp4 } from './movie.ts'
 import { _vsNoop, type ContainerKind, type MediaInfo, type Patch, type StripPlan } from './plan.ts'
@@ -24,14 +23,6 @@ export type StripResult<T extends Source = Source> = {
   gap: number
   changed: boolean
 } | { ok: false; err: string }
-
-export type ContainerFamily = 'ebml' | 'isobmff'
-
-export function vidSniff(h: Uint8Array): ContainerFamily | undefined {
-  if (h.length < 12) return undefined
-  if (_sigAt(h, 0, '\x1a\x45\xdf\xa3')) return 'ebml'
-  return _VS_FIRST.has(_vs4cc(h, 4)) ? 'isobmff' : undefined
-}
 
 /** Never fails: what cannot be proven clean comes back as a refusal, and then nothing of the file may leave as a video. */
 export async function stripVideoMeta<T extends Source>(src: T, opts: { verify?: boolean } = {}): Promise<StripResult<T>> {

@@ -2,7 +2,7 @@
 import { readU32le } from '../../base/bytes.ts'
 import { _sigAt, _vs4cc, _vsU32 } from '../bytes.ts'
 import { _VS_IMG_BRANDS } from '../strip/boxes.ts'
-import { vidSniff } from '../strip/strip.ts'
+import { vidSniff } from '../strip/family.ts'
 import { isDeclaredVideo, vidBaseMime } from './names.ts'
 
 /** Covers the headers of the older formats, and four packets of a broadcast stream. */

@@ -8,7 +8,7 @@ import { _VE, _vsEbmlKids, _vsEl, elementNumber, elementText, type ElementRef } 
 import { _VS_MAX_BOX, type Nodes } from '../strip/plan.ts'
 import { _vsReader, _vsU64, type ByteReader, type Source } from '../strip/reader.ts'
 import { Refusal } from '../strip/refusal.ts'
-import { vidSniff } from '../strip/strip.ts'
+import { vidSniff } from '../strip/family.ts'
 
 export type CodecFamily = 'avc' | 'hevc' | 'av1' | 'vp9' | 'vp8' | 'prores' | 'mp4v' | 'mjpeg' | 'vvc' | 'h263' | ''
 
