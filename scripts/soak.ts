@@ -201,11 +201,17 @@ async function isUnsaved(page: Page, { text, at }: Said): Promise<boolean> {
   return age < UNSAVED_MS || (age < 10 * UNSAVED_MS && (await mark(page, text, 'msg.pending').count()) > 0)
 }
 
-/** Without any relay a file is refused at once. */
+/** Where no relay can take it a file is refused at once, in a line of the chat, and picked once more. */
 async function send(page: Page, name: string): Promise<void> {
-  await page.locator('#netLine', { hasText: /[1-3]\/3/ }).waitFor({ state: 'attached' })
-  await page.setInputFiles('#fileInput', { name, mimeType: 'application/octet-stream', buffer: randomBytes(100_000) })
-  await bubble(page, name).first().waitFor()
+  const file = { name, mimeType: 'application/octet-stream', buffer: randomBytes(100_000) }
+  const refusals = page.locator('#log .sys')
+  for (;;) {
+    const before = await refusals.count()
+    await page.setInputFiles('#fileInput', file)
+    await bubble(page, name).or(refusals.nth(before)).first().waitFor()
+    if (await bubble(page, name).count()) return
+    await sleep(1000)
+  }
 }
 
 async function endanger(relay: RelayProcess, number: number, until: number, chance: Chance): Promise<void> {
