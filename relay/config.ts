@@ -34,7 +34,7 @@ export interface Limits {
   keepMailDays: number
 }
 
-export const LIMITS: Readonly<Limits> = {
+const LIMITS: Readonly<Limits> = {
   requestsPerSecond: 60,
   connectionsPerAddress: 1000,
   handshakesPerMinute: 1000,

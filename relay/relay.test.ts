@@ -354,7 +354,6 @@ test('says what it offers, and what it does not it declines in the words that cl
   const caller = await anonymous()
   const version = { major: 1, minor: 2, patch: 3 }
   expect(await caller.ask({ kind: 'Version', version, platform: 1 })).toMatchObject({ kind: 'Version', capabilities: 1088n })
-  const id = randomBytes(16)
   expect(await caller.ask({ kind: 'Names', version: 1, type: 1, body: text() })).toEqual(error('bad request'))
   expect(await caller.ask(Uint8Array.of(99, 1, 2))).toEqual(error('bad request'))
   expect(await caller.ask({ kind: 'Deposit', inbox: false, days: 0, envelope: text() })).toEqual(OK)

@@ -27,7 +27,7 @@ const CHUNK = 65_000
 export const sha256 = (bytes: Uint8Array): Buffer => createHash('sha256').update(bytes).digest()
 
 /** The digest of each chunk, one behind the other. */
-export function tableOf(file: Uint8Array, chunk: number): Buffer {
+function tableOf(file: Uint8Array, chunk: number): Buffer {
   return Buffer.concat(Array.from({ length: Math.ceil(file.length / chunk) }, (_, at) => sha256(file.subarray(at * chunk, (at + 1) * chunk))))
 }
 

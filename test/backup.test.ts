@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { Page } from 'playwright-core'
 import { exportAccount, importAccount, statedSize } from './account-file.ts'
 import { acquaint, bubble, openFirstChat, unlock, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'

@@ -1,4 +1,3 @@
-import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
 import { addressOf, bubble, online, openSaved, PATIENCE_MS, setPassword, talk, unlock, write, writeNotes } from './steps.ts'

@@ -2,9 +2,9 @@
  * Calls: a conduit has two slots, and what one side sends reaches the other. All of it is in memory, gone with the sockets
  * that hold the slots; no frame is kept, counted or answered.
  */
-import { bytesEq, hex } from '../../src/base/bytes.ts'
+import { hex } from '../../src/base/bytes.ts'
 import { grindHolds, sha256 } from '../../src/core/index.ts'
-import { CALL_WORK_BITS, callWork, conduitRole, REFUSAL, relayId, type RequestOf, type Response } from '../../src/wire/index.ts'
+import { CALL_WORK_BITS, callWork, conduitRole, REFUSAL, type RequestOf, type Response } from '../../src/wire/index.ts'
 import { Budget } from '../budget.ts'
 import type { Client } from '../client.ts'
 import type { Handlers } from '../handlers.ts'

@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gConcat } from '../../src/base/bytes.ts'
 import { grind, randomBytes, sha256 } from '../../src/core/binding.ts'
 import { envelopeId, holdWork, MAX_FILE_ENVELOPE, placeOf, readDigest, type MailAnswer, type RequestOf } from '../../src/wire/index.ts'

@@ -10,7 +10,6 @@ import {
 } from '../../src/wire/index.ts'
 import { Boxes } from '../boxes.ts'
 import type { Client } from '../client.ts'
-import type { Holds } from '../holds.ts'
 import type { Payer, Reference } from '../links/goods.ts'
 import { CHECK } from '../prices.ts'
 import { Room } from '../room.ts'

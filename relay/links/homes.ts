@@ -5,7 +5,7 @@
  */
 import { bytesEq } from '../../src/base/bytes.ts'
 
-export const HOMES = 3
+const HOMES = 3
 
 interface Relay {
   key: Uint8Array

@@ -1,5 +1,4 @@
 /** Saves of small and large accounts, as a page feels them: how long nothing else can run. */
-import { hex } from '../../src/base/bytes.ts'
 import { account_new, coreInit, randomBytes } from '../../src/core/index.ts'
 import { run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'

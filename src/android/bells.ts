@@ -16,7 +16,7 @@ const BELL_VER = 1
 export const watchWanted = (): boolean => shellOffers('ZelnaVault.watchSet') && notifyEnabled()
 
 /** What a frame to this peer would set now; null when none is due. */
-export function bellDue(key: PeerKey): NonNullable<Contact['bellTx']> | null {
+function bellDue(key: PeerKey): NonNullable<Contact['bellTx']> | null {
   const c = state.contacts[key]
   if (!shellOffers('ZelnaVault.watchSet') || state.migrated || !c || c.saved || c.blocked || c.unknown || isBot(key) || !established(key)) return null
   const on = watchWanted() ? 1 : 0

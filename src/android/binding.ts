@@ -69,7 +69,7 @@ const mayBind = (): boolean => phoneKeys.on() && !!keys.vaultKey && !!keys.vault
 let binding = false
 
 /** What opens the account now is what the password gives, so it can be bound without asking for it again. */
-export async function ksMigrate(): Promise<boolean> {
+async function ksMigrate(): Promise<boolean> {
   const header = activeHeader()
   if (binding || !mayBind() || !header?.kdf?.m || header.kdf.ks || header.salt !== keys.vaultSaltHex) return false
   binding = true

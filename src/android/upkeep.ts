@@ -22,7 +22,7 @@ let running = false
 let chain: Promise<unknown> = Promise.resolve()
 
 /** One change of keys at a time; one that hangs doesn't hold up the next for good. */
-export function devSerial<T>(work: () => Promise<T>): Promise<T> {
+function devSerial<T>(work: () => Promise<T>): Promise<T> {
   const next = Promise.race([chain, sleep(HUNG_MS)]).then(work)
   chain = next.catch(() => {})
   return next

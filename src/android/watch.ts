@@ -17,7 +17,7 @@ import { watchWanted } from './bells.ts'
 import { nativeTargetOf } from './engine/socket.ts'
 import { ksCall } from './key-store.ts'
 
-export const WATCH_SET = 640
+const WATCH_SET = 640
 const WATCH_WIN_MAX = 64
 const WATCH_WIN_MIN = 8
 const WATCH_RELAYS = 2

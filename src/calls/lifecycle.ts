@@ -290,7 +290,7 @@ export function rejectCall(): void {
 
 export const hangupCall = (): void => activeCall?.end('hangup')
 
-export function endCall(call: CallRecord, reason: EndReason): void {
+function endCall(call: CallRecord, reason: EndReason): void {
   if (call.done) return
   call.done = true
   _cl('ended:', reason)

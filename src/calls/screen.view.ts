@@ -44,7 +44,7 @@ let opener: HTMLElement | null = null
 
 export const callOverlayOpen = (): boolean => !!el('callOverlay') && !el('callOverlay')!.hidden && activeCall?.state !== 'ringing_in'
 
-export function renderCall(): void {
+function renderCall(): void {
   const overlay = el('callOverlay')
   const mini = el('callMini')
   if (!overlay || !mini) return

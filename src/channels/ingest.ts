@@ -14,7 +14,7 @@ import { MAX_POST_TEXT } from './publish.ts'
 import { chPubBytes, chSeedBytes } from './view.ts'
 
 /** One post must not start thousands of requests. */
-export const MAX_MEDIA_PER_POST = 12
+const MAX_MEDIA_PER_POST = 12
 const AVATAR = 2
 const HEAD_TS_SKEW_MS = 3_600_000
 

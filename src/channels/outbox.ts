@@ -28,7 +28,7 @@ export const OUTQ_INLINE_HARD = 32_768
 /** After so many attempts a relay is asked for the reason. */
 const OUTQ_MAX_TRIES = 50
 
-export const foKey = (c: ChannelRecord, i: number): string => `fo:${c.id}:${i}`
+const foKey = (c: ChannelRecord, i: number): string => `fo:${c.id}:${i}`
 
 /** Fails when the bytes cannot be kept: then the owner's state has not moved, and no index is spent. */
 export async function outqStage(c: ChannelRecord, i: number, k: ChannelOutboxEntry['k'], bytes: Uint8Array): Promise<ChannelOutboxEntry> {

@@ -16,7 +16,7 @@ export const avBytesOk = (bytes: Uint8Array, mime: string): boolean =>
   bytes.length > 0 && bytes.length <= feed_inline_max() && decodeDimsOk(bytes) && INLINE_IMG.has(mime.toLowerCase())
 
 /** The middle of it. Undefined: the browser cannot make one that is small enough. */
-export async function downscaleAvatar(file: Blob): Promise<Picture | undefined> {
+async function downscaleAvatar(file: Blob): Promise<Picture | undefined> {
   const picture = await safeCreateImageBitmap(file)
   if (!picture) return undefined
   const { width, height } = picture
@@ -37,7 +37,7 @@ async function encoded(drawn: Parameters<typeof avcToBlob>[0], type: string, qua
 }
 
 /** The file as it is, when it is small and proven clean: for browsers that spoil whatever is drawn. */
-export async function asItIs(file: Blob): Promise<Picture | undefined> {
+async function asItIs(file: Blob): Promise<Picture | undefined> {
   if (file.size > 2 * feed_inline_max()) return undefined
   const bytes = stripImageMeta(new Uint8Array(await file.arrayBuffer()))
   return avBytesOk(bytes, file.type) && isMetadataFree(bytes) ? { bytes, mime: file.type } : undefined

@@ -82,7 +82,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
 }
 
 /** An anonymous word that somebody reads here, and how many others do. */
-export async function beaconAndStats(c: ChannelRecord): Promise<void> {
+async function beaconAndStats(c: ChannelRecord): Promise<void> {
   if (!c.seed || c.purge || !mayPoll()) return
   const epoch = feed_epoch(now())
   if (c.beaconEpoch !== epoch || now() - (c.beaconAt ?? 0) > REBEACON_MS) {

@@ -82,7 +82,7 @@ const VIDEOS: ReadonlySet<string> = new Set([
   'video/mp4', 'video/quicktime', 'video/x-m4v', 'video/3gpp', 'video/3gpp2', 'video/webm', 'video/x-matroska',
 ])
 
-export function fileKind(file: FileRef): BodyKind {
+function fileKind(file: FileRef): BodyKind {
   if (file.voice) return 'voice'
   if (file.vnote) return 'round'
   const [type = ''] = (file.mime ?? '').toLowerCase().split(';')

@@ -4,6 +4,6 @@ export {
   type Conversation, type ConversationOwner, type ConversationOwners, type Face, type MenuPlace, type RowLook, type Status, type Typed,
 } from './conversations.ts'
 export {
-  bodyKind, bodyOf, fileKind, INLINE_IMG, plugBodies, previewText, type Bodies, type Body, type BodyKind, type Bubble, type Deeds,
+  bodyKind, bodyOf, INLINE_IMG, plugBodies, previewText, type Bodies, type Body, type BodyKind, type Bubble, type Deeds,
 } from './bodies.ts'
 export type { FileKind, PreparedFile } from './prepared.ts'

@@ -57,7 +57,7 @@ function paintFace(key: PeerKey, c: Contact): void {
   el('ctSeen')!.textContent = label
 }
 
-export async function copyContactAddr(): Promise<void> {
+async function copyContactAddr(): Promise<void> {
   const [, c] = person() ?? []
   if (c) showCopied('ctCopyHint', await copyText(cardOf(c)))
 }

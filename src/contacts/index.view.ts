@@ -14,11 +14,11 @@ export { addFromUnknown, openAddContact, openUnifiedAdd } from './add.view.ts'
 export { captureWebAdd, maybeOpenWebAdd, openLaunchAddress, webAddLanding } from './visitor.view.ts'
 
 // Being found
-export { copyMyAddr, openProfile } from './profile.view.ts'
+export { openProfile } from './profile.view.ts'
 export { showCardQR } from './card-qr.view.ts'
 
 // Somebody known
-export { copyContactAddr, openContact } from './contact.view.ts'
+export { openContact } from './contact.view.ts'
 export { openDeleteChoice } from './delete.view.ts'
 
 // Pictures of people: a face has its letters or its icon first, and then the picture over them

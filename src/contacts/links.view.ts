@@ -15,7 +15,7 @@ import { mintWebLink, webLinks, webLinkText, wlCame, wlRevoke, type WebLink } fr
 /** The link that shows its details. */
 let unfolded: number | undefined
 
-export function openLinks(): void {
+function openLinks(): void {
   unfolded = undefined
   el<HTMLInputElement>('wlName')!.value = ''
   renderLinks()

@@ -30,7 +30,7 @@ export function openProfile(options: { first?: boolean } = {}): void {
   void drawQr(el('qrbox')!, myCardText(), () => sheet().classList.contains('show'))
 }
 
-export async function copyMyAddr(): Promise<void> {
+async function copyMyAddr(): Promise<void> {
   toast(t((await copyText(myCardText())) ? 'toast.copied' : 'contact.selectManually'))
 }
 

@@ -11,8 +11,9 @@
  */
 import { bytesEq, dec, enc, exactly, gConcat, NOTHING, u64be } from '../base/bytes.ts'
 import {
-  bytes, count, encode, encodeRequest, FEED_WORK_BITS, feedEpoch, feedId, feedItemId, feedItemStatement, feedWork, fixed, headStatement,
-  list, MAX_FEED_ITEM, readFeedItem, record, signedPart, u8, utf8, writeFeedItem, type FeedItem, type RequestOf, type ValueOf,
+  bytes, count, encodeRequest, FEED_WORK_BITS, feedEpoch, feedId, feedItemId, feedItemStatement, feedWork, fixed,
+  headStatement, list, MAX_FEED_ITEM, readFeedItem, record, signedPart, u8, utf8, writeFeedItem, type FeedItem,
+  type RequestOf, type ValueOf,
 } from '../wire/index.ts'
 import { readAddress, writeAddress, type AddressError } from './address-text.ts'
 import {

@@ -7,9 +7,9 @@
  */
 import { bytesEq, exactly, gConcat, hex, NOTHING, u32le, u64le, readU64le } from '../base/bytes.ts'
 import {
-  boxOf, bytes, count, dayOf, decodeResponse, encodeRequest, envelopeId, envV2Statement, fetchStatement, fileHoldBits, fileMailId, fixed,
-  list, MAX_FILE_ENVELOPE, mayLay, PLACE_SIZE, placeOf, readDigest, readEnvV2, readerTag, record, u16, writeEnvV2, writeFetchEntry,
-  type RequestOf, type ValueOf,
+  boxOf, count, dayOf, decodeResponse, encodeRequest, envelopeId, envV2Statement, fetchStatement, fileHoldBits,
+  fileMailId, fixed, list, MAX_FILE_ENVELOPE, mayLay, PLACE_SIZE, placeOf, readDigest, readEnvV2, readerTag, record,
+  u16, writeEnvV2, writeFetchEntry, type RequestOf, type ValueOf,
 } from '../wire/index.ts'
 import {
   aeadOpen, aeadSeal, ed25519Public, ed25519Sign, ed25519Verify, hkdfSha256, NONCE_LENGTH, randomBytes, randomFraction, sha256,

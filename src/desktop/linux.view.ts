@@ -35,7 +35,7 @@ export async function initLinDesk(): Promise<void> {
 }
 
 /** A notice with one button; a newer one takes its place. */
-export function toastAction(text: string, label: string, act: () => unknown): void {
+function toastAction(text: string, label: string, act: () => unknown): void {
   for (const older of document.querySelectorAll('.toast.act')) older.remove()
   const card = make('div', 'toast long act')
   card.setAttribute('role', 'status')

@@ -11,10 +11,10 @@ import { vaultQuit } from './quit.ts'
 
 const PREMUTE_KEY = 'zelna_sound_premute'
 
-export const trayEmitNotifState = (): void => tell('notif-state', { on: device.get(NOTIFY_KEY) === '1' })
-export const trayEmitSoundState = (): void => tell('sound-state', { on: soundPref() !== 'off' })
+const trayEmitNotifState = (): void => tell('notif-state', { on: device.get(NOTIFY_KEY) === '1' })
+const trayEmitSoundState = (): void => tell('sound-state', { on: soundPref() !== 'off' })
 
-export async function applyTrayNotif(on: boolean): Promise<void> {
+async function applyTrayNotif(on: boolean): Promise<void> {
   const granted = on && (await nativeNotifyGranted(true))
   device.set(NOTIFY_KEY, granted ? '1' : '0')
   const toggle = el<HTMLInputElement>('notifyToggle')
@@ -22,7 +22,7 @@ export async function applyTrayNotif(on: boolean): Promise<void> {
   trayEmitNotifState()
 }
 
-export function applyTraySound(on: boolean): void {
+function applyTraySound(on: boolean): void {
   const before = device.get(PREMUTE_KEY)
   const now = soundPref()
   if (!on && now !== 'off') device.set(PREMUTE_KEY, now)

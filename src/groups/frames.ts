@@ -14,7 +14,7 @@ import { armSweep } from '../store/index.ts'
 import { G_PAYLOAD_MAX } from './layout.ts'
 import { LEAVE_SIZE } from './overlays.ts'
 
-export const GVER = 1
+const GVER = 1
 export const G_MSG = 0
 export const G_MEMB = 1
 export const G_SYNCREQ = 2

@@ -11,12 +11,12 @@ export {
   gParseInvite, gParseLeave, gSignInvite, gSignLeave, type InviteOverlay, type LeaveOverlay,
 } from './overlays.ts'
 export { gApply, gCapWiped, gChangedAt, gEnsure, groupInvites, gTail, myGroups, type Applied } from './chain.ts'
-export { gCanInvite, gInviteAuthorized, gRecomputeRoster } from './roster.ts'
+export { gCanInvite, gRecomputeRoster } from './roster.ts'
 export { keepInvite, keepLeave, mayInviteMore, takeCounter } from './kept.ts'
 export {
-  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gAddEligible, gDelFrame, gFrameHead, gMediaFrame, gMembFrames,
-  gMsgFrame, gOverlayFrames, gReadFrame, gReadMemb, gReadMessage, gSyncReqFrame, gTtlOf, GVER, peerSupportsGroup,
-  type GroupFrame, type GroupMessage,
+  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gAddEligible, gDelFrame, gFrameHead,
+  gMediaFrame, gMembFrames, gMsgFrame, gOverlayFrames, gReadFrame, gReadMemb, gReadMessage, gSyncReqFrame, gTtlOf,
+  peerSupportsGroup, type GroupFrame, type GroupMessage,
 } from './frames.ts'
 export {
   deleteGroup, groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole,

@@ -1,5 +1,5 @@
 /** Who is in a group, and how it is governed. Each step stands in the record at once; members hear of it behind the person's back. */
-import { gConcat, hex, unhex } from '../base/bytes.ts'
+import { gConcat, unhex } from '../base/bytes.ts'
 import { markDirty } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'

@@ -14,7 +14,7 @@ import {
 type Roles = Record<PeerKey, number>
 
 /** The one rule on who may bring a member in. */
-export function gInviteAuthorized(creator: PeerKey, policy: number, roster: readonly PeerKey[], roles: Roles, k: PeerKey): boolean {
+function gInviteAuthorized(creator: PeerKey, policy: number, roster: readonly PeerKey[], roles: Roles, k: PeerKey): boolean {
   if (k === creator) return true
   if (!roster.includes(k)) return false
   return policy === POL_ALL || (policy === POL_ADMINS && roles[k] === ROLE_ADMIN)

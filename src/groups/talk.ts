@@ -24,7 +24,7 @@ const CLOCK_LEAP = 1000
 /** Members forget which older counters they heard. */
 const REMEMBERED = 200
 
-export function capMessagesG(g: GroupRecord): void {
+function capMessagesG(g: GroupRecord): void {
   if (g.messages.length > LIVE_MAX) g.messages = g.messages.slice(-LIVE_KEPT)
 }
 
@@ -157,7 +157,7 @@ export function hear(
 // ── Taking back ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Gives the message, or null when none has this id. */
-export function deleteSingleGroupMessage(g: GroupRecord | undefined, id: string): Message | null {
+function deleteSingleGroupMessage(g: GroupRecord | undefined, id: string): Message | null {
   const at = g?.messages.findIndex((m) => m.id === id) ?? -1
   if (!g || at < 0) return null
   const m = g.messages.splice(at, 1)[0]!

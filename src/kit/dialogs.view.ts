@@ -12,7 +12,7 @@ const open: HTMLElement[] = []
 let count = 0
 
 /** True in a driven browser, where questions answer themselves unless the test asks to see them. */
-export function uiAutoAccept(): boolean {
+function uiAutoAccept(): boolean {
   try {
     return navigator.webdriver && localStorage.getItem('zelna_test_dialogs') !== '1'
   } catch {
@@ -34,7 +34,7 @@ export async function uiPrompt(message: unknown, options?: PromptOptions): Promi
 }
 
 /** Completes with the field's text ("" without a field) when accepted, with nothing when declined. */
-export function uiDialog(kind: Kind, message: unknown, options: PromptOptions = {}): Promise<string | undefined> {
+function uiDialog(kind: Kind, message: unknown, options: PromptOptions = {}): Promise<string | undefined> {
   return new Promise((resolve) => {
     const before = document.activeElement
     const text = make('p', 'dialog-text', message == null ? '' : String(message))

@@ -8,7 +8,6 @@ export { dismissModalEl, goBack, plugBack, startBack, type BackLayer, type BackL
 export { copyText } from './clipboard.view.ts'
 export { adoptStyle, caption, drawnLine, drawnText, el, icon, iconButton, iconNode, make, sign } from './element.view.ts'
 export type { IconName } from './icons.ts'
-export { uiDialog } from './dialogs.view.ts'
 export { LG2, plugGlass, type GlassOptions } from './glass.view.ts'
 export { wireHold } from './hold.view.ts'
 export { applyI18n, plugRelabels, resolveLang, setLang, showText } from './language.view.ts'

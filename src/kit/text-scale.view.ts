@@ -118,13 +118,13 @@ export function applyTextScale(reason = ''): boolean {
   }
 }
 
-export function fsResolveApply(reason: string, read?: () => TextReadings): void {
+function fsResolveApply(reason: string, read?: () => TextReadings): void {
   readOsText(read)
   applyTextScale(reason)
 }
 
 /** At most one reading a frame, whoever asks. */
-export function fsRefresh(reason: string): void {
+function fsRefresh(reason: string): void {
   if (frame !== undefined) return
   try {
     frame = requestAnimationFrame(() => {
@@ -137,7 +137,7 @@ export function fsRefresh(reason: string): void {
 }
 
 /** Finds what every notification missed, and puts back what something else removed. */
-export function fsPoll(): void {
+function fsPoll(): void {
   if (document.hidden) return
   if (frame !== undefined) cancelAnimationFrame(frame)
   frame = undefined

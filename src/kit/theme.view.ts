@@ -7,7 +7,7 @@ import { el } from './element.view.ts'
 export type Look = 'default' | 'dark' | 'light' | 'glass'
 export type ThemePref = Look | 'auto'
 
-export const THEME_KEY = 'zelna_theme'
+const THEME_KEY = 'zelna_theme'
 /** The person chose another look: summaries of the settings follow it. */
 export const themeChosen = signal<Look>()
 /** What the browser paints around the page: each look's own ground, so that the system's bar shows no seam. */
@@ -43,7 +43,7 @@ export function applyTheme(): Look {
 }
 
 /** A fresh declaration each time: some engines ignore a changed one and keep the old tint of their bars. */
-export function setThemeColorMeta(color: string): void {
+function setThemeColorMeta(color: string): void {
   for (const old of document.querySelectorAll('meta[name="theme-color"]')) old.remove()
   const tint = document.createElement('meta')
   tint.name = 'theme-color'
@@ -78,8 +78,8 @@ export function updateThemeHint(): void {
   hint.textContent = themePref() === 'auto' ? t(effectiveTheme() === 'light' ? 'set.ui.effLight' : 'set.ui.effDark') : ''
 }
 
-export const CHATBG_KEY = 'zelna_chatbg'
-export const CHATBG_VALUES = ['relay-mesh', 'micro-dots', 'spark-watermark', 'topo-contours', 'hairline', 'none'] as const
+const CHATBG_KEY = 'zelna_chatbg'
+const CHATBG_VALUES = ['relay-mesh', 'micro-dots', 'spark-watermark', 'topo-contours', 'hairline', 'none'] as const
 export type ChatBg = (typeof CHATBG_VALUES)[number]
 
 function listed(value: unknown): ChatBg {

@@ -1,6 +1,6 @@
 /** Locking, passwords, duress and the wipe: what other folders may call. Its screens are in index.view.ts. */
 export { keysChanged, plugLock, type AlertEngine, type LockPorts } from './ports.ts'
-export { _relock, armAutoLock, autoLockCfg, LOCK_OFF, LOCK_ON_HIDE, lockBusy, lockNow, resetIdleTimer, setAutoLockCfg, type LockReason } from './relock.ts'
+export { _relock, armAutoLock, autoLockCfg, LOCK_OFF, lockBusy, lockNow, setAutoLockCfg, type LockReason } from './relock.ts'
 export { setDevicePassword } from './passwords.ts'
 export { disguiseChanged, mediaFace } from './disguise/record.ts'
 export { hasPanic, isMainPassword, isPanicPassword, panicBound } from './panic.ts'

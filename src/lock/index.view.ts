@@ -1,6 +1,6 @@
 /** The unlock screen and the security settings. */
 export { maskField, realLockPage } from './page.view.ts'
 export { renderSecurityTab, wireSecurity } from './security.view.ts'
-export { openSosModal, sosTrouble } from './sos/sheet.view.ts'
+export { sosTrouble } from './sos/sheet.view.ts'
 export { securitySetup } from './setup.view.ts'
 export { closeUnlockScreen, openUnlockScreen, unlockFlow } from './unlock.view.ts'

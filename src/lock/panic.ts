@@ -11,7 +11,7 @@ import {
 } from '../vault/index.ts'
 
 const PANIC = 'zelna_panic'
-export const PANIC_MAGIC = (): Uint8Array => enc('ZELNA/panic/v1')
+const PANIC_MAGIC = (): Uint8Array => enc('ZELNA/panic/v1')
 
 interface Verifier {
   salt: string

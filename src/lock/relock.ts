@@ -14,7 +14,7 @@ import { ports } from './ports.ts'
 const AUTOLOCK = 'zelna_autolock'
 const AUTOLOCK_MS = 900_000
 export const LOCK_OFF = 0
-export const LOCK_ON_HIDE = -1
+const LOCK_ON_HIDE = -1
 const SETTLE_MS = 2000
 /** How long a lock waits for the envelope in hand. */
 const ENVELOPE_MS = 1000
@@ -93,7 +93,7 @@ export function setAutoLockCfg(ms: number): void {
   resetIdleTimer()
 }
 
-export function resetIdleTimer(): void {
+function resetIdleTimer(): void {
   touchedAt = now()
   watchIdle()
 }

@@ -15,8 +15,3 @@ export const u16le = (bytes: Uint8Array, at: number): number => bytes[at]! | (by
 /** Four bytes as a type, one character a byte. */
 export const _vs4cc = (bytes: Uint8Array, at: number): string =>
   String.fromCharCode(bytes[at]!, bytes[at + 1]!, bytes[at + 2]!, bytes[at + 3]!)
-
-export function isZero(bytes: Uint8Array, from = 0, to = bytes.length): boolean {
-  for (let i = from; i < to; i++) if (bytes[i] !== 0) return false
-  return true
-}

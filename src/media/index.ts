@@ -8,7 +8,7 @@ export { imgAnimated } from './image/animation.ts'
 export { imgOrientation } from './image/orientation.ts'
 export { decodeDimsOk, imgDimsFromHeader, MAX_DECODE_MP, type Dims } from './image/dimensions.ts'
 export { imageDims, isShowable, safeCreateImageBitmap } from './image/decode.ts'
-export { compressImage, IMG_MAX_DIM, IMG_MIN_COMPRESS, IMG_Q, photoAsJpeg, type Redrawn } from './image/compress.ts'
+export { compressImage, photoAsJpeg, type Redrawn } from './image/compress.ts'
 export { avcEncode, type AvcResult, type Square } from './image/avatar-encode.ts'
 export { AV_MAX, AV_MIMES, avCheckImage, avSniff, type AvatarMime } from './image/avatar.ts'
 
@@ -25,4 +25,4 @@ export { vidBaseMime, vidCleanName, vidIsVideo, vidSaveName } from './video/name
 export { VID_TH_RE, vidThB64, vidThBytes, vidThEncode, vidThImage } from './video/placeholder.ts'
 
 // Before a received file is saved
-export { confirmFileRisk, fileHeadBytes, fileRisk, fileRiskSender, fileSaveName, imgSaveName, type FileRisk } from './risk/gate.ts'
+export { confirmFileRisk, fileRisk, fileRiskSender, fileSaveName, imgSaveName, type FileRisk } from './risk/gate.ts'

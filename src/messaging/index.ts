@@ -17,7 +17,7 @@ export { isMid, newMid } from './session/mids.ts'
 
 // Replies
 export { msgDelHash } from './payload/retract.ts'
-export { cancelReply, quotedAuthor, replyChanged, replyTarget, startReply, wrapReply, type ReplyTarget } from './sending/reply-target.ts'
+export { cancelReply, quotedAuthor, replyChanged, replyTarget, startReply, type ReplyTarget } from './sending/reply-target.ts'
 export { readReply, wrapReplyBytes } from './payload/reply.ts'
 
 // Read receipts, presence, the own status
@@ -28,7 +28,7 @@ export { SELF_STATUS_KEY, statusChanged } from './status.ts'
 // Frames, for features that send over the pairwise session
 export { withSendLock } from './session/lock.ts'
 export { flushAllFrames, sealBatch, sealWhenFree, sendControl, sendFrame, type FrameTags } from './sending/frames.ts'
-export { pskFor, pskWrapOn, wireOut, wireOutCtl, wireOutMsg, wirePlain } from './payload/layer.ts'
+export { pskWrapOn, wireOut, wireOutCtl, wireOutMsg, wirePlain } from './payload/layer.ts'
 export {
   AVATAR, BELL, CALL, CAP_AVATAR, CAP_BELL, CAP_CALL, CAP_DECOUPLE, CAP_GROUP, CAP_READ, CAP_SYNC, CHANNEL, CLEARCHAT, CTRL, FILE,
   FWD_VER, GROUP, MSGDEL, MSGDEL_MINE, PANIC, PSKSIG, READ, REPLY, SERVICE, SERVICE_VER, SYNC, TIMED, TIMEDV, WIPE,
@@ -67,7 +67,7 @@ export { afterDrain, drainSpool, spoolEnvelopes } from './receiving/spool.ts'
 export { pollSessions } from './polling/poll.ts'
 export { pollStrangers, queuePad } from './polling/strangers.ts'
 export { notePoll, pollRpcOk } from './polling/take.ts'
-export { coverDeposit, M2_COVER } from './mail/cover.ts'
+export { coverDeposit } from './mail/cover.ts'
 
 // What the record keeps of delivery and healing
 export { m2Inv, m2Load, m2Live, m2Owner, m2Vault, mail, mailMoved } from './mail/state.ts'

@@ -21,7 +21,7 @@ import { below, world, type Timer } from './world.ts'
 const MAX_FRAME = 262_144
 export const RPC_TIMEOUT = 12_000
 /** Above the 20 s in which a relay must get an answer out. */
-export const NUP_BULK_RPC_MS = 30_000
+const NUP_BULK_RPC_MS = 30_000
 const CONNECT_TIMEOUT = 12_000
 /** A tunnel on the device answers at once and may need long to reach the relay behind it. */
 const LOOPBACK_CONNECT_TIMEOUT = 45_000

@@ -21,8 +21,8 @@ const SLOT_JIT = 500
 const SLOT_K = 1
 const EGRESS_QCAP = 2000
 /** Relays a request goes to at once, and how many of them must take it. */
-export const K_DEPOSIT = 3
-export const DEPOSIT_QUORUM = 2
+const K_DEPOSIT = 3
+const DEPOSIT_QUORUM = 2
 /** Spacing of the direct lane. */
 const BULK_GAP = 100
 const BULK_JIT = 30
@@ -42,7 +42,7 @@ interface EgressJob {
 const egressQueue: EgressJob[] = []
 
 /** True once every write issued so far is on the disk: no byte of a sealed frame leaves before its session is. */
-export const vaultGate = (): Promise<boolean> => vaultDurable()
+const vaultGate = (): Promise<boolean> => vaultDurable()
 
 /** Queues one sealed request. True once a quorum took it; on false the caller tries the same bytes again. */
 export async function depositAll(
@@ -86,7 +86,7 @@ export function leaveDeposits(): void {
 /** Call frames waiting for a peer's send lock or holding it, by peer; the calls count. */
 export const _clWait = new Map<string, number>()
 
-export function callPeer(peer: string): boolean {
+function callPeer(peer: string): boolean {
   const call = ports.calls.activeCall()
   return !!call && !call.done && call.key === peer
 }

@@ -11,7 +11,7 @@ export type * from './types.ts'
 // The pool and its channels
 export { anyReady, ownRelays, relayOffers, relays, relayUp } from './relays.ts'
 export { bringUpAll, makeChannel, networkBack, networkGone } from './pool.ts'
-export { NUP_BULK_RPC_MS, RPC_TIMEOUT } from './channel.ts'
+export { RPC_TIMEOUT } from './channel.ts'
 export { openRelaySocket, pageSocket } from './sockets.ts'
 export { poolCounts, updateStatus, applyTransportPolicy } from './status.ts'
 export { _callHeld, callHolds } from './holds.ts'
@@ -20,18 +20,17 @@ export type { CallRung } from './holds.ts'
 
 // Deposits
 export {
-  _clWait, callHot, callPeer, depositAll, depositBulk, depositResilient, depRefusal, egressPromote, leaveDeposits,
-  slotLoop, vaultGate,
+  _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, egressPromote, leaveDeposits, slotLoop,
 } from './deposits.ts'
 
 // The account at the relays
-export { onChannelUp, registerAnon, registerId } from './upkeep.ts'
+export { onChannelUp, registerId } from './upkeep.ts'
 export {
-  accountDurable, bundleHeal, bundleHealthLabel, bundleRelay, bundleSelfCheck, fetchBundleAny, isDurable, markDurable,
+  accountDurable, bundleHeal, bundleHealthLabel, bundleRelay, bundleSelfCheck, fetchBundleAny, markDurable,
   maybeRotateSpk, maybeTopUp, republish, noteBundleRelay, scheduleBundleCheck,
 } from './prekeys.ts'
 export {
-  bindWakes, idInboxRetired, ownedLabels, pollQueues, powLabels, PUSH_URL, PUSH_VAPID, pushSecret, qregArmOne, registerQueues,
+  bindWakes, ownedLabels, pollQueues, PUSH_URL, PUSH_VAPID, pushSecret, qregArmOne, registerQueues,
 } from './queues.ts'
 export { nupPollVersion, nupScheduleVersionPoll, versionHeard, versionsAsked } from './version.ts'
 
@@ -48,20 +47,20 @@ export { loopMult, loopSleep, loopWake } from './pacing.ts'
 export {
   clocks, isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, restartTransportClocks, transportMode, YGG_FAILBACK_MS, YGG_FAILOVER_MS,
 } from './transport.ts'
-export { needRelay, probeRelayRanks, startRelayProbe } from './cap.ts'
+export { probeRelayRanks, startRelayProbe } from './cap.ts'
 export { capParked } from './gate.ts'
 export { installNetHooks } from './hooks.ts'
 export { relayPingMs } from './history.ts'
 export { measureRelayPing } from './ranking.ts'
 export { netDebug, netDebugSet, netSample, nmSt } from './links.ts'
 export { maybeFailover, seedCachedFallback } from './failover.ts'
-export { dirFbMay, isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
+export { isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
 
 // The server list
 export { mergeImportedServers, serversMerged } from './merge.ts'
 export {
   acceptServerKey, checkServers, coreRelays, currentServersText, defaultRelay, defaultServersText, effectiveServerKey,
-  isPlaceholderRelay, keyFp, parseServers, parseSpec, relayDefaultsKept, saveServers, scrubPlaceholderRelays, tofuKeyChanged,
+  isPlaceholderRelay, keyFp, parseServers, parseSpec, relayDefaultsKept, saveServers, tofuKeyChanged,
 } from './servers.ts'
 export type { ServersCheck } from './servers.ts'
 

@@ -10,7 +10,7 @@ const WIDTH = 262
 const HEIGHT = 36
 const WS_STATE = ['CONNECTING', 'OPEN', 'CLOSING', 'CLOSED']
 
-export function sparkSVG({ pings }: LinkStats): TemplateResult {
+function sparkSVG({ pings }: LinkStats): TemplateResult {
   const known = pings.filter((ms) => ms !== null)
   const average = known.length ? Math.round(known.reduce((sum, ms) => sum + ms, 0) / known.length) : null
   const top = Math.max(150, ...known)

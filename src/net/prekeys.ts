@@ -42,7 +42,7 @@ export const ownsPrekeys = (): boolean => !amSecondary() && !state.migrated && !
 let durable: WeakRef<Uint8Array> | null = null
 
 /** By identity of the blob, not by content. */
-export function isDurable(account: Uint8Array | null): boolean {
+function isDurable(account: Uint8Array | null): boolean {
   return !!account && durable?.deref() === account
 }
 

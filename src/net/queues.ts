@@ -43,13 +43,8 @@ export function ownedLabels(): number[] {
 }
 
 /** Anybody may find these queues, so whoever writes into them brings proof of work. */
-export function powLabels(): number[] {
+function powLabels(): number[] {
   return [...new Set([0, ...storedLabels('zelna_qpow')])]
-}
-
-/** First contacts come by the queues, and the account always owns one: the older identity inbox is never fetched. */
-export function idInboxRetired(): boolean {
-  return ownedLabels().length > 0
 }
 
 // ── Registration ─────────────────────────────────────────────────────────────────────────────────────────────────

@@ -100,7 +100,7 @@ export function relayRow(relay: RelayEntry): RelayRankRow {
 }
 
 /** Relays on one /24 count as one operator's, like those the catalogue puts into one group. */
-export function relayOpOf(relay: Pick<RelayEntry, 'url' | 'key'>): string {
+function relayOpOf(relay: Pick<RelayEntry, 'url' | 'key'>): string {
   const listed = catalogueGroup(relay.key)
   if (listed) return listed
   const host = relay.url.replace(/^[a-z]+:\/\//i, '').replace(/[/?#].*$/, '').replace(/:\d+$/, '').toLowerCase()

@@ -16,7 +16,7 @@ const KEY = /^[0-9a-f]{64}$/
 const TOKEN = /^[0-9a-f]{16,128}$/
 
 /** Static keys of relays taken out of service: a line pinned to one can never connect again. */
-export const RETIRED_RELAY_KEYS: ReadonlySet<string> = new Set()
+const RETIRED_RELAY_KEYS: ReadonlySet<string> = new Set()
 
 /** The relays this build ships, one line each. */
 export function coreRelays(): string {
@@ -84,12 +84,12 @@ export function parseServers(text: string, quiet = false): RelaySpec[] {
   return [...found.values()]
 }
 
-export function scrubPlaceholderRelays(text: string | null | undefined): string {
+function scrubPlaceholderRelays(text: string | null | undefined): string {
   return pieces(text ?? '').filter((line) => !isPlaceholderRelay(line)).join('\n')
 }
 
 /** The build's relays first, then what the text adds to them. */
-export function mergeCore(text: string): string {
+function mergeCore(text: string): string {
   const lines = pieces(coreRelays())
   for (const line of pieces(text)) {
     if (!lines.includes(line) && !isPlaceholderRelay(line)) lines.push(line)
@@ -163,7 +163,7 @@ export function saveServers(text: string): boolean {
 
 let rejectToastAt = -Infinity
 
-export function nativeWsRejectToast(force = false): void {
+function nativeWsRejectToast(force = false): void {
   if (!force && world.now() - rejectToastAt < 10_000) return
   rejectToastAt = world.now()
   toast(t('toast.ws_rejected'))

@@ -82,7 +82,7 @@ export function yggNoteSilence(sentAt: number): void {
   if (!clocks.yggSilentAt || sentAt < clocks.yggSilentAt) clocks.yggSilentAt = sentAt
 }
 
-export function primaryHealthy(): boolean {
+function primaryHealthy(): boolean {
   const order = transportMode()
   if (order === 'all') return true
   // Sockets of a dead path look open for minutes: an unanswered request counts more than they do.
@@ -97,7 +97,7 @@ function yggStalling(t: number): boolean {
 }
 
 /** In 'auto' the ClearNet group waits while the overlay answers, and for a while after it fell silent. */
-export function yggHoldActive(t: number): boolean {
+function yggHoldActive(t: number): boolean {
   if (!netTransportPlatform() || netTransport() !== 'auto' || !relays.some(isYggGroupRelay)) return false
   return primaryHealthy() || t - (clocks.yggDownSince || t) < span(YGG_FAILOVER_MS)
 }

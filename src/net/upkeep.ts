@@ -47,7 +47,7 @@ export async function registerId(relay: RelayEntry): Promise<void> {
   })
 }
 
-export async function registerAnon(relay: RelayEntry): Promise<void> {
+async function registerAnon(relay: RelayEntry): Promise<void> {
   const { anonCh } = relay
   await once(relay, 'regAnonInFlight', anonCh, async (current) => {
     // The first request on this socket: from now on the relay refuses everything here that names an account.

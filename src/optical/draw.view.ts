@@ -13,7 +13,7 @@ function paint(canvas: HTMLCanvasElement, squares: Squares, scale: number): void
 }
 
 /** `scale`: pixels to a square. Nothing when the text is too long for the levels, or before `ensureQR`. */
-export function qrCanvas(text: string, scale: number, levels: readonly Level[] = ['H', 'M', 'L']): HTMLCanvasElement | undefined {
+function qrCanvas(text: string, scale: number, levels: readonly Level[] = ['H', 'M', 'L']): HTMLCanvasElement | undefined {
   const squares = qrSquares(text, levels)
   if (!squares) return undefined
   const canvas = document.createElement('canvas')

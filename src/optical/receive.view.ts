@@ -13,7 +13,7 @@ import { openPicture, readPicture } from './still.view.ts'
 type Finish = (payload: Uint8Array) => unknown
 let running: { decoder: Decoder; finish: Finish; choosing?: boolean } | undefined
 
-export function closeOpticalImport(): void {
+function closeOpticalImport(): void {
   stopCamera()
   running = undefined
   closeModal('mImportCam')

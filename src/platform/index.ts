@@ -1,5 +1,8 @@
 /** What the client takes from the platform around it. */
-export { allowNotices, canNotify, fireOSNotify, NOTIFY_KEY, noticeClicked, noticesSwitched, notifyEnabled, plugNotices, updateAppBadge, type NotifyVerdict, type ShellNotices } from './notices.ts'
+export {
+  allowNotices, fireOSNotify, NOTIFY_KEY, noticeClicked, noticesSwitched, notifyEnabled, plugNotices, updateAppBadge,
+  type NotifyVerdict, type ShellNotices,
+} from './notices.ts'
 export { holdPrompt } from './install/prompt.ts'
 export { nsReleaseCkpt, type Checkpoint } from './updates/checkpoint.ts'
 export { healLoopback } from './loopback.ts'

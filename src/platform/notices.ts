@@ -30,7 +30,7 @@ export function plugNotices(real: ShellNotices | undefined): void {
 
 /** A browser on Android lets only a service worker show notices. */
 const byWorker = (): boolean => /Android/.test(navigator.userAgent)
-export const canNotify = (): boolean =>
+const canNotify = (): boolean =>
   !!shellNotices || (typeof Notification === 'function' && (!byWorker() || 'serviceWorker' in navigator))
 
 /** Wanted here, and allowed by the browser. */

@@ -8,7 +8,7 @@ import { amSecondary, save } from '../vault/index.ts'
 import { idbDelFile } from './files/delete.ts'
 import { ports } from './ports.ts'
 
-export const DISSOLVE_MS = 1050
+const DISSOLVE_MS = 1050
 
 /** Local ids of bubbles that are fading out. */
 export const dissolving = new Set<string>()

@@ -12,7 +12,7 @@ import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, ar
 import { armSweep } from './expiry.ts'
 import { restoring } from './files/in-flight.ts'
 
-export const RECENT_CAP = 400
+const RECENT_CAP = 400
 const LIVE_N = 120
 const LIVE_SLACK = 40
 const ARCH_PAGE = 100

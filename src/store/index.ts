@@ -3,10 +3,10 @@ export { plugStore, type StorePorts } from './ports.ts'
 
 // Lines of a conversation
 export { addMessage, ensureContact } from './messages.ts'
-export { armSweep, DISSOLVE_MS, dissolving, sweepExpired } from './expiry.ts'
+export { armSweep, dissolving, sweepExpired } from './expiry.ts'
 
 // Older history, and what goes when the store is full
-export { archForget, archiveSweep, capMessages, loadOlder, RECENT_CAP, REQ_AGE } from './history.ts'
+export { archForget, archiveSweep, capMessages, loadOlder, REQ_AGE } from './history.ts'
 export { archDelete, archDelMsg, archDropMsgId, archFind } from './archive.ts'
 export { pruneForQuota } from './prune.ts'
 
@@ -24,9 +24,9 @@ export { activeDownloads, restoring } from './files/in-flight.ts'
 export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'
 export { ensureFileKey } from './files/key.ts'
 export {
-  collectArch, collectFileBlobs, dropFilesBut, idbGetAllKV, idbStoreBytes, restoreArch, restoreFileBlobs, type PutBack,
+  collectFileBlobs, dropFilesBut, idbStoreBytes, restoreArch, restoreFileBlobs, type PutBack,
 } from './files/whole-store.ts'
-export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, idbPutRetry, type PutOptions } from './files/records.ts'
+export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, type PutOptions } from './files/records.ts'
 export { safeType } from './files/types.ts'
 
 // People: names, addresses, colours

@@ -1,5 +1,5 @@
 /** The choice that only shells have: which network carries the traffic. Its screens are in index.view.ts. */
-export { dropLog, isoLocal, logView, _netLog, NET_LOG_CAP, netLogPush, netLogRedact, netLogStamp, pad2, type LogEvent } from './log.ts'
+export { dropLog, logView, _netLog, NET_LOG_CAP, netLogPush, netLogRedact, netLogStamp, type LogEvent } from './log.ts'
 export { nativeMigrateServers } from './migrate.ts'
 export { chosenTransport, isTransport, netTransportPersist, netTransportStored } from './mode.ts'
 export { noteMoved } from './moved.ts'

@@ -62,7 +62,7 @@ export function netLogRedact(text: unknown): string {
     .replace(/([?&](?:tok|token|pass|password|pwd|uuid|id|sid|auth|secret)=)[^&\s]*/gi, '$1***')
 }
 
-export const pad2 = (n: number, width = 2): string => String(n).padStart(width, '0')
+const pad2 = (n: number, width = 2): string => String(n).padStart(width, '0')
 
 const stampOf = (date: Date): string =>
   `${date.getFullYear()}-${pad2(date.getMonth() + 1)}-${pad2(date.getDate())} `
@@ -70,7 +70,7 @@ const stampOf = (date: Date): string =>
 
 export const netLogStamp = (ms: unknown): string => stampOf(new Date(Number(ms) || 0))
 
-export function isoLocal(date: Date): string {
+function isoLocal(date: Date): string {
   const offset = -date.getTimezoneOffset()
   const minutes = Math.abs(offset)
   return `${stampOf(date).replace(' ', 'T')}${offset < 0 ? '-' : '+'}${pad2(Math.floor(minutes / 60))}:${pad2(minutes % 60)}`
@@ -78,7 +78,7 @@ export function isoLocal(date: Date): string {
 
 export const netLogLine = ({ ts, k, m }: Partial<LogEvent>): string => `${netLogStamp(ts)} [${k || '?'}] ${netLogRedact(m)}`
 
-export function netLogPlatform(): string {
+function netLogPlatform(): string {
   const platform = shell()?.platform
   if (platform === 'android') return 'Android'
   if (platform !== 'desktop') return 'Web'

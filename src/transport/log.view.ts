@@ -13,9 +13,9 @@ const NET_LOG_TAG: Record<string, string> = {
   open: '↗️', opened: '🟢', closed: '⏹', err: '⚠️', ready: '✅', policy: '⚙️', mode: '🔀', engine: '⚙️',
 }
 
-export const netLogAtBottom = (box: HTMLElement): boolean => box.scrollHeight - box.scrollTop - box.clientHeight <= SLACK_PX
+const netLogAtBottom = (box: HTMLElement): boolean => box.scrollHeight - box.scrollTop - box.clientHeight <= SLACK_PX
 
-export function netLogRow(event: LogEvent): HTMLElement {
+function netLogRow(event: LogEvent): HTMLElement {
   const tag = Object.hasOwn(NET_LOG_TAG, event.k) ? NET_LOG_TAG[event.k] : '·'
   const row = make('div', event.k === 'doh' || event.k === 'doq' ? 'faint' : '', `${netLogStamp(event.ts).slice(11, 19)} ${tag} ${netLogRedact(event.m)}`)
   row.dataset.l = netLogLine(event)

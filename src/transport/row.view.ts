@@ -13,7 +13,7 @@ const ID = { auto: 'trAuto', clearnet: 'trClear', 'ygg-only': 'trYggOnly' } as c
 let pressed: NetTransport | undefined
 let running = 0
 
-export function netTransportEngineLine(): string {
+function netTransportEngineLine(): string {
   if (running) return t('net.tr_switching')
   if (answered && !answered.ok) return t('tui.tr_fail', { e: answered.err || '?' })
   return modeEngine().line(chosenTransport())

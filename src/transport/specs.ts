@@ -6,7 +6,7 @@ import { chosenTransport } from './mode.ts'
 import { yggTableEntries, type YggEntry } from './table.ts'
 
 /** What a phone's engine is told to dial; a desktop's knows the address from the table that it was given. */
-export function yggOverlaySpec({ id, host, port, key, cert }: YggEntry, native: boolean): RelaySpec {
+function yggOverlaySpec({ id, host, port, key, cert }: YggEntry, native: boolean): RelaySpec {
   const url = `${native ? 'native' : 'ws'}://${id}`
   const spec = `${url}?key=${key}`
   return native
@@ -20,7 +20,7 @@ export function yggOverlaySpecs(entries: readonly YggEntry[], native: boolean): 
 }
 
 /** A line of the table that names no overlay address is an ordinary relay. */
-export const yggClearSpec = ({ id, key }: YggEntry): string => `wss://${id}?key=${key}`
+const yggClearSpec = ({ id, key }: YggEntry): string => `wss://${id}?key=${key}`
 
 /** `overlayOn`: false where the engine has switched the overlay off by itself. */
 export function nativeSpecs({ native, overlayOn, quiet = false }: { native: boolean; overlayOn: boolean; quiet?: boolean }): RelaySpec[] {
@@ -39,7 +39,7 @@ let warned = ''
 /** After the table was saved, what is still wrong with it is said again. */
 export const forgetRefused = (): void => void (warned = '')
 
-export function yggRefusedToast(refused: readonly YggEntry[]): void {
+function yggRefusedToast(refused: readonly YggEntry[]): void {
   const addr = refused.map(({ id }) => id).join(', ')
   if (!addr || addr === warned) return
   warned = addr

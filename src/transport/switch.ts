@@ -92,7 +92,7 @@ export function setNetTransport(mode: NetTransport): Promise<NetTransport> {
   return result
 }
 
-export async function netTransportReconcile(): Promise<void> {
+async function netTransportReconcile(): Promise<void> {
   // Nobody waits for handshakes: a relay that is down would hold up the switch.
   await new Promise<void>((dialling) => {
     bringUpAll(currentServersText(), { onDial: dialling }).then(dialling, () => dialling())

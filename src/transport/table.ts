@@ -8,7 +8,7 @@ import { coreRelays, defaultRelay, effectiveServerKey, world } from '../net/inde
 
 const TABLE = 'zelna_ygg_relays'
 /** Tables of earlier builds, whole: who has a copy of one never edited it. */
-export const YGG_LEGACY_BAKED: readonly string[] = []
+const YGG_LEGACY_BAKED: readonly string[] = []
 
 export interface YggLine {
   host: string
@@ -33,7 +33,7 @@ const isLiteral = (host: string): boolean => host.includes(':') || /^[\d.]+$/.te
 export const isYggV6 = (host: string): boolean => /^0?[23][0-9a-f]{2}:/i.test(host)
 
 /** A name of digits alone must be an address; nothing else may end in one. */
-export function yggCertOk(name: string): boolean {
+function yggCertOk(name: string): boolean {
   const cert = name.toLowerCase()
   if (!cert || cert.length > 253) return false
   const labels = cert.split('.')
@@ -63,7 +63,7 @@ export function parseYggLine(text: string): YggLine | null {
 }
 
 /** Of the build's own relays, never of a table that somebody typed. */
-export function yggKnownCerts(): Map<string, string> {
+function yggKnownCerts(): Map<string, string> {
   const known = new Map<string, string>()
   const add = (key: string, url: string): void => {
     const host = URL.canParse(url) ? new URL(url).hostname.replace(/^\[|\]$/g, '').replace(/\.$/, '').toLowerCase() : ''

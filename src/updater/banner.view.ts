@@ -16,7 +16,7 @@ const NOTE_MAX = 160
 /** An outdated client asks again with each start. */
 let putOff = false
 
-export function nupNoteLine(descriptor: Descriptor | null): string {
+function nupNoteLine(descriptor: Descriptor | null): string {
   const notes = (descriptor?.notes ?? {}) as Record<string, unknown>
   const text = [LANG, 'ru', 'en'].map((code) => notes[code]).find((one) => typeof one === 'string' && one.trim()) as string | undefined
   return text?.trim().split('\n')[0]!.slice(0, NOTE_MAX) ?? ''
@@ -29,7 +29,7 @@ interface Banner {
   note: string
 }
 
-export function nupBannerModel(): Banner | undefined {
+function nupBannerModel(): Banner | undefined {
   const { urgency = 0, outdated, version: v } = nup.descriptor ?? {}
   const urgent = urgency >= 2
   if (!nupActive()) return undefined

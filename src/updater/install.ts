@@ -28,7 +28,7 @@ const NEVER_STARTED = 40
 let watch: ReturnType<typeof setInterval> | undefined
 
 /** Sending goes on. */
-export function nupInstallEnd(): void {
+function nupInstallEnd(): void {
   clearInterval(watch)
   run.nupInstalling = run._fetchFrozen = nup.installing = false
   nupEmit()

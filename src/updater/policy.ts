@@ -29,7 +29,7 @@ export function nupRolloutDeadline(seq = 0, urgency = 0, rolloutH = 0): number {
   return deadline
 }
 
-export const nupOld = (desc: Descriptor | null): boolean => !!desc?.outdated || nup.state === 'outdated'
+const nupOld = (desc: Descriptor | null): boolean => !!desc?.outdated || nup.state === 'outdated'
 
 /** `strict`: only where it costs nothing. Otherwise what waited a week for such a network takes any, unless data is to be saved. */
 export function nupNetOk(desc: Descriptor | null, strict: boolean): boolean {

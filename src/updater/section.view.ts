@@ -31,7 +31,7 @@ export async function nupManualCheck(): Promise<void> {
   nupRenderSection()
 }
 
-export function nupStatusText(): string {
+function nupStatusText(): string {
   const { descriptor, progress } = nup
   const { version: v, size } = descriptor ?? {}
   if (nup.installing) return t('upd.preparing')

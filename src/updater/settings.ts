@@ -14,7 +14,7 @@ export const NUP_LS = {
 /** The version that was handed over to be installed. */
 export const NUP_LS_PENDING = 'zelna_nup_pending'
 
-export function nupLsBool(key: string, otherwise: boolean): boolean {
+function nupLsBool(key: string, otherwise: boolean): boolean {
   const held = device.get(key)
   return held === null ? otherwise : held === '1'
 }

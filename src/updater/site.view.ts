@@ -21,7 +21,7 @@ const LINUP_DEB_URL = (): string => `${siteOrigin()}/download/Zelna-Setup-amd64.
 export const linUpdPlatform = (): boolean => shell()?.platform === 'desktop' && shell()?.system !== 'windows'
 
 /** Part by part, as numbers: 1.10 comes after 1.9, and 1.2 is 1.2.0. */
-export function linUpdNewer(release: string, current: string): boolean {
+function linUpdNewer(release: string, current: string): boolean {
   const [theirs, ours] = [release, current].map((text) => text.trim().split('.').map((part) => parseInt(part, 10) || 0)) as [number[], number[]]
   for (let at = 0; at < Math.max(theirs.length, ours.length); at++) {
     const difference = (theirs[at] ?? 0) - (ours[at] ?? 0)
@@ -76,7 +76,7 @@ async function fetchPackage(): Promise<void> {
   if (answer?.error) await linUpdCopy()
 }
 
-export function linUpdRender(): void {
+function linUpdRender(): void {
   const card = el('mUpdate')?.querySelector('.card')
   if (!card) return
   let block = el('linUpd')

@@ -22,11 +22,11 @@ export { rehydrateFromVault } from './saving/reread.ts'
 export { rekeyStaged, stageRekey } from './saving/rekey.ts'
 export { plugVaultFile } from './saving/tickets.ts'
 export { shellFile, type ShellVault } from './saving/shell-file.ts'
-export { activeHeader, hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader, vaultBlobDecode } from './record/record.ts'
-export { plugFields, xferIndices, avMyFromJson, type OwnedField } from './record/fields.ts'
-export { AV_MIMES, avFields, bellFields, shFields } from './record/contact-fields.ts'
+export { activeHeader, hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader } from './record/record.ts'
+export { plugFields, xferIndices, type OwnedField } from './record/fields.ts'
+export { AV_MIMES } from './record/contact-fields.ts'
 export { fixFileMeta, safeMeta, sanitizeChanPosts, sanitizeMsgs } from './record/sanitize.ts'
-export { isLegacyAutoName, legacyShortOf } from './record/legacy-name.ts'
+export { isLegacyAutoName } from './record/legacy-name.ts'
 
 // Keys
 export { keys } from './secrets.ts'
@@ -39,13 +39,11 @@ export {
 } from './keys/key-store.ts'
 export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWorker, type StagedError } from './keys/worker.ts'
 export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './keys/device-secret.ts'
-export {
-  rememberCfg, sessKeyClear, sessKeyReadWrapped, sessKeyWrite, setRememberCfg, trySessUnlockWrapped,
-} from './keys/session-key.ts'
+export { rememberCfg, sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './keys/session-key.ts'
 
 // One writer among the open tabs
 export { amSecondary, myTabId } from './role.ts'
-export { awaitWriterRole, ensureWriterLock, lockWanted, relayBusy, workEnded, yieldWriterLock } from './tabs/writer.ts'
+export { awaitWriterRole, ensureWriterLock, relayBusy, workEnded, yieldWriterLock } from './tabs/writer.ts'
 export { postToTabs, type TabMessage } from './tabs/channel.ts'
 export {
   broadcastWipe, deleteIndexedStores, finishWipe, forgetKeys, vaultClearNative, wipeReload, wipeSessionTraces,

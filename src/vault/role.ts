@@ -9,7 +9,7 @@ import { page } from './surroundings.ts'
 
 /** Only without the lock facility: the writer's latest beat. */
 export const TAB_ALIVE_KEY = 'zelna_liveness'
-export const TAB_STALE_MS = 6000
+const TAB_STALE_MS = 6000
 
 export const role = {
   /** Null: undecided, or the lock is not wanted. */

@@ -30,7 +30,7 @@ export function vidAutoCap(connection = (globalThis.navigator as { connection?: 
 }
 
 /** Enough came for now: in all, or from one who writes to many. */
-export function vidAutoLimit(src: VidSource): boolean {
+function vidAutoLimit(src: VidSource): boolean {
   if (VID_AUTO.bytes + src.size() > VID_AUTO_BUDGET) return true
   return src.group && recent(src.from).length >= VID_AUTO_PER_HOUR
 }

@@ -41,7 +41,7 @@ export function vidShareItem({ src }: VideoItem): void {
 }
 
 /** Most lists of applications take an MP4, and no film of QuickTime, which is the same inside. */
-export function vidShareFile(src: VidSource, { blob, type }: Slot): File {
+function vidShareFile(src: VidSource, { blob, type }: Slot): File {
   const its = type === 'video/quicktime' && !WK.test(navigator.userAgent) ? 'video/mp4' : (type ?? 'video/mp4')
   return new File([blob], vidSaveName(src.name(), its), { type: its })
 }

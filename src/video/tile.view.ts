@@ -36,7 +36,7 @@ export function videoTile(src: VidSource): HTMLElement {
 
 const GLYPHS: Partial<Record<TileState, IconName>> = { ready: 'play', sending: 'play', noplay: 'download' }
 
-export function vidTilePaint(tile: HTMLElement, src: VidSource): void {
+function vidTilePaint(tile: HTMLElement, src: VidSource): void {
   const state = vidState(src)
   const before = tile.dataset.vs
   tile.dataset.vs = state

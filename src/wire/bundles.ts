@@ -10,7 +10,7 @@ export const MAX_ONE_TIME_KEYS = 256
 
 const signature = fixed(64)
 
-export const oneTimeKey = record({ id: u32, key: fixed(32) })
+const oneTimeKey = record({ id: u32, key: fixed(32) })
 export type OneTimeKey = ValueOf<typeof oneTimeKey>
 export const oneTimePool = list(oneTimeKey, MAX_ONE_TIME_KEYS)
 

@@ -13,7 +13,7 @@ export class WireError extends Error {
 }
 
 /** Session states pass through here too, so no buffer is left behind with its contents. */
-export class Writer {
+class Writer {
   private bytes = new Uint8Array(256)
   private end = 0
 

@@ -2,7 +2,8 @@
 
 // The serialisation itself, which the core's own records use too
 export {
-  bigEndian, bytes, count, decode, encode, fixed, flag, list, optional, Reader, record, u16, u32, u64, u8, utf8, variants, WireError, Writer,
+  bigEndian, bytes, count, decode, encode, fixed, flag, list, optional, Reader, record, u16, u32, u64, u8, utf8,
+  variants, WireError,
 } from './codec.ts'
 export type { Field, ValueOf } from './codec.ts'
 
@@ -15,7 +16,7 @@ export { decodeRequest, encodeRequest, fetchStatement, signedPart, watchStatemen
 export type { Request, RequestOf, SignedRequest } from './requests.ts'
 export { CAPABILITY, decodeResponse, encodeResponse, MAX_PIECES, PIECE_LEN, REFUSAL } from './responses.ts'
 export type { Response, ResponseOf } from './responses.ts'
-export { ACK_CELL_LEN, ackCell, holdMark, MAIL_REFUSAL, READ_SLOTS, readDigest } from './mail.ts'
+export { ACK_CELL_LEN, ackCell, holdMark, MAIL_REFUSAL, readDigest } from './mail.ts'
 export type { AckCell, HoldMark, MailAnswer, MailRequest } from './mail.ts'
 export {
   FEED_KEPT_ITEMS, FEED_PAGE_BYTES, FEED_PAGE_ITEMS, feedEpoch, feedId, feedItemId, feedItemStatement, headStatement, MAX_FEED_ITEM,

@@ -6,7 +6,7 @@ import { label } from './statements.ts'
 
 const place = fixed(PLACE_SIZE)
 /** A mailbox to read by place, among decoys. */
-export const READ_SLOTS = 17
+const READ_SLOTS = 17
 
 export const ACK_CELL_LEN = 2049
 const ACK_PLACES = 63

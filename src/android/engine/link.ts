@@ -11,7 +11,7 @@ export interface Bridge {
   postMessage(message: string | ArrayBuffer): void
   onmessage: ((event: { data: string | ArrayBuffer }) => void) | null
 }
-export const bridgeOf = (): Bridge | undefined => (globalThis as { zelnaNative?: Bridge }).zelnaNative
+const bridgeOf = (): Bridge | undefined => (globalThis as { zelnaNative?: Bridge }).zelnaNative
 
 /** False: relays are reached by the page's own sockets. */
 export const nativeTransport = (): boolean =>
@@ -22,12 +22,12 @@ export const NT = {
   CONFIG_SECRET: 0x06, GETCFG: 0x07, SETCFG: 0x08, PROBE: 0x09, FETCH: 0x0a, STATUS: 0x0b,
   OPENED: 0x81, MSG: 0x82, CLOSED: 0x83, ERR: 0x84, READY: 0x85, POLICY: 0x86, RESULT: 0x87,
 } as const
-export const NT_VER = 1
+const NT_VER = 1
 export const NT_CAP_EPH = 0x08
 export const NT_CAP_YGG = 0x01
 const NT_CAP_DIAG = 0x20
 const POLICY_MODES = ['?', 'standard', 'strict', 'any']
-export const NT_REQ_TIMEOUT = 20_000
+const NT_REQ_TIMEOUT = 20_000
 
 /** Type, stream, payload. */
 export const frameOf = (type: number, stream: number, payload: Uint8Array): Uint8Array => gConcat(Uint8Array.of(type), u32le(stream), payload)
@@ -58,7 +58,7 @@ class Ids<T> {
   }
 }
 
-export class NativeLink {
+class NativeLink {
   bound = false
   ready = false
   caps = 0

@@ -9,7 +9,7 @@ const YGG_ON = 4
 const wishOf = (mode: NetTransport) => ({ yggEnabled: mode !== 'clearnet', yggOnly: mode === 'ygg-only' })
 
 /** What an engine doesn't tell can't disagree. */
-export function netTransportEngineAgrees(mode: NetTransport, view: View | undefined = nativeCfg): boolean {
+function netTransportEngineAgrees(mode: NetTransport, view: View | undefined = nativeCfg): boolean {
   const { yggEnabled, yggOnly } = wishOf(mode)
   return (view?.yggEnabled ?? yggEnabled) === yggEnabled && (view?.yggOnly ?? yggOnly) === yggOnly
 }

@@ -8,9 +8,9 @@ const ANY = 3
 const [PROXY, REACHED, YGG] = [1, 2, 4]
 
 const proxyDown = ({ flags }: Policy): boolean => !!(flags & PROXY) && !(flags & REACHED)
-export const nativePolicyAlert = (policy: Policy | undefined): boolean => !!policy && (policy.mode === STRICT || proxyDown(policy))
+const nativePolicyAlert = (policy: Policy | undefined): boolean => !!policy && (policy.mode === STRICT || proxyDown(policy))
 
-export function nativePolicyText(policy: Policy | undefined): string {
+function nativePolicyText(policy: Policy | undefined): string {
   if (!policy) return ''
   const { mode, flags } = policy
   const parts = [

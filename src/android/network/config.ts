@@ -21,7 +21,7 @@ export type Answer<T> = { ok: true; data: T } | { ok: false; error: string }
 /** In memory alone. */
 export let nativeCfg: View | undefined
 
-export async function nativeReqJson<T>(type: number, body = '', ms?: number): Promise<Answer<T>> {
+async function nativeReqJson<T>(type: number, body = '', ms?: number): Promise<Answer<T>> {
   const result: Result = await link.request(type, body, ms)
   if (!result.ok) return result
   try {

@@ -3,7 +3,7 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { isMainPassword, setDevicePassword } from '../../lock/index.ts'
 import { amSecondary, hasVault } from '../../vault/index.ts'
-import { screens, type PasswordQuestion } from '../ports.ts'
+import { screens } from '../ports.ts'
 
 /** The account's own password, proven; one without any gets it now, here as well. Null: nothing may leave. */
 export async function transferPassword(): Promise<string | null> {

@@ -1,4 +1,3 @@
-import type { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../../base/bytes.ts'
 import { device, type TextStore } from '../../base/device.ts'

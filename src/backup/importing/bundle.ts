@@ -1,11 +1,11 @@
 /** Accounts as text: what a move by code carries, and the files of older versions. */
 import { b64dec } from '../../base/base64.ts'
-import { dec, unhex, wipeBytes } from '../../base/bytes.ts'
+import { dec, wipeBytes } from '../../base/bytes.ts'
 import { uiAlert } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { open_local } from '../../core/index.ts'
 import { restoreArch, restoreFileBlobs } from '../../store/index.ts'
-import { parseRecord, type StoredRecord } from '../../vault/index.ts'
+import { parseRecord } from '../../vault/index.ts'
 import { bkAdopt, type Adopted, type AdoptOptions } from './adopt.ts'
 import { enterImported } from './enter.ts'
 import { importBlocked, importOpts } from './options.ts'

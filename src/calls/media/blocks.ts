@@ -3,7 +3,7 @@ import { MEDIA_CAPTURE_US, MEDIA_SR } from './constants.ts'
 
 export const BLOCK_SAMPLES = (MEDIA_SR * MEDIA_CAPTURE_US) / 1_000_000
 
-export function resampleLinear(input: Float32Array, outLen: number): Float32Array {
+function resampleLinear(input: Float32Array, outLen: number): Float32Array {
   if (input.length === outLen) return input
   const out = new Float32Array(outLen)
   const ratio = (input.length - 1) / Math.max(1, outLen - 1)
@@ -14,12 +14,6 @@ export function resampleLinear(input: Float32Array, outLen: number): Float32Arra
     out[i] = here + ((input[before + 1] ?? here) - here) * (place - before)
   }
   return out
-}
-
-export function rms(samples: Float32Array): number {
-  let sum = 0
-  for (const sample of samples) sum += sample * sample
-  return samples.length ? Math.sqrt(sum / samples.length) : 0
 }
 
 /** How often the sound crosses zero, as a pitch: tells a melody from noise. */

@@ -4,19 +4,19 @@
 export const CALL_PROFILE = 2
 
 export const MEDIA_SR = 48_000
-export const MEDIA_BITRATE = 16_000
+const MEDIA_BITRATE = 16_000
 export const MEDIA_FRAME_US = 40_000
-export const MEDIA_BITRATES: readonly number[] = [12_000, 16_000, 20_000]
-export const MEDIA_FRAMES_US: readonly number[] = [20_000, 40_000, 60_000]
+const MEDIA_BITRATES: readonly number[] = [12_000, 16_000, 20_000]
+const MEDIA_FRAMES_US: readonly number[] = [20_000, 40_000, 60_000]
 /** What the encoder is fed with; it cuts its own frames from it. */
 export const MEDIA_CAPTURE_US = 20_000
 /** Relays are reached over a stream: nothing is lost on it, a bad line stalls instead. */
-export const MEDIA_FEC = false
+const MEDIA_FEC = false
 export const MEDIA_FEC_LOSS_PCT = 20
 
 /** Above the exact size of a packet; and the factor for an encoder whose packets are not of one size. */
-export const MEDIA_SLOT_MARGIN = 4
-export const MEDIA_SLOT_WIDE = 2.5
+const MEDIA_SLOT_MARGIN = 4
+const MEDIA_SLOT_WIDE = 2.5
 /** So many first packets tell which of the two an encoder is. */
 export const CBR_PROBE = 25
 
@@ -40,7 +40,7 @@ export const JITTER_ADAPT_MAX_MS = 200
 export const PLAY_CAP_MS = 240
 
 /** Fewer bits on a bad line. Off: what runs dry here is a stalled stream, which fewer bits do not cure. */
-export const MEDIA_STEP = false
+const MEDIA_STEP = false
 export const STEP_MIN_BITRATE = 12_000
 export const STEP_MAX_FRAME_US = 60_000
 export const STEP_MIN_MS = 10_000

@@ -41,7 +41,7 @@ const RECV_SLOTS = 3
 const EPOCHS_BEHIND = 1
 const EPOCHS_AHEAD = 4
 
-export const putU64BE = (buffer: Uint8Array, offset: number, value: bigint | number): void =>
+const putU64BE = (buffer: Uint8Array, offset: number, value: bigint | number): void =>
   new DataView(buffer.buffer, buffer.byteOffset).setBigUint64(offset, BigInt.asUintN(64, BigInt(value)))
 
 export function u64be(value: bigint | number): Uint8Array<ArrayBuffer> {

@@ -19,7 +19,7 @@ import soundWorker from './sound.worker.ts?worker&url'
 import type { SoundNews, SoundOrder } from './sound.worker.ts'
 
 const CALL_EPOCH_MS = 60_000
-export const callEpochAt = (start: number, now: number): number => Math.floor(Math.max(0, now - start) / CALL_EPOCH_MS) >>> 0
+const callEpochAt = (start: number, now: number): number => Math.floor(Math.max(0, now - start) / CALL_EPOCH_MS) >>> 0
 
 /** Gives a track's samples without an audio graph. Not every browser has it. */
 type TrackReader = new (init: { track: MediaStreamTrack }) => { readable: ReadableStream<AudioData> }

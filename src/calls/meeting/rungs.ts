@@ -20,7 +20,7 @@ const PUSH_STATE = 9
 /** Made from the request for a plain slot: the home relay passes everything on to the named one. */
 export const callBridgeReq = (attach: Uint8Array, peer: RelayId): Uint8Array =>
   gConcat(Uint8Array.of(CALL_BRIDGE_REQ), attach.subarray(1), unhex(peer))
-export const callCloseReq = (attach: Uint8Array): Uint8Array => gConcat(Uint8Array.of(CALL_CLOSE_REQ), attach.subarray(1, CONDUIT_ID_END))
+const callCloseReq = (attach: Uint8Array): Uint8Array => gConcat(Uint8Array.of(CALL_CLOSE_REQ), attach.subarray(1, CONDUIT_ID_END))
 
 export const callRung = (k: string, rank: number, relay: RelayEntry | null, id: RelayId = k, req: Uint8Array | null = null): Rung => ({
   k, id, rank, relay, req, base: null, on: false, dead: !relay, seen: false, okGen: null, probe: null, sent: false, busy: false, askedAt: 0,
@@ -105,7 +105,7 @@ export function callDial(x: Rung): void {
   if (!isParked(relay!)) void base.dial()
 }
 
-export function callRelease(m: Meeting, ch: RelayChannel): void {
+function callRelease(m: Meeting, ch: RelayChannel): void {
   if (ch.ready()) void ch.rpc(callCloseReq(m._req)).catch(() => {})
 }
 
@@ -158,7 +158,7 @@ export function callSlotLost(m: Meeting, x: Rung): void {
   if (m._winRelay === x.k) m.up.callLoseWinner()
 }
 
-export function routeConduitPush(m: Meeting, x: Rung, push: Uint8Array): void {
+function routeConduitPush(m: Meeting, x: Rung, push: Uint8Array): void {
   if (m.over || !x.on) return
   let event: ReturnType<typeof resp_conduit>
   try {

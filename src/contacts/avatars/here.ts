@@ -17,7 +17,7 @@ let retry: ReturnType<typeof setTimeout> | undefined
 let tries = 0
 
 /** The own picture. While nobody knows, contacts are told no news and keep what they have. */
-export async function avCheckHere(): Promise<void> {
+async function avCheckHere(): Promise<void> {
   const mine = state.myAvatar
   if (!mine || checking || retry !== undefined) return
   checking = true

@@ -137,7 +137,7 @@ export function avCandidates(): [PeerKey, Contact][] {
     .map(([, key, c]) => [key, c])
 }
 
-export const avAudienceCount = (): number =>
+const avAudienceCount = (): number =>
   state.avPolicy === 'nobody' ? 0 : avCandidates().filter(([, c]) => isShown(c)).length
 
 export const avAudSummary = (): string => t('av.audience', { n: avAudienceCount() })

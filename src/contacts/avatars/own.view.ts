@@ -22,7 +22,7 @@ import { pictureChanged } from './stored.ts'
 const isOpen = (id: string): boolean => !!el(id)?.classList.contains('show')
 
 /** From the chosen file to the own picture. */
-export async function setMyAvatar(file: File | undefined): Promise<void> {
+async function setMyAvatar(file: File | undefined): Promise<void> {
   if (!file || !mayChange()) return
   const isSpoilt = canvasTampered()
   const bytes = isSpoilt ? await avRawPassthrough(file) : (await avatarCropDialog(file))?.bytes
@@ -35,12 +35,12 @@ export async function setMyAvatar(file: File | undefined): Promise<void> {
 
 // ── Who sees it ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function openAvAudience(): void {
+function openAvAudience(): void {
   avRenderAudience()
   openModal('mAvWho')
 }
 
-export function avRenderAudience(): void {
+function avRenderAudience(): void {
   const isForNobody = state.avPolicy === 'nobody'
   const people = avCandidates()
   el<HTMLSelectElement>('avPolicySel')!.value = state.avPolicy
@@ -68,7 +68,7 @@ function avAudRow([key, c]: [PeerKey, Contact]): TemplateResult {
 // ── The own face ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Wherever the person sees themselves. */
-export function paintMyAvatars(): void {
+function paintMyAvatars(): void {
   paintMyAvatar(el('btnProfile'))
   avSyncProfile()
 }

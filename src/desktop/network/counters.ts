@@ -10,7 +10,7 @@ const stateOf = (on: boolean | undefined, yes: string, no: string): string => (o
  * The pool calls a relay by its name and the engine heard no name yet: the web view looked it up by itself, past the engine's own
  * resolver.
  */
-export function netProxyBypassed(proxy: EngineStatus['proxy']): boolean {
+function netProxyBypassed(proxy: EngineStatus['proxy']): boolean {
   if (!proxy?.accepted || proxy.byName || !proxy.byLiteral || netTransport() === 'ygg-only') return false
   return relays.some((relay) => !isYggGroupRelay(relay) && URL.canParse(relay.url) && /^(?!\[)(?![\d.]+$)./.test(new URL(relay.url).hostname))
 }

@@ -2,7 +2,7 @@
 import { hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { Hex, IncomingTransfer, PeerKey } from '../../state/types.ts'
+import type { IncomingTransfer, PeerKey } from '../../state/types.ts'
 import { idbDelFile, loadFileBytes, putSealed, storeFile } from '../../store/index.ts'
 import { safeMeta, save, xferIndices } from '../../vault/index.ts'
 import { FRAME_HEAD } from '../frames.ts'

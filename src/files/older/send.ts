@@ -12,7 +12,7 @@ import type { PreparedFile } from '../types.ts'
 import { INLINE_MAX, sendPieces, type Leaving } from './pieces.ts'
 import { sendStream } from './stream.ts'
 
-export const MAX_FILE = 200 * 2 ** 20
+const MAX_FILE = 200 * 2 ** 20
 const DECOUPLE_MIN = 256 * 1024
 const CAPS_WAIT_MS = 4000
 

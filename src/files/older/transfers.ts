@@ -46,7 +46,7 @@ export async function giveUpXfer(tkey: string, why = 'sys.fileIncomplete'): Prom
  * Its sender seals the head and all pieces in one go, so they have counters in a row: what the receive cursor has passed and is
  * not here will never come.
  */
-export function xferDead(t: IncomingTransfer): boolean {
+function xferDead(t: IncomingTransfer): boolean {
   if (now() - t.ts < QUIET_MS) return false
   const cursor = state.recvCursor[t.sk] ?? 0
   if (t.meta && t.rctr && t.total && cursor > t.rctr - 1 + t.total) return true

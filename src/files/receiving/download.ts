@@ -130,7 +130,7 @@ async function begin(m: Message, auto: boolean): Promise<boolean> {
 }
 
 /** It goes on by itself no longer. */
-export function unwant(m: Message): void {
+function unwant(m: Message): void {
   tries.delete(m)
   if (!m.f2w) return
   delete m.f2w

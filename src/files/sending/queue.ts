@@ -28,7 +28,6 @@ const F2_UP_KEEP_MS = DAY_MS
 /** When a record is tried again, and how many waits came in a row. */
 const waits = new Map<string, { at: number; k: number }>()
 const running = new Set<OutRecord>()
-export const isRunning = (record: OutRecord): boolean => running.has(record)
 
 export function kickUploads(): void {
   if (amSecondary() || latches.locking || latches.saveWedged || state.migrated || !fileRelays().length) return

@@ -14,7 +14,7 @@ type Test = (relay: RelayEntry) => boolean
 export const ptxReady: Test = (relay) => relay.anonCh.ready()
 
 /** Some at random, of the group that comes first. The other one helps only where nobody of the first is among those who `have`. */
-export function ptxStripe(ok: Test = ptxReady, most = PTX_RELAYS, have: readonly RelayEntry[] = []): RelayEntry[] {
+function ptxStripe(ok: Test = ptxReady, most = PTX_RELAYS, have: readonly RelayEntry[] = []): RelayEntry[] {
   const mode = transportMode()
   const isPrimary: Test = (relay) => mode === 'all' || isYggGroupRelay(relay) === (mode === 'ygg')
   const fit = relays.filter(ok)

@@ -11,14 +11,14 @@ const select = (): HTMLSelectElement => el<HTMLSelectElement>('maskApp')!
 const field = (): HTMLInputElement => el<HTMLInputElement>('maskCode')!
 const chosen = (): Decoy | null => (select().value === 'off' ? null : (select().value as Decoy))
 
-export function maskUiOn(): boolean {
+function maskUiOn(): boolean {
   if (shell()) return false
   const installed = ['standalone', 'fullscreen', 'minimal-ui'].some((mode) => matchMedia(`(display-mode: ${mode})`).matches)
   return !installed && !(navigator as { standalone?: boolean }).standalone
 }
 
 /** What depends on the choice; the choice itself may be one in progress. */
-export function _maskSync(): void {
+function _maskSync(): void {
   const app = chosen()
   const locked = hasVault()
   const stored = maskCfg()

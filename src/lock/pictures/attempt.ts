@@ -9,10 +9,10 @@ import { emojiFailRec, emojiNoteFail, emojiNoteSuccess, emojiRecClear, emojiRecS
 
 const SETTLE_MS = 5000
 
-export const emojiVerifier = (key: Uint8Array): string => hex(sha256(key, enc('Zelna/v1/EmojiVerify')))
+const emojiVerifier = (key: Uint8Array): string => hex(sha256(key, enc('Zelna/v1/EmojiVerify')))
 
 /** The time it takes tells nothing of where they differ. */
-export function ctEqualHex(a: unknown, b: unknown): boolean {
+function ctEqualHex(a: unknown, b: unknown): boolean {
   if (typeof a !== 'string' || typeof b !== 'string' || a.length !== b.length) return false
   let differ = 0
   for (let at = 0; at < a.length; at++) differ |= a.charCodeAt(at) ^ b.charCodeAt(at)

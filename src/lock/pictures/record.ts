@@ -84,7 +84,7 @@ export interface EmojiFails {
 }
 
 /** Milliseconds to wait after so many misses; -1 closes the picture code. */
-export function emojiFailDelay(fails: number): number {
+function emojiFailDelay(fails: number): number {
   if (fails >= 10) return -1
   return fails >= 5 ? 60_000 : fails >= 3 ? 10_000 : 0
 }

@@ -14,7 +14,7 @@ export type SosLegacy = 'bare' | 'rebind' | null
 export const sosAddrNorm = (address: string): string => linkAddr(address)?.canon || address
 
 const cardAt = (address: string): Card | null => (address ? readCard(sosAddrNorm(address)) : null)
-export const sosAddrHasQueue = (address: string): boolean => !!cardAt(address)?.q
+const sosAddrHasQueue = (address: string): boolean => !!cardAt(address)?.q
 
 /** The full address of a contact that is known here, by any address of theirs. Never one with a key bundle: that goes stale. */
 export function sosKnownFullAddr(address: string): string | null {

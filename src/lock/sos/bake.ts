@@ -26,7 +26,7 @@ function sosGuardOk({ gen, addr, msg }: SosGuard): boolean {
   return !!stored && stored.addr === addr && stored.msg === msg
 }
 
-export const panicPayload = (message: string): Uint8Array => gConcat(Uint8Array.of(PANIC), enc(message))
+const panicPayload = (message: string): Uint8Array => gConcat(Uint8Array.of(PANIC), enc(message))
 
 export async function bakeSos(address: string, message: string, guard?: SosGuard): Promise<Baked> {
   const to = recipient(address)

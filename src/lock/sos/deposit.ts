@@ -42,7 +42,7 @@ export function panicDeposit(given: SosPlan | Sos | string, alert: Hex): Promise
 }
 
 /** A relay that answers with a refusal has not taken it: another may. */
-export function panicDepositOne(relay: RelayAddress, alert: Hex): Promise<boolean> {
+function panicDepositOne(relay: RelayAddress, alert: Hex): Promise<boolean> {
   return new Promise((resolve) => {
     let noise: NoiseSession | undefined
     let socket: RelaySocket

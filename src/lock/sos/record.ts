@@ -46,7 +46,7 @@ export const sosRun = {
 }
 
 /** The network as the record binds it, or as it is now. */
-export const sosNetBind = (record: Partial<SosNet>): SosNet => ({
+const sosNetBind = (record: Partial<SosNet>): SosNet => ({
   specs: record.specs || currentServersText(),
   ygg: record.ygg || ports.engine.overlayTable(),
   tr: MODES.includes(record.tr) ? record.tr! : netTransport(),

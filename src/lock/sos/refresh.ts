@@ -24,7 +24,7 @@ let pending: { timer: ReturnType<typeof setTimeout>; due: number } | undefined
 let running: Promise<void> | undefined
 
 /** With `ms` the back-off starts over. */
-export function sosRefreshSoon(ms?: number): void {
+function sosRefreshSoon(ms?: number): void {
   const wait = ms ?? SOS_RETRY_MS[Math.min(step, SOS_RETRY_MS.length - 1)]!
   step = ms === undefined ? step + 1 : 0
   const due = now() + wait
@@ -40,7 +40,7 @@ export function sosRefreshSoon(ms?: number): void {
 }
 
 /** A call while one runs gets that one. Never raises. */
-export function refreshSos(): Promise<void> {
+function refreshSos(): Promise<void> {
   running ??= refresh().catch(() => {}).finally(() => {
     running = undefined
   })

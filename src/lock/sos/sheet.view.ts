@@ -50,7 +50,7 @@ export function sosTrouble(): boolean {
 }
 
 /** Shows what is stored, whatever was typed the last time. `offer`: right after an emergency password was set. */
-export function openSosModal(offer = false): void {
+function openSosModal(offer = false): void {
   if (amSecondary()) return toast(t('tab.readonly'))
   const record = stored()
   part<HTMLInputElement>('sosAddr').value = sosAddrNorm(record?.addr ?? '')

@@ -45,7 +45,7 @@ function mimeOf(bytes: Uint8Array): AvatarMime | undefined {
 
 const isFitting = ({ w, h }: Dims): boolean => [w, h].every((side) => side >= MIN_SIDE && side <= MAX_SIDE)
 
-export function avPngAnimated(b: Uint8Array): boolean {
+function avPngAnimated(b: Uint8Array): boolean {
   for (let at = 8; at + 8 <= b.length; at += 12 + _vsU32(b, at)) {
     if (_sigAt(b, at + 4, 'acTL')) return true
     if (_sigAt(b, at + 4, 'IDAT') || _sigAt(b, at + 4, 'IEND')) return false
@@ -53,7 +53,7 @@ export function avPngAnimated(b: Uint8Array): boolean {
   return false
 }
 
-export function avWebpAnimated(b: Uint8Array): boolean {
+function avWebpAnimated(b: Uint8Array): boolean {
   if (_sigAt(b, 12, 'VP8X') && b[20]! & 2) return true
   // To the end of the file, not of what it states as its length.
   for (let at = 12; at + 8 <= b.length;) {
@@ -65,7 +65,7 @@ export function avWebpAnimated(b: Uint8Array): boolean {
 }
 
 /** The size from a file without a single oddity: no fill bytes, one frame, every segment inside. */
-export function avJpegStrict(b: Uint8Array): Dims | undefined {
+function avJpegStrict(b: Uint8Array): Dims | undefined {
   let found: Dims | undefined
   for (let at = 2; at + 4 <= b.length;) {
     const marker = b[at + 1]!

@@ -6,10 +6,10 @@ import { imgKind } from './kind.ts'
 import { imgOrientation } from './orientation.ts'
 import { stripImageMeta } from './strip.ts'
 
-export const IMG_MAX_DIM = 2048
-export const IMG_Q = 0.82
+const IMG_MAX_DIM = 2048
+const IMG_Q = 0.82
 /** What is smaller and needs no smaller size is left alone. */
-export const IMG_MIN_COMPRESS = 900 * 1024
+const IMG_MIN_COMPRESS = 900 * 1024
 
 export type Redrawn = Dims & { bytes: Uint8Array }
 

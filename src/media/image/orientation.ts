@@ -38,7 +38,7 @@ function jpegExif(b: Uint8Array): Uint8Array | undefined {
 }
 
 /** Of the first directory alone: later ones describe thumbnails. */
-export function peTiffOrient(t: Uint8Array): number {
+function peTiffOrient(t: Uint8Array): number {
   const isLittle = _sigAt(t, 0, 'II')
   const u16 = isLittle ? u16le : _vsU16
   const u32 = isLittle ? readU32le : _vsU32

@@ -32,7 +32,7 @@ function keptChunk(b: Uint8Array, { type, at, length, end }: Chunk, o: StripOpti
 }
 
 /** One frame of an animation holds chunks of its own, and they may be nothing but picture. */
-export function _webpFrameOk(b: Uint8Array, start: number, end: number): boolean {
+function _webpFrameOk(b: Uint8Array, start: number, end: number): boolean {
   let at = start + 16
   if (at > end) return false
   while (at + 8 <= end) {

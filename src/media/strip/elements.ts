@@ -71,7 +71,7 @@ export function elementText(b: Uint8Array, k: ElementRef | undefined): string {
 }
 
 /** What stands before the zeros of a Void that fills exactly `L` bytes. */
-export function _vsVoidHdr(L: number): Uint8Array {
+function _vsVoidHdr(L: number): Uint8Array {
   let n = 1
   while (L - 1 - n > 2 ** (7 * n) - 2) n++
   const header = new Uint8Array(1 + n)

@@ -50,7 +50,7 @@ interface Table {
   at: number
 }
 
-export function _vsTable(b: Uint8Array, k: BoxRef | undefined, entry: number, hdr: number): Table | undefined {
+function _vsTable(b: Uint8Array, k: BoxRef | undefined, entry: number, hdr: number): Table | undefined {
   if (!k) return undefined
   const at = k.i + k.hd + 4 + hdr
   const n = payloadOf(k) < 4 + hdr ? Infinity : _vsU32(b, at - 4)

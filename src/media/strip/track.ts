@@ -100,7 +100,7 @@ function walkMedia(b: Uint8Array, A: number, k: BoxRef, T: TrackScan, qt: boolea
   }
 }
 
-export function _vsHdlr(P: Patches, b: Uint8Array, A: number, k: BoxRef, T?: TrackScan): void {
+function _vsHdlr(P: Patches, b: Uint8Array, A: number, k: BoxRef, T?: TrackScan): void {
   const start = k.i + k.hd
   if (payloadOf(k) < 12) _vsFail('bad-hdlr')
   if (T) T.handler ||= _vs4cc(b, start + 8)

@@ -46,7 +46,7 @@ export function _vsNalRec(TP: Patches, b: Uint8Array, A: number, o: number, end:
   return (b[o + 21]! & 3) + 1
 }
 
-export function _vsNalArrays(TP: Patches, b: Uint8Array, A: number, o: number, end: number, n: number): void {
+function _vsNalArrays(TP: Patches, b: Uint8Array, A: number, o: number, end: number, n: number): void {
   let at = o
   const take = (length: number): number => {
     if (at + length > end) _vsFail('bad-hvcC')

@@ -59,7 +59,7 @@ function _vidText(head: Uint8Array): boolean {
 }
 
 /** The known containers that cannot be cleaned. `video` is null where the head cannot tell. */
-export function vidMagicFmt(h: Uint8Array): { fmt: string; video: boolean | null } | null {
+function vidMagicFmt(h: Uint8Array): { fmt: string; video: boolean | null } | null {
   if (h.length < 12) return null
   if (_sigAt(h, 0, 'RIFF') && (_sigAt(h, 8, 'AVI ') || _sigAt(h, 8, 'AVIX'))) return { fmt: 'AVI', video: true }
   if (_vidSync(h, 0, 188) || _vidSync(h, 4, 192)) return { fmt: 'MPEG-TS', video: null }

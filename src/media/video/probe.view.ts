@@ -100,7 +100,7 @@ function hiddenPlayer(): HTMLVideoElement {
 }
 
 /** True when the event came; false on an error, or when the time is over. */
-export function vidWaitEv(element: HTMLMediaElement, event: string, ms: number): Promise<boolean> {
+function vidWaitEv(element: HTMLMediaElement, event: string, ms: number): Promise<boolean> {
   return new Promise((resolve) => {
     const settle = (came: boolean): void => {
       clearTimeout(timer)

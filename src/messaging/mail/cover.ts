@@ -5,7 +5,7 @@ import { state } from '../../state/state.ts'
 import { stranger } from '../peers.ts'
 
 /** Off: it would push out real mail. Real deposits keep the rhythm all the same. */
-export const M2_COVER: boolean = false
+const M2_COVER: boolean = false
 
 export function coverDeposit(): Uint8Array | null {
   return M2_COVER ? mail2_cover_deposit(now(), ...m2CoverPq()) : null

@@ -10,7 +10,7 @@ import { _argonCall, saveSoft } from '../../vault/index.ts'
 import { stranger } from '../peers.ts'
 import { neighbours, type MailStem } from '../ports.ts'
 import { sidOf } from '../session/identity.ts'
-import { m2Inv, m2Owner, mail, mailMoved } from './state.ts'
+import { m2Owner, mail, mailMoved } from './state.ts'
 
 const M2_HOLD_AHEAD = 4
 const M2_HOLD_BITS = 20

@@ -13,7 +13,7 @@ import { save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { pad, PSK_PLAIN, PSK_WRAP, unpad } from './format.ts'
 
-export function pskFor(key: PeerKey): Uint8Array | null {
+function pskFor(key: PeerKey): Uint8Array | null {
   const psk = state.contacts[key]?.psk
   return psk ? unhex(psk) : null
 }

@@ -5,7 +5,7 @@ import { buildSyncRing, buildZccFrame, FLAG_COMPRESSED, frameToBits } from './fr
 import { SIG_BYTES, zcc1Canonical, type ContactPayload } from './payload.ts'
 import { DATA_BYTES, DATA_SHARDS, rsEncode, SHARD_SIZE } from './shards.ts'
 
-export async function deflateRaw(bytes: Uint8Array): Promise<{ data: Uint8Array; compressed: boolean }> {
+async function deflateRaw(bytes: Uint8Array): Promise<{ data: Uint8Array; compressed: boolean }> {
   try {
     return { data: gConcat(...(await pumpStream(new CompressionStream('deflate-raw'), bytes))), compressed: true }
   } catch {

@@ -167,7 +167,7 @@ export function estimateDiscEllipse(image: Pixels, cx0: number, cy0: number, dis
 
 type Shape = Pick<EllipseMap, 'angle' | 'sx' | 'sy'>
 
-export const affineSyncScore = (image: Pixels, cx: number, cy: number, xf: Shape): number =>
+const affineSyncScore = (image: Pixels, cx: number, cy: number, xf: Shape): number =>
   syncAnalog(sampleRingAffine(image, cx, cy, SYNC_RADIUS, SECTORS, 0, 0, xf)).score
 
 const degrees = (value: number): number => (value * Math.PI) / 180

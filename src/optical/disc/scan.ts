@@ -29,7 +29,7 @@ export interface Candidate {
 export type ScannedFrame = Place & { frame: Uint8Array & { bits: Uint8Array }; frameId: number; generation: number; sharp: number }
 export type Scanned = ScannedFrame | (Place & { partial: true; sharp: number; candidate?: Candidate })
 
-export function grayField({ data, width, height }: Pixels): GrayField & { scale: number } {
+function grayField({ data, width, height }: Pixels): GrayField & { scale: number } {
   const scale = Math.min(1, FIELD_MAX / Math.max(width, height))
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number]
   const gray = new Uint8Array(w * h)

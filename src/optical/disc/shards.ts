@@ -22,7 +22,7 @@ for (let i = 0, value = 1; i < 255; i++) {
 
 export const gfMul = (a: number, b: number): number => (a && b ? GF_EXP[GF_LOG[a]! + GF_LOG[b]!]! : 0)
 
-export function gfDiv(a: number, b: number): number {
+function gfDiv(a: number, b: number): number {
   if (!b) throw new Error('ZCC1: gf div0')
   return a ? GF_EXP[GF_LOG[a]! - GF_LOG[b]! + 255]! : 0
 }
@@ -32,7 +32,7 @@ function addScaled(into: Uint8Array, row: Uint8Array, factor: number): void {
 }
 
 /** Null for a matrix that has no inverse. */
-export function gfInvert(matrix: readonly Uint8Array[]): Uint8Array[] | null {
+function gfInvert(matrix: readonly Uint8Array[]): Uint8Array[] | null {
   const size = matrix.length
   // Each row with its part of the identity beside it.
   const rows = matrix.map((row, at) => {

@@ -2,7 +2,7 @@
 import { enc } from '../../base/bytes.ts'
 
 const MAGIC = enc('ZOX1')
-export const HEADER_LEN = 24
+const HEADER_LEN = 24
 export const HASH_LEN = 8
 /** What a code of the stream's size holds with room to spare. No sender uses another. */
 export const DEFAULT_BLOCK = 600

@@ -64,7 +64,7 @@ let display: Display | undefined
 let flat: { canvas: Surface; drawnFrom: readonly unknown[] } | undefined
 const FLAT_MAX = 3.2e6
 
-export function displayOf(p: PePhoto, scale: number): { canvas: Surface | ImageBitmap; k: number } {
+function displayOf(p: PePhoto, scale: number): { canvas: Surface | ImageBitmap; k: number } {
   if (scale > 0.5) return { canvas: p.W!, k: 1 }
   const k = 2 ** -Math.floor(Math.log2(1 / scale))
   if (display?.from !== p.W || display.k !== k) {

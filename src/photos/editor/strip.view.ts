@@ -113,7 +113,7 @@ export function load(): Promise<boolean> {
 
 // ── Tiles ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function refreshTile(p: PePhoto): void {
+function refreshTile(p: PePhoto): void {
   if (!pe || !p.W || pe.photos.length < 2) return
   try {
     setTile(p, peThumbFrom(p, PE_Q[pe.quality], displayFor(p)))

@@ -51,7 +51,7 @@ async function encode(p: PePhoto, { dim, q }: Preset): Promise<Uint8Array> {
   return bytes
 }
 
-export function peVerify(bytes: Uint8Array | null | undefined, outW: number, outH: number): boolean {
+function peVerify(bytes: Uint8Array | null | undefined, outW: number, outH: number): boolean {
   if (!bytes || bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8 || !isMetadataFree(bytes)) return false
   const dims = imgDimsFromHeader(bytes)
   return dims?.w === outW && dims.h === outH

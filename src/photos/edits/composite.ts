@@ -13,7 +13,7 @@ export interface PhotoSource {
 }
 export type Pixelation = { pix: 'exact'; long: number } | ({ pix: 'preview'; Q?: { dim: number } } & Partial<PhotoSource>)
 
-export function peDrawPhotoLayer(g: Context, p: PePhoto, M: Affine, o: Pixelation): void {
+function peDrawPhotoLayer(g: Context, p: PePhoto, M: Affine, o: Pixelation): void {
   const { width, height } = g.canvas
   const { W, Wk: k } = o.pix === 'preview' && o.W ? { W: o.W, Wk: o.Wk ?? 1 } : { W: p.W!, Wk: 1 }
   const crop = cropOf(p)

@@ -46,12 +46,12 @@ export const canUndo = (p: PePhoto): boolean => !!p.W && (p.hi > 0 || peLiveEdit
 export const canRedo = (p: PePhoto): boolean => !!p.W && p.hi < p.hist.length - 1
 
 /** A text being typed, a turn or a frame before "Done". */
-export function peLiveEdit(p: PePhoto): boolean {
+function peLiveEdit(p: PePhoto): boolean {
   const step = p.hist[p.hi]
   return !!step && (p.ops !== step.ops || p.crop !== step.crop || p.rot !== step.rot || peCropLiveDiff(p))
 }
 
-export function peCropLiveDiff({ crop }: PePhoto): boolean {
+function peCropLiveDiff({ crop }: PePhoto): boolean {
   const live = pe?.mode === 'crop' ? pe.cropLive : null
   return !!live && !!crop && (['x', 'y', 'w', 'h'] as const).some((side) => live[side] !== crop[side])
 }

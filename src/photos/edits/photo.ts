@@ -83,7 +83,7 @@ export function peNewPhoto(file: File): PePhoto {
   }
 }
 
-export const peCropIsFull = ({ crop, w, h }: PePhoto): boolean => !crop || (crop.x === 0 && crop.y === 0 && crop.w === w && crop.h === h)
+const peCropIsFull = ({ crop, w, h }: PePhoto): boolean => !crop || (crop.x === 0 && crop.y === 0 && crop.w === w && crop.h === h)
 export const peEdited = (p: PePhoto): boolean => p.ops.length > 0 || p.rot !== 0 || !peCropIsFull(p)
 
 export const peL = (p: PePhoto): number => Math.max(p.w, p.h)

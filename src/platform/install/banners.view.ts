@@ -41,8 +41,8 @@ function banReserve(banner?: HTMLElement): void {
 /** Who drives a browser does not want to install anything, unless that is what is tried. */
 const driven = (): boolean => navigator.webdriver && device.get('zelna_test_install') !== '1'
 
-export const hideInstallBanner = (): void => hide('pwaInstall')
-export function showInstallBanner(): void {
+const hideInstallBanner = (): void => hide('pwaInstall')
+function showInstallBanner(): void {
   if (inShell() || !promptHeld() || driven()) return
   const install = (): void => {
     hideInstallBanner()
@@ -57,7 +57,7 @@ export function showInstallBanner(): void {
 let answered = false
 let exportAccount: (() => Promise<unknown>) | undefined
 
-export const hideDurabilityBanner = (): void => hide('pwaDurability')
+const hideDurabilityBanner = (): void => hide('pwaDurability')
 export function showDurabilityBanner(): void {
   // "No answer" is no refusal.
   if (inShell() || _storagePersisted !== false || answered || !exportAccount) return

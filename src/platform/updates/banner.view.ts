@@ -1,6 +1,5 @@
 /** The one strip at the top of the page for news of releases. Whoever comes first has it. */
 import { html, render } from 'lit-html'
-import { device } from '../../base/device.ts'
 import { t } from '../../base/text.ts'
 import { el } from '../../kit/index.view.ts'
 import { checkRelease, REL_RECHECK_MS, type Loss } from './release.ts'
@@ -34,14 +33,14 @@ export function makeRoom(banner: HTMLElement): void {
   sizes.observe(banner)
 }
 
-export function releaseMismatchWarn(paths: readonly string[]): void {
+function releaseMismatchWarn(paths: readonly string[]): void {
   console.warn('Zelna: signed release manifest does not match loaded assets', paths)
   // A plain reload: the worker then has its last verified copy to go back to.
   const banner = releaseBanner('mismatch', 'rel.mismatch', 'relReload', 'rel.reload', () => location.reload())
   if (banner) banner.title = paths.join('\n')
 }
 
-export function releaseUnverifiedWarn(why: Loss): void {
+function releaseUnverifiedWarn(why: Loss): void {
   console.warn('Zelna: signed release manifest unavailable or unverifiable after a verified baseline —', why)
   const banner = releaseBanner('unverified', 'rel.unverified', 'relRetry', 'rel.retry', (shown) => {
     shown.remove()

@@ -3,13 +3,12 @@
  * only a device that has once seen a signed release misses one.
  */
 import { b64dec, b64enc } from '../../base/base64.ts'
-import { dec } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { RELEASE_SIGN_PUB, verify_release_manifest, type ReleaseManifest } from '../../core/index.ts'
 import { seenRelease } from '../worker/gate.ts'
 import { MANIFEST_FILE, SIGNATURE_FILE } from '../worker/names.ts'
 
-export const REL_SEEN_KEY = 'zelna_rel_seen'
+const REL_SEEN_KEY = 'zelna_rel_seen'
 /** A server is given the list and its signature one after the other, and a single request can fail by itself. */
 export const REL_RECHECK_MS = 5000
 

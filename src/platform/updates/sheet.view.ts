@@ -20,7 +20,7 @@ export function openUpdate(): void {
 }
 
 /** Ends in a reload, or says that nothing came and gives the button back. */
-export async function forceUpdate(button: HTMLButtonElement): Promise<void> {
+async function forceUpdate(button: HTMLButtonElement): Promise<void> {
   const label = button.firstElementChild ?? button
   const failed = el('updateFailed')
   if (failed) failed.textContent = ''

@@ -9,7 +9,7 @@ import { WORKER_FILE, type ToPage, type ToWorker } from './names.ts'
 
 /** Set by the build: base64 of the SHA-256 of the worker's file. */
 declare const __SW_SHA256__: string | undefined
-export const SW_SHA256 = typeof __SW_SHA256__ === 'undefined' ? '' : __SW_SHA256__
+const SW_SHA256 = typeof __SW_SHA256__ === 'undefined' ? '' : __SW_SHA256__
 
 export let _swReg: ServiceWorkerRegistration | null = null
 

@@ -13,7 +13,7 @@ const ANSWER_MS = 4000
 const TAKE_MS = 12_000
 
 /** Path and digest of every file that a page names. */
-export function filesOf(page: string): Map<string, string> {
+function filesOf(page: string): Map<string, string> {
   return new Map([...page.matchAll(/"(\/assets\/[^"]+)"(?::| integrity=)"(sha384-[^"]+)"/g)].map(([, path, digest]) => [path!, digest!]))
 }
 

@@ -7,7 +7,7 @@ import { IDB_FILES } from '../../base/store-names.ts'
 import { sleep, span } from '../../base/time.ts'
 
 export const FILES = 'files'
-export const IDB_PUT_TRIES = 4
+const IDB_PUT_TRIES = 4
 const READ_TRIES = 3
 /** A second try fails the same way. The first one is the full disk. */
 export const DISK_FULL = 'QuotaExceededError'
@@ -24,7 +24,6 @@ export interface PutOptions {
 }
 
 export const idbPutFile = (id: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> => putRecords([[id, bytes]], options)
-export const idbPutRetry = (id: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> => putRetry([[id, bytes]], options)
 
 type Entry = readonly [id: string, bytes: Uint8Array]
 

@@ -100,7 +100,7 @@ async function dropHalf(id: string): Promise<null> {
 
 // ── Reading ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export async function readManifest(id: string): Promise<Manifest | null> {
+async function readManifest(id: string): Promise<Manifest | null> {
   const bytes = await loadFileBytes(id)
   try {
     const manifest = bytes && (JSON.parse(dec(bytes)) as Manifest)

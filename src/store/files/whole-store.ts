@@ -39,7 +39,7 @@ export async function dropFilesBut(kept: readonly string[]): Promise<boolean> {
 }
 
 /** Every record with its name, all in memory at once. Empty when the store gives no answer. */
-export async function idbGetAllKV(dbName: string, storeName: string): Promise<[string, Uint8Array][]> {
+async function idbGetAllKV(dbName: string, storeName: string): Promise<[string, Uint8Array][]> {
   const found = await idbRun<[string, Uint8Array][]>(dbName, storeName, 'readonly', (store, give) => {
     const names = store.getAllKeys()
     const values = store.getAll()
@@ -53,11 +53,6 @@ export async function idbGetAllKV(dbName: string, storeName: string): Promise<[s
 export async function collectFileBlobs(): Promise<{ id: string; b64: string }[]> {
   const records = await idbGetAllKV(IDB_FILES(), FILES)
   return records.map(([id, value]) => ({ id, b64: b64enc(value) })).filter(({ b64 }) => b64)
-}
-
-export async function collectArch(): Promise<{ k: string; b64: string }[]> {
-  const records = await idbGetAllKV(IDB_ARCH(), 'arch')
-  return records.map(([k, value]) => ({ k, b64: b64enc(value) })).filter(({ b64 }) => b64)
 }
 
 export interface PutBack {

@@ -40,7 +40,7 @@ function paintServers(): void {
 }
 
 /** Each version with its number of relays, the newest first; those that said nothing yet come last. */
-export function relayVersions(versions: readonly (string | undefined)[]): string {
+function relayVersions(versions: readonly (string | undefined)[]): string {
   const counts = new Map<string, number>()
   for (const version of versions) if (version) counts.set(version, (counts.get(version) ?? 0) + 1)
   const silent = versions.filter((version) => !version).length

@@ -105,7 +105,7 @@ function build({ kind, id, title, onOpen }: Notice, cid: string, body: HTMLEleme
 /** Somebody opened the conversation by another way than its card. */
 export const cardRead = (peer: PeerKey): void => inAppDismiss(cidOf({ kind: 'contact', id: peer }))
 
-export function inAppDismiss(cid: string, instant = false): void {
+function inAppDismiss(cid: string, instant = false): void {
   const card = _inapp.get(cid)
   if (!card) return
   _inapp.delete(cid)

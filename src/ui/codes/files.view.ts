@@ -16,7 +16,7 @@ import { FILE_QR_MAX, packFile, unpackFile } from './packed.ts'
 /** By its first bytes a file says what it is. */
 const HEAD = 16
 
-export const openFileTransfer = (): void => openModal('mFileTx')
+const openFileTransfer = (): void => openModal('mFileTx')
 
 async function exportFileOptical(file: File): Promise<void> {
   if (file.size > FILE_QR_MAX) return uiAlert(t('qr.fileTooBig', { mb: FILE_QR_MAX / 2 ** 20 }))

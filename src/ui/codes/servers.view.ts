@@ -2,7 +2,7 @@
 import { dec, enc, gConcat } from '../../base/bytes.ts'
 import { uiAlert } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { closeModal, el, openModal } from '../../kit/index.view.ts'
+import { el } from '../../kit/index.view.ts'
 import { currentServersText, mergeImportedServers, parseServers } from '../../net/index.ts'
 import { beginOpticalExport, startOpticalImport, stopOpticalExport } from '../../optical/index.view.ts'
 

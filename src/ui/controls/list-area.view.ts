@@ -1,5 +1,4 @@
 /** What can be done in the list area. Its rows hold no handlers: they are built anew at every change. */
-import { t } from '../../base/text.ts'
 import { conversation, openConversation, type MenuPlace } from '../../chats/index.ts'
 import { openAddContact, openProfile } from '../../contacts/index.view.ts'
 import { el, wireHold } from '../../kit/index.view.ts'

@@ -30,7 +30,7 @@ export function showTab(tab: NavTab): void {
 }
 
 /** A list of the rail. Saved is a chat, and stays lit while it is open. */
-export function railFilter(key: string): void {
+function railFilter(key: string): void {
   place.railSaved = key === 'saved'
   if (key === 'saved') selectContact(SAVED_KEY)
   if (key === 'calls') markCallsSeen()
@@ -41,7 +41,7 @@ const THEME_DARK = 'zelna_theme_dark'
 const isDarkLook = (look: string | null): look is Look => look === 'dark' || look === 'default' || look === 'glass'
 
 /** Between light and the dark look one came from. Either way it is a choice, and following the system ends. */
-export function railToggleTheme(): void {
+function railToggleTheme(): void {
   const look = effectiveTheme()
   if (look === 'light') {
     const dark = device.get(THEME_DARK)

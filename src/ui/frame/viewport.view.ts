@@ -14,10 +14,7 @@ const NO_TEXT = 'input:is([type=checkbox], [type=radio], [type=range])'
 const root = document.documentElement
 const inAndroidShell = (): boolean => shell()?.platform === 'android'
 
-/** For diagnostics: `cover`, or `reserved` and the strips that lie outside the view. */
-export let _safeFit = 'cover'
-
-export function safeInsets(): Insets {
+function safeInsets(): Insets {
   const probe = document.createElement('div')
   probe.style.cssText = 'position:fixed;visibility:hidden;padding:env(safe-area-inset-top,0px) 0 env(safe-area-inset-bottom,0px)'
   document.body.append(probe)
@@ -43,7 +40,7 @@ function typing(): boolean {
 const coveredByHeight = (): boolean => !!visualViewport && innerHeight - visualViewport.height > KEYBOARD_PX
 const keyboardUp = (): boolean => coveredByHeight() || typing()
 
-export function fitSafeAreas(): void {
+function fitSafeAreas(): void {
   // A keyboard would pass for a strip outside the view.
   if (typing()) return
   const { top, bottom } = onIos() && isPortrait() && standaloneLike()
@@ -51,12 +48,11 @@ export function fitSafeAreas(): void {
     : { top: false, bottom: false }
   setVariable('--sat', top ? '0px' : '')
   setVariable('--sab', bottom ? '0px' : '')
-  _safeFit = top || bottom ? `reserved${top ? ' top' : ''}${bottom ? ' bottom' : ''}` : 'cover'
 }
 
 const setVariable = (name: string, value: string): void => root.style.setProperty(name, value)
 
-export function syncViewport(): void {
+function syncViewport(): void {
   const frame = el('app')
   const visible = visualViewport
   if (!frame || !visible) return
@@ -78,7 +74,7 @@ export function onViewportFitted(listener: () => void): void {
 }
 
 /** Moves no focus and scrolls nothing, so it never disturbs somebody who types. Engines settle late, hence three times. */
-export function repinViewport(): void {
+function repinViewport(): void {
   fitSafeAreas()
   syncViewport()
   setTimeout(syncViewport, 60)

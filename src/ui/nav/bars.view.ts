@@ -46,7 +46,7 @@ const RAIL_LABELS: Record<string, string> = {
 }
 
 /** Which of the rail's lists is lit. */
-export function railKey(): string {
+function railKey(): string {
   if (place.navTab !== 'chats' && place.navTab !== 'more') return place.navTab
   return place.railSaved && state.selected === SAVED_KEY ? 'saved' : 'chats'
 }

@@ -22,7 +22,7 @@ export function updatePresenceBtn(): void {
   }
 }
 
-export function togglePresenceMenu(from: HTMLElement, byKey: boolean): void {
+function togglePresenceMenu(from: HTMLElement, byKey: boolean): void {
   const menu = el('presenceMenu')
   if (!menu || closePresenceMenu()) return
   opener = from

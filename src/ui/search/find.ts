@@ -3,7 +3,7 @@ import { bodyOf, conversations, type Conversation } from '../../chats/index.ts'
 import type { Message } from '../../state/types.ts'
 
 /** More than this nobody reads: another letter narrows it. */
-export const _SEARCH_CAP = { people: 24, messages: 30 }
+const _SEARCH_CAP = { people: 24, messages: 30 }
 
 export interface MessageHit {
   chat: Conversation

@@ -36,7 +36,7 @@ export function openSettings(): void {
   if (isNarrow()) settingsToList()
 }
 
-export function syncSettings(): void {
+function syncSettings(): void {
   resyncServers()
   netPane?.discard()
   syncLooks()
@@ -57,7 +57,7 @@ export function relabelSettings(): void {
   if (place.settings) paintPane()
 }
 
-export function setSettingsTab(pane: Pane): void {
+function setSettingsTab(pane: Pane): void {
   current = pane
   for (const entry of el('setTabs')?.querySelectorAll<HTMLElement>('[data-tab]') ?? []) {
     if (entry.dataset.tab === pane) entry.setAttribute('aria-current', 'page')
@@ -81,7 +81,7 @@ function paintPane(): void {
   netPane?.show()
 }
 
-export function settingsToList(): void {
+function settingsToList(): void {
   page()?.classList.remove('drill')
   setRailSubs()
   paintTitle()

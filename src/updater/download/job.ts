@@ -56,7 +56,6 @@ export interface Job {
   flyAt: number
   turn: number
   cursor: number
-  bytes: { at: number; n: number }[]
   statusAt: number
   progressAt: number
   allLackAt: number
@@ -88,7 +87,7 @@ export function lineOf(job: Job, url: string): Line {
 
 const hasBit = (bits: Uint8Array, at: number): boolean => ((bits[at >> 3] ?? 0) >> (at & 7) & 1) === 1
 export const nupHas = (job: Job, at: number): boolean => hasBit(job.have, at)
-export function nupPop(bits: Uint8Array, count: number): number {
+function nupPop(bits: Uint8Array, count: number): number {
   let sum = 0
   for (let at = 0; at < count; at++) if (hasBit(bits, at)) sum++
   return sum
@@ -122,7 +121,7 @@ export function nupSetupJob(descriptor: Descriptor): void {
   nup.job = {
     file, table, relId: id, epoch, seq, size, total: count, got: descriptor.got ?? nupPop(held, count), have: held, state,
     home: [], lines: new Map(), assigned: new Set(), held: 0, fly: NUP_FLY0, flySlowStart: true, flyCutAt: 0, flyAt: 0, turn: 0, cursor: 0,
-    bytes: [], statusAt: 0, progressAt: now(), allLackAt: 0, restUntil: 0, stop: false, paused: false, boost: false, tableInflight: false, finishing: false,
+    statusAt: 0, progressAt: now(), allLackAt: 0, restUntil: 0, stop: false, paused: false, boost: false, tableInflight: false, finishing: false,
   }
   nup.progress = { state, got: nup.job.got, total: count }
 }
@@ -178,12 +177,3 @@ export function nupClearJob(): void {
   void nupNative.clear()
   forget('idle')
 }
-
-/** Bytes a second that reached the shell lately. */
-const RATE_MS = 3000
-export function nupNoteBytes(job: Job, n: number): void {
-  const at = now()
-  job.bytes = [...job.bytes.filter((one) => at - one.at <= RATE_MS), { at, n }]
-}
-export const nupRate = (job = nup.job): number =>
-  (job?.bytes ?? []).reduce((sum, { at, n }) => sum + (now() - at <= RATE_MS ? n : 0), 0) / (RATE_MS / 1000)

@@ -12,7 +12,7 @@ import { nupActive, nupNative } from '../native.ts'
 import { nupCheckNow } from '../offer.ts'
 import { nup, nupCallActive, nupEmit, setState } from '../state.ts'
 import { nupPut } from './hand-over.ts'
-import { lineOf, nupClearJob, nupCloseBulk, nupDropJob, nupEndJob, nupHas, nupNoteBytes, takeProgress, type Job, type Line } from './job.ts'
+import { lineOf, nupClearJob, nupCloseBulk, nupDropJob, nupEndJob, nupHas, takeProgress, type Job, type Line } from './job.ts'
 import { canServe, nupBulkChannel, nupEligible, nupNoteLack, nupNoteTimeout, nupRefillHome, nupStrikeBad, restLine } from './relays.ts'
 import { NUP_BG_GAP_MS, NUP_WIN_FG, nupBase, nupFlying, nupOnChunk, nupSendAt, nupWinCap, nupWinCut, nupWinOf } from './window.ts'
 
@@ -34,7 +34,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let timerAt = 0
 
 /** The earliest wish holds. */
-export function nupArm(ms: number): void {
+function nupArm(ms: number): void {
   if (!nup.job || nup.job.stop) return
   const at = now() + Math.max(0, Math.floor(ms))
   if (timer !== undefined && timerAt <= at) return
@@ -63,7 +63,7 @@ export function nupStartDownload(): boolean {
 }
 
 /** Neither held nor under way; -1 without one. */
-export function nupNextIdx(job: Job): number {
+function nupNextIdx(job: Job): number {
   for (let step = 0; step < job.total; step++) {
     const at = (job.cursor + step) % job.total
     if (nupHas(job, at) || job.assigned.has(at)) continue
@@ -73,7 +73,7 @@ export function nupNextIdx(job: Job): number {
   return -1
 }
 
-export async function nupTick(): Promise<void> {
+async function nupTick(): Promise<void> {
   const { job } = nup
   if (!job || job.stop || job.paused || !nupActive()) return
   if (nupCallActive()) {
@@ -214,7 +214,6 @@ async function handOver(job: Job, relay: RelayEntry, data: Uint8Array, index: nu
     const line = lineOf(job, relay.url)
     line.strikes = 0
     line.lacking = false
-    nupNoteBytes(job, data.length)
     nupApplyProgress(job, answer)
   } else if (answer.error === 'bad-chunk') nupStrikeBad(job, relay)
   // A shell that is busy, or a job that ended: the chunk stays missing and is fetched again.

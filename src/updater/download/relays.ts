@@ -9,7 +9,7 @@ import { closeLine, lineOf, NUP_WIN0, type Job } from './job.ts'
 import { nupBase } from './window.ts'
 
 const NUP_HOME = 9
-export const NUP_BACKOFF_MS = 30_000
+const NUP_BACKOFF_MS = 30_000
 const NUP_LACK_REST_MS = 10 * MINUTE_MS
 const NUP_BAD_MAX = 2
 const NUP_REST_TIMEOUTS = 3
@@ -35,7 +35,7 @@ export const canServe = (job: Job): boolean => relays.some((relay) => nupEligibl
 
 export const restLine = (job: Job, relay: RelayEntry, ms = NUP_BACKOFF_MS): void => void (lineOf(job, relay.url).restUntil = now() + span(ms))
 
-export function nupDropHome(job: Job, relay: RelayEntry): void {
+function nupDropHome(job: Job, relay: RelayEntry): void {
   job.home = job.home.filter((one) => one !== relay)
   closeLine(job.lines.get(relay.url))
 }

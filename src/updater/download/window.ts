@@ -9,7 +9,7 @@ import { nup } from '../state.ts'
 import { lineOf, type Job, type Line } from './job.ts'
 
 export const NUP_WIN_FG = 8
-export const NUP_WIN_BG = 2
+const NUP_WIN_BG = 2
 const NUP_FLY_MAX = 24
 const NUP_FLY_MIN = 0.5
 /** An answer so much slower than the best of late stood in a queue. */
@@ -56,7 +56,7 @@ export function nupWinCut(line: Line, cap: number, base: number): void {
   line.win = Math.max(1, Math.min(cap, line.win) / 2)
 }
 
-export function nupFlyCut(job: Job, base: number): void {
+function nupFlyCut(job: Job, base: number): void {
   if (!mayCut(job.flyCutAt, base)) return
   job.flyCutAt = now()
   job.flySlowStart = false

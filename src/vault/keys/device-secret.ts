@@ -81,7 +81,7 @@ export async function idbDevRead(): Promise<DeviceStore> {
   }
 }
 
-export async function idbDevDel(names: readonly string[]): Promise<boolean> {
+async function idbDevDel(names: readonly string[]): Promise<boolean> {
   const gone = await idbRun(KV_NAME, KV_STORE, 'readwrite', (store) => names.forEach((name) => store.delete(name)))
   return gone.ok
 }

@@ -12,7 +12,7 @@ import type { StoredRecord } from '../types.ts'
 import { KV_NAME, KV_STORE } from './device-secret.ts'
 import { noteBinding } from './key-store.ts'
 
-export const SESS_KEY = 'zelna_sesskey'
+const SESS_KEY = 'zelna_sesskey'
 const REMEMBER = 'zelna_remember'
 const WRAPPING_KEY = 'sesskek'
 const KEK_WAIT_MS = 4000
@@ -85,7 +85,7 @@ export function sessKeyWrite(opts: { rekey?: boolean } = {}): void {
   })
 }
 
-export async function sessKeyReadWrapped(): Promise<Uint8Array | null> {
+async function sessKeyReadWrapped(): Promise<Uint8Array | null> {
   const stored = device.get(SESS_KEY)
   if (!stored) return null
   if (!stored.startsWith('{')) {

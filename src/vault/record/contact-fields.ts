@@ -24,20 +24,20 @@ const number = (value: unknown): number => (typeof value === 'number' && Number.
 const u32 = (value: unknown): number | null => (typeof value === 'number' ? value >>> 0 : null)
 
 /** Each of the next three gives the fields that persist, from a contact in memory as from a stored one. */
-export function shFields(contact: Partial<Contact> | Stored): SelfHeal {
+function shFields(contact: Partial<Contact> | Stored): SelfHeal {
   return Object.fromEntries(SH_KEYS.flatMap((key) => {
     const value = (contact as Stored)[key]
     return value === undefined || value === null || value === false ? [] : [[key, value]]
   }))
 }
 
-export function avFields(contact: Partial<Contact> | Stored): Partial<Contact> {
+function avFields(contact: Partial<Contact> | Stored): Partial<Contact> {
   const { avOk, avMute, avHide, avBlob, avTag, avMime } = contact as Partial<Contact>
   const whole = AVATAR_BLOB.test(text(avBlob) ?? '') && AVATAR_TAG.test(text(avTag) ?? '') && AV_MIMES.includes(avMime ?? '')
   return { avOk: !!avOk, avMute: !!avMute, avHide: !!avHide, ...(whole ? { avBlob, avTag, avMime } : {}) }
 }
 
-export function bellFields(contact: Partial<Contact> | Stored): Partial<Contact> {
+function bellFields(contact: Partial<Contact> | Stored): Partial<Contact> {
   const { bellIn, bellOut, bellTx, prIn } = contact as Partial<Contact>
   const bit = (value: unknown): 0 | 1 => (value ? 1 : 0)
   return {

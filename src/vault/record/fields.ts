@@ -274,7 +274,7 @@ function readTransfer(stored: unknown, key: string): IncomingTransfer {
 }
 
 /** The record of the own picture, or none: the picture itself lies in the file store. */
-export function avMyFromJson(stored: unknown): OwnAvatar | null {
+function avMyFromJson(stored: unknown): OwnAvatar | null {
   if (!isPlain(stored)) return null
   const { id, tag, mime, at, review } = stored as unknown as OwnAvatar
   if (!AVATAR_BLOB.test(id) || !isShortHex(tag) || /^0+$/.test(tag) || !AV_MIMES.includes(mime)) return null

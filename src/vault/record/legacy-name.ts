@@ -1,7 +1,7 @@
 /** Names that older versions gave by themselves: the short form of an address of their time. */
 import { account_key_to_address_legacy } from '../../core/index.ts'
 
-export function legacyShortOf(sign: Uint8Array): string {
+function legacyShortOf(sign: Uint8Array): string {
   try {
     const address = account_key_to_address_legacy(sign)
     return `${address.slice(0, 12)}…${address.slice(-4)}`

@@ -54,7 +54,7 @@ export function hasVault(): boolean {
 }
 
 /** The sealed bytes; null without any. Raises on text that is neither hex nor base64. */
-export function vaultBlobDecode(record: Pick<StoredRecord, 'blob' | 'fmt'>): Uint8Array | null {
+function vaultBlobDecode(record: Pick<StoredRecord, 'blob' | 'fmt'>): Uint8Array | null {
   const { blob, fmt } = record
   if (typeof blob !== 'string' || !blob) return null
   const looksHex = blob.length % 2 === 0 && /^[0-9a-f]*$/i.test(blob)

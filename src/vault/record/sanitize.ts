@@ -4,7 +4,7 @@ import type { ChannelPost, ChannelPostMedia, ChannelRecord, Message } from '../.
 import { isPlain } from './record.ts'
 
 /** A day more than relays keep such a deposit: afterwards the locator finds nothing. */
-export const LOC_KEEP_MS = 366 * DAY_MS
+const LOC_KEEP_MS = 366 * DAY_MS
 const CHANNEL_POSTS = 500
 const IN_PROGRESS = ['_dl', '_fetching', 'dlProg', 'dlFail', 'dlGone', '_show', '_autoTried'] as const
 

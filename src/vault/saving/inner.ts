@@ -89,7 +89,7 @@ function migrateAvatars(): void {
 }
 
 /** Whether the person added this contact, as far as an older record can tell. */
-export function avMigAdded(c: Contact): boolean {
+function avMigAdded(c: Contact): boolean {
   if (c.unknown || c.blocked || c.bot) return false
   if (c.card) return true
   if (typeof c.viaLabel === 'number') return false

@@ -17,7 +17,7 @@ import { amSecondary, role, roleWanted } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
 import { dropWeb, flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWebSoon } from './copies.ts'
-import { newLineage, sizeOf, type RecordData } from './file.ts'
+import { newLineage, sizeOf } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
 import { forgetOldInvites, innerPieces, settleQueueLabels } from './inner.ts'
 import { forgetBaseline, nothingWaits, pending, saveDrop, stopTimers } from './pending.ts'
@@ -27,7 +27,7 @@ import { sealed } from './sealing.ts'
 import { noteWrite, saveTimes, writeCensus } from './stats.ts'
 import { tickets, type DueRecord, type Landing } from './tickets.ts'
 
-export const SAVE_COALESCE_MS = 1000
+const SAVE_COALESCE_MS = 1000
 const SOFT_MS = 30_000
 const HANDLER_STEP_MS = 50
 const MIRROR_WAIT_MS = 400

@@ -20,7 +20,7 @@ const LIFE = /,"life":"([0-9a-f]{32})","at":(\d+)\}$/
 const withLife = (data: string, { lineage, ver }: StoredCopy<unknown>): string => `${data.slice(0, -1)},"life":"${lineage}","at":${ver}}`
 
 /** "0": the record goes back to the page's own store, where a shell's file gives trouble. Holds from a start on. */
-export const SHELL_FILE_KEY = 'zelna_vault_native'
+const SHELL_FILE_KEY = 'zelna_vault_native'
 
 type Found = StoredCopy | Gone | null
 /** Of two copies on their way from one store to the other. `home` is where the record lives by now. */

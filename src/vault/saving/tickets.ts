@@ -7,7 +7,7 @@ import { run } from '../../state/run.ts'
 import { indexedFile, type FileAnswer, type RecordData, type StoredCopy, type VaultFile } from './file.ts'
 
 /** A write under way for longer has hung: nothing may rely on it until it answers. It is not issued again. */
-export const VAULT_WD_MS = 10_000
+const VAULT_WD_MS = 10_000
 
 /** What follows once a record has landed. It is never lost: after a failure it follows the next record that lands. */
 export type Landing = () => void

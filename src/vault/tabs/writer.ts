@@ -30,7 +30,7 @@ let queued = false
 let everHeld = false
 
 /** An import writes nothing more into the record, and fills the shared stores for long: no other tab may clean them up meanwhile. */
-export const lockWanted = (): boolean =>
+const lockWanted = (): boolean =>
   !!keys.vaultKey && run._stateLoaded && !run._wiped && (!run.locking || run._adopting)
 
 function setRole(next: typeof role._lockRole): void {

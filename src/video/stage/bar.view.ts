@@ -4,7 +4,7 @@ import { caption, iconButton, iconNode, make, type IconName } from '../../kit/in
 import { vidFmtDur } from '../times.ts'
 import { isPlaying, vidDur, vidDurLabel, vidEl, vidSeekTo, vidStale } from './element.view.ts'
 import { vidFsOk, vidFsToggle } from './full.view.ts'
-import { flag, stage, type Parts } from './state.view.ts'
+import { stage, type Parts } from './state.view.ts'
 
 const STEPS = 1000
 const NO_TOTAL = '–:––'
@@ -93,6 +93,3 @@ export function vidLbCtr(mode: 'play' | 'prep' | '', part = 0): void {
   centre.style.setProperty('--p', String(part))
   caption(centre, t(mode === 'prep' ? 'vid.loading' : 'common.play'))
 }
-
-/** Over the picture's place: nothing of a player is seen. */
-export const showPoster = (): void => flag('vready', false)

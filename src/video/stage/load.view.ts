@@ -66,7 +66,7 @@ function begin(load: Load, slot: Slot): void {
   vidLbPlay(load)
 }
 
-export function vidLbPlay(load: Load): void {
+function vidLbPlay(load: Load): void {
   if (load.isOver || vidStale()) return
   const video = vidEl()
   if (video.ended) video.currentTime = 0

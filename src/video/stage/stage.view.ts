@@ -118,7 +118,7 @@ function pressPicture({ clientX, clientY }: MouseEvent): void {
 }
 
 /** Its bytes stay for whoever turns back to it. */
-export function vidLbStop(): void {
+function vidLbStop(): void {
   const { load } = stage
   if (!load || !_lb) return
   if (load.url && vidEl().currentTime > LOOKED_S) vidLearnPoster(load)

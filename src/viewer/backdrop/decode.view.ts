@@ -2,7 +2,7 @@
 import { withTimeout } from '../../base/time.ts'
 
 /** The largest file that is decoded for a backdrop. */
-export const VAMB_MAX = 16 * 2 ** 20
+const VAMB_MAX = 16 * 2 ** 20
 const REPLY_MS = 15_000
 /** A platform that ignored the wanted size gives more. */
 export const POINTS_MAX = 64 * 64

@@ -8,7 +8,7 @@ import { wireScrub } from './scrub.view.ts'
 
 const KEY_SECONDS = 5
 
-export const fmtRate = (rate: number): string => `${new Intl.NumberFormat(LANG, { maximumFractionDigits: 1 }).format(rate)}×`
+const fmtRate = (rate: number): string => `${new Intl.NumberFormat(LANG, { maximumFractionDigits: 1 }).format(rate)}×`
 
 export function updateMiniPlayer(): void {
   const player = el('miniPlay')

@@ -43,7 +43,7 @@ export interface Playing {
 
 const RATE_KEY = 'zelna_voice_rate'
 const ENGINE_KEY = 'zelna_voice_engine'
-export const VOICE_RATES = [1, 1.5, 2] as const
+const VOICE_RATES = [1, 1.5, 2] as const
 /** Larger ones neither follow by themselves nor are decoded ahead. */
 const VOICE_FILE_MAX = 1.5 * 2 ** 20
 /** Nothing starts closer to the end. */

@@ -13,7 +13,7 @@ const LP_MS = 700
 const JITTER = 12
 const CLOSE_MS = 180
 
-export const viewTtlLabel = (at: number): string =>
+const viewTtlLabel = (at: number): string =>
   VIEW_TTL_SECS[at] ? t('vttl.sec', { n: VIEW_TTL_SECS[at]! }) : t('vttl.off')
 
 /** The send button says what is armed. */
@@ -44,7 +44,7 @@ function armFromIndex(at: number): void {
   closeTtlDial()
 }
 
-export function openTtlDial(): void {
+function openTtlDial(): void {
   const dial = el('ttlDial')
   if (!dial) return
   renderDial()

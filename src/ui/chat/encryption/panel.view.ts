@@ -36,7 +36,7 @@ function foldInfo(folded: boolean): void {
 }
 const toggleEncInfo = (): void => foldInfo(!el('encInfo')!.hidden)
 
-export function renderVerifyState(): void {
+function renderVerifyState(): void {
   const [, c] = openChat()
   if (!c) return
   stateLine('verifyState', c.verified ? 'shield' : 'shield-empty', c.verified ? 'good' : '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo'))
@@ -54,7 +54,7 @@ function stateLine(id: string, icon: IconName, mood: string, text: string): void
 const LAYER_TEXT = { off: '', peer: 'enc.pskPeerSet', set: 'enc.pskSetUnconfirmed', confirmed: 'enc.pskConfirmed' }
 
 /** `keep`: a secret that somebody is typing stays. */
-export function renderPskState(keep = false): void {
+function renderPskState(keep = false): void {
   const [, c] = openChat()
   if (!c) return
   const layer = layerState(c)

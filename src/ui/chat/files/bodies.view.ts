@@ -16,7 +16,6 @@ import { vidSrcMsg } from '../../../video/index.ts'
 import { renderVideoNoteCard, videoTile, vidSaveSrc } from '../../../video/index.view.ts'
 import { voiceCard } from '../../../voice/index.view.ts'
 import { filePreview } from '../bodies/preview.ts'
-import { current } from '../log/current.ts'
 import { fileCard, isMoving, status, type Press } from './card.view.ts'
 import { canFetch } from './words.ts'
 
@@ -116,7 +115,7 @@ function showAnyway(m: Message): void {
 const BOX = { w: 280, h: 340 }
 
 /** Its place is there before its bytes are: nothing jumps. */
-export function imgDimStyle({ w = 0, h = 0 }: FileRef): { width: number; height: number } | undefined {
+function imgDimStyle({ w = 0, h = 0 }: FileRef): { width: number; height: number } | undefined {
   if (!(w > 0 && h > 0)) return undefined
   const scale = Math.min(BOX.w / w, BOX.h / h, 1)
   return { width: Math.round(w * scale), height: Math.round(h * scale) }

@@ -39,7 +39,7 @@ function renderForwardPicker(what: Passed): void {
 const NARROW_CHARS = 40
 const WIDE_CHARS = 120
 
-export function previewFwd(text: string, limit = isNarrow() ? NARROW_CHARS : WIDE_CHARS): string {
+function previewFwd(text: string, limit = isNarrow() ? NARROW_CHARS : WIDE_CHARS): string {
   const letters = [...text]
   return letters.length > limit ? `${letters.slice(0, limit).join('')}…` : text
 }

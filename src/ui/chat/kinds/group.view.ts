@@ -12,7 +12,7 @@ import { cancelReply, replyTarget, ttlLabel } from '../../../messaging/index.ts'
 import { groupKey, idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ConversationKey, GroupRecord, Message, PeerKey, Quote } from '../../../state/types.ts'
-import { avatarColor, nameOfKey } from '../../../store/index.ts'
+import { avatarColor } from '../../../store/index.ts'
 import { amSecondary } from '../../../vault/index.ts'
 import { groupRow, inviteCard } from '../../list/group-row.view.ts'
 

@@ -27,7 +27,7 @@ let count = unopened(null)
 
 let queued = false
 /** At most one count a frame, right after it was painted. */
-export function jtlQueue(): void {
+function jtlQueue(): void {
   if (queued) return
   queued = true
   requestAnimationFrame(() => setTimeout(jtlSync))

@@ -30,7 +30,7 @@ export function plugShellBrowser(open: (href: string) => Promise<boolean>): void
 }
 
 /** True once the system's browser has the address. */
-export async function openWebExternal(href: string): Promise<boolean> {
+async function openWebExternal(href: string): Promise<boolean> {
   const link = webInfo(href)
   if (!link || !mayOpen()) return false
   if (openInShell) return openInShell(link.href).catch(() => false)
