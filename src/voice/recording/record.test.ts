@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { noConversations, plugConversations, type Conversation, type PreparedFile } from '../../chats/index.ts'
+import { conversation, noConversations, plugConversations, type Conversation, type PreparedFile } from '../../chats/index.ts'
+import { plugLock } from '../../lock/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import { voicePauseForCall } from '../call.ts'
 import { plugVoice } from '../ports.ts'
@@ -90,4 +91,23 @@ test('a microphone that answers after the cancel is let go at once', async () =>
   answer(microphone)
   await started
   expect([log, sent, voiceRec()]).toEqual([['drop'], [], undefined])
+})
+
+test('what is said, or on its way, holds the lock off; a note that rests in its sheet does not, whoever made it rest', async () => {
+  let held = false
+  plugLock({ busyChanged: (_why, on) => void (held = on) })
+  const { sendFile } = conversation(ANNA)!
+  let atLeaving = false
+  conversation(ANNA)!.sendFile = async (file) => {
+    atLeaving = held
+    return sendFile!(file)
+  }
+  await begin()
+  expect(held).toBe(true)
+  voicePauseForCall()
+  expect(held).toBe(false)
+  voiceTogglePause()
+  expect(held).toBe(true)
+  await pass(61)
+  expect([sent.length, atLeaving, held]).toEqual([1, true, false])
 })

@@ -1,6 +1,6 @@
 /**
- * One recording at a time, for the conversation in which it began. What was spoken is never dropped but by the person: a note
- * that may not leave just now waits in its sheet.
+ * One recording at a time, for the conversation in which it began. What was spoken is dropped by the person, or with the
+ * account when that locks, and by nothing else: a note that may not leave just now waits in its sheet.
  */
 import { messageOf } from '../../base/errors.ts'
 import { markDirty, toast } from '../../base/screens.ts'
@@ -34,6 +34,14 @@ interface Recording {
   made?: PreparedFile
 }
 let running: Recording | undefined
+/** Notes on their way out, until a copy of each lies on this device. */
+let leaving = 0
+
+/**
+ * No lock cuts off what is being said, or what was said and leaves. One that rests holds none off: it may do so for hours, and a
+ * call is enough to make it rest.
+ */
+const holdLock = (): void => lockBusy('voice', leaving > 0 || (!!running && running.phase !== 'paused'))
 
 /** The sheet follows. */
 export const recordingChanged = signal()
@@ -61,7 +69,7 @@ export async function startVoiceRec(painted: () => Promise<unknown>, open = open
   const mine: Recording = { key: chat.key, phase: 'preparing', before: 0, since: 0 }
   running = mine
   busy.recording = true
-  lockBusy('voice', true)
+  holdLock()
   recordingChanged.emit()
   const gone = (): boolean => running !== mine
   await painted()
@@ -100,8 +108,8 @@ function end(mine: Recording): void {
   clearInterval(mine.tick)
   if (running === mine) running = undefined
   busy.recording = !!running
-  lockBusy('voice', false)
   recordingChanged.emit()
+  holdLock()
 }
 
 export function pauseVoiceRec(): void {
@@ -110,6 +118,7 @@ export function pauseVoiceRec(): void {
   running.phase = 'paused'
   running.microphone?.pause()
   recordingChanged.emit()
+  holdLock()
 }
 
 export function voiceTogglePause(): void {
@@ -117,6 +126,7 @@ export function voiceTogglePause(): void {
   if (running?.phase !== 'paused' || running.made || running.before >= VOICE_MAX * 1000) return
   running.microphone?.resume()
   Object.assign(running, { phase: 'recording', since: now() })
+  holdLock()
   recordingChanged.emit()
 }
 
@@ -134,14 +144,25 @@ export async function stopVoiceRecAndSend(): Promise<void> {
   const seconds = Math.min(VOICE_MAX, Math.max(1, Math.round(voiceElapsedMs(mine) / 1000)))
   mine.before = voiceElapsedMs(mine)
   mine.phase = 'ending'
+  holdLock()
   recordingChanged.emit()
   mine.made ??= await made(mine.microphone, seconds)
   if (amSecondary()) return keep(mine)
+  leaving++
   end(mine)
-  const chat = conversation(mine.key)
+  try {
+    await leave(mine)
+  } finally {
+    leaving--
+    holdLock()
+  }
+}
+
+async function leave({ key, made }: Recording): Promise<void> {
+  const chat = conversation(key)
   if (!chat?.sendFile) return
-  if (!mine.made) return say(mine.key, 'sys.voiceLost')
-  if (await chat.sendFile(mine.made)) voiceSent.emit(mine.key)
+  if (!made) return say(key, 'sys.voiceLost')
+  if (await chat.sendFile(made)) voiceSent.emit(key)
 }
 
 /** Another tab writes now. The note can be sent once this one does again. */
@@ -149,6 +170,7 @@ function keep(mine: Recording): void {
   if (mine.phase === 'recording') pauseVoiceRec()
   mine.phase = 'paused'
   recordingChanged.emit()
+  holdLock()
   toast(t('tab.readonly'))
 }
 
