@@ -3,7 +3,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hevc, mov, mp4, webm } from './films.ts'
-import { acquaint, glimpse, PATIENCE_MS } from './steps.ts'
+import { acquaint, glimpse, PATIENCE_MS, press } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
@@ -87,10 +87,13 @@ test('a round film of oneself arrives, plays to its end, and is gone on both sid
   await anna.click('#btnSend.rec.circle')
   // However early it is stopped, what there is can be looked at.
   await anna.click('#circleDone')
+  // As a notice may: what is taken anew goes to whom it was for all the same.
+  await press(anna, '#savedPin .contact')
   await anna.click('#circleRetake')
   await anna.locator('#circleDur', { hasText: /0:(0[2-9]|[1-5])/ }).waitFor()
   await anna.click('#circleDone')
   await anna.click('#circleSend')
+  await press(anna, '#contacts .contact')
 
   const [mine, hers] = [anna, bert].map((page) => page.locator('#log .vround')) as [Locator, Locator]
   await hers.locator('video[src]').waitFor()

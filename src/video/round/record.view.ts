@@ -42,8 +42,7 @@ export const circleBtnAllowed = (): boolean => isInstalled() && !!vnMime()
 const vnMime = (): string =>
   (typeof MediaRecorder === 'function' && VN_MIMES.find((type) => MediaRecorder.isTypeSupported(type))) || ''
 
-export async function startCircleRec(): Promise<void> {
-  const chat = shownConversation()
+export async function startCircleRec(chat = shownConversation()): Promise<void> {
   if (circleRec || busy.recording || !chat || !offersVoice(chat)) return
   if (amSecondary()) return toast(t('tab.readonly'))
   if (chat.maySend && !(await chat.maySend())) return
@@ -148,6 +147,8 @@ function review(mine: Recording, chunks: Blob[]): void {
   Object.assign(preview, { srcObject: null, src: mine.made.url, muted: false, loop: true })
   if (!inCall()) void preview.play().catch(() => {})
   setCircleState('review')
+  // It may lie there for hours.
+  lockBusy('circle', false)
 }
 
 function setCircleState(state: 'live' | 'review'): void {
@@ -213,8 +214,10 @@ export function wireCircle(): void {
   el('circleSwitch')?.addEventListener('click', () => void switchCircleCam())
   el('circleDone')?.addEventListener('click', () => void stopCircleRec())
   el('circleRetake')?.addEventListener('click', () => {
+    // A notice may have opened another conversation behind the sheet.
+    const chat = circleRec && conversation(circleRec.key)
     circleRelease()
-    void startCircleRec()
+    if (chat) void startCircleRec(chat)
   })
   el('circleSend')?.addEventListener('click', () => void sendCircleRec())
 }
