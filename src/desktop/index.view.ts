@@ -22,6 +22,7 @@ import { initWindowChrome } from './frame.view.ts'
 import { deskModes } from './network/agreement.ts'
 import { watchGuard } from './network/guard.view.ts'
 import { deskPanel } from './network/panel.view.ts'
+import { sealProxyAnew } from './network/stored.ts'
 import { deskNotices } from './notices.ts'
 import { initTraySync } from './tray.view.ts'
 import { useUpdater } from './updates.ts'
@@ -45,7 +46,7 @@ export function enterDesktop(): void {
   plugSurroundings({ appBackgrounded: () => !document.hasFocus(), chatFocused: () => !document.hidden && document.hasFocus() })
   plugRingShell({ linux: onLinux(), hasFocus: () => document.hasFocus(), command })
   // Releases that it stored would outlive the account.
-  plugLock({ engine: alertEngine, wipeShell: () => withTimeout(command('zelna_update_wipe'), WIPE_MS) })
+  plugLock({ engine: alertEngine, armed: sealProxyAnew, wipeShell: () => withTimeout(command('zelna_update_wipe'), WIPE_MS) })
   initTraySync()
   joinSettings(deskPanel)
   useUpdater()

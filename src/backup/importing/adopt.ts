@@ -124,9 +124,9 @@ async function forgetReplaced(fresh: boolean): Promise<void> {
   device.set(SELF_STATUS_KEY, state.selfStatus)
   acctScrub(fresh)
   sessKeyWrite({ rekey: true })
-  keysChanged()
   // Copies of the old record, in a backup of this disk, still open with the old secret.
   await rotateDeviceSecret(null).catch((error: unknown) => console.warn('Zelna: the device secret stays:', messageOf(error)))
+  keysChanged()
 }
 
 /** The new account is as old as it is: its first day is not counted from here. */

@@ -7,14 +7,24 @@ import { keys } from '../../vault/index.ts'
 
 const KEY = 'zelna_proxy_uri'
 const SEALED = 'sealed:'
+/** As this page last sealed or opened it. */
+let known = ''
 
 /** False when it can't be kept: it holds until the engine ends, and no longer. */
 export function keepProxy(uri: string): boolean {
+  known = uri
   const { deviceSecret } = keys
   if (!deviceSecret) return false
   return device.set(KEY, SEALED + b64enc(seal_local(deviceSecret, enc(uri))))
 }
-export const forgetProxy = (): void => device.remove(KEY)
+export function forgetProxy(): void {
+  known = ''
+  device.remove(KEY)
+}
+/** With a new password comes a new secret of the device, and the old one opens nothing any more. */
+export function sealProxyAnew(): void {
+  if (known && keptProxy() === null) keepProxy(known)
+}
 
 /** Empty when there is none; null when there is one that doesn't open. */
 export function keptProxy(): string | null {
@@ -25,7 +35,7 @@ export function keptProxy(): string | null {
     return stored
   }
   try {
-    return dec(open_local(keys.deviceSecret!, b64dec(stored.slice(SEALED.length))))
+    return (known = dec(open_local(keys.deviceSecret!, b64dec(stored.slice(SEALED.length)))))
   } catch {
     return null
   }
