@@ -196,6 +196,30 @@ describe('two tabs', () => {
     expect(other.state.sendCtr['peer']).toBe(5)
   }, 10_000)
 
+  it('a writer that locks keeps the role until its last record has landed: it must not lie over the next one’s', async () => {
+    const chrome = browser()
+    const writer = await chrome.open()
+    await writer.start()
+    await writer.vault.saveAhead()
+    const other = await chrome.open()
+    await other.start()
+    const { file } = writer.tickets
+    let land = () => {}
+    const slow = new Promise<void>((done) => (land = done))
+    writer.tickets.file = { ...file, write: (copy, key) => slow.then(() => file.write(copy, key)) }
+    writer.state.sendCtr['peer'] = 5
+    writer.vault.saveNow()
+    writer.run.locking = true
+    writer.vault.ensureWriterLock()
+    await settled()
+    expect(isWriter(other)).toBe(false)
+    land()
+    expect(await writer.vault.vaultSettle()).toBe(true)
+    writer.vault.ensureWriterLock()
+    await vi.waitFor(() => expect(isWriter(other)).toBe(true))
+    expect(other.state.sendCtr['peer']).toBe(5)
+  })
+
   it('an invite left open in one while the other made and used the account: the used account lives', async () => {
     const chrome = browser()
     const waiting = await chrome.open()

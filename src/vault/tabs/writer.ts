@@ -48,7 +48,8 @@ function showRole(): void {
 export function ensureWriterLock(): void {
   if (!page.locks) return
   if (!lockWanted()) {
-    release?.()
+    // What lands after the next writer has read would lie over what that one writes.
+    if (!vaultInFlight()) release?.()
     if (role._lockRole === 'secondary') setRole(null)
     return
   }
