@@ -66,6 +66,11 @@ export class Updater {
     const verdict = this.#judge(json, signature)
     if ('error' in verdict) {
       this.refused.push(verdict.error)
+      // This word is kept as well, or whoever still has the release could hand it out again.
+      if (verdict.error === 'held' && !this.#read('manifest')?.equals(json)) {
+        this.#put('manifest', json)
+        this.clear()
+      }
       return verdict
     }
     if (!this.#read('manifest')?.equals(json)) {

@@ -125,3 +125,14 @@ test('a shell that was killed goes on with what it had, and one that answers lat
   await ready()
   expect(taken).toHaveBeenCalledTimes(41)
 })
+
+test('a release that its publisher called back is not installed, and not taken from a relay that still has it', async () => {
+  const word = (folder: string) => [readFileSync(join(folder, 'native.json')), readFileSync(join(folder, 'native.sig'))] as const
+  waits.scale = 0
+  nupStartDownload()
+  await ready()
+  const later = join(home, 'called-back')
+  publish(later, key, { seq: 4, version: '9.9.9', withdrawn: true }, {})
+  expect(updater.offer(...word(later))).toEqual({ error: 'held' })
+  expect([updater.install(), updater.offer(...word(folders[0]!)), updater.status().job]).toEqual([{ error: 'not-ready' }, { error: 'older' }, undefined])
+})
