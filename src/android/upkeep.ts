@@ -132,20 +132,3 @@ export async function keepSecret(secret: Uint8Array): Promise<boolean> {
   if (dev.held!.raw && (await idbDevPurge([RAW]))) dev.held!.raw = false
   return true
 }
-
-/** Where the device secret lives, for the diagnosis. */
-export function devLabel(): string {
-  const { held } = dev
-  if (!held) return '—'
-  const store = 'IndexedDB'
-  if (held.wrap === 'raw') return `${store} (замена ключа ожидает)`
-  if (!held.wrap) return held.state || '—'
-  const level = held.lvl === 'sw' ? 'sw (программный!)' : held.lvl || '?'
-  const asks = (): string => {
-    if (held.udr) return held.sdk && held.sdk < 31 ? ' · UDR (программный, Android 9–11)' : ' · UDR'
-    if (keys.vaultSaltHex) return ' · без UDR (пароль)'
-    if (!mayAskUnlocked(held)) return ' · без UDR (Android 9–14 без экспорта)'
-    return held.canUdr ? ' · без UDR (переход)' : ' · без UDR (нет блокировки экрана)'
-  }
-  return `Keystore ${level}${held.hasSb && held.lvl !== 'strongbox' ? ' (StrongBox есть)' : ''}${asks()}${held.raw ? ` · копия в ${store}` : ''}`
-}
