@@ -26,15 +26,15 @@ export const calls: TextTable = {
   'rail.callsNone': { ru: 'Звонков пока нет', en: 'No calls yet' },
   'set.calls': { ru: 'Разрешить аудиозвонки', en: 'Allow audio calls' },
   'set.callsHint': {
-    ru: 'Люди, с которыми вы переписываетесь, смогут вам звонить, а вы им. Разрешить звонки нужно обоим',
-    en: 'People you write with can call you, and you can call them. Both sides have to allow calls',
+    ru: 'Люди, с которыми вы переписываетесь, смогут вам звонить, а вы им. Разрешить звонки нужно обоим.',
+    en: 'People you write with can call you, and you can call them. Both sides have to allow calls.',
   },
   'set.bgcalls': { ru: 'Когда Zelna свёрнута', en: 'While Zelna is in the background' },
   'set.bgcalls.private': { ru: 'Приватно', en: 'Private' },
-  'set.bgcalls.privateHint': { ru: 'Звонок может прийти с задержкой до минуты', en: 'A call may take up to a minute to ring' },
+  'set.bgcalls.privateHint': { ru: 'Звонок может прийти с задержкой до минуты.', en: 'A call may take up to a minute to ring.' },
   'set.bgcalls.fast': { ru: 'Быстро', en: 'Fast' },
   'set.bgcalls.fastHint': {
-    ru: 'Звонки приходят за секунды, но серверы видят запросы чаще', en: 'Calls ring within seconds, and servers see you ask more often',
+    ru: 'Звонки приходят за секунды, но серверы видят запросы чаще.', en: 'Calls ring within seconds, and servers see you ask more often.',
   },
 
   'call.errNoAnswer': { ru: 'Нет ответа', en: 'No answer' },

@@ -175,7 +175,7 @@ function paint(): void {
     <h2 class="group-title">${t('tui.title')}</h2>
     <div class="group" id="netTui">
       <label class="row"><span class="words"><span>${t('tui.proxy_use')}</span><span id="tuiProxyNow">${proxyNow()}</span></span>
-        <input class="check" type="checkbox" id="tuiProxyUse" .checked=${live(use)} @change=${({ target }: Event) => {
+        <input class="switch" type="checkbox" role="switch" id="tuiProxyUse" .checked=${live(use)} @change=${({ target }: Event) => {
           use = (target as HTMLInputElement).checked
           if (!use) said = ''
           paint()

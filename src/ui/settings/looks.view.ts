@@ -1,7 +1,7 @@
 /** How the client looks and which language it speaks. Every choice shows at once. */
 import { html, render } from 'lit-html'
 import { device } from '../../base/device.ts'
-import { LANG, LANGS } from '../../base/text.ts'
+import { intlLang, LANG, LANGS } from '../../base/text.ts'
 import { texts } from '../../base/texts/index.ts'
 import {
   applyChatBg, chatBgPref, effectiveTheme, el, setLang, setThemePref, themeChosen, themePref, updateThemeHint,
@@ -49,7 +49,7 @@ function paintLanguages(): void {
   render(LANGS.map(([code, name]) => html`
     <label class="row">
       <input class="radio" type="radio" name="lang" value=${code} .checked=${code === LANG}>
-      <span class="words ${spoken(code) ? '' : 'dim'}" lang=${code}>${name}</span>
+      <span class="words ${spoken(code) ? '' : 'dim'}" lang=${intlLang(code)}>${name}</span>
     </label>`), host)
 }
 
