@@ -58,7 +58,7 @@ try {
   await addressOf(anna)
   for (const address of addresses) await add(anna, address)
   await foundGroup(anna, 'Chess')
-  await Promise.all(others.map(joinGroup))
+  await Promise.all(others.map((page) => joinGroup(page)))
   tell('all have come in')
 
   const twenty = Array.from({ length: 20 }, (_, n) => `Move ${n + 1}.`)

@@ -14,7 +14,7 @@ export async function addressOf(page: Page): Promise<string> {
 }
 
 /** What the plus over the list offers; a phone has it elsewhere. */
-async function begin(page: Page, item: '#cmAdd' | '#cmGroup' | '#cmChannel'): Promise<void> {
+export async function begin(page: Page, item: '#cmAdd' | '#cmGroup' | '#cmChannel'): Promise<void> {
   await page.locator('#btnAdd, #lTitleAdd').filter({ visible: true }).click()
   await page.click(item)
 }
@@ -32,22 +32,26 @@ export async function add(page: Page, address: string): Promise<void> {
   await page.waitForSelector('#text', { state: 'visible' })
 }
 
-/** With everybody whom the founder knows. */
-export async function foundGroup(page: Page, name: string): Promise<void> {
+/** With those who are named, or with everybody whom the founder knows. */
+export async function foundGroup(page: Page, name: string, others?: readonly string[]): Promise<void> {
   await begin(page, '#cmGroup')
   await page.fill('#groupName', name)
-  for (const one of await page.locator('#groupListBox .people .row').all()) await one.click()
+  const people = page.locator('#groupListBox .people .row')
+  for (const one of others?.map((hasText) => people.filter({ hasText })) ?? await people.all()) await one.click()
   await page.click('#groupCreateOk')
 }
 
-/** On the card that asks. */
-export const joinGroup = (page: Page): Promise<void> => page.locator('.group-invite .btn.primary').click({ timeout: 5 * PATIENCE_MS })
+/** On the card that asks, of this group where several do. */
+export const joinGroup = (page: Page, group = ''): Promise<void> =>
+  page.locator('.group-invite', { hasText: group }).locator('.btn.primary').click({ timeout: 5 * PATIENCE_MS })
 
 /** Answers with the link for readers of the new channel, which stays open. */
 export async function publish(page: Page, channel: string): Promise<string> {
   await begin(page, '#cmChannel')
   await page.fill('#chanNewName', channel)
   await page.click('#chanNewOk')
+  // Until then the header is that of the chat before.
+  await page.locator('#chName', { hasText: channel }).waitFor()
   await page.click('#chContact')
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.click('#chanCopy')

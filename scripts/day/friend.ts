@@ -7,7 +7,9 @@ import { readFileSync } from 'node:fs'
 import type { Locator, Page } from 'playwright-core'
 import { sleep } from '../../src/base/time.ts'
 import type { Chance } from '../../test/seeded.ts'
-import { add, bubble, choose, readBack, unlock, write, type Picked } from '../../test/steps.ts'
+import {
+  add, begin, bubble, choose, follow, foundGroup, joinGroup, publish, readBack, unlock, write, type Picked,
+} from '../../test/steps.ts'
 import { PHONE, type Person } from '../../test/world.ts'
 import type { Shown } from './ledger.ts'
 import type { List, Town } from './town.ts'
@@ -94,11 +96,9 @@ export class Friend {
     await sleep(UNSAVED_MS)
   }
 
-  /** What a menu of the plus offers. */
-  async begin(item: '#cmAdd' | '#cmGroup' | '#cmChannel'): Promise<void> {
+  async beginToAdd(): Promise<void> {
     await this.home()
-    await this.page.locator('#btnAdd, #lTitleAdd').filter({ visible: true }).click()
-    await this.page.click(item)
+    await begin(this.page, '#cmAdd')
   }
 
   async add(name: string, address: string): Promise<void> {
@@ -201,18 +201,17 @@ export class Friend {
   }
 
   async found(group: string, others: readonly Friend[]): Promise<void> {
-    await this.begin('#cmGroup')
-    await this.page.fill('#groupName', group)
-    for (const { name } of others) await this.page.locator('#groupListBox .people .row', { hasText: name }).click()
-    await this.page.click('#groupCreateOk')
-    this.town.circles.set(group, { list: 'groups', people: [this, ...others].map(({ name }) => name) })
+    const names = others.map(({ name }) => name)
+    await this.home()
+    await foundGroup(this.page, group, names)
+    this.town.circles.set(group, { list: 'groups', people: [this.name, ...names] })
     this.note(`founds ${group}`)
   }
 
   async join(group: string): Promise<void> {
     await this.mishap()
     await this.home('groups')
-    await this.page.locator('.group-invite', { hasText: group }).locator('.btn.primary').click({ timeout: PATIENCE_MS })
+    await joinGroup(this.page, group)
     await this.open(group)
     this.note(`joins ${group}`)
     await sleep(UNSAVED_MS)
@@ -231,23 +230,15 @@ export class Friend {
 
   /** Answers with the link for its readers. */
   async publish(channel: string, readers: readonly Friend[]): Promise<string> {
-    await this.begin('#cmChannel')
-    await this.page.fill('#chanNewName', channel)
-    await this.page.click('#chanNewOk')
+    await this.home()
+    const link = await publish(this.page, channel)
     this.town.circles.set(channel, { list: 'channels', people: [this, ...readers].map(({ name }) => name) })
-    await this.open(channel)
-    await this.page.click('#chContact')
-    await this.page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-    await this.page.click('#chanCopy')
-    const link = await this.page.evaluate(() => navigator.clipboard.readText())
-    await this.page.locator('#mChannel [data-close]').click()
     return link
   }
 
   async follow(channel: string, link: string): Promise<void> {
-    await this.begin('#cmAdd')
-    await this.page.fill('#addAddr', link)
-    await this.page.click('#addOk')
+    await this.home()
+    await follow(this.page, link)
     await this.open(channel)
     this.note(`follows ${channel}`)
     await sleep(UNSAVED_MS)

@@ -51,7 +51,7 @@ export const scenes: Record<string, Scene> = {
       Bert.add('Anna', annas!).then(() => greet(Bert, Anna)),
       Frida.add('Gustav', gustavs!).then(() => greet(Frida, Gustav)),
       (async () => {
-        await David.begin('#cmAdd')
+        await David.beginToAdd()
         await readCode(David.page, code)
         await David.page.click('#addOk')
         await David.callOpenChat('Clara')
