@@ -9,6 +9,7 @@ import { ingestRelayListBlob, maybeFailover, seedCachedFallback } from './failov
 import { HandClock, plugRelays } from './harness.ts'
 import { bringUpAll } from './pool.ts'
 import { _fbRelaySpecs, relays } from './relays.ts'
+import { plugShell, type ShellEngine } from './shell.ts'
 import { plugWorld } from './world.ts'
 
 /** The build believes this publisher. */
@@ -84,4 +85,23 @@ test('a whole pool that stays down is helped after 25 seconds, then less and les
   }
   expect(asked).toEqual([[25, 'a'], [25, 'b'], [30, 'a'], [30, 'b'], [90, 'a'], [90, 'b'], [390, 'a'], [390, 'b']])
   expect(relays.map(({ spec }) => spec)).toEqual([specOf(1), specOf(7)])
+})
+
+test('while the proxy that hides this device is not in force nobody is asked for a list', async () => {
+  config.ZELNA_RELAY_FALLBACK_URLS = 'https://a.test/list'
+  let exposed = true
+  const fetchText = vi.fn(async () => null)
+  plugShell({ transport: () => 'auto', exposed: () => exposed, fetchText } as unknown as ShellEngine)
+  const wait = async (): Promise<void> => {
+    for (let second = 0; second < 1000; second += 5) {
+      maybeFailover()
+      await clock.pass(5000)
+    }
+  }
+  await wait()
+  const asked = fetchText.mock.calls.length
+  exposed = false
+  await wait()
+  plugShell(null)
+  expect([asked, fetchText.mock.calls.length > 0]).toEqual([0, true])
 })

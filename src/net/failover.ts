@@ -9,7 +9,7 @@ import { verify_relay_list, type RelayList } from '../core/index.ts'
 import { bringUpAll } from './pool.ts'
 import { _fbRelaySpecs, relays, relayUp } from './relays.ts'
 import { currentServersText, parseSpec } from './servers.ts'
-import { netTransport, shellEngine } from './shell.ts'
+import { overlayOnly, shellEngine } from './shell.ts'
 import { outage } from './status.ts'
 import { world } from './world.ts'
 
@@ -72,7 +72,7 @@ export function seedCachedFallback(): void {
 
 /** Run every few seconds. It looks at the pool only, and fetches after the whole pool was down for a while. */
 export function maybeFailover(): void {
-  if (fetching || sources().length === 0 || netTransport() === 'ygg-only') return
+  if (fetching || sources().length === 0 || overlayOnly()) return
   if (relays.some(relayUp)) {
     outage.poolDownSince = nextAt = tries = 0
     return

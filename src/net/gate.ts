@@ -5,7 +5,7 @@
 import { callHolds } from './holds.ts'
 import { capOn, relayPlan } from './ranking.ts'
 import { relays } from './relays.ts'
-import { netTransport, shellEngine, type Moved } from './shell.ts'
+import { overlayOnly, shellEngine, type Moved } from './shell.ts'
 import { isYggGroupRelay, policyStep, type PolicyStep } from './transport.ts'
 import type { RelayChannel, RelayEntry } from './types.ts'
 import { world } from './world.ts'
@@ -51,10 +51,10 @@ export function applyGate(order: readonly RelayEntry[] = relays): { dials: Promi
   const { secondary, action, due } = policyStep(world.now())
   const active = capOn() ? relayPlan().active : null
   const engine = shellEngine()
-  const overlayOnly = netTransport() === 'ygg-only' || !!engine?.exposed()
+  const isClearBarred = overlayOnly()
   const moved: Moved = { opened: 0, standby: 0, barred: 0, spare: 0 }
   const facts = (relay: RelayEntry, channel: RelayChannel): ChannelFacts => ({
-    barred: overlayOnly && !isYggGroupRelay(relay),
+    barred: isClearBarred && !isYggGroupRelay(relay),
     call: callHolds(relay, channel),
     group: secondary.includes(relay) ? action : 'open',
     planned: !active || active.has(relay.url),

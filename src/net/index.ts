@@ -65,6 +65,6 @@ export {
 export type { ServersCheck } from './servers.ts'
 
 // The engines of the shells
-export { nativePlainWsBlocked, netPane, netTransport, netTransportPlatform, plugNetPane, plugShell } from './shell.ts'
+export { nativePlainWsBlocked, netPane, netTransport, netTransportPlatform, overlayOnly, plugNetPane, plugShell } from './shell.ts'
 export type { Moved, ShellEngine } from './shell.ts'
 export type { NativeTarget, RelayAddress, RelaySocket } from './types.ts'

@@ -51,6 +51,8 @@ export const nativePlainWsBlocked = (): boolean => engine?.plainWsBlocked() ?? f
 export const netTransportPlatform = (): boolean => engine !== null
 /** The transport mode; a browser always counts as ClearNet. */
 export const netTransport = (): NetTransport => engine?.transport() ?? 'clearnet'
+/** Nothing may leave by the ordinary internet: somebody chose so, or the proxy that is to hide this device is not in force. */
+export const overlayOnly = (): boolean => netTransport() === 'ygg-only' || !!engine?.exposed()
 
 /** What a shell adds to the network settings, and what these tell it. */
 export interface NetPane {

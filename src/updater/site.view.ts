@@ -12,7 +12,7 @@ import { CLIENT_VERSION } from '../base/version.ts'
 import { siteOrigin } from '../contacts/index.ts'
 import { RELEASE_SIGN_PUB, verify_release_manifest } from '../core/index.ts'
 import { copyText, el, icon, make } from '../kit/index.view.ts'
-import { netTransport } from '../net/index.ts'
+import { overlayOnly } from '../net/index.ts'
 
 const FIRST_MS = 15_000
 const EVERY_MS = 6 * HOUR_MS
@@ -46,7 +46,7 @@ async function newest(): Promise<string> {
 export async function linUpdCheck(background = false): Promise<void> {
   if (!linUpdPlatform() || shown.busy) return
   shown.offered = shown.failed = false
-  if (netTransport() === 'ygg-only') {
+  if (overlayOnly()) {
     if (!background) shown.status = () => t('upd.site_yggonly')
     return linUpdRender()
   }
