@@ -6,7 +6,7 @@ import { lookup } from 'node:dns/promises'
 import { isIP, type Socket } from 'node:net'
 import { performance } from 'node:perf_hooks'
 import { Refusal, type Methods } from '../bridge.ts'
-import { connectTo, ProxyFailed, tunnel, type Upstream } from '../network/dial.ts'
+import { connectTo, fetchOver, ProxyFailed, tunnel, type Upstream } from '../network/dial.ts'
 import type { Overlay } from '../network/overlay.ts'
 import { Proxy, type Asked } from '../network/proxy.ts'
 
@@ -56,6 +56,14 @@ export class DeskEngine {
 
   async stop(): Promise<void> {
     await (await this.#proxy)?.stop()
+  }
+
+  /** What the shell itself wants of a site takes the page's ways: its owner was told that everything does. */
+  async fetch(address: string): Promise<Buffer> {
+    const url = new URL(address)
+    const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80)
+    this.#allowed.add(placeOf(url.hostname, port))
+    return fetchOver(await this.#connect({ host: url.hostname, port, byName: true }), url)
   }
 
   // ── Connections ────────────────────────────────────────────────────────────────────────────────────────────────

@@ -7,8 +7,6 @@ import { VaultFile } from '../vault-file.ts'
 import { Desk } from './desk.ts'
 import { DeskEngine } from './engine.ts'
 
-const SITE_MS = 15_000
-
 export interface DesktopShell extends ShellProcess {
   platform: 'desktop'
   notices: Notices
@@ -51,7 +49,7 @@ export function desktopShell(home: string, { system = 'windows', publisher = '',
       ...notices.methods,
       ...desk.methods,
       ...network.methods,
-      ...(system === 'windows' ? updating(updater) : looking(site)),
+      ...(system === 'windows' ? updating(updater) : looking(site, network)),
     },
     plugWindow: (window) => void (desk.window = window),
   }
@@ -69,13 +67,11 @@ const updating = (updater: Updater): Methods => ({
   zelna_update_wipe: () => updater.wipe(),
 })
 
-const looking = (site: string): Methods => ({
+const looking = (site: string, network: DeskEngine): Methods => ({
   zelna_site_release: async () => {
-    const [json, sig] = await Promise.all(['release.json', 'release.sig'].map(async (name) => {
-      const answer = await fetch(`${site}/${name}`, { signal: AbortSignal.timeout(SITE_MS) })
-      if (!answer.ok) throw new Refusal('site')
-      return Buffer.from(await answer.arrayBuffer())
-    }))
+    const [json, sig] = await Promise.all(['release.json', 'release.sig'].map((name) => network.fetch(`${site}/${name}`).catch(() => {
+      throw new Refusal('site')
+    })))
     return { json: json!.toString('base64'), sig: sig!.toString().trim() }
   },
   zelna_open_download: () => console.log(`[the browser opens] ${site}/download/Zelna-Setup-amd64.deb`),

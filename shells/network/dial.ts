@@ -1,5 +1,6 @@
 /** Connections of a shell's network engine: directly, or through a proxy, which then resolves the name. */
 import { once } from 'node:events'
+import { request, type IncomingMessage } from 'node:http'
 import { connect, type Socket } from 'node:net'
 import { connect as secure, type TLSSocket } from 'node:tls'
 import { WebSocket } from 'ws'
@@ -83,6 +84,15 @@ async function askHttp(socket: Socket, { user, password = '' }: Upstream, host: 
   if (code === 200) return true
   if (code === 502 || code === 504) return false
   throw new Error('refused')
+}
+
+/** A file of a site over a connection that stands. */
+export async function fetchOver(connection: Socket, url: URL): Promise<Buffer> {
+  const stream = url.protocol === 'https:' ? await overTls(connection, url.hostname) : connection
+  const asked = request({ path: url.pathname, headers: { host: url.host }, createConnection: () => stream, timeout: CONNECT_MS }).end()
+  const [answer] = (await once(asked, 'response', { signal: AbortSignal.timeout(CONNECT_MS) })) as [IncomingMessage]
+  if (answer.statusCode !== 200) throw new Error('refused')
+  return Buffer.concat(await answer.toArray())
 }
 
 /** A relay's socket over a connection that stands. */

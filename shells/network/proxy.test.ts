@@ -1,5 +1,7 @@
+import { createServer as createSite } from 'node:http'
 import { createServer, type AddressInfo, type Server } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { DeskEngine } from '../desktop/engine.ts'
 import { ProxyFailed, tunnel, Unreached, type Upstream } from './dial.ts'
 import { Proxy } from './proxy.ts'
 
@@ -35,4 +37,18 @@ test.each(['socks5', 'http'] as const)('%s carries bytes to a name that only the
   // The proxy works, and nobody is there.
   await expect(tunnel(via(type, open), '127.0.0.1', 1)).rejects.toThrow(Unreached)
   await expect(tunnel({ type, host: '127.0.0.1', port: 1 }, '127.0.0.1', to)).rejects.toThrow(ProxyFailed)
+})
+
+test('a desktop with a proxy looks at the site through it as well, and not at all when the proxy is gone', async () => {
+  const site = createSite((_asked, answer) => void answer.end('{}'))
+  await new Promise<void>((resolve) => void site.listen(0, '127.0.0.1', resolve))
+  const address = `http://site.localhost:${(site.address() as AddressInfo).port}/release.json`
+  const proxy = await Proxy.start()
+  const engine = new DeskEngine()
+  const uri = `socks5://127.0.0.1:${proxy.port}`
+  await engine.methods['zelna_net_config']!({ spec: JSON.stringify({ enabled: true, entries: [{ type: 'socks5', uri }] }) } as never)
+  expect([String(await engine.fetch(address)), proxy.asked.map(({ host }) => host)]).toEqual(['{}', ['site.localhost']])
+  await proxy.stop()
+  await expect(engine.fetch(address)).rejects.toThrow(ProxyFailed)
+  site.close()
 })
