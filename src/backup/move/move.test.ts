@@ -7,7 +7,7 @@ import { tickets } from '../../vault/saving/tickets.ts'
 import { ANNA, emptyDevice, knowAnna, PASSWORD, startHouse, takeDeviceKey, withFullDisk } from '../device.fixture.ts'
 import { openAccount } from '../importing/record.ts'
 import { moveOut, reactivateSource, transferSas } from './move.ts'
-import { packAccount, unpackAccount } from './payload.ts'
+import { unpackAccount } from './payload.ts'
 
 vi.mock('../../core/index.ts', async (load) => {
   const core = await load<typeof import('../../core/index.ts')>()
@@ -27,17 +27,19 @@ const atNextStart = async () => JSON.parse(openRecord((await storedRecord())!, (
 
 describe('an account that moves by code', () => {
   it('goes on living in the copy alone, also after a power cut', async () => {
-    const text = (await moveOut(PASSWORD))!
+    const payload = await moveOut(PASSWORD) as Uint8Array
     // Before anybody sees the first code.
     expect([state.migrated, (await atNextStart())['migrated']]).toEqual([true, true])
-    const received = JSON.parse(await unpackAccount(await packAccount(text))) as { zelna: string }
+    const received = JSON.parse(await unpackAccount(payload)) as { zelna: string }
     const opened = await openAccount(JSON.parse(received.zelna), PASSWORD)
     expect('inner' in opened && JSON.parse(opened.inner)).toMatchObject({ migrated: false, sendCtr: { [ANNA]: 3 } })
   })
 
-  it('stays here when the disk does not take that it left', async () => {
-    const text = await withFullDisk(tickets, () => moveOut(PASSWORD))
-    expect([text, state.migrated, run._adopting]).toEqual([undefined, false, false])
+  it.each([
+    ['the disk does not take that it left', undefined, () => withFullDisk(tickets, () => moveOut(PASSWORD))],
+    ['it is more than codes can carry', 'tooLarge', () => moveOut(PASSWORD, 500)],
+  ])('stays here when %s', async (_why, outcome, move) => {
+    expect([await move(), state.migrated, run._adopting]).toEqual([outcome, false, false])
     await saveAhead('again')
     await vaultSettle()
     expect((await atNextStart())['migrated']).toBe(false)

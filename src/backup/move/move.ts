@@ -10,12 +10,14 @@ import { sha256 } from '../../core/index.ts'
 import { lockBusy } from '../../lock/index.ts'
 import { flushOutboxSoon } from '../../messaging/index.ts'
 import { republish } from '../../net/index.ts'
+import { MAX_PAYLOAD } from '../../optical/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { save, saveAhead, workEnded } from '../../vault/index.ts'
 import { exportInner } from '../account/inner.ts'
 import { recordPutBack } from '../account/put-back.ts'
 import { sealBundleWithPassword } from '../account/seal.ts'
+import { packAccount } from './payload.ts'
 
 /** This device stopped, or lives again. */
 export const migratedChanged = signal()
@@ -27,10 +29,10 @@ function setMigrated(migrated: boolean): void {
 }
 
 /**
- * The account with its live sessions, sealed; this device is retired when it returns. Nothing: it could not be done, nothing
- * left, and this device goes on.
+ * The account with its live sessions, sealed and packed; this device is retired when it returns. Otherwise nothing left, and this
+ * device goes on: it could not be done, or codes cannot carry that much.
  */
-export async function moveOut(pw: string): Promise<string | undefined> {
+export async function moveOut(pw: string, most = MAX_PAYLOAD): Promise<Uint8Array | 'tooLarge' | undefined> {
   lockBusy('move', true)
   run._adopting = true
   let ahead = false
@@ -42,8 +44,10 @@ export async function moveOut(pw: string): Promise<string | undefined> {
       setMigrated(true)
       return inner
     })
+    const payload = await packAccount(bundle)
+    if (payload.length > most) return 'tooLarge'
     ahead = await saveAhead('retired')
-    return ahead ? bundle : undefined
+    return ahead ? payload : undefined
   } finally {
     // Nobody saw the copy: the ratchets are this device's alone.
     if (!ahead && state.migrated) {

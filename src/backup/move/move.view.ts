@@ -3,7 +3,7 @@ import { toast, uiAlert, uiConfirm } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { wipeLocalData } from '../../lock/index.ts'
-import { MAX_PAYLOAD, streamSeconds } from '../../optical/index.ts'
+import { streamSeconds } from '../../optical/index.ts'
 import { beginOpticalExport, startOpticalImport, stopOpticalExport } from '../../optical/index.view.ts'
 import { bkEta } from '../../base/durations.ts'
 import { state } from '../../state/state.ts'
@@ -11,7 +11,7 @@ import { amSecondary, wipeReload } from '../../vault/index.ts'
 import { transferPassword } from '../account/password.ts'
 import { importAccount } from '../importing/bundle.ts'
 import { migratedChanged, moveOut, reactivateSource, transferSas } from './move.ts'
-import { packAccount, unpackAccount } from './payload.ts'
+import { unpackAccount } from './payload.ts'
 
 // ── The old device ───────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -33,10 +33,9 @@ async function exportAccountOptical(): Promise<void> {
 
 async function showAccount(pw: string): Promise<void> {
   toast(t('ox.preparing'))
-  const bundle = await moveOut(pw).catch((error: unknown) => void console.warn('Zelna: the account stays here:', error))
-  if (!bundle) return uiAlert(t('ox.stays'))
-  const payload = await packAccount(bundle)
-  if (payload.length > MAX_PAYLOAD) return uiAlert(t('ox.tooLarge'))
+  const payload = await moveOut(pw).catch((error: unknown) => void console.warn('Zelna: the account stays here:', error))
+  if (payload === 'tooLarge') return uiAlert(t('ox.tooLarge'))
+  if (!payload) return uiAlert(t('ox.stays'))
   el('exSas')!.textContent = transferSas(state.mySign!)
   el('exInfo')!.textContent = t('ox.atLeast', { eta: bkEta(streamSeconds(payload.length)) })
   return beginOpticalExport(payload, 'mExportQR')

@@ -67,8 +67,8 @@ export const codes: TextTable = {
     en: 'The move could not be prepared. Nothing was shown, and the account still lives on this device. Try again in a minute.',
   },
   'ox.tooLarge': {
-    ru: 'Аккаунт слишком большой для переноса кодом. Это устройство остановлено, но код не показан: верните его в строй и перенесите аккаунт файлом.',
-    en: 'The account is too large to move by code. This device has stopped, but no code was shown: reactivate it and move the account by file.',
+    ru: 'Аккаунт слишком большой для переноса кодом. Он по-прежнему живёт на этом устройстве: перенесите его файлом.',
+    en: 'The account is too large to move by code. It still lives on this device: move it by file.',
   },
   'ox.exportTitle': { ru: 'Перенос по QR', en: 'Move by QR' },
   'ox.exportHint': {
