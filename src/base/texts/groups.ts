@@ -11,7 +11,7 @@ export const groups: TextTable = {
   'grp.invited': { ru: 'Вас приглашают в группу', en: 'You are invited to a group' },
   'grp.accept': { ru: 'Принять', en: 'Accept' },
   'grp.decline': { ru: 'Отклонить', en: 'Decline' },
-  'grp.members': { ru: 'участников: {n}', en: '{n} member(s)' },
+  'grp.members': { ru: 'участников: {n}', en: { one: '{n} member', other: '{n} members' } },
   'grp.youCreator': { ru: ' · вы создатель', en: ' · you’re the creator' },
   'grp.forkShort': { ru: 'история участников расходится', en: 'member history differs' },
   'grp.forkWarn': {

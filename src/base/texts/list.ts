@@ -51,7 +51,7 @@ export const list: TextTable = {
     en: 'The chats are cleared, but the store did not confirm that everything is erased. Zelna goes on erasing; to be sure, clear once more.',
   },
 
-  'status.dropped': { ru: '⚠ не обработано сообщений: {n}', en: '⚠ {n} msg(s) not processed' },
+  'status.dropped': { ru: '⚠ не обработано сообщений: {n}', en: { one: '⚠ {n} message not processed', other: '⚠ {n} messages not processed' } },
 
   // A list without people
   'list.firstTitle': { ru: 'Начните первый разговор', en: 'Start your first conversation' },
