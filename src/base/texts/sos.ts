@@ -5,7 +5,7 @@ export const sos: TextTable = {
   'set.emergency_contact': { ru: 'Экстренный контакт', en: 'Emergency contact' },
   'set.emergency_contact_hint': {
     ru: 'Адрес доверенного контакта. При вводе панического пароля ему уходит сообщение о компрометации устройства. Сигнал готовится заранее — он уйдёт даже с заблокированного экрана.',
-    en: 'The address of a contact you trust. When the panic password is entered, they are told that your device is compromised. The alert is prepared in advance — it leaves even from the locked screen.',
+    en: 'The address of a contact you trust. When the emergency password is entered, they are told that your device is compromised. The alert is prepared in advance — it leaves even from the locked screen.',
   },
   'set.emergency_msg': { ru: 'Экстренное сообщение', en: 'Emergency message' },
   'set.emergency_msg_hint': {
