@@ -1,4 +1,5 @@
 /** Marks that ask for a mailbox to be kept long. Each is paid for with work, and with more of it while they fill their room. */
+import { HOUR_MS } from '../src/base/time.ts'
 import { grindHolds } from '../src/core/index.ts'
 import {
   dayOf, fileHoldBits, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, isFileMail, MAIL_REFUSAL, type HoldMark,
@@ -11,7 +12,6 @@ import { recordKey } from './store.ts'
 /** No envelope lives longer than this from its date, on any relay. */
 const MAX_LIFE_DAYS = 97
 const HOURS = 24
-const HOUR_MS = 3_600_000
 /** Of a mark on the disk, with what the store adds. */
 const RECORD_BYTES = 64
 

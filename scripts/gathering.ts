@@ -7,12 +7,12 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { MINUTE_MS } from '../src/base/time.ts'
 import { add, addressOf, bubble, foundGroup, joinGroup, talk, write } from '../test/steps.ts'
 import { openWorld } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
 import { startRelays } from './relays.ts'
 
-const MINUTE_MS = 60_000
 const FILE_MB = 30
 const folder = process.env['PICTURES']
 

@@ -1,5 +1,5 @@
 /** A password account becomes one that opens on this phone alone, after its owner was told what that means. */
-import { wipeBytes } from '../base/bytes.ts'
+import { unhex, wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { toast, uiAlert, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
@@ -78,7 +78,7 @@ async function ksMigrate(): Promise<boolean> {
   let bound: Uint8Array | undefined
   try {
     const reserved = await phoneKeys.pending()
-    const salt = Uint8Array.from(header.salt!.match(/../g)!, (pair) => parseInt(pair, 16))
+    const salt = unhex(header.salt!)
     bound = noteBinding(await phoneKeys.bind(old, salt, reserved, 'vault'), reserved)
     if (keys.vaultKey !== old || run.locking) throw new Error('overtaken')
     const pictures = device.get('zelna_emoji') !== null

@@ -2,7 +2,7 @@
  * What the disguise keeps of the code that opens the way behind it. The settings write it and the pages under /d/ compare:
  * both have to compute the same.
  */
-import { enc, hex } from '../base/bytes.ts'
+import { enc, sha256hex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 
 /** Neutral, like all that these pages store: somebody may look. */
@@ -19,8 +19,7 @@ export interface MaskRecord {
 /** No pressure and no length of a cycle has four digits. */
 export const isCode = (text: string): boolean => /^[0-9]{4,}$/.test(text)
 
-export const _maskSha = async (salt = '', code = ''): Promise<string> =>
-  hex(new Uint8Array(await crypto.subtle.digest('SHA-256', enc(`${salt}|${code}`) as BufferSource)))
+export const _maskSha = (salt = '', code = ''): Promise<string> => sha256hex(enc(`${salt}|${code}`))
 
 export function maskCfg(): MaskRecord | null {
   try {

@@ -1,5 +1,6 @@
 /** A calendar of cycles: marks days, and says when the next ones are due. */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { DAY_MS } from '../base/time.ts'
 import { dayOf, format, kept, show, submit, words } from './frame.ts'
 
 interface Diary {
@@ -25,7 +26,6 @@ const word = words({
   fertile: ['возможна беременность', 'fertile days'],
 })
 
-const DAY_MS = 86_400_000
 const diary = kept<Diary>('cycle', { days: [], length: 28 })
 let month = new Date(new Date().getFullYear(), new Date().getMonth(), 1)
 let said = ''

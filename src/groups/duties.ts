@@ -4,6 +4,7 @@
  * that closes in the middle goes on where it stopped, and nobody waits for the slowest member.
  */
 import { hex, unhex } from '../base/bytes.ts'
+import { messageOf } from '../base/errors.ts'
 import { markDirty } from '../base/screens.ts'
 import { DAY_MS, isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { anyReady } from '../net/index.ts'
@@ -123,7 +124,7 @@ async function start(k: PeerKey): Promise<void> {
     const { kind } = await outcome
     if (kind !== 'cached' && kind !== 'landed') lost.set(k, now())
   } catch (error) {
-    console.warn('Zelna: no session with a member:', error instanceof Error ? error.message : '')
+    console.warn('Zelna: no session with a member:', messageOf(error))
     lost.set(k, now())
   } finally {
     starting.delete(k)
@@ -146,7 +147,7 @@ export async function flushGroups(): Promise<void> {
   try {
     await pass()
   } catch (error) {
-    console.warn('Zelna: a group waits:', error instanceof Error ? error.message : '')
+    console.warn('Zelna: a group waits:', messageOf(error))
   } finally {
     running = false
   }

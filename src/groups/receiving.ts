@@ -27,8 +27,8 @@ import { groupsMoved, screens } from './ports.ts'
 import { foldChain, gRecomputeRoster } from './roster.ts'
 import { hearDelete, noteFork } from './talk.ts'
 
-const isIn = ({ roster }: GroupRecord): boolean => roster.includes(state.myKey)
-const hasJoined = (g: GroupRecord): boolean => isIn(g) && (g.myRole === 'member' || g.myRole === 'creator')
+const isListed = ({ roster }: GroupRecord): boolean => roster.includes(state.myKey)
+const hasJoined = (g: GroupRecord): boolean => isListed(g) && (g.myRole === 'member' || g.myRole === 'creator')
 
 export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
   const frame = gReadFrame(data)
@@ -37,7 +37,7 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
   if (gtype === G_MEMB || gtype === G_SYNCRESP) return hearChain(sender, frame)
   const g = state.groups[gid]
   const isMessage = gtype === G_MSG || gtype === G_MEDIA
-  if (!g?.creator || !isIn(g)) {
+  if (!g?.creator || !isListed(g)) {
     if (Object.hasOwn(state.groupWiped, gid)) return
     if (g?.over && gtype !== G_INVITE) tellOfEnd(g, sender)
     if (isMessage || gtype === G_DEL) keepEarly(sender, frame)
@@ -90,7 +90,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   if (g.told && sender in g.told) g.told[sender] = Math.max(g.told[sender]!, shown)
   if (g.wiped) return endWith(g, sender, before, shown)
   for (const early of g.creator ? takeEarlyInvites(gid) : []) hearInvite(g, early.sender, early.frame.body)
-  if (!isIn(g)) {
+  if (!isListed(g)) {
     if (isNew) delete state.groups[gid]
     else if (advanced) changed()
     if (g.over) tellOfEnd(g, sender)
@@ -189,7 +189,7 @@ function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   }
   if (g.myRole === 'creator') vouchFor(g, leaver)
   gRecomputeRoster(g)
-  if (!isIn(g)) {
+  if (!isListed(g)) {
     // The own word, from before an old copy of this record or of a member's was put back.
     if (g.myRole) toast(t('grp.leftBefore', { name: g.name }))
     return deleteGroup(g.id)
@@ -219,7 +219,7 @@ function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: Gro
     return askSync(frame.gid, sender, 0)
   }
   hearInvite(g, sender, frame.body)
-  if (!isIn(g)) return
+  if (!isListed(g)) return
   delete g.over // Added again before the others had heard of the end.
   if (!g.myRole && askToJoin(g)) changed()
 }

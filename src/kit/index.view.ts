@@ -6,6 +6,7 @@ import { toast } from './toast.view.ts'
 
 export { dismissModalEl, goBack, plugBack, startBack, type BackLayer, type BackLayers } from './back.view.ts'
 export { copyText } from './clipboard.view.ts'
+export { download } from './download.view.ts'
 export { adoptStyle, caption, drawnLine, drawnText, el, icon, iconButton, iconNode, make, sign } from './element.view.ts'
 export type { IconName } from './icons.ts'
 export { LG2, plugGlass, type GlassOptions } from './glass.view.ts'

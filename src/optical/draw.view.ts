@@ -1,6 +1,7 @@
 /** Codes on the screen, and one as a picture to send. */
+import { b64dec } from '../base/base64.ts'
 import { t } from '../base/text.ts'
-import { make } from '../kit/index.view.ts'
+import { download, make } from '../kit/index.view.ts'
 import { frameSquares, qrSquares, type Level, type Squares } from './code.ts'
 
 function paint(canvas: HTMLCanvasElement, squares: Squares, scale: number): void {
@@ -70,26 +71,16 @@ export function closeQrFullscreen(): void {
 
 const PNG_SCALE = 12
 const PNG_NAME = 'zelna-qr.png'
-/** A browser may still be reading the file when the click is over. */
-const DOWNLOAD_MS = 30_000
 
 /** Made in one go: sharing and copying must follow the tap at once, or the browser refuses them. */
 export function qrPngBlob(text: string): Blob | undefined {
   const data = qrCanvas(text, PNG_SCALE)?.toDataURL('image/png').split(',')[1]
-  return data ? new Blob([Uint8Array.from(atob(data), (character) => character.charCodeAt(0))], { type: 'image/png' }) : undefined
+  return data ? new Blob([b64dec(data) as BlobPart], { type: 'image/png' }) : undefined
 }
 
 export const qrPngFile = (picture: Blob): File => new File([picture], PNG_NAME, { type: picture.type })
 
-export function qrPngDownload(picture: Blob): void {
-  const link = make('a')
-  link.href = URL.createObjectURL(picture)
-  link.download = PNG_NAME
-  document.body.append(link)
-  link.click()
-  link.remove()
-  setTimeout(() => URL.revokeObjectURL(link.href), DOWNLOAD_MS)
-}
+export const qrPngDownload = (picture: Blob): void => download(picture, PNG_NAME)
 
 /** False where the clipboard takes no pictures. */
 export async function qrPngCopy(picture: Blob): Promise<boolean> {

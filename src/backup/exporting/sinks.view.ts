@@ -1,5 +1,5 @@
 /** Where a backup can go in this browser, the best way first. Only the last one holds the whole file in memory. */
-import { make } from '../../kit/index.view.ts'
+import { download } from '../../kit/index.view.ts'
 import type { BackupSink } from '../container/write.ts'
 import { screens } from '../ports.ts'
 
@@ -41,22 +41,15 @@ export async function bkSinkFSA(handle: FileSystemFileHandle): Promise<BackupSin
   }
 }
 
-function download(address: string, name: string): void {
-  const link = make('a')
-  Object.assign(link, { href: address, download: name, rel: 'noopener' })
-  link.click()
-}
-
 export function bkSinkBlob(name: string): BackupSink {
   let parts: Uint8Array[] = []
   return {
     tier: 'blob',
     write: async (bytes) => void parts.push(bytes),
     async close() {
-      const address = URL.createObjectURL(new Blob(parts as BlobPart[], { type: 'application/octet-stream' }))
+      const file = new Blob(parts as BlobPart[], { type: 'application/octet-stream' })
       parts = []
-      download(address, name)
-      setTimeout(() => URL.revokeObjectURL(address), 4000)
+      download(file, name)
     },
     abort: async () => void (parts = []),
   }

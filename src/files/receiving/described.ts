@@ -4,8 +4,8 @@ import { VID_TH_RE } from '../../media/index.ts'
 import { secsForTtl } from '../../messaging/index.ts'
 import type { FileRef } from '../../state/types.ts'
 import { safeMeta } from '../../vault/index.ts'
+import { VN_VIEW_SECS } from '../sending/described.ts'
 
-const VN_VIEW_SECS = 30
 const NAME_CHARS = 200
 const TYPE_CHARS = 100
 

@@ -1,7 +1,5 @@
+import { download } from '../../kit/index.view.ts'
 import { fileSaveName } from './gate.ts'
-
-/** How long a browser may take to begin with a download. */
-const FREE_AFTER_MS = 60_000
 
 /** Says of a video, or of something else, that this platform has no place to save it to. */
 let refuse: ((isVideo: boolean) => void) | undefined
@@ -21,12 +19,5 @@ export function saveRefused(isVideo = false): boolean {
  * would add an extension, and make a program of a file that had none.
  */
 export function saveBytes(file: Blob, name: unknown): void {
-  const url = URL.createObjectURL(new Blob([file], { type: 'application/octet-stream' }))
-  const link = document.createElement('a')
-  link.href = url
-  link.download = fileSaveName(name) || 'file'
-  document.body.append(link)
-  link.click()
-  link.remove()
-  setTimeout(() => URL.revokeObjectURL(url), FREE_AFTER_MS)
+  download(new Blob([file], { type: 'application/octet-stream' }), fileSaveName(name) || 'file')
 }

@@ -1,4 +1,5 @@
 /** Sends one poll request to one relay and takes what comes: bound to a slot that was asked, spooled, then opened. */
+import { unhex } from '../../base/bytes.ts'
 import { mail2_fetch, resp_envelopes, resp_error, delivery_v2 } from '../../core/index.ts'
 import { POLL_RPS, type RelayEntry } from '../../net/index.ts'
 import { m2Reack } from '../mail/cells.ts'
@@ -36,7 +37,7 @@ export async function pollTake(relay: RelayEntry, q: PollRequest, pad: number): 
   const v2 = delivery_v2()
   let reply: Uint8Array
   try {
-    const key = Uint8Array.from(relay.key.match(/../g)!, (pair) => parseInt(pair, 16))
+    const key = unhex(relay.key)
     reply = await relay.anonCh.rpc(v2 ? q.m.request2(key, pad) : q.m.request(key, pad))
   } catch {
     return undefined

@@ -1,11 +1,10 @@
 /** The one player of the whole run: where a press once let it sound, it may do so again. */
-import { pcm16Wav } from '../../voice/index.ts'
+import { playSilence } from '../../voice/index.ts'
 import { t } from '../../base/text.ts'
 import { stage } from './state.view.ts'
 
 let VID_EL: HTMLVideoElement | null = null
 let VID_EL_UNLOCKED = false
-let VID_SILENT = ''
 
 const agent = navigator.userAgent
 /** Every browser of an iPhone, and Safari. */
@@ -29,18 +28,12 @@ export function vidEl(): HTMLVideoElement {
 export const vidStale = (): boolean => !stage.load?.url || VID_EL?.src !== stage.load.url
 export const isPlaying = (): boolean => !vidStale() && !VID_EL!.paused && !VID_EL!.ended
 
-/** WebKit lets only a player sound that was started by a press, and a video is put together long after it. */
+/** Within a press: WebKit would let the player make no sound later. */
 export function vidElUnlock(): void {
   if (!VID_WK || VID_EL_UNLOCKED) return
   VID_EL_UNLOCKED = true
   try {
-    VID_SILENT ||= URL.createObjectURL(new Blob([pcm16Wav(new Float32Array(400), 8000)], { type: 'audio/wav' }))
-    const video = vidEl()
-    video.src = VID_SILENT
-    video.play().then(
-      () => void (video.src === VID_SILENT && video.pause()),
-      (error: Error) => void (error.name === 'NotAllowedError' && (VID_EL_UNLOCKED = false)),
-    )
+    playSilence(vidEl(), () => void (VID_EL_UNLOCKED = false))
   } catch {
     VID_EL_UNLOCKED = false
   }

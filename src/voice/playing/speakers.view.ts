@@ -4,7 +4,7 @@ import { ports } from '../ports.ts'
 import { audioSession } from '../session.ts'
 import type { Clip } from './clips.ts'
 import { heard, type Speaker } from './player.ts'
-import { pcm16Wav } from './wav.ts'
+import { playSilence } from './silence.ts'
 
 /** A muted phone would silence the note. In a call the sound is the call's. */
 function loud(): void {
@@ -21,7 +21,6 @@ export function elementSpeaker(): Speaker {
   const keepsPitch = ['preservesPitch', 'webkitPreservesPitch', 'mozPreservesPitch'].filter((name) => name in audio)
   for (const name of keepsPitch) Object.assign(audio, { [name]: true })
   let clip: Clip | undefined
-  let silence: string | undefined
   let unlocked = false
   // What a replaced clip, or the silence, has to say concerns nobody.
   const tell = (event: string, what: () => void): void => audio.addEventListener(event, () => {
@@ -46,13 +45,7 @@ export function elementSpeaker(): Speaker {
     unlock() {
       if (unlocked) return
       unlocked = true
-      silence ??= URL.createObjectURL(new Blob([pcm16Wav(new Float32Array(400), 8000)], { type: 'audio/wav' }))
-      audio.src = silence
-      audio.play().then(() => {
-        if (audio.src === silence) audio.pause()
-      }, (error: unknown) => {
-        if ((error as Error).name === 'NotAllowedError') unlocked = false
-      })
+      playSilence(audio, () => void (unlocked = false))
     },
     async play(next, from, rate) {
       loud()
