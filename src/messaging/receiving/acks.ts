@@ -13,7 +13,7 @@ import { allMessages, eachMine, itemHit, repaintChat } from '../session/bubbles.
 import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
 import { deadAdd, sidOf } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
-import { readAck } from '../session/received.ts'
+import { readAck, type Ack } from '../session/received.ts'
 import { requeueControl, requeueMsgs } from '../session/requeue.ts'
 import { counterOf, neverLeft } from '../session/whereabouts.ts'
 import { pskTagCheck } from './locked.ts'
@@ -56,43 +56,55 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
     if (isBelieved) neighbours.recordPutBack()
     return
   }
+  const fate = fateOf(c, sid, ack)
+  textsAcked(peer, c, sid, fate)
+  controlsAcked(peer, c, sid, fate)
+  copiesAcked(peer, c, sid, fate)
+}
 
-  // The peer reports its latest skipped range and the total: a larger total means that a report was lost on the way.
+/** What became of the session's frames, by their counters. One that is neither is still on its way, as far as anybody knows. */
+interface Fate {
+  initialCame: boolean
+  came(counter: number): boolean
+  isLost(counter: number): boolean
+}
+
+/** The peer reports its latest skipped range and the total: a larger total means that a report was lost on the way. */
+function fateOf(c: Contact, sid: Hex, ack: Ack): Fate {
   const skipped = c.skS?.s === sid ? c.skS : (c.skS = { s: sid, r: [], t: 0 })
   const [start, length] = ack.skip
   if (length && !skipped.r.some(([from]) => from === start)) {
     skipped.r = [...skipped.r, [start, length] as [number, number]].slice(-SKIP_RANGES)
     skipped.t += length
   }
-  const missed = ack.skipped > skipped.t
-  const lost = (r: number): boolean => skipped.r.some(([from, count]) => r >= from && r < from + count)
-  const inBits = (r: number): boolean => r > ack.n && r - ack.n - 1 < 32 && !!(ack.bits & (1 << (r - ack.n - 1)))
-  const got = (r: number): boolean => (r < ack.n && !lost(r) && !missed) || inBits(r)
+  const unreported = ack.skipped > skipped.t
+  if (unreported) skipped.t = ack.skipped
+  const wasSkipped = (n: number): boolean => skipped.r.some(([from, count]) => n >= from && n < from + count)
+  const inBits = (n: number): boolean => n > ack.n && n - ack.n - 1 < 32 && !!(ack.bits & (1 << (n - ack.n - 1)))
+  return {
+    initialCame: ack.initialOpened,
+    came: (n) => (n < ack.n && !wasSkipped(n) && !unreported) || inBits(n),
+    // Also what may have been lost with a report that did not come: to send or to delete twice harms nothing.
+    isLost: (n) => n >= 0 && n < ack.n && (wasSkipped(n) || unreported),
+  }
+}
 
+function textsAcked(peer: PeerKey, c: Contact, sid: Hex, { initialCame, came, isLost }: Fate): void {
   let changed = false
   const again: Message[] = []
   eachMine(c, (m) => {
     const counter = counterOf(peer, m)
     if (counter === undefined || m.st === 2) return
-    const r = counter - 1
-    if (r < 0 ? ack.initialOpened : got(r)) {
+    if (counter === 0 ? initialCame : came(counter - 1)) {
       m.st = 2
       changed = true
-    } else if (r >= 0 && r < ack.n && !inBits(r) && (lost(r) || missed) && isMid(m.mid) && m.text && !m.file) {
+    } else if (isLost(counter - 1) && isMid(m.mid) && m.text && !m.file) {
       const once = `${sid}:${counter}`
       if (m.rsd === once) return
       m.rsd = once
       again.push(m)
     }
   })
-  if (missed) skipped.t = ack.skipped
-  const controls = c.ctlU ?? []
-  // Also what may have been lost with a report that did not come: deleting twice harms nothing.
-  const vanished = controls.filter(({ s, n }) =>
-    s === sid && n >= 0 && !inBits(n) && (lost(n) || (missed && n < ack.n)))
-  if (controls.length) c.ctlU = controls.filter((sent) => !vanished.includes(sent) && !(sent.s === sid && got(sent.n)))
-  for (const { p } of vanished) requeueControl(peer, p)
-  copiesAcked(peer, c, sid, got, (n) => !inBits(n) && (lost(n) || (missed && n < ack.n)))
   if (again.length) {
     requeueMsgs(peer, again)
     flushOutboxSoon()
@@ -100,13 +112,19 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   if (changed || again.length) repaintChat(peer)
 }
 
+function controlsAcked(peer: PeerKey, c: Contact, sid: Hex, { came, isLost }: Fate): void {
+  if (!c.ctlU?.length) return
+  const lost = c.ctlU.filter(({ s, n }) => s === sid && isLost(n))
+  c.ctlU = c.ctlU.filter((sent) => !lost.includes(sent) && !(sent.s === sid && came(sent.n)))
+  for (const { p } of lost) requeueControl(peer, p)
+}
+
 /** A group's messages are one frame for each member: the group hears which of this member's never came. */
-function copiesAcked(peer: PeerKey, c: Contact, sid: Hex, got: (n: number) => boolean, isLost: (n: number) => boolean): void {
-  const copies = c.gmU
-  if (!copies?.length) return
-  const gone = copies.filter(({ s, n }) => s === sid && isLost(n))
-  c.gmU = copies.filter((copy) => !gone.includes(copy) && !(copy.s === sid && got(copy.n)))
-  if (gone.length) neighbours.groupCopiesLost(peer, gone.map(({ gm }) => gm))
+function copiesAcked(peer: PeerKey, c: Contact, sid: Hex, { came, isLost }: Fate): void {
+  if (!c.gmU?.length) return
+  const lost = c.gmU.filter(({ s, n }) => s === sid && isLost(n))
+  c.gmU = c.gmU.filter((copy) => !lost.includes(copy) && !(copy.s === sid && came(copy.n)))
+  if (lost.length) neighbours.groupCopiesLost(peer, lost.map(({ gm }) => gm))
 }
 
 /** How many frames of the session a relay may have seen: the peer cannot know more, unless an older record was put back here. */
