@@ -5,8 +5,9 @@
 import { bytesEq, gConcat } from '../src/base/bytes.ts'
 import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
-  ACK_CELL_LEN, ackCell, answerSize, BOX_SIZE, boxOf, dayOf, decode, encode, envelopeId, envV2Statement, FETCH_ENTRY_SIZE, fetchStatement, holdMark, isFileMail, mailId,
-  MAIL_REFUSAL, mayLay,  readEnvV2, readFetchEntry, WireError, type AckCell, type EnvV2, type HoldMark, type MailAnswer, type MailRequest, type RequestOf,
+  ACK_CELL_LEN, ackCell, answerSize, BOX_SIZE, boxOf, dayOf, decode, encode, envelopeId, envV2Statement, FETCH_ENTRY_SIZE,
+  fetchStatement, holdMark, isFileMail, MAIL_REFUSAL, mailId, mayLay, readEnvV2, readFetchEntry, WireError, type AckCell,
+  type EnvV2, type HoldMark, type MailAnswer, type MailRequest, type RequestOf,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import type { Client } from './client.ts'

@@ -116,8 +116,8 @@ export class Store {
   }
 
   /**
-   * For records that a crash may take back. They wait for `flush`, or until there are many, and are then written in the order of their keys, so
-   * that the disk does not tell which client came when.
+   * For records that a crash may take back. They wait for `flush`, or until there are many, and are then written in the order
+   * of their keys, so that the disk does not tell which client came when.
    */
   commitLater(change: Change): void {
     this.remember(change)

@@ -242,8 +242,9 @@ export async function flushAllFrames(): Promise<void> {
 const BATCH_PIECE_MS = 8
 
 /**
- * Seals frames for many peers under one write-ahead, and gives the page a turn now and then. A peer whose lock is busy is passed by: waiting for it here would
- * make its holder's own deposits refuse. `seal` runs with the peer's lock held; nothing is deposited before all is saved.
+ * Seals frames for many peers under one write-ahead, and gives the page a turn now and then. A peer whose lock is busy is
+ * passed by: waiting for it here would make its holder's own deposits refuse. `seal` runs with the peer's lock held; nothing
+ * is deposited before all is saved.
  */
 export async function sealBatch(
   tag: string, peers: readonly PeerKey[],
