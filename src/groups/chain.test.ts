@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { gConcat, unhex } from '../base/bytes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord } from '../state/types.ts'
-import { gApply, gCapWiped, gEnsure, groupInvites, gTail, myGroups } from './chain.ts'
+import { gApply, gCapWiped, gEnsure, groupInvites, myGroups } from './chain.ts'
 import { gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
 import { nameBytes, OP_GENESIS, OP_RENAME, OP_WIPE } from './layout.ts'
 import { be, freshGroup, next, say, signer, type Signer } from './people.fixture.ts'
@@ -47,12 +47,6 @@ test('a group belongs to whom its id names', () => {
 test('a chain of 512 events is full', () => {
   while (g.log.length < 512) expect(gApply(g, rename(''), true)).toBe('applied')
   expect([say(g, OP_RENAME, nameBytes('x')), g.headSeq]).toEqual(['invalid', 511])
-})
-
-test('whoever holds nothing of a chain gets all of it, also the first event', () => {
-  say(g, OP_RENAME, nameBytes('a'))
-  say(g, OP_RENAME, nameBytes('b'))
-  expect([0, 1, 2].map((head) => gTail(g, head).length)).toEqual([3, 1, 0])
 })
 
 test('dissolved groups and those beyond 128 get no record', () => {

@@ -76,10 +76,3 @@ export function gChangedAt({ log }: GroupRecord): number {
   const last = log.at(-1)
   return last ? Math.min(readEvent(unhex(last.wire))?.ts ?? 0, now()) : 0
 }
-
-/**
- * What a member who holds the chain up to `head` still lacks. Whoever holds nothing says 0, as does who holds the first event
- * alone: both get all of it.
- */
-export const gTail = ({ log }: GroupRecord, head: number): Hex[] =>
-  log.filter(({ seq, wire }) => wire && (head === 0 || seq > head)).map(({ wire }) => wire)

@@ -10,7 +10,7 @@ export {
 export {
   gParseInvite, gParseLeave, gSignInvite, gSignLeave, type InviteOverlay, type LeaveOverlay,
 } from './overlays.ts'
-export { gApply, gCapWiped, gChangedAt, gEnsure, groupInvites, gTail, myGroups, type Applied } from './chain.ts'
+export { gApply, gCapWiped, gChangedAt, gEnsure, groupInvites, myGroups, type Applied } from './chain.ts'
 export { gCanInvite, gRecomputeRoster } from './roster.ts'
 export { keepInvite, keepLeave, mayInviteMore, takeCounter } from './kept.ts'
 export {

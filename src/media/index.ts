@@ -17,7 +17,7 @@ export { avcFree, avcResample, avcToBlob, canvasTampered, contextOf, surface, ty
 
 // Videos
 export { stripVideoMeta, isVideoMetadataFree, type StripResult } from './strip/strip.ts'
-export { VID_PREPARED, vidPrepare, vidPrepareBytes, type PreparedVideo, type Refused, type VideoMeta } from './video/prepare.ts'
+export { VID_PREPARED, vidPrepare, type PreparedVideo, type Refused, type VideoMeta } from './video/prepare.ts'
 export { vidClassify, vidLooksVideo, vidSniffMime, VID_HEAD, type VideoVerdict } from './video/classify.ts'
 export { vidCodecInfo, vidCodecLabel, type VidCodecInfo } from './video/codec.ts'
 export { vidDecodable, type Decodable, type DecoderQueries } from './video/decodable.ts'

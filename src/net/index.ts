@@ -60,7 +60,7 @@ export { isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
 export { mergeImportedServers, serversMerged } from './merge.ts'
 export {
   acceptServerKey, checkServers, coreRelays, currentServersText, defaultRelay, defaultServersText, effectiveServerKey,
-  isPlaceholderRelay, keyFp, parseServers, parseSpec, relayDefaultsKept, saveServers, tofuKeyChanged,
+  isPlaceholderRelay, keyFp, parseServers, parseSpec, saveServers, tofuKeyChanged,
 } from './servers.ts'
 export type { ServersCheck } from './servers.ts'
 
