@@ -14,7 +14,7 @@ export function openTransfer(restore = false): void {
 }
 
 /** The way out of a new account, as long as nothing would be lost by it. */
-export function showHaveAccount(): void {
+function showHaveAccount(): void {
   el('pfHaveAcc')!.hidden = !freshEmpty() || amSecondary()
 }
 

@@ -3,16 +3,15 @@
  * relays keep the row, and readers ask for it without a name. publish.ts makes a post, outbox.ts gives it to the relays in order,
  * owner.ts sees to it that no number is used twice; poll.ts and ingest.ts read, holes.ts comes back for what was missing.
  */
-export { createChannel, follow, openKnownChannel, subscribeCard, type Subscribed } from './begin.ts'
-export { deleteChannel, unsubscribeChannel } from './remove.ts'
-export { sendPost, repostChannelPost, MAX_POST_TEXT } from './publish.ts'
-export { flushChannelOutbox, flushChannelOutboxes, retryStuck } from './outbox.ts'
+export { createChannel, follow, openKnownChannel, subscribeCard } from './begin.ts'
+export { deleteChannel } from './remove.ts'
+export { sendPost, repostChannelPost } from './publish.ts'
+export { flushChannelOutboxes, retryStuck } from './outbox.ts'
 export { beaconOpenChannel, pollChannels, pollOneChannel } from './poll.ts'
 export { forwardChannelPost, handleChannelForward } from './forward.ts'
 export { healChannelOnRelays, healNotes } from './heal.ts'
 export { forgetOwnerSync } from './owner.ts'
-export { setChannelAvatar } from './avatar.ts'
 export { feedBlobFetch, mediaAgain, mediaMoved, mediaReachable, mediaShare, mediaTrouble } from './media.ts'
-export { plugChannels, type ChannelScreens } from './ports.ts'
+export { plugChannels } from './ports.ts'
 export { channelPictureUrl, myChannels, unreadPosts } from './shown.ts'
-export { chanColor, channelView, leaveChannel } from './view.ts'
+export { chanColor, leaveChannel } from './view.ts'

@@ -1,9 +1,7 @@
 /** What all conversations, and all messages in them, have in common: two tables that the features fill. */
 export {
   conversation, conversations, noConversations, openConversation, plugConversations, shownConversation,
-  type Conversation, type ConversationOwner, type ConversationOwners, type Face, type MenuPlace, type RowLook, type Status, type Typed,
+  type Conversation, type ConversationOwner, type Face, type MenuPlace, type RowLook, type Typed,
 } from './conversations.ts'
-export {
-  bodyKind, bodyOf, INLINE_IMG, plugBodies, previewText, type Bodies, type Body, type BodyKind, type Bubble, type Deeds,
-} from './bodies.ts'
+export { bodyOf, INLINE_IMG, plugBodies, previewText, type Body, type Bubble, type Deeds } from './bodies.ts'
 export type { FileKind, PreparedFile } from './prepared.ts'

@@ -1,5 +1,5 @@
 /** People: finding, adding, showing, blocking, inviting and deleting them. Their screens are in index.view.ts. */
-export { chatScreen, plugChatScreen, plugFollow, type ChatScreen } from './ports.ts'
+export { chatScreen, plugChatScreen, plugFollow } from './ports.ts'
 
 // Chats
 export { bringIn, closeChat, keepDraft, selectContact } from './open.ts'
@@ -7,11 +7,11 @@ export { ensureSaved } from './saved.ts'
 
 // The own address, and the addresses of others
 export { myCardText, refreshMyCard } from './card.ts'
-export { addContact, readCard, type Card } from './add.ts'
+export { readCard, type Card } from './add.ts'
 
 // Marks on a chat, and the ways to part
 export { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
-export { clearChatHistory, deleteContact, deleteForBoth, type WipeOutcome } from './remove.ts'
+export { clearChatHistory, deleteContact } from './remove.ts'
 
 // Invitations
 export { inviteOf, siteOrigin } from './weblinks.ts'
@@ -22,5 +22,3 @@ export { avOnFrame, joinAvatars } from './avatars/joints.ts'
 export { avBootCheck } from './avatars/here.ts'
 export { revokeAvatars } from './avatars/addresses.ts'
 export { myPicture, personPicture } from './avatars/faces.ts'
-export { pictureChanged } from './avatars/stored.ts'
-export { avStats } from './avatars/memory.ts'

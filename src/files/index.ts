@@ -18,12 +18,12 @@ export { fileLocalLost } from './receiving/lost.ts'
 
 // For groups: their messages take the same steps and the same link
 export { metaOf, shownFile } from './sending/described.ts'
-export { keepCopy, startUpload, type Copy } from './sending/lay.ts'
+export { keepCopy, startUpload } from './sending/lay.ts'
 export { endTurn, kickUploads, takeTurn } from './sending/queue.ts'
 export { checkLink, fetchByItself, hasFile, onFileFrame } from './receiving/intake.ts'
 export { fileOf } from './receiving/described.ts'
 export { recordOf } from './records.ts'
-export { plugFiles, type FilesPorts } from './ports.ts'
+export { plugFiles } from './ports.ts'
 
 /** Turns for a few at once, for whoever else fetches. */
 export { filesMove } from './moving.ts'
@@ -31,4 +31,4 @@ export { Places } from './relays.ts'
 export { ptxFetch } from './spread/fetch.ts'
 export { itemAt } from './spread/job.ts'
 export { joinFiles } from './joints.ts'
-export { plugFilesThread, type ThreadSource } from './thread.ts'
+export { plugFilesThread } from './thread.ts'

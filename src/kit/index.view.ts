@@ -12,20 +12,20 @@ export type { IconName } from './icons.ts'
 export { LG2, plugGlass, type GlassOptions } from './glass.view.ts'
 export { wireHold } from './hold.view.ts'
 export { applyI18n, plugRelabels, resolveLang, setLang, showText } from './language.view.ts'
-export { closeMsgMenu, justClosed, menuOpen, showListMenu, type MenuItem, type MenuItemOptions, type MenuOptions } from './menu.view.ts'
-export { _fsDiag, FS_MAX, FS_MIN, fsK, fsOs, plugTextShell, type OsText, type NativeText, type TextShell } from './os-text.view.ts'
+export { closeMsgMenu, justClosed, menuOpen, showListMenu, type MenuItem } from './menu.view.ts'
+export { _fsDiag, FS_MAX, FS_MIN, fsK, fsOs, plugTextShell, type NativeText } from './os-text.view.ts'
 export { pageFiles } from './page-files.view.ts'
-export { plugPainters, type Painters } from './repaint.view.ts'
+export { plugPainters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
 export { hasTouch, isInstalled, isNarrow, isStill, onIos, onLayoutChange } from './screen.view.ts'
 export { closeModal, holdTab, openModal } from './sheets.view.ts'
-export { onSwipe, wireSheetSwipe, type SwipeOptions } from './swipe.view.ts'
+export { onSwipe, wireSheetSwipe } from './swipe.view.ts'
 export {
-  FS_DETENT_KEYS, FS_DETENTS, fsDetentIndex, fsNow, fsPreview, fsSetUser, fsTotal, fsUser, type TextScaleChange,
+  FS_DETENT_KEYS, FS_DETENTS, fsDetentIndex, fsNow, fsPreview, fsSetUser, fsTotal, fsUser,
 } from './text-scale.view.ts'
 export {
-  applyChatBg, chatBgPref, effectiveTheme, setThemePref, themeChosen, themePref, updateThemeHint,
-  type ChatBg, type Look, type ThemePref,
+  applyChatBg, chatBgPref, effectiveTheme, setThemePref, themeChosen, themePref, updateThemeHint, type Look,
+  type ThemePref,
 } from './theme.view.ts'
 
 /** Notices, questions and repaints, for `plugScreens`. Everybody calls them through src/base/screens.ts. */

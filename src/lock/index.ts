@@ -1,9 +1,9 @@
 /** Locking, passwords, duress and the wipe: what other folders may call. Its screens are in index.view.ts. */
-export { keysChanged, plugLock, type AlertEngine, type LockPorts } from './ports.ts'
-export { _relock, armAutoLock, autoLockCfg, LOCK_OFF, lockBusy, lockNow, setAutoLockCfg, type LockReason } from './relock.ts'
+export { keysChanged, plugLock, type AlertEngine } from './ports.ts'
+export { _relock, armAutoLock, lockBusy, lockNow } from './relock.ts'
 export { setDevicePassword } from './passwords.ts'
 export { disguiseChanged, mediaFace } from './disguise/record.ts'
-export { hasPanic, isMainPassword, isPanicPassword, panicBound } from './panic.ts'
+export { hasPanic, isMainPassword, panicBound } from './panic.ts'
 export { warnOfOldPictures } from './pictures/old.ts'
 export { clearSos, loadSos, sosRebindNet, sosReseal } from './sos/record.ts'
 export { startSos } from './sos/refresh.ts'

@@ -6,7 +6,7 @@ import { vidProbe } from './video/probe.view.ts'
 export { wireFileRisk } from './risk/dialog.view.ts'
 export { canSave, plugSaveRefusal, saveBytes, saveRefused } from './risk/save.view.ts'
 export { saveFile } from './risk/stored.view.ts'
-export { vidGrab, vidJpeg, vidProbe, vidProbeUrl, type FrameGrab } from './video/probe.view.ts'
+export { vidGrab, vidJpeg, vidProbeUrl } from './video/probe.view.ts'
 
 export const realMedia: MediaPorts = {
   surface: (width, height) => Object.assign(document.createElement('canvas'), { width, height }),

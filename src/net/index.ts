@@ -3,20 +3,17 @@
  * deposits that leave at a steady rhythm. The banner of a changed relay key is in index.view.ts.
  */
 export { plugNet } from './ports.ts'
-export type { CallsPort, FeaturesPort, MessagingPort, NetPorts, StatusPort } from './ports.ts'
+export type { StatusPort } from './ports.ts'
 export { plugWorld, shuffled, world } from './world.ts'
-export type { Timer, World } from './world.ts'
 export type * from './types.ts'
 
 // The pool and its channels
 export { anyReady, ownRelays, relayOffers, relays, relayUp } from './relays.ts'
 export { bringUpAll, makeChannel, networkBack, networkGone } from './pool.ts'
-export { RPC_TIMEOUT } from './channel.ts'
 export { openRelaySocket, pageSocket } from './sockets.ts'
 export { poolCounts, updateStatus, applyTransportPolicy } from './status.ts'
-export { _callHeld, callHolds } from './holds.ts'
+export { _callHeld } from './holds.ts'
 export { fleetRelayKeys } from './fleet.ts'
-export type { CallRung } from './holds.ts'
 
 // Deposits
 export {
@@ -24,7 +21,7 @@ export {
 } from './deposits.ts'
 
 // The account at the relays
-export { onChannelUp, registerId } from './upkeep.ts'
+export { registerId } from './upkeep.ts'
 export {
   accountDurable, bundleHeal, bundleHealthLabel, bundleRelay, bundleSelfCheck, fetchBundleAny, markDurable,
   maybeRotateSpk, maybeTopUp, republish, noteBundleRelay, scheduleBundleCheck,
@@ -36,8 +33,8 @@ export { nupPollVersion, nupScheduleVersionPoll, versionHeard, versionsAsked } f
 
 // How mail is polled
 export {
-  autoLoadMedia, callsAllowed, classRelay, COVER_PAD, COVER_PAD_TOP, DETECT_MAX, FANOUT_MAX, FAR_BOOST, fileFast, HOLD_HEX,
-  HOLD_MS, HOLD_SPAN, HOT_MS, LANE_IDLE_MS, LANE_PAD, masking, MSG_TTL_MS, nearOf, PIECE_ASM_MAX, PIECE_MISS_MAX,
+  autoLoadMedia, callsAllowed, classRelay, COVER_PAD, COVER_PAD_TOP, DETECT_MAX, FANOUT_MAX, FAR_BOOST, fileFast,
+  HOLD_HEX, HOLD_MS, HOLD_SPAN, HOT_MS, LANE_IDLE_MS, LANE_PAD, MSG_TTL_MS, nearOf, PIECE_ASM_MAX, PIECE_MISS_MAX,
   PIECE_STALE_MS, POLL_RPS, POLL_SLOTS, pollTier, SESSION_POLL_PAD, SPOOL_CAP, SPOOL_MAX, STRANGER_EVERY, STUCK_MIN,
   verSettled, W_LEVELS,
 } from './tuning.ts'
@@ -47,22 +44,21 @@ export { loopMult, loopSleep, loopWake } from './pacing.ts'
 export {
   clocks, isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, restartTransportClocks, transportMode, YGG_FAILBACK_MS, YGG_FAILOVER_MS,
 } from './transport.ts'
-export { probeRelayRanks, startRelayProbe } from './cap.ts'
+export { needRelay, startRelayProbe } from './cap.ts'
 export { capParked } from './gate.ts'
 export { installNetHooks } from './hooks.ts'
 export { relayPingMs } from './history.ts'
 export { measureRelayPing } from './ranking.ts'
 export { netDebug, netDebugSet, netSample, nmSt } from './links.ts'
 export { maybeFailover, seedCachedFallback } from './failover.ts'
-export { isDirRelay, maybeDirFallback, relayDirLoad } from './directory.ts'
+export { maybeDirFallback, relayDirLoad } from './directory.ts'
 
 // The server list
 export { mergeImportedServers, serversMerged } from './merge.ts'
 export {
-  acceptServerKey, checkServers, coreRelays, currentServersText, defaultRelay, defaultServersText, effectiveServerKey,
-  isPlaceholderRelay, keyFp, parseServers, parseSpec, saveServers, tofuKeyChanged,
+  checkServers, coreRelays, currentServersText, defaultRelay, effectiveServerKey, isPlaceholderRelay, keyFp,
+  parseServers, parseSpec, saveServers,
 } from './servers.ts'
-export type { ServersCheck } from './servers.ts'
 
 // The engines of the shells
 export { nativePlainWsBlocked, netPane, netTransport, netTransportPlatform, overlayOnly, plugNetPane, plugShell } from './shell.ts'

@@ -1,7 +1,7 @@
 /** Codes that pass from a screen to a camera. Their drawing and reading are in index.view.ts. */
 import { sriImport } from '../base/verified.ts'
 
-export { ensureQR, qrMode } from './code.ts'
+export { ensureQR } from './code.ts'
 export { gunzipBytes, gzipBytes, sha256First8 } from './digest.ts'
 export { Decoder } from './fountain/decoder.ts'
 export { MAX_PAYLOAD } from './fountain/frame.ts'

@@ -6,7 +6,7 @@ import { ensureQR } from './code.ts'
 
 export { openCamera, stopCamera, watchCamera } from './camera.view.ts'
 export {
-  closeQrFullscreen, openQrFullscreen, qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile, renderQrInto, renderQrToCanvas,
+  closeQrFullscreen, openQrFullscreen, qrPngBlob, qrPngCopy, qrPngDownload, qrPngFile, renderQrInto,
 } from './draw.view.ts'
 export { beginOpticalExport, stopOpticalExport } from './show.view.ts'
 export { ensureQrDecoder, openPicture, readPicture } from './still.view.ts'

@@ -1,3 +1,3 @@
 /** Photos on their way out: what counts as one, and where a batch goes. The editor itself is in index.view.ts. */
 export { isPhoto } from './kind.ts'
-export type { Batch, PhotoEditor } from './batch.ts'
+export type { PhotoEditor } from './batch.ts'

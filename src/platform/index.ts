@@ -1,10 +1,9 @@
 /** What the client takes from the platform around it. */
 export {
   allowNotices, fireOSNotify, NOTIFY_KEY, noticeClicked, noticesSwitched, notifyEnabled, plugNotices, updateAppBadge,
-  type NotifyVerdict, type ShellNotices,
+  type ShellNotices,
 } from './notices.ts'
 export { holdPrompt } from './install/prompt.ts'
-export { nsReleaseCkpt, type Checkpoint } from './updates/checkpoint.ts'
 export { healLoopback } from './loopback.ts'
 export { startWorker } from './worker/start.ts'
 export { disablePushNotifications, enablePushNotifications, subscribeQueues } from './worker/push.ts'

@@ -1,5 +1,5 @@
 /** What is kept and shown of people and messages: what other folders may call. */
-export { plugStore, type StorePorts } from './ports.ts'
+export { plugStore } from './ports.ts'
 
 // Lines of a conversation
 export { addMessage, ensureContact } from './messages.ts'
@@ -23,9 +23,7 @@ export { collectContactFiles, fileExt } from './files/of-contact.ts'
 export { activeDownloads, restoring } from './files/in-flight.ts'
 export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'
 export { ensureFileKey } from './files/key.ts'
-export {
-  dropFilesBut, idbStoreBytes, restoreArch, restoreFileBlobs, type PutBack,
-} from './files/whole-store.ts'
+export { dropFilesBut, idbStoreBytes, restoreArch, restoreFileBlobs } from './files/whole-store.ts'
 export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, type PutOptions } from './files/records.ts'
 export { safeType } from './files/types.ts'
 
@@ -35,7 +33,7 @@ export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, typ
 export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 
 // Times in words
-export { dateSepLabel, dayKey, fmtDate, fmtDur, listTime, relTime } from './times.ts'
+export { dayKey, fmtDate, fmtDur, listTime, relTime } from './times.ts'
 
 // The account's age, and its last copy
 export { bkCopied, bkFresh, bkLastCopy, bkQuietUntil, bkSnoozed, bkSnoozeStep } from './copies.ts'

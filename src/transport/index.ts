@@ -1,8 +1,8 @@
 /** The choice that only shells have: which network carries the traffic. Its screens are in index.view.ts. */
-export { dropLog, logView, _netLog, NET_LOG_CAP, netLogPush, netLogRedact, netLogStamp, type LogEvent } from './log.ts'
+export { logView, _netLog, NET_LOG_CAP, netLogPush, netLogRedact, netLogStamp, type LogEvent } from './log.ts'
 export { nativeMigrateServers } from './migrate.ts'
-export { chosenTransport, isTransport, netTransportPersist, netTransportStored } from './mode.ts'
+export { chosenTransport, netTransportPersist, netTransportStored } from './mode.ts'
 export { noteMoved } from './moved.ts'
 export { nativeSpecs, yggOverlaySpecs } from './specs.ts'
-export { agree, answered, modeView, plugModeEngine, setNetTransport, type Echo, type ModeEngine } from './switch.ts'
+export { agree, answered, modeView, plugModeEngine, type Echo, type ModeEngine } from './switch.ts'
 export { effectiveYggRelays, yggBaked, yggTableEntries, yggTableUnpinBaked } from './table.ts'

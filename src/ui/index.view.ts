@@ -1,7 +1,7 @@
 /** The main screens. `src/app` wires each once and plugs the painters into the kit. */
 
 // The conversation
-export { inAppNotify, flushPendingNotif } from './cards/cards.view.ts'
+export { flushPendingNotif } from './cards/cards.view.ts'
 export { chatSeen, renderChat, wireChat } from './chat/pane.view.ts'
 export { closeTtlDial } from './chat/composer/dial.view.ts'
 export { plugChat } from './chat/plugs.view.ts'

@@ -2,10 +2,10 @@
  * The sealed record, saving, keys, and the one writer among the open tabs: what other folders may call.
  * Latches and counters of work in flight are `run` in src/state/run.ts. The browser's side is plugged from index.view.ts.
  */
-export { loadSos, plugVault, sosReseal, type VaultPorts } from './ports.ts'
-export { plugPage, type Surroundings } from './surroundings.ts'
+export { loadSos, plugVault, sosReseal } from './ports.ts'
+export { plugPage } from './surroundings.ts'
 export { startVault } from './life.ts'
-export type { KdfMarker, RecordHeader, StoredRecord, VaultPick } from './types.ts'
+export type { KdfMarker, StoredRecord, VaultPick } from './types.ts'
 
 // Saving. What came of a save stands in `run.saveWedged`; that it is on the disk, only `saveAhead` and `vaultDurable` say.
 export {
@@ -16,16 +16,15 @@ export { forgetBaseline, saveDrop } from './saving/pending.ts'
 export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote
-export { adoptPick, markWipe, readVaultV, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
+export { adoptPick, markWipe, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
 export { loadInner, readInner, stateToInner, syncIdentity } from './saving/inner.ts'
 export { rehydrateFromVault } from './saving/reread.ts'
 export { rekeyStaged, stageRekey } from './saving/rekey.ts'
 export { plugVaultFile } from './saving/tickets.ts'
-export { shellFile, type ShellVault } from './saving/shell-file.ts'
-export { activeHeader, hasVault, hdrOf, INTERACTIVE_KDF, openRecord, parseRecord, setHeader } from './record/record.ts'
-export { plugFields, xferIndices, type OwnedField } from './record/fields.ts'
-export { AV_MIMES } from './record/contact-fields.ts'
-export { fixFileMeta, safeMeta, sanitizeChanPosts, sanitizeMsgs } from './record/sanitize.ts'
+export { shellFile } from './saving/shell-file.ts'
+export { activeHeader, hasVault, openRecord, parseRecord, setHeader } from './record/record.ts'
+export { plugFields, xferIndices } from './record/fields.ts'
+export { fixFileMeta, safeMeta, sanitizeMsgs } from './record/sanitize.ts'
 export { isLegacyAutoName } from './record/legacy-name.ts'
 
 // Keys
@@ -42,9 +41,9 @@ export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } f
 export { rememberCfg, sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './keys/session-key.ts'
 
 // One writer among the open tabs
-export { amSecondary, myTabId } from './role.ts'
-export { awaitWriterRole, ensureWriterLock, relayBusy, workEnded, yieldWriterLock } from './tabs/writer.ts'
-export { postToTabs, type TabMessage } from './tabs/channel.ts'
+export { amSecondary } from './role.ts'
+export { awaitWriterRole, relayBusy, workEnded, yieldWriterLock } from './tabs/writer.ts'
+export { postToTabs } from './tabs/channel.ts'
 export {
   broadcastWipe, deleteIndexedStores, finishWipe, forgetKeys, vaultClearNative, wipeReload, wipeSessionTraces,
 } from './tabs/wipe.ts'

@@ -5,10 +5,10 @@ import { sriImport } from '../base/verified.ts'
 import { el } from '../kit/index.view.ts'
 import type { Gallery } from './items.ts'
 
-export type { Gallery, GalleryItem, PictureItem, VideoItem, VideoSource } from './items.ts'
+export type { Gallery, GalleryItem, VideoItem } from './items.ts'
 export { collectLogImages, lbGalleryFor } from './gallery.view.ts'
 export { _lb, type Lightbox } from './state.view.ts'
-export { plugVideoPart, type VideoPart } from './ports.ts'
+export { plugVideoPart } from './ports.ts'
 
 type Room = typeof import('./lightbox.view.ts')
 let loading: Promise<Room> | undefined

@@ -16,7 +16,7 @@ export interface RestoreWriter {
   stat(): { wrote: number; failed: number; err: string | undefined; fatal: boolean }
 }
 
-export function bkWriter(): RestoreWriter {
+function bkWriter(): RestoreWriter {
   let queue: { store: number; key: string; value: Uint8Array }[] = []
   let queued = 0
   const stat: ReturnType<RestoreWriter['stat']> = { wrote: 0, failed: 0, err: undefined, fatal: false }

@@ -128,7 +128,7 @@ function staged(sink: BackupSink): BackupSink {
   return { tier: sink.tier, write: (bytes) => sink.write(bytes).catch(tag), close: () => sink.close().catch(tag), abort: () => sink.abort() }
 }
 
-export function bkErrCode(error: unknown): string {
+function bkErrCode(error: unknown): string {
   const { name, message } = (error ?? {}) as Partial<Error>
   const named = name && name !== 'Error' ? [name, message].filter(Boolean).join(': ') : message
   return (named || String(error ?? '?')).slice(0, 80)

@@ -130,7 +130,7 @@ async function forgetReplaced(fresh: boolean): Promise<void> {
 }
 
 /** The new account is as old as it is: its first day is not counted from here. */
-export function acctScrub(fresh: boolean): void {
+function acctScrub(fresh: boolean): void {
   device.remove(BORN_KEY)
   if (fresh) for (const name of ['zelna_bk_first', 'zelna_bk_snooze', 'zelna_bk_last']) device.remove(name)
 }

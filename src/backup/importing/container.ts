@@ -29,7 +29,7 @@ async function importAccountV4(file: File, opts?: AdoptOptions): Promise<void> {
   if (chosen) await enterImported(await loadAccountBundleStream(file, chosen))
 }
 
-export async function loadAccountBundleStream(file: Blob, opts: AdoptOptions): Promise<Adopted> {
+async function loadAccountBundleStream(file: Blob, opts: AdoptOptions): Promise<Adopted> {
   const refuse = (err: string | null): Adopted => ({ ok: false, err })
   const blocked = await importBlocked()
   if (blocked) return refuse(blocked)
@@ -70,7 +70,7 @@ export async function loadAccountBundleStream(file: Blob, opts: AdoptOptions): P
 }
 
 /** What came back, and why not all of it. */
-export async function bkImportReport(result: RestoreResult | undefined, header: BackupHeader, file: Blob): Promise<void> {
+async function bkImportReport(result: RestoreResult | undefined, header: BackupHeader, file: Blob): Promise<void> {
   const { walk, wrote = 0, failed = 0, fatal = false, err = '', bytes = 0 } = result ?? {}
   if (walk?.ok && !walk.truncated && !failed && !fatal) {
     toast(t('bk.impDone', { n: wrote, size: bkFmt(bytes) }))

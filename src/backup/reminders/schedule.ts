@@ -26,13 +26,13 @@ function bkBorn(): number {
 
 const noneToday = (at: number): boolean => Object.values(SHOWN).every((key) => at - numberAt(key) >= DAY_MS)
 
-export const bkDue = (at: number): boolean => at - bkBorn() >= DAY_MS && !bkFresh(at) && !bkSnoozed(at) && noneToday(at)
+const bkDue = (at: number): boolean => at - bkBorn() >= DAY_MS && !bkFresh(at) && !bkSnoozed(at) && noneToday(at)
 
 /** A phone's own key store protects the account without one. */
 export const pwWant = (): boolean => !keyStore.on() && run._stateLoaded && !!keys.vaultKey && !hasVault() && acctAged(false)
   && ageNow() - numberAt(PW_SNOOZE) >= PW_SNOOZE_MS
 
-export const pwDue = (at: number): boolean => pwWant() && noneToday(at)
+const pwDue = (at: number): boolean => pwWant() && noneToday(at)
 
 /** Of two that are due, the one that has waited longer. */
 export function dueReminder(at: number, may: (card: Reminder) => boolean): Reminder | undefined {
