@@ -18,7 +18,7 @@ import {
   joinGroups, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
-  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, noOwnerYet, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, sendTo,
+  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, sendTo, unheard,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
@@ -87,8 +87,7 @@ export async function start(around: Surroundings) {
   joinGroups()
   joinCalls()
   plugCalls({ supported: () => true, startCrypto: hum, heard: (call) => void call._rx++ })
-  const nobody = noOwnerYet('CHANNEL')
-  plugHandlers({ FILE: onFileFrame, GROUP: handleGroupFrame, CHANNEL: nobody, CALL: handleCall, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody })
+  plugHandlers({ ...unheard, FILE: onFileFrame, GROUP: handleGroupFrame, CALL: handleCall })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
   plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes })

@@ -1,6 +1,6 @@
 /**
  * Where the floors meet: what lower ones need of higher ones. Everything here is plugged before a record is read, since a
- * record's fields have owners too. What no one built yet keeps the harmless default of its port.
+ * record's fields have owners too. What nobody plugs in keeps the harmless default of its port.
  */
 import { plugBackup } from '../backup/index.ts'
 import { realBackup } from '../backup/index.view.ts'

@@ -120,7 +120,7 @@ export interface ConversationOwner {
 }
 export type ConversationOwners = Record<ConversationKind, ConversationOwner>
 
-/** Stands for a kind that is not built yet. */
+/** Stands for a kind that there is none of. */
 export const noConversations: ConversationOwner = { all: () => [], find: () => undefined, open() {} }
 let owners: ConversationOwners = { notes: noConversations, person: noConversations, group: noConversations, channel: noConversations }
 export function plugConversations(real: ConversationOwners): void {

@@ -5,7 +5,6 @@ import { heldPeers } from './healing/heal.ts'
 import { m2Stats } from './mail/cells.ts'
 import { memory } from './memory.ts'
 import { pollStats } from './polling/poll.ts'
-import { unowned } from './ports.ts'
 
 export function messagingFigures() {
   return {
@@ -15,7 +14,5 @@ export function messagingFigures() {
     mail: { ...m2Stats },
     /** Why the head of a peer's queue did not go. */
     queues: [...memory.tdWhy].map(([peer, why]) => ({ peer: peer.slice(0, 8), ...why })),
-    /** Frames that no feature takes yet, by marker. */
-    unowned: { ...unowned },
   }
 }

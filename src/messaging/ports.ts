@@ -1,13 +1,12 @@
 /**
  * What messaging needs from the floors above it, in its own words. `src/app` plugs the real ones in at start.
- * The defaults let the logic run in Node without a page and without the features that are not built yet.
+ * The defaults let the logic run in Node without a page and without other features.
  */
 import { state } from '../state/state.ts'
 import type { Hex, Message, PeerKey } from '../state/types.ts'
 
 /**
- * Who takes a frame that is not messaging's own. The compiler proves the table complete; a feature that is not
- * built yet stands in it as `noOwnerYet`. An awaited owner has stored what it must before the envelope is dropped; after
+ * Who takes a frame that is not messaging's own. The compiler proves the table complete. An awaited owner has stored what it must before the envelope is dropped; after
  * a crash in between it gets the same frame again.
  */
 export interface Handlers {
@@ -27,24 +26,9 @@ export interface Handlers {
   CLEARCHAT(peer: PeerKey): Promise<void> | void
 }
 
-/** Stands for an owner that is not built yet: the frame is counted and named in the console, and goes no further. */
-export const unowned: Record<string, number> = {}
-export function noOwnerYet(marker: keyof Handlers): () => void {
-  return () => {
-    unowned[marker] = (unowned[marker] ?? 0) + 1
-    console.info(`Zelna: a ${marker} frame arrived, nothing here takes it yet`)
-  }
-}
-
-let handlers: Handlers = {
-  FILE: noOwnerYet('FILE'),
-  GROUP: noOwnerYet('GROUP'),
-  CHANNEL: noOwnerYet('CHANNEL'),
-  CALL: noOwnerYet('CALL'),
-  AVATAR: noOwnerYet('AVATAR'),
-  WIPE: noOwnerYet('WIPE'),
-  CLEARCHAT: noOwnerYet('CLEARCHAT'),
-}
+/** For tests that need only some of them: what nobody takes goes no further. */
+export const unheard: Handlers = { FILE() {}, GROUP() {}, CHANNEL() {}, CALL() {}, AVATAR() {}, WIPE() {}, CLEARCHAT() {} }
+let handlers = unheard
 export function plugHandlers(owners: Handlers): void {
   handlers = owners
 }
@@ -156,7 +140,7 @@ const nobody: Neighbours = {
   catalogue: () => [],
 }
 
-/** The features above messaging, as far as they are built. */
+/** The features above messaging. */
 export const neighbours: Neighbours = { ...nobody }
 /** Each feature plugs its own part; what nobody plugged keeps its harmless default. */
 export function plugNeighbours(real: Partial<Neighbours>): void {

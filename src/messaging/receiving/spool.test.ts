@@ -7,7 +7,7 @@ import { clearState, state } from '../../state/state.ts'
 import { wirePlain } from '../payload/layer.ts'
 import { GROUP } from '../payload/markers.ts'
 import { pollSessions } from '../polling/poll.ts'
-import { noOwnerYet, plugHandlers } from '../ports.ts'
+import { plugHandlers, unheard } from '../ports.ts'
 import { drainSpool, spoolAddOne } from './spool.ts'
 
 vi.mock('../../vault/index.ts', async (load) => ({
@@ -47,9 +47,8 @@ beforeEach(() => {
 
 test('a text that waits for a missing one keeps its place when that one comes during the same drain', async () => {
   const [one, two, three] = ['one', 'two', 'three'].map((text) => frame(anna, enc(text)))
-  const nobody = noOwnerYet('GROUP')
   plugHandlers({
-    FILE: nobody, CHANNEL: nobody, CALL: nobody, AVATAR: nobody, WIPE: nobody, CLEARCHAT: nobody,
+    ...unheard,
     async GROUP() { // A slow store, while another relay answers.
       await new Promise((resolve) => setTimeout(resolve))
       three!()

@@ -4,7 +4,7 @@ import { vidIsVideo } from '../../../media/index.ts'
 import type { FileRef } from '../../../state/types.ts'
 import { fmtDur, linkParse } from '../../../store/index.ts'
 import { vidFmtDur } from '../../../video/index.ts'
-import { ZELLINK_RE } from '../../address-tokens.ts'
+import { ZELLINK_RE } from '../text/address-tokens.ts'
 
 export function filePreview(file: Pick<FileRef, 'voice' | 'vnote' | 'dur' | 'mime' | 'name'>): string {
   if (file.voice) return t('prev.voice', { dur: fmtDur(file.dur ?? 0) })

@@ -3,7 +3,7 @@
  * text that the core or the link gate confirmed becomes a token; everything else stays the text it is.
  */
 import { linkParse } from '../../../store/index.ts'
-import { ZELLINK_RE } from '../../address-tokens.ts'
+import { ZELLINK_RE } from './address-tokens.ts'
 import { WEB_URL_RE, webInfo, webTrim, type WebLink } from './web-link.ts'
 
 export type Part =
