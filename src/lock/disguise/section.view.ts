@@ -26,7 +26,7 @@ function _maskSync(): void {
   el('maskCodeRow')!.hidden = !app || !locked
   el('maskNote')!.textContent = !app ? ''
     : !locked ? t('set.disguise.needpw')
-      : `${t(`set.disguise.field.${app}`)} · ${t(ready ? 'set.disguise.saved' : 'set.disguise.firstrun')}`
+      : `${t(`set.disguise.field.${app}`)}. ${t(ready ? 'set.disguise.saved' : 'set.disguise.firstrun')}.`
 }
 
 export function paintMask(): void {
