@@ -1,5 +1,6 @@
 /** The one sheet that shows an export or an import at work, and that stops it. */
 import { bkEta } from '../base/durations.ts'
+import { fmtFixed } from '../base/sizes.ts'
 import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { bkFmt } from './container/format.ts'
@@ -53,7 +54,7 @@ export function bkProgWrite(written: number, size: number): void {
   const rate = seconds > 0.5 ? written / seconds : 0
   part<HTMLProgressElement>('bkExpBar').value = pct
   const eta = rate ? bkEta((size - written) / rate) : '…'
-  bkProgText(t('bk.writing', { done: bkFmt(written), total: bkFmt(size), pct: pct.toFixed(1), eta }))
+  bkProgText(t('bk.writing', { done: bkFmt(written), total: bkFmt(size), pct: fmtFixed(pct, 1), eta }))
 }
 
 export function bkProgClose(): void {

@@ -1,5 +1,9 @@
 import { LANG } from './text.ts'
 
+/** A figure that moves keeps its length: always so many digits behind the comma, or the point. */
+export const fmtFixed = (value: number, digits: number): string =>
+  value.toLocaleString(LANG, { minimumFractionDigits: digits, maximumFractionDigits: digits })
+
 const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte']
 
 /** As people say it: "1.4 MB". */

@@ -4,7 +4,7 @@
  * one part without closing the other. A stored sample keeps all of this as it is: no backup may ever become unreadable.
  */
 import { enc, gConcat, hex, u32le } from '../../base/bytes.ts'
-import { fmtSize } from '../../base/sizes.ts'
+import { fmtFixed, fmtSize } from '../../base/sizes.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
 import { t } from '../../base/text.ts'
 import { now } from '../../base/time.ts'
@@ -43,7 +43,7 @@ export const BK_STORES: readonly StoreSpec[] = [
 export const bkName = (): string => `zelna-account-${new Date(now()).toISOString().slice(0, 10)}${BK_EXT}`
 
 const GIB = 2 ** 30
-export const bkFmt = (bytes: number): string => (bytes >= GIB ? `${(bytes / GIB).toFixed(2)} ${t('unit.gb')}` : fmtSize(bytes))
+export const bkFmt = (bytes: number): string => (bytes >= GIB ? `${fmtFixed(bytes / GIB, 2)} ${t('unit.gb')}` : fmtSize(bytes))
 
 export async function bkSniffV4(file: Blob): Promise<boolean> {
   try {
