@@ -6,8 +6,8 @@ import { state } from '../state/state.ts'
 import type { Hex, Message, PeerKey } from '../state/types.ts'
 
 /**
- * Who takes a frame that is not messaging's own. The compiler proves the table complete. An awaited owner has stored what it must before the envelope is dropped; after
- * a crash in between it gets the same frame again.
+ * Who takes a frame that is not messaging's own. The compiler proves the table complete. An awaited owner has stored what it
+ * must before the envelope is dropped; after a crash in between it gets the same frame again.
  */
 export interface Handlers {
   /** A frame of a file transfer. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { coreInit, liveObjects, randomBytes, x25519Public } from '../core/index.ts'
 import { Channel, type ChannelWatch } from './channel.ts'
-import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.ts'
+import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.fixture.ts'
 import type { ChannelLabel } from './types.ts'
 
 beforeAll(() => coreInit())

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { clearState, state } from '../state/state.ts'
 import { encodeResponse, type Response } from '../wire/index.ts'
-import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.ts'
+import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.fixture.ts'
 import { depositAll, depositBulk, depositResilient, depRefusal, egressPromote, leaveDeposits, makeChannel, slotLoop } from './index.ts'
 import { replacePool } from './relays.ts'
 import type { RelayEntry } from './types.ts'

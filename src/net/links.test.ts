@@ -2,7 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import { account_new, coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { clearState, state } from '../state/state.ts'
-import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.ts'
+import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.fixture.ts'
 import { bringUpAll, netDebugSet, netSample, nmSt, relays } from './index.ts'
 import { forgetRanking } from './ranking.ts'
 

@@ -8,7 +8,7 @@ import {
 } from '../core/index.ts'
 import { clearState, state } from '../state/state.ts'
 import { decodeBundle, encodeResponse } from '../wire/index.ts'
-import { HandClock, HandSocket, RelayInHand, settle } from './harness.ts'
+import { HandClock, HandSocket, RelayInHand, settle } from './harness.fixture.ts'
 import {
   bringUpAll, COVER_PAD_TOP, depositAll, fetchBundleAny, maybeTopUp, networkBack, networkGone, plugNet, plugWorld, pollQueues, relays, slotLoop,
   startRelayProbe, type RelaySocket,

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
-import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.ts'
+import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.fixture.ts'
 import { _callHeld, bringUpAll, isParked, plugShell, relays, updateStatus, type NetTransport, type RelaySocket, type ShellEngine } from './index.ts'
 import { forgetRanking } from './ranking.ts'
 import { clocks } from './transport.ts'
