@@ -13,7 +13,7 @@ import type { Handlers } from './handlers.ts'
 import { isNamedBefore } from './mail.ts'
 import { CHECK } from './prices.ts'
 import { refusal } from './refusal.ts'
-import { Room } from './room.ts'
+import { Serving } from './serving.ts'
 import type { Setting } from './setting.ts'
 import type { Handle } from './shelf.ts'
 
@@ -63,25 +63,16 @@ export class Deposits {
     const acknowledges = request.kind === 'FetchManyProofAck'
     if (acknowledges) client.received(requestId, request.receivedUpTo)
     const { entries } = request
-    const room = new Room(request)
-    const envelopes: Uint8Array[] = []
-    const taken: Handle[] = []
-    let isFull = false
-    for (let i = 0; i * FETCH_ENTRY_SIZE < entries.length && !isFull; i++) {
+    const serving = new Serving(this.boxes, request, MAX_PER_ANSWER)
+    for (let i = 0; i * FETCH_ENTRY_SIZE < entries.length && !serving.isFull; i++) {
       const box = entries.subarray(i * FETCH_ENTRY_SIZE, i * FETCH_ENTRY_SIZE + BOX_SIZE)
       const waiting = isNamedBefore(entries, i) ? [] : this.offered(box, client)
       if (!waiting.length) continue
       // Whoever shows one false proof gets nothing more: that is one check, however many mailboxes he names.
       if (!client.pays(CHECK) || !this.proves(readFetchEntry(entries, i))) break
-      for (const handle of waiting) {
-        isFull = envelopes.length === MAX_PER_ANSWER || !room.takes(this.boxes.shelf.labelOf(handle).size)
-        if (isFull) break
-        const bytes = this.boxes.bytesOf(handle)
-        if (!bytes) continue
-        envelopes.push(bytes)
-        taken.push(handle)
-      }
+      serving.add(waiting)
     }
+    const { envelopes, taken } = serving
     if (acknowledges) client.lend(requestId, taken, this.letGo)
     else this.letGo(taken)
     return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) }

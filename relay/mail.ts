@@ -16,7 +16,7 @@ import type { Handlers } from './handlers.ts'
 import { Holds, isWorkedFor } from './holds.ts'
 import { NoRoom, nothing, type Goods, type Payer } from './links/goods.ts'
 import { CHECK } from './prices.ts'
-import { Room } from './room.ts'
+import { Serving } from './serving.ts'
 import type { Setting } from './setting.ts'
 import type { Handle } from './shelf.ts'
 import { recordKey, type Change } from './store.ts'
@@ -177,9 +177,7 @@ export class Mail {
    */
   private fetch(request: RequestOf<'Mail'>, { entries }: Extract<MailRequest, { kind: 'Fetch' }>, client: Client): MailAnswer {
     const seconds = Math.floor(this.setting.clock() / 1000)
-    const envelopes: Uint8Array[] = []
-    const taken: Handle[] = []
-    const room = new Room(request)
+    const serving = new Serving(this.boxes, request, MAX_PER_ANSWER)
     let left = false
     for (let i = 0; i * FETCH_ENTRY_SIZE < entries.length && !left; i++) {
       const box = entries.subarray(i * FETCH_ENTRY_SIZE, i * FETCH_ENTRY_SIZE + 16)
@@ -190,16 +188,10 @@ export class Mail {
       }
       left = !client.pays(CHECK)
       if (left || !this.proves(readFetchEntry(entries, i))) break
-      for (const handle of waiting) {
-        // The first that does not fit ends the answer: what comes later in a request must not overtake it.
-        left = envelopes.length === MAX_PER_ANSWER || !room.takes(this.boxes.shelf.labelOf(handle).size)
-        if (left) break
-        const bytes = this.boxes.bytesOf(handle)
-        if (!bytes) continue
-        envelopes.push(bytes)
-        taken.push(handle)
-      }
+      serving.add(waiting)
+      left = serving.isFull
     }
+    const { envelopes, taken } = serving
     for (const handle of taken) this.boxes.shelf.markServed(handle, seconds)
     if (taken.length) client.onEarlyEnd(() => taken.forEach((handle) => this.boxes.shelf.markServed(handle, 0)))
     return { kind: 'Fetched', keepDays: this.setting.limits.keepMailDays, left, envelopes }

@@ -14,7 +14,7 @@ import { NoRoom, nothing, type Announced, type Goods } from './links/goods.ts'
 import type { Outbox } from './links/outbox.ts'
 import { CHECK, type Price } from './prices.ts'
 import { refusal } from './refusal.ts'
-import { Room } from './room.ts'
+import { Serving } from './serving.ts'
 import type { Setting } from './setting.ts'
 import type { Handle } from './shelf.ts'
 import { recordKey, type Change } from './store.ts'
@@ -206,18 +206,10 @@ export class Queues {
     if (request.kind === 'FetchQueueAck') client.received(requestId, request.receivedUpTo)
     this.setting.links.seek('mail', request.id)
     const { shelf } = this.boxes
-    const room = new Room(request)
     const most = ((request.padTo ?? 0) & 0xffff) === SMALL_CLASS ? MAX_PER_SMALL_ANSWER : MAX_PER_ANSWER
-    const envelopes: Uint8Array[] = []
-    const taken = []
-    for (const handle of shelf.of(request.id)) {
-      if (client.isLent(handle, this.letGo) || shelf.labelOf(handle).until <= this.today()) continue
-      if (envelopes.length === most || !room.takes(shelf.labelOf(handle).size)) break
-      const bytes = this.boxes.bytesOf(handle)
-      if (!bytes) continue
-      envelopes.push(bytes)
-      taken.push(handle)
-    }
+    const serving = new Serving(this.boxes, request, most)
+    serving.add(shelf.of(request.id).filter((handle) => !client.isLent(handle, this.letGo) && shelf.labelOf(handle).until > this.today()))
+    const { envelopes, taken } = serving
     if (request.kind === 'FetchQueueAck') client.lend(requestId, taken, this.letGo)
     else this.letGo(taken)
     return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) }
