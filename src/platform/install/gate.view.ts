@@ -16,6 +16,8 @@ export function showInstallGate(): void {
   if (!way) return
   const gate = document.createElement('div')
   gate.id = 'installGate'
+  // Its ground is the brand's in every look, and so are its buttons.
+  gate.dataset.look = 'default'
   gate.setAttribute('role', 'dialog')
   gate.setAttribute('aria-modal', 'true')
   gate.setAttribute('aria-label', 'Zelna')
