@@ -10,6 +10,7 @@ export default defineConfig({
           include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'],
           // For what hangs; a busy machine is only slow.
           testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
