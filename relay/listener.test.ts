@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { waits } from '../src/base/time.ts'
+import { sleep, waits } from '../src/base/time.ts'
 import { randomBytes } from '../src/core/index.ts'
 import { dayOf } from '../src/wire/index.ts'
 import { Caller, dial, keyOf, TestMailbox, TestQueue } from './caller.ts'
@@ -82,7 +82,7 @@ test.concurrent('a client that does not read costs its own connection', async ({
   // Each answer fills the largest class, whatever lies in the queue.
   const asked = Array.from({ length: 400 }, () => caller.ask(queue.fetch(16_384)).catch(() => 'lost'))
   await expect.poll(() => from('10.0.0.2').then((other) => other.ask({ kind: 'Hello', anonymous: true }))).toEqual({ kind: 'Ok' })
-  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await sleep(1000)
   socket.resume()
   expect(await Promise.all(asked)).toContain('lost')
 })

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { hex } from '../src/base/bytes.ts'
+import { sleep } from '../src/base/time.ts'
 import { randomBytes } from '../src/core/index.ts'
 import { signedPart } from '../src/wire/index.ts'
 import { openNotifier } from '../test/notifier.ts'
@@ -19,7 +20,7 @@ test('a first text rings for whoever asked for it, by his tag alone and once a m
   await fetch(`${notifier.url}/sub`, { method: 'POST', body: JSON.stringify({ wake_tag: hex(tag), endpoint: 'push' }) })
 
   const rings = async (count: number) => {
-    while (notifier.rung.length < count) await new Promise((resolve) => setTimeout(resolve, 5))
+    while (notifier.rung.length < count) await sleep(5)
     expect(notifier.rung).toEqual(Array(count).fill('push'))
   }
   for (const one of [silent, queue, queue]) await caller.ask(one.deposit(randomBytes(100)))

@@ -7,6 +7,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { sleep } from '../src/base/time.ts'
 import { exportAccount } from '../test/account-file.ts'
 import { chanceFrom } from '../test/seeded.ts'
 import { acquaint, addressOf, bubble, openFirstChat, photo, press, unlock, wired } from '../test/steps.ts'
@@ -105,7 +106,7 @@ try {
     // Most of the time goes into deriving keys, and what matters comes after it.
     const share = chance.below(2) ? 0.6 + chance.below(500) / 1000 : chance.below(1000) / 1000
     await importNow(device.page, coming)
-    await new Promise((resolve) => { setTimeout(resolve, share * tookMs) })
+    await sleep(share * tookMs)
     await device.kill()
     const page = await device.open()
     const now = await enter(page, accounts)

@@ -8,6 +8,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { sleep } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
 import { dayOf } from '../src/wire/index.ts'
 import { Caller, dial, keyOf, TestMailbox } from '../relay/caller.ts'
@@ -26,7 +27,6 @@ await coreInit()
 const home = await mkdtemp(join(tmpdir(), 'zelna-network-'))
 const processes: ChildProcess[] = []
 const random = (below: number) => Math.floor(Math.random() * below)
-const pause = (wait: number) => new Promise((resolve) => setTimeout(resolve, wait))
 const tell = (order: Order) => Promise.all(processes.map(async (one) => {
   one.send(order)
   return (await once(one, 'message'))[0] as unknown
@@ -60,11 +60,11 @@ try {
     }
     // A client knows its next mailbox, and asks for it long before something comes.
     await read()
-    await pause(1000)
+    await sleep(1000)
     const laid = performance.now()
     const answer = await callers[from]!.mail({ kind: 'Deposit', envelope: box.envelope(dayOf(Date.now()), randomBytes(600)) })
     if (answer.kind !== 'Ok') throw new Error(`a text was refused: ${JSON.stringify(answer)}`)
-    while (!(await read())) await pause(50)
+    while (!(await read())) await sleep(50)
     return performance.now() - laid
   }
   const rounds = async (alive: readonly number[]) => {
@@ -77,7 +77,7 @@ try {
   row('linked, and the first texts everywhere, after', seconds(performance.now() - since))
 
   await work()
-  await pause(IDLE_MS)
+  await sleep(IDLE_MS)
   row('a relay that nobody uses takes', `${(((await work()) / count / (IDLE_MS / 1000)) * 100).toFixed(2)} %`, 'of a core')
   const waits = await rounds(all)
   row('from relay to relay, half of the texts take', ms(quantile(waits, 0.5)), `99 of 100 ${ms(quantile(waits, 0.99))}`)

@@ -11,6 +11,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { enc, gConcat, hex } from '../src/base/bytes.ts'
+import { sleep } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
 import { dayOf } from '../src/wire/index.ts'
 import { Caller, dial, keyOf, TestAccount, TestMailbox, TestQueue } from '../relay/caller.ts'
@@ -103,7 +104,7 @@ async function live(line: string, seconds: number, pace: number): Promise<Trace[
     for (let left = seconds * 1000; left > 0; left = end - performance.now()) {
       await task()
       const wait = ((from + Math.random() * (to - from)) * 1000) / pace
-      await new Promise((resolve) => setTimeout(resolve, Math.min(wait, left)))
+      await sleep(Math.min(wait, left))
     }
   }
   await Promise.all(people.flatMap((me, i) => {

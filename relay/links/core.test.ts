@@ -1,6 +1,7 @@
 /** Channels and calls as the core makes them, over two linked relays: each person knows one of them. */
 import { afterEach, expect, test } from 'vitest'
 import { gConcat } from '../../src/base/bytes.ts'
+import { sleep } from '../../src/base/time.ts'
 import {
   account_bundle, account_new, account_sign, call_conduit, call_frame_req, call_offer_accept, call_offer_create, call_offer_finalize,
   call_recv_key, call_send_rekey, coreInit, env_accept, feed_blob_ref_parse, feed_blob_seal, feed_card_decode, feed_create, feed_item_hash_of,
@@ -31,7 +32,7 @@ async function person(relay: Relay) {
   }
 }
 async function until(isSo: () => Promise<boolean>): Promise<void> {
-  while (!await isSo()) await new Promise((resolve) => setTimeout(resolve, 20))
+  while (!await isSo()) await sleep(20)
 }
 
 async function twoRelays(): Promise<[Relay, Relay]> {

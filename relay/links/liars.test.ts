@@ -2,6 +2,7 @@ import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { hex } from '../../src/base/bytes.ts'
+import { sleep } from '../../src/base/time.ts'
 import { acceptNoise, coreInit, randomBytes, x25519Public, type NoiseChannel } from '../../src/core/index.ts'
 import { dayOf, decodeRequest, encodeResponse, frame, ID_SIZE } from '../../src/wire/index.ts'
 import { Caller, dial, keyOf, TestMailbox } from '../caller.ts'
@@ -58,7 +59,7 @@ test('a relay that lies is left alone, and texts go on between the others', asyn
   const [one, two, lying] = [await start((line) => logged.push(line)), await start(), await liar()]
   for (const relay of [one, two]) await relay.link([one.line, two.line, lying])
   while (!logged.join().includes('proves nothing')) {
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await sleep(50)
     await one.upkeep()
   }
   const [writer, reader] = await Promise.all([one, two].map(({ line }) => Caller.connect(dial(line), keyOf(line))))
@@ -68,7 +69,7 @@ test('a relay that lies is left alone, and texts go on between the others', asyn
     const answer = await reader!.mail({ kind: 'Fetch', entries: box.entry(keyOf(two.line)), padTo: 2043 })
     return answer.kind === 'Fetched' && answer.envelopes.length
   }
-  while (!(await read())) await new Promise((resolve) => setTimeout(resolve, 50))
+  while (!(await read())) await sleep(50)
 }, 60_000)
 
 test('only the relays of the network are told anything, and only when they prove who they are', async () => {

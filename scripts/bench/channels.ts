@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { sleep } from '../../src/base/time.ts'
 import { createChannel, flushChannelOutboxes, pollOneChannel, sendPost, subscribeCard } from '../../src/channels/index.ts'
 import { slotLoop } from '../../src/net/index.ts'
 import { state } from '../../src/state/state.ts'
@@ -25,7 +26,7 @@ try {
   for (let at = 1; at <= POSTS; at++) await sendPost(own.id, `The ferry number ${at} leaves at nine`)
   while (state._outqTotal) {
     await flushChannelOutboxes()
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await sleep(50)
   }
   row('from the press to the relays, for the last one', seconds(performance.now() - published), `${seconds(POSTS * SLOT_MS)} by the pace alone`)
 

@@ -2,6 +2,7 @@
 import { indexedDB } from 'fake-indexeddb'
 import { WebSocket } from 'ws'
 import { plugIndexedDB } from '../../src/base/indexed.ts'
+import { sleep } from '../../src/base/time.ts'
 import { account_new, coreInit, set_delivery_v2 } from '../../src/core/index.ts'
 import { joinMessaging } from '../../src/messaging/index.ts'
 import { bringUpAll, plugWorld, relays, verSettled } from '../../src/net/index.ts'
@@ -23,6 +24,6 @@ export async function openClient(lines: string[]): Promise<void> {
   await awaitWriterRole()
   void bringUpAll(lines.join('\n'))
   while (relays.length < lines.length || !relays.every((relay) => relay.anonCh.ready() && verSettled(relay))) {
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await sleep(50)
   }
 }

@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { sleep } from '../../src/base/time.ts'
 import { groupCreate, joinGroups, sendGroupText } from '../../src/groups/index.ts'
 import { slotLoop } from '../../src/net/index.ts'
 import { state } from '../../src/state/state.ts'
@@ -25,7 +26,7 @@ function watch(): void {
   setImmediate(watch)
 }
 const until = async (done: () => boolean): Promise<void> => {
-  while (!done()) await new Promise((resolve) => setTimeout(resolve, 100))
+  while (!done()) await sleep(100)
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'zelna-bench-'))

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { performance } from 'node:perf_hooks'
+import { sleep } from '../../src/base/time.ts'
 import { pollSessions } from '../../src/messaging/polling/poll.ts'
 import { state } from '../../src/state/state.ts'
 import { startRelays } from '../relays.ts'
@@ -38,7 +39,7 @@ async function busy(times: number, work: () => Promise<void>): Promise<number> {
     const before = performance.eventLoopUtilization()
     await work()
     taken.push(performance.eventLoopUtilization(before).active)
-    await new Promise((resolve) => setTimeout(resolve, 20))
+    await sleep(20)
   }
   return median(taken)
 }

@@ -1,5 +1,6 @@
 /** People who call each other, in a process of their own: fifty frames a second each way, and how long each was on its way. */
 import { WebSocket } from 'ws'
+import { sleep } from '../../src/base/time.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import { Caller, dial, keyOf, TestCall } from '../../relay/caller.ts'
 
@@ -27,7 +28,7 @@ async function call(from: string, to: string): Promise<void> {
     const role = i ? 'joiner' : 'creator'
     const request = from === to ? one.attach(role) : one.bridge(role, keyOf(i ? from : to))
     for (let answer = await end.ask(request); answer.kind !== 'Ok'; answer = await end.ask(request)) {
-      await new Promise((resolve) => setTimeout(resolve, 100))
+      await sleep(100)
     }
     end.onPush = (push) => { if (push.kind === 'ConduitPush') heard(push.sequence) }
     const frame = randomBytes(FRAME_BYTES)
@@ -57,9 +58,9 @@ async function talk(seconds: number): Promise<number[]> {
       speak(Math.round(performance.now() * 1000))
     }, FRAME_MS)), Math.random() * FRAME_MS)
   }
-  await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
+  await sleep(seconds * 1000)
   for (const timer of timers) clearInterval(timer)
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  await sleep(300)
   // What never came was late, too.
   return [...waits, ...Array<number>(Math.max(0, said - waits.length)).fill(Infinity)]
 }

@@ -3,6 +3,7 @@
  * run, and answers with the waits it measured.
  */
 import { gConcat } from '../../src/base/bytes.ts'
+import { sleep } from '../../src/base/time.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import { dayOf, encodeRequest, FETCH_ENTRY_SIZE, type Request } from '../../src/wire/index.ts'
 import { Caller, dial, keyOf, TestMailbox, TestQueue } from '../../relay/caller.ts'
@@ -66,7 +67,7 @@ async function run(seconds: number, speed: number): Promise<Figures> {
   /** Does `task` again and again with the given waits until the time is over. */
   const every = async (from: number, to: number, task: () => Promise<unknown>) => {
     for (let wait = uniform(0, to) / speed; performance.now() + wait < end; wait = uniform(from, to) / speed) {
-      await new Promise((resolve) => setTimeout(resolve, wait))
+      await sleep(wait)
       void task()
     }
   }
@@ -104,7 +105,7 @@ async function run(seconds: number, speed: number): Promise<Figures> {
     every(25_000, 45_000, () => person.identity.ask({ kind: 'PrekeyCount', account: person.queue.key })),
     every(TEXT_EVERY_MS / 2, TEXT_EVERY_MS * 1.5, () => write(person)),
   ]))
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  await sleep(500)
   figures.late = open.size
   return figures
 }

@@ -11,6 +11,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { gConcat } from '../../src/base/bytes.ts'
+import { sleep } from '../../src/base/time.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import { dayOf, FETCH_ENTRY_SIZE, placeOf } from '../../src/wire/index.ts'
 import { Boxes } from '../../relay/boxes.ts'
@@ -162,7 +163,7 @@ async function attacks(): Promise<void> {
       const since = performance.now()
       await caller.mail({ kind: 'Fetch', entries: gConcat(...Array.from({ length: 18 }, () => entry)), padTo: 2043 })
       waits.push(performance.now() - since)
-      await new Promise((resolve) => setTimeout(resolve, 20))
+      await sleep(20)
     }
     row(by ? `a poll amid ${by} from 8 connections` : 'a poll of a relay at rest', ms(quantile(waits, 0.99)),
       `99 of 100; the slowest ${ms(Math.max(...waits))}${by ? ', aim: 100 ms' : ''}`)
@@ -242,7 +243,7 @@ async function wordOf(child: ChildProcess): Promise<Figures> {
 
 /** KB; nothing where the system does not tell. */
 async function memoryOf({ pid }: ChildProcess): Promise<number | undefined> {
-  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await sleep(1000)
   const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '')
   return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) || undefined
 }

@@ -1,4 +1,5 @@
 /** Saves of small and large accounts, as a page feels them: how long nothing else can run. */
+import { sleep } from '../../src/base/time.ts'
 import { account_new, coreInit, randomBytes } from '../../src/core/index.ts'
 import { run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
@@ -74,10 +75,10 @@ export async function figures(): Promise<SavingFigure[]> {
       c.lastSeen = Date.now()
       state.sessions[key] = randomBytes(state.sessions[key]!.length)
       everyMessage.push(taken(() => Object.values(state.contacts).map((one) => JSON.stringify(one.messages))))
-      await new Promise((resolve) => setTimeout(resolve, 50))
+      await sleep(50)
       held.push(taken(saveNow))
       later.push(await longestStill(vaultSettle()))
-      await new Promise((resolve) => setTimeout(resolve, 50))
+      await sleep(50)
     }
     all.push({ contacts, held: median(held), later: median(later), everyMessage: median(everyMessage) })
   }

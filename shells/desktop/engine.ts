@@ -5,6 +5,7 @@
 import { lookup } from 'node:dns/promises'
 import { isIP, type Socket } from 'node:net'
 import { performance } from 'node:perf_hooks'
+import { sleep } from '../../src/base/time.ts'
 import { Refusal, type Methods } from '../bridge.ts'
 import { connectTo, fetchOver, ProxyFailed, tunnel, type Upstream } from '../network/dial.ts'
 import type { Overlay } from '../network/overlay.ts'
@@ -129,7 +130,7 @@ export class DeskEngine {
 
   /** What it takes, it takes at once; only the answer may be late. */
   async #answer<T>(value: T): Promise<T> {
-    if (this.lateMs) await new Promise((resolve) => setTimeout(resolve, this.lateMs))
+    if (this.lateMs) await sleep(this.lateMs)
     return value
   }
 

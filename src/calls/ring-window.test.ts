@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { sleep } from '../base/time.ts'
 import { desktopRing, hideDesktopRing, plugRingShell } from './ring-window.ts'
 
 test.each([
@@ -17,7 +18,7 @@ test.each([
     },
   })
   desktopRing()
-  await new Promise((done) => setTimeout(done))
+  await sleep(0)
   hideDesktopRing()
   expect(said).toEqual(commands)
 })

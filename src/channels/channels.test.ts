@@ -1,7 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { plugIndexedDB } from '../base/indexed.ts'
-import { waits } from '../base/time.ts'
+import { sleep, waits } from '../base/time.ts'
 import { coreInit, randomBytes } from '../core/index.ts'
 import { TestFeed } from '../../relay/caller.ts'
 import { recordReplaced } from '../state/news.ts'
@@ -171,7 +171,7 @@ test('relays that lost everything get the channel back from its owner, a new rea
   expect([texts(c), c.suspect]).toEqual([['one', 'two', 'three'], false])
   for (const house of houses) house.asked.length = 0
   // A minute for the deposits, whose clock runs fast here.
-  await new Promise((done) => setTimeout(done, 300))
+  await sleep(300)
   expect(houses.flatMap(({ asked }) => asked)).toEqual([])
 })
 

@@ -4,6 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
+import { withTimeout } from '../base/time.ts'
 
 export const FS_MIN = 0.85
 export const FS_MAX = 2
@@ -216,13 +217,6 @@ function fsOnDesktop(scale: number, reason: string): void {
   fsOnNative({ v: 1, src: 'windows', scale, body: scale }, reason)
 }
 
-function inTime<T>(work: Promise<T>): Promise<T> {
-  return Promise.race([
-    work,
-    new Promise<never>((_resolve, reject) => setTimeout(() => reject(new Error('timeout')), FS_NATIVE_MS)),
-  ])
-}
-
 async function fsNativeGet(claim: boolean): Promise<void> {
   const { android, desktop } = shell
   if (android) {
@@ -230,14 +224,14 @@ async function fsNativeGet(claim: boolean): Promise<void> {
     const ask = android[method]
     if (!ask) return
     try {
-      fsOnNative(await inTime(ask.call(android)), `native-${method}`)
+      fsOnNative(await withTimeout(ask.call(android), FS_NATIVE_MS), `native-${method}`)
     } catch (error) {
       a11yDiag(`fs-native-${method}`, messageOf(error))
       if (method === 'claim') await fsNativeGet(false)
     }
   } else if (desktop) {
     try {
-      fsOnDesktop(await inTime(desktop.scale()), 'native-invoke')
+      fsOnDesktop(await withTimeout(desktop.scale(), FS_NATIVE_MS), 'native-invoke')
     } catch (error) {
       a11yDiag('fs-native-get', messageOf(error))
     }

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startRelay, type Relay } from '../../relay/index.ts'
+import { sleep } from '../base/time.ts'
 import { account_new, account_sign, coreInit, mint_otks, req_publish, rotate_spk_force } from '../core/index.ts'
 import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
@@ -59,7 +60,7 @@ test('no prekey is published before its secret is on the disk', async () => {
 test('an envelope that is half applied is never written, and the blob that was saved is the one published', async () => {
   run._envBusy = 1
   const waiting = accountDurable('prekey')
-  await new Promise((resolve) => setTimeout(resolve, 60))
+  await sleep(60)
   expect(vault.saves).toEqual([])
   const applied = state.account = account_new()
   run._envBusy = 0

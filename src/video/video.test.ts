@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sleep } from '../base/time.ts'
 import { vidAutoCap } from './autoload.ts'
 import { vidBox } from './box.ts'
 import { heldSlot, vidSlot, vidSlotFree, vidSlotStop } from './slot.ts'
@@ -43,7 +44,7 @@ function slowFilm(key: string): { src: VidSource; step(): Promise<void>; parts()
     parts: () => parts,
     async step() {
       next()
-      await new Promise((done) => setTimeout(done))
+      await sleep(0)
     },
   }
 }

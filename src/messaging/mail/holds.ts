@@ -2,7 +2,7 @@
  * Marks that ask relays to keep the next mailboxes of each accepted contact for long. Each carries a proof of work and
  * goes through the name service to two far relays of different families, never straight to a relay that is polled.
  */
-import { DAY_MS, now } from '../../base/time.ts'
+import { DAY_MS, now, sleep } from '../../base/time.ts'
 import { mail2_answer, mail2_grind_hold_bits, mail2_hold_request, session_recv_mailbox } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex } from '../../state/types.ts'
@@ -162,7 +162,7 @@ export async function m2Grind(id: Uint8Array, until: number, bits: number, gone:
     const found = mail2_grind_hold_bits(id, until, bits, at, PAGE_SLICE)
     if (found?.length) return found
     at += PAGE_SLICE
-    await new Promise((resolve) => setTimeout(resolve))
+    await sleep(0)
   }
   return undefined
 }

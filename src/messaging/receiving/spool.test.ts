@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { enc, hex } from '../../base/bytes.ts'
+import { sleep } from '../../base/time.ts'
 import { coreInit } from '../../core/index.ts'
 import { accept, envelopeOf, initiate, person, write, type Person } from '../../core/people.fixture.ts'
 import { clearRun, run } from '../../state/run.ts'
@@ -50,7 +51,7 @@ test('a text that waits for a missing one keeps its place when that one comes du
   plugHandlers({
     ...unheard,
     async GROUP() { // A slow store, while another relay answers.
-      await new Promise((resolve) => setTimeout(resolve))
+      await sleep(0)
       three!()
       one!()
     },

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { sleep } from '../../base/time.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem } from '../../state/types.ts'
@@ -121,7 +122,7 @@ test('one peer is worked on by one at a time, also after a failure', async () =>
   const steps: string[] = []
   const work = (name: string, fail = false) => withSendLock(ANNA, async () => {
     steps.push(`${name} in`)
-    await new Promise((resolve) => setTimeout(resolve, 1))
+    await sleep(1)
     steps.push(`${name} out`)
     if (fail) throw new Error(name)
   })

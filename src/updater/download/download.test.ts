@@ -7,7 +7,7 @@ import { startRelay, type Relay } from '../../../relay/index.ts'
 import { publicHalf } from '../../../scripts/release.ts'
 import { publish } from '../../../shells/publish.ts'
 import { Updater } from '../../../shells/updater.ts'
-import { waits } from '../../base/time.ts'
+import { sleep, waits } from '../../base/time.ts'
 import { req_hello } from '../../core/index.ts'
 import { makeChannel, nupPollVersion, parseServers, plugWorld, type RelayEntry } from '../../net/index.ts'
 import { relays, replacePool } from '../../net/relays.ts'
@@ -99,7 +99,7 @@ test('on a full disk nothing is fetched for nothing, and it goes on once there i
   const tried = vi.spyOn(updater, 'chunk')
   nupStartDownload()
   await vi.waitFor(() => expect(tried).toHaveBeenCalled())
-  await new Promise((pause) => setTimeout(pause, 300))
+  await sleep(300)
   expect(tried.mock.calls.length).toBeLessThan(10)
   updater.machine.write = real
   await ready()

@@ -2,6 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { device, memoryStore } from '../../base/device.ts'
 import { idbOpen, idbRun, plugIndexedDB } from '../../base/indexed.ts'
+import { sleep } from '../../base/time.ts'
 import { coreInit } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import { sealRecord, setHeader, withText } from '../record/record.ts'
@@ -101,7 +102,7 @@ describe('the remembered session key', () => {
     setRememberCfg(true)
     sessKeyWrite()
     sessKeyClear()
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await sleep(50)
     expect(device.get('zelna_sesskey')).toBeNull()
     keys.vaultKey = new Uint8Array(32).fill(8)
     sessKeyWrite()
