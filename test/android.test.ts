@@ -167,6 +167,12 @@ test('the screen goes dark, and nothing opens the client before somebody is back
   await openSaved(page, world.url)
   await write(page, 'In the pocket')
   await expect.poll(() => page.evaluate(() => document.querySelector('#bootCover') === null)).toBe(true)
+  const photo = await page.evaluate(() => Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 }).toDataURL('image/jpeg').split(',')[1]!)
+  const files = [1, 2, 3].map((at) => ({ name: `${at}.jpg`, mimeType: 'image/jpeg', buffer: Buffer.from(photo, 'base64') }))
+  await page.setInputFiles('#fileInput', files)
+  await page.click('#peSend')
+  // The phone has heard what the page told it with the press.
+  await page.evaluate(() => {})
   const reloaded = page.waitForEvent('load')
   cleo.now.phone.screenOff()
   await reloaded
@@ -175,6 +181,7 @@ test('the screen goes dark, and nothing opens the client before somebody is back
   await page.waitForSelector('#bootCover', { state: 'detached' })
   await openSaved(page, world.url)
   await bubble(page, 'In the pocket').waitFor()
+  await expect.poll(() => page.locator('#log .fimg').count(), { timeout: PATIENCE_MS }).toBe(3)
 })
 
 test('a closed client on a locked phone rings for a friend, and not for a chat that is muted', async () => {

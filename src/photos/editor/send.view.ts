@@ -7,6 +7,7 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { conversation, type PreparedFile } from '../../chats/index.ts'
 import { el } from '../../kit/index.view.ts'
+import { lockBusy } from '../../lock/index.ts'
 import { canvasTampered, imgDimsFromHeader } from '../../media/index.ts'
 import { anyReady } from '../../net/index.ts'
 import { conversationKind, type ConversationKind } from '../../state/keys.ts'
@@ -42,6 +43,16 @@ export async function send(asFile = false): Promise<boolean> {
   const why = refusal(to)
   if (why) return refuse(session, t(why))
   Object.assign(session, { busy: true, hdNoticed: false, rawNoticed: false, busyI: 0, busyN: session.photos.length })
+  // Who presses and puts the phone away has sent them: a lock waits until each lies in the chat.
+  lockBusy('photos', true)
+  try {
+    return await sendAll(session, to, asFile)
+  } finally {
+    lockBusy('photos', false)
+  }
+}
+
+async function sendAll(session: PeState, to: ConversationKey, asFile: boolean): Promise<boolean> {
   const files: PreparedFile[] = []
   for (const [i, p] of session.photos.entries()) {
     session.busyI = i + 1

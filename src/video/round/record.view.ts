@@ -202,11 +202,17 @@ async function sendCircleRec(): Promise<void> {
   const { duration } = el<HTMLVideoElement>('circlePrev')!
   const dur = Math.min(VN_MAX, Math.max(1, Math.round(Number.isFinite(duration) && duration > 0 ? duration : mine.seconds)))
   circleRelease()
-  const sent = await conversation(mine.key)?.sendFile?.({
-    bytes: blob, name: `videonote.${blob.type === 'video/mp4' ? 'mp4' : 'webm'}`, mime: blob.type || 'video/webm', own: true,
-    as: { kind: 'note', dur, vttl: dur > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS },
-  })
-  if (sent) voiceSent.emit(mine.key)
+  // It lies nowhere but in this page until it is in the chat.
+  lockBusy('film', true)
+  try {
+    const sent = await conversation(mine.key)?.sendFile?.({
+      bytes: blob, name: `videonote.${blob.type === 'video/mp4' ? 'mp4' : 'webm'}`, mime: blob.type || 'video/webm', own: true,
+      as: { kind: 'note', dur, vttl: dur > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS },
+    })
+    if (sent) voiceSent.emit(mine.key)
+  } finally {
+    lockBusy('film', false)
+  }
 }
 
 export function wireCircle(): void {
