@@ -1,7 +1,7 @@
 /** Several people in one conversation: founded by the plus, joined by consent, left by the hand of its creator. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { acquaint, add, addressOf, bubble, openFirstChat, PATIENCE_MS, photo, talk, write } from './steps.ts'
+import { acquaint, add, addressOf, bubble, foundGroup, joinGroup, openFirstChat, PATIENCE_MS, photo, talk, write } from './steps.ts'
 import { openWorld, type World } from './world.ts'
 
 let world: World
@@ -12,7 +12,7 @@ afterAll(() => world?.end())
 
 const row = (page: Page, name: string) => page.locator('#contacts .contact', { hasText: name })
 const accept = async (page: Page): Promise<void> => {
-  await page.locator('.group-invite .btn.primary').click({ timeout: 2 * PATIENCE_MS })
+  await joinGroup(page)
   await page.locator('#chName', { hasText: 'Chess' }).waitFor()
 }
 
@@ -39,11 +39,7 @@ test('a group is founded by the plus and joined on its card, a member brings som
   await add(bert, clarasAddress)
   await write(bert, 'Do you play?')
 
-  await anna.click('#btnAdd')
-  await anna.click('#cmGroup')
-  await anna.fill('#groupName', 'Chess')
-  await anna.locator('#groupListBox .people .row').first().click()
-  await anna.click('#groupCreateOk')
+  await foundGroup(anna, 'Chess')
   await write(anna, 'Welcome')
   await anna.click('#chContact')
   await anna.locator('#groupListBox .segments button').first().click()
