@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { intlLang, plCat, t, useLanguage } from './text.ts'
+import { intlLang, lineOf, plCat, t, useLanguage } from './text.ts'
 
 vi.mock('./texts/index.ts', () => ({
   texts: {
@@ -37,6 +37,11 @@ test('values go in as they are, once, and a missing one leaves nothing behind', 
   expect(t('hello', { who: '{mark}<b>', mark: null })).toBe('Привет, {mark}<b>! ')
   expect(t('hello')).toBe('Привет, {who}! {mark}')
   expect(t('hello', {})).toBe('Привет, ! ')
+})
+
+test('words from right to left keep the marks around them in their places', () => {
+  expect(t('hello', { who: 'דוד!', mark: 'x' })).toBe('Привет, \u2068דוד!\u2069! x')
+  expect([lineOf('Вы: ', 'Привет!'), lineOf('Вы: ', 'שלום!'), lineOf('דוד: ', 'Hi!')]).toEqual(['Вы: Привет!', 'Вы: \u2068שלום!\u2069', 'דוד: \u2068Hi!\u2069'])
 })
 
 test('what every object inherits is neither a text nor a value', () => {

@@ -35,8 +35,8 @@ export function useLanguage(code: string): void {
 
 /**
  * The text of a key, with `{name}` replaced by the value given under that name. Counts go under `n` and choose the form.
- * Never fails: an unknown key comes back as itself. Values are inserted as they are, so whoever puts the result into
- * markup escapes it first.
+ * Never fails: an unknown key comes back as itself. Values are inserted as they are, but for their direction: whoever puts the
+ * result into markup escapes it first.
  */
 export function t(key: string, vars?: TextVars): string {
   const row = own(texts, key)
@@ -44,8 +44,19 @@ export function t(key: string, vars?: TextVars): string {
   if (entry === undefined) return key
   const text = typeof entry === 'string' ? entry : pluralForm(entry, Number(vars?.n ?? 0)) ?? key
   if (!vars) return text
-  return text.replace(/\{(\w+)\}/g, (_mark, name: string) => String(own(vars, name) ?? ''))
+  return text.replace(/\{(\w+)\}/g, (_mark, name: string) => {
+    const value = String(own(vars, name) ?? '')
+    return FROM_RIGHT.test(value) ? apart(value) : value
+  })
 }
+/** Hebrew, Arabic and their neighbours, and signs that turn what follows them. */
+const FROM_RIGHT = /[\u0590-\u08ff\u200f\u202a-\u202e\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u
+/** Between invisible signs a text has a direction of its own. Marks at its ends would change places with words of another one. */
+const apart = (text: string): string => `\u2068${text}\u2069`
+
+/** Who said it, and then what. */
+export const lineOf = (who: string, words: string): string => who + (FROM_RIGHT.test(who + words) ? apart(words) : words)
+
 /** `t` for places where a local value already has that name. */
 export const tr = t
 

@@ -1,5 +1,5 @@
 /** What the floors above need of the conversation: where the person looks, what they hear, and how a message goes. */
-import { t } from '../../base/text.ts'
+import { lineOf, t } from '../../base/text.ts'
 import { conversation, openConversation, previewText } from '../../chats/index.ts'
 import { bubbleOf } from '../../chats/index.view.ts'
 import { plugChannels } from '../../channels/index.ts'
@@ -41,7 +41,7 @@ export function plugChat(): void {
     said(g, m) {
       playIncomingSound()
       vibrateMsg()
-      groupCard(g, `${m.name}: ${previewText(m)}`)
+      groupCard(g, lineOf(`${m.name}: `, previewText(m)))
     },
     invited(g) {
       playIncomingSound()

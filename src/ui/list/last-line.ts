@@ -1,4 +1,4 @@
-import { t } from '../../base/text.ts'
+import { lineOf, t } from '../../base/text.ts'
 import { previewText } from '../../chats/index.ts'
 import type { Message } from '../../state/types.ts'
 
@@ -6,5 +6,5 @@ import type { Message } from '../../state/types.ts'
 export function lastLine(messages: readonly Message[]): string {
   const last = messages.at(-1)
   if (!last) return t('prev.none')
-  return (last.who === 'me' ? t('prev.you') : '') + previewText(last)
+  return last.who === 'me' ? lineOf(t('prev.you'), previewText(last)) : previewText(last)
 }

@@ -1,5 +1,5 @@
 /** What nobody typed: a line of the client's own, a call, an emergency call. */
-import { t } from '../../../base/text.ts'
+import { lineOf, t } from '../../../base/text.ts'
 import { hhmm } from '../../../base/time.ts'
 import type { Body } from '../../../chats/index.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
@@ -16,7 +16,7 @@ export const callBody: Body = {
 }
 
 export const alertBody: Body = {
-  preview: (m) => `⚠ ${t('panic.danger')} · ${textPreview(m.text)}`,
+  preview: (m) => lineOf(`⚠ ${t('panic.danger')} · `, textPreview(m.text)),
   searched: (m) => m.text,
   draw(m, { node: bubble }) {
     bubble.classList.add('alarm')

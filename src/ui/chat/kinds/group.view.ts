@@ -1,6 +1,6 @@
 /** The chat of several people. */
 import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
-import { t } from '../../../base/text.ts'
+import { lineOf, t } from '../../../base/text.ts'
 import { previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
 import { bringIn } from '../../../contacts/index.ts'
 import {
@@ -43,7 +43,7 @@ class Group implements Conversation {
     const last = this.messages.at(-1)
     if (!last) return this.#size
     const who = last.who === 'me' ? t('prev.you') : last.name ? `${last.name}: ` : ''
-    return (who + previewText(last)).slice(0, LINE_SHOWN)
+    return lineOf(who, previewText(last)).slice(0, LINE_SHOWN)
   }
   row(look?: RowLook): unknown { return this.#isInvite ? inviteCard(this.group, this) : groupRow(this, look) }
   rowMenu({ x, y, owner }: MenuPlace): void {
