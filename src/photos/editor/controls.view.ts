@@ -213,7 +213,7 @@ function moreSheet(s: PeState, deeds: Deeds): unknown {
     closeSheet()
     act()
   }
-  return html`<div class="modal pe-sheet" id="mPeMore" role="dialog" aria-modal="true" aria-label=${t('pe.more')}>
+  return html`<div class="modal pe-sheet" id="mPeMore" data-look="dark" role="dialog" aria-modal="true" aria-label=${t('pe.more')}>
     <div class="card">
       ${qualities(s)}
       <button type="button" class="btn wide" id="peMoreAdd" data-first ?disabled=${isFull} title=${isFull ? t('pe.limit') : nothing}
@@ -237,7 +237,7 @@ function fileHint({ photos }: PeState): string {
 }
 
 const discardSheet = () => html`
-  <div class="modal pe-sheet" id="mPeDiscard" role="alertdialog" aria-modal="true" aria-labelledby="peDiscardTitle">
+  <div class="modal pe-sheet" id="mPeDiscard" data-look="dark" role="alertdialog" aria-modal="true" aria-labelledby="peDiscardTitle">
     <div class="card">
       <h2 id="peDiscardTitle">${t('pe.discard.title')}</h2>
       <p>${t('pe.discard.body')}</p>

@@ -74,7 +74,8 @@ function quote(name: string, text: string): HTMLElement {
   const who = make('b', 'clip', name)
   const words = make('span')
   words.append(...drawnLine(text.slice(0, QUOTE_SHOWN)))
-  who.dir = words.dir = 'auto'
+  // The quoted words decide at which side the quote begins; a name has its own direction.
+  node.dir = who.dir = 'auto'
   node.append(who, words)
   return node
 }
