@@ -67,7 +67,7 @@ const backLayers: BackLayers = {
 }
 
 const SWIPED_SHEETS = [
-  'mStorage', 'mStatus', 'mAbout', 'mAdd', 'mContact', 'mChanNew', 'mChanMenu', 'mGroupList', 'mFwdPick', 'mCardQR', 'mFileTx', 'mBackup',
+  'mStorage', 'mStatus', 'mAbout', 'mAdd', 'mContact', 'mChannel', 'mGroupList', 'mFwdPick', 'mCardQR', 'mFileTx', 'mBackup',
   'mRetire', 'mEmoji', 'mSos', 'mEnc', 'mScan', 'mImportCam', 'mWebAdd', 'mTransfer',
 ]
 
