@@ -20,7 +20,6 @@ export const common: TextTable = {
   'common.add': { ru: 'Добавить', en: 'Add' },
   'common.save': { ru: 'Сохранить', en: 'Save' },
   'common.later': { ru: 'Позже', en: 'Later' },
-  'common.remove': { ru: 'Очистить', en: 'Clear' },
   'common.create': { ru: 'Создать', en: 'Create' },
   'common.send': { ru: 'Отправить', en: 'Send' },
   'common.copy': { ru: 'Копировать', en: 'Copy' },
