@@ -309,3 +309,39 @@ test('a creator whose old copy was put back waits for more than one member: the 
   await until(() => all(bert, clara)((person) => group(person)!.name === 'Go'), 20 * MINUTE)
   expect([anna, bert, clara].map((person) => group(person)!.forkSeen)).toEqual([false, false, false])
 })
+
+test.each([
+  ['at once', false],
+  ['once they may sign again after an old copy', true],
+])('whom somebody brought in stays when that one leaves, with all that was said: the creator vouches for them %s', async (_when, isPutBack) => {
+  const [anna, bert, clara, david] = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
+  bert.client!.add(clara.client!.card(), 'Clara', false)
+  delete anna.client!.state.contacts[clara.key]
+  const { id } = anna.client!.groups.create('Chess', [bert.key, david.key]) as { id: string }
+  anna.client!.groups.policy(id, 1)
+  await until(() => all(bert, david)((person) => group(person)?.invitePolicy === 1))
+  for (const person of [bert, david]) person.client!.groups.accept(id)
+  for (const person of [anna, bert, david]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert, david)((person) => texts(person).length === 3))
+  if (isPutBack) {
+    const old = anna.disk.copy()
+    for (const person of [anna, david]) person.kill()
+    anna.disk.putBack(old, true)
+    await anna.open()
+    anna.client!.groups.putBack()
+    await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
+  }
+  bert.client!.groups.add(id, clara.key)
+  await until(() => group(clara)?.myRole === 'invited')
+  clara.client!.groups.accept(id)
+  clara.client!.groups.say(id, 'here I am')
+  await until(() => texts(anna).includes('here I am'))
+  expect(!!group(anna)!.behind).toBe(isPutBack)
+  bert.client!.groups.leave(id)
+  await until(() => all(anna, clara)((person) => !group(person)!.roster.includes(bert.key)))
+  if (isPutBack) await david.open()
+  await until(() => all(anna, clara, david)((person) => group(person)!.roster.includes(clara.key) && group(person)!.roster.length === 3), 20 * MINUTE)
+  expect([group(clara)!.myRole, texts(clara)]).toEqual(['member', ['here I am']])
+  clara.client!.groups.say(id, 'still here')
+  await until(() => all(anna, david)((person) => texts(person).includes('still here')), 20 * MINUTE)
+})

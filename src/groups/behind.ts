@@ -3,6 +3,7 @@
  * good, so they sign nothing before its members have shown how far it went. One answer is not enough: that member may have slept
  * as long, or have been put back as well.
  */
+import { signal } from '../base/signal.ts'
 import { DAY_MS, HOUR_MS, now, span } from '../base/time.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { recipients } from './members.ts'
@@ -11,6 +12,9 @@ import { recipients } from './members.ts'
 const REST_MS = HOUR_MS
 /** Nobody is left who could answer. */
 const NOBODY_MS = 7 * DAY_MS
+
+/** From here on the creator signs again. */
+export const caughtUp = signal<GroupRecord>()
 
 export function fallBehind(g: GroupRecord): void {
   g.behind = { at: now(), silent: recipients(g) }
@@ -32,5 +36,6 @@ export function isBehind(g: GroupRecord): boolean {
   const isOver = now() - behind.at > span(behind.answered ? REST_MS : NOBODY_MS)
   if (!isOver && behind.silent.some((k) => members.includes(k))) return true
   delete g.behind
+  caughtUp.emit(g)
   return false
 }

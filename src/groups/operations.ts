@@ -8,7 +8,7 @@ import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { amSecondary, save } from '../vault/index.ts'
-import { isBehind } from './behind.ts'
+import { caughtUp, isBehind } from './behind.ts'
 import { gApply, gCapWiped, gEnsure } from './chain.ts'
 import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
 import { forgetEarly, replayEarly } from './early.ts'
@@ -106,10 +106,27 @@ function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
 
 /** An invitation ends with the membership of who signed it: the creator vouches for those who came by it, or they would go too. */
 export function vouchFor(g: GroupRecord, inviter: PeerKey): void {
-  const brought = Object.entries(g.invited).filter(([k, { inviterHex }]) => inviterHex === inviter && g.roster.includes(k))
-  for (const [, { payload }] of brought) sayNext(g, OP_ADD, unhex(payload))
+  addInvited(g, Object.keys(g.invited).filter((k) => g.invited[k]!.inviterHex === inviter && g.roster.includes(k)))
+}
+
+function addInvited(g: GroupRecord, brought: readonly PeerKey[]): void {
+  for (const k of brought) {
+    const payload = unhex(g.invited[k]!.payload)
+    if (sayNext(g, OP_ADD, payload)) gBootstrapMember(payload)
+  }
   if (brought.length) oweChain(g, others(g))
 }
+
+/** Whoever left while the creator could sign nothing took along whom they had brought in: all who would be here if nobody had left. */
+caughtUp.on((g) => {
+  if (g.myRole !== 'creator' || g.over) return
+  const full = { ...g, left: {}, invited: { ...g.invited }, recvCtr: {} }
+  gRecomputeRoster(full)
+  const missing = full.roster.filter((k) => !g.roster.includes(k) && !(k in g.left))
+  if (!missing.length) return
+  addInvited(g, missing)
+  changed('group-add')
+})
 
 /** They are not told. Who knows them from here alone drops what is still on its way to them. */
 export function groupRemove(gid: Hex, k: PeerKey): Refusal {

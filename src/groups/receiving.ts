@@ -72,6 +72,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   const g = gEnsure(gid)
   if (!g) return
   const before = g.log.length
+  const wasOut = g.myRole === 'member' && !isListed(g)
   let shown = 0
   let fork = false
   let gap = false
@@ -108,7 +109,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   if (advanced || isNew) {
     if (hasJoined(g)) {
       gBootstrapRoster(g)
-      if (wasAway(g, before)) dropOldSessions(g, sender)
+      if (wasOut || wasAway(g, before)) dropOldSessions(g, sender)
       passOn(g, sender, before, shown)
     }
     changed()
@@ -189,7 +190,7 @@ function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   }
   if (g.myRole === 'creator') vouchFor(g, leaver)
   gRecomputeRoster(g)
-  if (!isListed(g)) {
+  if (leaver === state.myKey && !isListed(g)) {
     // The own word, from before an old copy of this record or of a member's was put back.
     if (g.myRole) toast(t('grp.leftBefore', { name: g.name }))
     return deleteGroup(g.id)
