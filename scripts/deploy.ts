@@ -120,15 +120,16 @@ function policy(inlineScripts: string[], flags: Flags): string {
 }
 
 /**
- * `sriImport(() => import('./x.ts'))` has to know every file that the module brings along. Their names carry digests, so
- * the list is written while the names are still placeholders, or a changed file would hide behind an unchanged name.
+ * `sriImport(() => import('./x.ts'))` and `lateRoom(() => import('./x.ts'))` have to know every file that the module brings
+ * along. Their names carry digests, so the list is written while the names are still placeholders, or a changed file would
+ * hide behind an unchanged name.
  */
 function lateModules(): Plugin {
   const mark = '__LATE_FILES__'
   return {
     name: 'zelna-late-modules',
     transform(code) {
-      const marked = code.replace(/(\bsriImport\(\s*\(\)\s*=>\s*import\([^()]+\))\s*,?\s*\)/g, `$1, ${mark})`)
+      const marked = code.replace(/(\b(?:sriImport|lateRoom)\(\s*\(\)\s*=>\s*import\([^()]+\))\s*,?\s*\)/g, `$1, ${mark})`)
       return marked === code ? undefined : { code: marked, map: null }
     },
     renderChunk(code, chunk, _options, { chunks }) {

@@ -3,7 +3,6 @@
  * record's fields have owners too. What nobody plugs in keeps the harmless default of its port.
  */
 import { plugBackup } from '../backup/index.ts'
-import { realBackup } from '../backup/index.view.ts'
 import { shell, shellOffers } from '../base/shell.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
@@ -71,7 +70,7 @@ export function plugFloors(): void {
     },
   })
   plugFiles({ videoOffered: vidOnIncoming })
-  plugBackup({ ...realBackup, canStream, streamToDisk })
+  plugBackup({ canStream, streamToDisk })
   joinVoice()
   joinCalls()
   plugCallSound()

@@ -3,6 +3,7 @@
  * loops start at once. No step waits for a relay; every loop looks by itself whether one is there.
  */
 import { bkCardArm, exportAccount } from '../backup/index.view.ts'
+import { warmRooms } from '../base/late.ts'
 import { markDirty } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
 import { pollChannels } from '../channels/index.ts'
@@ -80,6 +81,7 @@ const loops: readonly (() => unknown)[] = [
   async () => shell() && (await import('../updater/index.view.ts')).startUpdater(),
   () => watchInstall(exportAccount),
   () => void setTimeout(healLoopback, 20_000),
+  () => void setTimeout(warmRooms, 2000),
   () => void setTimeout(loadGlass, 3000),
   () => every(30_000, refreshPresenceRows),
   () => coalesceOn() && void setTimeout(() => {

@@ -2,7 +2,7 @@
  * The one list of what is wired to the page: once, when the vault is open, the own identity known and the writer role
  * decided. Each control has one owner, who attaches its handlers in the `wire…` function of their door.
  */
-import { wireBackup, wireMove } from '../backup/index.view.ts'
+import { wireBackup } from '../backup/index.view.ts'
 import { markDirty } from '../base/screens.ts'
 import { callOverlayOpen, foldCall, wireCalls } from '../calls/index.view.ts'
 import { refreshMyCard } from '../contacts/index.ts'
@@ -35,7 +35,7 @@ export async function wireScreens(): Promise<void> {
   // A screen that fails leaves the others usable.
   const wires = [
     refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat, wireSecurity,
-    wireFileRisk, wireBackup, wireMove, watchFront, wireBack,
+    wireFileRisk, wireBackup, watchFront, wireBack,
   ]
   for (const wire of wires) await guarded('the wiring', wire)
 }

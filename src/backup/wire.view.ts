@@ -2,8 +2,8 @@ import { el, openModal, closeModal } from '../kit/index.view.ts'
 import { t } from '../base/text.ts'
 import { freshEmpty } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
-import { exportAccount } from './exporting/export.view.ts'
-import { importAccountFile } from './importing/container.ts'
+import { copying, exportAccount } from './late.view.ts'
+import { showMigrated } from './move/banner.view.ts'
 
 /** For somebody who has an account on another device already, or a copy of the one that this phone has lost. */
 export function openTransfer(restore = false): void {
@@ -25,9 +25,13 @@ export function wireBackup(): void {
     const chosen = file.files?.[0]
     // So that the same file, chosen again, is heard of again.
     file.value = ''
-    void importAccountFile(chosen)
+    void copying.enter((room) => room.importAccountFile(chosen))
   })
   el('btnExport')!.addEventListener('click', () => void exportAccount())
+  el('btnMoveOut')!.addEventListener('click', () => void copying.enter((room) => room.exportAccountOptical()))
+  el('btnMoveIn')!.addEventListener('click', () => void copying.enter((room) => room.importAccountOptical()))
+  el('migReactivate')!.addEventListener('click', () => void copying.enter((room) => room.reactivate()))
+  showMigrated()
   el('pfHaveAcc')!.addEventListener('click', () => openTransfer())
   // Whoever opens their profile looks at the account as it stands now.
   new MutationObserver(showHaveAccount).observe(el('mProfile')!, { attributeFilter: ['class'] })

@@ -1,3 +1,8 @@
 /** The sheets of channels. */
-export { openCreateChannel } from './create.view.ts'
-export { openChannelMenu } from './menu.view.ts'
+import { lateRoom } from '../base/late.ts'
+import type { Hex } from '../state/types.ts'
+
+const sheets = lateRoom(() => import('./sheets.view.ts'))
+
+export const openCreateChannel = (): Promise<void> => sheets.enter((room) => room.openCreateChannel())
+export const openChannelMenu = (id: Hex): Promise<void> => sheets.enter((room) => room.openChannelMenu(id))

@@ -1,4 +1,6 @@
 /** The screens of people. `src/app` wires them once. */
+import { lateRoom } from '../base/late.ts'
+import { el } from '../kit/index.view.ts'
 import { wireAdd } from './add.view.ts'
 import { avInitUi } from './avatars/own.view.ts'
 import { wireCardQr } from './card-qr.view.ts'
@@ -7,7 +9,6 @@ import { wireDeleteChoice } from './delete.view.ts'
 import { wireInvites } from './invites.view.ts'
 import { wlWire } from './links.view.ts'
 import { wireProfile } from './profile.view.ts'
-import { wireScan } from './scan.view.ts'
 
 // Adding somebody
 export { addFromUnknown, openAddContact, openUnifiedAdd } from './add.view.ts'
@@ -25,9 +26,11 @@ export { openDeleteChoice } from './delete.view.ts'
 export { paintPersonAvatar, paintPicture, pictureOver } from './avatars/face.view.ts'
 export { avSyncProfile } from './avatars/own.view.ts'
 
+const scanner = lateRoom(() => import('./scan.view.ts'))
+
 export function wireContacts(): void {
   wireAdd()
-  wireScan()
+  el('btnScanQR')!.addEventListener('click', () => void scanner.enter(({ openScan }) => openScan()))
   wireProfile()
   wireCardQr()
   wlWire()

@@ -14,7 +14,7 @@ const LOOK_MS = 80
 const STREAM = 'ZOX1'
 let lastLookAt = -Infinity
 
-async function openScan(): Promise<void> {
+export async function openScan(): Promise<void> {
   const read = await ensureQrDecoder()
   if (!read) return setAddErr(t('scan.decoderFail'))
   const stream = await openCamera()
@@ -104,8 +104,7 @@ function relayRow({ url, key }: SignedContact['relays'][number]): HTMLElement {
   return row
 }
 
-export function wireScan(): void {
-  el('btnScanQR')!.addEventListener('click', () => void openScan())
+export function wire(): void {
   el('scanCancel')!.addEventListener('click', closeScan)
   el('scanFromFile')!.addEventListener('click', () => {
     closeScan()

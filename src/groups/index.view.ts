@@ -1,3 +1,8 @@
 /** The sheets of groups. */
-export { openCreateGroup } from './create.view.ts'
-export { openGroupManage } from './manage.view.ts'
+import { lateRoom } from '../base/late.ts'
+import type { Hex } from '../state/types.ts'
+
+const sheets = lateRoom(() => import('./sheets.view.ts'))
+
+export const openCreateGroup = (): Promise<void> => sheets.enter((room) => room.openCreateGroup())
+export const openGroupManage = (id: Hex): Promise<void> => sheets.enter((room) => room.openGroupManage(id))

@@ -1,7 +1,5 @@
 /** Codes on the screen and before the camera. Reading them is loaded when somebody first wants it. */
-import { uiAlert } from '../base/screens.ts'
-import { t } from '../base/text.ts'
-import { sriImport } from '../base/verified.ts'
+import { lateRoom } from '../base/late.ts'
 import { ensureQR } from './code.ts'
 
 export { openCamera, stopCamera, watchCamera } from './camera.view.ts'
@@ -11,22 +9,13 @@ export {
 export { beginOpticalExport, stopOpticalExport } from './show.view.ts'
 export { ensureQrDecoder, openPicture, readPicture } from './still.view.ts'
 
-type Room = typeof import('./receive.view.ts')
-let loading: Promise<Room> | undefined
-function receiving(): Promise<Room> {
-  loading ??= sriImport(() => import('./receive.view.ts'))
-  loading.catch(() => { loading = undefined })
-  return loading
-}
+const receiving = lateRoom(() => import('./receive.view.ts'))
 
 /** Ahead of the first use: codes are for when there is no network. */
 export async function warmCodes(): Promise<void> {
-  await Promise.allSettled([ensureQR(), receiving()])
+  await Promise.allSettled([ensureQR(), receiving.load()])
 }
 
 /** Opens the camera for a stream of codes. `finish` gets the payload only when it is whole; `titleKey` says what is expected. */
-export async function startOpticalImport(finish: (payload: Uint8Array) => unknown, titleKey: string): Promise<void> {
-  const room = await receiving().catch(() => undefined)
-  if (room) await room.startOpticalImport(finish, titleKey)
-  else await uiAlert(t('scan.decoderFail'))
-}
+export const startOpticalImport = (finish: (payload: Uint8Array) => unknown, titleKey: string): Promise<void> =>
+  receiving.enter((room) => room.startOpticalImport(finish, titleKey), 'scan.decoderFail')

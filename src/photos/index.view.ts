@@ -1,17 +1,16 @@
 /** The photo editor's door. Behind it the editor is loaded when the first photo is picked. */
 import { messageOf } from '../base/errors.ts'
+import { lateRoom } from '../base/late.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { sriImport } from '../base/verified.ts'
 import type { BackLayer } from '../kit/index.view.ts'
 import type { PhotoEditor } from './batch.ts'
 
-let loaded: typeof import('./editor/editor.view.ts') | undefined
+const editor = lateRoom(() => import('./editor/editor.view.ts'))
 
 export const editPhotos: PhotoEditor = async (photos, batch) => {
   try {
-    loaded ??= await sriImport(() => import('./editor/editor.view.ts'))
-    loaded.edit(photos, batch)
+    ;(await editor.load()).edit(photos, batch)
   } catch (error) {
     // A photo that was meant to be looked at first never leaves without it.
     console.warn('Zelna: the photo editor:', messageOf(error))
@@ -22,5 +21,5 @@ export const editPhotos: PhotoEditor = async (photos, batch) => {
 /** What lies above the editor goes back first. */
 export const editorLayer: BackLayer = {
   isOpen: () => !!document.querySelector('#peHouse:not(.gone)') && !document.querySelector('.dialog.show'),
-  close: () => loaded?.back(),
+  close: () => editor.room?.back(),
 }

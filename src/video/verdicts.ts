@@ -1,19 +1,20 @@
 /** What this device could not play. Only for this run: a new version of the system may bring a decoder. */
 import { now } from '../base/time.ts'
-import { vidCodecInfo, vidCodecLabel, vidDecodable, type Decodable, type DecoderQueries, type VidCodecInfo } from '../media/index.ts'
+import type { Decodable, VidCodecInfo } from '../media/index.ts'
 import { tileChanged } from './changes.ts'
-import type { Slot } from './slot.ts'
 import type { VidSource } from './source.ts'
 
 export interface Refusal {
   why: string
-  /** The decoder is the cause: its format is named. */
+  /** The decoder is the cause. */
   codec: boolean
+  /** Its name for a tile, or empty. */
+  format: string
   /** Foretold from the bytes alone: the person may try anyway. */
   pred: boolean
 }
 /** What is known of a file's bytes. */
-interface Facts {
+export interface Facts {
   info: VidCodecInfo | null
   answer?: Decodable
   /** A picture of it was seen here. */
@@ -24,7 +25,7 @@ interface Facts {
 const VID_SOFT_WIN = 600_000
 
 const VID_NOPLAY = new Map<string, Refusal>()
-const VID_CI = new Map<string, Facts>()
+export const VID_CI = new Map<string, Facts>()
 const VID_SOFT = new Map<string, { n: number; t: number }>()
 /** Their bytes are no longer on this device. */
 const VID_MISSING = new Set<string>()
@@ -33,20 +34,6 @@ export const refusalOf = (fid: string | null): Refusal | undefined => (fid ? VID
 export const isMissing = (fid: string | null): boolean => !!fid && VID_MISSING.has(fid)
 export const answerFor = (fid: string | null): Decodable | undefined => (fid ? VID_CI.get(fid)?.answer : undefined)
 export const codecOf = (fid: string | null): VidCodecInfo | null => (fid && VID_CI.get(fid)?.info) || null
-export const formatOf = (fid: string | null, short = false): string => {
-  const info = codecOf(fid)
-  return info ? vidCodecLabel(info, short) : ''
-}
-
-/** Before the player sees the bytes: some play the sound of what they can't decode over a black picture. */
-export async function vidPrecheck(src: VidSource, { blob }: Slot, queries: DecoderQueries): Promise<Decodable> {
-  const fid = src.fid()
-  const facts: Facts = (fid && VID_CI.get(fid)) || { info: await vidCodecInfo(blob) }
-  if (fid) VID_CI.set(fid, facts)
-  if (!facts.info) return 'maybe'
-  facts.answer = facts.played ? 'yes' : await vidDecodable(facts.info, blob.size, src.dur(), queries)
-  return facts.answer
-}
 
 /** True when it happened before, not long ago. */
 export function repeats(fid: string | null): boolean {

@@ -5,7 +5,7 @@ import { heldBack, vidAutoCap } from './autoload.ts'
 import type { VidSource } from './source.ts'
 import { vidTileP, type TileState } from './state.ts'
 import { vidFmtDur } from './times.ts'
-import { formatOf, refusalOf } from './verdicts.ts'
+import { refusalOf } from './verdicts.ts'
 
 const long = (src: VidSource): string => (src.dur() > 0 ? vidFmtDur(src.dur()) : '')
 const large = (src: VidSource): string => (src.size() > 0 ? fmtSize(src.size()) : '')
@@ -32,7 +32,7 @@ export function vidCapHint(src: VidSource, state: TileState): string {
 }
 
 export function vidNoplayHint(src: VidSource): string {
-  const fmt = refusalOf(src.fid())?.codec ? formatOf(src.fid(), true) : ''
+  const fmt = refusalOf(src.fid())?.format
   return fmt ? t('vid.cantPlayShortFmt', { fmt }) : t('vid.cantPlayShort')
 }
 

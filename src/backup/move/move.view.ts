@@ -10,6 +10,7 @@ import { state } from '../../state/state.ts'
 import { amSecondary, wipeReload } from '../../vault/index.ts'
 import { transferPassword } from '../account/password.ts'
 import { importAccount } from '../importing/bundle.ts'
+import { showMigrated } from './banner.view.ts'
 import { migratedChanged, moveOut, reactivateSource, transferSas } from './move.ts'
 import { unpackAccount } from './payload.ts'
 
@@ -17,7 +18,7 @@ import { unpackAccount } from './payload.ts'
 
 let leaving = false
 
-async function exportAccountOptical(): Promise<void> {
+export async function exportAccountOptical(): Promise<void> {
   if (state.migrated) return toast(t('ox.exportFrozen'))
   if (amSecondary()) return toast(t('tab.readonly'))
   if (leaving) return undefined
@@ -54,13 +55,9 @@ async function wipeRetired(): Promise<void> {
   await wipeReload()
 }
 
-async function reactivate(): Promise<void> {
+export async function reactivate(): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
   if (await uiConfirm(t('migrate.reactivateConfirm'), { danger: true, ok: t('mig.reactivate') })) await reactivateSource()
-}
-
-function updateMigratedBanner(): void {
-  el('migBanner')!.classList.toggle('show', state.migrated)
 }
 
 // ── The new device ───────────────────────────────────────────────────────────────────────────────────────────────
@@ -72,21 +69,17 @@ async function finishOpticalImport(payload: Uint8Array): Promise<void> {
   return importAccount(text, { keepSessions: true })
 }
 
-function importAccountOptical(): void {
+export function importAccountOptical(): void {
   if (amSecondary()) toast(t('tab.readonly'))
   else void startOpticalImport(finishOpticalImport, 'ox.importAccTitle')
 }
 
 export function wireMove(): void {
-  el('btnMoveOut')!.addEventListener('click', () => void exportAccountOptical())
-  el('btnMoveIn')!.addEventListener('click', importAccountOptical)
   el('exCancel')!.addEventListener('click', () => {
     stopOpticalExport()
     if (state.migrated) void uiAlert(t('ox.frozenOnCancel'))
   })
   el('exDone')!.addEventListener('click', opticalHandoffDone)
   el('retireWipe')!.addEventListener('click', () => void wipeRetired())
-  el('migReactivate')!.addEventListener('click', () => void reactivate())
-  migratedChanged.on(updateMigratedBanner)
-  updateMigratedBanner()
+  migratedChanged.on(showMigrated)
 }

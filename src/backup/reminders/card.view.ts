@@ -5,7 +5,7 @@ import { now, since } from '../../base/time.ts'
 import { closeModal, iconNode, make, openModal, type IconName } from '../../kit/index.view.ts'
 import { securitySetup } from '../../lock/index.view.ts'
 import { ageNow, bkLastCopy, bkSnoozeStep } from '../../store/index.ts'
-import { exportAccount } from '../exporting/export.view.ts'
+import { exportAccount } from '../late.view.ts'
 import { obstacle, watchCalm } from './moment.view.ts'
 import { dueReminder, noteShown, pwSnooze, pwWant, type Reminder } from './schedule.ts'
 

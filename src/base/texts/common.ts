@@ -19,6 +19,7 @@ export const common: TextTable = {
   'common.continue': { ru: 'Продолжить', en: 'Continue' },
   'common.add': { ru: 'Добавить', en: 'Add' },
   'common.save': { ru: 'Сохранить', en: 'Save' },
+  'common.notLoaded': { ru: 'Не загрузилось. Проверьте связь и попробуйте ещё раз', en: 'This did not load. Check your connection and try again' },
   'common.later': { ru: 'Позже', en: 'Later' },
   'common.create': { ru: 'Создать', en: 'Create' },
   'common.send': { ru: 'Отправить', en: 'Send' },

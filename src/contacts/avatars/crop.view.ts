@@ -214,7 +214,7 @@ function avcWheel(event: WheelEvent): void {
   zoomTo((zoom) => zoom * Math.exp(-delta * (event.ctrlKey ? 0.01 : 0.0018)), event)
 }
 
-export function wireCrop(): void {
+export function wire(): void {
   const area = stage()
   area.addEventListener('pointerdown', (event) => {
     const s = moving()

@@ -1,6 +1,7 @@
 /** Choosing, changing and deleting the own picture, and the list of those who see it. */
 import { html, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { lateRoom } from '../../base/late.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { closeModal, el, openModal, showText } from '../../kit/index.view.ts'
@@ -10,7 +11,6 @@ import type { Contact, PeerKey } from '../../state/types.ts'
 import { colorOf, initials, myColor, nameOf } from '../../store/index.ts'
 import { amSecondary } from '../../vault/index.ts'
 import { mayChange } from '../flags.ts'
-import { avatarCropDialog, wireCrop } from './crop.view.ts'
 import { paintMyAvatar, pictureOver } from './face.view.ts'
 import { personPicture } from './faces.ts'
 import {
@@ -19,13 +19,15 @@ import {
 import { isShown } from './rules.ts'
 import { pictureChanged } from './stored.ts'
 
+const cropping = lateRoom(() => import('./crop.view.ts'))
+
 const isOpen = (id: string): boolean => !!el(id)?.classList.contains('show')
 
 /** From the chosen file to the own picture. */
 async function setMyAvatar(file: File | undefined): Promise<void> {
   if (!file || !mayChange()) return
   const isSpoilt = canvasTampered()
-  const bytes = isSpoilt ? await avRawPassthrough(file) : (await avatarCropDialog(file))?.bytes
+  const bytes = isSpoilt ? await avRawPassthrough(file) : (await cropping.enter(({ avatarCropDialog }) => avatarCropDialog(file)))?.bytes
   if (!bytes) {
     if (isSpoilt) toast(t('img.rfp'))
     return
@@ -91,7 +93,6 @@ export function resumeReview(): void {
 }
 
 export function avInitUi(): void {
-  wireCrop()
   const input = el<HTMLInputElement>('myAvatarInput')!
   input.addEventListener('change', () => {
     const [file] = input.files ?? []

@@ -18,13 +18,13 @@ beforeAll(async () => {
   state.myKey = hex(state.mySign)
 })
 
-test('a new group takes its name and members from the sheet, stands in the list, and shows who is in it', () => {
+test('a new group takes its name and members from the sheet, stands in the list, and shows who is in it', async () => {
   const sign = account_sign(account_new())
   state.contacts[hex(sign)] = {
     sign, dh: null, name: 'Bert', lastSeen: 0, unread: 0, messages: [], q: { id: '0'.repeat(32), token: '1'.repeat(32), pow: false },
   }
   const press = (selector: string): void => document.querySelector<HTMLElement>(selector)!.click()
-  openCreateGroup()
+  await openCreateGroup()
   document.querySelector<HTMLInputElement>('#groupName')!.value = 'Chess'
   press('#groupListBox .people input')
   press('#groupCreateOk')
@@ -32,7 +32,7 @@ test('a new group takes its name and members from the sheet, stands in the list,
   expect(group).toMatchObject({ name: 'Chess', myRole: 'creator', roster: [state.myKey, hex(sign)] })
   renderContacts()
   expect(document.querySelector(`#contacts [data-k="g:${group!.id}"]`)!.textContent).toContain('Chess')
-  openGroupManage(group!.id)
+  await openGroupManage(group!.id)
   expect(document.querySelector('#groupListBox')!.textContent).toContain('Bert')
   press('#groupListBox .people .danger')
   expect(group!.roster).toEqual([state.myKey])

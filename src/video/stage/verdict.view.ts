@@ -5,9 +5,10 @@
 import { t } from '../../base/text.ts'
 import { isInstalled } from '../../kit/index.view.ts'
 import type { DecoderQueries } from '../../media/index.ts'
-import { answerFor, codecOf, formatOf, refuse, repeats, sawPicture, type Refusal } from '../verdicts.ts'
+import { answerFor, codecOf, refuse, repeats, sawPicture, type Refusal } from '../verdicts.ts'
 import { vidLbMsg } from './card.view.ts'
 import { isPlaying, VID_WK, vidEl, vidElUnload, vidStale } from './element.view.ts'
+import { formatOf } from './format.ts'
 import { flag, type Load } from './state.view.ts'
 
 const VID_WD_STALL = 15_000
@@ -92,7 +93,7 @@ export function vidNoplay(load: Load, why: string, { hard = false, pred = false,
   vidElUnload()
   if (!isFinal) return vidLbMsg(load, t('vid.playFail'), { retry: true, save: true })
   const isCodec = VID_CODEC_WHY.has(why) || (['error 4', 'unsupported'].includes(why) && answerFor(fid) === 'no')
-  const refusal: Refusal = { why, codec: isCodec, pred }
+  const refusal: Refusal = { why, codec: isCodec, format: isCodec ? formatOf(fid, true) : '', pred }
   refuse(load.src, refusal)
   vidNoplayCard(load, refusal)
 }

@@ -88,7 +88,7 @@ class Channel implements Conversation {
     })
     return button
   }
-  about(): void { openChannelMenu(this.c.id) }
+  about(): void { void openChannelMenu(this.c.id) }
   readonly members: readonly PeerKey[] = []
   speaker(m: Message): string { return m.who === 'me' ? t('reply.you') : this.title }
   none(): Node[] { return [iconNode('channel'), make('p', '', t(this.c.owned ? 'chan.noPostsOwner' : 'chan.empty'))] }

@@ -69,7 +69,7 @@ class Group implements Conversation {
   }
   readonly tools = []
   paintTools(): void {}
-  about(): void { openGroupManage(this.group.id) }
+  about(): void { void openGroupManage(this.group.id) }
   get members(): readonly PeerKey[] { return this.group.roster }
   speaker(m: Message): string { return m.who === 'me' ? t('reply.you') : m.name ?? '' }
   readonly named = true
