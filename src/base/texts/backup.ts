@@ -2,109 +2,17 @@ import type { TextTable } from '../text.ts'
 
 /** Taking the account along: its file, and the password that seals it. */
 export const backup: TextTable = {
-  // The password of a file
-  'back.pwTitle': { ru: 'Пароль резервной копии', en: 'Backup password' },
-  'back.pwFile': { ru: 'Пароль файла аккаунта', en: 'Account-file password' },
-  'backup.desc': {
-    ru: 'Файл запечатывается этим паролем. Без него копию не откроет никто, и восстановить его нельзя.',
-    en: 'The file is sealed with this password. Nobody opens the copy without it, and it cannot be recovered.',
-  },
   'backup.rule': {
     ru: 'Не короче 8 символов, с заглавной буквой, цифрой и особым символом.',
     en: 'At least 8 characters, with an uppercase letter, a digit and a special character.',
   },
-  'back.descImport': { ru: 'Тот, которым файл был запечатан.', en: 'The one that the file was sealed with.' },
-  'back.enterPw': { ru: 'введите пароль', en: 'enter the password' },
-  'back.accPwTitle': { ru: 'Пароль аккаунта', en: 'Account password' },
   'back.accPwDesc': {
     ru: 'Аккаунт уходит под паролем, которым вы открываете Zelna. На новом устройстве его спросят снова.',
     en: 'The account leaves sealed with the password that opens your Zelna. The new device asks for it again.',
   },
-  'back.setAccPwTitle': { ru: 'Задайте пароль аккаунта', en: 'Set an account password' },
   'back.setAccPwDesc': {
     ru: 'У аккаунта ещё нет пароля, а без него перенос открыл бы любой. Этим паролем вы будете открывать Zelna здесь и на новом устройстве. Восстановить его нельзя.',
     en: 'The account has no password yet, and without one anybody could open what leaves. From now on it opens Zelna here and on the new device. It cannot be recovered.',
-  },
-  'back.importPwDesc': {
-    ru: 'Тот, которым аккаунт открывался, когда его сохраняли. Он останется паролем и на этом устройстве.',
-    en: 'The one that opened the account when it was saved. It stays its password on this device, too.',
-  },
-  'back.wrongAccPw': { ru: 'Неверный пароль аккаунта', en: 'Wrong account password' },
-
-  // Coming back
-  'cf.importReplace': {
-    ru: 'Аккаунт из файла займёт место того, что на этом устройстве. Нынешний сотрётся: ключи, контакты, переписка и файлы.',
-    en: 'The account from the file takes the place of the one on this device, which is erased: keys, contacts, messages and files.',
-  },
-  'imp.replace': { ru: 'Заменить', en: 'Replace' },
-  'imp.errCorruptFile': { ru: 'Файл повреждён или это не файл аккаунта. Ничего не изменено.', en: 'The file is damaged or no account file. Nothing was changed.' },
-  'imp.errNotZelna': { ru: 'Это не файл аккаунта Zelna. Ничего не изменено.', en: 'This is no Zelna account file. Nothing was changed.' },
-  'imp.errUnencrypted': {
-    ru: 'Этот файл не защищён паролем, а такой мог подделать кто угодно. Ничего не изменено.',
-    en: 'This file is not sealed with a password, so anybody could have forged it. Nothing was changed.',
-  },
-  'imp.errKdf': {
-    ru: 'Файл требует больше памяти или времени, чем бывает у настоящих. Ничего не изменено.',
-    en: 'The file asks for more memory or time than any real one does. Nothing was changed.',
-  },
-  'imp.errWrongPw': { ru: 'Пароль неверен, или файл повреждён. Ничего не изменено.', en: 'Wrong password, or a damaged file. Nothing was changed.' },
-  'imp.errCorruptAcc': {
-    ru: 'Файл открылся, но аккаунт в нём этой версии непонятен. Ничего не изменено.',
-    en: 'The file opened, but this version cannot read the account in it. Nothing was changed.',
-  },
-  'imp.errBusy': {
-    ru: 'Прежний аккаунт ещё занят отправкой или приёмом. Ничего не изменено, попробуйте через минуту.',
-    en: 'The present account is still sending or receiving. Nothing was changed, try again in a minute.',
-  },
-  'imp.errNoRoom': {
-    ru: 'Аккаунту из файла не хватило места. Прежний остался как был. Освободите место и попробуйте снова.',
-    en: 'There is no room for the account from the file. The present one stays as it was. Free up space and try again.',
-  },
-  'bk.kdfFail': {
-    ru: 'Не хватило памяти, чтобы вычислить ключ файла (Argon2id, 768 МБ). Закройте другие приложения и попробуйте снова.',
-    en: 'Not enough memory to compute the account file key (Argon2id 768 MiB). Close other apps and try again.',
-  },
-  'bk.impPutFail': {
-    ru: 'Вложения, которые не удалось записать: {n} ({err}).',
-    en: 'Attachment records that could not be written: {n} ({err}).',
-  },
-  'bk.opening': { ru: 'Расшифровываю аккаунт…', en: 'Decrypting the account…' },
-  'bk.badFile': {
-    ru: 'Это не файл аккаунта Zelna, или он повреждён (код: {why}). Ничего не изменено.',
-    en: 'This is not a Zelna account file, or it is damaged (code: {why}). Nothing was changed.',
-  },
-  'bk.hdrTamper': {
-    ru: 'Этот файл нельзя прочесть: его заголовок не подходит к содержимому. Он повреждён или изменён. Ничего не изменено; попробуйте исходный файл или другую копию.',
-    en: 'This file cannot be read: its header does not match its contents — damaged or altered. Nothing was changed; try the original file or another copy.',
-  },
-  'bk.textTooBig': {
-    ru: 'Для старого формата этот файл слишком велик ({size}). Экспортируйте аккаунт заново: новые файлы .zelnabak бывают любого размера.',
-    en: 'This file is too large for the old format ({size}) — it cannot be read whole. Export the account again: the new .zelnabak files stream at any size.',
-  },
-  'read.fileFail': { ru: 'не удалось прочесть файл', en: 'couldn’t read the file' },
-  'bk.impDone': {
-    ru: 'Аккаунт восстановлен полностью: записей вложений {n} ({size}).',
-    en: 'Account fully restored: {n} attachment records ({size}).',
-  },
-  'bk.impPartial': {
-    ru: 'Аккаунт, настройки и переписка восстановлены. Записей вложений восстановлено: {got} из {want}.',
-    en: 'The account, settings and message history are restored. Attachment records restored: {got} of {want}.',
-  },
-  'bk.impCut': { ru: 'Файл обрезан: должно быть {want}, а в нём {has}.', en: 'The file is truncated: expected {want}, the file has {has}.' },
-  'bk.impStopped': {
-    ru: 'Вы остановили восстановление. Тот же файл можно импортировать ещё раз.',
-    en: 'You stopped the restore. Importing the same file again is safe — the records are simply overwritten.',
-  },
-  'bk.impDamaged': { ru: 'Конец файла повреждён: прочлось не всё.', en: 'The end of the file is damaged — not everything could be read.' },
-  'bk.impBad': { ru: 'Пропущено повреждённых блоков: {n}.', en: 'Damaged blocks skipped: {n}.' },
-  'bk.impNoSpace': {
-    ru: 'На устройстве кончилось место: не записано вложений {n} ({err}). Освободите место и импортируйте файл ещё раз.',
-    en: 'The device ran out of space — attachment records not written: {n} ({err}). Free up space and import the file again.',
-  },
-  'bk.impTitle': { ru: 'Импорт аккаунта', en: 'Importing the account' },
-  'bk.impHint': {
-    ru: 'Файл читается с диска по частям. Не закрывайте это окно.',
-    en: 'The file is read from disk piece by piece. Keep this window open.',
   },
   'set.tab.acc': { ru: 'Аккаунт', en: 'Account' },
   'set.transfer': { ru: 'Перенос аккаунта', en: 'Account transfer' },
@@ -120,42 +28,6 @@ export const backup: TextTable = {
     ru: 'На старом устройстве откройте {path}, потом выберите сохранённый файл здесь. Он займёт место этого нового, пустого аккаунта. После переноса Zelna ещё раз спросит пароль.',
     en: 'On your old device, open {path}, then pick the saved file here. It replaces this new, empty account. Zelna asks for the password once more after the transfer.',
   },
-  'bk.hint': {
-    ru: 'Файл запечатывается паролем аккаунта и пишется по частям. Это устройство продолжает работать. Не закрывайте это окно.',
-    en: 'The file is sealed with your account password and written piece by piece. This device goes on working. Keep this window open.',
-  },
-  'bk.scanning': { ru: 'Измеряю размер…', en: 'Measuring size…' },
-  'bk.scanned': { ru: 'Измеряю: записей {n}, {size}', en: 'Measuring: {n} records, {size}' },
-  'bk.scanFail': {
-    ru: 'Не удалось прочесть хранилище вложений. Экспорт отменён: файл без вложений сохранять нельзя.',
-    en: 'Couldn’t read the attachment store — export cancelled (a file without attachments must not be saved).',
-  },
-  'bk.bigConfirm': {
-    ru: 'Файл аккаунта займёт {size}. Экспорт продлится несколько минут и потребует столько же места на диске. Продолжить?',
-    en: 'The account file will be {size}. The export takes minutes and the same amount of disk space. Continue?',
-  },
-  'bk.blobTooBig': {
-    ru: 'Этот браузер сохраняет аккаунт только через память, а в нём {size} (предел {max}). Откройте Zelna в Chrome, Edge или Firefox: там файл пишется сразу на диск.',
-    en: 'This browser can only save the account through memory, and it is {size} (limit {max}). Open Zelna in Chrome/Edge or Firefox, where it streams to disk.',
-  },
-  'bk.choose': {
-    ru: 'Теперь выберите, куда сохранить файл. Прежний файл с тем же именем сотрётся, как только вы его выберете.',
-    en: 'Now choose where to save the file. An earlier file of the same name is emptied as soon as you choose it.',
-  },
-  'bk.chooseOk': { ru: 'Выбрать место', en: 'Choose a place' },
-  'bk.sealing': { ru: 'Зашифровываю аккаунт…', en: 'Encrypting the account…' },
-  'bk.writing': { ru: '{done} из {total} · {pct}% · осталось {eta}', en: '{done} of {total} · {pct}% · {eta} left' },
-  'bk.cancelling': { ru: 'Отменяю…', en: 'Cancelling…' },
-  'bk.cancelled': { ru: 'Экспорт отменён, ничего не сохранено.', en: 'Export cancelled — nothing was saved.' },
-  'bk.partial': {
-    ru: 'Файл сохранён ({size}), но часть записей в него не попала: хранилище изменилось во время экспорта. Повторите экспорт, чтобы получить полный файл.',
-    en: 'The file was saved ({size}) but some records were left out: the store changed during the export. Repeat the export for a complete file.',
-  },
-  'bk.done': { ru: 'Аккаунт сохранён: {size}, записей вложений {n}.', en: 'Account saved: {size}, {n} attachment records.' },
-  'bk.writeFail': {
-    ru: 'Не удалось записать файл аккаунта ({e}). Выберите другое место, например «Загрузки», и попробуйте снова.',
-    en: 'Couldn’t write the account file ({e}). Pick another location (e.g. Downloads) and try again.',
-  },
   'ss.backupTitle': { ru: 'Сохраните копию', en: 'Save a backup' },
   'bkc.why': {
     ru: 'Никто не сможет вернуть вам аккаунт, если вы потеряете это устройство или браузер сотрёт данные. Один файл сохранит его.',
@@ -169,9 +41,4 @@ export const backup: TextTable = {
     en: 'The account has no password — anyone with access to this device can open your chats. Set a password.',
   },
   'dev.pwBtn': { ru: 'Задать пароль', en: 'Set a password' },
-  'bk.unproven': {
-    ru: 'Браузер не подтвердил, что сохранил файл целиком. Проверьте загрузки; если сомневаетесь, экспортируйте ещё раз.',
-    en: 'The browser did not confirm that it saved the whole file. Look into your downloads; if in doubt, export again.',
-  },
-  'back.exportFail': { ru: 'Не удалось собрать файл экспорта', en: 'Couldn’t build the export file' },
 }

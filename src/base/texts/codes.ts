@@ -61,15 +61,6 @@ export const codes: TextTable = {
   'set.moveOutHint': { ru: 'Код на этом экране читает камера нового. Это устройство остановится.', en: 'The new one’s camera reads a code on this screen. This device stops.' },
   'set.moveIn': { ru: 'На это устройство', en: 'To this device' },
   'set.moveInHint': { ru: 'Камера читает код с экрана старого. Здешний аккаунт он заменит.', en: 'The camera reads the code on the old one’s screen. It replaces the account here.' },
-  'ox.preparing': { ru: 'Готовим аккаунт к переносу…', en: 'Preparing the account…' },
-  'ox.stays': {
-    ru: 'Не удалось подготовить перенос. Ничего не показано, аккаунт по-прежнему живёт на этом устройстве. Попробуйте через минуту.',
-    en: 'The move could not be prepared. Nothing was shown, and the account still lives on this device. Try again in a minute.',
-  },
-  'ox.tooLarge': {
-    ru: 'Аккаунт слишком большой для переноса кодом. Он по-прежнему живёт на этом устройстве: перенесите его файлом.',
-    en: 'The account is too large to move by code. It still lives on this device: move it by file.',
-  },
   'ox.exportTitle': { ru: 'Перенос по QR', en: 'Move by QR' },
   'ox.exportHint': {
     ru: 'На новом устройстве откройте «Настройки → Аккаунт → На это устройство» и держите камеру на коде до конца. Пароль спросит новое устройство.',
@@ -80,23 +71,9 @@ export const codes: TextTable = {
     en: 'Attachments, the files in your saved messages and the oldest messages do not travel by camera.',
   },
   'ox.sasLabel': { ru: 'Код сверки:', en: 'Check code:' },
-  'ox.atLeast': { ru: 'не меньше {eta}', en: '{eta} at least' },
   'ox.exportDone': { ru: 'Устройство получило аккаунт →', en: 'The device has the account →' },
-  'ox.exportFrozen': {
-    ru: 'Это устройство только для чтения. Сначала верните его в строй.', en: 'This device is read-only — reactivate it first, then export.',
-  },
-  'ox.frozenOnCancel': {
-    ru: 'Теперь это устройство только для чтения. Снимок аккаунта был показан, и его могли прочесть. Если перенос не состоялся, верните устройство в строй кнопкой наверху.',
-    en: 'This device is now read-only. An account snapshot was shown and may have been scanned. If the transfer didn’t happen, reactivate it with the button at the top.',
-  },
-  'ox.importAccTitle': { ru: 'Приём аккаунта', en: 'Receive the account' },
-  'ox.unzipErr': { ru: 'аккаунт не распаковался', en: 'decompression error' },
   'mig.banner': { ru: 'Аккаунт перемещён на другое устройство — только чтение.', en: 'The account moved to another device — read-only.' },
   'mig.reactivate': { ru: 'Вернуть в строй', en: 'Reactivate' },
-  'migrate.reactivateConfirm': {
-    ru: 'Вернуть аккаунт в строй на этом устройстве?\n\n⚠ Он всё ещё работает на другом. Шифрованию это не повредит, но сообщения будут приходить то туда, то сюда. Делайте это, только если тем устройством больше не пользуетесь.',
-    en: 'Reactivate the account on this device?\n\n⚠ It’s still active on another device. This won’t harm encryption, but incoming messages will arrive on one device or the other. Do this only if you no longer use the old device.',
-  },
   'retire.title': { ru: 'Аккаунт перемещён', en: 'The account has moved' },
   'retire.hint': {
     ru: 'Он живёт теперь на новом устройстве. Здесь осталась копия переписки: её можно читать, но не продолжать.',
@@ -104,9 +81,6 @@ export const codes: TextTable = {
   },
   'retire.wipe': { ru: 'Стереть это устройство', en: 'Erase this device' },
   'retire.keep': { ru: 'Оставить только для чтения', en: 'Keep it read-only' },
-  'retire.wipeConfirm': {
-    ru: 'Стереть аккаунт с этого устройства? Он уже перенесён.', en: 'Erase the account from this device? It has already been transferred.',
-  },
 
   // One file
   'ft.title': { ru: 'Файл без сети', en: 'A file without a network' },

@@ -16,34 +16,14 @@ export const video: TextTable = {
   'vid.autoLimit': { ru: 'Нажмите, чтобы скачать', en: 'Tap to download' },
   'vid.cantPlayShort': { ru: 'Здесь не воспроизводится', en: 'Can’t be played here' },
   'vid.cantPlayShortFmt': { ru: '{fmt}: здесь не воспроизводится', en: '{fmt} can’t be played here' },
-
-  'vid.loading': { ru: 'Видео открывается', en: 'Opening the video' },
-  'vid.pause': { ru: 'Пауза', en: 'Pause' },
-  'vid.seek': { ru: 'Перемотка', en: 'Position' },
-  'vid.pos': { ru: '{cur} из {dur}', en: '{cur} of {dur}' },
-  'vid.mute': { ru: 'Выключить звук', en: 'Mute' },
-  'vid.unmute': { ru: 'Включить звук', en: 'Unmute' },
-  'vid.fullscreen': { ru: 'На весь экран', en: 'Full screen' },
-  'vid.exitFullscreen': { ru: 'Выйти из полного экрана', en: 'Leave full screen' },
-  'vid.retry': { ru: 'Повторить', en: 'Try again' },
-  'vid.tryAnyway': { ru: 'Всё равно попробовать', en: 'Try anyway' },
-
-  'vid.tooBigIos': { ru: 'Это видео слишком большое, чтобы смотреть его здесь. Сохраните его', en: 'This video is too large to be played here. Save it to watch it' },
-  'vid.storeDown': { ru: 'Хранилище устройства не отвечает. Попробуйте ещё раз', en: 'This device’s storage does not answer. Try again' },
-  'vid.openFail': { ru: 'Видео не открылось. Попробуйте ещё раз', en: 'The video did not open. Try again' },
   'vid.playFail': {
     ru: 'Видео не воспроизводится: возможно, файл повреждён. Попробуйте ещё раз или сохраните его',
     en: 'The video did not play: its file may be damaged. Try again, or save it',
   },
-  'vid.hereApp': { ru: 'на этом устройстве', en: 'on this device' },
-  'vid.hereBrowser': { ru: 'в этом браузере', en: 'in this browser' },
   'vid.cantPlay': { ru: 'Это видео не воспроизводится {here}. Сохраните его и откройте в другом приложении', en: 'This video can’t be played {here}. Save it and open it in another app' },
   'vid.cantPlayCodec': {
     ru: 'Формат {fmt} не воспроизводится {here}. Сохраните видео и откройте его в другом приложении',
     en: '{fmt} can’t be played {here}. Save the video and open it in another app',
-  },
-  'vid.hevcWin': {
-    ru: 'Проигрывателю Windows для этого формата нужно дополнение из магазина приложений', en: 'The player of Windows needs an add-on from its store for this format',
   },
 
   'composer.circle_title': { ru: 'Записать кружочек', en: 'Record a round video' },
