@@ -1,4 +1,6 @@
 /** `npm run build`: the folder to serve, for relays of one's own. */
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { brotliCompressSync } from 'node:zlib'
 import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
 import { releaseKey } from './release.ts'
@@ -10,6 +12,10 @@ if (!lines.length) {
 }
 const key = releaseKey()
 await deployPage('dist', flagsFor(lines), key)
+// Packed with more patience than a server has while somebody waits. Not the page: its name outlives its content.
+for (const name of readdirSync('dist/assets').filter((file) => /\.(js|css|wasm)$/.test(file))) {
+  writeFileSync(`dist/assets/${name}.br`, brotliCompressSync(readFileSync(`dist/assets/${name}`)))
+}
 console.log('Ready to serve: dist/')
 if (!key) {
   console.log('Nobody signed it, which will do for a trial: so that devices refuse a page that others changed, make a key once with '
