@@ -3,8 +3,9 @@
  * thread runs, the page does the same work itself.
  */
 import { IDB_GENERATION } from '../base/store-names.ts'
+import { sriImport } from '../base/verified.ts'
 import { ensureFileKey } from '../store/index.ts'
-import { answer, type Engine, type EngineCall } from './engine/engine.ts'
+import type { Engine, EngineCall } from './engine/engine.ts'
 
 export type ThreadRequest =
   | { id: 0; mod: WebAssembly.Module | null; key: Uint8Array; generation: string }
@@ -64,11 +65,13 @@ function running({ start, core }: ThreadSource): NonNullable<typeof thread> {
   return (thread = { worker, key, waiting })
 }
 
+const answerHere = async (asked: EngineCall): Promise<unknown> => (await sriImport(() => import('./engine/engine.ts'))).answer(asked)
+
 async function call(op: EngineCall['op'], given: unknown[]): Promise<unknown> {
-  if (!source) return answer({ op, given } as EngineCall)
+  if (!source) return answerHere({ op, given } as EngineCall)
   const { worker, waiting } = running(source)
   const made = await worker.catch(() => undefined)
-  if (!made) return answer({ op, given } as EngineCall)
+  if (!made) return answerHere({ op, given } as EngineCall)
   return new Promise((resolve, reject) => {
     const id = ++lastId
     waiting.set(id, { resolve, reject })

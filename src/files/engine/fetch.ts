@@ -8,18 +8,14 @@ import {
   storeChunks, type PutOptions,
 } from '../../store/index.ts'
 import { file2_box_chunks, file2_chunk_data, File2Hash, File2In } from '../../core/index.ts'
+import { F2_SEEN, LIST, type READ } from './marks.ts'
 
 /** Version of a stored piece: then the day of its envelope, then the data. */
 const F2_XFER = 2
 const HEAD = 3
-/** Envelopes remembered for one mailbox: a relay keeps no more than a quarter of it. */
-export const F2_SEEN = 4096
 const ID = 16
 const PLACE = 18
 const BATCH = 16
-
-export const READ = 1
-export const LIST = 2
 
 interface Fetch {
   inn: File2In

@@ -8,8 +8,7 @@ import {
   BLOB_CHUNK, CHUNK_KEY, fileKeysState, idbDelFile, idbKeysPrefix, loadAll, loadFileBytes, putSealed,
 } from '../../store/index.ts'
 import { file2_chunk_data, file2_new, File2Out } from '../../core/index.ts'
-
-export const sendKey = (fid: string): string => `f2o:${fid}`
+import { LIST, sendKey } from './marks.ts'
 
 /** Where the bytes lie: the local copy with its number of parts, 0 for one kept whole. */
 export interface LocalCopy {
@@ -158,7 +157,6 @@ export async function erasePlaces(fid: string): Promise<ErasePlace[] | Trouble> 
 }
 
 const START = new Uint8Array(18)
-const LIST = 2
 
 /** What a relay asks now above the plain work of a mark: its answer to this request tells. */
 export async function priceRequest(fid: string, b: number, relay: Uint8Array): Promise<Uint8Array | Trouble> {

@@ -1,0 +1,10 @@
+/** What the page shares with the thread that touches the bytes. */
+
+/** Where the state of a send lies, sealed. */
+export const sendKey = (fid: string): string => `f2o:${fid}`
+
+/** Envelopes remembered for one mailbox: a relay keeps no more than a quarter of it. */
+export const F2_SEEN = 4096
+
+export const READ = 1
+export const LIST = 2
