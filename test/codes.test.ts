@@ -32,7 +32,8 @@ afterAll(async () => {
 
 /** Codes are for when there is no network: what reads them is loaded ahead. */
 const readyForCodes = (page: Page): Promise<unknown> => page.waitForFunction(() =>
-  performance.getEntriesByType('resource').some((entry) => entry.name.includes('/receive.view') && (entry as PerformanceResourceTiming).responseEnd > 0))
+  ['/streams.view', '/qr-'].every((file) =>
+    performance.getEntriesByType('resource').some((entry) => entry.name.includes(file) && (entry as PerformanceResourceTiming).responseEnd > 0)))
 
 test(`a photo of ${KB} KB crosses between two devices without a network`, async () => {
   await Promise.all([addressOf(old.page), addressOf(fresh.page)])
