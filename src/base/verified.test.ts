@@ -28,16 +28,17 @@ let core: string | undefined
 async function loader(table: string | undefined) {
   vi.stubGlobal('location', { href: `${origin}/add#x` })
   const verified = await import('./verified.ts')
+  const addScript = vi.fn(async () => true)
   const preloaded = () => core
-  verified.plugPageFiles({ importMap: () => table, preloaded })
-  return verified
+  verified.plugPageFiles({ importMap: () => table, addScript, preloaded })
+  return { ...verified, addScript }
 }
 const listed = () => JSON.stringify({
   integrity: { './a.js': digest(files['/a.js']!), '/dep.js': `sha256-AAAA ${digest(files['/dep.js']!)}`, '/changed.js': digest('good()') },
 })
 
 test('a deployed page loads what its table covers, and nothing else', async () => {
-  const { sriEnforced, sriImport, sriText } = await loader(listed())
+  const { sriEnforced, sriImport, sriScript, sriText, addScript } = await loader(listed())
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const load = vi.fn(async () => 'module')
   const url = (path: string) => origin + path
@@ -52,6 +53,8 @@ test('a deployed page loads what its table covers, and nothing else', async () =
   expect(await sriText(url('/a.js'))).toBe(files['/a.js'])
   await expect(sriText(url('/changed.js'))).rejects.toThrow()
   await expect(sriText(url('/new.js'))).rejects.toThrow(`SRI: no integrity for ${url('/new.js')}`)
+  expect([await sriScript(url('/new.js')), addScript.mock.calls]).toEqual([false, []])
+  expect([await sriScript('/a.js'), addScript.mock.calls]).toEqual([true, [['/a.js', digest(files['/a.js']!)]]])
 })
 
 test('a worker is verified once for everybody, and a failure is not remembered', async () => {

@@ -12,10 +12,12 @@ const deployed = typeof __DEPLOYED__ !== 'undefined' && __DEPLOYED__
 export interface PageFiles {
   /** The text of the page's import map. */
   importMap(): string | null | undefined
+  /** Adds a plain script, says whether it loaded. */
+  addScript(path: string, integrity: string | undefined): Promise<boolean>
   /** The address of the file that the page began to load ahead under a name like this. */
   preloaded(name: string): string | undefined
 }
-let page: PageFiles = { importMap: () => undefined, preloaded: () => undefined }
+let page: PageFiles = { importMap: () => undefined, addScript: async () => false, preloaded: () => undefined }
 export function plugPageFiles(real: PageFiles): void {
   page = real
   table = undefined
@@ -75,6 +77,15 @@ export async function sriImport<M>(load: () => Promise<M>, files: readonly strin
     if (!sound) throw new Error(`SRI: integrity check failed for ${files[0] ?? 'an unlisted module'}`)
   }
   return load()
+}
+
+export async function sriScript(path: string): Promise<boolean> {
+  const integrity = dynSri(path)
+  if (!integrity && sriEnforced()) {
+    console.error(`SRI: no integrity for ${path}`)
+    return false
+  }
+  return page.addScript(path, integrity)
 }
 
 export async function sriText(path: string): Promise<string> {

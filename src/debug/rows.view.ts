@@ -18,6 +18,7 @@ import { notifyEnabled } from '../platform/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { nameOfKey } from '../store/index.ts'
+import { _safeFit, safeInsets } from '../ui/index.view.ts'
 import { amSecondary, keys, keyStore, saveStats, stateToInner } from '../vault/index.ts'
 
 export interface Row {
@@ -216,6 +217,7 @@ function surroundings(): Section {
         view ? `${Math.round(view.width)}×${Math.round(view.height)} +${Math.round(view.offsetTop)}` : '—',
         document.documentElement.scrollHeight,
       ].join(' / ')),
+      row('safe area', () => `${_safeFit} · ${Object.values(safeInsets()).join(' / ')}`),
       row('display-mode', () => modes.find((mode) => matchMedia(`(display-mode: ${mode})`).matches) ?? '?'),
       row('text scale (fs · os · user · diag)', () => [fsK(), JSON.stringify(fsOs), fsUser() ?? 'sys', JSON.stringify(_fsDiag)].join(' · ')),
     ],

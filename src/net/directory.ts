@@ -14,6 +14,11 @@ export function catalogueGroup(_key: string): string | undefined {
   return undefined
 }
 
+/** May relays of the catalogue be asked at all? The settings show it as a switch. */
+export function dirFbMay(): boolean {
+  return false
+}
+
 /** Run every few seconds beside `maybeFailover`. */
 export function maybeDirFallback(): void {}
 

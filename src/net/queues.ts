@@ -47,6 +47,11 @@ function powLabels(): number[] {
   return [...new Set([0, ...storedLabels('zelna_qpow')])]
 }
 
+/** First contacts come by the queues, and the account always owns one: the older identity inbox is never fetched. */
+export function idInboxRetired(): boolean {
+  return ownedLabels().length > 0
+}
+
 // ── Registration ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** The first failure ends it; the next connect or timer does the rest. An account that moved registers elsewhere. */

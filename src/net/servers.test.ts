@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import {
   acceptServerKey, checkServers, currentServersText, defaultServersText, effectiveServerKey, isPlaceholderRelay,
-  parseServers, parseSpec, tofuKeyChanged,
+  parseServers, parseSpec, relayDefaultsKept, tofuKeyChanged,
 } from './servers.ts'
 import { newServers } from './merge.ts'
 import { plugWorld } from './world.ts'
@@ -62,6 +62,7 @@ describe('the list in force', () => {
     device.set('zelna_servers', `wss://mine.org?key=${key},wss://gone.invalid?key=${key} , wss://b.org?key=${key}`)
     expect(currentServersText()).toBe(`wss://mine.org?key=${key}\nwss://b.org?key=${key}`)
     expect(device.get('zelna_servers')).toBe(currentServersText())
+    expect(relayDefaultsKept()).toBe(false)
   })
 
   test('is the build\'s own again when nothing usable is saved', () => {
@@ -69,7 +70,7 @@ describe('the list in force', () => {
     config.ZELNA_SERVER_KEY = key
     config.ZELNA_RELAY = 'main.org'
     expect(currentServersText()).toBe(`wss://core.test?key=${other}\nwss://main.org:9099?key=${key}`)
-    expect(device.get('zelna_servers')).toBeNull()
+    expect([device.get('zelna_servers'), relayDefaultsKept()]).toEqual([null, true])
   })
 
   test('may be empty', () => {

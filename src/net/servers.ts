@@ -120,6 +120,16 @@ export function defaultServersText(): string {
   return key ? mergeCore(`${defaultRelay()}?key=${key}`) : coreRelays()
 }
 
+/** Nothing saved, or every relay of the build still in the list: the person did not narrow it. */
+export function relayDefaultsKept(): boolean {
+  const saved = scrubPlaceholderRelays(device.get(SERVERS))
+  if (!saved) return true
+  const keys = (text: string) => parseServers(text, true).map((spec) => spec.key)
+  const kept = new Set(keys(saved))
+  const shipped = keys(defaultServersText())
+  return shipped.length > 0 && shipped.every((key) => kept.has(key))
+}
+
 /** The address of the build's main relay, without its key. */
 export function defaultRelay(): string {
   const configured = world.config('ZELNA_RELAY').trim()

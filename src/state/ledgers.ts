@@ -43,6 +43,10 @@ export function pfMine(item: OutboxItem): boolean {
   return !entry || !entry.own || entry.own === pfTag(item)
 }
 
+export function pfSent(peer: PeerKey): boolean {
+  return !!pfObj(peer)?.sent
+}
+
 export function pfLiveTag(): string {
   return `live:${++state._pfSeq}`
 }

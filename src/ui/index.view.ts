@@ -22,6 +22,7 @@ export { plugPhotoEditor } from './chat/files/intake.ts'
 // The list of chats, the navigation, the connection
 export { wireAbout } from './about/about.view.ts'
 export { wireFrame } from './controls/frame.view.ts'
+export { _safeFit, safeInsets } from './frame/viewport.view.ts'
 export { showTab } from './controls/tabs.view.ts'
 export { refreshPresenceRows, renderContacts } from './list/list.view.ts'
 export { renderNav } from './nav/bars.view.ts'

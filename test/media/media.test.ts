@@ -46,7 +46,7 @@ test('a photo of a phone held upright arrives upright, and one that needs nothin
 
 test('what was made unreadable is one colour a block, marks lie on top, and the file tells nothing', async () => {
   expect(await page.evaluate(() => tools.bakedPhoto())).toEqual({
-    block: 1, beside: 2, marked: true, black: [0, 0, 0, 255], name: 'photo-2.jpg', asFile: 'edited',
+    block: 1, beside: 2, marked: true, black: [0, 0, 0, 255], name: 'photo-2.jpg', isBaked: true, asFile: 'edited',
   })
 })
 

@@ -2,6 +2,7 @@
 import * as media from '../../src/media/index.ts'
 import { realMedia, wireFileRisk } from '../../src/media/index.view.ts'
 import { peMakeFile, peBake, peStripForFile } from '../../src/photos/edits/bake.ts'
+import { peIsBaked } from '../../src/photos/edits/baked.ts'
 import { peComposite } from '../../src/photos/edits/composite.ts'
 import { peDecode } from '../../src/photos/edits/decode.ts'
 import { peCommitOp } from '../../src/photos/edits/history.ts'
@@ -93,7 +94,7 @@ async function bakedPhoto() {
   return {
     // A block of 32 by 32 that the stroke touches with its very edge, one beside it, and one under the mark.
     block: colors(12 * 32, 8 * 32, 32, 32), beside: colors(5 * 32, 8 * 32, 32, 32), marked: colors(15 * 32, 9 * 32, 32, 32) > 1,
-    black: [...look.getImageData(30, 30, 1, 1).data], name: file.name,
+    black: [...look.getImageData(30, 30, 1, 1).data], name: file.name, isBaked: peIsBaked(file),
     asFile: await peStripForFile(p, 'group', notices) ?? 'edited',
   }
 }

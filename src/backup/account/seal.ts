@@ -4,6 +4,7 @@ import { seal_local } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import { BACKUP_KDF, deriveBackupKey } from '../../vault/index.ts'
 import { exportInner } from './inner.ts'
+import { transferPassword } from './password.ts'
 
 export interface SealedAccount {
   /** The record, as text. */
@@ -35,4 +36,10 @@ export async function sealBundleWithPassword(pw: string, optical: boolean, inner
   const { rec, key } = await bkSealRecord(pw, optical, inner)
   wipeBytes(key)
   return JSON.stringify({ v: 2, zelna: rec, status: state.selfStatus })
+}
+
+/** Null: the password was not given, or was wrong. */
+export async function buildTransferBundle(optical: boolean, inner?: () => string): Promise<string | null> {
+  const pw = await transferPassword()
+  return pw === null ? null : sealBundleWithPassword(pw, optical, inner)
 }

@@ -16,6 +16,13 @@ function resampleLinear(input: Float32Array, outLen: number): Float32Array {
   return out
 }
 
+/** How often the sound crosses zero, as a pitch: tells a melody from noise. */
+export function zcHz(samples: Float32Array): number {
+  let changes = 0
+  for (let i = 1; i < samples.length; i++) if (samples[i]! >= 0 !== samples[i - 1]! >= 0) changes++
+  return samples.length < 2 ? 0 : Math.round((changes * MEDIA_SR) / (2 * samples.length))
+}
+
 /** Takes runs of any length, and gives whole blocks at the encoder's rate. */
 export function blocker(rate: number, give: (block: Float32Array) => void): (samples: Float32Array) => void {
   const length = Math.max(1, Math.round((rate * MEDIA_CAPTURE_US) / 1_000_000))

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { blocker } from './blocks.ts'
+import { blocker, zcHz } from './blocks.ts'
 import { mediaProfile, mediaSlot, mediaSlotWide, wireLen } from './constants.ts'
 import { JitterBuffer } from './jitter.ts'
 import { opusPacketMs, TxSlot } from './slot.ts'
@@ -111,7 +111,5 @@ test('a microphone of any rate gives whole blocks, without losing or repeating a
   for (let at = 0; at < tone.length; at += 128) cut(tone.subarray(at, at + 128))
   expect(blocks.map(({ length }) => length)).toEqual(Array(50).fill(960))
   const all = Float32Array.from(blocks.flatMap((block) => [...block]))
-  // In one second a tone crosses zero twice as often as it swings.
-  const crossings = all.filter((sample, i) => i && sample >= 0 !== all[i - 1]! >= 0).length
-  expect(Math.abs(crossings / 2 - 441)).toBeLessThanOrEqual(1)
+  expect(Math.abs(zcHz(all) - 441)).toBeLessThanOrEqual(1)
 })

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { join, latin1 } from '../image/pictures.fixture.ts'
 import { isVideoMetadataFree } from '../strip/strip.ts'
 import { block, element, entry, EBML, ftyp, MEDIA, movie, phoneVideo, sound, track, webVideo } from '../strip/videos.fixture.ts'
-import { vidPrepare } from './prepare.ts'
+import { vidPrepare, vidPrepareBytes } from './prepare.ts'
 
 const file = (bytes: Uint8Array, name = 'IMG at home.exe', type = '') => new File([bytes as BlobPart], name, { type })
 
@@ -14,7 +14,7 @@ test('a video leaves clean, under a name that says nothing, with what its contai
   expect(await isVideoMetadataFree(prepared.file)).toBe(true)
   // A send that is tried again brings the same file.
   expect(await vidPrepare(prepared.file, prepared.mime)).toBeNull()
-  expect(await vidPrepare(file(webVideo()), '')).toMatchObject({ ok: true, mime: 'video/webm', file: { name: 'video.webm' } })
+  expect(await vidPrepareBytes(webVideo(), '', 'x')).toMatchObject({ ok: true, mime: 'video/webm', name: 'video.webm' })
 })
 
 test('what is no video goes on as it is, and what cannot be cleaned goes nowhere', async () => {

@@ -72,6 +72,22 @@ export async function vidPrepare(file: Blob | null | undefined, mime: string): P
   })
 }
 
+/** For media that lies whole in memory, as a channel's posts do. */
+export async function vidPrepareBytes(
+  bytes: Uint8Array, mime: string, _name = '',
+): Promise<{ ok: true; bytes: Uint8Array; mime: string; name: string } | Refused | null> {
+  if (!(bytes instanceof Uint8Array)) return null
+  const head = bytes.subarray(0, VID_HEAD)
+  const verdict = vidClassify(head, mime)
+  if (!verdict) return null
+  if (!('strip' in verdict)) return vidRefuseMsg(verdict)
+  return vidSerial(async () => {
+    const stripped = await vidStripVerdict(bytes, head, verdict)
+    if (!stripped?.ok) return stripped
+    return { ok: true, bytes: stripped.r.out, mime: stripped.r.mime, name: `video.${stripped.r.kind}` }
+  })
+}
+
 const side = (length: number): number => Math.min(MAX_SIDE, Math.round(length))
 
 type Stripped<T extends Source> = Extract<StripResult<T>, { ok: true }>

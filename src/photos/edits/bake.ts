@@ -2,6 +2,7 @@
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { avcFree, avcToBlob, canvasTampered, decodeDimsOk, imgDimsFromHeader, imgKind, isMetadataFree, isWalkable, stripImageMeta } from '../../media/index.ts'
+import { PE_BAKED } from './baked.ts'
 import { peComposite } from './composite.ts'
 import { PE_HD_DIM, PE_MAX_SRC, PE_SD_DIM, type Preset } from './limits.ts'
 import { peEdited, peErr, peMimeFor, type PePhoto } from './photo.ts'
@@ -83,5 +84,7 @@ function hasWideColors(source: Uint8Array, cleanLength: number): boolean {
 /** Under a name that tells neither when nor as which of many it was taken. */
 export function peMakeFile(bytes: Uint8Array, kind: FileKind, idx: number): File {
   const name = `photo${idx ? `-${idx + 1}` : ''}.${kind === 'jpeg' ? 'jpg' : kind}`
-  return new File([bytes as BlobPart], name, { type: peMimeFor(kind) })
+  const file = new File([bytes as BlobPart], name, { type: peMimeFor(kind) })
+  PE_BAKED.add(file)
+  return file
 }

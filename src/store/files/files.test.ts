@@ -1,6 +1,5 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { b64enc } from '../../base/base64.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { IDB_ARCH } from '../../base/store-names.ts'
@@ -12,8 +11,8 @@ import type { FileRef, Message } from '../../state/types.ts'
 import { keys } from '../../vault/index.ts'
 import { archPutAll } from '../archive.ts'
 import {
-  activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectContactFiles, DISK_FULL, fileKeysState,
-  finalizeChunked, gcFiles, idbDelFile, idbGetFile, idbKeysPrefix, idbPutFile, idbStoreBytes, loadFileBytes, loadFileWhole, newChunkedId,
+  activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectContactFiles, collectFileBlobs, copyStoredFile, DISK_FULL, fileKeysState,
+  finalizeChunked, gcFiles, idbDelFile, idbKeysPrefix, idbPutFile, idbStoreBytes, loadFileBytes, loadFileWhole, newChunkedId,
   posterKey, putSealed, releaseBlobUrl, restoreFileBlobs, revokeAllBlobs, safeType, storeChunk, storeFile, type PutOptions,
 } from '../index.ts'
 
@@ -69,20 +68,25 @@ async function storeLarge(chunks = 70): Promise<{ id: string; chunks: number; wh
   return { id, chunks, whole }
 }
 
-it('gives a file back as it was, whole or in pieces', async () => {
+it('gives a file back as it was, whole or in pieces, and as a copy that outlives the first one', async () => {
   const small = (await storeFile(bytes(1000)))!
   const { whole, ...large } = await storeLarge()
   const same = async (id: string, expected: Uint8Array) => Buffer.compare((await loadFileWhole(id))!, expected) === 0
   expect([await same(small, bytes(1000)), await same(large.id, whole)]).toEqual([true, true])
-  await idbDelFile(large.id)
-  expect(await names()).toEqual([small])
-  expect([await fileKeysState(small), await fileKeysState(large.id, large.chunks)]).toEqual(['ok', 'gone'])
+
+  const copies = [await copyStoredFile(small), await copyStoredFile(large.id, large.chunks)]
+  await Promise.all([idbDelFile(small), idbDelFile(large.id)])
+  expect([await same(copies[0]!.id, bytes(1000)), await same(copies[1]!.id, whole)]).toEqual([true, true])
+  expect(await names()).toHaveLength(1 + 1 + large.chunks)
+  expect([await fileKeysState(large.id, large.chunks), await fileKeysState(copies[1]!.id, large.chunks)]).toEqual(['gone', 'ok'])
 })
 
-it('names no file of which a piece is missing', async () => {
+it('names no file of which a piece is missing, and leaves nothing of a copy that failed', async () => {
   const { id, chunks } = await storeLarge(3)
   await idbDelFile(CHUNK_KEY(id, 1))
-  expect([await blobFromStored(id, chunks), await blobUrlFor(id)]).toEqual([null, undefined])
+  const before = await names()
+  expect([await blobFromStored(id, chunks), await blobUrlFor(id), await copyStoredFile(id, chunks)]).toEqual([null, undefined, null])
+  expect(await names()).toEqual(before)
 })
 
 it('says that the disk is full at once, and tries again where that can help', async () => {
@@ -196,9 +200,9 @@ it('lists every file of a person, the newest first, also those that the archive 
   expect((await collectContactFiles('p')).map(({ file }) => file!.id)).toEqual(['f6', 'f5', 'f1'])
 })
 
-it('takes the sealed records of an older backup, and no name from it that is not one', async () => {
+it('carries the sealed records in an older backup, and takes no name from it that is not one', async () => {
   const id = (await storeFile(bytes(9)))!
-  const list = [{ id, b64: b64enc((await idbGetFile(id))!) }]
+  const list = await collectFileBlobs()
   expect(await idbStoreBytes('zelna-files', 'files')).toBe(9 + 28)
   plugIndexedDB(new IDBFactory())
   expect(await restoreFileBlobs([...list, { id: '__proto__', b64: 'AA==' }, { id: 'f2o:x', b64: 'AA==' }, { b64: 'AA==' }, null]))

@@ -1,5 +1,5 @@
-/** Operations on everything a store holds: its size, and what backups of the older form bring back. */
-import { b64dec } from '../../base/base64.ts'
+/** Operations on everything a store holds: its size, and the lists that backups of the older form carry. */
+import { b64dec, b64enc } from '../../base/base64.ts'
 import { idbRun } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
 import { isKnownForm } from './ids.ts'
@@ -38,7 +38,27 @@ export async function dropFilesBut(kept: readonly string[]): Promise<boolean> {
   return ok
 }
 
+/** Every record with its name, all in memory at once. Empty when the store gives no answer. */
+export async function idbGetAllKV(dbName: string, storeName: string): Promise<[string, Uint8Array][]> {
+  const found = await idbRun<[string, Uint8Array][]>(dbName, storeName, 'readonly', (store, give) => {
+    const names = store.getAllKeys()
+    const values = store.getAll()
+    values.onsuccess = () => give(names.result.map((name, at) => [String(name), values.result[at] as Uint8Array]))
+  })
+  return (found.ok && found.value) || []
+}
+
 // ── Backups of the older form: the values stay sealed under the file key, which travels with the account ─────────────
+
+export async function collectFileBlobs(): Promise<{ id: string; b64: string }[]> {
+  const records = await idbGetAllKV(IDB_FILES(), FILES)
+  return records.map(([id, value]) => ({ id, b64: b64enc(value) })).filter(({ b64 }) => b64)
+}
+
+export async function collectArch(): Promise<{ k: string; b64: string }[]> {
+  const records = await idbGetAllKV(IDB_ARCH(), 'arch')
+  return records.map(([k, value]) => ({ k, b64: b64enc(value) })).filter(({ b64 }) => b64)
+}
 
 export interface PutBack {
   n: number

@@ -14,7 +14,10 @@ const NO_TEXT = 'input:is([type=checkbox], [type=radio], [type=range])'
 const root = document.documentElement
 const inAndroidShell = (): boolean => shell()?.platform === 'android'
 
-function safeInsets(): Insets {
+/** For diagnostics: `cover`, or `reserved` and the strips that lie outside the view. */
+export let _safeFit = 'cover'
+
+export function safeInsets(): Insets {
   const probe = document.createElement('div')
   probe.style.cssText = 'position:fixed;visibility:hidden;padding:env(safe-area-inset-top,0px) 0 env(safe-area-inset-bottom,0px)'
   document.body.append(probe)
@@ -48,6 +51,7 @@ function fitSafeAreas(): void {
     : { top: false, bottom: false }
   setVariable('--sat', top ? '0px' : '')
   setVariable('--sab', bottom ? '0px' : '')
+  _safeFit = top || bottom ? `reserved${top ? ' top' : ''}${bottom ? ' bottom' : ''}` : 'cover'
 }
 
 const setVariable = (name: string, value: string): void => root.style.setProperty(name, value)

@@ -56,6 +56,7 @@ export interface Job {
   flyAt: number
   turn: number
   cursor: number
+  bytes: { at: number; n: number }[]
   statusAt: number
   progressAt: number
   allLackAt: number
@@ -121,7 +122,7 @@ export function nupSetupJob(descriptor: Descriptor): void {
   nup.job = {
     file, table, relId: id, epoch, seq, size, total: count, got: descriptor.got ?? nupPop(held, count), have: held, state,
     home: [], lines: new Map(), assigned: new Set(), held: 0, fly: NUP_FLY0, flySlowStart: true, flyCutAt: 0, flyAt: 0, turn: 0, cursor: 0,
-    statusAt: 0, progressAt: now(), allLackAt: 0, restUntil: 0, stop: false, paused: false, boost: false, tableInflight: false, finishing: false,
+    bytes: [], statusAt: 0, progressAt: now(), allLackAt: 0, restUntil: 0, stop: false, paused: false, boost: false, tableInflight: false, finishing: false,
   }
   nup.progress = { state, got: nup.job.got, total: count }
 }
@@ -177,3 +178,12 @@ export function nupClearJob(): void {
   void nupNative.clear()
   forget('idle')
 }
+
+/** Bytes a second that reached the shell lately. */
+const RATE_MS = 3000
+export function nupNoteBytes(job: Job, n: number): void {
+  const at = now()
+  job.bytes = [...job.bytes.filter((one) => at - one.at <= RATE_MS), { at, n }]
+}
+export const nupRate = (job = nup.job): number =>
+  (job?.bytes ?? []).reduce((sum, { at, n }) => sum + (now() - at <= RATE_MS ? n : 0), 0) / (RATE_MS / 1000)

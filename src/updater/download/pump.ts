@@ -12,7 +12,7 @@ import { nupActive, nupNative } from '../native.ts'
 import { nupCheckNow } from '../offer.ts'
 import { nup, nupCallActive, nupEmit, setState } from '../state.ts'
 import { nupPut } from './hand-over.ts'
-import { lineOf, nupClearJob, nupCloseBulk, nupDropJob, nupEndJob, nupHas, takeProgress, type Job, type Line } from './job.ts'
+import { lineOf, nupClearJob, nupCloseBulk, nupDropJob, nupEndJob, nupHas, nupNoteBytes, takeProgress, type Job, type Line } from './job.ts'
 import { canServe, nupBulkChannel, nupEligible, nupNoteLack, nupNoteTimeout, nupRefillHome, nupStrikeBad, restLine } from './relays.ts'
 import { NUP_BG_GAP_MS, NUP_WIN_FG, nupBase, nupFlying, nupOnChunk, nupSendAt, nupWinCap, nupWinCut, nupWinOf } from './window.ts'
 
@@ -214,6 +214,7 @@ async function handOver(job: Job, relay: RelayEntry, data: Uint8Array, index: nu
     const line = lineOf(job, relay.url)
     line.strikes = 0
     line.lacking = false
+    nupNoteBytes(job, data.length)
     nupApplyProgress(job, answer)
   } else if (answer.error === 'bad-chunk') nupStrikeBad(job, relay)
   // A shell that is busy, or a job that ended: the chunk stays missing and is fetched again.
