@@ -36,7 +36,7 @@ async function agreed(copy: () => Promise<unknown>): Promise<boolean> {
   for (let round = 0; round < ROUNDS; round++) {
     let copying: Promise<unknown> | undefined
     const first = { text: t('ks.export'), go: () => void (copying = copy().catch(() => {})) }
-    if (await uiConfirm(t('ks.notice'), { ok: t('ks.bind'), cancel: t('common.later'), first })) return true
+    if (await uiConfirm(t('ks.notice'), { ok: t('ks.bind'), cancel: t('ks.later'), first })) return true
     if (!copying) return false
     await copying
   }

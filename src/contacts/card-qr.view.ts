@@ -28,7 +28,7 @@ export async function drawQr(box: HTMLElement, text: string, wanted: () => boole
 
 async function copyCard(): Promise<void> {
   const label = el('cardQrCopyText')!
-  showText(label, (await copyText(shown)) ? 'toast.copied' : 'copy.manual')
+  showText(label, (await copyText(shown)) ? 'copy.done' : 'copy.manual')
   setTimeout(() => showText(label, 'qr.copy'), SAID_MS)
 }
 

@@ -55,7 +55,7 @@ function renderDebugPanel(): void {
     <div class="card wide">
       <div class="sheet-head">
         <h2>${t('dbg.title')}</h2>
-        <button class="btn quiet" type="button" @click=${copy}>${t('common.copy')}</button>
+        <button class="btn quiet" type="button" @click=${copy}>${t('dbg.copy')}</button>
         <button class="iconbtn" type="button" data-close aria-label=${t('common.close')} @click=${() => closeModal(panel!)}>${icon('close')}</button>
       </div>
       ${dbgRows().map(({ title, rows }) => html`
@@ -93,5 +93,5 @@ function flipGlass(): void {
 async function copy(): Promise<void> {
   const text = dbgRows().map(({ title, rows }) =>
     [`[${title}]`, ...rows.filter(({ personal }) => !personal).map(({ label, value }) => `${label}: ${value}`)].join('\n')).join('\n\n')
-  toast(t(await copyText(text) ? 'toast.copied' : 'dbg.clipUnavail'))
+  toast(t(await copyText(text) ? 'dbg.copied' : 'dbg.clipUnavail'))
 }

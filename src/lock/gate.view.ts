@@ -14,7 +14,7 @@ export function passwordGate(host: HTMLElement, next: () => void): void {
   field.placeholder = t('sec.device_pw')
   const trouble = make('p', 'error')
   trouble.setAttribute('role', 'alert')
-  const go = make('button', 'btn', t('common.continue'))
+  const go = make('button', 'btn', t('em.continue'))
   go.type = 'button'
   const check = async (): Promise<void> => {
     if (go.disabled) return

@@ -250,7 +250,7 @@ export function bundleHealthLabel(): string {
   const verdicts = relays.map((relay) => relay.bchk ?? '—')
   const head = health.healed > 0 ? healedText()
     : verdicts.includes('bad') ? t('bchk.bad')
-      : verdicts.length > 0 && verdicts.every((verdict) => verdict === 'ok') ? t('common.ok')
+      : verdicts.length > 0 && verdicts.every((verdict) => verdict === 'ok') ? t('bchk.ok')
         : verdicts.includes('ok') ? t('bchk.partly') : '—'
   return `${head} · ${verdicts.join(' ')}`
 }

@@ -40,7 +40,7 @@ const timers = new WeakMap<HTMLElement, ReturnType<typeof setTimeout>>()
 const busy = new WeakSet<HTMLElement>()
 
 export function netLogCopyPaint(button: HTMLElement, state: Shown): void {
-  const text = t(state === 'ok' ? 'toast.copied' : state === 'fail' ? 'tui.trace_copyfail' : 'log.copy')
+  const text = t(state === 'ok' ? 'tui.trace_copied' : state === 'fail' ? 'tui.trace_copyfail' : 'log.copy')
   button.replaceChildren(...(state ? [] : [iconNode('copy')]), text)
   button.setAttribute('aria-label', text)
   button.title = t('log.copy')

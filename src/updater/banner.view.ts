@@ -70,6 +70,6 @@ export function nupRenderBanner(): void {
     ${model.variant === 'ready' ? html`
       <div class="choices">
         <button type="button" class="btn" id="nupBAct" @click=${() => void nupInstall()}>${t('upd.install')}</button>
-        <button type="button" class="btn quiet" id="nupBLater" @click=${() => later(model)}>${t('common.later')}</button>
+        <button type="button" class="btn quiet" id="nupBLater" @click=${() => later(model)}>${t('upd.later')}</button>
       </div>` : nothing}`, strip)
 }

@@ -36,7 +36,7 @@ function rcardClose(): void {
 function rcardOpen({ id, icon, title, why, line, action, later, go }: Card): void {
   const words = [make('h2', '', title), make('p', '', why), ...(line ? [make('p', 'dim small', line)] : [])]
   words.forEach((part, at) => (part.id = `${id}-${at}`))
-  const put = make('button', 'btn', t('common.later'))
+  const put = make('button', 'btn', t('bkc.later'))
   put.dataset.close = ''
   const act = make('button', 'btn primary', action)
   const actions = make('div', 'actions')

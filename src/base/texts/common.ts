@@ -21,6 +21,7 @@ export const common: TextTable = {
   'common.save': { ru: 'Сохранить', en: 'Save' },
   'common.notLoaded': { ru: 'Не загрузилось. Проверьте связь и попробуйте ещё раз', en: 'This did not load. Check your connection and try again' },
   'common.later': { ru: 'Позже', en: 'Later' },
+  'common.remove': { ru: 'Очистить', en: 'Clear' },
   'common.create': { ru: 'Создать', en: 'Create' },
   'common.send': { ru: 'Отправить', en: 'Send' },
   'common.copy': { ru: 'Копировать', en: 'Copy' },

@@ -26,6 +26,7 @@ export const contacts: TextTable = {
   'qr.unavailable': { ru: 'QR недоступен', en: 'QR unavailable' },
   'qr.tooLong': { ru: 'слишком длинно для одного QR — нажмите «Скопировать»', en: 'too long for a single QR — use «Copy»' },
   'unlock.loading': { ru: 'загрузка…', en: 'loading…' },
+  'copy.done': { ru: 'Скопировано', en: 'Copied' },
   'scan.notCard': { ru: 'В этом коде нет адреса Zelna', en: 'This code holds no Zelna address' },
   'scan.noQr': {
     ru: 'На картинке не нашлось QR-кода. Попробуйте снимок крупнее и ровнее.', en: 'No QR code found in this picture. Try a larger, straighter shot.',

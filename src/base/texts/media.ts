@@ -35,6 +35,7 @@ export const media: TextTable = {
   },
   'filerisk.spoof': { ru: 'Имя файла замаскировано под безопасный тип.', en: 'The file’s name pretends to be of a safe type.' },
   'filerisk.save_anyway': { ru: 'Всё равно сохранить', en: 'Save anyway' },
+  'filerisk.cancel': { ru: 'Отмена', en: 'Cancel' },
 
   // Types of files: {x} is the extension, {l} a system, program or language.
   'frt.winProgram': { ru: 'программа Windows ({x})', en: 'Windows program ({x})' },

@@ -14,6 +14,7 @@ export const net: TextTable = {
     ru: 'Адрес ws:// без шифрования здесь не разрешён. Укажите wss://',
     en: 'An unencrypted ws:// address is not allowed here. Use wss://',
   },
+  'bchk.ok': { ru: 'OK', en: 'OK' },
   'bchk.partly': { ru: 'OK (частично)', en: 'OK (partly)' },
   'bchk.bad': { ru: 'расхождение', en: 'mismatch' },
   'bchk.healed': { ru: 'восстановлен {time}', en: 'repaired {time}' },

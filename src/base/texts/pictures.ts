@@ -18,6 +18,7 @@ export const pictures: TextTable = {
   },
   'em.gate': { ru: 'Сначала введите пароль устройства.', en: 'First enter the device password.' },
   'em.gateRemove': { ru: 'Чтобы убрать код, введите пароль устройства.', en: 'To remove the code, enter the device password.' },
+  'em.continue': { ru: 'Продолжить', en: 'Continue' },
   'em.pick': {
     ru: 'Выберите 8 картинок и запомните их порядок. Проще всего придумать из них историю.',
     en: 'Choose 8 pictures and remember their order. A story made of them is the easiest to keep.',

@@ -33,6 +33,7 @@ export const platform: TextTable = {
   },
   'pwa.install': { ru: 'Установите Zelna как приложение: так надёжнее.', en: 'Install Zelna as an application: it is safer there.' },
   'pwa.installBtn': { ru: 'Установить', en: 'Install' },
+  'bkc.later': { ru: 'Позже', en: 'Later' },
   'bkc.do': { ru: 'Сохранить', en: 'Save a copy' },
 
   'gate.sub': { ru: 'Установите приложение: в браузере аккаунт может пропасть.', en: 'Install the application: in a browser your account may get lost.' },

@@ -3,6 +3,7 @@ import type { TextTable } from '../text.ts'
 /** The settings page, and what the application says of itself. */
 export const settings: TextTable = {
   'set.title': { ru: 'Настройки', en: 'Settings' },
+  'set.back': { ru: 'Назад', en: 'Back' },
   'set.home.aria': { ru: 'На главный экран', en: 'To the main screen' },
   'set.sections': { ru: 'Разделы настроек', en: 'Sections of the settings' },
   'set.tab.net': { ru: 'Сеть', en: 'Network' },

@@ -83,7 +83,7 @@ let copied: ReturnType<typeof setTimeout> | undefined
 async function copyTrace(button: HTMLElement): Promise<void> {
   if (!trace) await pollTrace()
   if (!trace) return
-  button.textContent = t(await copyText(traceDocument(trace)) ? 'toast.copied' : 'tui.trace_copyfail')
+  button.textContent = t(await copyText(traceDocument(trace)) ? 'tui.trace_copied' : 'tui.trace_copyfail')
   clearTimeout(copied)
   copied = setTimeout(() => void (button.textContent = t('tui.trace_copy')), SHOWN_MS)
 }
@@ -120,7 +120,7 @@ export function renderLogs(place: HTMLElement): void {
     </div>
     <p class="group-hint">${t('tui.trace_hint')}</p>
     <div class="actions">
-      <button class="btn quiet" id="tuiTraceClear" type="button" @click=${clearTrace}>${t('common.clear')}</button>
+      <button class="btn quiet" id="tuiTraceClear" type="button" @click=${clearTrace}>${t('tui.trace_clear')}</button>
       <button class="btn" id="tuiTraceRefresh" type="button" @click=${pollTrace}>${t('tui.trace_refresh')}</button>
       <button class="btn" id="tuiTraceCopy" type="button" @click=${({ currentTarget }: Event) => copyTrace(currentTarget as HTMLElement)}>${t('tui.trace_copy')}</button>
     </div>`, place)

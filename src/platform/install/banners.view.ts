@@ -71,7 +71,7 @@ export function showDurabilityBanner(): void {
     ${icon('warning')}
     <p>${t('pwa.durability')}</p>
     <div class="choices">
-      <button type="button" class="btn quiet" @click=${answer(bkSnoozeStep)}>${t('common.later')}</button>
+      <button type="button" class="btn quiet" @click=${answer(bkSnoozeStep)}>${t('bkc.later')}</button>
       <button type="button" class="btn primary" @click=${answer(() => exportAccount!().catch(() => {}))}>${t('bkc.do')}</button>
     </div>`)
 }

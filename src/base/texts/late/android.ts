@@ -55,6 +55,7 @@ export const android: TextTable = {
     ru: 'Файл экспорта защищает только пароль аккаунта, а не телефон: кто получит файл, сможет подбирать пароль. Храните файл надёжно.',
     en: 'The export file is protected only by the account password, not by the phone: whoever gets the file can try to guess the password. Keep the file safe.',
   },
+  'ks.later': { ru: 'Позже', en: 'Later' },
   'ks.export': { ru: 'Сделать файл экспорта', en: 'Make an export file' },
   'ks.bind': { ru: 'Понятно, привязать', en: 'Got it, bind' },
   'ks.bound': { ru: 'Аккаунт привязан к этому телефону', en: 'The account is bound to this phone' },

@@ -3,6 +3,8 @@ import type { TextTable } from '../../text.ts'
 /** The diagnosis: for whoever has to find out why a device behaves oddly. */
 export const debug: TextTable = {
   'dbg.title': { ru: 'Диагностика', en: 'Diagnosis' },
+  'dbg.copy': { ru: 'Копировать', en: 'Copy' },
+  'dbg.copied': { ru: 'Скопировано', en: 'Copied' },
   'dbg.clipUnavail': { ru: 'Буфер недоступен', en: 'The clipboard is not available' },
   'dbg.restart': { ru: 'Перезапустить', en: 'Restart' },
   'dbg.on': { ru: 'вкл', en: 'on' },

@@ -68,6 +68,7 @@ export const desktopNetwork: TextTable = {
   'tui.trace_hint': { ru: 'Что движок сделал с каждым соединением, новые сверху.', en: 'What the engine did with each connection, newest first.' },
   'tui.trace_copy': { ru: 'Копировать трейс', en: 'Copy the trace' },
   'tui.trace_refresh': { ru: 'Обновить трейс', en: 'Refresh the trace' },
+  'tui.trace_clear': { ru: 'Очистить', en: 'Clear' },
   'tui.trace_err': { ru: 'Ошибка', en: 'Error' },
   'tui.trace_empty': { ru: 'Соединений пока нет', en: 'No connections yet' },
   'tui.trace_flows': { ru: 'Соединений', en: 'Connections' },

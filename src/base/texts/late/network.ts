@@ -136,5 +136,6 @@ export const network: TextTable = {
   'tui.log_empty': { ru: 'Пока пусто', en: 'Nothing yet' },
   'log.copy': { ru: 'Копировать лог', en: 'Copy the log' },
   'log.n_events': { ru: { one: '{n} событие', few: '{n} события', many: '{n} событий' }, en: { one: '{n} event', other: '{n} events' } },
+  'tui.trace_copied': { ru: 'Скопировано', en: 'Copied' },
   'tui.trace_copyfail': { ru: 'Не удалось скопировать', en: 'Could not copy' },
 }

@@ -8,6 +8,7 @@ export const updater: TextTable = {
   'upd.check': { ru: 'Проверить обновления', en: 'Check for updates' },
   'upd.download': { ru: 'Скачать', en: 'Download' },
   'upd.install': { ru: 'Установить и перезапустить', en: 'Install and restart' },
+  'upd.later': { ru: 'Позже', en: 'Later' },
   'upd.auto': { ru: 'Обновлять автоматически', en: 'Update automatically' },
   'upd.auto_hint': { ru: 'Новая версия скачивается сама, установка ждёт вас.', en: 'New versions are fetched by themselves. Installing waits for you.' },
   'upd.ready': { ru: 'Версия {v} готова к установке', en: 'Version {v} is ready to install' },
