@@ -50,19 +50,36 @@ function rangeFrom(from: IDBValidKey | null, last: IDBValidKey | undefined): IDB
   return last === undefined ? IDBKeyRange.lowerBound(from, true) : IDBKeyRange.bound(from, last, true, false)
 }
 
-/** One short transaction, closed before anybody seals or writes. */
-async function readBatch(db: IDBDatabase, store: string, range: IDBKeyRange | null): Promise<{ pairs: Pair[]; end: boolean } | undefined> {
+/**
+ * One short transaction, closed before anybody seals or writes. Files are asked for by their keys: Firefox reads dozens of records
+ * ahead of a cursor, and would do so for every two megabytes. Thousands of small messages come faster by the cursor.
+ */
+async function readBatch(db: IDBDatabase, store: StoreSpec['name'], range: IDBKeyRange | null): Promise<{ pairs: Pair[]; end: boolean } | undefined> {
   const read = await idbTransact<{ pairs: Pair[]; end: boolean }>(db, store, 'readonly', (records, give) => {
     const pairs: Pair[] = []
     let bytes = 0
+    const take = (key: IDBValidKey, value: unknown, next: () => void): void => {
+      pairs.push([key, value])
+      bytes += bkBytes(value)?.length ?? 0
+      if (pairs.length >= BK_BATCH || bytes >= BK_BATCH_BYTES) give({ pairs, end: false })
+      else next()
+    }
+    if (store === 'files') {
+      const keys = records.getAllKeys(range, BK_BATCH)
+      const next = (): void => {
+        const key = keys.result[pairs.length]
+        if (key === undefined) return give({ pairs, end: true })
+        const record = records.get(key)
+        record.onsuccess = () => take(key, record.result, next)
+      }
+      keys.onsuccess = next
+      return
+    }
     const request = records.openCursor(range)
     request.onsuccess = () => {
       const cursor = request.result
-      if (!cursor) return give({ pairs, end: true })
-      pairs.push([cursor.key, cursor.value])
-      bytes += bkBytes(cursor.value)?.length ?? 0
-      if (pairs.length >= BK_BATCH || bytes >= BK_BATCH_BYTES) return give({ pairs, end: false })
-      cursor.continue()
+      if (cursor) take(cursor.key, cursor.value, () => cursor.continue())
+      else give({ pairs, end: true })
     }
   }, { waitMs: BK_READ_TIMEOUT })
   return read.ok ? read.value : undefined
