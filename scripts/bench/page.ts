@@ -55,7 +55,7 @@ async function visit(run: number, slower: number): Promise<Visit> {
     const [painted, usable] = await start()
     const loaded = [...files]
     // By then the worker answers, as it does from the second day on.
-    await page.waitForFunction('caches.match("/").then(Boolean)')
+    await page.evaluate(async () => void (await navigator.serviceWorker.ready))
     const [, again] = await start()
     await browser.context.setOffline(true)
     const [, offline] = await start()
