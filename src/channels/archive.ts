@@ -4,7 +4,7 @@
  */
 import { state } from '../state/state.ts'
 import type { ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord } from '../state/types.ts'
-import { idbDelFile } from '../store/index.ts'
+import { deleteOnceSaved } from '../store/index.ts'
 
 const ARCH_ITEM_MAX = 4096
 const ARCH_MAX_ITEMS = 200
@@ -28,12 +28,12 @@ export function archPush(c: ChannelRecord, { i, req, ts }: ChannelOutboxEntry): 
 /** A picture was taken by the relays: its bytes stay for those that lose it. One that was replaced meanwhile is let go. */
 export function archAvKeep(c: ChannelRecord, { i, fid, req, ts }: ChannelOutboxEntry): void {
   if (i !== c.avatarIdx) {
-    if (fid) void idbDelFile(fid)
+    if (fid) void deleteOnceSaved(fid, 'chan-out')
     return
   }
   const before = c.archAv?.fid
   if (fid) c.archAv = { i, fid, ts }
   else if (req && req.length <= AVATAR_MAX_HEX) c.archAv = { i, req, ts }
   else delete c.archAv
-  if (before && before !== fid) void idbDelFile(before)
+  if (before && before !== fid) void deleteOnceSaved(before, 'chan-out')
 }

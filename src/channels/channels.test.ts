@@ -16,8 +16,9 @@ import {
   sendPost, subscribeCard,
 } from './index.ts'
 
+const disk = vi.hoisted(() => ({ isDead: false }))
 vi.mock('../vault/index.ts', async (real) => ({
-  ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true, vaultDurable: async () => true,
+  ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => !disk.isDead, vaultDurable: async () => true,
 }))
 
 beforeAll(async () => {
@@ -209,6 +210,26 @@ test('a post is lost only when its stored bytes are gone for sure', async () => 
   plugIndexedDB(stored)
   await drained()
   expect([c.outq?.length, c.posts[0]!.lost]).toEqual([undefined, 1])
+})
+
+test('a power cut right after a file left, before that was saved, costs no post', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  const { id } = own()
+  await sendPost(id, 'x', [{ bytes: new Blob([randomBytes(60_000) as BlobPart]), name: 'a', mime: 'text/plain' }])
+  const saved = copyOf(own())
+  disk.isDead = true
+  await drained()
+  disk.isDead = false
+  state.channels[id] = saved
+  state._outqTotal = saved.outq!.length
+  recordReplaced.emit({ identityChanged: false })
+  await drained()
+  expect(saved.posts).toMatchObject([{ text: 'x' }])
+  expect([saved.posts[0]!.lost, saved.posts[0]!.pend]).toEqual([undefined, undefined])
+  be()
+  await pollOneChannel(c)
+  expect(texts(c)).toEqual(['x'])
 })
 
 test('a relay that calls a place taken, where nothing stands, costs no post', async () => {

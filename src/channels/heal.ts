@@ -8,7 +8,7 @@ import { now } from '../base/time.ts'
 import { depositAll, orderedRelays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelArchiveEntry, ChannelRecord, Hex } from '../state/types.ts'
-import { idbDelFile } from '../store/index.ts'
+import { deleteOnceSaved } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { avRepublish, type Republished } from './avatar.ts'
 import { bytesOf, flushChannelOutbox, OUTQ_INLINE_HARD } from './outbox.ts'
@@ -94,7 +94,7 @@ async function heal(c: ChannelRecord, auto: boolean, relays: readonly RelayEntry
   const avatarAt = c.avatarIdx ?? -1
   const avatarWaits = !!c.outq?.some(({ k }) => k === 'a')
   if (c.archAv && c.archAv.i !== avatarAt && !avatarWaits) {
-    if (c.archAv.fid) void idbDelFile(c.archAv.fid)
+    if (c.archAv.fid) void deleteOnceSaved(c.archAv.fid, 'chan-out')
     delete c.archAv
   }
   const hasAvatar = avatarAt >= 0 && !avatarWaits

@@ -12,7 +12,7 @@ import { anyReady, depositAll, depRefusal } from '../net/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelOutboxEntry, ChannelPost, ChannelRecord, Hex } from '../state/types.ts'
-import { activeDownloads, fileKeysState, idbDelFile, loadFileBytes, putSealed } from '../store/index.ts'
+import { activeDownloads, deleteOnceSaved, fileKeysState, loadFileBytes, putSealed } from '../store/index.ts'
 import { amSecondary, save, saveAhead, yieldWriterLock } from '../vault/index.ts'
 import { REFUSAL } from '../wire/index.ts'
 import { archAvKeep, archPush } from './archive.ts'
@@ -172,7 +172,7 @@ function drop(c: ChannelRecord, which: (entry: ChannelOutboxEntry) => boolean, k
   const gone = c.outq?.filter(which) ?? []
   c.outq = c.outq?.filter((entry) => !gone.includes(entry)) ?? []
   state._outqTotal -= gone.length
-  if (!keep) for (const { fid } of gone) if (fid) void idbDelFile(fid)
+  if (!keep) for (const { fid } of gone) if (fid) void deleteOnceSaved(fid, 'chan-out')
 }
 
 /** The post itself, or the one that names this piece. */

@@ -17,7 +17,7 @@ export {
   BLOB_CHUNK, blobFromStored, copyStoredFile, fileKeysState, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
   storeChunk, storeChunks, storeFile,
 } from './files/stored.ts'
-export { deletePrefix, idbDelFile } from './files/delete.ts'
+export { deleteOnceSaved, deletePrefix, idbDelFile } from './files/delete.ts'
 export { gcFiles } from './files/collect.ts'
 export { collectContactFiles, fileExt } from './files/of-contact.ts'
 export { activeDownloads, restoring } from './files/in-flight.ts'

@@ -1,6 +1,6 @@
 import { idbRun } from '../../base/indexed.ts'
 import { IDB_FILES } from '../../base/store-names.ts'
-import { postToTabs } from '../../vault/index.ts'
+import { postToTabs, saveAhead } from '../../vault/index.ts'
 import { forgetFile } from './addresses.ts'
 import { activeDownloads } from './in-flight.ts'
 import { FILES, idbKeysPrefix } from './records.ts'
@@ -19,6 +19,16 @@ export async function deleteRecords(ids: readonly string[]): Promise<void> {
     for (const id of ids) store.delete(id)
     for (const id of files) store.delete(IDBKeyRange.bound(`${id}:`, `${id}:\uffff`))
   })
+}
+
+/**
+ * For what the record has just named: after a power cut the one on the disk would ask for it again. Where no save lands, it is
+ * left to the collection.
+ */
+export async function deleteOnceSaved(id: string, tag: string): Promise<void> {
+  // Whoever lets go of it may still be changing the record.
+  await Promise.resolve()
+  if (await saveAhead(tag)) await idbDelFile(id)
 }
 
 const STEP = 128
