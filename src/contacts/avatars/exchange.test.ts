@@ -31,6 +31,7 @@ vi.mock('../../messaging/index.ts', async (original) => ({
   },
 }))
 vi.mock('../../net/index.ts', async (original) => ({ ...await original<object>(), anyReady: () => true }))
+vi.mock('../../vault/index.ts', async (original) => ({ ...await original<object>(), saveAhead: async () => true }))
 
 const KEY = 'ab'.repeat(32)
 const ZERO = new Uint8Array(8)

@@ -3,7 +3,7 @@ import { markDirty } from '../../base/screens.ts'
 import { signal } from '../../base/signal.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
-import { fileKeysState, idbDelFile, storeFile } from '../../store/index.ts'
+import { deleteOnceSaved, fileKeysState, storeFile } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { forgetAddress } from './addresses.ts'
 import { exchange } from './memory.ts'
@@ -26,7 +26,7 @@ export async function avIdbHas(id: string): Promise<boolean | null> {
 }
 
 export function avDropBlob(id: string): void {
-  void idbDelFile(id)
+  void deleteOnceSaved(id, 'avatar')
   forgetAddress(id)
 }
 
