@@ -1,7 +1,7 @@
 /** The two steps between a message that shows a file and its upload. Contacts and groups take the same. */
 import { INLINE_IMG } from '../../chats/index.ts'
 import type { Message } from '../../state/types.ts'
-import { activeDownloads, BLOB_CHUNK, idbDelFile, newChunkedId, newFileId, posterKey, putSealed } from '../../store/index.ts'
+import { activeDownloads, BLOB_CHUNK, deleteOnceSaved, idbDelFile, newChunkedId, newFileId, posterKey, putSealed } from '../../store/index.ts'
 import { saveAhead } from '../../vault/index.ts'
 import { addRecord, recordOf, repaint } from '../records.ts'
 import { engine } from '../thread.ts'
@@ -40,7 +40,7 @@ export async function keepCopy(m: Message, file: PreparedFile, isThere: () => bo
   if (copy.chunks) m.file!.chunks = copy.chunks
   else delete m.file!.chunks
   activeDownloads.delete(lid)
-  if (earlier) void idbDelFile(earlier)
+  if (earlier) void deleteOnceSaved(earlier, 'f2')
   return { lid, ...copy }
 }
 
