@@ -10,10 +10,9 @@ export { ensureQrDecoder, openPicture, readPicture } from './still.view.ts'
 
 const streams = lateRoom(() => import('./streams.view.ts'))
 
-/** Ahead of the first use: codes are for when there is no network. */
-export async function warmCodes(): Promise<void> {
-  await Promise.allSettled([ensureQR(), streams.load()])
-}
+/** Ahead of the first use: codes are for when there is no network. True once they can be shown and read. */
+export const warmCodes = async (): Promise<boolean> =>
+  (await Promise.all([ensureQR(), streams.load().then(() => true, () => false)])).every(Boolean)
 
 /** Opens the sheet and lets the codes run on its canvas. */
 export const beginOpticalExport = (payload: Uint8Array, sheet: string): Promise<void> =>

@@ -4,7 +4,7 @@ import { t } from '../../base/text.ts'
 import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { wipeLocalData } from '../../lock/index.ts'
 import { streamSeconds } from '../../optical/index.ts'
-import { beginOpticalExport, startOpticalImport, stopOpticalExport } from '../../optical/index.view.ts'
+import { beginOpticalExport, startOpticalImport, stopOpticalExport, warmCodes } from '../../optical/index.view.ts'
 import { bkEta } from '../../base/durations.ts'
 import { state } from '../../state/state.ts'
 import { amSecondary, wipeReload } from '../../vault/index.ts'
@@ -34,6 +34,8 @@ export async function exportAccountOptical(): Promise<void> {
 
 async function showAccount(pw: string): Promise<void> {
   toast(t('ox.preparing'))
+  // Without a code to show, this device would stop for nothing.
+  if (!(await warmCodes())) return uiAlert(t('ox.stays'))
   const payload = await moveOut(pw).catch((error: unknown) => void console.warn('Zelna: the account stays here:', error))
   if (payload === 'tooLarge') return uiAlert(t('ox.tooLarge'))
   if (!payload) return uiAlert(t('ox.stays'))
