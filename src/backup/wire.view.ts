@@ -3,7 +3,7 @@ import { t } from '../base/text.ts'
 import { freshEmpty } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
 import { copying, exportAccount } from './late.view.ts'
-import { showMigrated } from './move/banner.view.ts'
+import { updateMigratedBanner } from './move/banner.view.ts'
 
 /** For somebody who has an account on another device already, or a copy of the one that this phone has lost. */
 export function openTransfer(restore = false): void {
@@ -31,7 +31,7 @@ export function wireBackup(): void {
   el('btnMoveOut')!.addEventListener('click', () => void copying.enter((room) => room.exportAccountOptical()))
   el('btnMoveIn')!.addEventListener('click', () => void copying.enter((room) => room.importAccountOptical()))
   el('migReactivate')!.addEventListener('click', () => void copying.enter((room) => room.reactivate()))
-  showMigrated()
+  updateMigratedBanner()
   el('pfHaveAcc')!.addEventListener('click', () => openTransfer())
   // Whoever opens their profile looks at the account as it stands now.
   new MutationObserver(showHaveAccount).observe(el('mProfile')!, { attributeFilter: ['class'] })

@@ -10,7 +10,7 @@ import { state } from '../../state/state.ts'
 import { amSecondary, wipeReload } from '../../vault/index.ts'
 import { transferPassword } from '../account/password.ts'
 import { importAccount } from '../importing/bundle.ts'
-import { showMigrated } from './banner.view.ts'
+import { updateMigratedBanner } from './banner.view.ts'
 import { migratedChanged, moveOut, reactivateSource, transferSas } from './move.ts'
 import { unpackAccount } from './payload.ts'
 
@@ -83,5 +83,5 @@ export function wireMove(): void {
   })
   el('exDone')!.addEventListener('click', opticalHandoffDone)
   el('retireWipe')!.addEventListener('click', () => void wipeRetired())
-  migratedChanged.on(showMigrated)
+  migratedChanged.on(updateMigratedBanner)
 }
