@@ -89,8 +89,10 @@ async function askHttp(socket: Socket, { user, password = '' }: Upstream, host: 
 /** A file of a site over a connection that stands. */
 export async function fetchOver(connection: Socket, url: URL): Promise<Buffer> {
   const stream = url.protocol === 'https:' ? await overTls(connection, url.hostname) : connection
-  const asked = request({ path: url.pathname, headers: { host: url.host }, createConnection: () => stream, timeout: CONNECT_MS }).end()
-  const [answer] = (await once(asked, 'response', { signal: AbortSignal.timeout(CONNECT_MS) })) as [IncomingMessage]
+  const asked = request({ path: url.pathname, headers: { host: url.host }, createConnection: () => stream, signal: AbortSignal.timeout(CONNECT_MS) })
+  // A site that breaks off in the middle of its answer must not end the shell.
+  asked.on('error', () => {})
+  const [answer] = (await once(asked.end(), 'response')) as [IncomingMessage]
   if (answer.statusCode !== 200) throw new Error('refused')
   return Buffer.concat(await answer.toArray())
 }

@@ -52,3 +52,10 @@ test('a desktop with a proxy looks at the site through it as well, and not at al
   await expect(engine.fetch(address)).rejects.toThrow(ProxyFailed)
   site.close()
 })
+
+test('a site that breaks off in the middle of a file costs that file and nothing else', async () => {
+  const site = createSite((asked, answer) => void answer.write('{', () => setTimeout(() => asked.socket.resetAndDestroy(), 50)))
+  await new Promise<void>((resolve) => void site.listen(0, '127.0.0.1', resolve))
+  await expect(new DeskEngine().fetch(`http://127.0.0.1:${(site.address() as AddressInfo).port}/release.json`)).rejects.toThrow()
+  site.close()
+})
