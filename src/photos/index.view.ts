@@ -1,4 +1,4 @@
-/** The photo editor's door. Behind it the editor is loaded when the first photo is picked. */
+/** The photo editor's door. The editor behind it is loaded late. */
 import { messageOf } from '../base/errors.ts'
 import { lateRoom } from '../base/late.ts'
 import { toast } from '../base/screens.ts'

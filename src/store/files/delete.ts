@@ -22,8 +22,8 @@ export async function deleteRecords(ids: readonly string[]): Promise<void> {
 }
 
 /**
- * For what the record has just named: after a power cut the one on the disk would ask for it again. Where no save lands, it is
- * left to the collection.
+ * For what the record names no more: the one on the disk still does, and would ask for it after a power cut. Where no save lands,
+ * it is left to the collection.
  */
 export async function deleteOnceSaved(id: string, tag: string): Promise<void> {
   // Whoever lets go of it may still be changing the record.

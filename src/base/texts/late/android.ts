@@ -58,6 +58,7 @@ export const android: TextTable = {
   'ks.later': { ru: 'Позже', en: 'Later' },
   'ks.export': { ru: 'Сделать файл экспорта', en: 'Make an export file' },
   'ks.bind': { ru: 'Понятно, привязать', en: 'Got it, bind' },
+  'ks.ok': { ru: 'Понятно', en: 'Got it' },
   'ks.bound': { ru: 'Аккаунт привязан к этому телефону', en: 'The account is bound to this phone' },
   'ks.fallback': {
     ru: 'Ключ телефона сейчас недоступен: пароль задан без привязки к телефону. Привязку предложим при следующем входе.',
