@@ -8,7 +8,7 @@ import { mail2_hold_request, resp_error, resp_is_ok } from '../../core/index.ts'
 import { m2Grind, m2Inv, m2Owner, mail, mailMoved, sidOf, type FileMarks } from '../../messaging/index.ts'
 import type { RelayEntry } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
-import { save, saveSoft } from '../../vault/index.ts'
+import { save, saveAhead, saveSoft } from '../../vault/index.ts'
 import { f2, ofGroup, recordOf } from '../records.ts'
 import { ask, fileRelays } from '../relays.ts'
 import { engine } from '../thread.ts'
@@ -139,7 +139,8 @@ export async function dropRecord(record: OutRecord, erasing: boolean, mine = fal
     for (const box of record.hw ?? []) mail.m2?.h.remove(unhex(box))
     if (f2.out[fid] === record) delete f2.out[fid]
     dropSealed(fid)
-    await engine.forgetSend(fid)
+    // The erase stands in the record before its keys go: after a power cut nobody could ask for it any more.
+    if (!erasing || (await saveAhead('f2'))) await engine.forgetSend(fid)
     saveSoft('f2')
     return true
   } finally {
@@ -150,5 +151,8 @@ export async function dropRecord(record: OutRecord, erasing: boolean, mine = fal
 /** "Delete for everyone": also what lies on the relays. An upload under way finds its message gone, and does it itself. */
 export function eraseSent(id: string): void {
   const record = recordOf(id)
-  if (record) void dropRecord(record, true).catch(() => {})
+  if (!record) return
+  // The save that takes the message along holds this, too: whatever cuts it off, the next sweep goes on.
+  record.er = 1
+  void dropRecord(record, true).catch(() => {})
 }

@@ -3,9 +3,14 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { coreInit, set_delivery_v2 } from '../../core/index.ts'
+import { m2Load, mail } from '../../messaging/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { loadFileWhole, storeFile } from '../../store/index.ts'
+import { f2, loadFiles, recordOf } from '../records.ts'
+import { engine } from '../thread.ts'
+import { filesTick, sweepSoon } from '../upkeep.ts'
+import { busy, eraseSent } from './marks.ts'
 import { retrySend } from './send.ts'
 
 const disk = vi.hoisted(() => ({ isDead: false }))
@@ -38,4 +43,29 @@ test('a power cut right after a failed file is tried again, before that was save
   const second = m.file!.id!
   await retrySend(m)
   await vi.waitFor(async () => expect(await loadFileWhole(second)).toBeNull())
+})
+
+test('a power cut right after a file was deleted for everyone leaves nothing of it on the relays', async () => {
+  const id = (await storeFile(new Uint8Array(99)))!
+  const m: Message = { who: 'me', ts: 1, id: 'm1', failed: true, file: { id, name: 'a', mime: 'text/plain', size: 99 } }
+  const c = (state.contacts['a'.repeat(64)] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [m] })
+  m2Load()
+  await retrySend(m)
+  const record = recordOf(m.id)!
+  expect(await engine.sealPieces(record.fid, record, [0])).toMatchObject({ kind: 'sealed' })
+  record.ph = 3
+
+  disk.isDead = true
+  eraseSent(m.id)
+  c.messages = []
+  // The deletion was saved, and nothing after it.
+  const saved = structuredClone(f2.out)
+  await vi.waitFor(() => expect([busy.size, mail.m2!.q.len]).toEqual([0, 1]))
+  await engine.closeSend(record.fid)
+  disk.isDead = false
+  m2Load()
+  loadFiles({ out: saved })
+  sweepSoon()
+  filesTick()
+  await vi.waitFor(() => expect([mail.m2!.q.len, f2.out]).toEqual([1, {}]))
 })
