@@ -5,16 +5,18 @@ import { coreInit } from '../../core/index.ts'
 import { accept, envelopeOf, initiate, person, write, type Person } from '../../core/people.fixture.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
+import type { SpoolEntry } from '../../state/types.ts'
 import { wirePlain } from '../payload/layer.ts'
 import { GROUP } from '../payload/markers.ts'
 import { pollSessions } from '../polling/poll.ts'
 import { plugHandlers, unheard } from '../ports.ts'
-import { drainSpool, spoolAddOne } from './spool.ts'
+import { drainSpool, spoolAddOne, spoolEnvelopes } from './spool.ts'
 
+let onDisk: SpoolEntry[]
 vi.mock('../../vault/index.ts', async (load) => ({
   ...(await load<object>()),
   saveNow: () => void (run._spoolDirty = false),
-  save() {},
+  save: () => void (onDisk = structuredClone(state.spool)),
   vaultDurable: async () => true,
 }))
 
@@ -33,6 +35,7 @@ beforeAll(() => coreInit())
 beforeEach(() => {
   clearState()
   clearRun()
+  onDisk = []
   bert = person()
   const peers = [person(), person()].sort((a, b) => (hex(a.sign) < hex(b.sign) ? -1 : 1))
   anna = peers[0]!
@@ -72,4 +75,13 @@ test('a text that waits for a missing one is shown after a while, also when the 
   await pollSessions()
   vi.restoreAllMocks()
   expect(texts(anna)).toEqual(['two'])
+})
+
+test('a power cut while another relay still keeps the queues waiting costs no first message', async () => {
+  const dora = person()
+  spoolEnvelopes([envelopeOf(initiate(dora, bert, wirePlain(enc('hello'))).request)], 0)
+  // The relay that handed it out has it no more.
+  Object.assign(state, { spool: onDisk, spoolIds: new Set(onDisk.map(({ id }) => id)) })
+  await drainSpool()
+  expect(texts(dora)).toEqual(['hello'])
 })

@@ -46,11 +46,13 @@ export function spoolAddOne(bytes: Uint8Array, from: Origin, v2?: Uint8Array): b
   return true
 }
 
-/** First contacts from the own queue `via`. True when any was new. */
+/** First contacts from the own queue `via`. True when any was new. The drain may be long in coming: some relay is slow. */
 export function spoolEnvelopes(envelopes: readonly Uint8Array[], via?: number): boolean {
-  return envelopes
+  const isNew = envelopes
     .map((bytes) => spoolAddOne(bytes, via === undefined ? {} : { via }))
     .includes(true)
+  if (isNew) save('spool-wa')
+  return isNew
 }
 
 function unspool(entry: SpoolEntry): void {
