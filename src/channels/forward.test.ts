@@ -3,19 +3,25 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openHouses } from '../../test/houses.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { coreInit, randomBytes } from '../core/index.ts'
+import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import type { ChannelRecord, Contact } from '../state/types.ts'
 import { loadFileWhole } from '../store/index.ts'
 import { readForward, writeForward } from './forward.ts'
 import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, sendPost, subscribeCard } from './index.ts'
 
-const wire = vi.hoisted(() => ({ sent: [] as Uint8Array[] }))
+const wire = vi.hoisted(() => ({ sent: [] as Uint8Array[], saved: [] as unknown[], refuses: false }))
 vi.mock('../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true, vaultDurable: async () => true,
 }))
 vi.mock('../messaging/index.ts', async (real) => ({
   ...(await real<object>()), established: () => true, wirePlain: (frame: Uint8Array) => frame,
-  sendFrame: async (_peer: string, frame: Uint8Array) => !!wire.sent.push(frame),
+  async sendFrame(peer: string, frame: Uint8Array) {
+    // The disk became full while this waited for its turn.
+    if (wire.refuses) return !(run.saveWedged = true)
+    wire.saved = structuredClone(state.contacts[peer]!.messages)
+    return !!wire.sent.push(frame)
+  },
 }))
 
 beforeAll(async () => {
@@ -29,8 +35,9 @@ let end: () => Promise<void>
 beforeEach(async () => {
   plugIndexedDB(new IDBFactory())
   clearState()
+  clearRun()
   ;({ end } = await openHouses(2))
-  wire.sent.length = 0
+  Object.assign(wire, { sent: [], saved: [], refuses: false })
   anna = { sign: new Uint8Array(32), dh: new Uint8Array(32), name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
   state.contacts[ANNA] = anna
   createChannel('News')
@@ -61,6 +68,13 @@ test('a post is passed on with its picture, and leads its reader to the channel'
   expect(await loadFileWhole(m!.media![0]!.blobId!)).toEqual(photo)
   expect(state.channels).toEqual({})
   expect(subscribeCard(m!.fwd!.card!)).toEqual({ id: c.id })
+})
+
+test('a post that leaves stands in the chat after a power cut too, and one that does not stands nowhere', async () => {
+  await passedOn()
+  expect(wire.saved).toMatchObject([{ text: 'Look', fwd: { mine: true } }])
+  wire.refuses = true
+  expect([await forwardChannelPost(c.id, 1, ANNA), anna.messages.length]).toEqual([false, 1])
 })
 
 test('nobody puts words into a channel’s mouth, and damaged frames leave no trace', async () => {

@@ -6,7 +6,9 @@ import { dec, enc, gConcat, hex, u16be, unhex } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode } from '../core/index.ts'
-import { CHANNEL, established, FWD_VER, incoming, sendFrame, stampLifetime, wirePlain, withSendLock } from '../messaging/index.ts'
+import {
+  CHANNEL, established, FWD_VER, incoming, nextCounter, sendFrame, stampLifetime, wirePlain, withSendLock,
+} from '../messaging/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
@@ -64,11 +66,20 @@ export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Pro
   if (!card) return refuse('fwd.prepFail')
   if (item.length > FWD_MAX) return refuse('fwd.tooBig')
   const frame = wirePlain(writeForward({ card, key: feed_item_key(unhex(c.seed), i), item }))
-  const sent = await withSendLock(peer, () => sendFrame(peer, frame, { bell: true })).catch(() => false)
-  // Without room for the save the frame is sealed all the same, and leaves once there is some.
-  if (!sent && !run.saveWedged) return refuse('fwd.noSession')
-  const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '')
-  if (m) m.fwd = { feedId: c.id, name: nameOf(c.name), card, sub: true, signPub: c.pub, mine: true }
+  const fwd: Message['fwd'] = { feedId: c.id, name: nameOf(c.name), card, sub: true, signPub: c.pub, mine: true }
+  const isSealed = await withSendLock(peer, async () => {
+    const counter = nextCounter(peer)
+    // Before the frame is sealed: the save that lets it leave holds both.
+    const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '')
+    if (m) m.fwd = fwd
+    // Without room for the save the frame is sealed all the same, and leaves once there is some.
+    return (await sendFrame(peer, frame, { bell: true })) || nextCounter(peer) > counter
+  }).catch(() => false)
+  if (!isSealed) {
+    const person = state.contacts[peer]
+    if (person) person.messages = person.messages.filter((m) => m.fwd !== fwd)
+    return refuse('fwd.noSession')
+  }
   save('forward')
   markDirty('chat', 'contacts')
   return true
