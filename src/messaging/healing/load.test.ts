@@ -39,3 +39,16 @@ test('a text that a crash left waiting a month ago is offered again instead of w
   loadSelfHeal()
   expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['failed', 'waits'], ['second']])
 })
+
+test('a text whose page died while its sealed frame travelled is not sealed a second time', () => {
+  const [first, second] = anna.messages
+  const item = { key: ANNA, text: 'first', ts: first!.ts, id: 'first', mid: first!.mid! }
+  const rs = { text: 'first', ttl: 0, view: false, rep: null, id: 'first', n: 0, w: false, mid: item.mid }
+  state.outFrames[ANNA] = [{ k2: '00', rs }, { k2: '00', cf: '0d', n: 1, t: 1 }]
+  state.outbox = [
+    item, { key: ANNA, ctrl: 'frame', p: '0d', ts: 1 }, { key: ANNA, ctrl: 'frame', p: '0e', ts: 1 },
+    { key: ANNA, ctrl: 'reinit', ts: 1 }, { ...item, text: 'second', id: 'second', mid: second!.mid! },
+  ]
+  loadSelfHeal()
+  expect([marks(), state.outbox.map(({ text, p, ctrl }) => text ?? p ?? ctrl)]).toEqual([['waits', 'waits'], ['0e', 'reinit', 'second']])
+})
