@@ -3,9 +3,9 @@ import { HEX32 } from '../../base/bytes.ts'
 import { DAY_MS, now } from '../../base/time.ts'
 import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Message, OutboxItem, PeerKey } from '../../state/types.ts'
+import type { Contact, Message, PeerKey } from '../../state/types.ts'
 import { REQ_AGE } from '../../store/index.ts'
-import { eachMine, itemHit, rsHit } from '../session/bubbles.ts'
+import { eachMine, frameHit, itemHit, rsHit } from '../session/bubbles.ts'
 import { handOver } from '../session/cached-first.ts'
 import { sidDrop } from '../session/identity.ts'
 import { isMid, newMid } from '../session/mids.ts'
@@ -15,17 +15,14 @@ import { isClr, requeueMsgs } from '../session/requeue.ts'
 export function loadSelfHeal(): void {
   sidDrop()
   state._rxMidIdx = {}
-  state.outbox = state.outbox.filter((item) => !isSealed(item))
+  // The page died while a frame travelled. That one goes on by itself, and a bot would obey a second one, too.
+  state.outbox = state.outbox.filter((item) => !state.outFrames[item.key]?.some(frameHit(item)))
   for (const [key, c] of Object.entries(state.contacts)) {
     if (c.saved) continue
     repairFields(c)
     requeueOrphans(key, c)
   }
 }
-
-/** The page died while its frame travelled. That one goes on by itself, and a bot would obey a second one, too. */
-const isSealed = ({ key, ctrl, p, mid }: OutboxItem): boolean => !!state.outFrames[key]?.some(({ rs, cf }) =>
-  (ctrl ? !!cf && cf === p : !!rs?.mid && rs.mid === mid))
 
 function repairFields(c: Contact): void {
   if (c.oe !== undefined && !HEX32.test(c.oe)) delete c.oe

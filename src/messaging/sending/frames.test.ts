@@ -1,7 +1,14 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { clearRun } from '../../state/run.ts'
-import { clearState } from '../../state/state.ts'
-import { sealBatch } from './frames.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { OutboxItem } from '../../state/types.ts'
+import { flushFrames, sealBatch } from './frames.ts'
+
+let onDisk: OutboxItem[]
+vi.mock('../../vault/index.ts', async (load) => ({
+  ...(await load<object>()), save: () => void (onDisk = structuredClone(state.outbox)),
+}))
+vi.mock('../../net/index.ts', async (load) => ({ ...(await load<object>()), depositAll: async () => true }))
 
 beforeEach(() => {
   clearState()
@@ -19,4 +26,13 @@ test('whoever types while a hundred frames are sealed sees each letter at once',
     work()
   })
   expect(steps).toEqual(['a', 'letter', 'b', 'c'])
+})
+
+test('a text that lies on the relays is saved as waiting no more: after a power cut it would go again', async () => {
+  const [ANNA, BERT, mid] = ['a'.repeat(64), 'b'.repeat(64), '1'.repeat(16)]
+  const sent = { key: ANNA, id: '1', text: '/pay', ts: 1, mid }
+  state.outbox = [sent, { ...sent, id: '2', mid: '2'.repeat(16) }, { ...sent, key: BERT }]
+  state.outFrames[ANNA] = [{ req: '00', rs: { text: '/pay', ttl: 0, view: false, rep: null, id: '1', n: 0, w: false, mid } }]
+  await flushFrames(ANNA, true)
+  expect(onDisk.map(({ key, id }) => [key, id])).toEqual([[ANNA, '2'], [BERT, '1']])
 })

@@ -19,6 +19,7 @@ import { wirePlain } from '../payload/layer.ts'
 import { userFrame } from '../payload/markers.ts'
 import { surroundings } from '../ports.ts'
 import { bellKeyFor } from '../session/bells.ts'
+import { frameHit } from '../session/bubbles.ts'
 import { extFor } from '../session/ext.ts'
 import { established, sidOf, sxHold } from '../session/identity.ts'
 import { sendLockBusy, withSendLock } from '../session/lock.ts'
@@ -187,6 +188,8 @@ async function admitLeaving(queue: OutFrame[]): Promise<boolean> {
 
 function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void {
   const { fm, rs, cf, gm } = frame
+  // The next save may come before the outbox pass is done with it.
+  if (rs || cf) state.outbox = state.outbox.filter((item) => item.key !== key || !frameHit(item)(frame))
   if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key, fm)
   if (rs) settleTextDeposit(key, rs)
   if (cf) keepControl(key, cf, frame.n!, frame.t!)

@@ -1,7 +1,7 @@
 /** Own messages of a chat, and which of them still ride a sealed frame that no relay holds. */
 import { markDirty } from '../../base/screens.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Message, OutboxItem, PeerKey, ResendRecord } from '../../state/types.ts'
+import type { Contact, Message, OutboxItem, OutFrame, PeerKey, ResendRecord } from '../../state/types.ts'
 
 /** The live list, then the older messages paged in from the archive. */
 export function* allMessages(c: Contact): Generator<Message> {
@@ -35,6 +35,10 @@ export const rsHit = (rs: ResendRecord) => (m: Message): boolean =>
 /** The bubble an outbox text belongs to. */
 export const itemHit = (item: OutboxItem) => (m: Message): boolean =>
   m.who === 'me' && (item.id ? m.id === item.id : m.ts === item.ts && m.text === item.text)
+
+/** The sealed frame of an outbox item. */
+export const frameHit = ({ ctrl, p, mid }: OutboxItem) => ({ rs, cf }: OutFrame): boolean =>
+  (ctrl ? !!cf && cf === p : !!rs?.mid && rs.mid === mid)
 
 export function findMessage(c: Contact, hit: (m: Message) => boolean): Message | undefined {
   for (const m of allMessages(c)) if (hit(m)) return m
