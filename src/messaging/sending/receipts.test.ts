@@ -11,6 +11,10 @@ import { sendFrame } from './frames.ts'
 import { sendPresence } from './presence.ts'
 import { handleReadReceipt, maybeSendRead, scheduleRead } from './receipts.ts'
 
+let onDisk: Record<string, number>
+vi.mock('../../vault/index.ts', async (load) => ({
+  ...(await load<object>()), save: () => void (onDisk = { ...state.lastReadSent }),
+}))
 vi.mock('./frames.ts', async (load) => ({ ...(await load<object>()), sendFrame: vi.fn(async () => true) }))
 
 const ANNA = 'a'.repeat(64)
@@ -25,6 +29,7 @@ beforeEach(() => {
   state.contacts[ANNA] = anna
   state.sessions[ANNA] = Uint8Array.of(1)
   state.recvCursor[ANNA] = 3
+  onDisk = {}
   relays.push({ anonCh: { ready: () => true }, idCh: { ready: () => false } } as unknown as RelayEntry)
   onScreen = true
   plugSurroundings({ chatFocused: () => true, onScreen: () => onScreen })
@@ -50,6 +55,17 @@ describe('what waits for its turn behind other frames', () => {
     await Promise.all([busy, sent])
     expect([vi.mocked(sendFrame).mock.calls.length, state.lastReadSent[ANNA]]).toEqual([0, undefined])
   })
+})
+
+test('a receipt that waits for its turn is not saved as sent: after a power cut nobody would send it', async () => {
+  let free = (): void => {}
+  const busy = withSendLock(ANNA, () => new Promise<void>((done) => { free = done }))
+  const sent = maybeSendRead(ANNA)
+  await Promise.resolve()
+  expect(onDisk).toEqual({})
+  free()
+  await Promise.all([busy, sent])
+  expect(vi.mocked(sendFrame)).toHaveBeenCalledOnce()
 })
 
 test('nobody who is ignored learns that their chat was opened', async () => {

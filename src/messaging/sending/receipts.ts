@@ -80,8 +80,8 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
   const before = state.lastReadSent[key]
   if (read < 0 || read <= (before ?? -1) || !established(key) || !anyReady('anonCh')) return
   if (pqStale(key)) return kickPqRefresh(key)
-  state.lastReadSent[key] = read // Before the first wait: two triggers at once send one receipt.
-  save('read')
+  // Before the first wait: two triggers at once send one receipt. The save that lets its frame leave holds this.
+  state.lastReadSent[key] = read
   const sent = await withSendLock(key, () => {
     // The session was replaced, and this counter means other texts now; or a newer receipt follows.
     if (state.lastReadSent[key] !== read || !mayTell(c)) return false
