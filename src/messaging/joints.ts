@@ -15,6 +15,7 @@ import { flushOutbox } from './sending/outbox.ts'
 import { broadcastPresence } from './sending/presence.ts'
 import { maybeSendRead } from './sending/receipts.ts'
 import { fcBackoffClear } from './session/cached-first.ts'
+import { stayInvisible } from './status.ts'
 
 export function joinMessaging(): void {
   plugNet({
@@ -23,7 +24,15 @@ export function joinMessaging(): void {
       coverDeposit,
     },
   })
-  plugFields({ m2: { save: m2Vault, load: m2Load } })
+  plugFields({
+    m2: {
+      save: m2Vault,
+      load(stored) {
+        stayInvisible(stored)
+        m2Load(stored)
+      },
+    },
+  })
   plugVault({
     loadSelfHeal,
     abandonSessions() {

@@ -80,7 +80,8 @@ export function m2Vault(): object | undefined {
   if (!m2) return undefined
   try {
     const f2 = neighbours.fileMailSaved()
-    return { q: hex(m2.q.export()), h: planText(m2.h.export()), on: m2.on, hb: m2.hb, ...(f2 !== undefined && { f2 }) }
+    const inv = state.selfStatus === 'invisible' && { inv: 1 }
+    return { q: hex(m2.q.export()), h: planText(m2.h.export()), on: m2.on, hb: m2.hb, ...inv, ...(f2 !== undefined && { f2 }) }
   } catch {
     return undefined
   }
