@@ -6,6 +6,7 @@ import { clearState, state } from '../state/state.ts'
 import type { SelfStatus } from '../state/types.ts'
 import { loadInner, stateToInner } from '../vault/index.ts'
 import { joinMessaging } from './joints.ts'
+import { statusChanged } from './status.ts'
 
 beforeEach(async () => {
   await coreInit()
@@ -17,11 +18,12 @@ beforeEach(async () => {
 })
 
 /** The next start, after a power cut took the latest settings of the device along. */
-function restart(): SelfStatus {
+function restart(meanwhile = () => {}): SelfStatus {
   const record = stateToInner()
   device.plug(memoryStore())
   state.selfStatus = 'online'
   run._stateLoaded = false
+  meanwhile()
   loadInner(record)
   run._stateLoaded = true
   return state.selfStatus
@@ -33,4 +35,7 @@ test('whoever hides stays hidden after a power cut, until they say otherwise', (
   expect([restart(), device.get('zelna_self_status')]).toEqual(['invisible', 'invisible'])
   state.selfStatus = 'away'
   expect(restart()).toBe('online')
+  state.selfStatus = 'invisible'
+  // Pressed while the client was still starting.
+  expect(restart(statusChanged)).toBe('online')
 })
