@@ -249,6 +249,8 @@ test('who left and is brought back reads and writes again at once', async () => 
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
+  // First words that crossed each other have been settled by then.
+  await world.pass(5 * MINUTE)
   clara.client!.groups.leave(id)
   await until(() => all(anna, bert)((person) => group(person)!.roster.length === 2))
   await world.pass(5 * MINUTE)
