@@ -166,8 +166,8 @@ async function openRelay(home: string, name: string, network: readonly string[])
   }
 }
 
-/** The browser's own news of a relay that is down or a network that is gone: the page tries again, and tells people itself. */
-const UNREACHED = /^WebSocket connection to|net::ERR_INTERNET_DISCONNECTED/
+/** The browser's own news of a relay or a site that is down, or a network that is gone: the page tries again, and tells people itself. */
+const UNREACHED = /^WebSocket connection to|net::ERR_(INTERNET_DISCONNECTED|CONNECTION_|EMPTY_RESPONSE)/
 /** A window of the browser's own may look for one. */
 const isOwnIcon = (url: string): boolean => url.endsWith('/favicon.ico')
 
