@@ -11,6 +11,15 @@ afterEach(async () => {
   for (const open of browsers.splice(0)) await open.kill()
 })
 const settled = (ms = 30) => new Promise((resolve) => setTimeout(resolve, ms))
+/** The first one writes. */
+async function twoTabs(chrome: Browser): Promise<[Tab, Tab]> {
+  const writer = await chrome.open()
+  await writer.start()
+  await writer.vault.saveAhead()
+  const other = await chrome.open()
+  await other.start()
+  return [writer, other]
+}
 const isWriter = (tab: Tab) => tab.run._stateLoaded && !tab.vault.amSecondary()
 
 describe('a killed browser', () => {
@@ -152,12 +161,7 @@ describe('two tabs', () => {
   })
 
   it('a hidden writer hands over at once, after its work in flight; a visible one keeps the role', async () => {
-    const chrome = browser()
-    const writer = await chrome.open()
-    await writer.start()
-    await writer.vault.saveAhead()
-    const other = await chrome.open()
-    await other.start()
+    const [writer, other] = await twoTabs(browser())
     await settled()
     expect(isWriter(writer)).toBe(true)
 
@@ -176,12 +180,7 @@ describe('two tabs', () => {
   })
 
   it('a hidden writer that cannot save keeps the role, and what only it knows, until it can; it asks the disk in its own time', async () => {
-    const chrome = browser()
-    const writer = await chrome.open()
-    await writer.start()
-    await writer.vault.saveAhead()
-    const other = await chrome.open()
-    await other.start()
+    const [writer, other] = await twoTabs(browser())
     const { file } = writer.tickets
     const write = vi.fn(async () => ({ ok: false, code: 'io' }) as const)
     writer.tickets.file = { ...file, write }
@@ -197,12 +196,7 @@ describe('two tabs', () => {
   }, 10_000)
 
   it('a writer that locks keeps the role until its last record has landed: it must not lie over the next one’s', async () => {
-    const chrome = browser()
-    const writer = await chrome.open()
-    await writer.start()
-    await writer.vault.saveAhead()
-    const other = await chrome.open()
-    await other.start()
+    const [writer, other] = await twoTabs(browser())
     const { file } = writer.tickets
     let land = () => {}
     const slow = new Promise<void>((done) => (land = done))
@@ -243,11 +237,7 @@ describe('two tabs', () => {
 
   it('a wipe in one ends the other; a late notice spares the account made since', async () => {
     const chrome = browser()
-    const wiping = await chrome.open()
-    await wiping.start()
-    await wiping.vault.saveAhead()
-    const other = await chrome.open()
-    await other.start()
+    const [wiping, other] = await twoTabs(chrome)
     const asleep = await chrome.open()
     await asleep.start()
 
