@@ -126,7 +126,8 @@ test('however often the new device loses its power, it has its own account or th
   await old.page.waitForSelector('#mExportQR.show')
   await film(old.page, join(home, 'film.mjpeg'), 60)
   await old.page.click('#exDone')
-  await old.page.click('#retireKeep')
+  // Nobody here knows whether the account arrived: what shines erases nothing.
+  await old.page.click('#mRetire .btn.primary')
   const address = async (page: Page): Promise<string> => {
     await press(page, '#btnProfile')
     return addressOf(page)

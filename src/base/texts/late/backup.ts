@@ -159,6 +159,7 @@ export const backup: TextTable = {
     en: 'Reactivate the account on this device?\n\n⚠ It’s still active on another device. This won’t harm encryption, but incoming messages will arrive on one device or the other. Do this only if you no longer use the old device.',
   },
   'retire.wipeConfirm': {
-    ru: 'Стереть аккаунт с этого устройства? Он уже перенесён.', en: 'Erase the account from this device? It has already been transferred.',
+    ru: 'Вы видите свои чаты на новом устройстве? Если их там нет, аккаунт пропадёт навсегда.',
+    en: 'Do you see your chats on the new device? If they are not there, the account is lost for good.',
   },
 }
