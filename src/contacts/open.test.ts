@@ -1,8 +1,8 @@
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { coreInit } from '../core/index.ts'
-import { groupKey } from '../state/keys.ts'
+import { channelKey, groupKey } from '../state/keys.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
-import type { GroupRecord, Message, PeerKey } from '../state/types.ts'
+import type { ChannelPost, ChannelRecord, GroupRecord, Message, PeerKey } from '../state/types.ts'
 import { bringIn, closeChat, keepDraft, selectContact } from './open.ts'
 import { freshClient, friend } from './people.fixture.ts'
 import { plugChatScreen } from './ports.ts'
@@ -29,8 +29,11 @@ it('what was typed waits in its own chat, however one leaves it', () => {
   state.groups['ab'] = { messages: [] as Message[] } as GroupRecord
   bringIn(groupKey('ab'), () => {})
   composer = 'for all'
+  state.channels['cd'] = { posts: [] as ChannelPost[] } as ChannelRecord
+  bringIn(channelKey('cd'), () => {})
+  composer = 'for readers'
   selectContact(SAVED_KEY)
-  expect(state.groups['ab']!.draft).toBe('for all')
+  expect([state.groups['ab']!.draft, state.channels['cd']!.draft]).toEqual(['for all', 'for readers'])
   composer = 'for me'
   closeChat()
   expect([composer, state.selected]).toEqual(['', null])

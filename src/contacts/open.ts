@@ -42,8 +42,10 @@ export function closeChat(): void {
 }
 
 /** Whose record keeps what was typed and not sent. */
-const holderOf = (key: ConversationKey): { draft?: string } | undefined =>
-  conversationKind(key) === 'group' ? state.groups[idIn(key)] : state.contacts[key]
+function holderOf(key: ConversationKey): { draft?: string } | undefined {
+  const kind = conversationKind(key)
+  return kind === 'group' ? state.groups[idIn(key)] : kind === 'channel' ? state.channels[idIn(key)] : state.contacts[key]
+}
 
 /** The composer's text as the open chat's draft; true when it changed. Whatever ends the page or the view calls it first. */
 export function keepDraft(): boolean {
