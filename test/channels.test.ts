@@ -65,12 +65,14 @@ test('a channel is founded by the plus, followed by its link, and read from anot
 
 test('films and large files arrive as they were', { tags: 'long', timeout: FILE_MS + 3 * PATIENCE_MS }, async () => {
   await owner.setInputFiles('#fileInput', mp4)
+  await owner.click('.dialog .btn.primary')
   const film = reader.locator('#log .vtile')
   await film.click()
   await reader.locator('#log .vtile[data-vs="ready"]').waitFor()
 
   const timetable = randomBytes(2_000_000)
   await owner.setInputFiles('#fileInput', { name: 'timetable.dat', mimeType: 'application/octet-stream', buffer: timetable })
+  await owner.click('.dialog .btn.primary')
   const file = bubble(reader, 'timetable.dat')
   await file.waitFor({ timeout: FILE_MS })
   const saving = reader.waitForEvent('download')

@@ -18,7 +18,7 @@ export function wireAttach(): void {
     // An office program puts a picture of the text beside the text.
     if (!pasted?.files.length || (pasted.types.includes('text/html') && pasted.getData('text/plain'))) return
     event.preventDefault()
-    void attachFiles([...pasted.files], composer)
+    void attachFiles([...pasted.files], composer, true)
   })
   wireDrop()
 }

@@ -19,15 +19,15 @@ export const plugPhotoEditor = (editor: PhotoEditor): void => void (editPhotos =
 /** What was picked first leaves first, however long it takes to make it ready. */
 let before: Promise<unknown> = Promise.resolve()
 
-/** `dropped`: a hand that let go over the window by accident must not send a document. */
-export async function attachFiles(files: readonly File[], composer: Composer, dropped = false): Promise<void> {
+/** `bySlip`: a drop or a paste by accident must not send a document. What a channel publishes cannot be taken back: it always asks. */
+export async function attachFiles(files: readonly File[], composer: Composer, bySlip = false): Promise<void> {
   const chat = shownConversation()
   if (!files.length || !chat?.sendFile) return
   if (amSecondary()) return toast(t('tab.readonly'))
   const arePhotos = await Promise.all(files.map(async (file) => !!editPhotos && (await isPhoto(file))))
   const photos = files.filter((_, i) => arePhotos[i])
   let others = files.filter((_, i) => !arePhotos[i])
-  if (dropped && others.length && conversationKind(chat.key) !== 'channel') {
+  if (others.length && (bySlip || conversationKind(chat.key) === 'channel')) {
     if (!(await uiConfirm(t('pe.dropConfirm', { n: others.length }), { ok: t('common.send') }))) others = []
     if (shownConversation()?.key !== chat.key) return
   }

@@ -1,0 +1,35 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { plugScreens, type Screens } from '../../../base/screens.ts'
+import { plugConversations, noConversations, type Conversation, type PreparedFile } from '../../../chats/index.ts'
+import { channelKey } from '../../../state/keys.ts'
+import { clearState, state } from '../../../state/state.ts'
+import { attachFiles } from './intake.ts'
+
+const ANNA = 'a'.repeat(64)
+const NEWS = channelKey('c'.repeat(64))
+const composer = { text: () => '', clear() {}, sent() {} }
+const confirm = vi.fn<Screens['uiConfirm']>()
+let sent: string[]
+beforeEach(() => {
+  clearState()
+  sent = []
+  const chat = (key: string): Conversation =>
+    ({ key, sendFile: async ({ name }: PreparedFile) => !!sent.push(name) }) as unknown as Conversation
+  const owner = { ...noConversations, find: chat }
+  plugConversations({ notes: owner, person: owner, group: owner, channel: owner })
+  confirm.mockReset().mockResolvedValue(false)
+  plugScreens({ toast() {}, uiAlert: async () => {}, uiPrompt: async () => undefined, markDirty() {}, uiConfirm: confirm })
+})
+const plans = (): File => new File(['secret'], 'plans.pdf', { type: 'application/pdf' })
+
+test.each([
+  ['a friend, picked', ANNA, false, 0], ['a friend, dropped or pasted', ANNA, true, 1],
+  ['a channel, picked', NEWS, false, 1], ['a channel, dropped or pasted', NEWS, true, 1],
+])('a document leaves only by a press that meant it: %s', async (_way, to, bySlip, questions) => {
+  state.selected = to
+  await attachFiles([plans()], composer, bySlip)
+  expect([confirm.mock.calls.length, sent]).toEqual([questions, questions ? [] : ['plans.pdf']])
+  confirm.mockResolvedValue(true)
+  await attachFiles([plans()], composer, bySlip)
+  expect(sent.at(-1)).toBe('plans.pdf')
+})
