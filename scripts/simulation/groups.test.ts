@@ -205,6 +205,40 @@ test('a creator whose old copy was put back signs nothing before a member has sh
   expect([anna, bert, clara].map((person) => group(person)!.forkSeen)).toEqual([false, false, false])
 })
 
+test('what is said after an old copy was read is heard, also when the same copy is read a second time', async () => {
+  const { id, all: [anna, bert] } = await found('anna', 'bert') as { id: string; all: [Person, Person] }
+  for (const person of [anna, bert]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert)((person) => texts(person).length === 2))
+  for (const person of [anna, bert]) {
+    const other = person === anna ? bert : anna
+    const copy = person.disk.copy()
+    for (const text of [`${person.name} on the phone`, `${person.name} on the laptop`]) {
+      person.kill()
+      person.disk.putBack(copy, true)
+      await person.open()
+      person.client!.groups.putBack()
+      person.client!.groups.say(id, text)
+      await until(() => texts(other).includes(text), 20 * MINUTE)
+    }
+  }
+})
+
+test('who is away for more than a day hears everything that somebody said meanwhile', async () => {
+  const { id, all: [anna, bert] } = await found('anna', 'bert') as { id: string; all: [Person, Person] }
+  for (const person of [anna, bert]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert)((person) => texts(person).length === 2))
+  bert.kill()
+  const said = Array.from({ length: 230 }, (_, i) => String(i + 1))
+  for (const text of said) {
+    anna.client!.groups.say(id, text)
+    await world.pass(2 * SECOND)
+  }
+  await world.pass(26 * 60 * MINUTE * world.scale)
+  await bert.open()
+  await until(() => texts(bert).length >= 232, 30 * MINUTE)
+  expect(texts(bert).slice(2)).toEqual(said)
+})
+
 test('who was taken back and who left before somebody accepted is so for them too', async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   const { id } = anna.client!.groups.create('Chess', [bert.key, clara.key]) as { id: string }

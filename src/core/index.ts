@@ -71,6 +71,7 @@ export {
   session_seed, session_sid, set_delivery_v2,
 } from './sessions.ts'
 export type { CryptResult, SendMsg } from './sessions.ts'
+export { MAX_SKIPPED } from './ratchet.ts'
 export {
   env_accept, env_counter_in_window, env_counter_in_window_v2, env_id, env_initial_frame, env_message, env_peek, session_accept,
 } from './envelopes.ts'

@@ -15,7 +15,7 @@ import { withSecrets, type Keep } from './secrets.ts'
  */
 const MAX_AHEAD = 4200
 /** Keys of frames that were passed over and may still come, 36 bytes each. Beyond, the oldest go. */
-const MAX_SKIPPED = 2000
+export const MAX_SKIPPED = 2000
 /** A frame still missing after so many turns of the conversation is lost, and its key only a risk. */
 const MAX_TURNS = 1000
 

@@ -2,6 +2,7 @@
  * An old copy of the record took the place of a newer one. Members have heard later numbers and hold later events: a message
  * under a number that was used would be taken for a repeat, and a second event for the same place would split the group for good.
  */
+import { now } from '../base/time.ts'
 import { state } from '../state/state.ts'
 import { save } from '../vault/index.ts'
 import { fallBehind } from './behind.ts'
@@ -12,10 +13,16 @@ import { recipients } from './members.ts'
 /** More than anybody writes between two copies. */
 const LEAP = 100_000
 
+/** Two devices may go on from one copy, or one file be read twice: the time keeps their numbers apart. */
+const laterNumber = (used: number): number => {
+  const time = Math.floor(now() / 1000)
+  return time > used ? time : used + LEAP
+}
+
 /** Called once, after the old copy was read. */
 export function groupsPutBack(): void {
   for (const g of Object.values(state.groups)) {
-    g.sendCtr += LEAP
+    g.sendCtr = laterNumber(g.sendCtr)
     delete g.told
     const members = recipients(g)
     if (g.over || !members.length || !g.roster.includes(state.myKey)) continue

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
-import { coreInit } from '../../core/index.ts'
+import { coreInit, MAX_SKIPPED } from '../../core/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
@@ -67,7 +67,7 @@ test.each<[string, (m: Message) => void]>([
 
 test.each<[string, number, boolean]>([
   ['turns red when it cannot go for long although relays are there', 0, true],
-  ['just waits while its reader has opened none of the first two hundred', 200, false],
+  ['just waits while its reader has opened none of as many as it can skip', MAX_SKIPPED, false],
 ])('a queued text %s', async (_case, sealed, red) => {
   online = true
   anna.sx = { r: 'i', ok: false, t0: Date.now() }

@@ -5,7 +5,7 @@
  */
 import { hex } from '../../base/bytes.ts'
 import { DAY_MS, now, span } from '../../base/time.ts'
-import { session_seed, session_sid } from '../../core/index.ts'
+import { MAX_SKIPPED, session_seed, session_sid } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, InitiateRecord, PeerKey } from '../../state/types.ts'
 import { vgenBump } from '../../vault/index.ts'
@@ -13,8 +13,8 @@ import { isMid } from './mids.ts'
 
 export const SEED_HIST_CAP = 16
 export const EPH_DEAD_CAP = 256
-/** Most frames sealed on an own initiate nobody confirmed: the peer can skip this many when it adopts it late. */
-const SX_HOLD = 200
+/** Most frames sealed on an own initiate nobody confirmed: a peer that adopts it late can open them in any order. */
+export const SX_HOLD = MAX_SKIPPED
 /** Carriers of one initiate, and the age at which it is no longer carried. */
 export const SX_CAR_MAX = 20
 export const SX_CAR_AGE = 14 * DAY_MS
@@ -110,5 +110,5 @@ export function sxHold(peer: PeerKey): boolean {
   return !!sx && sx.r === 'i' && !sx.ok && sxLive(sx)
 }
 
-/** The session is held and carries as many frames as the peer could still skip. */
+/** The session is held and carries as many frames as the peer can skip. */
 export const holdFull = (peer: PeerKey): boolean => sxHold(peer) && (state.sendCtr[peer] ?? 0) >= SX_HOLD

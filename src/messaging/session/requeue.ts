@@ -9,11 +9,13 @@ import { REQ_AGE } from '../../store/index.ts'
 import { CLEARCHAT } from '../payload/markers.ts'
 import { TTL_SECS } from '../payload/timers.ts'
 import { eachMine, rsHit } from './bubbles.ts'
+import { SX_HOLD } from './identity.ts'
 import { isMid } from './mids.ts'
 import { controlItem, queueInOrder } from './places.ts'
 import { leaveBehind } from './whereabouts.ts'
 
-const REQ_MAX = 200
+/** Whatever the next session can hold moves over to it. */
+const REQ_MAX = SX_HOLD
 
 /** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
 export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
