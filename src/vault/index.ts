@@ -42,7 +42,7 @@ export { rememberCfg, sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockW
 
 // One writer among the open tabs
 export { amSecondary } from './role.ts'
-export { awaitWriterRole, ensureWriterLock, relayBusy, workEnded, yieldWriterLock } from './tabs/writer.ts'
+export { awaitWriterRole, ensureWriterLock, relayBusy, workEnded, yieldIfAsked, yieldWriterLock } from './tabs/writer.ts'
 export { postToTabs } from './tabs/channel.ts'
 export {
   broadcastWipe, deleteIndexedStores, finishWipe, forgetKeys, vaultClearNative, wipeReload, wipeSessionTraces,

@@ -10,6 +10,8 @@ export interface VaultPorts {
   catchUp(): void
   /** Another tab becomes the writer as soon as nothing is in flight here: what is queued and saved is left to it. */
   handingOver(): void
+  /** Somebody is on the phone in this tab, or it rings: another one could not go on with the call. */
+  keepsRole(): boolean
   /** Partial incoming files, whose pieces only the writer may complete. */
   resumeFiles(): void
   /** The role or the state changed: the read-only banner follows. */
@@ -32,6 +34,7 @@ export const ports: VaultPorts = {
   },
   catchUp() {},
   handingOver() {},
+  keepsRole: () => false,
   resumeFiles() {},
   roleChanged() {},
   fileDropped() {},

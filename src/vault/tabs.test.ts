@@ -179,6 +179,19 @@ describe('two tabs', () => {
     expect(other.state.sendCtr['peer']).toBe(5)
   })
 
+  it('a hidden one in which somebody is on the phone keeps the role until the call is over', async () => {
+    const [writer, other] = await twoTabs(browser())
+    let talks = true
+    writer.vault.plugVault({ keepsRole: () => talks })
+    writer.show(false)
+    other.show(true)
+    await settled(300)
+    expect([isWriter(writer), isWriter(other), writer.run._yieldPending]).toEqual([true, false, false])
+    talks = false
+    await writer.vault.yieldIfAsked()
+    await vi.waitFor(() => expect(isWriter(other)).toBe(true))
+  })
+
   it('a hidden writer that cannot save keeps the role, and what only it knows, until it can; it asks the disk in its own time', async () => {
     const [writer, other] = await twoTabs(browser())
     const { file } = writer.tickets

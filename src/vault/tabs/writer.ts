@@ -183,11 +183,12 @@ let settling = false
 
 /**
  * Hands the role to a waiting tab. While something is in flight, or this tab alone knows what it could not save, it only
- * marks the wish; every such work calls this again when it ends, and so does the beat. `again` false: the tab is about to
- * freeze and could not use the lock.
+ * marks the wish; every such work calls this again when it ends, and so does the beat. A call may take an hour: until it is
+ * over the wish is not even marked, since nothing new would start. `again` false: the tab is about to freeze and could not use
+ * the lock.
  */
 export function yieldWriterLock(again?: boolean): void {
-  if (!page.locks || role._lockRole !== 'leader' || !release) {
+  if (!page.locks || role._lockRole !== 'leader' || !release || ports.keepsRole()) {
     run._yieldPending = false
     return
   }
@@ -219,10 +220,11 @@ let hideTimer: ReturnType<typeof setTimeout> | undefined
 export function onPageHidden(): void {
   saveFlush()
   clearTimeout(hideTimer)
-  hideTimer = setTimeout(() => void maybeYieldOnHide(), HIDE_GRACE_MS)
+  hideTimer = setTimeout(() => void yieldIfAsked(), HIDE_GRACE_MS)
 }
 
-async function maybeYieldOnHide(): Promise<void> {
+/** Nobody looks at this tab any more, or what kept its role is over. */
+export async function yieldIfAsked(): Promise<void> {
   const mayYield = (): boolean => page.hidden() && role._lockRole === 'leader' && !!release
   if (!mayYield()) return
   const asked = await page.locks!.query().catch(() => undefined)
