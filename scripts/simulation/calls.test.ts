@@ -154,6 +154,18 @@ test('a declined call says so, and whoever calls somebody on the phone hears tha
   expect(call(anna).log(carl.key)).toEqual([])
 })
 
+test.each([
+  ['deleted', () => call(anna).forget(bert.key)],
+  ['blocked', () => call(anna).block(bert.key)],
+  // Who only wants to listen on deletes nothing at home.
+  ['deleted by the other side’s order', () => call(bert).orderWipe(anna.key)],
+])('a call ends on both sides when one of the two is %s', async (_how, part) => {
+  await meet()
+  await talk()
+  void part()
+  await until(() => !call(anna).now() && !call(bert).now(), 30 * SECOND)
+})
+
 test('a relay that answers nothing holds up no call, whichever it is', async () => {
   await meet()
   for (let silent = 0; silent < world.relays.length; silent++) {

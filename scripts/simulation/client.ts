@@ -11,6 +11,7 @@ import { handleCall, joinCalls, startCall } from '../../src/calls/index.ts'
 import { callRoad } from '../../src/calls/meeting/supervisor.ts'
 import { plugCalls } from '../../src/calls/ports.ts'
 import { activeCall, type CallRecord } from '../../src/calls/record.ts'
+import { blockContact, deleteContact } from '../../src/contacts/index.ts'
 import { account_new, call_frame_req, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
@@ -18,7 +19,7 @@ import {
   joinGroups, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
-  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, sendTo, unheard,
+  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, sendTo, sendWipe, unheard,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
@@ -87,7 +88,7 @@ export async function start(around: Surroundings) {
   joinGroups()
   joinCalls()
   plugCalls({ supported: () => true, startCrypto: hum, heard: (call) => void call._rx++ })
-  plugHandlers({ ...unheard, FILE: onFileFrame, GROUP: handleGroupFrame, CALL: handleCall })
+  plugHandlers({ ...unheard, FILE: onFileFrame, GROUP: handleGroupFrame, CALL: handleCall, WIPE: deleteContact })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
   plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes })
@@ -205,6 +206,7 @@ export async function start(around: Surroundings) {
       now: () => activeCall,
       start: startCall, accept: acceptCall, reject: rejectCall, hangUp: hangupCall,
       allow: (on: boolean) => device.set('zelna_calls', on ? '1' : '0'),
+      forget: deleteContact, block: blockContact, orderWipe: sendWipe,
       /** What the chat says of calls. */
       log: (key: PeerKey) => state.contacts[key]!.messages.flatMap(({ who, dir, outcome }) => (who === 'call' ? `${dir} ${outcome}` : [])),
     },

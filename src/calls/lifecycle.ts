@@ -5,7 +5,6 @@ import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { call_close, call_glare_cmp, call_offer_accept, call_offer_create, call_offer_finalize, type CallKeys } from '../core/index.ts'
 import { micMsgKey } from '../kit/index.ts'
-import { lockBusy } from '../lock/index.ts'
 import { afterDrain, bgFast, established } from '../messaging/index.ts'
 import { callsAllowed } from '../net/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
@@ -19,7 +18,7 @@ import { callRendezvous, localRelayIds } from './meeting/relays.ts'
 import { callLeave, callStart, callStop } from './meeting/supervisor.ts'
 import { ports } from './ports.ts'
 import {
-  activeCall, callChanged, callMine, callNotice, inCall, isCurrent, setActiveCall, type CallRecord, type CallState, type EndReason,
+  activeCall, callChanged, callMine, callNotice, isCurrent, setActiveCall, type CallRecord, type CallState, type EndReason,
 } from './record.ts'
 import { callBodyProfile, callIdOf, callMarkProfile, callPeerSet, ID_LENGTH, isStale, sameId } from './signalling/body.ts'
 import { desktopRing, hideDesktopRing } from './ring-window.ts'
@@ -63,8 +62,6 @@ function newCall(key: PeerKey, callId: Uint8Array, dir: CallRecord['dir'], state
     end: (reason) => endCall(call, reason), ...more,
   }
   setActiveCall(call)
-  // One that only rings holds off no lock: else whoever calls keeps an absent person's account open.
-  if (inCall()) lockBusy('call', true)
   return call
 }
 
@@ -244,7 +241,6 @@ export async function acceptCall(): Promise<void> {
     return call.end('no-common-relay')
   }
   call.state = 'connecting'
-  lockBusy('call', true)
   callChanged.emit()
   endAfter(call, 'connTimer', callAnswerWait(), 'no-media')
   // Before anything else, also before the question for the microphone.
@@ -290,6 +286,11 @@ export function rejectCall(): void {
 
 export const hangupCall = (): void => activeCall?.end('hangup')
 
+/** They were deleted, by whichever side, or blocked: nobody goes on listening to somebody who is gone from the list. */
+export function partFrom(key: PeerKey): void {
+  if (activeCall?.key === key) activeCall.end(activeCall.state === 'ringing_in' ? 'missed' : 'hangup')
+}
+
 function endCall(call: CallRecord, reason: EndReason): void {
   if (call.done) return
   call.done = true
@@ -312,7 +313,6 @@ async function teardownLocal(call: CallRecord, bye: boolean): Promise<void> {
   ports.ring(null)
   hideDesktopRing()
   ports.dropPrimed()
-  lockBusy('call', false)
   const tells = bye && call.peerPresent
   await ports.stop(call, tells).catch(() => {})
   if (call.handle !== undefined) call_close(call.handle)

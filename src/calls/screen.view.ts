@@ -1,4 +1,8 @@
-/** The screen of a call, and the small panel it folds into. Both are drawn from the call's record alone. */
+/**
+ * The screen of a call, and the small panel it folds into. One of the two is there for as long as the call is: whatever else is
+ * missing, nobody is heard without seeing it.
+ */
+import { unhex } from '../base/bytes.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
@@ -6,7 +10,7 @@ import { personPicture } from '../contacts/index.ts'
 import { paintPicture } from '../contacts/index.view.ts'
 import { caption, el, holdTab, isNarrow, onIos, onLayoutChange } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
-import { colorOf, initials, nameOf } from '../store/index.ts'
+import { colorOf, colorOfKey, initials, nameOfKey } from '../store/index.ts'
 import { acceptCall, hangupCall, leaveCall, rejectCall } from './lifecycle.ts'
 import { ports } from './ports.ts'
 import { activeCall, callChanged, callNotice, type CallRecord } from './record.ts'
@@ -49,22 +53,22 @@ function renderCall(): void {
   const mini = el('callMini')
   if (!overlay || !mini) return
   const call = activeCall && !activeCall.done ? activeCall : null
-  const c = call && state.contacts[call.key]
-  if (!call || !c) {
+  if (!call) {
     clearInterval(ticking)
     ticking = undefined
     mini.hidden = true
     return showOverlay(overlay, false)
   }
   const isNotice = callNotice(call)
-  const name = nameOf(c)
+  const c = state.contacts[call.key]
+  const name = nameOfKey(call.key)
   overlay.dataset.state = { outgoing: 'out', ringing_out: 'out', connecting: 'active', active: 'active' }[call.state as string] ?? 'in'
   const face = el('callAva')!
-  face.style.setProperty('--face', colorOf(c))
+  face.style.setProperty('--face', c ? colorOf(c) : colorOfKey(unhex(call.key)))
   if (face.firstChild?.textContent !== initials(name)) face.textContent = initials(name)
   paintPicture(face, personPicture(call.key))
   el('callName')!.textContent = el('cmName')!.textContent = name
-  el('callVerified')!.toggleAttribute('hidden', isNotice || !c.verified)
+  el('callVerified')!.toggleAttribute('hidden', isNotice || !c?.verified)
   const hint = el('callSafety')!
   hint.hidden = !isNotice
   hint.textContent = isNotice ? t(call.state === 'update_in' ? 'call.errPeerUpdate' : 'call.unsupported') : ''
@@ -85,7 +89,7 @@ function renderCall(): void {
 
 /** Whoever was typing must not answer by the space bar: the screen itself takes the focus, and no button. */
 function showOverlay(overlay: HTMLElement, on: boolean): void {
-  if (on !== overlay.hidden) return
+  if (on !== overlay.hidden) return on ? keepFocus(overlay) : undefined
   overlay.hidden = !on
   if (on) {
     opener = document.activeElement as HTMLElement | null
@@ -94,6 +98,12 @@ function showOverlay(overlay: HTMLElement, on: boolean): void {
     if (opener?.isConnected && opener !== document.body) opener.focus({ preventScroll: true })
     opener = null
   }
+}
+
+/** The pressed button is gone with its moment: the next press of Tab must not walk through what lies below. */
+function keepFocus(overlay: HTMLElement): void {
+  const at = document.activeElement
+  if (!at || at === document.body || at.closest('[hidden]')) overlay.focus({ preventScroll: true })
 }
 
 const STATUS: Partial<Record<CallRecord['state'], string>> = {

@@ -1,5 +1,6 @@
 /** Marks that a person sets on a chat. They stay on this device: the other side never learns of them. */
 import { markDirty, toast } from '../base/screens.ts'
+import { signal } from '../base/signal.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { session_clear_skipped } from '../core/index.ts'
@@ -24,12 +25,16 @@ export function mayChange(): boolean {
   return !refusal
 }
 
+/** A call with them ends. */
+export const personBlocked = signal<PeerKey>()
+
 /** The person reads it as "ignored": nothing of theirs is shown, and nothing goes to them. */
 export function blockContact(key: PeerKey): void {
   const c = markable(key)
   if (!c) return
   c.blocked = true
   delete c.unknown
+  personBlocked.emit(key)
   dropSkippedKeys(key)
   if (c.avBlob || c.avTag) avDropPeer(key)
   avForget(key)

@@ -10,7 +10,7 @@ export { myCardText, refreshMyCard } from './card.ts'
 export { readCard, type Card } from './add.ts'
 
 // Marks on a chat, and the ways to part
-export { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
+export { blockContact, personBlocked, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 export { clearChatHistory, deleteContact } from './remove.ts'
 
 // Invitations
