@@ -26,11 +26,13 @@ export async function archMaxSeq(k: PeerKey): Promise<number | null> {
   return found.ok ? (found.value ?? null) : null
 }
 
+const sealMessage = (message: Message, archSeq: number, chat: PeerKey): Uint8Array =>
+  seal_local(ensureFileKey(), enc(JSON.stringify({ ...sanitizeMsgs([message])[0], archSeq, chat })))
+
 /** Writes the messages from `first` on in one transaction; true once the disk has them, for they leave the record next. */
 export async function archPutAll(k: PeerKey, first: number, messages: readonly Message[]): Promise<boolean> {
   try {
-    const key = ensureFileKey()
-    const sealed = sanitizeMsgs(messages).map((message, at) => seal_local(key, enc(JSON.stringify({ ...message, archSeq: first + at, chat: k }))))
+    const sealed = messages.map((message, at) => sealMessage(message, first + at, k))
     const written = await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => {
       sealed.forEach((value, at) => store.put(value, archKey(k, first + at)))
     }, { strict: true })
@@ -48,6 +50,29 @@ function openMessage(value: unknown, k: PeerKey): Message | null {
   } catch {
     return null
   }
+}
+
+/**
+ * Changes one archived message in its place. False: it stands there no longer, for it was deleted. Null: the store gives no
+ * answer. It is looked up and written in one transaction, so that a deleted message never comes back.
+ */
+export async function archChange(
+  k: PeerKey, { id, archSeq }: Pick<Message, 'id' | 'archSeq'>, change: (m: Message) => Message,
+): Promise<boolean | null> {
+  if (!state.fileKey) return null
+  const found = await idbRun<boolean>(IDB_ARCH(), STORE, 'readwrite', (store, give) => {
+    // The oldest ones do not know their number.
+    const request = store.openCursor(archSeq === undefined ? rangeOf(k) : IDBKeyRange.only(archKey(k, archSeq)))
+    request.onsuccess = () => {
+      const cursor = request.result
+      if (!cursor) return give(false)
+      const message = openMessage(cursor.value, k)
+      if (message?.id !== id) return cursor.continue()
+      cursor.update(sealMessage(change(message), Number(String(cursor.key).slice(k.length + 1)), k))
+      give(true)
+    }
+  }, { strict: true })
+  return found.ok ? !!found.value : null
 }
 
 /** The messages with numbers from `low` up to below `high`; null when the store gives no answer. */

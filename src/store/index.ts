@@ -7,7 +7,7 @@ export { armSweep, dissolving, sweepExpired } from './expiry.ts'
 
 // Older history, and what goes when the store is full
 export { archForget, archiveSweep, capMessages, loadOlder, REQ_AGE } from './history.ts'
-export { archDelete, archDelMsg, archDropMsgId, archFind } from './archive.ts'
+export { archChange, archDelete, archDelMsg, archDropMsgId, archFind } from './archive.ts'
 export { pruneForQuota } from './prune.ts'
 
 // Stored files: sealed, small ones whole and large ones in pieces. Screens show them by `blobUrlFor`.

@@ -11,7 +11,7 @@ import { shuffled } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
-import { activeDownloads, addMessage, idbDelFile, newChunkedId, newFileId } from '../../store/index.ts'
+import { activeDownloads, addMessage, archChange, idbDelFile, newChunkedId, newFileId } from '../../store/index.ts'
 import { amSecondary, save, saveAhead, saveSoft } from '../../vault/index.ts'
 import type { Assembled } from '../engine/fetch.ts'
 import { repaint, fileMoved } from '../records.ts'
@@ -237,14 +237,23 @@ async function putTogether(m: Message, link: FileLink, unseen: () => boolean): P
     if (made.kind === 'short') tries.delete(m)
     return false
   }
-  if (!homeOf(m)) {
-    await idbDelFile(lid)
-    return false
+  const arrived = (message: Message): Message => {
+    Object.assign(message.file!, { id: lid, f2: link.id, ...(made.chunks && { chunks: made.chunks }) })
+    for (const field of ['loc', 'dlProg', 'dlFail', 'dlGone', 'f2p', 'f2na', 'f2w'] as const) delete message[field]
+    return message
   }
-  Object.assign(file, { id: lid, f2: link.id, ...(made.chunks && { chunks: made.chunks }) })
-  activeDownloads.delete(lid)
+  const home = homeOf(m)
+  // Older history is kept in the archive, and what is in memory of it goes with the open chat.
+  const archived = !!home?.key && !home.messages.includes(m)
+  const named = archived ? await archChange(home.key!, m, arrived) : !!home
+  if (!named) {
+    await idbDelFile(lid)
+    return named === null && later(m, link.n)
+  }
   const muted = !!m.f2na || unseen()
-  for (const field of ['loc', 'dlProg', 'dlFail', 'dlGone', 'f2p', 'f2na', 'f2w'] as const) delete m[field]
+  arrived(m)
+  // What the archive names, only the collector may have missed.
+  if (!archived) activeDownloads.delete(lid)
   tries.delete(m)
   // From now on it can be seen.
   const key = m.ttlView ? homeOf(m)?.key : undefined

@@ -1,0 +1,72 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { gConcat } from '../../base/bytes.ts'
+import { device, memoryStore } from '../../base/device.ts'
+import { plugIndexedDB } from '../../base/indexed.ts'
+import { coreInit, File2Hash, set_delivery_v2 } from '../../core/index.ts'
+import { clearState, state } from '../../state/state.ts'
+import type { Contact, Message } from '../../state/types.ts'
+import { archDelMsg, gcFiles, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
+import { archPutAll } from '../../store/archive.ts'
+import { run } from '../../state/run.ts'
+import { f2, loadFiles } from '../records.ts'
+import { engine } from '../thread.ts'
+import { fetchFile } from './download.ts'
+
+vi.mock('../../vault/index.ts', async (real) => ({
+  ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true,
+}))
+
+const anna = 'a'.repeat(64)
+const bytes = new Uint8Array(300_000).fill(7)
+let c: Contact
+
+beforeEach(async () => {
+  await coreInit()
+  set_delivery_v2(true)
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  plugIndexedDB(new IDBFactory())
+  device.plug(memoryStore())
+  clearState()
+  loadFiles(undefined)
+  state.account = new Uint8Array(1)
+  run._stateLoaded = true
+  c = state.contacts[anna] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
+})
+
+/** A message whose file has come piece by piece, and only waits to be put together. */
+async function offered(): Promise<Message> {
+  const hash = new File2Hash()
+  hash.update(bytes)
+  const { fid, n } = (await engine.newSend(bytes.length, hash.finish()))!
+  const { fm } = (await engine.linkOf(fid, false)) as { fm: string }
+  await engine.closeSend(fid)
+  const step = Math.ceil(bytes.length / n)
+  const day = Uint8Array.of(2, 0, 9)
+  for (let i = 0; i < n; i++) await putSealed(`xfer:${fid}:${i}`, gConcat(day, bytes.subarray(i * step, (i + 1) * step)))
+  return { who: 'them', ts: Date.now(), id: 'm1', file: { name: 'plan.pdf', mime: 'application/pdf', size: bytes.length }, loc: { fm, id: fid, n } }
+}
+
+test('a document downloaded from older history is still there when the chat is opened again', async () => {
+  await archPutAll(anna, 4, [await offered()])
+  Object.assign(c, { archSeq: 5, _archCursor: 5 })
+  await loadOlder(anna)
+  expect(await fetchFile(c._older![0]!)).toBe(true)
+  expect(f2.erases).toHaveLength(1)
+
+  Object.assign(c, { _older: null, _archCursor: 5 })
+  await gcFiles()
+  await loadOlder(anna)
+  expect(await loadFileWhole(c._older![0]!.file!.id!)).toEqual(bytes)
+})
+
+test('a message that was deleted from older history during its download does not come back', async () => {
+  await archPutAll(anna, 4, [await offered()])
+  Object.assign(c, { archSeq: 5, _archCursor: 5 })
+  await loadOlder(anna)
+  await archDelMsg(anna, 4)
+  expect(await fetchFile(c._older![0]!)).toBe(false)
+  Object.assign(c, { _older: null, _archCursor: 5 })
+  await loadOlder(anna)
+  expect([c._older, f2.erases]).toEqual([[], []])
+})
