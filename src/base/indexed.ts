@@ -2,7 +2,12 @@
  * The indexed stores of this device. Some engines leave an open or a write pending for ever, and a wipe can only delete
  * a database that nobody holds open: so every operation takes a connection of its own for one transaction, has a limit
  * in time, and settles exactly once. No failure here ever means "absent".
+ *
+ * A store answers in one of three ways, and whoever opens one says what follows from each: it gives what it holds; it gives
+ * nothing, with the reason (a full disk refuses even to open one); or it had to be made anew, and what it held is gone.
  */
+import { giveUpAfter } from './time.ts'
+
 export const IDB_OPEN_TIMEOUT = 4000
 export const IDB_TX_TIMEOUT = 20_000
 const DELETE_TIMEOUT = 3000
@@ -13,7 +18,14 @@ export function plugIndexedDB(real: IDBFactory | undefined): void {
   factory = real
 }
 
-export type Verdict<T> = { ok: true; value: T } | { ok: false; err: string }
+/** `err` is the store's own name for it, such as "QuotaExceededError", or "open" or "timeout" where none came in time. */
+export interface Refusal {
+  ok: false
+  err: string
+}
+/** `anew`: the store was not there and has just been made. */
+export type Opening = { ok: true; db: IDBDatabase; anew: boolean } | Refusal
+export type Verdict<T> = { ok: true; value: T; anew?: boolean } | Refusal
 export interface TransactionOptions {
   /** The answer waits until the bytes are on the disk itself. */
   strict?: boolean
@@ -40,36 +52,43 @@ export function giveUpOpenings(): void {
   }
 }
 
-/** A fresh connection to `dbName`, made with its one object store when new; null when the store gives no answer. */
-export function idbOpen(dbName: string, store: string, waitMs = IDB_OPEN_TIMEOUT): Promise<IDBDatabase | null> {
+const nameOf = (error: unknown, otherwise: string): string => (error as Error | null | undefined)?.name || otherwise
+
+/** A fresh connection to `dbName`, made with its one object store when new. */
+export function idbOpen(dbName: string, store: string, waitMs = IDB_OPEN_TIMEOUT): Promise<Opening> {
   return new Promise((resolve) => {
     let settled = false
-    const settle = (db: IDBDatabase | null): void => {
+    let anew = false
+    const settle = (opening: Opening): void => {
       if (settled) {
-        db?.close()
+        if (opening.ok) opening.db.close()
         return
       }
       settled = true
-      clearTimeout(guard)
-      resolve(db)
+      callOff()
+      resolve(opening)
     }
-    const guard = setTimeout(() => settle(null), waitMs)
+    const refuse = (err: string): void => settle({ ok: false, err })
+    const callOff = giveUpAfter(waitMs, () => refuse('open'))
     try {
       const request = (factory ?? globalThis.indexedDB).open(dbName, 1)
       opening.add(request)
-      request.onupgradeneeded = () => request.result.createObjectStore(store)
+      request.onupgradeneeded = () => {
+        anew = true
+        request.result.createObjectStore(store)
+      }
       request.onsuccess = () => {
         opening.delete(request)
         request.result.onversionchange = () => request.result.close()
-        settle(request.result)
+        settle({ ok: true, db: request.result, anew })
       }
       request.onerror = () => {
         opening.delete(request)
-        settle(null)
+        refuse(nameOf(request.error, 'open'))
       }
-      request.onblocked = () => settle(null)
-    } catch {
-      settle(null)
+      request.onblocked = () => refuse('open')
+    } catch (error) {
+      refuse(nameOf(error, 'open'))
     }
   })
 }
@@ -81,10 +100,10 @@ export function idbTransact<T>(
   return new Promise((resolve) => {
     let value: T | undefined
     const settle = (verdict: Verdict<T | undefined>): void => {
-      clearTimeout(guard)
+      callOff()
       resolve(verdict)
     }
-    const guard = setTimeout(() => settle({ ok: false, err: 'timeout' }), options.waitMs ?? IDB_TX_TIMEOUT)
+    const callOff = giveUpAfter(options.waitMs ?? IDB_TX_TIMEOUT, () => settle({ ok: false, err: 'timeout' }))
     try {
       const transaction = db.transaction(store, mode, options.strict ? { durability: 'strict' } : {})
       transaction.oncomplete = () => settle({ ok: true, value })
@@ -95,21 +114,22 @@ export function idbTransact<T>(
       }
       work(transaction.objectStore(store), (given) => (value = given))
     } catch (error) {
-      settle({ ok: false, err: (error instanceof Error && error.name) || 'throw' })
+      settle({ ok: false, err: nameOf(error, 'throw') })
     }
   })
 }
 
-/** Opens, runs one transaction and closes again. A store that does not open gives "open". */
+/** Opens, runs one transaction and closes again. */
 export async function idbRun<T>(
   dbName: string, store: string, mode: IDBTransactionMode, work: Work<T>, options?: TransactionOptions,
 ): Promise<Verdict<T | undefined>> {
-  const db = await idbOpen(dbName, store)
-  if (!db) return { ok: false, err: 'open' }
+  const opened = await idbOpen(dbName, store)
+  if (!opened.ok) return opened
   try {
-    return await idbTransact(db, store, mode, work, options)
+    const verdict = await idbTransact(opened.db, store, mode, work, options)
+    return verdict.ok && opened.anew ? { ...verdict, anew: true } : verdict
   } finally {
-    db.close()
+    opened.db.close()
   }
 }
 

@@ -56,6 +56,17 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms))
 }
 
+const LAST_TURN_MS = 200
+
+/**
+ * Calls `late` after the time, unless what this returns was called before. A page that stood still finds the answer that it
+ * waits for behind this very timer: it gets one more turn.
+ */
+export function giveUpAfter(ms: number, late: () => void): () => void {
+  let timer = setTimeout(() => (timer = setTimeout(late, LAST_TURN_MS)), ms)
+  return () => clearTimeout(timer)
+}
+
 /** Fails with "timeout: <label>" when `work` takes longer; `work` itself is not stopped. */
 export function withTimeout<T>(work: Promise<T>, ms: number, label = 'op'): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined

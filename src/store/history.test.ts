@@ -119,7 +119,9 @@ describe('a long chat', () => {
   it('leaves no copy in the archive when a write lands after all that nobody waited for any more', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     chat(401)
-    const db = (await idbOpen(IDB_ARCH(), 'arch'))!
+    const opened = await idbOpen(IDB_ARCH(), 'arch')
+    if (!opened.ok) throw new Error(opened.err)
+    const { db } = opened
     const moved = archiveOverflow(c, 'p', 400)
     while (c.archSeq === undefined) await new Promise((resolve) => setImmediate(resolve))
     let busy = true
@@ -127,7 +129,7 @@ describe('a long chat', () => {
     const hold = (): void => void (busy && (store.get('').onsuccess = hold))
     hold()
     for (let i = 0; i < 20; i++) await new Promise((resolve) => setImmediate(resolve))
-    vi.advanceTimersByTime(IDB_TX_TIMEOUT)
+    vi.advanceTimersByTime(IDB_TX_TIMEOUT + 200)
     busy = false
     expect([await moved, c.messages.length]).toEqual([0, 401])
     vi.useRealTimers()

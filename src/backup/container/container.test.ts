@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../../base/bytes.ts'
-import { idbClear, idbRun, plugIndexedDB } from '../../base/indexed.ts'
+import { idbClear, idbDelete, idbRun, plugIndexedDB } from '../../base/indexed.ts'
 import { account_address, coreInit, open_local } from '../../core/index.ts'
 import { parseRecord, readInner } from '../../vault/index.ts'
 import { openAccount } from '../importing/record.ts'
@@ -165,6 +165,23 @@ describe('a store that fails while it is filled', () => {
       if (count > 1) db.close()
     })
     expect(result).toMatchObject({ wrote: 5, failed: 0, walk: { truncated: false } })
+  })
+
+  it.each([
+    ['between two writes', 1],
+    ['after the last one', 3],
+  ])('counts for nothing when the browser threw it away %s', async (_name, moment) => {
+    let asked = 0
+    const result = await restoreInto((db) => {
+      if (++asked !== moment) return
+      // The write that begins here still lands.
+      queueMicrotask(() => {
+        db.close()
+        void idbDelete(db.name)
+      })
+    })
+    expect(result).toMatchObject({ wrote: 0, fatal: true, err: 'lost' })
+    expect(await held()).toEqual({})
   })
 })
 

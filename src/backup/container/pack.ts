@@ -26,8 +26,9 @@ async function bkEachRecord(
   spec: StoreSpec, last: IDBValidKey | undefined, visit: (batch: Pair[]) => Promise<boolean>,
 ): Promise<Walked> {
   const walked: Walked = { ok: false, n: 0, last: null }
-  const db = await idbOpen(spec.db(), spec.name)
-  if (!db) return walked
+  const opened = await idbOpen(spec.db(), spec.name)
+  if (!opened.ok) return walked
+  const { db } = opened
   try {
     for (;;) {
       const from = walked.last

@@ -5,7 +5,7 @@
 import { wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
-import { withTimeout } from '../../base/time.ts'
+import { giveUpAfter } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import { ports } from '../ports.ts'
 import { amSecondary } from '../role.ts'
@@ -21,7 +21,10 @@ const SECRET_WAIT_MS = 4000
 
 const isSecret = (value: unknown): value is Uint8Array => value instanceof Uint8Array && value.length === 32
 const freshSecret = (): Uint8Array => crypto.getRandomValues(new Uint8Array(32))
-const bounded = <T>(work: Promise<T>, ms: number): Promise<T | undefined> => withTimeout(work, ms).catch(() => undefined)
+const bounded = <T>(work: Promise<T>, ms: number): Promise<T | undefined> => new Promise((resolve) => {
+  const callOff = giveUpAfter(ms, () => resolve(undefined))
+  void work.catch(() => undefined).then(resolve).finally(callOff)
+})
 
 /** One entry read ("get") or stored. Nothing, for a read, also means that the store gave no answer: never conclude absence. */
 export async function idbKv(op: 'get', key: string): Promise<unknown>

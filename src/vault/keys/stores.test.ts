@@ -56,9 +56,9 @@ describe('the device secret', () => {
     vi.useFakeTimers()
     plugIndexedDB({ open: () => ({}) } as unknown as IDBFactory)
     const answers = Promise.all([idbDeviceSecret(), idbKv('get', 'vgen'), idbDevRead(), idbOpen('x', 'y')])
-    await vi.advanceTimersByTimeAsync(4000)
+    await vi.advanceTimersByTimeAsync(4200)
     vi.useRealTimers()
-    expect(await answers).toEqual([null, undefined, { ok: false, v: null, q: [], keys: [], vgen: null }, null])
+    expect(await answers).toEqual([null, undefined, { ok: false, v: null, q: [], keys: [], vgen: null }, { ok: false, err: 'open' }])
   })
 })
 
