@@ -47,11 +47,7 @@ export class Boxes {
   /** Resolves when the envelope is durable. `also` rides the same commit. */
   async put(envelope: Envelope, also: readonly Change[] = []): Promise<void> {
     const { box, id, bytes, size = bytes.length, day, until, mark } = envelope
-    const value = new Uint8Array(LABEL_VALUE)
-    const view = new DataView(value.buffer)
-    view.setUint16(0, until)
-    view.setUint32(2, size)
-    value.set(mark, 6)
+    const value = labelValue(until, size, mark)
     await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: recordKey(this.bodies, id), value: bytes }, ...also])
     // The same envelope may have come twice while the disk was busy.
     if (!this.shelf.find(box, id)) this.shelf.add(box, id, mark, { day, until, size })
@@ -77,9 +73,18 @@ export class Boxes {
     for (const handle of handles) {
       if (!this.shelf.has(handle)) continue
       changes.push({ key: this.labelKeyOf(handle) }, { key: recordKey(this.bodies, this.shelf.idOf(handle)) })
+      this.store.freed += this.shelf.labelOf(handle).size
       this.shelf.remove(handle)
     }
     return changes.length ? this.store.commit(changes) : Promise.resolve()
+  }
+
+  /** From now on it is kept until another day, under another mark. */
+  async relabel(handle: Handle, until: number, mark: Uint8Array): Promise<void> {
+    const value = labelValue(until, this.shelf.labelOf(handle).size, mark)
+    this.shelf.keepUntil(handle, until)
+    this.shelf.setMark(handle, mark)
+    await this.store.commit([{ key: this.labelKeyOf(handle), value }])
   }
 
   /** Removes what is past its last day. */
@@ -100,4 +105,13 @@ export class Boxes {
   private labelKey(box: Uint8Array, day: number, id: Uint8Array): Uint8Array {
     return recordKey(this.labels, box, Uint8Array.of(day >> 8, day), id)
   }
+}
+
+function labelValue(until: number, size: number, mark: Uint8Array): Uint8Array {
+  const value = new Uint8Array(LABEL_VALUE)
+  const view = new DataView(value.buffer)
+  view.setUint16(0, until)
+  view.setUint32(2, size)
+  value.set(mark, 6)
+  return value
 }

@@ -54,6 +54,9 @@ const LIMITS: Readonly<Limits> = {
   keepMailDays: 30,
 }
 
+/** The part of `storedBytes` for what anybody may lay without end: nobody has said that he will fetch it. */
+export const UNCLAIMED_PART = 1 / 10
+
 /** Ceiling of `keepMailDays`: no envelope lives longer anywhere. Below 1 a relay would only pass mail on. */
 const KEEP_MAIL_DAYS = [1, 97] as const
 

@@ -9,6 +9,7 @@ import {
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import type { Client } from './client.ts'
+import { UNCLAIMED_PART } from './config.ts'
 import type { Handlers } from './handlers.ts'
 import { isNamedBefore } from './mail.ts'
 import { CHECK } from './prices.ts'
@@ -52,7 +53,8 @@ export class Deposits {
     const { shelf } = this.boxes
     if (shelf.find(box, id)) return OK
     if (shelf.measure(box).count >= MAX_PER_MAILBOX) return refusal('this mailbox has no room')
-    if (!client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
+    const isCrowded = shelf.bytes >= this.setting.limits.storedBytes * UNCLAIMED_PART
+    if (isCrowded || !client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + Math.min(days, MAX_DAYS), mark: NO_MARK })
     this.setting.ring(envelope)
     return OK

@@ -8,6 +8,7 @@ import {
 import { Boxes } from './boxes.ts'
 import { unsigned } from './checks.ts'
 import type { Client } from './client.ts'
+import { UNCLAIMED_PART } from './config.ts'
 import type { Handlers } from './handlers.ts'
 import { traceOf } from './links/followers.ts'
 import { NoRoom, nothing, type Announced, type Goods } from './links/goods.ts'
@@ -21,6 +22,8 @@ import { recordKey, type Change } from './store.ts'
 
 /** Envelopes and registrations live equally long: an owner who was away for months is still reachable. */
 const KEEP_DAYS = 365
+/** Anybody can make up queues: a letter waits so long for an owner to register the one that it lies in. */
+const UNCLAIMED_DAYS = 30
 /** A registration is written again after so many days and not at every connect, which would log who came when. */
 const RENEW_DAYS = 30
 const MAX_PER_ANSWER = 16
@@ -51,11 +54,15 @@ type Signed = RequestOf<'RegisterQueue' | 'RegisterWake' | 'DeleteQueue' | 'Fetc
 
 export class Queues {
   private readonly gone = new Set<number>()
+  /** Bytes of letters to queues without an owner; what left them since the last count is still in it. */
+  private unclaimed = 0
 
   private constructor(private readonly setting: Setting, private readonly boxes: Boxes) {}
 
   static async open(setting: Setting): Promise<Queues> {
-    return new Queues(setting, await Boxes.open(setting.mail, 'q', setting.seed))
+    const queues = new Queues(setting, await Boxes.open(setting.mail, 'q', setting.seed))
+    queues.countUnclaimed()
+    return queues
   }
 
   readonly handlers: Handlers<
@@ -117,7 +124,7 @@ export class Queues {
     if (refused) return refused
     const known = this.registration(request.id)
     const tokenHash = hashOf(request.token)
-    this.dropForeign(request.id, tokenHash)
+    this.claim(request.id, tokenHash)
     const isSame = known && known.requireWork === request.requireWork && bytesEq(known.tokenHash, tokenHash)
     if (!isSame || this.today() - known.day >= RENEW_DAYS) {
       this.keep(request.id, { day: this.today(), requireWork: request.requireWork, tokenHash, wakeTag: known?.wakeTag })
@@ -167,26 +174,32 @@ export class Queues {
     const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
     const { count, bytes } = shelf.measure(box)
     if (count >= envelopesPerQueue || bytes + envelope.length > bytesPerQueue) return refusal('this queue has no room')
-    if (!client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
-    const day = this.today()
-    await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark: owner ? NO_MARK : tokenHash }, this.lines('letter', { box, id }))
-    this.announce(envelope, owner)
+    if ((!owner && this.isCrowded) || !client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
+    await this.keepLetter(envelope, id, owner, tokenHash, this.lines('letter', { box, id }))
     return OK
+  }
+
+  private async keepLetter(
+    envelope: Uint8Array, id: Uint8Array, owner: Registration | undefined, tokenHash: Uint8Array, lines: Change[],
+  ): Promise<void> {
+    const day = this.today()
+    const label = owner ? { until: day + KEEP_DAYS, mark: NO_MARK } : { until: day + UNCLAIMED_DAYS, mark: tokenHash }
+    if (!owner) this.unclaimed += envelope.length
+    await this.boxes.put({ box: boxOf(envelope), id, bytes: envelope, day, ...label }, lines)
+    this.announce(envelope, owner)
   }
 
   /** Another relay may have asked for no work, so what comes that way leaves half of the room to whoever writes here. */
   private async takeLetter(tokenHash: Uint8Array, envelope: Uint8Array, from: Uint8Array): Promise<boolean> {
     if (envelope.length <= BOX_SIZE || envelope.length > MAX_ENVELOPE) return false
-    const [box, id, day] = [boxOf(envelope), envelopeId(envelope, sha256), this.today()]
+    const [box, id] = [boxOf(envelope), envelopeId(envelope, sha256)]
     const owner = this.registration(box)
     const { count, bytes } = this.boxes.shelf.measure(box)
     const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
-    const isWanted = (!owner || bytesEq(owner.tokenHash, tokenHash)) && count < envelopesPerQueue / 2 && bytes < bytesPerQueue / 2
+    const isWanted = (owner ? bytesEq(owner.tokenHash, tokenHash) : !this.isCrowded) && count < envelopesPerQueue / 2 && bytes < bytesPerQueue / 2
     if (!isWanted || this.goods.letter.knows({ box, id })) return true
     if (!this.setting.links.payer.pays({ 'stored byte': envelope.length })) throw new NoRoom()
-    const mark = owner ? NO_MARK : tokenHash
-    await this.boxes.put({ box, id, bytes: envelope, day, until: day + KEEP_DAYS, mark }, this.lines('letter', { box, id }, { from }))
-    this.announce(envelope, owner)
+    await this.keepLetter(envelope, id, owner, tokenHash, this.lines('letter', { box, id }, { from }))
     return true
   }
 
@@ -218,6 +231,7 @@ export class Queues {
   async expire(): Promise<void> {
     const today = this.today()
     await this.boxes.expire(today)
+    this.countUnclaimed()
     for await (const some of this.setting.mail.entries(recordKey('r'))) {
       const silent = some.filter(([, value]) => read(value).day + KEEP_DAYS < today)
       if (silent.length) await this.setting.mail.commit(silent.map(([key]) => ({ key })))
@@ -254,11 +268,30 @@ export class Queues {
     return owns ? unsigned(request, request.key, relay) : refusal('this key opens another queue')
   }
 
-  /** While nobody was registered, envelopes came with any token: only those with the owner's stay. */
-  private dropForeign(queue: Uint8Array, tokenHash: Uint8Array): void {
+  /**
+   * While nobody was registered, envelopes came with any token: only those with the owner's stay, and from now on as long as
+   * all that he gets.
+   */
+  private claim(queue: Uint8Array, tokenHash: Uint8Array): void {
     const { shelf } = this.boxes
-    const own = new Set(shelf.marked(queue, [NO_MARK, tokenHash]))
-    void this.boxes.remove(shelf.of(queue).filter((handle) => !own.has(handle)))
+    const foreign = shelf.of(queue).filter((handle) => {
+      const mark = shelf.markOf(handle)
+      if (bytesEq(mark, NO_MARK)) return false
+      if (!bytesEq(mark, tokenHash)) return true
+      void this.boxes.relabel(handle, shelf.labelOf(handle).day + KEEP_DAYS, NO_MARK)
+      return false
+    })
+    void this.boxes.remove(foreign)
+  }
+
+  private get isCrowded(): boolean {
+    return this.unclaimed >= this.setting.limits.storedBytes * UNCLAIMED_PART
+  }
+
+  private countUnclaimed(): void {
+    const { shelf } = this.boxes
+    this.unclaimed = 0
+    for (const handle of shelf.all()) if (!bytesEq(shelf.markOf(handle), NO_MARK)) this.unclaimed += shelf.labelOf(handle).size
   }
 
   private isDeleted(queue: Uint8Array): boolean {

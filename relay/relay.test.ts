@@ -161,6 +161,29 @@ describe('delivery queues', () => {
     expect(envelopes(await caller.ask(queue.fetch()))).toEqual([gConcat(queue.id, letter)])
   })
 
+  test('that no owner registered get a tenth of the disk for a month, and the usual year once he comes', async () => {
+    await relay.stop()
+    await start({ limits: { storedBytes: 2 ** 20 } })
+    const caller = await anonymous()
+    const [late, never, known] = [new TestQueue(relayKey), new TestQueue(relayKey), new TestQueue(relayKey)]
+    const letter = text(55_000)
+    expect(await caller.ask(late.deposit(letter, { withWork: true }))).toEqual(OK)
+    expect(await caller.ask(never.deposit(text(55_000), { withWork: true }))).toEqual(OK)
+    expect(await caller.ask(new TestQueue(relayKey).deposit(text(), { withWork: true }))).toEqual(error('busy'))
+    await caller.ask(known.register())
+    expect(await caller.ask(known.deposit(text(55_000)))).toEqual(OK)
+
+    await caller.ask(late.register())
+    time += 31 * DAY
+    await relay.upkeep()
+    expect(await caller.ask(new TestQueue(relayKey).deposit(text(), { withWork: true }))).toEqual(OK)
+    expect(envelopes(await caller.ask(never.fetch()))).toEqual([])
+    time += 300 * DAY
+    await relay.stop()
+    await start()
+    expect(envelopes(await (await anonymous()).ask(late.fetch()))).toEqual([gConcat(late.id, letter)])
+  })
+
   test('offer again what a client did not acknowledge before its connection ended, and let go of the rest', async () => {
     const queue = new TestQueue(relayKey)
     let caller = await anonymous()
@@ -325,6 +348,23 @@ describe('mail', () => {
     await start()
     expect((await fetch(await anonymous(), [box])).envelopes).toEqual([])
   })
+})
+
+test('a relay that was full takes mail again as soon as what it held is over, without a restart', async () => {
+  await relay.stop()
+  await start({ limits: { storedBytes: 8 * 2 ** 20 } })
+  const caller = await anonymous()
+  const lay = () => caller.mail({ kind: 'Deposit', envelope: new TestMailbox().envelope(Math.floor(time / DAY), text(48_000)) })
+  let laid = 0
+  while ((await lay()).kind === 'Ok') laid++
+  expect(laid).toBeGreaterThan(100)
+  await relay.upkeep()
+  expect(await lay()).toEqual({ kind: 'Refused', code: 6 })
+  time += 31 * DAY
+  await relay.upkeep()
+  let again = 0
+  while ((await lay()).kind === 'Ok') again++
+  expect(again).toBeGreaterThan(laid * 0.98)
 })
 
 test('an envelope of the first form leaves once, to whoever proves the mailbox, and again if its answer was lost', async () => {

@@ -168,6 +168,10 @@ export class Shelf {
     if (this.has(handle)) this.days[placeOf(handle)]! = (this.days[placeOf(handle)]! & 0xffff0000) | until
   }
 
+  setMark(handle: Handle, mark: Uint8Array): void {
+    if (this.has(handle)) write(this.words, placeOf(handle) * WORDS + MARK_AT, mark)
+  }
+
   /** Everything whose last day has passed. */
   *outdated(today: number): Generator<Handle> {
     for (let place = 0; place < this.unused; place++) {

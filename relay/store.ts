@@ -41,10 +41,15 @@ const BATCH = 4096
 /** Of these an iterator hands out one lot at a time. */
 const LOT_BYTES = 2 ** 20
 const REOPEN_MS = 1000
+/** A part of a large store is compacted at a time: a relay that is told to stop waits for one. */
+const LARGE_BYTES = 2 ** 28
+const PARTS = 64
 /** More that may wait would fill the memory; each is some 700 bytes until it is written. */
 const MAX_LATER = 10_000
 
 export class Store {
+  /** Bytes of what was removed and may still lie in the files, as far as those who removed it say. */
+  freed = 0
   private size = 0
   private growth = 0
   private next = newGroup()
@@ -150,6 +155,20 @@ export class Store {
   /** Removes every written record from one key up to another, without that one. */
   async clear(from: Uint8Array, to: Uint8Array): Promise<void> {
     await this.db.clear({ gte: from, lt: to })
+  }
+
+  /** Gives back what was removed. By itself the database does so only while it is written to, which a full one is not. */
+  async compact(): Promise<void> {
+    this.freed = 0
+    for (let kind = 0; kind < 0xff; kind++) {
+      const size = await this.db.approximateSize(Uint8Array.of(kind), Uint8Array.of(kind + 1))
+      const step = size > LARGE_BYTES ? 256 / PARTS : 256
+      for (let from = 0; size && from < 256; from += step) {
+        if (this.state !== 'open') return
+        const end = from + step
+        await this.db.compactRange(Uint8Array.of(kind, from), end < 256 ? Uint8Array.of(kind, end) : Uint8Array.of(kind + 1))
+      }
+    }
   }
 
   async close(): Promise<void> {
