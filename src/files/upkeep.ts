@@ -9,7 +9,7 @@ import type { Message } from '../state/types.ts'
 import { amSecondary, saveSoft } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { f2, messageOf, ofGroup, repaint } from './records.ts'
-import { F2_TTL_MS, fetchFile, mayTry } from './receiving/download.ts'
+import { F2_TTL_MS, fetchFile, mayTry, waitingFiles } from './receiving/download.ts'
 import { forgetOwed, offerErases, sendReports } from './receiving/owed.ts'
 import { fileRelays } from './relays.ts'
 import { busy, dropRecord } from './sending/marks.ts'
@@ -22,6 +22,7 @@ export function filesTick(): void {
   if (amSecondary() || run.locking || state.migrated) return
   linkAgain()
   kickUploads()
+  if (fileRelays().length) for (const m of waitingFiles()) void fetchFile(m, true)
   if (since(sweptAt) < span(MINUTE_MS)) return
   sweptAt = now()
   try {

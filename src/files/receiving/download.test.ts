@@ -3,19 +3,24 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { gConcat } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
+import { waits } from '../../base/time.ts'
 import { coreInit, File2Hash, set_delivery_v2 } from '../../core/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
-import { archDelMsg, gcFiles, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
+import { archDelMsg, gcFiles, idbDelFile, loadFileBytes, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
 import { archPutAll } from '../../store/archive.ts'
 import { run } from '../../state/run.ts'
 import { f2, loadFiles } from '../records.ts'
 import { engine } from '../thread.ts'
+import { filesTick } from '../upkeep.ts'
 import { fetchFile } from './download.ts'
 
 vi.mock('../../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true,
 }))
+
+const relays = vi.hoisted(() => ({ live: [] as object[] }))
+vi.mock('../relays.ts', async (real) => ({ ...(await real<object>()), fileRelays: () => relays.live }))
 
 const anna = 'a'.repeat(64)
 const bytes = new Uint8Array(300_000).fill(7)
@@ -29,6 +34,8 @@ beforeEach(async () => {
   device.plug(memoryStore())
   clearState()
   loadFiles(undefined)
+  relays.live = []
+  waits.scale = 1
   state.account = new Uint8Array(1)
   run._stateLoaded = true
   c = state.contacts[anna] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
@@ -69,4 +76,25 @@ test('a message that was deleted from older history during its download does not
   Object.assign(c, { _older: null, _archCursor: 5 })
   await loadOlder(anna)
   expect([c._older, f2.erases]).toEqual([[], []])
+})
+
+test.each([
+  ['all servers were gone for a moment', []],
+  ['the servers fell away one after another', [{ key: 'ab', anonCh: { ready: () => false } }]],
+])('a download goes on within seconds after a cut: %s', async (_, live) => {
+  const m = await offered()
+  c.messages = [m]
+  const last = `xfer:${m.loc!['id'] as string}:${(m.loc!['n'] as number) - 1}`
+  const piece = (await loadFileBytes(last))!
+  await idbDelFile(last)
+  relays.live = live
+  waits.scale = 0.01
+  expect(await fetchFile(m)).toBe(false)
+
+  await putSealed(last, piece)
+  relays.live = [{}]
+  await vi.waitFor(() => {
+    filesTick()
+    expect(m.file!.id).toBeTruthy()
+  })
 })

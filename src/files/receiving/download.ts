@@ -37,9 +37,16 @@ const running = new Map<Message, Promise<boolean>>()
 /** Called off: what came of it stays, and it goes on by a press alone. */
 const halted = new WeakSet<Message>()
 export const isFetching = (m: Message): boolean => running.has(m) && !halted.has(m)
-/** When a message is tried again by itself, after so many attempts. */
-const tries = new Map<Message, { n: number; at: number }>()
+/** When a message is tried again by itself, after so many attempts in a row: for want of pieces, or of a connection. */
+const tries = new Map<Message, { short: number; cut: number; at: number }>()
 export const mayTry = (m: Message): boolean => !running.has(m) && (tries.get(m)?.at ?? 0) <= now()
+/** Those whose next attempt is due. */
+export function* waitingFiles(): Generator<Message> {
+  for (const m of [...tries.keys()]) {
+    if (!m.f2w || !homeOf(m)) tries.delete(m)
+    else if (mayTry(m)) yield m
+  }
+}
 /** Ends the random wait of a group's file. */
 const hurried = new Map<Message, () => void>()
 /** No room on this device: waits for the person. */
@@ -156,9 +163,10 @@ async function pull(m: Message, link: FileLink): Promise<boolean> {
   const { n, boxes } = progress
   let { have } = progress
   const attempt: Attempt = {
-    fid: link.id, full: false,
+    fid: link.id, full: false, cut: false,
     stopped: () => !m.loc || halted.has(m) || run.locking || amSecondary() || !homeOf(m),
     progress(count) {
+      if (count > have) tries.delete(m)
       have = Math.max(have, count)
       if (unseen()) m.f2na = 1
       m.dlProg = Math.min(99, Math.round((100 * have) / n))
@@ -183,7 +191,7 @@ async function pull(m: Message, link: FileLink): Promise<boolean> {
     }
     if (have < n) {
       if (!have && answered) m.dlGone = true
-      return later(m, have)
+      return later(m, have, attempt.cut)
     }
     return await putTogether(m, link, unseen)
   } finally {
@@ -191,9 +199,17 @@ async function pull(m: Message, link: FileLink): Promise<boolean> {
   }
 }
 
-function later(m: Message, have?: number): false {
-  const n = (tries.get(m)?.n ?? 0) + 1
-  tries.set(m, { n, at: now() + span(Math.min(60 * MINUTE_MS, 5 * MINUTE_MS * 2 ** (n - 1))) })
+/**
+ * Relays that answered and lack pieces are left alone for long. Where the connection broke off nothing was refused: it goes on
+ * as soon as a relay is there, or in moments if only some of them fell away.
+ */
+function later(m: Message, have?: number, wasCut = false): false {
+  let { short, cut } = tries.get(m) ?? { short: 0, cut: 0 }
+  let wait = 0
+  if (!fileRelays().length) cut = 0
+  else if (wasCut) wait = Math.min(5 * MINUTE_MS, 3000 * 2 ** cut++)
+  else wait = Math.min(60 * MINUTE_MS, 5 * MINUTE_MS * 2 ** short++)
+  tries.set(m, { short, cut, at: now() + span(wait) })
   m.dlFail = Number(m.dlFail ?? 0) + 1
   if (have) m.f2p = have
   else if (have === 0) delete m.f2p

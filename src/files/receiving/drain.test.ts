@@ -21,7 +21,7 @@ vi.mock('../thread.ts', () => ({
 test('a relay that promises more of a file and names nothing is left, so that others are asked', async () => {
   await coreInit()
   const relay = { key: 'ab'.repeat(32), anonCh: { ready: () => true, rpc: async () => new Uint8Array(0) } } as unknown as RelayEntry
-  const attempt: Attempt = { fid: 'f', full: false, stopped: () => asked > 400, progress() {} }
+  const attempt: Attempt = { fid: 'f', full: false, cut: false, stopped: () => asked > 400, progress() {} }
   let clock = 0
   const watch = vi.spyOn(performance, 'now').mockImplementation(() => (clock += 1000)) // It may be asked only so often a second.
   await drain(attempt, relay, 0, { id: 'box', lacks: 100, size: 100, taken: [] })

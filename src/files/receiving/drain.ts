@@ -43,6 +43,8 @@ export interface Attempt {
   /** Pieces stored so far. */
   progress(have: number): void
   full: boolean
+  /** A relay fell away while it was asked. */
+  cut: boolean
 }
 
 /** True when the relay answered, and what it holds does not complete the mailbox. */
@@ -58,6 +60,7 @@ export async function drain(attempt: Attempt, relay: RelayEntry, b: number, box:
     while (goesOn()) {
       if (!relay.anonCh.ready()) {
         errors = MOST_ERRORS
+        attempt.cut = true
         break
       }
       if (!pollRpcOk(relay)) {
