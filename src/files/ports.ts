@@ -1,12 +1,10 @@
 /** What files by mail ask of groups and of videos, which stand below them. */
-import type { Hex, Message, PeerKey } from '../state/types.ts'
+import type { Message, PeerKey } from '../state/types.ts'
 import type { Gone, OutRecord } from './types.ts'
 
 export interface FilesPorts {
   /** Hands the link to every member. The phase is set, and set back, by whoever saves it with the frames. */
   groupLink(record: OutRecord, fm: string): Promise<Gone | 'wait' | null>
-  /** A member reports that the file of this id arrived. */
-  groupReport(member: PeerKey, fid: Hex): void
   /** Every member still in the group has reported that the file arrived. */
   groupGot(record: OutRecord): boolean
   /** The upload failed: who had the message before keeps it. */
@@ -16,7 +14,6 @@ export interface FilesPorts {
 }
 export const ports: FilesPorts = {
   groupLink: async () => 'gone',
-  groupReport() {},
   groupGot: () => false,
   groupFailed: (_, message) => void (message.failed = true),
   videoOffered() {},

@@ -6,6 +6,7 @@ import { now } from '../base/time.ts'
 import { findMsgAny } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Hex, Message, PeerKey } from '../state/types.ts'
+import { saveSoft } from '../vault/index.ts'
 import { file2_box_chunks } from '../core/index.ts'
 import type { NewSend } from './engine/send.ts'
 import type { OutRecord } from './types.ts'
@@ -46,10 +47,11 @@ export function loadFiles(stored: unknown): void {
 }
 
 function isSound(fid: string, record: Partial<OutRecord>): record is OutRecord {
-  const { k, id, n, mbs, via, ph } = record
+  const { k, id, n, mbs, via, ph, er } = record
   if (record.fid !== fid || !HEX16.test(fid) || typeof k !== 'string' || typeof id !== 'string' || !n || n < 1) return false
   const boxes = Math.ceil(n / file2_box_chunks())
-  if (!Array.isArray(mbs) || mbs.length !== boxes || !mbs.every((box) => HEX16.test(box))) return false
+  // For an erase its keys are enough.
+  if (!Array.isArray(mbs) || (mbs.length !== boxes && !er) || !mbs.every((box) => HEX16.test(box))) return false
   record.via = Array.isArray(via) ? via : []
   record.ph = Math.min(3, Math.max(0, Math.trunc(Number(ph) || 0))) as OutRecord['ph']
   if (!Array.isArray(record.hw) || !record.hw.length) delete record.hw
@@ -66,6 +68,14 @@ export const isCurrent = (record: OutRecord): boolean => f2.out[record.fid] === 
 
 /** The upload behind a message; one whose erase waits no longer counts. */
 export const recordOf = (id: string): OutRecord | undefined => Object.values(f2.out).find((record) => record.id === id && !record.er)
+
+/** A member of a group has the whole file. */
+export function noteArrival(member: PeerKey, fid: string): void {
+  const record = f2.out[fid]
+  if (!record?.need?.includes(member) || record.got?.includes(member)) return
+  record.got = [...record.got ?? [], member]
+  saveSoft('f2')
+}
 
 export const ofGroup = ({ k }: OutRecord): boolean => k.startsWith('g:')
 

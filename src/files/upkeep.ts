@@ -87,9 +87,14 @@ function clearUp(record: OutRecord): void {
   }
   if (ofGroup(record)) {
     if (ports.groupGot(record)) drop(true)
-  } else if (!record.hw && !messageOf(record)) {
-    // Whoever received it erases it.
-    drop(false)
+    return
+  }
+  const m = messageOf(record)
+  if (m?.file) m.file.f2 = record.fid
+  // Whoever received it erases it. Its keys stay as long as the message names them, in the archive, too.
+  else if (!record.hw) {
+    delete f2.out[record.fid]
+    saveSoft('f2')
   }
 }
 

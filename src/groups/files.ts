@@ -16,7 +16,7 @@ import {
 import { groupKey, idIn } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
-import { safeMeta, save, saveSoft } from '../vault/index.ts'
+import { safeMeta, save } from '../vault/index.ts'
 import type { GroupFrame } from './frames.ts'
 import { recipients } from './members.ts'
 import { append, hear, isIn, number, owe, retryGroupMessage, silenced, stampTimer } from './talk.ts'
@@ -100,22 +100,6 @@ async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> 
   return null
 }
 
-function groupReport(member: PeerKey, fid: Hex): void {
-  const record = recordOfFile(fid)
-  if (!record?.need?.includes(member) || record.got?.includes(member)) return
-  record.got = [...record.got ?? [], member]
-  saveSoft('group-file')
-}
-const recordOfFile = (fid: Hex): OutRecord | undefined => {
-  for (const { messages } of Object.values(state.groups)) {
-    for (const { id, file } of messages) {
-      const record = file && recordOf(id)
-      if (record?.fid === fid) return record
-    }
-  }
-  return undefined
-}
-
 /** Who left is not waited for. Who never says so keeps the file on the relays until its time is over. */
 function groupGot(record: OutRecord): boolean {
   const g = groupOf(record)
@@ -124,7 +108,7 @@ function groupGot(record: OutRecord): boolean {
 }
 
 export function joinGroupFiles(): void {
-  plugFiles({ groupLink, groupReport, groupGot, groupFailed: (_, m) => failed(m) })
+  plugFiles({ groupLink, groupGot, groupFailed: (_, m) => failed(m) })
 }
 
 // ── A member's link ──────────────────────────────────────────────────────────────────────────────────────────────

@@ -3,6 +3,7 @@ import { dec, hex, readU32le } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { mid, now } from '../base/time.ts'
+import { eraseSent } from '../files/index.ts'
 import { expiryFor, incoming, isInSight, msgDelHash, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
@@ -174,6 +175,9 @@ export const canTakeBackInGroup = (g: GroupRecord, m: Message): boolean =>
 
 export function deleteGroupMessage(gid: Hex, id: string, forAll: boolean): void {
   const g = state.groups[gid]
+  const one = g?.messages.find((m) => m.id === id)
+  // First, so that the save that takes the message along holds it.
+  if (one && forAll) eraseSent(one)
   const m = deleteSingleGroupMessage(g, id)
   if (!g || !m || !forAll || !canTakeBackInGroup(g, m) || silenced(g)) return
   oweWord(g, gDelFrame(gid, m.from!, m.ctr!, msgDelHash(m)), recipients(g))
@@ -186,7 +190,11 @@ export function hearDelete(g: GroupRecord, sender: PeerKey, body: Uint8Array): v
   if (sender !== author && sender !== g.creator) return
   const ctr = readU32le(body, 32)
   const m = g.messages.find((one) => one.from === author && one.ctr === ctr)
-  if (m && msgDelHash(m) === hex(body.subarray(36, 44))) deleteSingleGroupMessage(g, m.id)
+  if (m && msgDelHash(m) === hex(body.subarray(36, 44))) {
+    // The creator may take back an own file, too.
+    eraseSent(m)
+    deleteSingleGroupMessage(g, m.id)
+  }
   // It overtook the message, which counts as heard from now on.
   if (!m && g.roster.includes(author) && takeCounter(g, author, ctr)) save('group-delete')
 }

@@ -12,6 +12,7 @@ import { INLINE_IMG } from '../../chats/index.ts'
 import { file2_box_chunks, file2_chunks, file2_max, File2In } from '../../core/index.ts'
 import { FRAME_HEAD, MAIL_GOT, MAIL_LINK } from '../frames.ts'
 import { ports } from '../ports.ts'
+import { noteArrival } from '../records.ts'
 import { byOlderRoad, olderRoad } from '../road.ts'
 import type { FileLink } from '../types.ts'
 import { fileOf, lifetimeOf, metaIn } from './described.ts'
@@ -29,7 +30,7 @@ export function onFileFrame(peer: PeerKey, data: Uint8Array, psk: boolean | unde
     case MAIL_LINK: return onLink(peer, payload, !!psk, rctr, fid)
     case MAIL_GOT: {
       const arrived = dec(payload.subarray(0, 64))
-      if (HEX16.test(arrived)) ports.groupReport(peer, arrived)
+      if (HEX16.test(arrived)) noteArrival(peer, arrived)
       return
     }
     case 1: return

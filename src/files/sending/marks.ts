@@ -8,8 +8,9 @@ import { mail2_hold_request, resp_error, resp_is_ok } from '../../core/index.ts'
 import { m2Grind, m2Inv, m2Owner, mail, mailMoved, sidOf, type FileMarks } from '../../messaging/index.ts'
 import type { RelayEntry } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
+import type { Message } from '../../state/types.ts'
 import { save, saveAhead, saveSoft } from '../../vault/index.ts'
-import { f2, ofGroup, recordOf } from '../records.ts'
+import { addRecord, f2, ofGroup, recordOf } from '../records.ts'
 import { ask, fileRelays } from '../relays.ts'
 import { engine } from '../thread.ts'
 import type { OutRecord } from '../types.ts'
@@ -149,8 +150,12 @@ export async function dropRecord(record: OutRecord, erasing: boolean, mine = fal
 }
 
 /** "Delete for everyone": also what lies on the relays. An upload under way finds its message gone, and does it itself. */
-export function eraseSent(id: string): void {
+export function eraseSent({ who, id, file }: Message): void {
+  if (who !== 'me' || !file) return
+  const fid = typeof file.f2 === 'string' ? file.f2 : undefined
+  // Of one from older history only the keys are left.
   const record = recordOf(id)
+    ?? (fid && (f2.out[fid] ?? addRecord({ fid, n: 1, mbs: [] }, { id, k: '', sz: file.size ?? 0, lid: '', lc: 0, meta: {}, ph: 3 })))
   if (!record) return
   // The save that takes the message along holds this, too: whatever cuts it off, the next sweep goes on.
   record.er = 1

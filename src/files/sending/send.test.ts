@@ -4,9 +4,11 @@ import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { coreInit, set_delivery_v2 } from '../../core/index.ts'
 import { m2Load, mail } from '../../messaging/index.ts'
+import { run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
-import { loadFileWhole, storeFile } from '../../store/index.ts'
+import { archPutAll, archRead } from '../../store/archive.ts'
+import { gcFiles, loadFileWhole, storeFile } from '../../store/index.ts'
 import { f2, loadFiles, recordOf } from '../records.ts'
 import { engine } from '../thread.ts'
 import { filesTick, sweepSoon } from '../upkeep.ts'
@@ -56,7 +58,7 @@ test('a power cut right after a file was deleted for everyone leaves nothing of 
   record.ph = 3
 
   disk.isDead = true
-  eraseSent(m.id)
+  eraseSent(m)
   c.messages = []
   // The deletion was saved, and nothing after it.
   const saved = structuredClone(f2.out)
@@ -68,4 +70,37 @@ test('a power cut right after a file was deleted for everyone leaves nothing of 
   sweepSoon()
   filesTick()
   await vi.waitFor(() => expect([mail.m2!.q.len, f2.out]).toEqual([1, {}]))
+})
+
+test('a file from older history that is deleted for everyone leaves the relays, also after a start', async () => {
+  const id = (await storeFile(new Uint8Array(99)))!
+  const m: Message = { who: 'me', ts: Date.now(), id: 'm1', failed: true, file: { id, name: 'a', mime: 'text/plain', size: 99 } }
+  const c = (state.contacts['a'.repeat(64)] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [m] })
+  disk.isDead = false
+  m2Load()
+  await retrySend(m)
+  const record = recordOf(m.id)!
+  await engine.sealPieces(record.fid, record, [0])
+  await engine.closeSend(record.fid)
+  Object.assign(record, { ph: 3 })
+  const sweep = (): void => {
+    sweepSoon()
+    filesTick()
+  }
+  sweep()
+  // It moves to the archive, and the account keeps no record of its upload.
+  await archPutAll('a'.repeat(64), 0, [m])
+  c.messages = []
+  sweep()
+  expect(f2.out).toEqual({})
+  run._stateLoaded = true
+  await gcFiles()
+
+  const [archived] = (await archRead('a'.repeat(64), 0, 1))!
+  eraseSent(archived!)
+  loadFiles(structuredClone({ out: f2.out }))
+  await vi.waitFor(() => {
+    sweep()
+    expect([mail.m2!.q.len, f2.out]).toEqual([1, {}])
+  })
 })

@@ -2,6 +2,7 @@
  * Deletes what nothing names any more: messages, posts and pictures go by many roads that never look at their files. In doubt
  * everything stays for the next run.
  */
+import { DAY_MS, now } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { ChannelRecord, Message } from '../../state/types.ts'
@@ -55,8 +56,13 @@ function nameAll(named: Set<string>): void {
   for (const id of activeDownloads.keys()) if (named.has(id)) activeDownloads.delete(id)
 }
 
-function nameOfMessage(named: Set<string>, { file, media, loc }: Message): void {
+/** No relay keeps a file longer. */
+const ON_RELAYS_MS = 98 * DAY_MS
+
+function nameOfMessage(named: Set<string>, { who, ts, file, media, loc }: Message): void {
   if (file?.id) named.add(file.id)
+  // By its keys an own file can still be erased from the relays.
+  if (who === 'me' && file?.f2 && now() - ts < ON_RELAYS_MS) named.add(`f2o:${String(file.f2)}`)
   for (const { blobId } of media ?? []) if (blobId) named.add(blobId)
   // What has come of a download stays until the file is whole.
   if (loc?.['fm']) named.add(`xfer:${String(loc['id'])}`)

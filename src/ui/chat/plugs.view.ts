@@ -3,6 +3,7 @@ import { lineOf, t } from '../../base/text.ts'
 import { conversation, openConversation, previewText } from '../../chats/index.ts'
 import { bubbleOf } from '../../chats/index.view.ts'
 import { plugChannels } from '../../channels/index.ts'
+import { eraseSent } from '../../files/index.ts'
 import { plugGroups } from '../../groups/index.ts'
 import { inChatSoundOn, playInChatSound, playIncomingSound, vibrateMsg } from '../../kit/index.ts'
 import { plugNeighbours, plugSurroundings } from '../../messaging/index.ts'
@@ -32,8 +33,15 @@ export function plugChat(): void {
     inAppCard,
   })
   plugNeighbours({
-    deleteSingleMessage: async (peer, m) => void (await deleteSingleMessage(peer, m.id)),
-    freeFileBytes,
+    // The peer may take back what I sent, too.
+    async deleteSingleMessage(peer, m) {
+      eraseSent(m)
+      await deleteSingleMessage(peer, m.id)
+    },
+    freeFileBytes(m) {
+      eraseSent(m)
+      freeFileBytes(m)
+    },
   })
   plugStore({ fadeBubble })
   plugGroups({

@@ -60,7 +60,7 @@ export async function deleteMessage(key: PeerKey, id: string, forAll: boolean): 
   const m = findMsgAny(key, id)
   // No wait in between, so that one save holds both: after a crash nobody could ask for a message that is gone only here.
   const asking = m && forAll && canTakeBack(key, m) && sendMsgDelete(key, m).catch(() => false)
-  if (m?.file && m.who === 'me' && forAll) eraseSent(id)
+  if (m && forAll) eraseSent(m)
   const removing = deleteSingleMessage(key, id)
   markDirty('chat', 'contacts')
   if ((await removing) && asking && !(await asking)) toast(t('msgDel.notAsked'))

@@ -1,0 +1,38 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { enc, gConcat } from '../base/bytes.ts'
+import { addRecord, f2, loadFiles } from '../files/records.ts'
+import { onFileFrame } from '../files/index.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Message } from '../state/types.ts'
+import { OP_ADD } from './layout.ts'
+import { adding, freshGroup, say, signer, type Signer } from './people.fixture.ts'
+import { clearGroupChat, deleteGroupMessage } from './talk.ts'
+
+vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {} }))
+
+let g: GroupRecord
+let bert: Signer
+const fid = 'ab'.repeat(16)
+beforeEach(async () => {
+  g = (await freshGroup()).g
+  bert = signer()
+  say(g, OP_ADD, adding(bert.key))
+  loadFiles(undefined)
+  const m: Message = { who: 'me', from: state.myKey, ts: 1, id: 'm1', ctr: 1, file: { name: 'plan', size: 1 } }
+  g.messages = [m]
+  addRecord({ fid, n: 1, mbs: [fid] }, { id: m.id, k: `g:${g.id}`, lid: 'l', lc: 0, sz: 1, meta: {}, ph: 3, need: [bert.key] })
+})
+
+test('a file that is deleted for everyone in a group leaves the relays, one that is deleted here stays for the others', () => {
+  deleteGroupMessage(g.id, 'm1', false)
+  expect(f2.out[fid]!.er).toBeUndefined()
+  g.messages = [{ who: 'me', from: state.myKey, ts: 1, id: 'm1', ctr: 1, file: {} }]
+  deleteGroupMessage(g.id, 'm1', true)
+  expect(f2.out[fid]!.er).toBe(1)
+})
+
+test('members say that a file arrived, also when its message is gone at the sender', () => {
+  clearGroupChat(g.id)
+  void onFileFrame(bert.key, gConcat(new Uint8Array(5), Uint8Array.of(4), new Uint8Array(4), enc(fid)), false, 0)
+  expect(f2.out[fid]!.got).toEqual([bert.key])
+})
