@@ -3,11 +3,12 @@ import { bytesEq, hex, unhex } from '../base/bytes.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { group_verify } from '../core/index.ts'
+import { hasJoined, membershipIn } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex } from '../state/types.ts'
 import { gKnownOpcode, gPayloadExact, groupIdOf, readEvent, type GroupEvent } from './events.ts'
-import { G_LOG_MAX, GROUPS_MAX, OP_GENESIS } from './layout.ts'
-import { gRecomputeRoster } from './roster.ts'
+import { G_CHAIN_MAX, G_LOG_MAX, GROUPS_MAX, OP_GENESIS } from './layout.ts'
+import { foldChain, gRecomputeRoster } from './roster.ts'
 
 const WIPED_MAX = 256
 
@@ -47,11 +48,12 @@ export function gApply(g: GroupRecord, event: GroupEvent, defer = false): Applie
     g.log = []
   } else {
     if (!g.creator) return 'buffer'
+    if (g.log[seq]?.hash === hash) return 'noop'
     if (hex(event.creator) !== g.creator || !isSigned()) return 'invalid'
-    if (seq <= g.headSeq) return g.log[seq]?.hash === hash ? 'noop' : 'fork'
+    if (seq <= g.headSeq) return 'fork'
     if (seq !== g.headSeq + 1) return 'buffer'
     if (hex(event.prev) !== g.headHash) return 'fork'
-    if (g.log.length >= G_LOG_MAX) return 'invalid'
+    if (g.log.length >= G_LOG_MAX || foldChain(g).size + event.wire.length > G_CHAIN_MAX) return 'invalid'
   }
   g.log.push({ seq, hash, wire: hex(event.wire) })
   g.headSeq = seq
@@ -66,10 +68,8 @@ export function gCapWiped(): void {
   for (const gid of ids.slice(0, Math.max(0, ids.length - WIPED_MAX))) delete state.groupWiped[gid]
 }
 
-const holdsMe = ({ roster }: GroupRecord): boolean => roster.includes(state.myKey)
-export const myGroups = (): GroupRecord[] =>
-  Object.values(state.groups).filter((g) => (g.myRole === 'member' || g.myRole === 'creator') && holdsMe(g))
-export const groupInvites = (): GroupRecord[] => Object.values(state.groups).filter((g) => g.myRole === 'invited' && holdsMe(g))
+export const myGroups = (): GroupRecord[] => Object.values(state.groups).filter(hasJoined)
+export const groupInvites = (): GroupRecord[] => Object.values(state.groups).filter((g) => membershipIn(g) === 'invited')
 
 /** When its creator last changed it: so a group where nobody has said anything yet stands among the latest chats. */
 export function gChangedAt({ log }: GroupRecord): number {

@@ -14,12 +14,13 @@ import {
   takeTurn, type OutRecord,
 } from '../files/index.ts'
 import { groupKey, idIn } from '../state/keys.ts'
+import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { safeMeta, save } from '../vault/index.ts'
 import type { GroupFrame } from './frames.ts'
 import { recipients } from './members.ts'
-import { append, hear, isIn, number, owe, retryGroupMessage, silenced, stampTimer } from './talk.ts'
+import { append, hear, number, owe, retryGroupMessage, silenced, stampTimer } from './talk.ts'
 import { flushGroups } from './duties.ts'
 
 /** True once it is on its way. False: nothing left, and the person was told why. */
@@ -83,7 +84,7 @@ const groupOf = ({ k }: OutRecord): GroupRecord | undefined => state.groups[idIn
 async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> {
   const g = groupOf(record)
   const m = g?.messages.find(({ id }) => id === record.id)
-  if (!isIn(g) || !m) return 'gone'
+  if (!hasJoined(g) || !m) return 'gone'
   const members = recipients(g)
   record.meta['fm'] = fm
   const next = g.messages.slice(g.messages.indexOf(m) + 1).find(({ who, ctr }) => who === 'me' && ctr)?.ctr
@@ -103,7 +104,7 @@ async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> 
 /** Who left is not waited for. Who never says so keeps the file on the relays until its time is over. */
 function groupGot(record: OutRecord): boolean {
   const g = groupOf(record)
-  if (!isIn(g)) return true
+  if (!hasJoined(g)) return true
   return !!record.need?.length && record.need.every((k) => record.got?.includes(k) || !g.roster.includes(k))
 }
 

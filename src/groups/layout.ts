@@ -27,6 +27,8 @@ export const GROUPS_MAX = 128
 /** A full group takes 101 events; the rest is for those who come and go. */
 export const G_LOG_MAX = 512
 export const G_PAYLOAD_MAX = 8192
+/** Bytes of a whole chain: 512 members with their bundles fit in. */
+export const G_CHAIN_MAX = 2 ** 20
 /** Above the members, so that two admins at their own limit leave room for a third. */
 export const G_INVITED_MAX = GROUP_MAX + 16
 export const G_INVITE_PER_INVITER = 10

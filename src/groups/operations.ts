@@ -14,6 +14,7 @@ import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
 import { forgetEarly, replayEarly } from './early.ts'
 import { gBuildAddPayload, gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
 import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead, gSyncReqFrame } from './frames.ts'
+import { askForTurnedAway } from './invitations.ts'
 import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
 import {
   cutName, G_LOG_MAX, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL,
@@ -219,6 +220,7 @@ export function groupAccept(gid: Hex): Refusal {
   // An old copy of somebody's record may have shown it again, to somebody who left since.
   oweWord(g, gSyncReqFrame(gid, g.headSeq), recipients(g).filter(established).slice(0, ASKED))
   replayEarly(g)
+  askForTurnedAway()
   changed('group-accept')
   return undefined
 }
@@ -231,6 +233,7 @@ export function groupDecline(gid: Hex): Refusal {
   if (isOpenGroup(g)) closeChat()
   delete state.groups[gid]
   forgetEarly(gid)
+  askForTurnedAway()
   changed('group-decline')
   return undefined
 }

@@ -5,20 +5,24 @@
 import { gConcat, hex, readU64le, unhex } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
-import { established, sendControl } from '../messaging/index.ts'
+import { MINUTE_MS, now, since, span } from '../base/time.ts'
+import { group_verify } from '../core/index.ts'
+import { established } from '../messaging/index.ts'
+import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
-import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
+import { askSync, inTime } from './asking.ts'
 import { catchUp } from './behind.ts'
-import { gApply, gEnsure, groupInvites } from './chain.ts'
+import { gApply, gEnsure } from './chain.ts'
 import { flushGroups, oweChain, oweWord } from './duties.ts'
 import { hearMessage, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
-import { gParseEvent } from './events.ts'
+import { gParseEvent, type GroupEvent } from './events.ts'
 import {
-  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb, gSyncReqFrame,
+  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb,
   type GroupFrame,
 } from './frames.ts'
+import { capBegun, invitedBy, takesIn } from './invitations.ts'
 import { hasLastWords, keepInvite, keepLeave } from './kept.ts'
 import { dropOldSessions, dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
 import { blacklist, deleteGroup, vouchFor } from './operations.ts'
@@ -28,7 +32,6 @@ import { foldChain, gRecomputeRoster } from './roster.ts'
 import { hearDelete, noteFork } from './talk.ts'
 
 const isListed = ({ roster }: GroupRecord): boolean => roster.includes(state.myKey)
-const hasJoined = (g: GroupRecord): boolean => isListed(g) && (g.myRole === 'member' || g.myRole === 'creator')
 
 export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
   const frame = gReadFrame(data)
@@ -69,21 +72,17 @@ function takeMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
 
 function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   const isNew = !state.groups[gid]
+  const events = gReadMemb(body).flatMap((wire) => gParseEvent(wire) ?? [])
+  const [first] = events
+  if (!first || Object.hasOwn(state.groupWiped, gid)) return
+  // They take this account for a member who has the beginning.
+  if (isNew && first.seq) return askSync(gid, sender, 0)
+  if (!(isNew && isOwn(first)) && !takesIn(gid, sender, body.length)) return
   const g = gEnsure(gid)
   if (!g) return
-  const before = g.log.length
   const wasOut = g.myRole === 'member' && !isListed(g)
-  let shown = 0
-  let fork = false
-  let gap = false
-  for (const wire of gReadMemb(body)) {
-    const event = gParseEvent(wire)
-    if (!event) continue
-    const outcome = gApply(g, event, true)
-    if (outcome === 'applied' || outcome === 'noop') shown = Math.max(shown, event.seq + 1)
-    fork ||= outcome === 'fork'
-    gap ||= outcome === 'buffer'
-  }
+  const heard = applyAll(g, events)
+  const { before, shown } = heard
   const advanced = g.log.length > before
   if (shown) catchUp(g, sender, !gMembGoesOn(body))
   if (advanced) gRecomputeRoster(g)
@@ -92,17 +91,19 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   if (g.wiped) return endWith(g, sender, before, shown)
   for (const early of g.creator ? takeEarlyInvites(gid) : []) hearInvite(g, early.sender, early.frame.body)
   if (!isListed(g)) {
-    if (isNew) delete state.groups[gid]
+    // A long chain comes in several frames, and may name this account in the last.
+    if (!g.myRole && !g.over && !gMembGoesOn(body)) delete state.groups[gid]
     else if (advanced) changed()
+    if (isNew) capBegun()
     if (g.over) tellOfEnd(g, sender)
     return
   }
   delete g.over // Added again before the others had heard of the end.
-  if (fork && !g.forkSeen) {
+  if (heard.fork && !g.forkSeen) {
     g.forkSeen = true
     if (hasJoined(g)) noteFork(g)
   }
-  if (!g.myRole && !askToJoin(g)) {
+  if (!g.myRole && !askToJoin(g, sender)) {
     if (isNew) delete state.groups[gid]
     return
   }
@@ -115,7 +116,30 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
     changed()
   }
   replayEarly(g)
-  if (gap && hasJoined(g)) askSync(gid, sender, g.headSeq)
+  if (heard.gap && hasJoined(g)) askSync(gid, sender, g.headSeq)
+}
+
+/** A group of this account's own, of which its record knows nothing: an old copy was put back. */
+const isOwn = ({ creator, canonical, sig }: GroupEvent): boolean => hex(creator) === state.myKey && group_verify(creator, canonical, sig)
+
+interface Heard {
+  /** How long the chain was. */
+  before: number
+  /** Up to here its sender holds it. */
+  shown: number
+  fork: boolean
+  gap: boolean
+}
+
+function applyAll(g: GroupRecord, events: readonly GroupEvent[]): Heard {
+  const heard: Heard = { before: g.log.length, shown: 0, fork: false, gap: false }
+  for (const event of events) {
+    const outcome = gApply(g, event, true)
+    if (outcome === 'applied' || outcome === 'noop') heard.shown = Math.max(heard.shown, event.seq + 1)
+    heard.fork ||= outcome === 'fork'
+    heard.gap ||= outcome === 'buffer'
+  }
+  return heard
 }
 
 /** Removed, and added again by what came just now. */
@@ -145,20 +169,15 @@ function endWith(g: GroupRecord, sender: PeerKey, before: number, shown: number)
   deleteGroup(g.id)
 }
 
-const INVITES_MAX = 32
-const INVITES_OF_ONE_MAX = 3
-
-/** Nobody is in a group without their consent. False: too many are asking already. */
-function askToJoin(g: GroupRecord): boolean {
+/** False: nobody is asked, since too many ask already. */
+function askToJoin(g: GroupRecord, sender: PeerKey): boolean {
   // Members may have heard this account before its record was lost: a number that they know would be taken for a repeat.
   g.sendCtr ||= Math.floor(now() / 1000)
   if (g.creator === state.myKey) {
     g.myRole = 'creator'
     return true
   }
-  const pending = groupInvites()
-  if (pending.length >= INVITES_MAX || pending.filter(({ creator }) => creator === g.creator).length >= INVITES_OF_ONE_MAX) return false
-  g.myRole = 'invited'
+  if (!invitedBy(g, sender)) return false
   screens.invited(g)
   return true
 }
@@ -222,24 +241,12 @@ function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: Gro
   hearInvite(g, sender, frame.body)
   if (!isListed(g)) return
   delete g.over // Added again before the others had heard of the end.
-  if (!g.myRole && askToJoin(g)) changed()
+  if (!g.myRole && askToJoin(g, sender)) changed()
 }
 
 // ── What is missing ──────────────────────────────────────────────────────────────────────────────────────────────
 
-const SYNC_MS = 8000
-const asked = new Map<Hex, number>()
 const answered = new Map<string, number>()
-
-function inTime(times: Map<string, number>, name: string): boolean {
-  if (!isDue((times.get(name) ?? -Infinity) + SYNC_MS, SYNC_MS)) return false
-  times.set(name, now())
-  return true
-}
-
-function askSync(gid: Hex, member: PeerKey, have: number): void {
-  if (inTime(asked, gid)) void sendControl(member, gSyncReqFrame(gid, have), false)
-}
 
 /** Who left hears of it from members: an old copy of their record was put back, and they would write to people who do not hear them. */
 const remindOfLeaving = (g: GroupRecord, member: PeerKey): void => repeatLeave(g, member, member)

@@ -32,23 +32,35 @@ interface Chain {
   name: string
   policy: number
   wiped: boolean
+  /** Bytes that were signed. */
+  size: number
 }
 
-const named = (bytes: Uint8Array): string => cutName(dec(bytes) || t('groupName.fallback'))
+/** How far each log was folded. It only grows, and whoever sends a long one in many frames must not have it read anew for each. */
+const folded = new WeakMap<GroupRecord['log'], { chain: Chain; events: number }>()
 
 /** What the creator alone has said. */
-export function foldChain({ creator, log }: GroupRecord): Chain {
-  const chain: Chain = {
-    roster: [creator!], roles: {}, added: new Map(), removed: new Map(), name: t('groupName.fallback'), policy: POL_CREATOR, wiped: false,
+export function foldChain({ creator, log }: GroupRecord): Readonly<Chain> {
+  let known = folded.get(log)
+  if (!known || known.events > log.length) {
+    const chain = { roster: [creator!], roles: {}, added: new Map(), removed: new Map(), name: '', policy: POL_CREATOR, wiped: false, size: 0 }
+    folded.set(log, (known = { chain, events: 0 }))
   }
-  for (const { seq, wire } of log) {
+  foldEvents(known.chain, creator, log.slice(known.events))
+  known.events = log.length
+  return known.chain
+}
+
+function foldEvents(chain: Chain, creator: PeerKey | null, events: GroupRecord['log']): void {
+  for (const { seq, wire } of events) {
     const event = wire ? readEvent(unhex(wire)) : undefined
     if (!event || hex(event.creator) !== creator) continue
+    chain.size += event.wire.length
     const { payload } = event
     const k = hex(payload.subarray(0, 32))
     switch (event.opcode) {
-      case OP_GENESIS: chain.name = named(payload.subarray(33)); break
-      case OP_RENAME: chain.name = named(payload.subarray(1)); break
+      case OP_GENESIS: chain.name = dec(payload.subarray(33)); break
+      case OP_RENAME: chain.name = dec(payload.subarray(1)); break
       case OP_ADD:
         chain.added.set(k, seq)
         if (!chain.roster.includes(k) && chain.roster.length < GROUP_MAX) chain.roster.push(k)
@@ -62,7 +74,6 @@ export function foldChain({ creator, log }: GroupRecord): Chain {
       case OP_POLICY: chain.policy = payload[0]!; break
     }
   }
-  return chain
 }
 
 /** Somebody is a member again who had left; `session` is the one that they had with us then. */
@@ -100,7 +111,7 @@ export function gRecomputeRoster(g: GroupRecord): void {
     ) roster.push(k)
   }
 
-  Object.assign(g, { roster, roles, name, invitePolicy: policy })
+  Object.assign(g, { roster, roles: { ...roles }, name: cutName(name || t('groupName.fallback')), invitePolicy: policy })
   if (wiped) g.wiped = true
   for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k) && !(k in g.left)) delete g.recvCtr[k]
   for (const [key, { session }] of away) if (roster.includes(key)) memberReturned.emit({ key, session })

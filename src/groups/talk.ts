@@ -6,6 +6,7 @@ import { mid, now } from '../base/time.ts'
 import { eraseSent } from '../files/index.ts'
 import { expiryFor, incoming, isInSight, msgDelHash, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
+import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
 import { armSweep, nameOfKey } from '../store/index.ts'
@@ -29,9 +30,6 @@ function capMessagesG(g: GroupRecord): void {
   if (g.messages.length > LIVE_MAX) g.messages = g.messages.slice(-LIVE_KEPT)
 }
 
-export const isIn = (g: GroupRecord | undefined): g is GroupRecord =>
-  !!g && !g.over && (g.myRole === 'member' || g.myRole === 'creator') && g.roster.includes(state.myKey)
-
 function repaint(): void {
   markDirty('chat', 'contacts')
 }
@@ -42,7 +40,7 @@ function repaint(): void {
 export function silenced(g: GroupRecord | undefined): string | undefined {
   if (amSecondary()) return t('tab.readonly')
   if (state.migrated) return t('grp.migrated')
-  return isIn(g) ? undefined : t('grp.notIn')
+  return hasJoined(g) ? undefined : t('grp.notIn')
 }
 
 /** Nothing, or why it was not taken: then the text is still the composer's. */

@@ -28,7 +28,8 @@ const emptyState = () => ({
   confirmedChannels: {} as Record<Hex, true>,
   groups: {} as Record<Hex, GroupRecord>,
   groupWiped: {} as Record<Hex, number>,
-  pendingGroupMsgs: {} as Record<Hex, [PeerKey, Uint8Array][]>,
+  /** Who brought an invitation that found no room, and can bring it again. */
+  groupsTurnedAway: {} as Record<Hex, PeerKey>,
 
   // Counters of the rotating pairwise mailboxes. Each session starts them anew.
   /** The next frame's. */

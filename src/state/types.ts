@@ -493,6 +493,8 @@ export interface GroupRecord {
   behind?: { at: number; silent: PeerKey[]; answered?: true }
   /** When it ended on this device. It is in no list any more, and goes once the others have been told. */
   over?: number
+  /** Who brought the invitation here, whoever signed it. */
+  broughtBy?: PeerKey
 }
 
 /** One of the owner's items on its way to the relays: the request itself, or the stored record that holds it. */

@@ -102,6 +102,7 @@ export const RECORD_FIELDS = {
   channels: held('channels', (stored) => pickValues(stored, readChannel), () => mapValues(state.channels, writeChannel)),
   groups: held('groups', (stored) => pickValues(stored, readGroup), () => mapValues(state.groups, writeGroup)),
   groupWiped: held('groupWiped', table),
+  groupsTurnedAway: held('groupsTurnedAway', table),
   confirmedChannels: held('confirmedChannels', table),
   sendCtr: held('sendCtr', table),
   recvCursor: held('recvCursor', table),

@@ -1,0 +1,77 @@
+/**
+ * Invitations that wait for an answer. Anybody may send some, so they count by who brings them, and together they have a size.
+ * One that finds no room is asked for once another was answered.
+ */
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { askSync } from './asking.ts'
+import { groupInvites } from './chain.ts'
+import { foldChain } from './roster.ts'
+
+const INVITES_MAX = 32
+const OF_A_STRANGER_MAX = 3
+/** Chains and what members signed beside them. */
+const BYTES_MAX = 4 * 2 ** 20
+const TURNED_AWAY_MAX = 64
+/** Groups whose chain has begun to come, and does not name this account yet. */
+const BEGUN_MAX = 8
+
+const isStranger = (k: PeerKey): boolean => {
+  const c = state.contacts[k]
+  return !c || !!c.unknown || !!c.groupOnly
+}
+
+/** Asked or not: a creator can also add somebody and remove them again. */
+const isForeign = ({ myRole, over }: GroupRecord): boolean => !over && (myRole === 'invited' || !myRole)
+
+const sizeOf = (g: GroupRecord): number =>
+  (g.creator ? foldChain(g).size : 0) + Object.values(g.invited).reduce((sum, { wire, payload }) => sum + (wire.length + payload.length) / 2, 0)
+
+/** So much more may be kept of groups that nobody here has agreed to. */
+const isRoomFor = (bytes: number): boolean =>
+  Object.values(state.groups).filter(isForeign).reduce((sum, g) => sum + sizeOf(g), bytes) <= BYTES_MAX
+
+function isRoomForInvitation(from: PeerKey): boolean {
+  const waiting = groupInvites()
+  return waiting.length < INVITES_MAX
+    && (!isStranger(from) || waiting.filter((g) => (g.broughtBy ?? g.creator) === from).length < OF_A_STRANGER_MAX)
+}
+
+/** Before a frame of this size is read. A group that waits already is asked about again when it is accepted. */
+export function takesIn(gid: Hex, from: PeerKey, bytes: number): boolean {
+  const g = state.groups[gid]
+  if (g ? !isForeign(g) || isRoomFor(bytes) : isRoomForInvitation(from) && isRoomFor(bytes)) return true
+  if (!g) turnAway(gid, from)
+  return false
+}
+
+/** Called for a new one. Of what never came to an end the oldest goes. */
+export function capBegun(): void {
+  const begun = Object.values(state.groups).filter((g) => isForeign(g) && !g.roster.includes(state.myKey))
+  for (const { id } of begun.slice(0, Math.max(0, begun.length - BEGUN_MAX))) delete state.groups[id]
+}
+
+/** Nobody is in a group without their consent. False: too many are asking already. */
+export function invitedBy(g: GroupRecord, from: PeerKey): boolean {
+  if (!isRoomForInvitation(from)) {
+    turnAway(g.id, from)
+    return false
+  }
+  delete state.groupsTurnedAway[g.id]
+  g.myRole = 'invited'
+  g.broughtBy = from
+  return true
+}
+
+function turnAway(gid: Hex, from: PeerKey): void {
+  state.groupsTurnedAway[gid] = from
+  const ids = Object.keys(state.groupsTurnedAway)
+  for (const id of ids.slice(0, Math.max(0, ids.length - TURNED_AWAY_MAX))) delete state.groupsTurnedAway[id]
+}
+
+/** Their members take this account for one of them: whoever brought the invitation has the chain. */
+export function askForTurnedAway(): void {
+  for (const [gid, from] of Object.entries(state.groupsTurnedAway)) {
+    if (isRoomForInvitation(from) && isRoomFor(0)) askSync(gid, from, 0)
+  }
+}
