@@ -3,7 +3,7 @@ import { bytesEq, hex, unhex } from '../base/bytes.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { group_verify } from '../core/index.ts'
-import { hasJoined, membershipIn } from '../state/membership.ts'
+import { isKept, membershipIn } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex } from '../state/types.ts'
 import { gKnownOpcode, gPayloadExact, groupIdOf, readEvent, type GroupEvent } from './events.ts'
@@ -68,7 +68,7 @@ export function gCapWiped(): void {
   for (const gid of ids.slice(0, Math.max(0, ids.length - WIPED_MAX))) delete state.groupWiped[gid]
 }
 
-export const myGroups = (): GroupRecord[] => Object.values(state.groups).filter(hasJoined)
+export const myGroups = (): GroupRecord[] => Object.values(state.groups).filter(isKept)
 export const groupInvites = (): GroupRecord[] => Object.values(state.groups).filter((g) => membershipIn(g) === 'invited')
 
 /** When its creator last changed it: so a group where nobody has said anything yet stands among the latest chats. */

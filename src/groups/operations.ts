@@ -17,13 +17,13 @@ import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead, gSyncReqFrame } from './fr
 import { askForTurnedAway } from './invitations.ts'
 import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
 import {
-  cutName, G_LOG_MAX, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL,
+  cutName, G_CHAIN_MAX, G_LOG_MAX, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL,
   ROLE_ADMIN,
 } from './layout.ts'
 import { dropStranger, gBootstrapMember, gBootstrapRoster, recipients } from './members.ts'
 import { gParseInvite, gParseLeave, gSignInvite, gSignLeave } from './overlays.ts'
 import { screens } from './ports.ts'
-import { gCanInvite, gRecomputeRoster } from './roster.ts'
+import { foldChain, gCanInvite, gRecomputeRoster } from './roster.ts'
 import { isOpenGroup } from './talk.ts'
 
 /** Why it was refused, in words for the person; nothing when it was done. */
@@ -105,10 +105,22 @@ function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   return undefined
 }
 
-/** An invitation ends with the membership of who signed it: the creator vouches for those who came by it, or they would go too. */
-export function vouchFor(g: GroupRecord, inviter: PeerKey): void {
-  addInvited(g, Object.keys(g.invited).filter((k) => g.invited[k]!.inviterHex === inviter && g.roster.includes(k)))
+/** Places in the chain that guests leave to the creator: a member could have them come and go until nobody can be removed any more. */
+const KEPT_FREE = 128
+
+/**
+ * An invitation ends with the rights of who signed it, on each device when it hears of that. So the creator says it again in the
+ * chain, as soon as they hear of a guest.
+ */
+export function vouchForGuest(g: GroupRecord, guest: PeerKey): void {
+  if (g.log.length < G_LOG_MAX - KEPT_FREE && foldChain(g).size < G_CHAIN_MAX * (1 - KEPT_FREE / G_LOG_MAX)) addInvited(g, [guest])
 }
+
+const guests = (g: GroupRecord, isOf: (inviter: PeerKey) => boolean = () => true): PeerKey[] =>
+  Object.keys(g.invited).filter((k) => isOf(g.invited[k]!.inviterHex) && g.roster.includes(k))
+
+/** Before they go, for those of whom the chain does not tell yet. */
+export const vouchFor = (g: GroupRecord, inviter: PeerKey): void => addInvited(g, guests(g, (k) => k === inviter))
 
 function addInvited(g: GroupRecord, brought: readonly PeerKey[]): void {
   for (const k of brought) {
@@ -124,8 +136,9 @@ caughtUp.on((g) => {
   const full = { ...g, left: {}, invited: { ...g.invited }, recvCtr: {} }
   gRecomputeRoster(full)
   const missing = full.roster.filter((k) => !g.roster.includes(k) && !(k in g.left))
-  if (!missing.length) return
-  addInvited(g, missing)
+  const unsaid = [...guests(g), ...missing]
+  if (!unsaid.length) return
+  addInvited(g, unsaid)
   changed('group-add')
 })
 
@@ -148,7 +161,11 @@ function groupChainOp(gid: Hex, opcode: number, payload: Uint8Array): Refusal {
   const g = state.groups[gid]
   if (readOnly()) return readOnly()
   if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreator')
+  // A rule or a right decides over all whom members have brought in, and is not meant to.
+  const isRule = opcode === OP_POLICY || opcode === OP_ROLE
+  if (isRule) addInvited(g, guests(g))
   if (!sayNext(g, opcode, payload)) return notApplied(g)
+  if (isRule) addInvited(g, guests(g))
   oweChain(g, others(g))
   changed('group-change')
   return undefined

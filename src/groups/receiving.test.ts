@@ -9,6 +9,7 @@ import { nameBytes, OP_ADD } from './layout.ts'
 import { gSignInvite, gSignLeave } from './overlays.ts'
 import { adding, be, freshGroup, say, signer, type Signer } from './people.fixture.ts'
 import { handleGroupFrame } from './receiving.ts'
+import { gRecomputeRoster } from './roster.ts'
 
 let g: GroupRecord
 let creator: Signer
@@ -44,6 +45,14 @@ test('what members sign goes round among them, and what strangers sign under mad
   expect(owed()).toBe(1)
   hears(member, member, G_LEAVE)
   expect(owed()).toBe(2)
+})
+
+test('whom a member brings in belongs to the group by the creator’s word too: devices that heard of another inviter, or of none, agree', () => {
+  hears(member, member, G_INVITE)
+  const guest = g.roster.at(-1)!
+  const elsewhere = { ...g, invited: {} }
+  gRecomputeRoster(elsewhere)
+  expect([g.roster.length, elsewhere.roster.includes(guest)]).toEqual([4, true])
 })
 
 describe('an invitation', () => {

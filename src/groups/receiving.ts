@@ -25,7 +25,7 @@ import {
 import { capBegun, invitedBy, takesIn } from './invitations.ts'
 import { hasLastWords, keepInvite, keepLeave } from './kept.ts'
 import { dropOldSessions, dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
-import { blacklist, deleteGroup, vouchFor } from './operations.ts'
+import { blacklist, deleteGroup, vouchFor, vouchForGuest } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
 import { groupsMoved, screens } from './ports.ts'
 import { foldChain, gRecomputeRoster } from './roster.ts'
@@ -226,7 +226,10 @@ function hearInvite(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
     const invitee = hex(overlay.payload.subarray(0, 32))
     if (g.roster.includes(invitee)) {
       gBootstrapMember(overlay.payload)
-      if (g.myRole === 'creator') oweChain(g, [invitee]) // Nobody else can tell them where to write to.
+      if (g.myRole === 'creator') {
+        vouchForGuest(g, invitee)
+        oweChain(g, [invitee]) // Nobody else can tell them where to write to.
+      }
     }
     replayEarly(g)
   }

@@ -5,6 +5,7 @@
 import { dec, hex, unhex } from '../base/bytes.ts'
 import { signal } from '../base/signal.ts'
 import { t } from '../base/text.ts'
+import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { readEvent } from './events.ts'
 import {
@@ -113,6 +114,10 @@ export function gRecomputeRoster(g: GroupRecord): void {
 
   Object.assign(g, { roster, roles: { ...roles }, name: cutName(name || t('groupName.fallback')), invitePolicy: policy })
   if (wiped) g.wiped = true
+  const me = state.myKey
+  const isAdrift = g.myRole === 'member' && me in g.invited && !roster.includes(me) && !gone.has(me) && (removed.get(me) ?? -1) <= (added.get(me) ?? -1)
+  if (isAdrift) g.adrift = true
+  else delete g.adrift
   for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k) && !(k in g.left)) delete g.recvCtr[k]
   for (const [key, { session }] of away) if (roster.includes(key)) memberReturned.emit({ key, session })
 }

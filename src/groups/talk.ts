@@ -40,7 +40,8 @@ function repaint(): void {
 export function silenced(g: GroupRecord | undefined): string | undefined {
   if (amSecondary()) return t('tab.readonly')
   if (state.migrated) return t('grp.migrated')
-  return hasJoined(g) ? undefined : t('grp.notIn')
+  const reason = t(g?.adrift ? 'grp.adrift' : 'grp.notIn')
+  return hasJoined(g) ? undefined : reason
 }
 
 /** Nothing, or why it was not taken: then the text is still the composer's. */

@@ -493,6 +493,8 @@ export interface GroupRecord {
   behind?: { at: number; silent: PeerKey[]; answered?: true }
   /** When it ended on this device. It is in no list any more, and goes once the others have been told. */
   over?: number
+  /** Derived like the roster: this account was brought in by somebody who may do so no more. */
+  adrift?: true
   /** Who brought the invitation here, whoever signed it. */
   broughtBy?: PeerKey
 }

@@ -4,6 +4,7 @@
  */
 import { conversationGone } from '../state/news.ts'
 import { run } from '../state/run.ts'
+import { isKept } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, GroupRecord, PeerKey } from '../state/types.ts'
 import { archiveOverflow } from './history.ts'
@@ -39,7 +40,7 @@ function pruneChannel(channel: ChannelRecord, strict: boolean): void {
 /** Invitations that were never accepted go whole. The log of a joined group is its roster, and stays whole. */
 function pruneGroups(): void {
   for (const [id, group] of Object.entries(state.groups)) {
-    if (!isJoined(group)) delete state.groups[id]
+    if (!isKept(group)) delete state.groups[id]
     else group.messages = group.messages.slice(-KEPT)
   }
   const rosters = new Set(Object.values(state.groups).flatMap(rosterOf))
@@ -51,5 +52,3 @@ function pruneGroups(): void {
 }
 
 const rosterOf = (group: GroupRecord): PeerKey[] => (Array.isArray(group['roster']) ? (group['roster'] as PeerKey[]) : [])
-const isJoined = (group: GroupRecord): boolean =>
-  (group['myRole'] === 'member' || group['myRole'] === 'creator') && rosterOf(group).includes(state.myKey)

@@ -55,5 +55,10 @@ export const groups: TextTable = {
   'grp.emptyName': { ru: 'пустое имя', en: 'empty name' },
   'grp.noMember': { ru: 'нет участника', en: 'no such member' },
   'grp.leftBefore': { ru: 'Вы уже покинули группу «{name}»', en: 'You had already left “{name}”' },
+  'grp.adrift': {
+    ru: 'Кто вас пригласил, уже не в группе. Писать снова можно будет, когда устройство создателя выйдет на связь',
+    en: 'Whoever invited you is no longer in the group. You can write again once the creator’s device is online',
+  },
+  'grp.adriftShort': { ru: 'ждёт устройства создателя', en: 'waiting for the creator’s device' },
   'grp.notIn': { ru: 'Вы больше не участник этой группы', en: 'You are no longer in this group' },
 }

@@ -63,8 +63,8 @@ class Group implements Conversation {
 
   get #size(): string { return t('grp.members', { n: this.group.roster.length }) }
   get status(): Conversation['status'] {
-    const { myRole, disappearTtl, forkSeen } = this.group
-    const parts = [this.#size + (myRole === 'creator' ? t('grp.youCreator') : ''), disappearTtl ? ttlLabel(disappearTtl) : '', forkSeen ? t('grp.forkShort') : '']
+    const { myRole, disappearTtl, forkSeen, adrift } = this.group
+    const parts = [this.#size + (myRole === 'creator' ? t('grp.youCreator') : ''), disappearTtl ? ttlLabel(disappearTtl) : '', forkSeen ? t('grp.forkShort') : '', adrift ? t('grp.adriftShort') : '']
     return { line: parts.filter(Boolean).join(' · '), alarm: forkSeen }
   }
   readonly tools = []
