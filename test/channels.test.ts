@@ -31,7 +31,7 @@ afterAll(async () => {
 })
 
 /** What was said in the end. */
-const row = ['The ferry leaves at nine', 'Look at the new pier', 'Storm tonight', 'All is calm']
+const row = ['The ferry leaves at nine', 'Look at the new pier', expect.stringMatching(/^The old pier/), 'Storm tonight', 'All is calm']
 
 const photo = (page: Page): Promise<string> => page.evaluate(() => {
   const canvas = Object.assign(document.createElement('canvas'), { width: 1200, height: 800 })
@@ -62,6 +62,30 @@ test('a channel is founded by the plus, followed by its link, and read from anot
   await reader.keyboard.press('Escape')
   await reader.locator('.lightbox').waitFor({ state: 'detached' })
 }, 4 * PATIENCE_MS)
+
+test('a photo as a phone takes it arrives, under a text of several pages', { tags: 'long', timeout: 4 * PATIENCE_MS }, async () => {
+  const story = `The old pier. ${'It has seen many storms. '.repeat(150)}`.trim()
+  await owner.fill('#text', story)
+  // So full of detail that it is larger than a channel takes.
+  const data = await owner.evaluate(() => {
+    const [width, height] = [2400, 1600]
+    const canvas = Object.assign(document.createElement('canvas'), { width, height })
+    const picture = new ImageData(width, height)
+    for (let at = 0; at < picture.data.length; at += 4) picture.data.set([Math.random() * 255, Math.random() * 255, Math.random() * 255, 255], at)
+    canvas.getContext('2d')!.putImageData(picture, 0, 0)
+    return canvas.toDataURL('image/jpeg', 0.95).split(',')[1]!
+  })
+  const buffer = Buffer.from(data, 'base64')
+  expect(buffer.length).toBeGreaterThan(3_000_000)
+  await owner.setInputFiles('#fileInput', { name: 'old.jpg', mimeType: 'image/jpeg', buffer })
+  await owner.click('#peMore')
+  await owner.click('#peMoreRaw')
+  await owner.locator('#peHouse').waitFor({ state: 'detached' })
+  expect(await owner.inputValue('#text')).toBe('')
+  const post = bubble(reader, 'The old pier')
+  await expect.poll(() => post.locator('img').evaluate((img: HTMLImageElement) => img.naturalWidth), { timeout: PATIENCE_MS }).toBeGreaterThan(600)
+  expect((await post.locator('.text').innerText()).trim()).toBe(story)
+})
 
 test('films and large files arrive as they were', { tags: 'long', timeout: FILE_MS + 3 * PATIENCE_MS }, async () => {
   await owner.setInputFiles('#fileInput', mp4)

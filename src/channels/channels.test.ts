@@ -76,6 +76,14 @@ test('what the owner posts is read by whoever has the link, with its pictures an
   expect(run.saveWedged).toBe(false)
 })
 
+test('words are not published without the file that they speak of', async () => {
+  createChannel('News')
+  const film = { bytes: new Blob([new Uint8Array(3_000_000)]), name: 'film.mp4', mime: 'video/mp4' }
+  const note = { bytes: new Blob(['x']), name: 'a.txt', mime: 'text/plain' }
+  expect(await sendPost(own().id, 'Look', [note, film])).toBe(false)
+  expect([own().posts, own().outq]).toEqual([[], undefined])
+})
+
 /** The record as it lay on the disk at this moment. */
 const copyOf = (c: ChannelRecord): ChannelRecord => structuredClone(c)
 

@@ -15,8 +15,8 @@ import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/ty
 import { addMessage, canon } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { mediaOf } from './ingest.ts'
+import { MAX_POST_TEXT } from './limits.ts'
 import { fetchItem } from './pages.ts'
-import { MAX_POST_TEXT } from './publish.ts'
 
 const CARD_MAX = 4096
 /** One piece of a file: sealed, it still fits into what relays take as one envelope. */

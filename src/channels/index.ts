@@ -4,6 +4,7 @@
  * owner.ts sees to it that no number is used twice; poll.ts and ingest.ts read, holes.ts comes back for what was missing.
  */
 export { createChannel, follow, openKnownChannel, subscribeCard } from './begin.ts'
+export { MAX_POST_TEXT } from './limits.ts'
 export { deleteChannel } from './remove.ts'
 export { sendPost, repostChannelPost } from './publish.ts'
 export { flushChannelOutboxes, retryStuck } from './outbox.ts'

@@ -7,10 +7,10 @@ import {
 import { decodeDimsOk } from '../media/index.ts'
 import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
 import { storeFile } from '../store/index.ts'
+import { MAX_POST_TEXT } from './limits.ts'
 import type { Answer, FeedItem, Head } from './pages.ts'
 import { addPost, capPosts } from './posts.ts'
 import { screens } from './ports.ts'
-import { MAX_POST_TEXT } from './publish.ts'
 import { chPubBytes, chSeedBytes } from './view.ts'
 
 /** One post must not start thousands of requests. */

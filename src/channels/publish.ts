@@ -12,6 +12,7 @@ import { state } from '../state/state.ts'
 import type { ChannelOutboxEntry, ChannelPost, ChannelPostMedia, ChannelRecord, Hex } from '../state/types.ts'
 import { blobFromStored, storeFile } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
+import { MAX_POST_TEXT } from './limits.ts'
 import { flushChannelOutbox, OUTQ_MAX, outqCommit, outqStage } from './outbox.ts'
 import { chPubLock, ownerAllocFresh } from './owner.ts'
 import { addPost } from './posts.ts'
@@ -21,8 +22,6 @@ const NO_KEY: Hex = '00'.repeat(32)
 /** Words and small pictures ride in one item. It stays small enough to be passed on to a person. */
 const ITEM_ROOM = 38_000
 const PER_MEDIUM = 600
-/** Readers keep no more of a text. */
-export const MAX_POST_TEXT = 8192
 
 /** Why nothing can be published now; the key of its words. */
 export function ownerRefusal(c: ChannelRecord): string | undefined {
@@ -45,10 +44,15 @@ async function sendPostLocked(id: Hex, typed: string, files: readonly PreparedFi
   if (refusal) return refuse(refusal)
   if (!(await ownerAllocFresh(c))) return refuse('ch.resyncFail')
   if (text.length > MAX_POST_TEXT) return refuse('chan.textTooLong')
+  // Words alone may say something else than they do beside their picture.
+  const large = files.find(({ bytes }) => bytes.size > feed_media_max())
+  if (large) {
+    toast(t('feed.mediaTooBig', { name: large.name }))
+    return false
+  }
   const shell = files.length ? showShell(c, text, files) : undefined
   try {
-    const post = await seal(c, text, files, shell)
-    if (!post) return false
+    await seal(c, text, files, shell)
   } catch (error) {
     console.warn('Zelna: a post was not made:', messageOf(error))
     return refuse('chan.postSendFail')
@@ -79,18 +83,17 @@ function showShell(c: ChannelRecord, text: string, files: readonly PreparedFile[
   return shell
 }
 
-/** The post once its items are kept; undefined when nothing of it was fit to be published. */
-async function seal(c: ChannelRecord, text: string, files: readonly PreparedFile[], shell?: ChannelPost): Promise<ChannelPost | undefined> {
+/** Its items are kept, and the post waits for the relays. */
+async function seal(c: ChannelRecord, text: string, files: readonly PreparedFile[], shell?: ChannelPost): Promise<void> {
   const builder = new FeedPostBuilder()
   if (text) builder.setText(text)
   const media: ChannelPostMedia[] = []
   let room = ITEM_ROOM - enc(text).length
   for (const file of files) {
     const medium = await addFile(c, builder, file, room)
-    if (medium) media.push(medium)
-    room -= PER_MEDIUM + (medium && !medium.ref ? medium.size : 0)
+    media.push(medium)
+    room -= PER_MEDIUM + (medium.ref ? 0 : medium.size)
   }
-  if (!text && !media.length) return undefined
 
   const made = builder.finish(unhex(c.secret!), now())
   const [i, request, secret] = [Number(made.index), made.request, made.secret]
@@ -102,7 +105,6 @@ async function seal(c: ChannelRecord, text: string, files: readonly PreparedFile
   passed(c, i, i + 1)
   // Whether or not the save has landed: the post waits in the record, and goes out once one does.
   await outqCommit(c, secret, [entry])
-  return post
 }
 
 /** The next poll begins behind the own items, unless it has not come so far yet. */
@@ -111,12 +113,8 @@ export function passed(c: ChannelRecord, from: number, next: number): void {
   c.top = Math.max(c.top, next - 1)
 }
 
-async function addFile(c: ChannelRecord, builder: FeedPostBuilder, file: PreparedFile, room: number): Promise<ChannelPostMedia | undefined> {
+async function addFile(c: ChannelRecord, builder: FeedPostBuilder, file: PreparedFile, room: number): Promise<ChannelPostMedia> {
   const { name, mime } = file
-  if (file.bytes.size > feed_media_max()) {
-    toast(t('feed.mediaTooBig', { name }))
-    return undefined
-  }
   const bytes = new Uint8Array(await file.bytes.arrayBuffer())
   const kind = INLINE_IMG.has(mime.toLowerCase()) ? 0 : 1
   const medium: ChannelPostMedia = { kind, mime, name, size: bytes.length, key: NO_KEY, ref: '', blobId: await storeFile(bytes) }

@@ -90,12 +90,12 @@ async function bakedPhoto() {
   const colors = (x: number, y: number, w: number, h: number): number =>
     new Set(new Uint32Array(look.getImageData(x, y, w, h).data.buffer)).size
   const notices = { hdNoticed: false, rawNoticed: false }
-  const file = peMakeFile(await peBake(p, PE_Q.sd, 'group', notices), 'jpeg', 1)
+  const file = peMakeFile(await peBake(p, PE_Q.sd, 'group', notices, Infinity), 'jpeg', 1)
   return {
     // A block of 32 by 32 that the stroke touches with its very edge, one beside it, and one under the mark.
     block: colors(12 * 32, 8 * 32, 32, 32), beside: colors(5 * 32, 8 * 32, 32, 32), marked: colors(15 * 32, 9 * 32, 32, 32) > 1,
     black: [...look.getImageData(30, 30, 1, 1).data], name: file.name, isBaked: peIsBaked(file),
-    asFile: await peStripForFile(p, 'group', notices) ?? 'edited',
+    asFile: await peStripForFile(p, 'group', notices, Infinity) ?? 'edited',
   }
 }
 

@@ -3,9 +3,9 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
 import { fsNow, holdTab, icon } from '../../kit/index.view.ts'
 import { canRedo, canUndo } from '../edits/history.ts'
-import { PE_CAPTION_MAX, PE_COLOR_KEYS, PE_COLORS, PE_MAX_PHOTOS, PE_TEXT_MAX, type Quality } from '../edits/limits.ts'
+import { PE_COLOR_KEYS, PE_COLORS, PE_MAX_PHOTOS, PE_TEXT_MAX, type Quality } from '../edits/limits.ts'
 import { peEdited, type PePhoto } from '../edits/photo.ts'
-import { pe, type PeState } from '../edits/session.ts'
+import { captionMax, pe, type PeState } from '../edits/session.ts'
 import { askToClose, closeSheet, openSheet } from './back.view.ts'
 import { PE_ICON } from './icons.ts'
 import { layers, repaint } from './paint.view.ts'
@@ -177,7 +177,7 @@ function caption(s: PeState, deeds: Deeds): unknown {
   const count = s.busy ? `${s.busyI} / ${s.busyN}` : n > 1 ? String(n) : ''
   return html`<div id="peCap" class="glass">
     ${qualities(s)}
-    <textarea id="peCaption" rows="1" maxlength=${PE_CAPTION_MAX} dir="auto" enterkeyhint="send" autocomplete="off" placeholder=${t('pe.caption.ph')}
+    <textarea id="peCaption" rows="1" maxlength=${captionMax(s)} dir="auto" enterkeyhint="send" autocomplete="off" placeholder=${t('pe.caption.ph')}
       aria-label=${t('pe.caption.ph')} @input=${typed} @focus=${refit} @blur=${refit}></textarea>
     <button type="button" id="peSend" class="iconbtn primary" title=${label} aria-label=${label} ?disabled=${s.busy} @click=${() => deeds.send(false)}>
       ${s.busy ? html`<span class="spinner"></span>` : icon('send')}${count ? html`<span class="badge">${count}</span>` : nothing}

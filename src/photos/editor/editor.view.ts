@@ -9,9 +9,8 @@ import { conversationKind } from '../../state/keys.ts'
 import type { Batch } from '../batch.ts'
 import { isPhoto } from '../kind.ts'
 import { historyMoved } from '../edits/history.ts'
-import { PE_CAPTION_MAX } from '../edits/limits.ts'
 import { peRelease } from '../edits/photo.ts'
-import { closeSession, openSession, pe, peNewState } from '../edits/session.ts'
+import { captionMax, closeSession, openSession, pe, peNewState } from '../edits/session.ts'
 import { back } from './back.view.ts'
 import { editor, sizeCaption } from './controls.view.ts'
 import css from './editor.css?inline'
@@ -35,7 +34,7 @@ export function edit(photos: readonly File[], batch: Batch): void {
   if (pe) return addPhotos(photos)
   if (!photos.length) return
   const session = peNewState({ kind: KINDS[conversationKind(batch.to)], key: batch.to })
-  session.caption = session.caption0 = batch.draft.length <= PE_CAPTION_MAX ? batch.draft : ''
+  session.caption = session.caption0 = batch.draft.length <= captionMax(session) ? batch.draft : ''
   openSession(session)
   resetScreen(batch)
   dress()

@@ -6,6 +6,7 @@ import { messageOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { conversation, type PreparedFile } from '../../chats/index.ts'
+import { feed_media_max } from '../../core/index.ts'
 import { el } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
 import { canvasTampered, imgDimsFromHeader } from '../../media/index.ts'
@@ -16,7 +17,7 @@ import type { ConversationKey } from '../../state/types.ts'
 import { amSecondary } from '../../vault/index.ts'
 import { peBake, peMakeFile, peStripForFile, type ContextKind } from '../edits/bake.ts'
 import { peDecode } from '../edits/decode.ts'
-import { PE_CAPTION_MAX, PE_Q, PE_WORK_LONG } from '../edits/limits.ts'
+import { PE_Q, PE_WORK_LONG } from '../edits/limits.ts'
 import { peEdited, peErr, PeError, peRelease, type PePhoto } from '../edits/photo.ts'
 import { pe, type PeState } from '../edits/session.ts'
 import { changed, current, screen } from './screen.ts'
@@ -91,9 +92,9 @@ async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: number)
   try {
     if (!p.W) await peDecode(p, PE_WORK_LONG)
     // Where the browser gives back other pixels than were drawn, only the photo's own can leave.
-    const source = asFile || canvasTampered() ? await peStripForFile(p, session.ctx.kind, session) : undefined
+    const source = asFile || canvasTampered() ? await peStripForFile(p, session.ctx.kind, session, feed_media_max()) : undefined
     const { bytes, kind } = source ?? {
-      bytes: await peBake(p, PE_Q[asFile ? 'hd' : session.quality], session.ctx.kind, session), kind: 'jpeg' as const,
+      bytes: await peBake(p, PE_Q[asFile ? 'hd' : session.quality], session.ctx.kind, session, feed_media_max()), kind: 'jpeg' as const,
     }
     const size = imgDimsFromHeader(bytes)
     if (!size) throw peErr('bakeFail')
@@ -107,7 +108,7 @@ async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: number)
 /** Preparing takes seconds, in which another tab may have begun to write, or the chat have gone: hence asked anew each time. */
 async function handOver(session: PeState, to: ConversationKey, files: readonly PreparedFile[]): Promise<boolean> {
   const batch = screen.batch!
-  const caption = el<HTMLTextAreaElement>('peCaption')!.value.trim().slice(0, PE_CAPTION_MAX)
+  const caption = el<HTMLTextAreaElement>('peCaption')!.value.trim()
   const photos = [...session.photos]
   const why = refusal(to)
   if (why) return refuse(session, t(why))
@@ -115,7 +116,7 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
   if (together) {
     const went = await attempt(() => together(caption, files))
     if (!went) return refuse(session, went === undefined ? t('chan.postSendFail') : undefined)
-    batch.sent()
+    batch.sent(session.caption0)
     return true
   }
   if (caption) await attempt(() => conversation(to)?.send?.({ text: caption, beside: true, taken() {} }))
@@ -130,7 +131,7 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
     // False: it stays in the chat as a failed message that can be sent again.
     await attempt(() => conversation(to)!.sendFile!(file))
   }
-  batch.sent()
+  batch.sent(session.caption0)
   return true
 }
 

@@ -22,7 +22,7 @@ const LADDER: readonly Preset[] = [
 ]
 
 /** `channelMax` is what a channel takes, in bytes; other chats have no limit. */
-export async function peBake(p: PePhoto, Q: Preset, ctxKind: ContextKind, notices: SendNotices, channelMax = Infinity): Promise<Uint8Array> {
+export async function peBake(p: PePhoto, Q: Preset, ctxKind: ContextKind, notices: SendNotices, channelMax: number): Promise<Uint8Array> {
   // Where the browser gives back other pixels than were drawn, the photo would leave as noise.
   if (!p.W || canvasTampered()) throw peErr('bakeFail')
   let bytes = await encode(p, Q)
@@ -59,7 +59,7 @@ function peVerify(bytes: Uint8Array | null | undefined, outW: number, outH: numb
 
 /** The untouched photo with its own pixels; nothing when it cannot leave so, and is better baked. */
 export async function peStripForFile(
-  p: PePhoto, ctxKind: ContextKind, notices: SendNotices, channelMax = Infinity,
+  p: PePhoto, ctxKind: ContextKind, notices: SendNotices, channelMax: number,
 ): Promise<{ bytes: Uint8Array; kind: FileKind } | undefined> {
   const { kind } = p
   if (!isWalkable(kind) || p.orient !== 1 || p.anim || peEdited(p) || p.file.size > PE_MAX_SRC) return undefined

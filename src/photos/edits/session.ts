@@ -1,6 +1,7 @@
 /** The one open editor: its photos, its tools, and the chat that was open when it opened. */
+import { MAX_POST_TEXT } from '../../channels/index.ts'
 import type { ContextKind, SendNotices } from './bake.ts'
-import type { Quality } from './limits.ts'
+import { PE_CAPTION_MAX, type Quality } from './limits.ts'
 import { peEdited, type PePhoto, type Rect, type StrokeWidth } from './photo.ts'
 
 export interface EditorContext {
@@ -16,7 +17,7 @@ export interface PeState extends SendNotices {
   cur: number
   quality: Quality
   caption: string
-  /** As it was when the editor opened. */
+  /** As it was when the editor opened: what stood in the composer, if a caption can be as long. */
   caption0: string
   mode: 'preview' | 'crop' | 'draw' | 'mask' | 'text'
   tool: {
@@ -55,6 +56,9 @@ export const peNewState = (ctx?: EditorContext): PeState => ({
   tool: { draw: 'brush', mask: 'pixel', width: 'thin', color: { brush: 2, marker: 3, arrow: 2, text: 0 } },
   cropLive: null, selText: -1, busy: false, busyI: 0, busyN: 0, hdNoticed: false, rawNoticed: false,
 })
+
+/** In characters. To people the caption is a text of its own; in a channel it is all that the post says. */
+export const captionMax = ({ ctx }: PeState): number => (ctx.kind === 'channel' ? MAX_POST_TEXT : PE_CAPTION_MAX)
 
 export const peIsOpen = (): boolean => pe !== null
 /** Closing would lose something. */

@@ -3,11 +3,12 @@ import { plugScreens, type Screens } from '../../../base/screens.ts'
 import { plugConversations, noConversations, type Conversation, type PreparedFile } from '../../../chats/index.ts'
 import { channelKey } from '../../../state/keys.ts'
 import { clearState, state } from '../../../state/state.ts'
-import { attachFiles } from './intake.ts'
+import { attachFiles, plugPhotoEditor } from './intake.ts'
 
 const ANNA = 'a'.repeat(64)
 const NEWS = channelKey('c'.repeat(64))
-const composer = { text: () => '', clear() {}, sent() {} }
+let field = ''
+const composer = { text: () => field, clear: () => void (field = ''), sent() {} }
 const confirm = vi.fn<Screens['uiConfirm']>()
 let sent: string[]
 beforeEach(() => {
@@ -32,4 +33,12 @@ test.each([
   confirm.mockResolvedValue(true)
   await attachFiles([plans()], composer, bySlip)
   expect(sent.at(-1)).toBe('plans.pdf')
+})
+
+test.each([['became the caption', 'Look', 'Look', ''], ['is too long for one', 'A long story', '', 'A long story']])('a text that %s', async (_why, draft, taken, left) => {
+  state.selected = ANNA
+  field = draft
+  plugPhotoEditor(async (_photos, batch) => batch.sent(taken))
+  await attachFiles([new File([], 'a.jpg', { type: 'image/jpeg' })], composer)
+  expect(field).toBe(left)
 })

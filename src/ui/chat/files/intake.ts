@@ -44,8 +44,8 @@ async function openEditor(photos: readonly File[], { key }: Conversation, compos
   const draft = armedForward() ? '' : composer.text()
   await editPhotos!(photos, {
     to: key, draft,
-    sent() {
-      if (draft && composer.text() === draft) composer.clear()
+    sent(taken) {
+      if (taken && composer.text() === taken) composer.clear()
       composer.sent()
     },
   })
