@@ -5,7 +5,6 @@ import { plugNeighbours } from '../messaging/index.ts'
 import { plugNet } from '../net/index.ts'
 import { conversationGone } from '../state/news.ts'
 import { plugVault, yieldIfAsked } from '../vault/index.ts'
-import { plugVoice } from '../voice/index.ts'
 import { partFrom } from './lifecycle.ts'
 import { callChannelUp } from './meeting/supervisor.ts'
 import { ports } from './ports.ts'
@@ -17,7 +16,6 @@ export function joinCalls(): void {
     callSupported: () => ports.supported(),
     call: () => (activeCall && !activeCall.done ? { peer: activeCall.key, active: activeCall.state === 'active' } : undefined),
   })
-  plugVoice({ inCall: () => inCall() || activeCall?.state === 'ringing_in' })
   plugVault({ keepsRole: callUp })
   conversationGone.on(partFrom)
   personBlocked.on(partFrom)

@@ -1,4 +1,5 @@
 /** One call from the first ring to the last word: who sends which frame when, and every way in which it ends. */
+import { hush } from '../base/audible.ts'
 import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
@@ -10,7 +11,6 @@ import { callsAllowed } from '../net/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { amSecondary } from '../vault/index.ts'
-import { voicePauseForCall } from '../voice/index.ts'
 import { recordCallLog } from './log.ts'
 import { CALL_PROFILE } from './media/constants.ts'
 import type { Plan } from './meeting/meeting.ts'
@@ -18,7 +18,7 @@ import { callRendezvous, localRelayIds } from './meeting/relays.ts'
 import { callLeave, callStart, callStop } from './meeting/supervisor.ts'
 import { ports } from './ports.ts'
 import {
-  activeCall, callChanged, callMine, callNotice, isCurrent, setActiveCall, type CallRecord, type CallState, type EndReason,
+  activeCall, callChanged, callMine, callNotice, isCurrent, phone, setActiveCall, type CallRecord, type CallState, type EndReason,
 } from './record.ts'
 import { callBodyProfile, callIdOf, callMarkProfile, callPeerSet, ID_LENGTH, isStale, sameId } from './signalling/body.ts'
 import { desktopRing, hideDesktopRing } from './ring-window.ts'
@@ -81,7 +81,7 @@ export async function startCall(key: PeerKey): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
   placing = true
   ports.prime()
-  voicePauseForCall()
+  hush(phone)
   try {
     if (!(await isSound()) || activeCall) return ports.dropPrimed()
     let offer: Uint8Array
@@ -170,7 +170,7 @@ function takeOffer(key: PeerKey, offer: Uint8Array, crossed = false): void {
   if (mine) return sameId(mine.callId, callIdOf(offer)) ? undefined : resolveGlare(mine, offer)
 
   const ringing = newCall(key, callIdOf(offer), 'in', 'ringing_in', { offerBody: offer, quiet })
-  voicePauseForCall()
+  hush(phone)
   void ports.preflight().catch(() => {}) // So that answering waits for no network.
   endAfter(ringing, 'ringTimer', RING_TIMEOUT_MAX, 'missed')
   afterDrain(() => {

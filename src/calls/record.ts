@@ -1,4 +1,5 @@
 /** The call of this client: there is at most one. Nothing of it is saved; the line in the chat outlives it. */
+import { joinAudible } from '../base/audible.ts'
 import { signal } from '../base/signal.ts'
 import type { PeerKey } from '../state/types.ts'
 import type { MicReason } from '../kit/index.ts'
@@ -64,5 +65,7 @@ export const callMine = (key: PeerKey, dir: CallRecord['dir']): boolean => !!act
 export const callNotice = ({ state }: CallRecord): boolean => state === 'unsupported_in' || state === 'update_in'
 /** Also one that only rings. */
 export const callUp = (): boolean => !!activeCall && !activeCall.done
+/** Before it starts or rings whatever plays or is recorded stands still. */
+export const phone = joinAudible({ talks: () => callUp() && !callNotice(activeCall!) })
 /** Somebody talks, or is about to: a call that only rings here is none yet. */
 export const inCall = (): boolean => !!activeCall && !activeCall.done && activeCall.state !== 'ringing_in' && !callNotice(activeCall)

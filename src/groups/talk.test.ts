@@ -1,11 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
 import { enc, hex } from '../base/bytes.ts'
 import { sha256 } from '../core/index.ts'
+import { roundPlayed } from '../messaging/index.ts'
 import type { GroupRecord, Hex } from '../state/types.ts'
+import { startLifetime } from '../store/index.ts'
 import { gDelFrame, gMsgFrame, gReadFrame } from './frames.ts'
 import { OP_ADD } from './layout.ts'
 import { adding, freshGroup, say, signer, type Signer } from './people.fixture.ts'
-import { hearDelete, hearText } from './talk.ts'
+import { hear, hearDelete, hearText } from './talk.ts'
 
 let g: GroupRecord
 let bert: Signer
@@ -37,4 +39,22 @@ test('nobody takes back what another member said or is about to say', () => {
   takesBack(clara, 2, 'again')
   hears(2, 'again')
   expect(g.messages.map(({ text }) => text)).toEqual(['hello', 'again'])
+})
+
+test('in a group whose messages disappear a file has its time once it is here, and a round film once it is played', () => {
+  g.disappearTtl = 1
+  hears(1, 'hello')
+  const file = (ctr: number, vnote: boolean) =>
+    hear(g, bert.key, gReadFrame(gMsgFrame(g, ctr, ctr, 0, 0, enc('')))!, () => ({ loc: { id: 'x' }, file: { name: 'film', vnote } }))
+  file(2, false)
+  file(3, true)
+  expect(g.messages.map(({ expiry }) => !!expiry)).toEqual([true, false, false])
+  for (const m of g.messages.slice(1)) {
+    delete m.loc
+    m.file!.id = `id${m.ctr}`
+    startLifetime(m)
+  }
+  expect(g.messages.map(({ expiry }) => !!expiry)).toEqual([true, true, false])
+  roundPlayed('id3')
+  expect(g.messages.every(({ expiry }) => expiry)).toBe(true)
 })

@@ -9,7 +9,7 @@ import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
-import { armSweep, nameOfKey } from '../store/index.ts'
+import { armSweep, nameOfKey, startLifetime } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { groupInvites, myGroups } from './chain.ts'
 import { flushGroups, oweWord, tryAgain } from './duties.ts'
@@ -137,8 +137,7 @@ export function hear(
   const timers = [ttlCode, g.disappearTtl ?? 0].map(secsForTtl).filter(Boolean)
   if (timers.length) {
     m.ttlMs = Math.min(...timers)
-    m.expiry = now() + m.ttlMs
-    armSweep(m.expiry)
+    startLifetime(m)
   }
   // One that had to go again stands where its author said it.
   const at = g.messages.findIndex((other) => other.from === sender && other.ctr! >= next)

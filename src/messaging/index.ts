@@ -20,7 +20,7 @@ export { cancelReply, quotedAuthor, replyChanged, replyTarget, startReply, type 
 export { readReply, wrapReplyBytes } from './payload/reply.ts'
 
 // Read receipts, presence, the own status
-export { maybeSendRead, scheduleRead } from './sending/receipts.ts'
+export { maybeSendRead, roundPlayed, scheduleRead } from './sending/receipts.ts'
 export { broadcastPresence, presenceInfo, sendPresence } from './sending/presence.ts'
 export { SELF_STATUS_KEY, statusChanged } from './status.ts'
 

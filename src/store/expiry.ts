@@ -1,4 +1,5 @@
 /** Disappearing messages: each leaves when its time is up, and fades first where somebody looks. */
+import { isHeard } from '../base/audible.ts'
 import { markDirty } from '../base/screens.ts'
 import { now } from '../base/time.ts'
 import { recordReplaced } from '../state/news.ts'
@@ -20,6 +21,18 @@ recordReplaced.on(() => (nextExpiryAt = 0))
 /** Whoever sets an `expiry` tells it here. */
 export function armSweep(expiry: number | undefined): void {
   if (expiry && expiry < nextExpiryAt) nextExpiryAt = expiry
+}
+
+/**
+ * The time of a disappearing message begins once it was seen: a file not before it is here, and a round film with its first play.
+ * True when it begins now.
+ */
+export function startLifetime(m: Message, played = false): boolean {
+  const waits = m.who === 'them' && (m.file?.vnote ? !played : !!m.loc && !m.file?.id)
+  if (!m.ttlMs || m.expiry || waits) return false
+  m.expiry = now() + m.ttlMs
+  armSweep(m.expiry)
+  return true
 }
 
 /** Once at the start, then every 3 s; costs two comparisons while nothing is due. */
@@ -68,7 +81,8 @@ function keepLifetime(message: Message, at: number): boolean {
   return ahead > 0
 }
 
-const isOver = (message: Message, at: number): boolean => !!message.expiry && message.expiry <= at
+/** What sounds is heard to its end. */
+const isOver = ({ expiry, file }: Message, at: number): boolean => !!expiry && expiry <= at && !isHeard(file?.id)
 
 function fadeExpired(key: PeerKey, messages: readonly Message[], at: number): boolean {
   const fading = messages.filter((message) => isOver(message, at) && !dissolving.has(message.id) && ports.fadeBubble(message.id))

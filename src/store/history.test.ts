@@ -1,6 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc } from '../base/bytes.ts'
+import { joinAudible } from '../base/audible.ts'
 import { device, memoryStore } from '../base/device.ts'
 import { IDB_TX_TIMEOUT, idbOpen, idbRun, plugIndexedDB } from '../base/indexed.ts'
 import { IDB_ARCH } from '../base/store-names.ts'
@@ -10,7 +11,7 @@ import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { ChannelRecord, Contact, Message } from '../state/types.ts'
 import { keys, loadInner, stateToInner } from '../vault/index.ts'
 import { archDelete, archEach, archFind, archMaxSeq, archPutAll, archRead } from './archive.ts'
-import { dissolving, sweepExpired } from './expiry.ts'
+import { armSweep, dissolving, sweepExpired } from './expiry.ts'
 import { archForget, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
 import { addMessage } from './messages.ts'
 import { plugStore } from './ports.ts'
@@ -59,11 +60,13 @@ describe('a long chat', () => {
     expect([c.messages.at(-1)!.text, (await archFind('p', (message) => message.text === 'm1'))?.[1].archSeq]).toEqual(['next', 1])
   })
 
-  it('keeps disappearing messages live, and starts the clock of one that is pushed out unread', async () => {
-    chat(403, (i) => (i === 0 ? { expiry: now() + DAY } : i === 1 ? { ttlView: true, ttlMs: 5000 } : {}))
+  it('keeps disappearing messages live, and starts the clock of one that is pushed out unread, but for a round film', async () => {
+    const film = { ttlView: true, ttlMs: 5000, file: { id: 'film', vnote: true } }
+    chat(403, (i) => (i === 0 ? { expiry: now() + DAY } : i === 1 ? { ttlView: true, ttlMs: 5000 } : i === 2 ? film : {}))
     await archiveOverflow(c, 'p', 400)
-    expect([c.messages.length, texts(c.messages.slice(0, 3))]).toEqual([402, ['m0', 'm1', 'm3']])
+    expect([c.messages.length, texts(c.messages.slice(0, 3))]).toEqual([403, ['m0', 'm1', 'm2']])
     expect(c.messages[1]!.expiry).toBeGreaterThan(now())
+    expect(c.messages[2]!.expiry).toBeUndefined()
   })
 
   it('is trimmed to a screenful, but for what is still owed, unread, or may have to go again', async () => {
@@ -180,6 +183,18 @@ describe('a disappearing message', () => {
     sweepExpired()
     expect(texts(c.messages)).toEqual(['m2'])
     vi.useRealTimers()
+  })
+
+  it('that is being listened to is heard to its end', () => {
+    let heard: string | undefined = 'voice'
+    joinAudible({ plays: () => heard })
+    chat(2, (i) => (i ? { expiry: now() - 1, file: { id: 'voice' } } : {}))
+    armSweep(now() - 1)
+    sweepExpired()
+    expect(c.messages).toHaveLength(2)
+    heard = undefined
+    sweepExpired()
+    expect(c.messages).toHaveLength(1)
   })
 
   it('keeps its lifetime when the clock of the device is set back', () => {

@@ -9,7 +9,7 @@ import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { amSecondary, coalesceOn, fixFileMeta, save } from '../vault/index.ts'
 import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
-import { armSweep } from './expiry.ts'
+import { startLifetime } from './expiry.ts'
 import { restoring } from './files/in-flight.ts'
 
 const RECENT_CAP = 400
@@ -58,11 +58,7 @@ export async function archiveOverflow(c: Contact, k: PeerKey, cap: number): Prom
   const cut = c.messages.length - cap
   if (cut <= 0 || !mayMove()) return 0
   const pushedOut = c.messages.slice(0, cut)
-  for (const message of pushedOut) {
-    if (message.who !== 'them' || message.expiry || !message.ttlView || !message.ttlMs) continue
-    message.expiry = now() + message.ttlMs
-    armSweep(message.expiry)
-  }
+  for (const message of pushedOut) if (message.who === 'them' && message.ttlView) startLifetime(message)
   return moveToArchive(c, k, pushedOut.filter((message) => !isTimed(message) && !isUnderWay(message)))
 }
 

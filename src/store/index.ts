@@ -3,7 +3,7 @@ export { plugStore } from './ports.ts'
 
 // Lines of a conversation
 export { addMessage, ensureContact } from './messages.ts'
-export { armSweep, dissolving, sweepExpired } from './expiry.ts'
+export { armSweep, dissolving, startLifetime, sweepExpired } from './expiry.ts'
 
 // Older history, and what goes when the store is full
 export { archForget, archiveSweep, capMessages, loadOlder, REQ_AGE } from './history.ts'

@@ -2,7 +2,6 @@
 import { fileMoved } from '../files/index.ts'
 import type { ConversationKey, Message } from '../state/types.ts'
 import { closeLightbox, _lb, plugVideoPart } from '../viewer/index.view.ts'
-import { callBegins } from '../voice/index.ts'
 import { forgetAutoload, vidAutoKickSrc } from './autoload.ts'
 import { VID_ACTED } from './acted.ts'
 import { tileChanged } from './changes.ts'
@@ -11,8 +10,7 @@ import { forgetPosterJobs } from './make-poster.view.ts'
 import { room } from './open.view.ts'
 import { forgetPoster, vidPosterSync, vidPosterUrl, vidThUrl } from './posters.ts'
 import { vidSaveItem, vidShareItem } from './save.view.ts'
-import { pauseOtherVNotes } from './round/card.view.ts'
-import { circleRelease, stopCircleRec, wireCircle } from './round/record.view.ts'
+import { circleRelease, wireCircle } from './round/record.view.ts'
 import { forgetSlot } from './slot.ts'
 import { wireTiles } from './tile.view.ts'
 import { vidSrcMsg } from './source.ts'
@@ -26,11 +24,6 @@ export { videoTile } from './tile.view.ts'
 export function wireVideo(): void {
   wireTiles()
   wireCircle()
-  callBegins.on(() => {
-    room?.vidPauseAll()
-    pauseOtherVNotes()
-    void stopCircleRec()
-  })
   fileMoved.on(({ id }) => tileChanged.emit(`m:${id}`))
   plugVideoPart({
     vidGalleryItem: (tile) => (room ? vidGalleryItem(tile) : null),

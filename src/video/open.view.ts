@@ -1,12 +1,11 @@
 /** From a press on a tile to the viewer. */
+import { hush } from '../base/audible.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { sriImport } from '../base/verified.ts'
 import { lightboxOpen, openLightbox, warmLightbox } from '../viewer/index.view.ts'
-import { pauseVoicePlayback } from '../voice/index.ts'
 import { VID_ACTED } from './acted.ts'
 import { vidGalleryFor, vidItem } from './gallery.view.ts'
-import { pauseOtherVNotes } from './round/card.view.ts'
 import type { VidSource } from './source.ts'
 
 type Room = typeof import('./stage/room.view.ts')
@@ -26,8 +25,7 @@ export function warmStage(): Promise<Room> {
 }
 
 export async function vidOpen(src: VidSource): Promise<void> {
-  pauseVoicePlayback()
-  pauseOtherVNotes()
+  hush()
   VID_ACTED.add(src.key)
   if (!room) {
     try {

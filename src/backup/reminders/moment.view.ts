@@ -1,4 +1,5 @@
 /** Whether a card may come up now: never over something else, and never under a hand that is at work. */
+import { isRecording } from '../../base/audible.ts'
 import { device } from '../../base/device.ts'
 import { since, now } from '../../base/time.ts'
 import { inCall } from '../../calls/index.ts'
@@ -8,7 +9,6 @@ import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { amSecondary, keys } from '../../vault/index.ts'
 import { lightboxOpen } from '../../viewer/index.view.ts'
-import { busy } from '../../voice/index.ts'
 
 export type Obstacle = 'acct' | 'lock' | 'call' | 'hidden' | 'ui' | 'typing' | 'media' | 'boot' | 'input'
 
@@ -37,7 +37,7 @@ const obstacles: Record<Obstacle, () => boolean> = {
   call: () => inCall() || callOverlayOpen(),
   hidden: () => document.hidden,
   ui: () => menuOpen() || lightboxOpen() || onScreen(COVERS),
-  typing: () => !!el<HTMLTextAreaElement>('text')?.value.trim() || !!document.activeElement?.matches(EDITABLE) || busy.recording,
+  typing: () => !!el<HTMLTextAreaElement>('text')?.value.trim() || !!document.activeElement?.matches(EDITABLE) || isRecording(),
   media: sounds,
   boot: () => since(last.back) < calm().back,
   input: () => since(last.input) < calm().input,

@@ -36,6 +36,7 @@ export const video: TextTable = {
   'vnote.play': { ru: 'Смотреть', en: 'Play' },
   'vnote.viewOnce': { ru: 'Исчезнет после просмотра', en: 'Disappears once it was seen' },
   'vnote.unavail': { ru: 'Кружочек недоступен', en: 'This round video is unavailable' },
+  'vnote.cantPlay': { ru: 'Это устройство не умеет показать этот кружочек', en: 'This device can’t play this round video' },
   'vnote.noApi': { ru: 'Здесь нельзя записать кружочек', en: 'A round video can’t be recorded here' },
   'vnote.noCam': { ru: 'Нет доступа к камере или микрофону', en: 'No access to the camera or the microphone' },
   'vnote.recErr': { ru: 'Кружочек не записался. Попробуйте ещё раз', en: 'The round video was not recorded. Try again' },

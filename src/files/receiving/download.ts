@@ -11,7 +11,7 @@ import { shuffled } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
-import { activeDownloads, addMessage, archChange, idbDelFile, newChunkedId, newFileId } from '../../store/index.ts'
+import { activeDownloads, addMessage, archChange, idbDelFile, newChunkedId, newFileId, startLifetime } from '../../store/index.ts'
 import { amSecondary, save, saveAhead, saveSoft } from '../../vault/index.ts'
 import type { Assembled } from '../engine/fetch.ts'
 import { repaint, fileMoved } from '../records.ts'
@@ -271,9 +271,10 @@ async function putTogether(m: Message, link: FileLink, unseen: () => boolean): P
   // What the archive names, only the collector may have missed.
   if (!archived) activeDownloads.delete(lid)
   tries.delete(m)
-  // From now on it can be seen.
+  // From now on it can be seen. In a group time begins without a look.
   const key = m.ttlView ? homeOf(m)?.key : undefined
   if (key) scheduleRead(key)
+  else if (m.from) startLifetime(m)
   // Until the record names the copy on the disk, the pieces stay here and the file on the relays.
   if (!(await saveAhead('f2-rx'))) return true
   if (!muted && !unseen()) await letGo(m, link, made.days)

@@ -3,13 +3,14 @@ import { gConcat, u32le } from '../../base/bytes.ts'
 import { relays, type RelayEntry } from '../../net/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
+import { unpad } from '../payload/format.ts'
 import { READ } from '../payload/markers.ts'
 import { plugSurroundings } from '../ports.ts'
 import { withSendLock } from '../session/lock.ts'
 import { resetCounters } from '../session/reset.ts'
 import { sendFrame } from './frames.ts'
 import { sendPresence } from './presence.ts'
-import { handleReadReceipt, maybeSendRead, scheduleRead } from './receipts.ts'
+import { handleReadReceipt, maybeSendRead, roundPlayed, scheduleRead } from './receipts.ts'
 
 let onDisk: Record<string, number>
 vi.mock('../../vault/index.ts', async (load) => ({
@@ -86,14 +87,47 @@ test('a text that came as the chat was left is not read, and does not begin to v
   expect([vi.mocked(sendFrame).mock.calls.length, m.expiry]).toEqual([1, Date.now() + 10_000])
 })
 
-test('a file begins to vanish once it is here, not while it is being fetched', async () => {
-  const m: Message = { who: 'them', ts: 1, id: 'x', file: { name: 'film' }, f2w: 1, ttlMs: 10_000, ttlView: true }
+test('a file begins to vanish once it is here, not while it waits for a press or is being fetched', async () => {
+  const m: Message = { who: 'them', ts: 1, id: 'x', file: { name: 'film' }, loc: { fm: '' }, ttlMs: 10_000, ttlView: true }
   anna.messages.push(m)
   await maybeSendRead(ANNA)
   expect(m.expiry).toBeUndefined()
-  delete m.f2w
+  delete m.loc
+  m.file!.id = 'here'
   await maybeSendRead(ANNA)
   expect(m.expiry).toBe(Date.now() + 10_000)
+})
+
+describe('a round film', () => {
+  const film = (more: Partial<Message>): Message =>
+    ({ who: 'them', ts: 1, id: 'x', file: { id: 'here', fid: '0a0b0c0d', vnote: true }, ttlMs: 30_000, ttlView: true, ...more })
+  const receipts = () => vi.mocked(sendFrame).mock.calls.map(([, frame]) => unpad(frame).slice(1))
+  const upTo = (number: number, ...films: number[]) => gConcat(Uint8Array.of(READ), u32le(number), Uint8Array.from(films))
+
+  test('begins to vanish when it is played, and only then its sender reads that it was seen', async () => {
+    const m = film({})
+    anna.messages.push(m)
+    await maybeSendRead(ANNA)
+    await vi.advanceTimersByTimeAsync(3_600_000)
+    await maybeSendRead(ANNA)
+    expect([m.expiry, receipts()]).toEqual([undefined, [upTo(3, 10, 11, 12, 13)]])
+    roundPlayed('here')
+    await vi.advanceTimersByTimeAsync(0)
+    expect([m.expiry, receipts()[1]]).toEqual([Date.now() + 30_000, upTo(3)])
+    await vi.advanceTimersByTimeAsync(9000)
+    roundPlayed('here')
+    await vi.advanceTimersByTimeAsync(0)
+    expect([m.expiry, receipts().length]).toEqual([Date.now() + 21_000, 2])
+  })
+
+  test('that a receipt leaves out stays unseen for its sender, with all around it read', () => {
+    anna.messages.push(film({ who: 'me', sctr: 1 }), { who: 'me', text: 'later', ts: 2, id: 'y', sctr: 2 })
+    const [mine, text] = anna.messages as [Message, Message]
+    handleReadReceipt(ANNA, upTo(3, 1, 2, 3, 4, 10, 11, 12, 13))
+    expect([mine.read, mine.expiry, text.read]).toEqual([undefined, undefined, true])
+    handleReadReceipt(ANNA, upTo(3))
+    expect([mine.read, mine.expiry]).toEqual([true, Date.now() + 30_000])
+  })
 })
 
 test('a text may be read before enough relays have it, and begins to vanish on both sides', () => {

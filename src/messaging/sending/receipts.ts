@@ -2,14 +2,13 @@
  * When the user looks at an open chat, messages that disappear after being seen start their count here; and, if receipts
  * are on, the peer learns how far was read: its bubbles show an eye, and its copies start counting too.
  */
-import { gConcat, readU32le, u32le } from '../../base/bytes.ts'
+import { gConcat, hex, readU32le, u32le, unhex } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { markDirty } from '../../base/screens.ts'
-import { now } from '../../base/time.ts'
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Message, PeerKey } from '../../state/types.ts'
-import { armSweep } from '../../store/index.ts'
+import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
+import { startLifetime } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { wireOutCtl } from '../payload/layer.ts'
@@ -28,13 +27,7 @@ const CALL_WAIT_MS = 10_000
 
 export const readReceiptsOn = (): boolean => device.get('zelna_read_receipts') !== '0'
 
-/** A file that is being fetched cannot be seen yet: it may take longer than it is to be there. */
-function startCount(m: Message): boolean {
-  if (!m.ttlView || !m.ttlMs || m.expiry || m.f2w) return false
-  m.expiry = now() + m.ttlMs
-  armSweep(m.expiry)
-  return true
-}
+const startCount = (m: Message): boolean => !!m.ttlView && startLifetime(m)
 
 /** True when some message of the peer started to count. */
 function startViewTtls(key: PeerKey): boolean {
@@ -55,6 +48,25 @@ function highestRecv(key: PeerKey): number {
   const c = state.contacts[key]
   if (c) for (const m of allMessages(c)) if (m.who === 'them') return 0
   return -1
+}
+
+/** Round films that lie in the chat and were never played: a receipt covers all up to its number, and names those that it leaves out. */
+function unplayed(c: Contact): Uint8Array {
+  const ids = c.messages.flatMap(({ who, file, ttlView, expiry }) => (who === 'them' && file?.vnote && ttlView && !expiry ? file.fid ?? [] : []))
+  return gConcat(...ids.filter((id) => /^[0-9a-f]{8}$/.test(id)).map(unhex))
+}
+
+/** A round film plays, in whichever chat: now its time begins, and its sender learns that it was seen. */
+export function roundPlayed(id: string): void {
+  if (amSecondary()) return
+  for (const [key, { messages }] of Object.entries({ ...state.contacts, ...state.groups })) {
+    const m = messages.find(({ who, file }) => who === 'them' && file?.id === id)
+    if (!m || !startLifetime(m, true)) continue
+    // The same number goes once more, without this film behind it.
+    delete state.lastReadSent[key]
+    save('viewed')
+    void maybeSendRead(key)
+  }
 }
 
 /** A receipt tells that this person is here and reads. */
@@ -89,7 +101,7 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
       void kickPqRefresh(key)
       return false
     }
-    return sendFrame(key, wireOutCtl(key, gConcat(Uint8Array.of(READ), u32le(read))))
+    return sendFrame(key, wireOutCtl(key, gConcat(Uint8Array.of(READ), u32le(read), unplayed(c))))
   }).catch(() => false)
   // A session reset meanwhile started the counters anew: then the old boundary must not come back.
   if (sent || state.lastReadSent[key] !== read) return
@@ -111,7 +123,9 @@ export function handleReadReceipt(peer: PeerKey, data: Uint8Array): void {
   const c = state.contacts[peer]
   if (!c || data.length < 5) return
   const upTo = readU32le(data, 1)
+  const films: Hex[] = hex(data.subarray(5)).match(/.{8}/g) ?? []
   const covered = (m: Message): boolean => {
+    if (m.file?.vnote && films.includes(m.file.fid ?? '')) return false
     const counter = counterOf(peer, m) ?? underWay(peer, m)[0]
     // What arrived on an earlier session stood before their eyes, too.
     return counter === undefined ? m.st === 2 : counter <= upTo

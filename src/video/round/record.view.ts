@@ -1,4 +1,5 @@
 /** A short film of oneself in a circle: recorded, looked at, then sent or taken anew. It is seen once and disappears. */
+import { hush, isOnPhone, isRecording, joinAudible } from '../../base/audible.ts'
 import { messageOf } from '../../base/errors.ts'
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
@@ -9,7 +10,7 @@ import { lockBusy } from '../../lock/index.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage, fmtDur } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
-import { audioSession, busy, endVoicePlayback, inCall, offersVoice, voiceSent } from '../../voice/index.ts'
+import { audioSession, endVoicePlayback, offersVoice, voiceSent } from '../../voice/index.ts'
 
 const VN_MIMES = ['video/webm;codecs=vp9,opus', 'video/webm;codecs=vp8,opus', 'video/webm', 'video/mp4']
 const VN_MAX = 60
@@ -36,6 +37,7 @@ interface Recording {
   made?: { blob: Blob; url: string }
 }
 let circleRec: Recording | undefined
+const recorder = joinAudible({ rest: () => void stopCircleRec(), records: () => !!circleRec })
 
 /** In a browser's tab a voice is enough. */
 export const circleBtnAllowed = (): boolean => isInstalled() && !!vnMime()
@@ -43,14 +45,14 @@ const vnMime = (): string =>
   (typeof MediaRecorder === 'function' && VN_MIMES.find((type) => MediaRecorder.isTypeSupported(type))) || ''
 
 export async function startCircleRec(chat = shownConversation()): Promise<void> {
-  if (circleRec || busy.recording || !chat || !offersVoice(chat)) return
+  if (isRecording() || !chat || !offersVoice(chat)) return
   if (amSecondary()) return toast(t('tab.readonly'))
   if (chat.maySend && !(await chat.maySend())) return
-  if (circleRec || busy.recording) return
+  if (isRecording()) return
   if (!isSecureContext || !navigator.mediaDevices?.getUserMedia || !vnMime()) return say(chat.key, 'vnote.noApi')
+  hush(recorder)
   endVoicePlayback()
   audioSession('play-and-record')
-  busy.recording = true
   lockBusy('circle', true)
   circleRec = { key: chat.key, facing: 'user', since: 0, seconds: 0 }
   setCircleState('live')
@@ -145,7 +147,7 @@ function review(mine: Recording, chunks: Blob[]): void {
   mine.made = { blob, url: URL.createObjectURL(blob) }
   const preview = el<HTMLVideoElement>('circlePrev')!
   Object.assign(preview, { srcObject: null, src: mine.made.url, muted: false, loop: true })
-  if (!inCall()) void preview.play().catch(() => {})
+  if (!isOnPhone()) void preview.play().catch(() => {})
   setCircleState('review')
   // It may lie there for hours.
   lockBusy('circle', false)
@@ -188,7 +190,6 @@ export function circleRelease(): void {
   preview.load()
   if (mine.made) URL.revokeObjectURL(mine.made.url)
   closeModal('circleModal')
-  busy.recording = false
   lockBusy('circle', false)
   audioSession('playback')
 }

@@ -1,10 +1,12 @@
 /** The one player of the whole run: where a press once let it sound, it may do so again. */
+import { hush, isRecording, joinAudible } from '../../base/audible.ts'
 import { playSilence } from '../../voice/index.ts'
 import { t } from '../../base/text.ts'
 import { stage } from './state.view.ts'
 
 let VID_EL: HTMLVideoElement | null = null
 let VID_EL_UNLOCKED = false
+const film = joinAudible({ rest: vidPauseAll, plays: () => (isPlaying() ? stage.load?.src.fid() || undefined : undefined) })
 
 const agent = navigator.userAgent
 /** Every browser of an iPhone, and Safari. */
@@ -21,6 +23,7 @@ export function vidEl(): HTMLVideoElement {
   Object.assign(video, { playsInline: true, preload: 'auto', disablePictureInPicture: true, disableRemotePlayback: true })
   video.setAttribute('aria-label', t('vid.msg'))
   for (const [type, listen] of listeners) video.addEventListener(type, () => void (vidStale() || listen()))
+  video.addEventListener('play', () => (isRecording() ? video.pause() : hush(film)))
   return (VID_EL = video)
 }
 

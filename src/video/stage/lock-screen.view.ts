@@ -1,7 +1,8 @@
 /** What a locked phone shows of a video, and its buttons. It names nobody. */
+import { isOnPhone } from '../../base/audible.ts'
 import { t } from '../../base/text.ts'
 import { mediaFace } from '../../lock/index.ts'
-import { inCall, refollowLockScreen } from '../../voice/index.ts'
+import { refollowLockScreen } from '../../voice/index.ts'
 import { isPlaying, vidEl, vidSeekBy, vidSeekTo } from './element.view.ts'
 
 const STEP_S = 10
@@ -26,7 +27,7 @@ function show(screen: MediaSession): void {
     VID_MS = true
     screen.metadata = new MediaMetadata(mediaFace(t('vid.msg')))
     // From outside of the page no sound starts into a call.
-    screen.setActionHandler('play', () => void (!isPlaying() && !inCall() && video.play().catch(() => {})))
+    screen.setActionHandler('play', () => void (!isPlaying() && !isOnPhone() && video.play().catch(() => {})))
     screen.setActionHandler('pause', () => video.pause())
     screen.setActionHandler('seekto', ({ seekTime }) => vidSeekTo(seekTime ?? 0))
     screen.setActionHandler('seekbackward', ({ seekOffset }) => vidSeekBy(-(seekOffset ?? STEP_S)))

@@ -2,4 +2,4 @@
 export { vidLbClose, vidLbShow, wireStage } from './stage.view.ts'
 export { vidLbKey } from './keys.view.ts'
 export { vidLbTapEaten } from './idle.view.ts'
-export { vidElUnload, vidPauseAll } from './element.view.ts'
+export { vidElUnload } from './element.view.ts'

@@ -1,9 +1,9 @@
 /** A note in a conversation: a button, its wave, its length. What plays is painted into it, so the log may repaint at any time. */
+import { isRecording } from '../../base/audible.ts'
 import { t } from '../../base/text.ts'
 import { iconButton, iconNode, make, type IconName } from '../../kit/index.view.ts'
 import type { ConversationKey, Message } from '../../state/types.ts'
 import { fmtDur } from '../../store/index.ts'
-import { busy } from '../busy.ts'
 import {
   cancelPending, isPending, nameAndPlace, playerChanged, voiceFailed, voicePauseToggle, voicePlay, voicePlayFile, voicePos, voiceSeek,
 } from './player.ts'
@@ -26,7 +26,7 @@ export function voiceCard({ m, origin }: { m: Message; origin: ConversationKey }
   const play = (from: number): void => void voicePlayFile({ ...nameAndPlace(m, origin), file }, from)
   const isOn = (): boolean => voicePlay()?.file.id === file.id
   const button = iconButton('play', t('voice.play'), () => {
-    if (busy.recording) return
+    if (isRecording()) return
     if (isOn()) voicePauseToggle()
     else if (isPending(file.id!)) cancelPending()
     else play(0)
@@ -43,7 +43,7 @@ export function voiceCard({ m, origin }: { m: Message; origin: ConversationKey }
     drags: isOn,
     shown: showDragged,
     let(part, held) {
-      if (held || busy.recording) return
+      if (held || isRecording()) return
       if (isOn()) voiceSeek(part * voicePlay()!.dur)
       else play(part * (file.dur || 1))
     },

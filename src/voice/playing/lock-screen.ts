@@ -1,7 +1,7 @@
 /** What a locked phone shows of a note, and its buttons. It names nobody. */
+import { isOnPhone } from '../../base/audible.ts'
 import { t } from '../../base/text.ts'
 import { mediaFace } from '../../lock/index.ts'
-import { ports } from '../ports.ts'
 import { pauseVoicePlayback, playerChanged, voicePauseToggle, voicePlay, voicePos, voiceRate, voiceSeek } from './player.ts'
 
 let ours = false
@@ -24,7 +24,7 @@ function show(screen: MediaSession): void {
     ours = !!shown
     screen.metadata = shown ? new MediaMetadata(mediaFace(t('voice.msg'))) : null
     // From outside of the page no sound starts into a call.
-    screen.setActionHandler('play', shown ? () => void (voicePlay()?.paused && !ports.inCall() && voicePauseToggle()) : null)
+    screen.setActionHandler('play', shown ? () => void (voicePlay()?.paused && !isOnPhone() && voicePauseToggle()) : null)
     screen.setActionHandler('pause', shown ? pauseVoicePlayback : null)
     screen.setActionHandler('seekto', shown ? ({ seekTime }) => voiceSeek(seekTime ?? 0) : null)
   }

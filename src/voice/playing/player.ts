@@ -2,11 +2,11 @@
  * One voice note plays at a time, wherever the person goes meanwhile, and the next of the same conversation follows. Every step
  * that waits looks afterwards whether a newer one came.
  */
+import { hush, isRecording, joinAudible } from '../../base/audible.ts'
 import { device } from '../../base/device.ts'
 import { signal } from '../../base/signal.ts'
 import { conversation } from '../../chats/index.ts'
 import type { ConversationKey, FileRef, Message } from '../../state/types.ts'
-import { busy } from '../busy.ts'
 import { drop, dropAll, voiceClip, type Clip } from './clips.ts'
 
 /** What makes the sound. */
@@ -60,6 +60,8 @@ export function plugSpeakers(real: typeof speakers): void {
   speakers = real
 }
 
+const note = joinAudible({ rest: pauseVoicePlayback, plays: () => (playing?.paused === false ? playing.file.id : undefined) })
+
 /** Another note, another state. The position moves without news. */
 export const playerChanged = signal()
 /** The file that can't be played. */
@@ -86,21 +88,22 @@ const usual = (): Speaker => {
   return element.keepsPitch && errors < ERRORS_MAX && device.get(ENGINE_KEY) !== 'legacy' ? element : buffer
 }
 
-export async function voicePlayFile(note: Pick<Playing, 'file' | 'name' | 'origin'>, from = 0, speaker = usual()): Promise<void> {
-  if (busy.recording || !note.file.id) return
+export async function voicePlayFile(chosen: Pick<Playing, 'file' | 'name' | 'origin'>, from = 0, speaker = usual()): Promise<void> {
+  if (isRecording() || !chosen.file.id) return
+  hush(note)
   speaker.unlock()
   const mine = ++generation
   silence()
-  pending = { id: note.file.id, origin: note.origin }
+  pending = { id: chosen.file.id, origin: chosen.origin }
   playerChanged.emit()
-  const clip = await voiceClip(note.file, () => playing?.file.id)
+  const clip = await voiceClip(chosen.file, () => playing?.file.id)
   if (mine !== generation) return
   pending = undefined
   if (!clip) {
     endVoicePlayback()
-    return voiceFailed.emit(note.file.id)
+    return voiceFailed.emit(chosen.file.id)
   }
-  await start({ ...note, clip, dur: clip.dur || note.file.dur || 1, paused: false, speaker }, from, mine)
+  await start({ ...chosen, clip, dur: clip.dur || chosen.file.dur || 1, paused: false, speaker }, from, mine)
 }
 
 async function start(session: Playing, from: number, mine: number): Promise<void> {
@@ -128,6 +131,8 @@ export function voicePauseToggle(): void {
 }
 
 function resume(session: Playing): void {
+  if (isRecording()) return
+  hush(note)
   session.paused = false
   playerChanged.emit()
   session.speaker.resume(voiceRate()).catch(() => {

@@ -1,6 +1,6 @@
 /** The two ways to make a note heard. */
+import { isOnPhone } from '../../base/audible.ts'
 import { ensureAudio, sounds } from '../../kit/index.ts'
-import { ports } from '../ports.ts'
 import { audioSession } from '../session.ts'
 import type { Clip } from './clips.ts'
 import { heard, type Speaker } from './player.ts'
@@ -8,7 +8,7 @@ import { playSilence } from './silence.ts'
 
 /** A muted phone would silence the note. In a call the sound is the call's. */
 function loud(): void {
-  if (!ports.inCall()) audioSession('playback')
+  if (!isOnPhone()) audioSession('playback')
 }
 
 type Pitch = HTMLAudioElement & { webkitPreservesPitch?: boolean; mozPreservesPitch?: boolean }

@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hush, joinAudible } from '../../base/audible.ts'
 import { conversation, noConversations, plugConversations, type Conversation, type PreparedFile } from '../../chats/index.ts'
 import { plugLock } from '../../lock/index.ts'
 import { clearState, state } from '../../state/state.ts'
-import { voicePauseForCall } from '../call.ts'
-import { plugVoice } from '../ports.ts'
 import type { Microphone } from './microphone.ts'
 import { cancelVoiceRec, startVoiceRec, stopVoiceRecAndSend, voiceElapsedMs, voiceRec, voiceTogglePause } from './record.ts'
 
@@ -11,6 +10,8 @@ const ANNA = 'a'.repeat(64)
 const vault = vi.hoisted(() => ({ readOnly: false }))
 vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly, save() {} }))
 
+let rings = false
+const phone = joinAudible({ talks: () => rings })
 let sent: (PreparedFile['as'])[]
 let log: string[]
 const microphone: Microphone = {
@@ -31,7 +32,7 @@ beforeEach(() => {
   sent = []
   log = []
   vault.readOnly = false
-  plugVoice({ inCall: () => false })
+  rings = false
   const chat = { key: ANNA, async sendFile({ as }: PreparedFile) { return !!sent.push(as) } } as unknown as Conversation
   const person = { all: () => [chat], find: () => chat, open() {} }
   plugConversations({ notes: noConversations, group: noConversations, channel: noConversations, person })
@@ -58,8 +59,8 @@ test('after a minute of sound a note goes by itself; pauses do not count', async
 test('a call pauses the recording, and nothing said during one goes by itself', async () => {
   await begin()
   await pass(5)
-  plugVoice({ inCall: () => true })
-  voicePauseForCall()
+  rings = true
+  hush(phone)
   await pass(120)
   voiceTogglePause()
   await pass(120)
@@ -104,7 +105,7 @@ test('what is said, or on its way, holds the lock off; a note that rests in its 
   }
   await begin()
   expect(held).toBe(true)
-  voicePauseForCall()
+  hush(phone)
   expect(held).toBe(false)
   voiceTogglePause()
   expect(held).toBe(true)

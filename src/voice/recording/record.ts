@@ -2,6 +2,7 @@
  * One recording at a time, for the conversation in which it began. What was spoken is dropped by the person, or with the
  * account when that locks, and by nothing else: a note that may not leave just now waits in its sheet.
  */
+import { hush, isOnPhone, isRecording, joinAudible } from '../../base/audible.ts'
 import { messageOf } from '../../base/errors.ts'
 import { markDirty, toast } from '../../base/screens.ts'
 import { signal } from '../../base/signal.ts'
@@ -13,9 +14,7 @@ import { conversationKind } from '../../state/keys.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
-import { busy } from '../busy.ts'
 import { endVoicePlayback } from '../playing/player.ts'
-import { ports } from '../ports.ts'
 import { openMicrophone, VoiceTrouble, type Microphone } from './microphone.ts'
 
 /** Seconds. */
@@ -34,6 +33,7 @@ interface Recording {
   made?: PreparedFile
 }
 let running: Recording | undefined
+const recorder = joinAudible({ rest: pauseVoiceRec, records: () => !!running })
 /** Notes on their way out, until a copy of each lies on this device. */
 let leaving = 0
 
@@ -59,16 +59,16 @@ export const offersVoice = (chat: Conversation | undefined): boolean =>
 /** `painted`: settles once the sheet is on the screen; what is slow comes after it. */
 export async function startVoiceRec(painted: () => Promise<unknown>, open = openMicrophone): Promise<void> {
   const chat = shownConversation()
-  if (running || !chat || !offersVoice(chat)) return
+  if (isRecording() || !chat || !offersVoice(chat)) return
   if (amSecondary()) return toast(t('tab.readonly'))
   if (chat.maySend && !(await chat.maySend())) return
-  if (running) return
+  if (isRecording()) return
+  hush(recorder)
   endVoicePlayback()
   if (!globalThis.isSecureContext || !navigator.mediaDevices?.getUserMedia) return say(chat.key, 'sys.voiceNoHttps')
 
   const mine: Recording = { key: chat.key, phase: 'preparing', before: 0, since: 0 }
   running = mine
-  busy.recording = true
   holdLock()
   recordingChanged.emit()
   const gone = (): boolean => running !== mine
@@ -98,7 +98,7 @@ function say(key: ConversationKey, text: string): void {
 function tick(mine: Recording): void {
   if (mine.phase === 'recording' && voiceElapsedMs(mine) >= VOICE_MAX * 1000) {
     // What is said in a call leaves by the person's own hand alone.
-    if (ports.inCall()) pauseVoiceRec()
+    if (isOnPhone()) pauseVoiceRec()
     else void stopVoiceRecAndSend()
   }
   recordingChanged.emit()
@@ -107,7 +107,6 @@ function tick(mine: Recording): void {
 function end(mine: Recording): void {
   clearInterval(mine.tick)
   if (running === mine) running = undefined
-  busy.recording = !!running
   recordingChanged.emit()
   holdLock()
 }

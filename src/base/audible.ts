@@ -1,0 +1,31 @@
+/**
+ * Who may be heard: notes, films, recordings and calls ask here, and know nothing of each other. Whoever begins makes all others
+ * stand still, to be gone on with by hand; while somebody records, nothing else begins.
+ */
+export interface Audible {
+  /** Nothing of it is lost. */
+  rest?(): void
+  /** The stored file that is heard right now: it stays until it was heard. */
+  plays?(): string | undefined
+  /** From the press to the last word about what was recorded. */
+  records?(): boolean
+  /** A call rings or runs: nothing starts into it by itself. */
+  talks?(): boolean
+}
+
+const all = new Set<Audible>()
+
+/** Once for each of them, beside what it speaks of. */
+export function joinAudible(one: Audible): Audible {
+  all.add(one)
+  return one
+}
+
+export function hush(mine?: Audible): void {
+  for (const other of [...all]) if (other !== mine) other.rest?.()
+}
+
+const some = (is: (one: Audible) => boolean | undefined): boolean => [...all].some(is)
+export const isHeard = (file: string | undefined): boolean => !!file && some((one) => one.plays?.() === file)
+export const isRecording = (): boolean => some((one) => one.records?.())
+export const isOnPhone = (): boolean => some((one) => one.talks?.())

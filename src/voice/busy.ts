@@ -1,2 +1,0 @@
-/** While a voice is recorded nothing else may sound. */
-export const busy = { recording: false }
