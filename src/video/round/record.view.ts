@@ -7,12 +7,17 @@ import { now, sleep } from '../../base/time.ts'
 import { conversation, shownConversation } from '../../chats/index.ts'
 import { closeModal, el, isInstalled, openModal } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
+import { stripVideoMeta } from '../../media/index.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage, fmtDur } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { audioSession, endVoicePlayback, offersVoice, voiceSent } from '../../voice/index.ts'
 
-const VN_MIMES = ['video/webm;codecs=vp9,opus', 'video/webm;codecs=vp8,opus', 'video/webm', 'video/mp4']
+/** What every phone plays comes first: some engines refuse a recording in WebM. */
+const VN_MIMES = [
+  'video/mp4;codecs=avc1.42E01E,mp4a.40.2', 'video/mp4;codecs=avc1.42E01E,opus', 'video/mp4',
+  'video/webm;codecs=vp9,opus', 'video/webm;codecs=vp8,opus', 'video/webm',
+]
 const VN_MAX = 60
 /** Seconds that a note is there once it was seen: long enough to watch it to its end. */
 const VN_VIEW_SECS = 30
@@ -206,8 +211,10 @@ async function sendCircleRec(): Promise<void> {
   // It lies nowhere but in this page until it is in the chat.
   lockBusy('film', true)
   try {
+    // Some recorders write down when it was.
+    const clean = await stripVideoMeta(blob)
     const sent = await conversation(mine.key)?.sendFile?.({
-      bytes: blob, name: `videonote.${blob.type === 'video/mp4' ? 'mp4' : 'webm'}`, mime: blob.type || 'video/webm', own: true,
+      bytes: clean.ok ? clean.out : blob, name: `videonote.${blob.type === 'video/mp4' ? 'mp4' : 'webm'}`, mime: blob.type || 'video/webm', own: true,
       as: { kind: 'note', dur, vttl: dur > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS },
     })
     if (sent) voiceSent.emit(mine.key)

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { hush, joinAudible } from '../../base/audible.ts'
+import { hush, isRecording, joinAudible } from '../../base/audible.ts'
 import { conversation, noConversations, plugConversations, type Conversation, type PreparedFile } from '../../chats/index.ts'
 import { plugLock } from '../../lock/index.ts'
 import { clearState, state } from '../../state/state.ts'
@@ -67,6 +67,15 @@ test('a call pauses the recording, and nothing said during one goes by itself', 
   expect([sent, voiceRec()?.phase, log]).toEqual([[], 'paused', ['pause', 'resume', 'pause']])
   await stopVoiceRecAndSend()
   expect(sent).toHaveLength(1)
+})
+
+test('nothing plays on into a recording, and nothing else begins while one is there', async () => {
+  const rest = vi.fn()
+  joinAudible({ rest })
+  await begin()
+  expect([rest.mock.calls.length, isRecording()]).toEqual([1, true])
+  cancelVoiceRec()
+  expect(isRecording()).toBe(false)
 })
 
 test('while another tab writes a note waits in its sheet, and none is begun', async () => {
