@@ -166,6 +166,51 @@ test.each([
   await until(() => !call(anna).now() && !call(bert).now(), 30 * SECOND)
 })
 
+test('a caller whose clock is hours slow is heard, and whoever was away only reads that they called', async () => {
+  await meet()
+  await world.pass(2 * MINUTE)
+  anna.turnClock(-120 * MINUTE)
+  void call(anna).start(bert.key)
+  await until(() => stateOf(bert) === 'ringing_in')
+  call(anna).hangUp()
+  await until(() => !call(bert).now())
+
+  await world.pass(5 * SECOND)
+  anna.turnClock(120 * MINUTE)
+  bert.kill()
+  void call(anna).start(bert.key)
+  await world.pass(10 * SECOND)
+  anna.kill()
+  await world.pass(20 * MINUTE)
+  await bert.open()
+  call(bert).allow(true)
+  await until(() => log(bert).length === 2)
+  // With the first hello.
+  expect([call(bert).now(), log(bert), bert.client!.state.contacts[anna.key]!.unread]).toEqual([null, ['in missed', 'in missed'], 3])
+})
+
+test('whoever answers a caller whose page has closed meanwhile waits for nobody', async () => {
+  await meet()
+  void call(anna).start(bert.key)
+  await until(() => stateOf(bert) === 'ringing_in')
+  anna.kill()
+  await anna.open()
+  await world.pass(5 * SECOND)
+  void call(bert).accept()
+  await until(() => !call(bert).now(), 10 * SECOND)
+})
+
+test.each([['caller', 'out', 'in'], ['callee', 'in', 'out']])('a call that fails at the %s’s microphone failed on both sides', async (who, own, others) => {
+  await meet()
+  const [mute, other] = who === 'caller' ? [anna, bert] : [bert, anna]
+  call(mute).loseMicrophone()
+  void call(anna).start(bert.key)
+  await until(() => stateOf(bert) === 'ringing_in' && stateOf(anna) === 'ringing_out')
+  void call(bert).accept()
+  await until(() => !call(anna).now() && !call(bert).now())
+  expect([log(mute), log(other)]).toEqual([[`${own} failed`], [`${others} failed`]])
+})
+
 test('a relay that answers nothing holds up no call, whichever it is', async () => {
   await meet()
   for (let silent = 0; silent < world.relays.length; silent++) {

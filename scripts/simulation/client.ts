@@ -60,6 +60,8 @@ export interface Line {
   timed: boolean
 }
 
+let hasMicrophone = true
+
 /** In place of sound: something at its rhythm. */
 function hum(call: CallRecord): void {
   let seq = 0
@@ -87,7 +89,7 @@ export async function start(around: Surroundings) {
   joinFiles()
   joinGroups()
   joinCalls()
-  plugCalls({ supported: () => true, startCrypto: hum, heard: (call) => void call._rx++ })
+  plugCalls({ supported: () => true, startCrypto: (call) => (hasMicrophone ? hum(call) : call.end('mic-none')), heard: (call) => void call._rx++ })
   plugHandlers({ ...unheard, FILE: onFileFrame, GROUP: handleGroupFrame, CALL: handleCall, WIPE: deleteContact })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
@@ -206,6 +208,7 @@ export async function start(around: Surroundings) {
       now: () => activeCall,
       start: startCall, accept: acceptCall, reject: rejectCall, hangUp: hangupCall,
       allow: (on: boolean) => device.set('zelna_calls', on ? '1' : '0'),
+      loseMicrophone: () => void (hasMicrophone = false),
       forget: deleteContact, block: blockContact, orderWipe: sendWipe,
       /** What the chat says of calls. */
       log: (key: PeerKey) => state.contacts[key]!.messages.flatMap(({ who, dir, outcome }) => (who === 'call' ? `${dir} ${outcome}` : [])),

@@ -6,7 +6,7 @@ import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { call_close, call_glare_cmp, call_offer_accept, call_offer_create, call_offer_finalize, type CallKeys } from '../core/index.ts'
 import { micMsgKey } from '../kit/index.ts'
-import { afterDrain, bgFast, established } from '../messaging/index.ts'
+import { afterDrain, bgFast, established, isCaughtUp, noticeOutside } from '../messaging/index.ts'
 import { callsAllowed } from '../net/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
@@ -39,10 +39,11 @@ const callAnswerWait = (): number => (bgFast() ? 30_000 : RING_TIMEOUT_MAX)
 
 const NOTICES: Partial<Record<EndReason, string>> = {
   'no-answer': 'call.errNoAnswer', 'no-media': 'call.errNoMedia', 'no-common-relay': 'call.errNoRelay', error: 'call.errGeneric',
+  'peer-failed': 'call.errGeneric',
   busy: 'call.errBusy', rejected: 'call.errRejected', 'peer-update': 'call.errPeerUpdate', 'self-update': 'call.errSelfUpdate',
 }
 /** The other side knows already, or must not be told. */
-const UNTOLD: readonly EndReason[] = ['silent', 'peer-hangup', 'peer-left']
+const UNTOLD: readonly EndReason[] = ['silent', 'peer-hangup', 'peer-failed', 'peer-left']
 const BY_HAND: readonly EndReason[] = ['declined', 'hangup']
 
 // ── Who can be called ────────────────────────────────────────────────────────────────────────────────────────────
@@ -134,7 +135,8 @@ export function handleCall(key: PeerKey, frame: Uint8Array): void {
     if (call && !callNotice(call) && (body.length < ID_LENGTH || sameId(callIdOf(body), call.callId))) call.end('peer-hangup')
   } else if (op === C_CANCEL) {
     if (call?.dir === 'in' && !callNotice(call)) call.end('canceled')
-  } else if (!own) return
+  } else if (op === C_ACCEPT && !own) disown(key, body)
+  else if (!own) return
   else if (op === C_RINGING) {
     if (own.state !== 'outgoing' || !sameId(body, own.callId)) return
     own.state = 'ringing_out'
@@ -146,17 +148,25 @@ export function handleCall(key: PeerKey, frame: Uint8Array): void {
   }
 }
 
+/** They answer a call of which nothing is left here, as after a reload: nobody should wait for a voice that can't come. */
+function disown(key: PeerKey, answer: Uint8Array): void {
+  if (answer.length >= ID_LENGTH && !isQuiet(key)) void sendCall(key, C_HANGUP, callIdOf(answer))
+}
+
+/** An answer that nobody gave by hand would tell a stranger, or everybody, that this person is here. */
+const isQuiet = (key: PeerKey): boolean => !!state.contacts[key]!.unknown || state.selfStatus === 'invisible'
+
 /** `crossed`: this side called them, too, or still held an older call of theirs; then they know that somebody is here. */
 function takeOffer(key: PeerKey, offer: Uint8Array, crossed = false): void {
   const call = activeCall && !activeCall.done ? activeCall : null
   const mine = call?.key === key ? call : null
   if (!callsAllowed() && !mine && !crossed) return
-  // An answer that nobody gave by hand would tell a stranger, or everybody, that this person is here.
-  const quiet = !!state.contacts[key]!.unknown || state.selfStatus === 'invisible'
+  const quiet = isQuiet(key)
   const answer = (op: number, body?: Uint8Array): void => {
     if (!quiet) void sendCall(key, op, body)
   }
-  if (isStale(offer)) return recordCallLog({ key, dir: 'in' }, 'missed')
+  // Only who was away can meet an old one. Otherwise it is the caller's clock that is slow.
+  if (isStale(offer) && !isCaughtUp()) return recordCallLog({ key, dir: 'in' }, 'missed')
   if (!ports.supported()) {
     answer(C_REJECT)
     return call ? undefined : notice(key, offer, 'unsupported_in', quiet)
@@ -177,7 +187,7 @@ function takeOffer(key: PeerKey, offer: Uint8Array, crossed = false): void {
     if (!isCurrent(ringing) || ringing.state !== 'ringing_in') return
     answer(C_RINGING, ringing.callId)
     ports.ring('in')
-    desktopRing()
+    if (!desktopRing()) noticeOutside(key)
     callChanged.emit()
   }, RING_START_MS)
 }
@@ -291,8 +301,10 @@ export function partFrom(key: PeerKey): void {
   if (activeCall?.key === key) activeCall.end(activeCall.state === 'ringing_in' ? 'missed' : 'hangup')
 }
 
-function endCall(call: CallRecord, reason: EndReason): void {
+function endCall(call: CallRecord, why: EndReason): void {
   if (call.done) return
+  // Who answered, or was answered, and then hears nothing must not read that nobody was there.
+  const reason = why === 'peer-hangup' && call.state === 'connecting' ? 'peer-failed' : why
   call.done = true
   _cl('ended:', reason)
   recordCallLog(call, reason)

@@ -14,7 +14,7 @@ export type CallState =
   | 'connecting' | 'active'
 
 export type EndReason =
-  | 'no-answer' | 'missed' | 'declined' | 'hangup' | 'canceled' | 'peer-hangup' | 'peer-left' | 'no-media' | 'no-common-relay'
+  | 'no-answer' | 'missed' | 'declined' | 'hangup' | 'canceled' | 'peer-hangup' | 'peer-failed' | 'peer-left' | 'no-media' | 'no-common-relay'
   | 'error' | 'busy' | 'rejected' | 'peer-update' | 'self-update' | 'silent' | MicReason
 
 type Timer = ReturnType<typeof setTimeout> | undefined

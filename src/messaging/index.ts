@@ -55,14 +55,14 @@ export { botStarted, kickBotProbe } from './sending/bots.ts'
 export { onBotButtonTap } from './receiving/service-frames.ts'
 
 // Arrival: also for features that put a line into a 1:1 chat
-export { incoming } from './receiving/arrival.ts'
+export { incoming, noticeOutside } from './receiving/arrival.ts'
 export { isInSight, takePlaceBefore } from './receiving/late.ts'
 export { stampLifetime } from './receiving/dispatch.ts'
 
 // The road in, for the network and for boot
 export { afterDrain, drainSpool } from './receiving/spool.ts'
 export { pollSessions } from './polling/poll.ts'
-export { notePoll, pollRpcOk } from './polling/take.ts'
+export { isCaughtUp, notePoll, pollRpcOk } from './polling/take.ts'
 
 // What the record keeps of delivery and healing
 export { m2Inv, m2Load, m2Live, m2Owner, mail, mailMoved } from './mail/state.ts'

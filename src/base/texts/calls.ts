@@ -26,8 +26,8 @@ export const calls: TextTable = {
   'rail.callsNone': { ru: 'Звонков пока нет', en: 'No calls yet' },
   'set.calls': { ru: 'Разрешить аудиозвонки', en: 'Allow audio calls' },
   'set.callsHint': {
-    ru: 'Люди, с которыми вы переписываетесь, смогут вам звонить, а вы им. Разрешить звонки нужно обоим.',
-    en: 'People you write with can call you, and you can call them. Both sides have to allow calls.',
+    ru: 'Вам сможет звонить каждый, кто вам написал, даже незнакомый, и участники ваших групп. Разрешить звонки нужно обоим.',
+    en: 'Whoever has written to you can call you, strangers too, and so can members of your groups. Both sides have to allow calls.',
   },
   'set.bgcalls': { ru: 'Когда Zelna свёрнута', en: 'While Zelna is in the background' },
   'set.bgcalls.private': { ru: 'Приватно', en: 'Private' },

@@ -1,5 +1,6 @@
 /** Sends one poll request to one relay and takes what comes: bound to a slot that was asked, spooled, then opened. */
 import { unhex } from '../../base/bytes.ts'
+import { MINUTE_MS, now } from '../../base/time.ts'
 import { mail2_fetch, resp_envelopes, resp_error, delivery_v2 } from '../../core/index.ts'
 import { POLL_RPS, type RelayEntry } from '../../net/index.ts'
 import { m2Reack } from '../mail/cells.ts'
@@ -26,6 +27,18 @@ export const pollRpcOk = (relay: RelayEntry): boolean => recent(relay).length < 
 /** Whoever reads mail counts here: it is one share for texts and files. */
 export const notePoll = (relay: RelayEntry): void => void rates.set(relay, [...recent(relay), performance.now()])
 
+/** Longer pauses are an absence: what was laid meanwhile is older than it seems, and comes with the first answers. */
+const PAUSE_MS = 10 * MINUTE_MS
+const CATCH_UP_MS = MINUTE_MS
+const fetched = { since: Infinity, last: -Infinity }
+function noteAnswer(): void {
+  const at = now()
+  if (Math.abs(at - fetched.last) > PAUSE_MS) fetched.since = at
+  fetched.last = at
+}
+/** What arrives now was laid just now, whatever its sender's clock says. */
+export const isCaughtUp = (): boolean => now() - fetched.since > CATCH_UP_MS
+
 export interface Taken {
   /** Counters that were new. */
   fresh: number
@@ -43,6 +56,7 @@ export async function pollTake(relay: RelayEntry, q: PollRequest, pad: number): 
     return undefined
   }
   if (resp_error(reply) !== undefined) return { fresh: 0 }
+  noteAnswer()
   try {
     const { fresh, spooled } = v2 ? takeMail(relay, q, pad, reply) : takeList(q, pad, reply)
     // At once: big envelopes must not pile up, and a reload must not find them unsaved.

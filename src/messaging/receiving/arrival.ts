@@ -20,11 +20,16 @@ export function incoming(key: PeerKey, fromGroup = false): void {
     if (loud) {
       surroundings.playIncomingSound()
       surroundings.vibrateMsg()
-      if (surroundings.appBackgrounded()) surroundings.maybeNotify(key)
+      noticeOutside(key)
     }
   } else {
     if (loud && theirs && !surroundings.playInChatSound()) surroundings.vibrateMsg()
     scheduleRead(key)
   }
   if (!onScreen && theirs) surroundings.inAppCard(key)
+}
+
+/** The system's own notice, for whoever has something else before their eyes. */
+export function noticeOutside(key: PeerKey): void {
+  if (!state.contacts[key]?.muted && surroundings.appBackgrounded()) surroundings.maybeNotify(key)
 }

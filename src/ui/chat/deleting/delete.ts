@@ -42,9 +42,9 @@ function takeOut(c: Contact, id: string): Message | undefined {
   return undefined
 }
 
-/** The newest messages of the peer are the unread ones. */
+/** The newest messages of the peer, and calls that were missed, are the unread ones. */
 function isUnread(c: Contact, m: Message): boolean {
-  return c.unread > 0 && c.messages.filter((other) => other.who === 'them').slice(-c.unread).includes(m)
+  return c.unread > 0 && c.messages.filter(({ who, outcome }) => who === 'them' || outcome === 'missed').slice(-c.unread).includes(m)
 }
 
 export const freeFileBytes = (m: Message): void => bodyOf(m).forget?.(m)
