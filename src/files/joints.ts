@@ -2,9 +2,11 @@
 import { sriImport } from '../base/verified.ts'
 import { plugNeighbours } from '../messaging/index.ts'
 import { recordReplaced } from '../state/news.ts'
-import { plugStore } from '../store/index.ts'
+import { state } from '../state/state.ts'
+import { plugStore, wentToArchive } from '../store/index.ts'
 import { sendKey } from './engine/marks.ts'
 import { f2, loadFiles, savedFiles } from './records.ts'
+import { followToArchive, takeOverMarks } from './receiving/download.ts'
 import { hurryOlderRoad, olderRoadAgain, plugOlderRoad } from './road.ts'
 import { fileMarks } from './sending/marks.ts'
 import { hurryUploads } from './sending/queue.ts'
@@ -29,7 +31,9 @@ export function joinFiles(): void {
     fileMarks,
   })
   plugStore({ heldRecords: () => Object.keys(f2.out).map(sendKey) })
+  wentToArchive.on(followToArchive)
   recordReplaced.on(() => {
+    for (const { messages } of [...Object.values(state.contacts), ...Object.values(state.groups)]) takeOverMarks(messages)
     endThread()
     failInterrupted()
     olderRoadAgain()

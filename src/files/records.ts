@@ -1,4 +1,4 @@
-/** The uploads of this account. They stand in the saved record, so that a restart goes on where the last piece was taken. */
+/** Uploads and downloads. They stand in the saved record, so that a restart goes on where the last piece was taken. */
 import { HEX16, HEX32 } from '../base/bytes.ts'
 import { markDirty } from '../base/screens.ts'
 import { signal } from '../base/signal.ts'
@@ -9,7 +9,7 @@ import type { Hex, Message, PeerKey } from '../state/types.ts'
 import { saveSoft } from '../vault/index.ts'
 import { file2_box_chunks } from '../core/index.ts'
 import type { NewSend } from './engine/send.ts'
-import type { OutRecord } from './types.ts'
+import type { Download, OutRecord } from './types.ts'
 
 /** An erase of a received file: its mailbox, the place that erases it, and the day of its newest envelope. */
 export interface OwedErase {
@@ -27,20 +27,33 @@ export interface OwedReport {
   t0: number
 }
 
-export const f2 = { out: {} as Record<string, OutRecord>, got: [] as OwedReport[], erases: [] as OwedErase[] }
+export const f2 = {
+  out: {} as Record<string, OutRecord>,
+  /** By the id of their message. */
+  downloads: {} as Record<string, Download>,
+  got: [] as OwedReport[],
+  erases: [] as OwedErase[],
+}
 
 /** A bubble's file moved on: its owner changes the bubble in place. */
 export const fileMoved = signal<Message>()
 
 export function savedFiles(): unknown {
-  const { out, got, erases } = f2
-  if (!Object.keys(out).length && !got.length && !erases.length) return undefined
-  return { out, ...(got.length && { got }), ...(erases.length && { erases }) }
+  const { out, downloads, got, erases } = f2
+  const fetches = Object.keys(downloads).length > 0
+  if (!Object.keys(out).length && !fetches && !got.length && !erases.length) return undefined
+  return { out, ...(fetches && { downloads }), ...(got.length && { got }), ...(erases.length && { erases }) }
 }
 
 export function loadFiles(stored: unknown): void {
   f2.out = {}
-  const { out, got, erases } = (stored ?? {}) as { out?: Record<string, Partial<OutRecord> | null>; got?: OwedReport[]; erases?: OwedErase[] }
+  const { out, downloads, got, erases } = (stored ?? {}) as {
+    out?: Record<string, Partial<OutRecord> | null>; downloads?: Record<string, Download | null>; got?: OwedReport[]; erases?: OwedErase[]
+  }
+  f2.downloads = Object.fromEntries(Object.entries(downloads ?? {}).filter((entry): entry is [string, Download] => {
+    const [id, download] = entry
+    return download?.id === id && typeof download.k === 'string' && Number.isFinite(download.at) && download.have >= 0 && download.of > 0
+  }))
   f2.got = Array.isArray(got) ? got.filter((owed) => HEX16.test(owed?.fid) && typeof owed.to === 'string') : []
   f2.erases = Array.isArray(erases) ? erases.filter((owed) => HEX16.test(owed?.mb) && HEX32.test(owed.a)) : []
   for (const [fid, record] of Object.entries(out ?? {})) if (record && isSound(fid, record)) f2.out[fid] = record
@@ -77,12 +90,14 @@ export function noteArrival(member: PeerKey, fid: string): void {
   saveSoft('f2')
 }
 
-export const ofGroup = ({ k }: OutRecord): boolean => k.startsWith('g:')
+export const ofGroup = ({ k }: Pick<OutRecord, 'k'>): boolean => k.startsWith('g:')
 
-/** Nothing when it was deleted, moved to the archive, or its chat is gone. */
-export function messageOf(record: OutRecord): Message | null {
-  if (!ofGroup(record)) return findMsgAny(record.k, record.id)
-  return state.groups[record.k.slice(2)]?.messages.find(({ id }) => id === record.id) ?? null
+type Transfer = Pick<OutRecord, 'id' | 'k'>
+
+/** What is in memory of it. Nothing when it was deleted, lies in the archive, or its chat is gone. */
+export function messageOf(transfer: Transfer): Message | null {
+  if (!ofGroup(transfer)) return findMsgAny(transfer.k, transfer.id)
+  return state.groups[transfer.k.slice(2)]?.messages.find(({ id }) => id === transfer.id) ?? null
 }
 
 export function repaint(m?: Message | null): void {

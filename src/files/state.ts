@@ -1,8 +1,12 @@
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Message } from '../state/types.ts'
-import { recordOf } from './records.ts'
-import { isFetching, isFull, isKept, isTrusted } from './receiving/download.ts'
+import { amSecondary } from '../vault/index.ts'
+import { f2, recordOf } from './records.ts'
+import { isMissing } from './receiving/again.ts'
+import { isKept, runOf } from './receiving/download.ts'
+import { isSpent } from './receiving/drain.ts'
+import { isTrusted } from './receiving/trust.ts'
 import { fileRelays } from './relays.ts'
 import { standstillOf } from './sending/queue.ts'
 import type { FileState, Waits } from './types.ts'
@@ -13,12 +17,24 @@ export function fileState(m: Message): FileState {
   if (m.prog !== undefined) return { kind: 'sending', percent: m.prog, ...waiting(uploadWaits(m)) }
   if (m.file?.id) return { kind: 'here' }
   if (!isKept(m)) return { kind: 'gone' }
-  if (m.f2bad) return { kind: 'damaged' }
+  const { trouble, wanted = false, have = 0, of = 1 } = f2.downloads[m.id] ?? {}
+  if (trouble === 'damaged') return { kind: 'damaged' }
   if (!isTrusted(m)) return { kind: 'stranger' }
-  if (isFull(m)) return { kind: 'full' }
-  if (isFetching(m)) return { kind: 'fetching', percent: m.dlProg ?? 0, ...waiting(fileRelays().length ? undefined : 'relay') }
-  if (m.dlGone) return { kind: 'missing' }
-  return m.f2p ? { kind: 'partial', have: Number(m.f2p), of: Number(m.loc!['n']) } : { kind: 'offered' }
+  if (trouble === 'full') return { kind: 'full' }
+  const run = runOf(m)
+  const waits = run || wanted ? fetchWaits(!!run?.queued) : undefined
+  if (run || waits) return { kind: 'fetching', percent: Math.min(99, Math.round((100 * have) / of)), ...waiting(waits) }
+  if (isMissing(m.id)) return { kind: 'missing' }
+  return have || wanted ? { kind: 'partial', have, of, wanted } : { kind: 'offered' }
+}
+
+function fetchWaits(queued: boolean): Waits | undefined {
+  // Another tab fetches, and has the relays.
+  if (amSecondary()) return undefined
+  const relays = fileRelays()
+  if (!relays.length) return 'relay'
+  if (relays.every(isSpent)) return 'share'
+  return queued ? 'turn' : undefined
 }
 
 const waiting = (waits: Waits | undefined): { waits?: Waits } => (waits ? { waits } : {})

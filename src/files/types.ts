@@ -13,9 +13,10 @@ export type FileState =
   | { kind: 'failed' }
   /** `fetchFile` gets it. */
   | { kind: 'offered' }
+  /** `cancelFetch` stops it. */
   | { kind: 'fetching'; percent: number; waits?: Waits }
-  /** Some of it is here. It goes on by itself, or at once by `fetchFile`. */
-  | { kind: 'partial'; have: number; of: number }
+  /** So many pieces are here, and `fetchFile` goes on at once. `wanted`: otherwise it does so by itself, later. */
+  | { kind: 'partial'; have: number; of: number; wanted: boolean }
   /** No room on this device: waits for a tap on `fetchFile`. */
   | { kind: 'full' }
   /** Not what its sender sent. `fetchFile` begins anew. */
@@ -34,6 +35,8 @@ export type Waits =
   | 'session'
   /** Other files go first. */
   | 'turn'
+  /** The relays have given all that they give in a day. */
+  | 'share'
   /** This device has no room left. */
   | 'room'
 
@@ -73,6 +76,27 @@ export interface OutRecord {
   g?: Record<string, unknown>
   need?: PeerKey[]
   got?: PeerKey[]
+}
+
+/** One download, from its first try until the file is here or its message is gone. Stands in the saved record. */
+export interface Download {
+  /** Local id of the message that shows the file. */
+  id: string
+  /** The contact, or "g:" and a group's id. */
+  k: string
+  /** The message's number in the archive, if it lies there. */
+  archived?: number
+  /** When the message came: relays keep nothing for ever. */
+  at: number
+  /** It goes on by itself. */
+  wanted?: true
+  /** Pieces that are here, and all. */
+  have: number
+  of: number
+  /** Some of it came while the person was invisible: this device never says that it has the file. */
+  unseen?: true
+  /** Waits for a press. */
+  trouble?: 'damaged' | 'full'
 }
 
 /** The message, its chat or its contact is gone. */

@@ -5,13 +5,11 @@ import { DAY_MS, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { established, mail, sidOf } from '../messaging/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import type { Message } from '../state/types.ts'
 import { amSecondary, saveSoft } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { f2, messageOf, ofGroup, repaint } from './records.ts'
-import { F2_TTL_MS, fetchFile, mayTry, waitingFiles } from './receiving/download.ts'
+import { clearDownloads, F2_TTL_MS, goOn } from './receiving/download.ts'
 import { forgetOwed, offerErases, sendReports } from './receiving/owed.ts'
-import { fileRelays } from './relays.ts'
 import { busy, dropRecord } from './sending/marks.ts'
 import { kickUploads } from './sending/queue.ts'
 import type { OutRecord } from './types.ts'
@@ -22,7 +20,7 @@ export function filesTick(): void {
   if (amSecondary() || run.locking || state.migrated) return
   linkAgain()
   kickUploads()
-  if (fileRelays().length) for (const m of waitingFiles()) void fetchFile(m, true)
+  goOn()
   if (since(sweptAt) < span(MINUTE_MS)) return
   sweptAt = now()
   try {
@@ -51,18 +49,8 @@ function linkAgain(): void {
   }
 }
 
-function* everyMessage(): Generator<Message> {
-  for (const { messages, _older } of Object.values(state.contacts)) {
-    yield* messages
-    if (_older) yield* _older
-  }
-  for (const { messages } of Object.values(state.groups)) yield* messages
-}
-
 function sweep(): void {
-  if (fileRelays().length) {
-    for (const m of everyMessage()) if (m.f2w && m.loc?.['fm'] && !m.file?.id && mayTry(m)) void fetchFile(m, true)
-  }
+  clearDownloads()
   const spent = ({ t0 }: { t0: number }): boolean => now() - t0 > F2_TTL_MS
   f2.got = f2.got.filter((owed) => !spent(owed))
   f2.erases = f2.erases.filter((owed) => !spent(owed))
@@ -100,6 +88,6 @@ function clearUp(record: OutRecord): void {
 
 /** What was half fetched is never erased or reported by this device, also not afterwards. */
 export function filesInvisible(): void {
-  for (const m of everyMessage()) if (m.loc?.['fm'] && (m.f2w || m.f2p)) m.f2na = 1
+  for (const download of Object.values(f2.downloads)) download.unseen = true
   forgetOwed()
 }

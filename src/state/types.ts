@@ -100,9 +100,8 @@ export interface Message {
   file?: FileRef
   loc?: Record<string, unknown>
   prog?: number
+  /** Marks of a download, from before these had records of their own. */
   f2w?: unknown
-  f2g?: unknown
-  f2a?: unknown
   f2p?: unknown
   f2bad?: unknown
   f2na?: unknown

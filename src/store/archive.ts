@@ -56,19 +56,15 @@ function openMessage(value: unknown, k: PeerKey): Message | null {
  * Changes one archived message in its place. False: it stands there no longer, for it was deleted. Null: the store gives no
  * answer. It is looked up and written in one transaction, so that a deleted message never comes back.
  */
-export async function archChange(
-  k: PeerKey, { id, archSeq }: Pick<Message, 'id' | 'archSeq'>, change: (m: Message) => Message,
-): Promise<boolean | null> {
+export async function archChange(k: PeerKey, seq: number, id: string, change: (m: Message) => void): Promise<boolean | null> {
   if (!state.fileKey) return null
   const found = await idbRun<boolean>(IDB_ARCH(), STORE, 'readwrite', (store, give) => {
-    // The oldest ones do not know their number.
-    const request = store.openCursor(archSeq === undefined ? rangeOf(k) : IDBKeyRange.only(archKey(k, archSeq)))
+    const request = store.get(archKey(k, seq))
     request.onsuccess = () => {
-      const cursor = request.result
-      if (!cursor) return give(false)
-      const message = openMessage(cursor.value, k)
-      if (message?.id !== id) return cursor.continue()
-      cursor.update(sealMessage(change(message), Number(String(cursor.key).slice(k.length + 1)), k))
+      const message = openMessage(request.result, k)
+      if (message?.id !== id) return
+      change(message)
+      store.put(sealMessage(message, seq, k), archKey(k, seq))
       give(true)
     }
   }, { strict: true })
@@ -78,11 +74,19 @@ export async function archChange(
 /** The messages with numbers from `low` up to below `high`; null when the store gives no answer. */
 export async function archRead(k: PeerKey, low: number, high: number): Promise<Message[] | null> {
   if (!state.fileKey) return null
-  const found = await idbRun<unknown[]>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
-    const request = store.getAll(IDBKeyRange.bound(archKey(k, low), archKey(k, high), false, true))
-    request.onsuccess = () => give(request.result)
+  const found = await idbRun<[IDBValidKey[], unknown[]]>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
+    const range = IDBKeyRange.bound(archKey(k, low), archKey(k, high), false, true)
+    const names = store.getAllKeys(range)
+    const values = store.getAll(range)
+    values.onsuccess = () => give([names.result, values.result])
   })
-  return found.ok ? (found.value ?? []).map((value) => openMessage(value, k)).filter((message) => message !== null) : null
+  if (!found.ok) return null
+  const [names, values] = found.value ?? [[], []]
+  return values.flatMap((value, at) => {
+    const message = openMessage(value, k)
+    // The oldest ones were stored without their number.
+    return message ? [{ ...message, archSeq: Number(String(names[at]).slice(k.length + 1)) }] : []
+  })
 }
 
 /** Walks the contact's history from its oldest message on; for rare needs. */

@@ -69,12 +69,12 @@ describe('a long chat', () => {
     expect(c.messages[2]!.expiry).toBeUndefined()
   })
 
-  it('is trimmed to a screenful, but for what is still owed, unread, or may have to go again', async () => {
+  it('is trimmed to a screenful, but for what is under way, unread, or may have to go again', async () => {
     const own = (age: number): Partial<Message> => ({ who: 'me', ts: now() - age })
     chat(160)
     expect(await archiveSweep()).toBe(0)
     const special: Partial<Message>[] = [
-      own(DAY - 60_000), own(DAY), { pending: true }, { f2a: [1] }, { ...own(29 * DAY), st: 1 }, { ...own(29 * DAY), st: 2 },
+      own(DAY - 60_000), own(DAY), { pending: true }, { prog: 5 }, { ...own(29 * DAY), st: 1 }, { ...own(29 * DAY), st: 2 },
     ]
     chat(161, (i) => special[i] ?? {})
     expect(await archiveSweep()).toBe(37)

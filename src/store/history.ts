@@ -3,6 +3,7 @@
  * archive and are paged back in. They leave the live list only once the disk has them: until then every save still holds
  * them, and a full disk costs no history.
  */
+import { signal } from '../base/signal.ts'
 import { DAY_MS, now } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
@@ -20,6 +21,9 @@ const UNREAD_MS = DAY_MS
 /** Until this age an own text that never arrived may go again. */
 export const REQ_AGE = 30 * DAY_MS
 
+/** They stand there by their `archSeq` from now on; the save that says so follows. */
+export const wentToArchive = signal<{ k: PeerKey; messages: Message[] }>()
+
 /** On their way to the archive: no second move takes them along. */
 const moving = new WeakSet<Message>()
 /** An import empties and fills the archive: what went there meanwhile would be lost. */
@@ -29,8 +33,7 @@ const mayMove = (): boolean =>
 /** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
 const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
 /** How it ends is written into the live list, and an archived bubble would never tell. */
-const isUnderWay = (m: Message): boolean =>
-  !!m.pending || !!m.failed || m.prog !== undefined || !!m.f2w || m.dlProg !== undefined
+const isUnderWay = (m: Message): boolean => !!m.pending || !!m.failed || m.prog !== undefined
 
 /**
  * Deletes the older messages of a chat. False: the store did not confirm it. The record then remembers to try again, and
@@ -62,11 +65,10 @@ export async function archiveOverflow(c: Contact, k: PeerKey, cap: number): Prom
   return moveToArchive(c, k, pushedOut.filter((message) => !isTimed(message) && !isUnderWay(message)))
 }
 
-/** What the periodic trim leaves live: it is still timed, under way, owed an answer, or waits for its mark. Only live texts go again. */
+/** What the periodic trim leaves live: it is still timed, under way, or waits for its mark. Only live texts go again. */
 function isLiveExempt(m: Message, at: number): boolean {
-  const owed = m.f2w || m.f2g || m.f2a
   const waitsFor = m.st === 1 ? REQ_AGE : UNREAD_MS
-  return isTimed(m) || isUnderWay(m) || !!owed || (m.who === 'me' && !m.read && at - m.ts < waitsFor)
+  return isTimed(m) || isUnderWay(m) || (m.who === 'me' && !m.read && at - m.ts < waitsFor)
 }
 
 let sweeping = false
@@ -114,12 +116,13 @@ async function moveToArchive(c: Contact, k: PeerKey, chosen: Message[], stillMay
     c.archSeq = first + messages.length
     if (atNewest) c._archCursor = c.archSeq
 
+    const written = messages.map((message) => JSON.stringify(message))
     // A write given up may still land: the messages stay live, and no copy of them may stay behind.
     if (!(await archPutAll(k, first, messages)) || !mayGoOn()) {
       await archDelRange(k, first, messages.length)
       return 0
     }
-    return leaveLiveList(c, k, first, messages)
+    return leaveLiveList(c, k, first, messages, written)
   } finally {
     messages.forEach((message) => moving.delete(message))
   }
@@ -136,14 +139,14 @@ async function dropCopies(c: Contact, k: PeerKey, highest: number): Promise<void
   if (copies.length) await archDelAll(k, copies.map(({ archSeq }) => archSeq!))
 }
 
-function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[]): number {
+function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[], written: string[]): number {
   const live = new Set(c.messages)
   const gone = messages.filter((message, at) => {
-    if (live.has(message)) {
+    if (live.has(message) && JSON.stringify(message) === written[at]) {
       message.archSeq = first + at
       return true
     }
-    // Deleted meanwhile: its copy must not come back from the archive.
+    // Deleted meanwhile: its copy must not come back from the archive. One that changed goes with the next move.
     void archDelMsg(k, first + at)
     return false
   })
@@ -151,7 +154,9 @@ function leaveLiveList(c: Contact, k: PeerKey, first: number, messages: Message[
   c.messages = c.messages.filter((message) => !left.has(message))
   // Paging has passed their numbers already: they stay in view between the pages and the live list.
   if (c._older && c._archCursor! <= first) c._older.push(...gone)
-  if (gone.length) save('archive')
+  if (!gone.length) return 0
+  wentToArchive.emit({ k, messages: gone })
+  save('archive')
   return gone.length
 }
 

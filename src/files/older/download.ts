@@ -7,32 +7,26 @@ import { feed_open_blob_chunk } from '../../core/index.ts'
 import type { Message } from '../../state/types.ts'
 import { activeDownloads, finalizeChunked, idbDelFile, newChunkedId, storeChunk } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
-import { fileMoved } from '../records.ts'
 import { ptxFetch } from '../spread/fetch.ts'
 import type { Verdict } from '../spread/job.ts'
 import { readLocator, type Place } from './locator.ts'
 
-export async function fetchStream(m: Message, isWanted: () => boolean): Promise<boolean> {
+/** `goesOn` hears how many pieces of how many are here, and ends it by false. */
+export async function fetchStream(m: Message, goesOn: (have: number, of: number) => boolean): Promise<Verdict> {
   const place = readLocator(m.loc, m.file?.size)
   const id = newChunkedId()
-  const verdict = place ? await fetchInto(id, place, m, isWanted) : 'bad'
+  const verdict = place ? await fetchInto(id, place, m, goesOn) : 'bad'
   if (verdict === 'ok') {
     Object.assign(m.file!, { id, chunks: place!.count })
     activeDownloads.delete(id)
     // An own file can be lost here once more.
     if (m.who !== 'me') delete m.loc
-    delete m.dlFail
     save('xfer')
-    return true
-  }
-  await idbDelFile(id)
-  if (verdict === 'gone') m.dlGone = true
-  if (verdict === 'bad' || verdict === 'big') m.f2bad = 1
-  m.dlFail = Number(m.dlFail ?? 0) + 1
-  return false
+  } else await idbDelFile(id)
+  return verdict
 }
 
-async function fetchInto(id: string, place: Place, m: Message, goesOn: () => boolean): Promise<Verdict> {
+async function fetchInto(id: string, place: Place, m: Message, goesOn: (have: number, of: number) => boolean): Promise<Verdict> {
   const { count, size, start } = place
   const [pub, key] = [unhex(place.pub), unhex(place.key)]
   activeDownloads.set(id, count)
@@ -41,10 +35,7 @@ async function fetchInto(id: string, place: Place, m: Message, goesOn: () => boo
     feed: place.id, start, count, max: size,
     open: (item) => feed_open_blob_chunk(pub, key, item),
     async store(at, piece) {
-      if (!goesOn() || !(await storeChunk(id, at, piece))) return false
-      m.dlProg = Math.round((100 * ++done) / count)
-      fileMoved.emit(m)
-      return true
+      return goesOn(done, count) && (await storeChunk(id, at, piece)) && goesOn(++done, count)
     },
   })
   if (v !== 'ok') return v

@@ -5,15 +5,18 @@ import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { waits } from '../../base/time.ts'
 import { coreInit, File2Hash, set_delivery_v2 } from '../../core/index.ts'
+import { recordReplaced } from '../../state/news.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
-import { archDelMsg, gcFiles, idbDelFile, loadFileBytes, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
+import { archDelMsg, archiveSweep, archRead, gcFiles, idbDelFile, loadFileBytes, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
 import { archPutAll } from '../../store/archive.ts'
 import { run } from '../../state/run.ts'
-import { f2, loadFiles } from '../records.ts'
+import { f2, loadFiles, savedFiles } from '../records.ts'
+import { joinFiles } from '../joints.ts'
+import { fileState } from '../state.ts'
 import { engine } from '../thread.ts'
 import { filesTick } from '../upkeep.ts'
-import { fetchFile } from './download.ts'
+import { cancelFetch, fetchFile } from './download.ts'
 
 vi.mock('../../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true,
@@ -25,6 +28,7 @@ vi.mock('../relays.ts', async (real) => ({ ...(await real<object>()), fileRelays
 const anna = 'a'.repeat(64)
 const bytes = new Uint8Array(300_000).fill(7)
 let c: Contact
+joinFiles()
 
 beforeEach(async () => {
   await coreInit()
@@ -54,6 +58,14 @@ async function offered(): Promise<Message> {
   return { who: 'them', ts: Date.now(), id: 'm1', file: { name: 'plan.pdf', mime: 'application/pdf', size: bytes.length }, loc: { fm, id: fid, n } }
 }
 
+/** All but the last piece of its file is here. */
+async function withoutLast({ loc }: Message): Promise<{ comes(): Promise<unknown> }> {
+  const key = `xfer:${loc!['id'] as string}:${(loc!['n'] as number) - 1}`
+  const piece = (await loadFileBytes(key))!
+  await idbDelFile(key)
+  return { comes: () => putSealed(key, piece) }
+}
+
 test('a document downloaded from older history is still there when the chat is opened again', async () => {
   await archPutAll(anna, 4, [await offered()])
   Object.assign(c, { archSeq: 5, _archCursor: 5 })
@@ -63,6 +75,25 @@ test('a document downloaded from older history is still there when the chat is o
 
   Object.assign(c, { _older: null, _archCursor: 5 })
   await gcFiles()
+  await loadOlder(anna)
+  expect(await loadFileWhole(c._older![0]!.file!.id!)).toEqual(bytes)
+})
+
+test('a download from older history goes on when its chat is closed, and after a start', async () => {
+  const m = await offered()
+  const piece = await withoutLast(m)
+  await archPutAll(anna, 4, [m])
+  Object.assign(c, { archSeq: 5, _archCursor: 5 })
+  await loadOlder(anna)
+  expect(await fetchFile(c._older![0]!)).toBe(false)
+  c._older = null
+  loadFiles(structuredClone(savedFiles()))
+
+  await piece.comes()
+  relays.live = [{}]
+  filesTick()
+  await vi.waitFor(() => expect(f2.erases).toHaveLength(1))
+  c._archCursor = 5
   await loadOlder(anna)
   expect(await loadFileWhole(c._older![0]!.file!.id!)).toEqual(bytes)
 })
@@ -84,17 +115,52 @@ test.each([
 ])('a download goes on within seconds after a cut: %s', async (_, live) => {
   const m = await offered()
   c.messages = [m]
-  const last = `xfer:${m.loc!['id'] as string}:${(m.loc!['n'] as number) - 1}`
-  const piece = (await loadFileBytes(last))!
-  await idbDelFile(last)
+  const piece = await withoutLast(m)
   relays.live = live
   waits.scale = 0.01
   expect(await fetchFile(m)).toBe(false)
 
-  await putSealed(last, piece)
+  await piece.comes()
   relays.live = [{}]
   await vi.waitFor(() => {
     filesTick()
     expect(m.file!.id).toBeTruthy()
   })
+})
+
+test('a press without a connection shows that the file waits for a server, and a second one calls it off for good', async () => {
+  const m = await offered()
+  c.messages = [m]
+  const piece = await withoutLast(m)
+  expect(fileState(m)).toEqual({ kind: 'offered' })
+  await fetchFile(m)
+  expect(fileState(m)).toEqual({ kind: 'fetching', percent: 83, waits: 'relay' })
+  expect(cancelFetch(m)).toBe(true)
+  loadFiles(structuredClone(savedFiles()))
+  await piece.comes()
+  relays.live = [{}]
+  filesTick()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(fileState(m)).toEqual({ kind: 'partial', have: 5, of: 6, wanted: false })
+})
+
+test('a download goes on where an older version of the page left it', async () => {
+  const m = await offered()
+  c.messages = [Object.assign(m, { f2w: 1, f2p: 5, f2na: 1 })]
+  recordReplaced.emit({ identityChanged: false })
+  expect(m).not.toHaveProperty('f2w')
+  relays.live = [{}]
+  filesTick()
+  await vi.waitFor(() => expect(fileState(m).kind).toBe('here'))
+  // Some of it had come while the person was invisible.
+  expect([f2.erases, f2.downloads]).toEqual([[], {}])
+})
+
+test('a file that arrives while its message moves to the archive is not lost', async () => {
+  const m = await offered()
+  c.messages = [m, ...Array.from({ length: 200 }, (_, i): Message => ({ who: 'them', ts: i, id: `t${i}`, text: 'x' }))]
+  await Promise.all([archiveSweep(), fetchFile(m)])
+  await archiveSweep()
+  const [archived] = (await archRead(anna, 0, 999))!.filter(({ id }) => id === 'm1')
+  expect((c.messages.includes(m) ? m : archived)!.file!.id).toBeTruthy()
 })

@@ -1,26 +1,32 @@
 /**
  * One attempt to get a file: what the relays have goes piece by piece into the file store, and when all is there the file
- * is put together, checked and saved. Only then may the relays let go of it.
+ * is put together, checked and saved. Only then may the relays let go of it. Its record knows where the message lies: a chat may
+ * be closed meanwhile, and older history is in the archive.
  */
 import { hex, wipeBytes } from '../../base/bytes.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { DAY_MS, MINUTE_MS, now, sleep, span } from '../../base/time.ts'
+import { DAY_MS, now, sleep, span } from '../../base/time.ts'
 import { mail, scheduleRead } from '../../messaging/index.ts'
 import { shuffled } from '../../net/index.ts'
-import { run } from '../../state/run.ts'
+import { run as latches } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
-import type { Message, PeerKey } from '../../state/types.ts'
-import { activeDownloads, addMessage, archChange, idbDelFile, newChunkedId, newFileId, startLifetime } from '../../store/index.ts'
+import type { Message } from '../../state/types.ts'
+import {
+  activeDownloads, addMessage, archChange, archRead, idbDelFile, newChunkedId, newFileId, startLifetime,
+  type wentToArchive,
+} from '../../store/index.ts'
 import { amSecondary, save, saveAhead, saveSoft } from '../../vault/index.ts'
 import type { Assembled } from '../engine/fetch.ts'
-import { repaint, fileMoved } from '../records.ts'
+import { f2, fileMoved, messageOf, ofGroup, repaint } from '../records.ts'
 import { fileRelays, Places } from '../relays.ts'
-import { engine } from '../thread.ts'
 import { byOlderRoad, olderRoad } from '../road.ts'
-import type { FileLink } from '../types.ts'
+import { engine } from '../thread.ts'
+import type { Download, FileLink } from '../types.ts'
+import { mayTry, tryLater, tryNow } from './again.ts'
 import { drain, isShut, type Attempt } from './drain.ts'
 import { oweErases, oweReport } from './owed.ts'
+import { chatOf, isTrusted } from './trust.ts'
 
 /** The longest life of an envelope: an older link names nothing. */
 export const F2_TTL_MS = 97 * DAY_MS
@@ -33,260 +39,319 @@ const large = new Places(2)
 /** A voice note does not wait behind two films. */
 const small = new Places(1)
 
-const running = new Map<Message, Promise<boolean>>()
-/** Called off: what came of it stays, and it goes on by a press alone. */
-const halted = new WeakSet<Message>()
-export const isFetching = (m: Message): boolean => running.has(m) && !halted.has(m)
-/** When a message is tried again by itself, after so many attempts in a row: for want of pieces, or of a connection. */
-const tries = new Map<Message, { short: number; cut: number; at: number }>()
-export const mayTry = (m: Message): boolean => !running.has(m) && (tries.get(m)?.at ?? 0) <= now()
-/** Those whose next attempt is due. */
-export function* waitingFiles(): Generator<Message> {
-  for (const m of [...tries.keys()]) {
-    if (!m.f2w || !homeOf(m)) tries.delete(m)
-    else if (mayTry(m)) yield m
-  }
+/** What is under way, by the id of its message. */
+interface Run {
+  end: Promise<boolean>
+  /** Called off: what came of it stays, and it goes on by a press alone. */
+  halted?: boolean
+  /** Ends the random wait of a group's file. */
+  hurry?: () => void
+  /** Other files are fetched first. */
+  queued?: boolean
 }
-/** Ends the random wait of a group's file. */
-const hurried = new Map<Message, () => void>()
-/** No room on this device: waits for the person. */
-const noRoom = new WeakSet<Message>()
+const runs = new Map<string, Run>()
+export const runOf = ({ id }: Pick<Message, 'id'>): Run | undefined => {
+  const run = runs.get(id)
+  return run?.halted ? undefined : run
+}
+
 /** Whether relays may still have it. */
 export const isKept = ({ loc, ts }: Message): boolean => (loc?.['fm'] ? now() - ts <= F2_TTL_MS : !!loc && byOlderRoad())
-export const isFull = (m: Message): boolean => noRoom.has(m)
-
-export interface Home {
-  key?: PeerKey
-  messages: readonly Message[]
-}
-export function homeOf(m: Message): Home | undefined {
-  for (const [key, { messages, _older }] of Object.entries(state.contacts)) {
-    if (messages.includes(m) || _older?.includes(m)) return { key, messages }
-  }
-  const group = Object.values(state.groups).find(({ messages }) => messages.includes(m))
-  return group && { messages: group.messages }
-}
-
-/** Nothing is fetched for somebody whom the person has not accepted: it would tell that they are here. */
-export function isTrusted(m: Message): boolean {
-  const key = m.from ?? homeOf(m)?.key
-  const c = key ? state.contacts[key] : undefined
-  if (m.from) return !c?.blocked && !c?.unknown
-  return !!c && !c.blocked && !c.unknown && !c.saved
-}
 
 /** True once the file lies here. A press (`auto` false) begins anew whatever was given up. Callers share one attempt. */
 export function fetchFile(m: Message, auto = false): Promise<boolean> {
+  const known = runs.get(m.id)
   if (!auto) {
     if (amSecondary()) {
       toast(t('tab.readonly'))
       return Promise.resolve(false)
     }
-    hurried.get(m)?.()
-    for (const field of ['f2bad', 'dlFail', 'dlGone'] as const) delete m[field]
-    noRoom.delete(m)
-    tries.delete(m)
+    known?.hurry?.()
+    delete f2.downloads[m.id]?.trouble
+    tryNow(m.id)
   }
-  let attempt = running.get(m)
   // Asked for again while the one that was called off still ends.
-  if (attempt && halted.has(m)) return auto ? attempt : attempt.then(() => fetchFile(m))
-  if (!attempt) {
-    attempt = begin(m, auto).catch(() => false).finally(() => {
-      running.delete(m)
-      halted.delete(m)
-      delete m.dlProg
-      repaint(m)
-    })
-    running.set(m, attempt)
-  }
-  return attempt
+  if (known) return known.halted && !auto ? known.end.then(() => fetchFile(m)) : known.end
+  const run = {} as Run
+  runs.set(m.id, run)
+  run.end = begin(m, run, auto).catch(() => false).finally(() => {
+    runs.delete(m.id)
+    repaint(m)
+  })
+  return run.end
 }
 
 /** The person needs it no longer. False: nothing was under way. */
 export function cancelFetch(m: Message): boolean {
-  if (!isFetching(m)) return false
-  halted.add(m)
-  hurried.get(m)?.()
-  unwant(m)
+  const [run, download] = [runOf(m), f2.downloads[m.id]]
+  if (!run && !download?.wanted) return false
+  if (run) {
+    run.halted = true
+    run.hurry?.()
+  }
+  if (download) unwant(download)
   repaint(m)
   return true
 }
 
-async function begin(m: Message, auto: boolean): Promise<boolean> {
-  if (auto && m.from) {
-    // Members of a group must not all come at the same moment.
-    const hurry = new Promise<void>((resolve) => hurried.set(m, resolve))
-    await Promise.race([sleep(span(Math.random() * GROUP_WAIT_MS)), hurry])
-    hurried.delete(m)
-  }
-  if (!m.loc || !m.file || m.file.id || m.f2bad || amSecondary() || state.migrated || !isTrusted(m)) return false
-  if (!isKept(m)) {
-    m.dlGone = true
-    unwant(m)
-    return false
-  }
-  m.dlProg = 0
-  fileMoved.emit(m)
-  const line = (m.file.size ?? 0) <= SMALL && large.full ? small : large
-  return line.with(async () => {
-    const { loc } = m
-    if (!loc || loc['fm']) return !!loc && pull(m, loc as unknown as FileLink)
-    const road = await olderRoad()
-    return road.fetchStream(m, () => !!homeOf(m) && !run.locking)
-  })
-}
-
 /** It goes on by itself no longer. */
-function unwant(m: Message): void {
-  tries.delete(m)
-  if (!m.f2w) return
-  delete m.f2w
+function unwant(download: Download): void {
+  tryNow(download.id)
+  delete download.wanted
+  if (!download.have && !download.trouble) delete f2.downloads[download.id]
   saveSoft('f2')
 }
 
+async function begin(m: Message, run: Run, auto: boolean): Promise<boolean> {
+  if (auto && m.from) {
+    // Members of a group must not all come at the same moment.
+    const hurry = new Promise<void>((resolve) => (run.hurry = resolve))
+    await Promise.race([sleep(span(Math.random() * GROUP_WAIT_MS)), hurry])
+  }
+  if (!m.loc || !m.file || m.file.id || run.halted || amSecondary() || state.migrated) return false
+  if (!isTrusted(m) || !isKept(m)) {
+    tryLater(m.id, 'short')
+    return false
+  }
+  const download = recordFor(m)
+  if (!download || (auto && download.trouble)) return false
+  const line = (m.file.size ?? 0) <= SMALL && large.full ? small : large
+  run.queued = line.full
+  fileMoved.emit(m)
+  return line.with(async () => {
+    run.queued = false
+    return m.loc!['fm'] ? pull(m, download, run) : byChannel(m, download, run)
+  })
+}
+
+/** Nothing when its message is gone. */
+function recordFor(m: Message): Download | undefined {
+  const known = f2.downloads[m.id]
+  if (known) return known
+  const k = chatOf(m)
+  if (!k) return undefined
+  return (f2.downloads[m.id] = {
+    id: m.id, k, at: m.ts, have: 0, of: Number(m.loc!['n']) || 1, ...(m.archSeq !== undefined && { archived: m.archSeq }),
+  })
+}
+
+/** What was deleted one by one from the archive shows only there. A chat that was cleared begins its archive anew. */
+const isThere = (download: Download): boolean =>
+  download.archived === undefined ? !!messageOf(download) : download.archived < (state.contacts[download.k]?.archSeq ?? 0)
+
+/** Its message is gone, or the record was read again and holds it anew. */
+const isOver = (download: Download): boolean => f2.downloads[download.id] !== download || !isThere(download)
+
 const invisible = (): boolean => state.selfStatus === 'invisible'
 
-async function pull(m: Message, link: FileLink): Promise<boolean> {
-  if (!m.loc || !homeOf(m) || halted.has(m)) return false
-  if (!m.f2w) {
-    m.f2w = 1
+async function pull(m: Message, download: Download, run: Run): Promise<boolean> {
+  const link = m.loc as unknown as FileLink
+  const stopped = (): boolean => !!run.halted || latches.locking || amSecondary() || isOver(download)
+  if (stopped()) return false
+  if (!download.wanted) {
+    download.wanted = true
     // Its time begins once it is here.
     if (m.ttlView) delete m.expiry
     save('f2')
   }
   const switches = mail.invisibleSwitches
   const unseen = (): boolean => invisible() || switches !== mail.invisibleSwitches
-  if (unseen()) m.f2na = 1
+  if (unseen()) download.unseen = true
   const progress = await engine.openFetch(link.fm)
-  if (progress === 'wait') return later(m)
-  if (progress === 'bad') return damaged(m, link)
+  if (progress === 'wait') return later(download)
+  if (progress === 'bad') return damaged(m, download, link)
   const { n, boxes } = progress
-  let { have } = progress
+  Object.assign(download, { have: progress.have, of: n })
+  fileMoved.emit(m)
   const attempt: Attempt = {
-    fid: link.id, full: false, cut: false,
-    stopped: () => !m.loc || halted.has(m) || run.locking || amSecondary() || !homeOf(m),
+    fid: link.id, full: false, cut: false, stopped,
     progress(count) {
-      if (count > have) tries.delete(m)
-      have = Math.max(have, count)
-      if (unseen()) m.f2na = 1
-      m.dlProg = Math.min(99, Math.round((100 * have) / n))
+      if (count > download.have) tryNow(download.id)
+      download.have = Math.max(download.have, count)
+      if (unseen()) download.unseen = true
       fileMoved.emit(m)
     },
   }
-  if (have) attempt.progress(have)
   try {
     let answered = false
     const relays = shuffled(fileRelays())
     for (const [b, box] of boxes.entries()) {
       for (const relay of relays) {
-        if (box.lacks === 0 || attempt.full || attempt.stopped()) break
+        if (box.lacks === 0 || attempt.full || stopped()) break
         if (!isShut(relay, box.id)) answered = (await drain(attempt, relay, b, box)) || answered
       }
     }
     await engine.settleFetch(link.id)
-    if (attempt.full) return full(m, have)
-    if (attempt.stopped()) {
-      if (m.loc && have) m.f2p = have
-      return false
-    }
-    if (have < n) {
-      if (!have && answered) m.dlGone = true
-      return later(m, have, attempt.cut)
-    }
-    return await putTogether(m, link, unseen)
+    if (attempt.full) return full(m, download)
+    if (stopped()) return false
+    if (download.have < n) return later(download, attempt.cut ? 'cut' : 'short', answered && !download.have)
+    return await putTogether(m, download, link, unseen)
   } finally {
     await engine.closeFetch(link.id)
   }
 }
 
-/**
- * Relays that answered and lack pieces are left alone for long. Where the connection broke off nothing was refused: it goes on
- * as soon as a relay is there, or in moments if only some of them fell away.
- */
-function later(m: Message, have?: number, wasCut = false): false {
-  let { short, cut } = tries.get(m) ?? { short: 0, cut: 0 }
-  let wait = 0
-  if (!fileRelays().length) cut = 0
-  else if (wasCut) wait = Math.min(5 * MINUTE_MS, 3000 * 2 ** cut++)
-  else wait = Math.min(60 * MINUTE_MS, 5 * MINUTE_MS * 2 ** short++)
-  tries.set(m, { short, cut, at: now() + span(wait) })
-  m.dlFail = Number(m.dlFail ?? 0) + 1
-  if (have) m.f2p = have
-  else if (have === 0) delete m.f2p
+function later(download: Download, why: 'short' | 'cut' = 'short', missing = false): false {
+  tryLater(download.id, why, missing)
   saveSoft('f2')
   return false
 }
 
 /** Said once; trying by itself would fill the disk again and again. */
-function full(m: Message, have: number): false {
-  noRoom.add(m)
-  if (have) m.f2p = have
-  unwant(m)
-  const key = homeOf(m)?.key
-  if (key) addMessage(key, 'sys', t('sys.fileRecvSaveFail'))
+function full(m: Message, download: Download): false {
+  download.trouble = 'full'
+  unwant(download)
+  if (!ofGroup(download)) addMessage(download.k, 'sys', t('sys.fileRecvSaveFail'))
   save('f2')
+  repaint(m)
   return false
 }
 
-async function damaged(m: Message, { id }: FileLink): Promise<false> {
+async function damaged(m: Message, download: Download, { id }: FileLink): Promise<false> {
   await engine.forgetFetch(id)
-  m.f2bad = 1
-  delete m.f2p
-  unwant(m)
+  download.trouble = 'damaged'
+  download.have = 0
+  unwant(download)
   save('f2')
+  repaint(m)
   return false
 }
 
-async function putTogether(m: Message, link: FileLink, unseen: () => boolean): Promise<boolean> {
-  const file = m.file!
-  const { size = 0, mime = '' } = file
-  const whole = size <= WHOLE_MAX || ((file.voice || file.vnote) && size <= RECORDING_MAX)
+async function putTogether(m: Message, download: Download, link: FileLink, unseen: () => boolean): Promise<boolean> {
+  const { size = 0, mime = '', voice, vnote } = m.file!
+  const whole = size <= WHOLE_MAX || ((voice || vnote) && size <= RECORDING_MAX)
   const lid = whole ? newFileId() : newChunkedId()
   activeDownloads.set(lid, 0)
   const made: Assembled = await engine.assemble(link.id, lid, mime, size).catch(() => ({ kind: 'wait', have: link.n }))
   if (made.kind !== 'whole') {
     await idbDelFile(lid)
-    if (made.kind === 'damaged') return damaged(m, link)
-    if (made.kind === 'full') return full(m, made.have)
-    later(m, made.have)
+    if (made.kind === 'damaged') return damaged(m, download, link)
+    if (made.kind === 'full') return full(m, download)
+    download.have = made.have
+    later(download)
     // A few pieces come again: no reason to wait.
-    if (made.kind === 'short') tries.delete(m)
+    if (made.kind === 'short') tryNow(download.id)
     return false
   }
-  const arrived = (message: Message): Message => {
+  const written = await arrived(m, download, (message) => {
     Object.assign(message.file!, { id: lid, f2: link.id, ...(made.chunks && { chunks: made.chunks }) })
-    for (const field of ['loc', 'dlProg', 'dlFail', 'dlGone', 'f2p', 'f2na', 'f2w'] as const) delete message[field]
-    return message
-  }
-  const home = homeOf(m)
-  // Older history is kept in the archive, and what is in memory of it goes with the open chat.
-  const archived = !!home?.key && !home.messages.includes(m)
-  const named = archived ? await archChange(home.key!, m, arrived) : !!home
-  if (!named) {
+    delete message.loc
+  })
+  if (!written) {
     await idbDelFile(lid)
-    return named === null && later(m, link.n)
+    return written === null && later(download)
   }
-  const muted = !!m.f2na || unseen()
-  arrived(m)
-  // What the archive names, only the collector may have missed.
-  if (!archived) activeDownloads.delete(lid)
-  tries.delete(m)
+  const muted = !!download.unseen || unseen()
+  delete f2.downloads[download.id]
   // From now on it can be seen. In a group time begins without a look.
-  const key = m.ttlView ? homeOf(m)?.key : undefined
-  if (key) scheduleRead(key)
-  else if (m.from) startLifetime(m)
+  if (ofGroup(download)) startLifetime(m)
+  else if (m.ttlView) scheduleRead(download.k)
   // Until the record names the copy on the disk, the pieces stay here and the file on the relays.
   if (!(await saveAhead('f2-rx'))) return true
-  if (!muted && !unseen()) await letGo(m, link, made.days)
+  if (!muted && !unseen()) await letGo(m, download, link, made.days)
   await engine.forgetFetch(link.id)
   return true
 }
 
+/** Writes into the message wherever it lies. False: it was deleted. Null: the archive gives no answer. */
+async function arrived(m: Message, download: Download, change: (message: Message) => void): Promise<boolean | null> {
+  const { k, id, archived } = download
+  if (archived !== undefined) {
+    const written = await archChange(k, archived, id, change)
+    if (!written) return written
+  }
+  // Of older history there may be another copy by now: its chat was closed and opened again.
+  const shown = messageOf(download)
+  if (archived === undefined && isOver(download)) return false
+  for (const message of new Set([m, ...(shown ? [shown] : [])])) change(message)
+  return true
+}
+
 /** A contact's file is erased from the relays; of a group's, its sender is told that one more has it. */
-async function letGo(m: Message, link: FileLink, days: readonly number[]): Promise<void> {
+async function letGo(m: Message, { k }: Download, link: FileLink, days: readonly number[]): Promise<void> {
   if (m.from) return oweReport(m.from, link.id)
-  const key = homeOf(m)?.key
   const places = await engine.erasesFor(link.id)
-  if (key) oweErases(key, places.flatMap(({ mailbox, place }, b) => (place.length && days[b] ? [{ mb: hex(mailbox), a: hex(place), d: days[b] }] : [])))
+  oweErases(k, places.flatMap(({ mailbox, place }, b) => (place.length && days[b] ? [{ mb: hex(mailbox), a: hex(place), d: days[b] }] : [])))
   for (const { place } of places) wipeBytes(place)
+}
+
+/** It came from a client whose core knows no mail. Nothing of it is kept until all is there, and it goes on by a press alone. */
+async function byChannel(m: Message, download: Download, run: Run): Promise<boolean> {
+  const road = await olderRoad()
+  const verdict = await road.fetchStream(m, (have, of) => {
+    Object.assign(download, { have, of })
+    fileMoved.emit(m)
+    return !run.halted && !latches.locking && !isOver(download)
+  })
+  delete f2.downloads[m.id]
+  if (verdict === 'bad' || verdict === 'big') f2.downloads[m.id] = { ...download, have: 0, trouble: 'damaged' }
+  if (verdict === 'gone') tryLater(m.id, 'short', true)
+  return verdict === 'ok'
+}
+
+// ── By itself ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** Goes on with every wanted file whose time has come. */
+export function goOn(): void {
+  if (!fileRelays().length) return
+  for (const download of Object.values(f2.downloads)) {
+    if (!download.wanted || runs.has(download.id) || looking.has(download.id) || !mayTry(download.id)) continue
+    looking.add(download.id)
+    void fetchAgain(download).finally(() => looking.delete(download.id))
+  }
+}
+const looking = new Set<string>()
+
+async function fetchAgain(download: Download): Promise<void> {
+  const { k, id, archived } = download
+  let m = messageOf(download)
+  if (!m && archived !== undefined) {
+    // Nobody looks at it now.
+    const stored = await archRead(k, archived, archived + 1)
+    if (!stored) return
+    m = stored.find((one) => one.id === id) ?? null
+  }
+  if (m?.loc) void fetchFile(m, true)
+  else if (f2.downloads[id] === download) forget(download)
+}
+
+function forget({ id }: Download): void {
+  delete f2.downloads[id]
+  tryNow(id)
+  saveSoft('f2')
+}
+
+/** The message is deleted: what came of its file goes, too. */
+export function forgetFetch(m: Message): void {
+  cancelFetch(m)
+  const download = f2.downloads[m.id]
+  if (download) forget(download)
+}
+
+/** Behind messages that went by other roads. */
+export function clearDownloads(): void {
+  for (const download of Object.values(f2.downloads)) {
+    if (!runs.has(download.id) && (!isThere(download) || now() - download.at > F2_TTL_MS)) forget(download)
+  }
+}
+
+export function followToArchive({ messages }: Parameters<typeof wentToArchive.emit>[0]): void {
+  for (const { id, archSeq } of messages) {
+    const download = f2.downloads[id]
+    if (download && archSeq !== undefined) download.archived = archSeq
+  }
+}
+
+/** Accounts from before downloads had records of their own hold marks on their messages. */
+export function takeOverMarks(messages: Iterable<Message>): void {
+  for (const m of messages) {
+    const { f2w, f2p, f2bad, f2na } = m
+    if (!f2w && !f2p && !f2bad && !f2na) continue
+    for (const field of ['f2w', 'f2p', 'f2bad', 'f2na'] as const) delete m[field]
+    const download = m.loc?.['fm'] && !m.file?.id && recordFor(m)
+    if (!download) continue
+    Object.assign(download, {
+      have: Number(f2p) || 0, ...(f2w ? { wanted: true } : {}), ...(f2na ? { unseen: true } : {}), ...(f2bad ? { trouble: 'damaged' } : {}),
+    })
+  }
 }

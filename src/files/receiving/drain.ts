@@ -31,8 +31,10 @@ function shutToday(name: string): void {
   shut.set(name, today())
   if (shut.size > 512) shut.delete(shut.keys().next().value!)
 }
+/** It gives nothing more today. */
+export const isSpent = (relay: RelayEntry): boolean => shut.get(relay.key) === today()
 export const isShut = (relay: RelayEntry, box: string): boolean =>
-  shut.get(relay.key) === today() || shut.get(relay.key + box) === today()
+  isSpent(relay) || shut.get(relay.key + box) === today()
 
 const flying = new Places(F2_FLY)
 

@@ -3,7 +3,7 @@ import { markDirty, toast } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import type { Body, Bubble, Conversation, Deeds } from '../../../chats/index.ts'
-import { cleanAgain, fetchFile, fileLocalLost, fileState, fromStored, retrySend } from '../../../files/index.ts'
+import { cleanAgain, fetchFile, fileLocalLost, fileState, forgetFetch, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { isShowable } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
@@ -30,6 +30,7 @@ const common: Omit<Body, 'draw'> = {
   facts: (m) => [fileState(m).kind, m.file?.id, m.file?.name, isShown(m), wanted.has(m.id)],
   deeds,
   forget(m) {
+    forgetFetch(m)
     if (m.file?.id) void idbDelFile(m.file.id)
   },
 }

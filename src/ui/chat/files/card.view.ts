@@ -2,7 +2,7 @@
 import { markDirty } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { bubbleOf } from '../../../chats/index.view.ts'
-import { fetchFile, fileMoved, fileState, type FileState } from '../../../files/index.ts'
+import { cancelFetch, fetchFile, fileMoved, fileState, type FileState } from '../../../files/index.ts'
 import { iconButton, iconNode, make, type IconName } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
 import { filePreview } from '../bodies/preview.ts'
@@ -26,12 +26,25 @@ export function fileCard(m: Message, look: IconName, whenHere: Press): HTMLEleme
   const name = make('bdi', 'fname', file.voice || file.vnote ? filePreview(file) : file.name || t('prev.file'))
   words.append(name, status(m, state))
   card.append(iconNode(look), words)
-  const press = state.kind === 'here' ? whenHere : canFetch(state) ? FETCH : undefined
+  const press = state.kind === 'here' ? whenHere : canFetch(state) ? FETCH : state.kind === 'fetching' ? STOP : undefined
   if (press) card.append(iconButton(press.icon, press.label, () => void press.act(current(m))))
   return card
 }
 
-const FETCH: Press = { icon: 'download', get label() { return t('file.dlBtn') }, act: (m) => fetchFile(m) }
+/** The second tap of a double tap must not stop what the first began. */
+const DOUBLE_MS = 600
+let pressedAt = -Infinity
+
+const FETCH: Press = {
+  icon: 'download', get label() { return t('file.dlBtn') },
+  act(m) {
+    pressedAt = performance.now()
+    return fetchFile(m)
+  },
+}
+const STOP: Press = {
+  icon: 'close', get label() { return t('file.stop') }, act: (m) => performance.now() - pressedAt > DOUBLE_MS && cancelFetch(m),
+}
 
 /** The line that changes in place. */
 export function status(m: Message, state: FileState = fileState(m)): HTMLElement {

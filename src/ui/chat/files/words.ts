@@ -5,7 +5,8 @@ import { fileState, type FileState, type Waits } from '../../../files/index.ts'
 import type { Message } from '../../../state/types.ts'
 
 const WAITS: Record<Waits, string> = {
-  relay: 'file.reconnecting', session: 'file.waitsSession', turn: 'file.waitsTurn', room: 'file.waitsRoom',
+  relay: 'file.reconnecting', session: 'file.waitsSession', turn: 'file.waitsTurn', share: 'file.waitsShare',
+  room: 'file.waitsRoom',
 }
 
 export function statusWords(m: Message, state: FileState = fileState(m)): string {
@@ -16,7 +17,9 @@ export function statusWords(m: Message, state: FileState = fileState(m)): string
     case 'offered': return fmtSize(m.file?.size)
     case 'sending': return state.waits ? t(WAITS[state.waits]) : t('file.sending', { pct: state.percent })
     case 'fetching': return state.waits ? t(WAITS[state.waits]) : t('file.downloading', { pct: state.percent })
-    case 'partial': return t('file2.partial', { got: state.have, n: state.of })
+    case 'partial':
+      if (!state.have) return t('file.notYet')
+      return t(state.wanted ? 'file2.partial' : 'file.stopped', { got: state.have, n: state.of })
     case 'full': return t('file.noRoom')
     case 'damaged': return t('file2.damaged')
     case 'stranger': return t('file.stranger')
