@@ -103,6 +103,8 @@ export interface Shot {
   noise?: number
   /** How much darker one side of the screen is than the other, from 0 to 1. */
   shade?: number
+  /** How much of the picture is the room's light on the glass, from 0 to 1. */
+  glare?: number
   seed?: number
 }
 
@@ -110,7 +112,7 @@ const DESK = 45
 
 /** What the camera sees of the screen, on a dark desk. */
 export function photograph(screen: Pixels, shot: Shot = {}): Pixels {
-  const { width = 640, height = 480, fills = 0.9, x = 0, y = 0, turn = 0, tilt = 0, blur = 0, noise = 0, shade = 0, seed = 1 } = shot
+  const { width = 640, height = 480, fills = 0.9, x = 0, y = 0, turn = 0, tilt = 0, blur = 0, noise = 0, shade = 0, glare = 0, seed = 1 } = shot
   const short = Math.min(width, height)
   const [t, a] = [turn, tilt].map((degrees) => (degrees * Math.PI) / 180) as [number, number]
   const away = shot.away ?? 2
@@ -137,7 +139,7 @@ export function photograph(screen: Pixels, shot: Shot = {}): Pixels {
   for (let pass = 0; pass < 2 && blur > 0; pass++) smear(seen, width, height, blur)
   let state = seed * 2654435761
   const chance = (): number => ((state = (Math.imul(state, 1664525) + 1013904223) >>> 0) / 2 ** 32) * 2 - 1
-  return colour(seen.map((grey) => grey + noise * (chance() + chance())), width, height)
+  return colour(seen.map((grey) => grey * (1 - glare) + 240 * glare + noise * (chance() + chance())), width, height)
 }
 
 /** Along rows, then along columns. `by` may be a part of a pixel. */

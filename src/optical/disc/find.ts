@@ -1,4 +1,4 @@
-/** Where a disc code may be in a small grey picture: the best solid dark spot with a ring around it that fits. */
+/** Where a disc code may be in a small grey picture: the solid dark spot with the ring around it that fits best. */
 import { DISC_RADIUS, SYNC_RADIUS } from './draw.ts'
 import { SECTORS } from './frame.ts'
 import { binarizeRing, findTheta0, syncAnalog } from './rings.ts'
@@ -9,7 +9,7 @@ export interface GrayField {
   height: number
 }
 
-/** Parts of the mean grey. */
+/** How far from the darkest grey to the mean one. */
 const DARK = 0.55
 const CELLS_ACROSS = 240
 const LEAST_CELLS = 12
@@ -25,7 +25,9 @@ interface Spot {
 }
 
 function darkCells({ data, width, height }: GrayField, stride: number): { dark: Uint8Array; columns: number; rows: number } {
-  const cut = DARK * (data.reduce((sum, grey) => sum + grey, 0) / data.length)
+  // Glare lifts black, too.
+  const darkest = data.slice().sort()[Math.floor(data.length / 50)]!
+  const cut = darkest + DARK * (data.reduce((sum, grey) => sum + grey, 0) / data.length - darkest)
   const columns = Math.ceil(width / stride)
   const rows = Math.ceil(height / stride)
   const dark = new Uint8Array(columns * rows)
@@ -41,11 +43,14 @@ function darkCells({ data, width, height }: GrayField, stride: number): { dark: 
   return { dark, columns, rows }
 }
 
-/** The largest dark spot that is about as wide as high, and full. */
-function darkestSpot(field: GrayField): Spot | undefined {
+/** The largest is often the table. */
+const SPOTS = 5
+
+/** The largest dark spots that are about as wide as high, and full. */
+function darkSpots(field: GrayField): Spot[] {
   const stride = Math.max(1, Math.floor(Math.min(field.width, field.height) / CELLS_ACROSS))
   const { dark, columns, rows } = darkCells(field, stride)
-  let best: Spot | undefined
+  const spots: Spot[] = []
   const open: number[] = []
   for (let first = 0; first < dark.length; first++) {
     if (!dark[first]) continue
@@ -74,11 +79,9 @@ function darkestSpot(field: GrayField): Spot | undefined {
     const fill = cells / (short * long)
     if (cells < LEAST_CELLS || short / long <= SQUARE || fill <= FILLED) continue
     const score = (cells * fill * short) / long
-    if (score > (best?.score ?? 0)) {
-      best = { x: (sumX / cells + 0.5) * stride, y: (sumY / cells + 0.5) * stride, radius: (short / 2) * stride, score }
-    }
+    spots.push({ x: (sumX / cells + 0.5) * stride, y: (sumY / cells + 0.5) * stride, radius: (short / 2) * stride, score })
   }
-  return best
+  return spots.sort((a, b) => b.score - a.score).slice(0, SPOTS)
 }
 
 /** Three pixels for each sector: enough to tell how large the ring is. */
@@ -95,21 +98,29 @@ function ringMeans({ data, width, height }: GrayField, cx: number, cy: number, r
   })
 }
 
+/** The ring around a spot, where there is one. */
+function ringAround(field: GrayField, spot: Spot): { radius: number; fit: number } | undefined {
+  const expected = (spot.radius * SYNC_RADIUS) / DISC_RADIUS
+  const at = (radius: number): Float64Array => ringMeans(field, Math.round(spot.x), Math.round(spot.y), Math.round(radius))
+  let best: { radius: number; fit: number } | undefined
+  for (let radius = Math.max(16, 0.7 * expected); radius <= 1.35 * expected; radius += Math.max(2, 0.02 * expected)) {
+    const fit = syncAnalog(at(radius)).score
+    if (!best || fit > best.fit) best = { radius, fit }
+  }
+  if (!best) return undefined
+  const { bits, conf } = binarizeRing(at(best.radius))
+  const margin = conf >= CLEAR.confidence ? findTheta0(bits).margin : -Infinity
+  return margin < CLEAR.margin && best.fit < CLEAR.score ? undefined : best
+}
+
 /** The centre of the code and the radius of its outer ring, in pixels of the field. A loose guess: reading decides. */
 export function zcc1FindCode(gray: Uint8Array, w: number, h: number): { cx: number; cy: number; r: number; score: number } | null {
   const field = { data: gray, width: w, height: h }
-  const spot = darkestSpot(field)
-  if (!spot) return null
-  const expected = (spot.radius * SYNC_RADIUS) / DISC_RADIUS
-  const at = (radius: number): Float64Array => ringMeans(field, Math.round(spot.x), Math.round(spot.y), Math.round(radius))
-  let best: { radius: number; score: number } | undefined
-  for (let radius = Math.max(16, 0.7 * expected); radius <= 1.35 * expected; radius += Math.max(2, 0.02 * expected)) {
-    const { score } = syncAnalog(at(radius))
-    if (!best || score > best.score) best = { radius, score }
-  }
-  if (!best) return null
-  const { bits, conf } = binarizeRing(at(best.radius))
-  const margin = conf >= CLEAR.confidence ? findTheta0(bits).margin : -Infinity
-  if (margin < CLEAR.margin && best.score < CLEAR.score) return null
-  return { cx: spot.x, cy: spot.y, r: best.radius, score: spot.score * (1 + best.score / 1e6) }
+  const found = darkSpots(field).flatMap((spot) => {
+    const ring = ringAround(field, spot)
+    return ring ? { cx: spot.x, cy: spot.y, r: ring.radius, score: spot.score * (1 + ring.fit / 1e6), fit: ring.fit } : []
+  })
+  if (!found.length) return null
+  const { fit: _fit, ...best } = found.reduce((a, b) => (b.fit > a.fit ? b : a))
+  return best
 }

@@ -12,7 +12,8 @@ interface Circle {
 }
 
 const RAYS = 64
-const LIGHT = 100
+/** From the darkest to the lightest grey along a ray: a shadow may lie over one half, and glare over all. */
+const LIGHT = 0.4
 /** So many dark pixels, then as many light ones: no stroke of the star, the word or a ring is as wide. */
 const CLEAR_RUN = 12
 const LOOK_AHEAD = 20
@@ -25,10 +26,12 @@ export function discEdgeRays({ data, width, height }: Pixels, cx0: number, cy0: 
   for (let ray = 0; ray < RAYS; ray++) {
     const angle = (ray * 2 * Math.PI) / RAYS
     const at = (radius: number): Point => [cx0 + radius * Math.cos(angle), cy0 + radius * Math.sin(angle)]
-    const isLight = (radius: number): boolean => {
+    const greys = Array.from({ length: Math.floor(1.6 * discRest) + LOOK_AHEAD + 1 }, (_, radius) => {
       const [x, y] = at(radius)
-      return sampleGray(data, width, height, within(x, width), within(y, height)) >= LIGHT
-    }
+      return sampleGray(data, width, height, within(x, width), within(y, height))
+    })
+    const [darkest, lightest] = [Math.min(...greys), Math.max(...greys)]
+    const isLight = (radius: number): boolean => greys[radius]! >= darkest + LIGHT * (lightest - darkest)
     let dark = 0
     for (let radius = 0; radius <= 1.6 * discRest; radius++) {
       if (!isLight(radius)) {

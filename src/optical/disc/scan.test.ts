@@ -29,6 +29,8 @@ describe('a disc that a camera looks at', () => {
     ['straight', { width: 640 }],
     ['by a hand that trembles, in the evening', { width: 800, height: 600, turn: 140, tilt: 5, blur: 1, noise: 12, shade: 0.4, x: 0.05 }],
     ['from far to one side', { width: 800, height: 600, tilt: 30, turn: 20, away: 100 }],
+    ['small on a dark table, aslant', { width: 1024, height: 768, fills: 0.6, tilt: 12, blur: 1, noise: 10 }],
+    ['washed out by glare', { width: 1280, height: 720, glare: 0.55 }],
   ])('gives its contact: %s', async (_case, shot) => {
     const reader = new Accumulator()
     const voters = new FrameVoters()
