@@ -31,6 +31,7 @@ const _VE_UPPER = new Set<number>([
   _VE.EBML, _VE.SEG, _VE.SEEKHEAD, _VE.INFO, _VE.TRACKS, _VE.CLUSTER, _VE.CUES, 0x1254c367, 0x1941a469, 0x1043a770,
 ])
 const LACED = 0x06
+const UNITS: Record<string, NalLayout['kind']> = { 'V_MPEG4/ISO/AVC': 'avc', 'V_MPEGH/ISO/HEVC': 'hevc', V_MJPEG: 'jpeg' }
 const PROBE = 1 << 16
 
 interface Segment {
@@ -152,7 +153,7 @@ function trackEntry(P: StripPlan, b: Uint8Array, A: number, m: ElementRef, { tra
   // It names other tracks by their UIDs, which are about to change.
   if (find(TRACK_OPERATION)) _vsFail('track-operation')
   const codec = elementText(b, find(CODEC_ID))
-  const kind = type !== 1 ? undefined : codec === 'V_MPEG4/ISO/AVC' ? 'avc' : codec === 'V_MPEGH/ISO/HEVC' ? 'hevc' : undefined
+  const kind = type === 1 ? UNITS[codec] : undefined
   if (kind) {
     if (find(CONTENT_ENCODINGS)) _vsFail('content-encoding')
     nal.set(number, { kind, ls: 0 })
@@ -169,7 +170,7 @@ function trackEntry(P: StripPlan, b: Uint8Array, A: number, m: ElementRef, { tra
   _vsParent(P, b, A, m, 3, _VE_ENTRY_KEEP, 'TrackEntry', (k) => {
     // Some recorders make it of the time.
     if (k.id === TRACK_UID && k.len && _vsWb(P, b, A, k.i + k.hd, plainUid(number, k.len))) _vsNote(P, 'TrackUID')
-    if (k.id === CODEC_PRIVATE && kind) nal.set(number, { kind, ls: _vsNalRec(P, b, A, k.i + k.hd, k.end, kind) })
+    if (k.id === CODEC_PRIVATE && kind && kind !== 'jpeg') nal.set(number, { kind, ls: _vsNalRec(P, b, A, k.i + k.hd, k.end, kind) })
   })
 }
 
@@ -239,7 +240,7 @@ async function walkBlock(P: StripPlan, at: number, h: Uint8Array, k: ElementHead
   const end = block.at + block.k.hd + block.k.len
   if (block.h.length < head || start > end) _vsFail('bad-block')
   if (block.h[head - 1]! & LACED) _vsFail('laced-video')
-  if (layout.ls) await _vsNals(P, layout, [start, end - start])
+  if (layout.ls || layout.kind === 'jpeg') await _vsNals(P, layout, [start, end - start])
   else await _vsAnnexB(P, layout.kind, start, end)
 }
 

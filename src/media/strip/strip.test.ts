@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { u16be } from '../../base/bytes.ts'
 import { isVideoMetadataFree, stripVideoMeta } from './strip.ts'
 import { _vsFiller } from './units.ts'
 import {
@@ -120,6 +121,34 @@ test('a live recording that broke off keeps what was whole', async () => {
   const chained = await stripped(live(join(EBML, 'a second one')))
   expect(chained.removed).toContain('<chained>')
   expect(textOf(chained.out)).not.toContain('a second one')
+})
+
+const segment = (marker: string, content: string) => join(`\xff${marker}`, u16be(content.length + 2), content)
+const photo = (...notes: Uint8Array[]) =>
+  join('\xff\xd8', segment('\xe0', 'JFIF\0\x01\x02\0\0\x01\0\x01\0\0'), ...notes, segment('\xee', 'Adobe\0dABCDE'), segment('\xda', 'scan'), 'data\xff\0\xff\xd0more\xff\xd9')
+const noted = join(photo(segment('\xe1', 'Exif\0\0GPS 52.5N'), segment('\xfe', 'place')), photo(segment('\xe1', '\0\0\0\0mjpg' + 'x'.repeat(32) + 'hidden')), 'behind')
+test.each([
+  ['MOV', movie(noted, [track({ id: 1, handler: 'vide', entry: box('jpeg', textOf(avc1().subarray(8, 86))), chunks: whole, sizes: [noted.length] })])],
+  ['MKV', webm(tracks(entry(1, 1, 'V_MJPEG')), cluster(block(1, noted)))],
+])('takes places out of every picture of a film made of photos, and leaves what tells how to show them: %s', async (_kind, bytes) => {
+  const { out, removed } = await stripped(bytes)
+  expect(textOf(out)).not.toMatch(SECRETS)
+  expect(removed).toContain('JPEG/notes')
+  const at = textOf(bytes).indexOf(textOf(noted))
+  const kept = join(photo(segment('\xe1', '\0'.repeat(15)), segment('\xfe', '\0'.repeat(5))), photo(segment('\xe1', '\0\0\0\0mjpg' + 'x'.repeat(32) + '\0'.repeat(6))), '\0'.repeat(6))
+  expect(textOf(out.subarray(at, at + noted.length))).toBe(textOf(kept))
+  expect(await isVideoMetadataFree(out)).toBe(true)
+})
+
+test('leaves the mark of where a decoder may begin, alone or between start codes, and nothing that rides along', async () => {
+  const mark = '\x06\x06\x01\xc4\x80'
+  const message = (text: string) => join(u32(text.length), text)
+  const media = join(message(mark), message('\x06\x06\x01\xc4\x05\x03GPS\x80'), SLICE)
+  const { out } = await stripped(movie(media, [video(whole, [media.length])]))
+  expect(textOf(out)).toContain(textOf(message(mark)))
+  expect(textOf(out)).not.toContain('GPS')
+  const frame = `\0\0\0\x01${mark}\0\0\0\x01\x65a picture`
+  expect(textOf((await stripped(webm(tracks(entry(1, 1, 'V_MPEG4/ISO/AVC')), cluster(block(1, frame))))).out)).toContain(frame)
 })
 
 test('finds messages between start codes, where a recorder writes no lengths', async () => {

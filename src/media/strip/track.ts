@@ -40,6 +40,8 @@ const _VS_ENTRY_KEEP = set(
 const _VS_ENTRY_FIXED: Record<string, number> = { mdcv: 24, clli: 4, SmDm: 28, CoLL: 8, cloc: 5 }
 const _VS_ENC = set('encv|enca|enct|encs|encm|encf|drms|drmi|drmt|drac')
 const _VS_AVC = set('avc1|avc2|avc3|avc4|dva1|dvav')
+/** Those of a fourth kind lack the marks by which notes are found. */
+const _VS_JPEG = set('jpeg|mjpa|dmb1')
 const _VS_HEVC = set('hvc1|hvc2|hev1|hev2|dvh1|dvhe')
 
 export function _vsTrak(P: StripPlan, b: Uint8Array, A: number, k: BoxRef, qt: boolean): TrackScan {
@@ -164,7 +166,8 @@ function videoEntry(b: Uint8Array, A: number, e: BoxRef, T: TrackScan): void {
   if (_vsZb(T.P, b, A, e.i + 50, 32) || hadVendor) _vsNote(T.P, 'stsd.vendor/compressor')
   cleanEntry(b, A, e, 86, T.P)
   const kind: UnitKind | undefined = _VS_AVC.has(e.t) ? 'avc' : _VS_HEVC.has(e.t) ? 'hevc' : undefined
-  const layout: NalLayout | undefined = kind && _vsNalCfg(T.P, b, A, e.i + 86, e.i + e.sz, kind)
+  if (e.t === 'mjpb') _vsFail('bad-jpeg')
+  const layout: NalLayout | undefined = kind ? _vsNalCfg(T.P, b, A, e.i + 86, e.i + e.sz, kind) : _VS_JPEG.has(e.t) ? { kind: 'jpeg', ls: 0 } : undefined
   if (!T.entries++) T.nal = layout
   else if (T.nal?.kind !== layout?.kind || T.nal?.ls !== layout?.ls) T.nalMix = true
 }

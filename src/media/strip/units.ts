@@ -4,15 +4,16 @@
  */
 import { _vsU16 } from '../bytes.ts'
 import { _vsKids } from './boxes.ts'
+import { _vsJpegs } from './jpegs.ts'
 import { _VS_MAX_BOX, _VS_MAX_MOOV, _vsNote, _vsW, _vsWb, countNode, type Patches, type StripPlan } from './plan.ts'
 import { isZeroRange } from './reader.ts'
 import { _vsFail } from './refusal.ts'
 
 export type UnitKind = 'avc' | 'hevc'
 
-/** How a track's samples split into units: the bytes that hold each length, or 0 for start codes between them. */
+/** How a track's samples split into units: the bytes that hold each length, or 0 for start codes between them. Photos have none. */
 export interface NalLayout {
-  kind: UnitKind
+  kind: UnitKind | 'jpeg'
   ls: number
 }
 
@@ -82,8 +83,17 @@ export function _vsFiller(M: number): Uint8Array {
   return filler
 }
 
+/**
+ * Where a decoder may begin although no picture stands alone: without it nobody can wind such a film. It is a few bits long and
+ * names nobody, as long as nothing else rides along.
+ */
+const LONGEST_ENTRY = 8
+const isEntryPoint = (message: Uint8Array): boolean =>
+  message[0] === 6 && message[1]! <= LONGEST_ENTRY && message.length === message[1]! + 3 && message.at(-1) === 0x80
+
 /** Walks the units of every sample: pairs of start and size. */
 export async function _vsNals(P: StripPlan, { kind, ls }: NalLayout, ns: readonly number[]): Promise<void> {
+  if (kind === 'jpeg') return _vsJpegs(P, ns)
   const header = headerLength(kind)
   for (let i = 0; i < ns.length; i += 2) {
     const end = ns[i]! + ns[i + 1]!
@@ -121,7 +131,8 @@ export async function _vsAnnexB(P: StripPlan, kind: UnitKind, fs: number, end: n
     let stop = code < 0 ? frame.length : code
     while (stop > start && frame[stop - 1] === 0) stop--
     const length = stop - start - header
-    if (length > 0 && isMessage(kind, frame[start]!) && _vsWb(P, frame, fs, start + header, _vsFiller(length))) _vsNote(P, 'SEI')
+    if (length <= 0 || !isMessage(kind, frame[start]!) || isEntryPoint(frame.subarray(start + header, stop))) continue
+    if (_vsWb(P, frame, fs, start + header, _vsFiller(length))) _vsNote(P, 'SEI')
   }
 }
 
@@ -136,6 +147,7 @@ async function silence(P: StripPlan, o: number, n: number): Promise<void> {
   // Real ones are small. One that swallowed the file would have to be loaded with it.
   if (n > _VS_MAX_BOX) _vsFail('bad-nal')
   const message = await P.rd.get(o, n)
+  if (isEntryPoint(message)) return
   const filler = _vsFiller(n)
   if (message.length === n && filler.every((byte, at) => byte === message[at])) return
   _vsW(P, o, filler)
