@@ -9,7 +9,12 @@ export const voice: TextTable = {
   'voice.recording': { ru: 'Записываем сообщение', en: 'Recording a message' },
   'voice.paused': { ru: 'Запись на паузе', en: 'The recording is paused' },
   'voice.preparing': { ru: 'Готовим микрофон…', en: 'Getting the microphone ready…' },
-  'voice.pause': { ru: 'Пауза / продолжить', en: 'Pause / continue' },
+  'voice.pause': { ru: 'Пауза', en: 'Pause' },
+  'voice.resume': { ru: 'Продолжить', en: 'Continue' },
+  'voice.micGone': {
+    ru: 'Микрофон отключился, запись на паузе. То, что уже сказано, можно отправить',
+    en: 'The microphone is gone and the recording is paused. You can send what was said',
+  },
   'voice.play': { ru: 'Слушать', en: 'Play' },
   'voice.playErr': { ru: 'Запись не открывается', en: 'This recording can’t be played' },
   'voice.seekHint': { ru: 'Нажмите, чтобы слушать отсюда', en: 'Press to listen from here' },

@@ -1,6 +1,6 @@
 /** The note that plays, wherever the person is: below the head of the open conversation, or above the list's search. */
 import { LANG, t } from '../../base/text.ts'
-import { el, iconNode } from '../../kit/index.view.ts'
+import { caption, el, iconNode } from '../../kit/index.view.ts'
 import { fmtDur } from '../../store/index.ts'
 import { place, showDragged } from './card.view.ts'
 import { cycleVoiceRate, endVoicePlayback, playerChanged, voicePauseToggle, voicePlay, voicePos, voiceRate, voiceSeek } from './player.ts'
@@ -21,6 +21,7 @@ export function updateMiniPlayer(): void {
   el('pmName')!.textContent = session.name
   el('pmDur')!.textContent = fmtDur(Math.round(session.dur))
   el('pmPlay')!.replaceChildren(iconNode(session.paused ? 'play' : 'pause'))
+  caption(el('pmPlay'), t(session.paused ? 'voice.play' : 'voice.pause'))
   const rate = el('pmRate')!
   rate.hidden = !session.speaker.keepsPitch
   rate.textContent = fmtRate(voiceRate())

@@ -21,7 +21,8 @@ export interface Microphone {
   /** How loud it is right now, from 0 to 1. */
   level(): number
   pause(): void
-  resume(): void
+  /** False: nothing would be heard any more. */
+  resume(): boolean
   /** Lets go of the microphone. Nothing, when no sound came. */
   finish(): Promise<Note | undefined>
   drop(): void
@@ -30,8 +31,11 @@ export interface Microphone {
 const FLUSH_MS = 2500
 const FIRST_SOUND_MS = 5000
 
-/** Inside the press: elsewhere a context may stay silent. `gone`: the person thought better of it. */
-export async function openMicrophone(gone: () => boolean): Promise<Microphone | undefined> {
+/**
+ * Inside the press: elsewhere a context may stay silent. `gone`: the person thought better of it. `lost`: a headset was switched
+ * off, or a phone took the microphone for a call; from then on there is only silence.
+ */
+export async function openMicrophone(gone: () => boolean, lost: () => void): Promise<Microphone | undefined> {
   let context = new AudioContext({ sampleRate: OPUS_RATE })
   let stream: MediaStream | undefined
   let tap: AudioWorkletNode | undefined
@@ -70,6 +74,8 @@ export async function openMicrophone(gone: () => boolean): Promise<Microphone | 
     const { first, rest } = listen(tap.port, opus.add)
     if (!(await within(first, FIRST_SOUND_MS))) fail('sys.voiceNoMic')
 
+    const track = stream.getAudioTracks()[0]!
+    track.onended = track.onmute = lost
     const levels = new Uint8Array(128)
     return {
       level() {
@@ -77,7 +83,11 @@ export async function openMicrophone(gone: () => boolean): Promise<Microphone | 
         return Math.min(1, 3.2 * Math.sqrt(levels.reduce((sum, one) => sum + ((one - 128) / 128) ** 2, 0) / levels.length))
       },
       pause: () => void context.suspend().catch(() => {}),
-      resume: () => void context.resume().catch(() => {}),
+      resume() {
+        if (track.readyState === 'ended' || track.muted) return false
+        void context.resume().catch(() => {})
+        return true
+      },
       async finish() {
         // A sleeping context hands nothing over.
         await within(context.resume().catch(() => {}), FLUSH_MS)

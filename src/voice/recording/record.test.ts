@@ -14,10 +14,11 @@ let rings = false
 const phone = joinAudible({ talks: () => rings })
 let sent: (PreparedFile['as'])[]
 let log: string[]
+let lost = false
 const microphone: Microphone = {
   level: () => 0,
   pause: () => void log.push('pause'),
-  resume: () => void log.push('resume'),
+  resume: () => !lost && !!log.push('resume'),
   drop: () => void log.push('drop'),
   finish: async () => ({ bytes: new Uint8Array(9), wave: [1] }),
 }
@@ -67,6 +68,23 @@ test('a call pauses the recording, and nothing said during one goes by itself', 
   expect([sent, voiceRec()?.phase, log]).toEqual([[], 'paused', ['pause', 'resume', 'pause']])
   await stopVoiceRecAndSend()
   expect(sent).toHaveLength(1)
+})
+
+test('a headset that is switched off pauses the recording: what was said waits, and silence is not recorded', async () => {
+  let loses = (): void => {}
+  await startVoiceRec(async () => {}, async (_gone, tell) => {
+    loses = tell
+    return microphone
+  })
+  await pass(3)
+  lost = true
+  loses()
+  voiceTogglePause()
+  await pass(90)
+  expect([voiceRec()?.phase, sent, log]).toEqual(['paused', [], ['pause']])
+  await stopVoiceRecAndSend()
+  lost = false
+  expect(sent).toEqual([{ kind: 'voice', dur: 3, wave: [1] }])
 })
 
 test('nothing plays on into a recording, and nothing else begins while one is there', async () => {

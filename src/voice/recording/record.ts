@@ -75,7 +75,11 @@ export async function startVoiceRec(painted: () => Promise<unknown>, open = open
   await painted()
   if (gone()) return
   try {
-    const microphone = await open(gone)
+    const microphone = await open(gone, () => {
+      if (gone() || mine.phase !== 'recording') return
+      pauseVoiceRec()
+      toast(t('voice.micGone'))
+    })
     if (!microphone || gone()) return microphone?.drop()
     mine.microphone = microphone
     Object.assign(mine, { phase: 'recording', since: now() })
@@ -123,7 +127,7 @@ export function pauseVoiceRec(): void {
 export function voiceTogglePause(): void {
   if (running?.phase === 'recording') return pauseVoiceRec()
   if (running?.phase !== 'paused' || running.made || running.before >= VOICE_MAX * 1000) return
-  running.microphone?.resume()
+  if (!running.microphone?.resume()) return toast(t('voice.micGone'))
   Object.assign(running, { phase: 'recording', since: now() })
   holdLock()
   recordingChanged.emit()

@@ -1,6 +1,6 @@
 /** The sheet of a recording: how long, how loud, and three ways on. */
 import { t } from '../../base/text.ts'
-import { closeModal, el, iconNode, openModal } from '../../kit/index.view.ts'
+import { caption, closeModal, el, iconNode, openModal } from '../../kit/index.view.ts'
 import { fmtDur } from '../../store/index.ts'
 import {
   cancelVoiceRec, recordingChanged, startVoiceRec as start, stopVoiceRecAndSend, VOICE_MAX, voiceElapsedMs, voiceRec, voiceTogglePause,
@@ -40,6 +40,10 @@ function show(): void {
     pause.dataset.glyph = look
     pause.replaceChildren(iconNode(look))
   }
+  // By what it will do: whoever doesn't see the sheet has to know whether the microphone rests.
+  caption(pause, t(now.phase === 'paused' ? 'voice.resume' : 'voice.pause'))
+  // The sheet itself would be read aloud, into the recording.
+  if (now.phase === 'recording' && document.activeElement === sheet.querySelector('.card')) el('voiceSend')!.focus()
   if (!drawing) draw()
 }
 
