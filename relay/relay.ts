@@ -221,7 +221,7 @@ async function about(): Promise<About> {
 }
 
 /** All that a relay is made of. */
-const PROGRAM = ['relay', 'src/base', 'src/core', 'src/wire']
+const PROGRAM = ['relay', 'src/base', 'src/core', 'src/registry', 'src/wire']
 
 /** Tells two builds of a relay apart: the head of a digest over the files that it was started from. */
 async function programDigest(): Promise<Uint8Array> {

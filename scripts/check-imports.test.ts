@@ -14,7 +14,7 @@ test.each([
   ['past the door', 'src/net/pool.ts', "import { seal } from '../core/seal.ts'", 'src/core/index.ts'],
   ['through the own door', 'src/net/pool.ts', "import { rank } from './index.ts'", 'your own folder'],
   ['texts from the core', 'src/core/seal.ts', "import { t } from '../base/text.ts'", 'pure files of base'],
-  ['the client from a relay', 'relay/main.ts', "import { state } from '../src/state/state.ts'", 'base, wire and core only'],
+  ['the client from a relay', 'relay/main.ts', "import { state } from '../src/state/state.ts'", 'base, wire, core and registry only'],
   ['a relay from the client', 'src/net/pool.ts', "import { store } from '../../relay/store.ts'", 'never runs relay code'],
   ['a folder nobody placed', 'src/misc/x.ts', "import { hex } from '../base/bytes.ts'", 'no floor yet'],
 ])('refuses %s and says what to do', (_case, file, source, says) => {

@@ -8,14 +8,17 @@ import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
 
 const FLOORS = [
-  'base', 'decoys', 'wire', 'core', 'kit', 'glass', 'optical', 'state', 'chats', 'vault', 'store', 'media', 'net', 'messaging', 'contacts', 'lock', 'viewer',
+  'base', 'decoys', 'wire', 'core', 'registry', 'kit', 'glass', 'optical', 'state', 'chats', 'vault', 'store', 'media', 'net', 'messaging', 'contacts', 'lock', 'viewer',
   // The features' own line: where one needs another, the needed one stands first.
   // What people edit, record and watch stands below the files it is sent with; `media`, bytes in and clean bytes out, above all.
   'files', 'groups', 'channels', 'photos', 'voice', 'calls', 'video', 'backup', 'platform', 'transport', 'updater', 'android', 'desktop', 'ns',
   'ui', 'debug', 'app',
 ]
 
-/** What of `base` knows neither screens nor texts nor this device: all that `wire` and `core` may build on. */
+/** What relays run too: no screen, no text, no device. */
+const SHARED = ['wire', 'core', 'registry']
+
+/** What of `base` knows neither screens nor texts nor this device: all that these may build on. */
 const PURE_BASE = ['bytes.ts', 'errors.ts', 'pieces.ts', 'signal.ts', 'time.ts']
 
 export interface Import {
@@ -34,8 +37,8 @@ function breachOf({ from, to }: Import, hasDoor: (folder: string) => boolean): s
   const [, other, file] = roomOf(to)
   const breach = `${from} imports ${to}: `
   if (home === 'relay') {
-    if (['relay', 'base', 'wire', 'core'].includes(other)) return undefined
-    return `${breach}a relay takes base, wire and core only. Move what both need up into one of them.`
+    if (['relay', 'base', ...SHARED].includes(other)) return undefined
+    return `${breach}a relay takes base, wire, core and registry only. Move what both need up into one of them.`
   }
   if (other === 'relay') return `${breach}the client never runs relay code. What both need lives in src/wire.`
   if (!FLOORS.includes(home)) return `${from}: src/${home} has no floor yet. Give it its place in scripts/check-imports.ts.`
@@ -50,14 +53,15 @@ function breachOf({ from, to }: Import, hasDoor: (folder: string) => boolean): s
     }
     return undefined
   }
-  if ((home === 'wire' || home === 'core') && other === 'base' && !PURE_BASE.includes(file)) {
-    return `${breach}wire and core take only the pure files of base (${PURE_BASE.join(', ')}). Hand the rest in as an argument.`
+  if (SHARED.includes(home) && other === 'base' && !PURE_BASE.includes(file)) {
+    return `${breach}wire, core and registry take only the pure files of base (${PURE_BASE.join(', ')}). Hand the rest in as an argument.`
   }
   if (FLOORS.indexOf(other) > FLOORS.indexOf(home)) {
     return `${breach}${other} stands below ${home}. Move the helper or type up to where both reach it, or declare a port `
       + `in ${home}/ports.ts and let src/app plug it in.`
   }
-  if (hasDoor(other) && !/^index(\.view)?\.ts$|\.worker\.ts$/.test(file)) {
+  // A part that comes late has a door of its own inside the folder.
+  if (hasDoor(other) && !/(^|\/)index(\.view)?\.ts$|\.worker\.ts$/.test(file)) {
     return `${breach}others come in by the door. Import src/${other}/index.ts (screens: index.view.ts, threads: a `
       + `.worker.ts by its address), and export it there by name.`
   }

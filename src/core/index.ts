@@ -120,4 +120,9 @@ export type { FileChunkResult } from './file-blobs.ts'
 export { acceptNoise } from './noise.ts'
 export type { NoiseChannel } from './noise.ts'
 export { ed25519Verify, grindHolds, randomBytes, x25519, x25519Public } from './binding.ts'
+// For the registry of names: the seals, signatures and key agreements that its own rules are made of
+export {
+  aeadSeal, aeadTryOpen, argon2idInPlace, ed25519Public, ed25519Sign, hkdfSha256, kemDecapsulate, kemEncapsulate, kemPublic, sameSecret,
+} from './binding.ts'
+export { deriveArgon2id } from './argon2.ts'
 export { bundleHolds } from './bundles.ts'

@@ -1,0 +1,40 @@
+/** The first block of a network, with which every relay and every page of it begins. */
+import { decode } from '../wire/index.ts'
+import { BLOCK, decodeWhole, genesis, header, type Genesis, type Header } from '../wire/names/index.ts'
+import { chainId, digest, NET, paramsHash, tableHash, weekOf } from './hashes.ts'
+import { compareKeys, emptyRoot } from './proofs.ts'
+import { demand, Refusal } from './refusal.ts'
+
+const NONE = new Uint8Array(32)
+
+export interface Beginning {
+  file: Genesis
+  /** Follows from the file: nobody has signed it. */
+  block: Header
+}
+
+export const bookHash = (book: Uint8Array): Uint8Array => digest('book', book)
+
+export function readGenesis(bytes: Uint8Array): Beginning {
+  let file: Genesis
+  try {
+    file = decodeWhole(genesis, bytes)
+  } catch {
+    throw new Refusal('genesis', 'Malformed')
+  }
+  const isSorted = file.table.every(({ key }, i) => i === 0 || compareKeys(file.table[i - 1]!.key, key) < 0)
+  demand(file.net === NET && file.slot % 3600 === 0 && file.table.length > 0 && isSorted, 'genesis', 'Network')
+  // A network that starts over keeps its names and its money.
+  const { namesRoot, names, notesRoot, notesSize, encRoot, nullifiersRoot } = file.older
+    ? decode(header, file.older)
+    : { namesRoot: emptyRoot(), names: 0, notesRoot: NONE, notesSize: 0, encRoot: NONE, nullifiersRoot: NONE }
+  return {
+    file,
+    block: {
+      version: undefined, net: NET, flags: BLOCK.line | BLOCK.grid, week: weekOf(file.slot), height: 0, number: 0,
+      slot: file.slot, parentSlot: 0, chain: chainId(bytes), parent: NONE, table: tableHash(file.table), nextTable: NONE,
+      book: bookHash(file.book), namesRoot, names, rest: digest('rest'), params: paramsHash(file), entries: digest('entries'),
+      notesRoot, notesSize, encRoot, nullifiersRoot, room: undefined,
+    },
+  }
+}

@@ -1,0 +1,148 @@
+/**
+ * What is proven by a block: that enough signers stand behind it, and what its root says of one name. Names lie in 65,536
+ * buckets by the first two bytes of their key; a proof is a whole bucket and the 16 hashes beside its way up, so it also shows
+ * what is not there.
+ */
+import { bytesEq, gConcat } from '../base/bytes.ts'
+import { ed25519Verify } from '../core/index.ts'
+import type { Row } from '../wire/names/index.ts'
+import { digest } from './hashes.ts'
+import { demand } from './refusal.ts'
+
+export const LEVELS = 16
+const BUCKETS = 2 ** LEVELS
+
+export interface Leaf {
+  mapKey: Uint8Array
+  /** Of the name's state. */
+  hash: Uint8Array
+}
+
+export const stateHash = (state: Uint8Array): Uint8Array => digest('name', state)
+export const bucketOf = (mapKey: Uint8Array): number => mapKey[0]! * 256 + mapKey[1]!
+const node = (left: Uint8Array, right: Uint8Array): Uint8Array => digest('node', left, right)
+
+/** Leaves in the order of their keys. */
+export const bucketHash = (leaves: readonly Leaf[]): Uint8Array =>
+  digest('bucket', ...leaves.flatMap(({ mapKey, hash }) => [mapKey, hash]))
+
+export function compareKeys(a: Uint8Array, b: Uint8Array): number {
+  for (let i = 0; i < 32; i++) if (a[i] !== b[i]) return a[i]! - b[i]!
+  return 0
+}
+
+/** The root above one bucket. `path`: 16 hashes, from the bottom up. */
+export function rootAbove(bucket: number, leaves: readonly Leaf[], path: Uint8Array): Uint8Array {
+  let hash = bucketHash(leaves)
+  for (let level = 0; level < LEVELS; level++, bucket >>= 1) {
+    const beside = path.subarray(level * 32, level * 32 + 32)
+    hash = bucket & 1 ? node(beside, hash) : node(hash, beside)
+  }
+  return hash
+}
+
+/** Raises unless the bucket of `mapKey` under this root is just these leaves. Gives what stands there of the name, if any. */
+export function checkBucket(root: Uint8Array, mapKey: Uint8Array, leaves: readonly Leaf[], path: Uint8Array): Uint8Array | undefined {
+  const bucket = bucketOf(mapKey)
+  const isSorted = leaves.every((leaf, i) =>
+    bucketOf(leaf.mapKey) === bucket && (i === 0 || compareKeys(leaves[i - 1]!.mapKey, leaf.mapKey) < 0))
+  demand(isSorted && bytesEq(rootAbove(bucket, leaves, path), root), 'lookup', 'Path')
+  return leaves.find((leaf) => bytesEq(leaf.mapKey, mapKey))?.hash
+}
+
+/** Of a registry without a name. */
+export function emptyRoot(): Uint8Array {
+  let hash = bucketHash([])
+  for (let level = 0; level < LEVELS; level++) hash = node(hash, hash)
+  return hash
+}
+
+/** The tree as a relay keeps it: the hashes alone, 4 MB whatever the number of names. */
+export class NamesTree {
+  /** Level 0 are the buckets; node i of a level stands at its offset plus i. */
+  readonly #nodes = new Uint8Array(32 * (2 * BUCKETS - 1))
+
+  constructor() {
+    let hash = bucketHash([])
+    for (let level = 0; level <= LEVELS; level++) {
+      for (let i = 0; i < BUCKETS >> level; i++) this.#nodes.set(hash, this.#at(level, i))
+      hash = node(hash, hash)
+    }
+  }
+
+  get root(): Uint8Array {
+    return this.#nodes.slice(this.#at(LEVELS, 0))
+  }
+
+  /** Several buckets at once, since each changes the root. */
+  set(buckets: ReadonlyMap<number, readonly Leaf[]>): void {
+    let above = new Set<number>()
+    for (const [bucket, leaves] of buckets) {
+      this.#nodes.set(bucketHash(leaves), this.#at(0, bucket))
+      above.add(bucket >> 1)
+    }
+    for (let level = 1; level <= LEVELS; level++) {
+      for (const i of above) this.#nodes.set(node(this.#read(level - 1, i * 2), this.#read(level - 1, i * 2 + 1)), this.#at(level, i))
+      above = new Set([...above].map((i) => i >> 1))
+    }
+  }
+
+  path(bucket: number): Uint8Array {
+    return gConcat(...Array.from({ length: LEVELS }, (_, level) => this.#read(level, (bucket >> level) ^ 1)))
+  }
+
+  copy(): NamesTree {
+    const copy = new NamesTree()
+    copy.#nodes.set(this.#nodes)
+    return copy
+  }
+
+  #at(level: number, i: number): number {
+    return 32 * (2 * BUCKETS - (2 * BUCKETS >> level) + i)
+  }
+  #read(level: number, i: number): Uint8Array {
+    const at = this.#at(level, i)
+    return this.#nodes.subarray(at, at + 32)
+  }
+}
+
+// Signers
+
+export const weightOf = (rows: readonly Row[]): number => rows.reduce((sum, { weight }) => sum + weight, 0)
+/** What counts as "enough" everywhere: votes, certificates, changes of the table. */
+export const isEnough = (weight: number, of: number): boolean => weight * 100 > of * 67
+
+/** What a signer puts its name to, once a block is final. */
+export const sealStatement = (id: Uint8Array): Uint8Array => digest('seal', id)
+
+export function writeCertificate(rows: readonly Row[], signatures: ReadonlyMap<number, Uint8Array>): Uint8Array {
+  const bits = new Uint8Array(Math.ceil(rows.length / 8))
+  const signers = [...signatures.keys()].sort((a, b) => a - b)
+  for (const i of signers) bits[i >> 3]! |= 0x80 >> (i & 7)
+  return gConcat(bits, ...signers.map((i) => signatures.get(i)!))
+}
+
+export interface Signed {
+  signers: number
+  weight: number
+}
+
+/** Raises unless signers of enough weight of this table stand behind the block. */
+export function checkCertificate(area: string, rows: readonly Row[], id: Uint8Array, certificate: Uint8Array): Signed {
+  const start = Math.ceil(rows.length / 8)
+  const signers = rows.flatMap((row, i) => (certificate[i >> 3]! & (0x80 >> (i & 7)) ? [row] : []))
+  const used = certificate.subarray(0, start).reduce((sum, byte) => sum + bitsOf(byte), 0)
+  demand(certificate.length === start + signers.length * 64 && used === signers.length, area, 'Certificate')
+  const weight = weightOf(signers)
+  demand(isEnough(weight, weightOf(rows)), area, 'Weight')
+  const statement = sealStatement(id)
+  const isSigned = signers.every(({ voteKey }, i) => ed25519Verify(voteKey, certificate.subarray(start + i * 64, start + i * 64 + 64), statement))
+  demand(isSigned, area, 'Signature')
+  return { signers: signers.length, weight }
+}
+
+function bitsOf(byte: number): number {
+  let many = 0
+  for (; byte; byte &= byte - 1) many++
+  return many
+}
