@@ -1,11 +1,10 @@
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { device } from '../base/device.ts'
 import { useLanguage } from '../base/text.ts'
 import { card_decode, coreInit } from '../core/index.ts'
-import { relays, type RelayEntry } from '../net/index.ts'
+import { ownedLabels, relays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import { decodeRequest, encodeResponse } from '../wire/index.ts'
-import { mintInvite, qrevokePending, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
+import { mintInvite, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
 import { inviteOf, mintWebLink, webLinks, webLinkText, wlRevoke } from './weblinks.ts'
 
@@ -35,12 +34,11 @@ beforeEach(() => {
   heard = []
   relays.length = 0
 })
-const stored = (key: string): unknown => JSON.parse(device.get(key) ?? 'null')
 
 it('a link is known to the relays, guarded against spam, and its address says so', async () => {
   relays.push(relay('a', OK), relay('b', null), relay('c', OK))
   const link = mintWebLink('  Shop  ')!
-  expect([webLinks(), stored('zelna_qlabels'), stored('zelna_qpow')]).toEqual([[link], [link.label], [link.label]])
+  expect([webLinks(), ownedLabels()]).toEqual([[link], [0, link.label]])
   expect([link.name, inviteOf(link.label), inviteOf(link.label + 1)]).toEqual(['Shop', { name: 'Shop', web: true }, undefined])
   const address = webLinkText(link).split('/add#')[1]!
   expect([card_decode(address).require_pow, card_decode(address).has_queue]).toEqual([true, true])
@@ -50,7 +48,7 @@ it('a link is known to the relays, guarded against spam, and its address says so
 it('a personal invite needs no work, and is no link', async () => {
   relays.push(relay('a', OK))
   const card = card_decode(await mintInvite('Anna'))
-  expect([card.require_pow, card.has_queue, heard, stored('zelna_qpow'), webLinks()]).toEqual([false, true, ['a RegisterQueue'], [], []])
+  expect([card.require_pow, card.has_queue, heard, webLinks()]).toEqual([false, true, ['a RegisterQueue'], []])
   expect([state.invites[0]!.name, inviteOf(state.invites[0]!.label)]).toEqual(['Anna', { name: 'Anna', web: false }])
 })
 
@@ -67,20 +65,18 @@ describe('a revoked link', () => {
     relays.push(relay('a', null))
     const [first, second] = [mintWebLink('1')!, mintWebLink('2')!]
     await wlRevoke(first)
-    expect([webLinks(), stored('zelna_qlabels'), stored('zelna_qpow'), qrevokePending()]).toEqual([
-      [second], [second.label], [second.label], [first.label],
-    ])
+    expect([webLinks(), ownedLabels(), state.revoked]).toEqual([[second], [0, second.label], [first.label]])
     await qrevokeRetry(relay('b', REFUSED))
-    expect(qrevokePending()).toEqual([first.label])
+    expect(state.revoked).toEqual([first.label])
     await qrevokeRetry(relay('c', OK))
-    expect([heard, device.get('zelna_qrevoke')]).toEqual([['b DeleteQueue', 'c DeleteQueue'], null])
+    expect([heard, state.revoked]).toEqual([['b DeleteQueue', 'c DeleteQueue'], []])
   })
 
   it('needs one relay that heard of it, and still tells the others', async () => {
     const link = mintWebLink()!
     relays.push(relay('a', OK), relay('b', REFUSED))
     await wlRevoke(link)
-    expect([heard, qrevokePending()]).toEqual([['a DeleteQueue', 'b DeleteQueue'], []])
+    await expect.poll(() => [heard, state.revoked]).toEqual([['a DeleteQueue', 'b DeleteQueue'], []])
   })
 })
 
@@ -91,5 +87,5 @@ it('a tab that only reads, or a device whose account has moved, makes and revoke
   state.migrated = false
   onlyRead()
   expect([mintWebLink(), await wlRevoke(link)]).toEqual([null, false])
-  expect([webLinks(), qrevokePending(), notices.length]).toEqual([[link], [], 4])
+  expect([webLinks(), state.revoked, notices.length]).toEqual([[link], [], 4])
 })

@@ -1,32 +1,23 @@
 /**
  * Delivery queues of the own account that are handed out one by one. Relays see unrelated queues; only the sealed record
- * knows which are invites and for whom. What the relays need to hear of before the record is open lies as bare labels in
- * the device's store.
+ * knows which are invites and for whom.
  */
 import { unhex } from '../base/bytes.ts'
-import { device } from '../base/device.ts'
 import { now } from '../base/time.ts'
 import { queue_card, req_delete_queue, resp_is_ok } from '../core/index.ts'
 import { qregArmOne, registerQueues, relays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { InviteRecord } from '../state/types.ts'
-import { save } from '../vault/index.ts'
-
-const OWNED = 'zelna_qlabels'
-const GUARDED = 'zelna_qpow'
-const REVOKED = 'zelna_qrevoke'
+import { amSecondary, save, saveAhead } from '../vault/index.ts'
 
 export function saveInvites(list: InviteRecord[]): void {
   state.invites = list
-  device.set(OWNED, JSON.stringify(list.map(({ label }) => label)))
-  // Strangers find these queues, so relays take nothing into them without proof of work.
-  device.set(GUARDED, JSON.stringify(list.filter(({ pow }) => pow).map(({ label }) => label)))
   save('invites')
 }
 
 /** Never 0, the queue of the public card, and never one that is in use or waits for its deletion. */
 export function randLabel(draw = () => crypto.getRandomValues(new Uint32Array(1))[0]!): number {
-  const taken = new Set([0, ...state.invites.map((invite) => invite.label), ...qrevokePending()])
+  const taken = new Set([0, ...state.invites.map((invite) => invite.label), ...state.revoked])
   let label = draw()
   while (taken.has(label)) label = draw()
   return label
@@ -54,12 +45,22 @@ export async function registerInvite(label: number): Promise<void> {
   for (const relay of relays) if (relay.qregT) qregArmOne(relay, label)
 }
 
-/** The queue is gone for its holders as soon as this returns; relays that did not hear of it are told when they connect. */
-export async function revokeInvite(label: number): Promise<void> {
+/**
+ * True once the disk has it: from then on nothing gives the queue to a relay again. False: the change waits for the next save
+ * that lands. Relays are told meanwhile, and those that did not hear of it when they connect.
+ */
+export async function revokeInvite(label: number): Promise<boolean> {
   // Before the first wait: a relay that connects meanwhile would be given the queue anew.
-  qrevokeSet([...qrevokePending(), label])
-  saveInvites(state.invites.filter((invite) => invite.label !== label))
-  if (await deleteQueueAll(label)) qrevokeSet(qrevokePending().filter((pending) => pending !== label))
+  state.revoked = [...new Set([...state.revoked, label])]
+  state.invites = state.invites.filter((invite) => invite.label !== label)
+  const kept = saveAhead('invites')
+  void deleteQueueAll(label).then((gone) => gone && forgetRevoked([label]))
+  return kept
+}
+
+function forgetRevoked(gone: readonly number[]): void {
+  state.revoked = state.revoked.filter((label) => !gone.includes(label))
+  save('invites')
 }
 
 /** One relay's yes is enough: the order carries the owner's signature, and relays pass it on. */
@@ -77,24 +78,10 @@ async function deleteQueueAll(label: number, among: readonly RelayEntry[] = rela
   return confirmed
 }
 
-export function qrevokePending(): number[] {
-  try {
-    const stored: unknown = JSON.parse(device.get(REVOKED) ?? '')
-    return Array.isArray(stored) ? stored.filter(Number.isInteger) : []
-  } catch {
-    return []
-  }
-}
-
-function qrevokeSet(labels: number[]): void {
-  if (labels.length) device.set(REVOKED, JSON.stringify([...new Set(labels)]))
-  else device.remove(REVOKED)
-}
-
 /** A relay came up that may not have heard of a deletion. */
 export async function qrevokeRetry(relay: RelayEntry): Promise<void> {
-  const told = new Set<number>()
-  for (const label of qrevokePending()) if (await deleteQueueAll(label, [relay])) told.add(label)
-  // Read anew: another one may have been revoked meanwhile.
-  if (told.size) qrevokeSet(qrevokePending().filter((label) => !told.has(label)))
+  if (amSecondary()) return
+  const told: number[] = []
+  for (const label of state.revoked) if (await deleteQueueAll(label, [relay])) told.push(label)
+  if (told.length) forgetRevoked(told)
 }

@@ -33,9 +33,8 @@ function inviteRow(invite: InviteRecord): TemplateResult {
 
 async function revoke({ label }: InviteRecord): Promise<void> {
   if (!mayChange() || !(await uiConfirm(t('inv.revokeConfirm'), { danger: true, ok: t('inv.revoke') }))) return
-  const told = revokeInvite(label)
+  await revokeInvite(label)
   renderInvites()
-  await told
 }
 
 let shown = { card: '', title: '' }

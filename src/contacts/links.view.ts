@@ -105,10 +105,9 @@ async function copyLink(text: string): Promise<void> {
 
 async function revoke(link: WebLink): Promise<void> {
   if (!(await uiConfirm(t('wl.revokeConfirm', { name: link.name }), { danger: true, ok: t('wl.revoke') }))) return
-  const revoked = wlRevoke(link)
-  // It is gone already; telling the relays may take a while.
+  const revoked = await wlRevoke(link)
   renderLinks()
-  if (await revoked) toast(t('wl.revoked'))
+  if (revoked) toast(t('wl.revoked'))
 }
 
 function create(): void {

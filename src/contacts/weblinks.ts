@@ -2,6 +2,7 @@
  * Links by which anybody can write first, also without an account. The address rides behind the "#", which browsers send
  * to no server. Each link has a queue of its own, so it can be taken back, and whoever came by it is known.
  */
+import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { queue_card } from '../core/index.ts'
@@ -50,11 +51,12 @@ export function siteOrigin(): string {
 export const wlCame = (link: WebLink): [PeerKey, Contact][] =>
   Object.entries(state.contacts).filter(([, c]) => !c.saved && c.viaLabel === link.label)
 
-/** False: it was refused, and the person was told why. */
+/** True once it is gone for good. Otherwise the person was told why. */
 export async function wlRevoke(link: WebLink): Promise<boolean> {
   if (!mayChange()) return false
-  await revokeInvite(link.label)
-  return true
+  const kept = await revokeInvite(link.label)
+  if (!kept) toast(t('status.quotaStop'))
+  return kept
 }
 
 /** For the line in the chat that says by which invite somebody came. */

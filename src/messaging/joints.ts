@@ -1,5 +1,5 @@
 /** What the floors above ask of messaging. Called once by `src/app`, before the record is loaded. */
-import { plugNet, pollQueues, registerId, relays } from '../net/index.ts'
+import { plugNet, pollQueues, registerId, registerQueues, relays } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import { plugFields, plugVault } from '../vault/index.ts'
 import { loadSelfHeal } from './healing/load.ts'
@@ -42,7 +42,10 @@ export function joinMessaging(): void {
     },
     /** This tab became the writer: what waited for one goes on now. */
     catchUp() {
-      for (const relay of relays) void registerId(relay)
+      for (const relay of relays) {
+        void registerId(relay)
+        if (relay.anonCh.ready()) void registerQueues(relay)
+      }
       void flushOutbox()
       void pollSessions()
       void pollQueues()

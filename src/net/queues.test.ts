@@ -5,7 +5,7 @@ import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { decodeRequest, encodeResponse, type Request } from '../wire/index.ts'
 import { HandClock, settle } from './harness.fixture.ts'
-import { ownedLabels, plugNet, plugWorld, pollQueues, pushSecret, registerQueues, type RelayEntry } from './index.ts'
+import { plugNet, plugWorld, pollQueues, pushSecret, registerQueues, type RelayEntry } from './index.ts'
 import { ports } from './ports.ts'
 import { qregArm } from './queues.ts'
 import { replacePool } from './relays.ts'
@@ -40,14 +40,8 @@ beforeEach(() => {
 
 const kinds = () => asked.map(({ kind }) => kind)
 
-test.each([['[3,0,7,3,"x"]', [0, 3, 7]], ['nonsense', [0]], ['{}', [0]]])('the queues in %s are %j', (stored, labels) => {
-  device.set('zelna_qlabels', stored)
-  expect(ownedLabels()).toEqual(labels)
-})
-
 test('queues that anybody can find ask strangers for work', async () => {
-  device.set('zelna_qlabels', '[7,9]')
-  device.set('zelna_qpow', '[7]')
+  state.invites = [{ label: 7, pow: true }, { label: 9 }]
   await registerQueues(relay)
   expect(asked.map((request) => request.kind === 'RegisterQueue' && request.requireWork)).toEqual([true, true, false])
 })
@@ -67,12 +61,12 @@ test('wake tags go out only where notices are on, from one secret that lies seal
 
 test('each queue is registered again every three to nine hours, until it is given up', async () => {
   const unplug = plugWorld(clock.world)
-  device.set('zelna_qlabels', '[7]')
+  state.invites = [{ label: 7 }]
   qregArm(relay)
   qregArm(relay)
   await clock.pass(3 * 3_600_000)
   expect([kinds(), clock.armed]).toEqual([['RegisterQueue', 'RegisterQueue'], 2])
-  device.remove('zelna_qlabels')
+  state.invites = []
   await clock.pass(3 * 3_600_000)
   expect([asked.length, clock.armed]).toEqual([3, 1])
   replacePool([])
@@ -95,7 +89,7 @@ test.each<[string, () => void]>([
 })
 
 test('a second poll waits for nobody, and the writer role passes on when the first has ended', async () => {
-  device.set('zelna_qlabels', '[7]')
+  state.invites = [{ label: 7 }]
   const first = pollQueues()
   await pollQueues()
   run._yieldPending = true

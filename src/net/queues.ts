@@ -28,24 +28,11 @@ const PUSH_SECRET = 'zelna_push_secret'
 
 // ── Which queues ─────────────────────────────────────────────────────────────────────────────────────────────────
 
-function storedLabels(key: string): number[] {
-  try {
-    const list: unknown = JSON.parse(device.get(key) ?? '[]')
-    return Array.isArray(list) ? list.filter((label): label is number => Number.isSafeInteger(label) && label >= 0) : []
-  } catch {
-    return []
-  }
-}
-
 /** 0 is the queue of the public card, the others were made for invites. */
-export function ownedLabels(): number[] {
-  return [...new Set([0, ...storedLabels('zelna_qlabels')])]
-}
+export const ownedLabels = (): number[] => [...new Set([0, ...state.invites.map(({ label }) => label)])]
 
 /** Anybody may find these queues, so whoever writes into them brings proof of work. */
-function powLabels(): number[] {
-  return [...new Set([0, ...storedLabels('zelna_qpow')])]
-}
+const powLabels = (): number[] => [0, ...state.invites.filter(({ pow }) => pow).map(({ label }) => label)]
 
 /** First contacts come by the queues, and the account always owns one: the older identity inbox is never fetched. */
 export function idInboxRetired(): boolean {
@@ -54,13 +41,18 @@ export function idInboxRetired(): boolean {
 
 // ── Registration ─────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The first failure ends it; the next connect or timer does the rest. An account that moved registers elsewhere. */
+/**
+ * The first failure ends it; the next connect or timer does the rest. An account that moved registers elsewhere, and a tab that
+ * only reads may not know yet which queues are gone.
+ */
 export async function registerQueues(relay: RelayEntry, labels: number[] = ownedLabels()): Promise<void> {
-  if (state.migrated || !state.account) return
+  if (state.migrated || !state.account || amSecondary()) return
   const relayKey = unhex(relay.key)
   const pow = powLabels()
   try {
     for (const label of labels) {
+      // Taken back meanwhile.
+      if (!ownedLabels().includes(label)) continue
       await relay.anonCh.rpc(req_register_queue(state.account!, BigInt(label), pow.includes(label), relayKey))
     }
     if (!pushConfigured()) return

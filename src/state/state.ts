@@ -77,6 +77,8 @@ const emptyState = () => ({
   archGone: [] as PeerKey[],
   incomingFiles: {} as Record<string, IncomingTransfer>,
   invites: [] as InviteRecord[],
+  /** Queues of invites that were taken back, until a relay has confirmed that they are gone. */
+  revoked: [] as number[],
   /** A panic password was ever set: its missing verifier is then worth a warning. */
   panicArmed: false,
   myAvatar: null as OwnAvatar | null,

@@ -166,6 +166,8 @@ export const RECORD_FIELDS = {
   ),
   archGone: held('archGone', list),
   invites: held('invites', (stored) => list<InviteRecord>(stored).filter(isPlain as never), () => list(state.invites)),
+  /** Absent while there is none. */
+  revoked: held('revoked', (stored) => list<number>(stored).filter(isLabel), () => (state.revoked.length ? state.revoked : undefined)),
   panicArmed: held('panicArmed', Boolean),
   lastReadSent: held('lastReadSent', table),
   myAvatar: held('myAvatar', avMyFromJson),
@@ -182,6 +184,8 @@ export function plugFields(owners: { nsv?: OwnedField; m2?: OwnedField }): void 
   if (owners.nsv) RECORD_FIELDS.nsv.owner = owners.nsv
   if (owners.m2) RECORD_FIELDS.m2.owner = owners.m2
 }
+
+export const isLabel = (stored: unknown): stored is number => Number.isSafeInteger(stored) && (stored as number) >= 0
 
 const isSeenMid = (pair: unknown): pair is [Hex, number] =>
   Array.isArray(pair) && isShortHex(pair[0]) && typeof pair[1] === 'number'

@@ -8,14 +8,14 @@ import { recordReplaced } from '../../state/news.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
 import { ports } from '../ports.ts'
-import { RECORD_FIELDS, type RecordField } from '../record/fields.ts'
+import { isLabel, RECORD_FIELDS, type RecordField } from '../record/fields.ts'
 import { objectPieces, piecesText } from '../record/pieces.ts'
 import { isPlain } from '../record/record.ts'
 import { saveDrop } from './pending.ts'
 
-const QUEUE_LABELS = 'zelna_qlabels'
-const GUARDED_LABELS = 'zelna_qpow'
 const OLD_INVITES = 'zelna_invites'
+const OLD_REVOKED = 'zelna_qrevoke'
+const OLD_LABELS = ['zelna_qlabels', 'zelna_qpow']
 
 /** What goes on through a load: the open chat, the own key until it is compared, and what only ever rises. */
 const SURVIVES: readonly (keyof State)[] = [
@@ -52,7 +52,6 @@ function takeInner(inner: Record<string, unknown>, sound: (readonly [RecordField
   state._bootSel = chatToReopen(inner['contacts'])
   migrateAvatars()
   foldOldInvites()
-  labelsDue = true
   saveDrop()
 
   try {
@@ -97,46 +96,33 @@ function avMigAdded(c: Contact): boolean {
   return c.messages.find((message) => message.who === 'me' || message.who === 'them')?.who === 'me'
 }
 
-const numbersIn = (key: string): number[] => {
+let folded = false
+
+/**
+ * Invites, and the labels of those that were taken back, once lay open beside the record. They move in, and their old places
+ * are emptied once a record that holds them is safe.
+ */
+function foldOldInvites(): void {
+  folded = [OLD_INVITES, OLD_REVOKED, ...OLD_LABELS].some((key) => device.get(key) !== null)
+  const known = new Set(state.invites.map((invite) => invite.label))
+  state.invites.push(...listIn(OLD_INVITES).filter((invite): invite is InviteRecord => isPlain(invite) && !known.has(invite['label'] as number)))
+  state.revoked = [...new Set([...state.revoked, ...listIn(OLD_REVOKED).filter(isLabel)])]
+  // What was taken back stays so, whichever of the two places knew of it last.
+  state.invites = state.invites.filter(({ label }) => !state.revoked.includes(label))
+}
+
+function listIn(key: string): unknown[] {
   try {
     const stored: unknown = JSON.parse(device.get(key) ?? '')
-    return Array.isArray(stored) ? stored.filter(Number.isInteger) : []
+    return Array.isArray(stored) ? stored : []
   } catch {
     return []
   }
 }
 
-let labelsDue = false
-let foldedInvites = false
-
-/** The writer's half of a load, right before it saves: the queues of a loaded record's invites are polled again. */
-export function settleQueueLabels(): void {
-  if (!labelsDue) return
-  labelsDue = false
-  const stored = numbersIn(QUEUE_LABELS)
-  const all = [...new Set([...stored, ...state.invites.map((invite) => invite.label).filter(Number.isInteger)])]
-  if (all.length !== stored.length) device.set(QUEUE_LABELS, JSON.stringify(all))
-  // Relays take nothing into the queues that strangers find without proof of work, on this device too.
-  const guarded = state.invites.filter((invite) => invite['pow']).map((invite) => invite.label)
-  if (guarded.length) device.set(GUARDED_LABELS, JSON.stringify(guarded))
-}
-
-/** Invites once lay open beside the record. They move in, and their old place is emptied once a record that holds them is safe. */
-function foldOldInvites(): void {
-  try {
-    const old: unknown = JSON.parse(device.get(OLD_INVITES) ?? '')
-    if (!Array.isArray(old) || !old.length) return
-    const known = new Set(state.invites.map((invite) => invite.label))
-    state.invites.push(...(old as InviteRecord[]).filter((invite) => isPlain(invite) && !known.has(invite.label)))
-    foldedInvites = true
-  } catch {
-    // Nothing there, or nothing readable.
-  }
-}
-
 /** A record holding the current state is on the disk. */
 export function forgetOldInvites(): void {
-  if (!foldedInvites) return
-  foldedInvites = false
-  device.remove(OLD_INVITES)
+  if (!folded) return
+  folded = false
+  for (const key of [OLD_INVITES, OLD_REVOKED, ...OLD_LABELS]) device.remove(key)
 }

@@ -19,7 +19,7 @@ import { page } from '../surroundings.ts'
 import { dropWeb, flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webFollows, writeWebSoon } from './copies.ts'
 import { newLineage, sizeOf } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
-import { forgetOldInvites, innerPieces, settleQueueLabels } from './inner.ts'
+import { forgetOldInvites, innerPieces } from './inner.ts'
 import { forgetBaseline, nothingWaits, pending, saveDrop, stopTimers } from './pending.ts'
 import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
 import { rehydrateFromVault } from './reread.ts'
@@ -167,7 +167,6 @@ function persist(atOnce: boolean): void {
     return
   }
   applyPendingRekey()
-  settleQueueLabels()
   const inner = saveTimes.serialize(innerPieces)
   const key = keys.vaultKey
   if (!key) throw new Error('no-vault-key')
