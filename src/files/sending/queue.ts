@@ -4,10 +4,9 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, now, span } from '../../base/time.ts'
 import { run as latches } from '../../state/run.ts'
-import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { save } from '../../vault/index.ts'
 import { ports } from '../ports.ts'
 import { f2, isCurrent, messageOf, ofGroup, repaint } from '../records.ts'
 import { fileRelays } from '../relays.ts'
@@ -15,7 +14,7 @@ import { engine } from '../thread.ts'
 import type { OutRecord, Standstill, Waits } from '../types.ts'
 import { sendLink } from './link.ts'
 import { busy, dropRecord, planMarks } from './marks.ts'
-import { upload } from './upload.ts'
+import { mayUpload, upload } from './upload.ts'
 
 const F2_FILES = 2
 /** A voice note does not wait behind a film. */
@@ -30,7 +29,7 @@ const waits = new Map<string, { at: number; k: number }>()
 const running = new Set<OutRecord>()
 
 export function kickUploads(): void {
-  if (amSecondary() || latches.locking || latches.saveWedged || state.migrated || !fileRelays().length) return
+  if (!mayUpload() || !fileRelays().length) return
   const ready = Object.values(f2.out)
     .filter((record) => record.ph < 3 && !record.er && !busy.has(record.fid) && (waits.get(record.fid)?.at ?? 0) <= now())
     .sort((a, b) => a.t0 - b.t0)

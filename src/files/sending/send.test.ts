@@ -4,11 +4,13 @@ import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { coreInit, set_delivery_v2 } from '../../core/index.ts'
 import { m2Load, mail } from '../../messaging/index.ts'
-import { run } from '../../state/run.ts'
+import { type RelayEntry, relays } from '../../net/index.ts'
+import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { archPutAll, archRead } from '../../store/archive.ts'
 import { gcFiles, loadFileWhole, storeFile } from '../../store/index.ts'
+import { CAPABILITY, encodeResponse } from '../../wire/index.ts'
 import { f2, loadFiles, recordOf } from '../records.ts'
 import { engine } from '../thread.ts'
 import { filesTick, sweepSoon } from '../upkeep.ts'
@@ -16,8 +18,9 @@ import { busy, eraseSent } from './marks.ts'
 import { retrySend } from './send.ts'
 
 const disk = vi.hoisted(() => ({ isDead: false }))
+const tab = vi.hoisted(() => ({ onlyReads: false }))
 vi.mock('../../vault/index.ts', async (real) => ({
-  ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => !disk.isDead,
+  ...(await real<object>()), amSecondary: () => tab.onlyReads, save() {}, saveSoft() {}, saveAhead: async () => !disk.isDead,
 }))
 
 beforeEach(async () => {
@@ -26,6 +29,7 @@ beforeEach(async () => {
   vi.stubGlobal('IDBKeyRange', IDBKeyRange)
   plugIndexedDB(new IDBFactory())
   device.plug(memoryStore())
+  clearRun()
   clearState()
   state.account = new Uint8Array(1)
 })
@@ -103,4 +107,35 @@ test('a file from older history that is deleted for everyone leaves the relays, 
     sweep()
     expect([mail.m2!.q.len, f2.out]).toEqual([1, {}])
   })
+})
+
+test('a tab that another one took over from uploads no further piece, and the file goes on where it writes', async () => {
+  let taken = 0
+  const relay = (key: string) => ({
+    url: key, key: key.repeat(32), verTriedGen: 1, relVerGen: 1, relVer: { caps: Number(CAPABILITY.readByPlace) },
+    anonCh: {
+      gen: 1, ready: () => true,
+      rpc: async () => {
+        taken++
+        tab.onlyReads = true
+        return encodeResponse({ kind: 'Ok' })
+      },
+    },
+  }) as unknown as RelayEntry
+  relays.push(relay('aa'), relay('bb'))
+  try {
+    const id = (await storeFile(new Uint8Array(2 ** 20)))!
+    const m: Message = { who: 'me', ts: 1, id: 'm1', failed: true, file: { id, name: 'a', mime: 'text/plain', size: 2 ** 20 } }
+    state.contacts['a'.repeat(64)] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [m] }
+    m2Load()
+    await retrySend(m)
+    await vi.waitFor(() => expect([taken > 0, busy.size]).toEqual([true, 0]), 10_000)
+    // What was on its way at that moment, four pieces to two relays each.
+    expect(taken).toBeLessThanOrEqual(8)
+    const { ph, bad } = recordOf(m.id)!
+    expect([ph, bad, m.failed]).toEqual([0, undefined, undefined])
+  } finally {
+    relays.length = 0
+    tab.onlyReads = false
+  }
 })
