@@ -45,10 +45,11 @@ async function swapRawSecret(put: number | undefined, take?: number): Promise<vo
   })
 }
 
-function leave(): void {
+async function leave(): Promise<void> {
   run.locking = true
   setHeader(null)
   sessKeyClear()
+  await device.kept()
   location.reload()
 }
 
@@ -73,7 +74,7 @@ export async function ksRestoreFromExport(): Promise<void> {
   foundAgain()
   device.remove(ACKNOWLEDGED)
   device.set('zelna_ob_import', '1')
-  leave()
+  await leave()
 }
 
 export async function ksUnquarantine(): Promise<void> {
@@ -104,7 +105,7 @@ export async function ksUnquarantine(): Promise<void> {
   if (back.gen) device.set(GENERATION, back.gen)
   else device.remove(GENERATION)
   noteSetAside(replaced ? { ts: replaced, id: ks?.id ?? '', kcv: ks?.kcv ?? '', dev: alone ? 1 : 0, side, gen } : undefined)
-  leave()
+  await leave()
 }
 
 /** Whether the account that was set aside could be opened again now. */

@@ -75,7 +75,7 @@ function makeAccount(): Uint8Array {
 async function forgetOld(): Promise<void> {
   clearSos()
   for (const key of ['zelna_panic', 'zelna_emoji', 'zelna_emoji_fail', BORN_KEY]) device.remove(key)
-  await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
+  await Promise.all([device.kept(), idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
 }
 
 let newborn: Uint8Array | null = null

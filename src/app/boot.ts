@@ -5,13 +5,13 @@
 import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
-import { t } from '../base/text.ts'
+import { t, useLanguage } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
 import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
-import { applyI18n } from '../kit/index.view.ts'
+import { applyI18n, resolveLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
@@ -48,9 +48,13 @@ const page = globalThis as unknown as PageHooks
 export async function boot(): Promise<void> {
   const invited = captureWebAdd()
   holdPrompt()
+  leaveStoresFree()
+  // Nothing is read before: a killed browser has forgotten what was chosen last.
+  await device.recall()
+  useLanguage(resolveLang())
+  startLooks()
   // Whoever follows a link wants to see who invites them.
   if (!invited) await guarded('the way to install', showInstallGate)
-  leaveStoresFree()
   plugFloors()
   // Only inside its shell: its room is loaded there alone.
   const phone = shell()?.platform === 'android' ? await import('../android/index.view.ts') : undefined

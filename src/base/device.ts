@@ -2,7 +2,13 @@
  * The small key-value store of this device, shared by all open tabs, and its sister that lives as long as one tab.
  * Every access may fail (blocked storage, a full disk): reading gives nothing, and only `put` raises, for the callers
  * that must know why. In Node both live in memory.
+ *
+ * A browser answers for this store from memory and writes it down minutes later. So each change of a value also goes to an
+ * indexed store, under a number that only rises: a start takes back what a killed browser has forgotten.
  */
+import { idbRun } from './indexed.ts'
+import { now } from './time.ts'
+
 export type TextStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
 
 export function memoryStore(): TextStore {
@@ -83,5 +89,132 @@ class GuardedStore {
   }
 }
 
-export const device = new GuardedStore(() => globalThis.localStorage)
+/** Where the values lie a second time. */
+export const IDB_VALUES = 'zelna-values'
+const STORE = 'values'
+/** The highest number that the key-value store has seen. */
+const NUMBER = 'zelna_n'
+/** Whatever is older and not written down here was gone at that time. */
+const BEGINNING = ''
+/** The record, its version and its life, and the marks of a wipe have rules of their own; the beat of the writer lives for seconds. */
+const APART = [NUMBER, 'zelna', 'zelna_v', 'zelna_lineage', 'zelna_wipe_sw', 'zelna_wiped', 'zelna_liveness']
+const isValue = (key: string): boolean => (key.startsWith('zelna_') || key === 'disp') && !APART.includes(key)
+
+interface Written {
+  n: number
+  /** Null: removed. */
+  value: string | null
+}
+
+class DeviceStore extends GuardedStore {
+  /** From the first `recall` on: threads and tests have a store in memory, of which nothing is written down. */
+  #keeps = false
+  #due = new Map<string, Written>()
+  #writing: Promise<boolean> | undefined
+
+  override set(key: string, value: string): boolean {
+    if (this.get(key) === value) return true
+    const stored = super.set(key, value)
+    if (stored) this.#note(key, value)
+    return stored
+  }
+
+  override put(key: string, value: string): void {
+    super.put(key, value)
+    this.#note(key, value)
+  }
+
+  override remove(key: string): void {
+    if (this.get(key) === null) return
+    super.remove(key)
+    this.#note(key, null)
+  }
+
+  /** For a wipe, which deletes the second place as a whole. The number stays: what that place still holds is no news. */
+  erase(key: string): void {
+    this.#due.delete(key)
+    if (key !== NUMBER) super.remove(key)
+  }
+
+  /** True once the disk has all that was set and removed before: whoever tells a person that it holds waits for this. */
+  async kept(): Promise<boolean> {
+    if (!this.#due.size) return true
+    await this.#writing
+    return !this.#due.size || this.#write()
+  }
+
+  /** At a start, before anything is read. True when the browser had forgotten something. */
+  async recall(): Promise<boolean> {
+    this.#keeps = true
+    const found = await idbRun<Map<string, Written>>(IDB_VALUES, STORE, 'readonly', (records, give) => {
+      const held = new Map<string, Written>()
+      const request = records.openCursor()
+      request.onsuccess = () => {
+        const { result } = request
+        if (!result) return give(held)
+        held.set(String(result.key), result.value as Written)
+        result.continue()
+      }
+    })
+    if (!found.ok) return false
+    const written = found.value!
+    const known = this.#number()
+    const begun = written.get(BEGINNING)?.n
+    if (begun === undefined) {
+      this.begin()
+      return false
+    }
+    const missed = [...written].filter(([, { n }]) => n > Math.max(known, begun)).toSorted(([, a], [, b]) => a.n - b.n)
+    if (known < begun) for (const key of this.keys()) if (isValue(key)) super.remove(key)
+    for (const [key, { value }] of missed) {
+      if (value === null) super.remove(key)
+      else super.set(key, value)
+    }
+    super.set(NUMBER, String(missed.at(-1)?.[1].n ?? Math.max(known, begun)))
+    return known < begun || missed.length > 0
+  }
+
+  /** Writes down all that there is: at the first start, and at the first after a wipe, whose values must not come back. */
+  begin(): void {
+    this.#note(BEGINNING, null)
+    for (const key of this.keys()) if (isValue(key)) this.#note(key, this.get(key))
+  }
+
+  #number(): number {
+    return Number(super.get(NUMBER)) || 0
+  }
+
+  #note(key: string, value: string | null): void {
+    if (!this.#keeps || !(isValue(key) || key === BEGINNING)) return
+    // Read anew: all tabs count in it.
+    const n = Math.max(this.#number() + 1, now())
+    super.set(NUMBER, String(n))
+    this.#due.set(key, { n, value })
+    void this.#write()
+  }
+
+  #write(): Promise<boolean> {
+    return (this.#writing ??= this.#writeAll().finally(() => (this.#writing = undefined)))
+  }
+
+  /** What the disk refuses goes along with the next change, or with the next one who asks. */
+  async #writeAll(): Promise<boolean> {
+    while (this.#due.size) {
+      let batch: [string, Written][] = []
+      const written = await idbRun(IDB_VALUES, STORE, 'readwrite', (records) => {
+        batch = [...this.#due]
+        for (const [key, next] of batch) {
+          const held = records.get(key) as IDBRequest<Written | undefined>
+          // Another tab may have written a later value meanwhile.
+          held.onsuccess = () => void ((held.result?.n ?? 0) <= next.n && records.put(next, key))
+        }
+      }, { strict: true })
+      if (!written.ok) return false
+      for (const [key, done] of batch) if (this.#due.get(key) === done) this.#due.delete(key)
+    }
+    return true
+  }
+}
+
+export const device = new DeviceStore(() => globalThis.localStorage)
 export const tabStore = new GuardedStore(() => globalThis.sessionStorage)

@@ -1,4 +1,5 @@
 /** The static screens speak the chosen language: one pass over their keys at start, and again on every switch. */
+import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
 import { I18N_DEFAULT, isLanguage, LANG, t, useLanguage } from '../base/text.ts'
 
@@ -31,13 +32,13 @@ export function showText(element: Element, key: string): void {
 
 /** The stored choice, else the platform's language, else Russian. */
 export function resolveLang(): string {
-  const answers = [() => localStorage.getItem(LANG_KEY), () => navigator.language.split('-')[0]!.toLowerCase()]
+  const answers = [() => device.get(LANG_KEY), () => navigator.language.split('-')[0]!.toLowerCase()]
   for (const answer of answers) {
     try {
       const code = answer()
       if (isLanguage(code)) return code
     } catch {
-      // A closed store or an engine without a language has no answer.
+      // An engine without a language has no answer.
     }
   }
   return I18N_DEFAULT
@@ -52,11 +53,7 @@ export function plugRelabels(steps: readonly (() => void)[]): void {
 export function setLang(code: string): void {
   if (!isLanguage(code)) return
   useLanguage(code)
-  try {
-    localStorage.setItem(LANG_KEY, code)
-  } catch {
-    // The switch then holds for this page only.
-  }
+  device.set(LANG_KEY, code)
   applyI18n()
   for (const repaint of repaints) {
     try {

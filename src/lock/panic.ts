@@ -34,13 +34,22 @@ export function panicBound(): boolean | undefined {
   return stored ? !!stored.kdf?.ks : undefined
 }
 
-/** Replaces an earlier one. Raises when the device can't store it: a password that will not work must not look set. */
+/**
+ * Replaces an earlier one, for certain: a killed browser must not bring that back. Raises when the device can't store it: a
+ * password that will not work must not look set.
+ */
 export async function setPanicPassword(password: string): Promise<void> {
+  const before = device.get(PANIC)
   const salt = crypto.getRandomValues(new Uint8Array(16))
   const { key, kdf } = await derivePanicKey(password, salt)
   try {
     const check = hex(seal_local(key, PANIC_MAGIC()))
     device.put(PANIC, JSON.stringify({ salt: hex(salt), kdf, check } satisfies Verifier))
+    if (!(await device.kept())) {
+      if (before === null) device.remove(PANIC)
+      else device.set(PANIC, before)
+      throw new Error('the disk takes no emergency password')
+    }
   } finally {
     wipeBytes(key)
   }

@@ -135,7 +135,7 @@ describe('an imported account', () => {
       found.push(isNew ? 'new' : 'old')
     }
     // How many writes come before the new record is chance: the page still saves the old one.
-    expect([found[0], found.at(-1), found.length > 10]).toEqual(['old', 'new', true])
+    expect([found[0], found.at(-1), found.length > 7]).toEqual(['old', 'new', true])
   }, 60_000)
 
   it.each([

@@ -123,6 +123,7 @@ async function forgetReplaced(fresh: boolean): Promise<void> {
   for (const name of ['zelna_panic', 'zelna_sos', 'zelna_emoji', 'zelna_emoji_fail']) device.remove(name)
   device.set(SELF_STATUS_KEY, state.selfStatus)
   acctScrub(fresh)
+  await device.kept()
   sessKeyWrite({ rekey: true })
   // Copies of the old record, in a backup of this disk, still open with the old secret.
   await rotateDeviceSecret(null).catch((error: unknown) => console.warn('Zelna: the device secret stays:', messageOf(error)))

@@ -11,6 +11,7 @@ export const disguiseChanged = signal()
 export async function setMaskCfg(app: Decoy, code: string): Promise<void> {
   const s = hex(crypto.getRandomValues(new Uint8Array(8)))
   device.set(DISP, JSON.stringify({ v: 1, app, h: await _maskSha(s, code), s } satisfies MaskRecord))
+  await device.kept()
   disguiseChanged.emit()
 }
 

@@ -1,5 +1,6 @@
 /** Eight pictures at the unlock screen: what they open, and what a miss costs. */
 import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
+import { device } from '../../base/device.ts'
 import { open_local, seal_local, sha256 } from '../../core/index.ts'
 import {
   deriveEmojiKey, keys, keyStore, ksOf, openRecord, rekeyStaged, saveNow, vaultSettle, type KeyStoreError, type StoredRecord,
@@ -37,11 +38,11 @@ export async function tryPictures(picks: readonly string[], record: EmojiRecord,
   try {
     key = await deriveEmojiKey(picks, unhex(record.salt), record.devBound, record.ks)
     // Before the sealed key is touched: a guess learns nothing but that it was wrong.
-    if (!ctEqualHex(emojiVerifier(key), record.verifier)) return missed()
+    if (!ctEqualHex(emojiVerifier(key), record.verifier)) return await missed()
     wrapped = open_local(key, unhex(record.wrapped))
   } catch (error) {
     const { ks } = error as KeyStoreError
-    return ks ? { kind: 'keystore', code: ks } : missed()
+    return ks ? { kind: 'keystore', code: ks } : await missed()
   } finally {
     wipeBytes(key)
   }
@@ -52,7 +53,12 @@ export async function tryPictures(picks: readonly string[], record: EmojiRecord,
   return { kind: 'stale' }
 }
 
-const missed = (): PictureAttempt => (emojiNoteFail().elocked ? { kind: 'closed' } : { kind: 'wrong' })
+/** Nobody learns that it was wrong before the miss is on the disk: a killed browser would give it back. */
+async function missed(): Promise<PictureAttempt> {
+  const { elocked } = emojiNoteFail()
+  await device.kept()
+  return elocked ? { kind: 'closed' } : { kind: 'wrong' }
+}
 
 async function openWith(key: Uint8Array, vault: StoredRecord): Promise<string | null> {
   try {
@@ -88,5 +94,6 @@ export async function emFinalize(pool: readonly string[], secrets: readonly stri
     wipeBytes(key)
   }
   emojiNoteSuccess()
+  await device.kept()
   return null
 }

@@ -152,7 +152,7 @@ export function webFollows(version: number): void {
 /** Every key of the client in the device's key-value store. */
 export function removeDeviceTraces(spared: readonly string[] = []): void {
   for (const key of device.keys()) {
-    if ((key === RECORD_KEY || key.startsWith('zelna_') || key === 'disp') && !spared.includes(key)) device.remove(key)
+    if ((key === RECORD_KEY || key.startsWith('zelna_') || key === 'disp') && !spared.includes(key)) device.erase(key)
   }
 }
 

@@ -1,6 +1,6 @@
 /** The vault's part in a wipe, and what a tab does when another one wiped everything. */
 import { wipeBytes } from '../../base/bytes.ts'
-import { device, tabStore } from '../../base/device.ts'
+import { device, IDB_VALUES, tabStore } from '../../base/device.ts'
 import { idbDelete } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES, IDB_NS } from '../../base/store-names.ts'
 import { withTimeout } from '../../base/time.ts'
@@ -38,7 +38,7 @@ export function wipeSessionTraces(): void {
 
 /** The indexed stores of the living account. Left-over generations go with the wipe's last step. */
 export const deleteIndexedStores = (): Promise<unknown> =>
-  Promise.all([...new Set([KV_NAME, 'zelna-files', 'zelna-arch', 'zelna-names', IDB_FILES(), IDB_ARCH(), IDB_NS()])].map((name) => idbDelete(name)))
+  Promise.all([...new Set([KV_NAME, IDB_VALUES, 'zelna-files', 'zelna-arch', 'zelna-names', IDB_FILES(), IDB_ARCH(), IDB_NS()])].map((name) => idbDelete(name)))
 
 /** No save may write any more, and the keys leave the memory. */
 export function forgetKeys(): void {
@@ -70,9 +70,10 @@ export async function finishWipe(wipeLeftovers = async () => {}): Promise<boolea
     if (pick.err) return false
     if (pick.wiped) {
       if (device.get(WIPE_FLAG) === '1' && !(await tickets.clear())) return false
-      // A killed browser brought the record back, and all settings with it.
-      if (device.get(RECORD_KEY) !== null) removeDeviceTraces()
+      // A killed browser brought the record back, or at least all settings.
+      if (device.get(RECORD_KEY) !== null || device.get(WIPE_FLAG) === null) removeDeviceTraces()
       await Promise.all([deleteIndexedStores(), wipeLeftovers()])
+      device.begin()
       if (!(await tickets.file.swept())) return false
     }
     forgetWipe()
