@@ -20,5 +20,7 @@ it('an account that an earlier build stored opens with everything in it, and is 
     messages: [{ text: 'Ключ под синим горшком 🌵', sctr: 4, read: true }, { text: 'found it', rctr: 2, reply: { id: 'm1' } }],
   })
   expect(contacts['saved']).toMatchObject({ archSeq: 3, messages: [{ text: 'a note' }] })
-  expect(JSON.parse(stateToInner())).toEqual(JSON.parse(text))
+  const [before, after] = [JSON.parse(text), JSON.parse(stateToInner())] as Record<string, unknown>[]
+  // What later builds remember besides has a field of its own.
+  expect(Object.fromEntries(Object.keys(before!).map((name) => [name, after![name]]))).toEqual(before)
 })
