@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
 
 const FLOORS = [
-  'base', 'decoys', 'wire', 'core', 'registry', 'kit', 'glass', 'optical', 'state', 'chats', 'vault', 'store', 'media', 'net', 'messaging', 'contacts', 'lock', 'viewer',
+  'base', 'decoys', 'wire', 'core', 'registry', 'kit', 'glass', 'optical', 'state', 'vault', 'store', 'media', 'net', 'messaging', 'chats', 'contacts', 'lock', 'viewer',
   // The features' own line: where one needs another, the needed one stands first.
   // What people edit, record and watch stands below the files it is sent with; `media`, bytes in and clean bytes out, above all.
   'files', 'groups', 'channels', 'photos', 'voice', 'calls', 'video', 'backup', 'platform', 'transport', 'updater', 'android', 'desktop', 'ns',

@@ -1,6 +1,6 @@
 /** What happens when the client goes out of sight and comes back. One listener, so that the order is one. */
 import { mediaReachable } from '../channels/index.ts'
-import { keepDraft } from '../contacts/index.ts'
+import { keepDraft } from '../chats/index.ts'
 import { onVisibility, pollSessions } from '../messaging/index.ts'
 import { loopWake, networkBack, networkGone } from '../net/index.ts'
 import { chatSeen, flushPendingNotif, refreshPresenceRows } from '../ui/index.view.ts'

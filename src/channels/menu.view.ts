@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { chatScreen } from '../contacts/index.ts'
+import { chatScreen } from '../chats/index.ts'
 import { showCardQR } from '../contacts/index.view.ts'
 import { closeModal, copyText, el, icon, type IconName } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'

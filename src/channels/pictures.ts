@@ -1,9 +1,9 @@
 /** The picture of a channel, small enough to ride in one item and free of what a camera wrote into it. */
-import { INLINE_IMG } from '../chats/index.ts'
 import { feed_inline_max } from '../core/index.ts'
 import {
   avcFree, avcResample, avcToBlob, canvasTampered, decodeDimsOk, isMetadataFree, safeCreateImageBitmap, stripImageMeta,
 } from '../media/index.ts'
+import { INLINE_IMG } from '../store/index.ts'
 
 const SIDE = 256
 

@@ -7,8 +7,6 @@ import { blobUrlFor, cachedAddress, fileKeysState } from '../store/index.ts'
 /** One that was deleted waits for the relays, and is seen nowhere. */
 export const myChannels = (): ChannelRecord[] => Object.values(state.channels).filter(({ purge }) => !purge)
 
-export const unreadPosts = (): number => myChannels().reduce((sum, { unread }) => sum + unread, 0)
-
 const asked = new Set<string>()
 /** Once it is there, list and chat are painted again. A copy that this device has lost comes back with the next poll. */
 export function channelPictureUrl(c: ChannelRecord): string | undefined {

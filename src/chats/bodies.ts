@@ -3,6 +3,7 @@
  * done with it. The log, the list and the menus know places, not kinds. `src/app` fills the table.
  */
 import type { FileRef, Message } from '../state/types.ts'
+import { INLINE_IMG } from '../store/index.ts'
 import type { Conversation } from './conversations.ts'
 
 export type BodyKind =
@@ -74,10 +75,6 @@ export function bodyKind(m: Message): BodyKind {
   return m.file ? fileKind(m.file) : 'text'
 }
 
-/** Bitmaps only: a drawing in SVG can carry a script. */
-export const INLINE_IMG: ReadonlySet<string> = new Set([
-  'image/png', 'image/jpeg', 'image/jpg', 'image/gif', 'image/webp', 'image/bmp', 'image/x-icon', 'image/avif',
-])
 const VIDEOS: ReadonlySet<string> = new Set([
   'video/mp4', 'video/quicktime', 'video/x-m4v', 'video/3gpp', 'video/3gpp2', 'video/webm', 'video/x-matroska',
 ])

@@ -55,6 +55,8 @@ export interface Conversation {
   // In the list
   /** `apart`: it has no row among the others. */
   readonly place: 'listed' | 'ignored' | 'apart'
+  /** The list in which it stands with its like. */
+  readonly tab: 'chats' | 'groups' | 'channels'
   /** When it was pinned; 0 is not pinned. */
   readonly pinned: number
   /** When something was last said or seen: it orders the list. */
@@ -62,6 +64,12 @@ export interface Conversation {
   readonly unread: number
   /** The person looked at it. True: something in it was unread. */
   markRead(): boolean
+  /** What was typed here and not sent. */
+  draft: string
+  /** Another one opens, or none: what was loaded for this one alone can go. */
+  left?(): void
+  /** Code of the timer after which its texts disappear. */
+  readonly timer?: number
   /** One line: what was said last. */
   readonly preview: string
   /** A template. The element in it that opens the conversation carries the key as `data-k`. */
@@ -92,6 +100,12 @@ export interface Conversation {
   send?(typed: Typed): Promise<void> | void
   /** False: it was refused, and the person told why. */
   sendFile?(file: PreparedFile): Promise<boolean>
+  /** Nothing in it leaves this device. */
+  readonly isOwn?: boolean
+  /** Takes what is said into the microphone or the camera. */
+  readonly takesRecordings?: boolean
+  /** Takes what is passed on to it: a message, or an address. */
+  takes(what: 'message' | 'address'): boolean
   /** Where words and files are one message. False as above. */
   sendTogether?(text: string, files: readonly PreparedFile[]): Promise<boolean>
   /** Before the first words or files to somebody: what has to be asked. Nothing leaves when it gives false. */

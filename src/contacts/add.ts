@@ -9,7 +9,7 @@ import { state } from '../state/state.ts'
 import type { Contact, Hex, PeerKey, QueueRef } from '../state/types.ts'
 import { addrErrText, linkParse, short } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
-import { selectContact } from './open.ts'
+import { selectContact } from './select.ts'
 import { followChannel } from './ports.ts'
 
 /** The person behind an address, as far as the address tells. */

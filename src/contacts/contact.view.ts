@@ -1,6 +1,7 @@
 /** The sheet of the open chat's person: their name here, their address to pass on, and what can be done about them. */
 import { markDirty, toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
+import { chatScreen } from '../chats/index.ts'
 import { closeModal, copyText, el, openModal, showText } from '../kit/index.view.ts'
 import { presenceInfo } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
@@ -15,7 +16,6 @@ import { pictureChanged } from './avatars/stored.ts'
 import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { renderContactFiles } from './files.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
-import { chatScreen } from './ports.ts'
 import { clearChatHistory } from './remove.ts'
 
 /**

@@ -1,8 +1,8 @@
 /** People: finding, adding, showing, blocking, inviting and deleting them. Their screens are in index.view.ts. */
-export { chatScreen, plugChatScreen, plugFollow } from './ports.ts'
+export { plugFollow } from './ports.ts'
 
 // Chats
-export { bringIn, closeChat, keepDraft, selectContact } from './open.ts'
+export { selectContact } from './select.ts'
 export { ensureSaved } from './saved.ts'
 
 // The own address, and the addresses of others

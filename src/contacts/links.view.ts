@@ -9,7 +9,7 @@ import { colorOf, initials, nameOf } from '../store/index.ts'
 import { pictureOver } from './avatars/face.view.ts'
 import { personPicture } from './avatars/faces.ts'
 import { showCardQR } from './card-qr.view.ts'
-import { selectContact } from './open.ts'
+import { selectContact } from './select.ts'
 import { mintWebLink, webLinks, webLinkText, wlCame, wlRevoke, type WebLink } from './weblinks.ts'
 
 /** The link that shows its details. */

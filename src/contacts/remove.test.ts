@@ -10,7 +10,7 @@ import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { pending } from '../vault/saving/pending.ts'
 import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
-import { selectContact } from './open.ts'
+import { selectContact } from './select.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
 import { clearChatHistory, deleteContact, deleteForBoth } from './remove.ts'
 

@@ -1,6 +1,6 @@
 /** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
 import { markDirty } from '../base/screens.ts'
-import { bodyOf } from '../chats/index.ts'
+import { bodyOf, chatScreen } from '../chats/index.ts'
 import { established, purgePeerState, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
@@ -8,7 +8,6 @@ import { archForget } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { avDropBlob } from './avatars/stored.ts'
 import { changeable } from './flags.ts'
-import { chatScreen } from './ports.ts'
 
 /** The stored files of what is still in view; archived messages leave theirs to the store's own collection. */
 function dropFiles(c: Contact): void {

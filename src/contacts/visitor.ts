@@ -10,7 +10,7 @@ import { state } from '../state/state.ts'
 import { addrErrText, linkParse, type ParsedLink } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
 import { readCard, type Card } from './add.ts'
-import { selectContact } from './open.ts'
+import { selectContact } from './select.ts'
 import { WL_PATH } from './weblinks.ts'
 
 const PARKED = 'zelna_webadd'

@@ -2,8 +2,8 @@
  * A picked file, made ready to leave: pictures and videos lose what their camera wrote into them. The bytes decide what it is,
  * never its name or declared type alone.
  */
-import { INLINE_IMG } from '../chats/index.ts'
 import { compressImage, imageDims, imgKind, photoAsJpeg, stripImageMeta, VID_PREPARED, vidPrepare } from '../media/index.ts'
+import { INLINE_IMG } from '../store/index.ts'
 import type { PreparedFile } from './types.ts'
 
 const NAME_CHARS = 200

@@ -10,7 +10,7 @@ export {
   groupWipe,
 } from './operations.ts'
 export {
-  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText, unreadGroups,
+  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText,
 } from './talk.ts'
 export { retryGroupFile, sendGroupFile } from './files.ts'
 export { handleGroupFrame } from './receiving.ts'

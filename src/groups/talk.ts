@@ -11,7 +11,6 @@ import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
 import { armSweep, nameOfKey, startLifetime } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
-import { groupInvites, myGroups } from './chain.ts'
 import { flushGroups, oweWord, tryAgain } from './duties.ts'
 import { gDelFrame, gReadMessage, type GroupFrame, type GroupMessage } from './frames.ts'
 import { takeCounter } from './kept.ts'
@@ -214,7 +213,5 @@ export function noteFork(g: GroupRecord): void {
   capMessagesG(g)
   toast(t('grp.forkToast', { name: g.name }))
 }
-
-export const unreadGroups = (): number => myGroups().reduce((sum, { unread }) => sum + unread, groupInvites().length)
 
 export const isOpenGroup = (g: GroupRecord): boolean => state.selected === groupKey(g.id)

@@ -25,7 +25,7 @@ export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './fi
 export { ensureFileKey } from './files/key.ts'
 export { collectArch, collectFileBlobs, dropFilesBut, idbStoreBytes, restoreArch, restoreFileBlobs } from './files/whole-store.ts'
 export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, type PutOptions } from './files/records.ts'
-export { safeType } from './files/types.ts'
+export { INLINE_IMG, safeType } from './files/types.ts'
 
 // People: names, addresses, colours
 export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short, shortOfKey } from './names.ts'

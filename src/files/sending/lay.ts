@@ -1,7 +1,6 @@
 /** The two steps between a message that shows a file and its upload. Contacts and groups take the same. */
-import { INLINE_IMG } from '../../chats/index.ts'
 import type { Message } from '../../state/types.ts'
-import { activeDownloads, BLOB_CHUNK, deleteOnceSaved, idbDelFile, newChunkedId, newFileId, posterKey, putSealed } from '../../store/index.ts'
+import { activeDownloads, BLOB_CHUNK, deleteOnceSaved, idbDelFile, INLINE_IMG, newChunkedId, newFileId, posterKey, putSealed } from '../../store/index.ts'
 import { saveAhead } from '../../vault/index.ts'
 import { addRecord, recordOf, repaint } from '../records.ts'
 import { engine } from '../thread.ts'

@@ -1,4 +1,7 @@
-import { INLINE_IMG } from '../../chats/index.ts'
+/** Bitmaps only: a drawing in SVG can carry a script. */
+export const INLINE_IMG: ReadonlySet<string> = new Set([
+  'image/png', 'image/jpeg', 'image/jpg', 'image/gif', 'image/webp', 'image/bmp', 'image/x-icon', 'image/avif',
+])
 
 const PLAIN = 'application/octet-stream'
 

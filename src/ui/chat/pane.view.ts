@@ -1,7 +1,6 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
-import { shownConversation } from '../../chats/index.ts'
-import { closeChat, plugChatScreen } from '../../contacts/index.ts'
+import { closeChat, plugChatScreen, shownConversation } from '../../chats/index.ts'
 import { el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'

@@ -6,7 +6,7 @@ import { previewText, type Conversation } from '../../chats/index.ts'
 import { account_address, account_new, coreInit } from '../../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
-import { unreadChats } from '../nav/unread.ts'
+import { unreadIn } from '../nav/unread.ts'
 import { addressBook, lastMsgTs, listed } from './order.ts'
 
 beforeAll(async () => {
@@ -55,7 +55,7 @@ test('unread counts everybody but the ignored and the chat with oneself, and a m
   know('marked', { unreadMark: true })
   know('ignored', { blocked: true, unread: 9 })
   state.contacts[SAVED_KEY] = { name: 'Saved', saved: true, lastSeen: 0, unread: 7, messages: [] }
-  expect(unreadChats()).toBe(4)
+  expect(unreadIn()).toBe(4)
 })
 
 test('a preview says what a message is', () => {

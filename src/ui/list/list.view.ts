@@ -3,16 +3,15 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import type { Conversation } from '../../chats/index.ts'
+import { conversation, type Conversation } from '../../chats/index.ts'
 import { el, isNarrow, showText } from '../../kit/index.view.ts'
 import { updateAppBadge } from '../../platform/index.ts'
-import { conversationKind } from '../../state/keys.ts'
 import { state } from '../../state/state.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { paintNoChat } from '../chat/empty.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
 import { isFeed, place, type NavTab } from '../nav/place.ts'
-import { unreadChats } from '../nav/unread.ts'
+import { unreadIn } from '../nav/unread.ts'
 import { renderCallList } from './calls.view.ts'
 import { emptyChats, emptyContacts, feedEmpty, nobodyWroteYet } from './empty.view.ts'
 import { renderMoreList } from './more.view.ts'
@@ -64,8 +63,7 @@ export function renderContacts(): void {
 function listWith(key: ConversationKey): NavTab {
   const { navTab } = place
   if (!isFeed(navTab) && !(isNarrow() && navTab === 'chats')) return navTab
-  const kind = conversationKind(key)
-  return kind === 'group' ? 'groups' : kind === 'channel' ? 'channels' : 'chats'
+  return conversation(key)?.tab ?? 'chats'
 }
 
 const rowOf = (key: ConversationKey): HTMLElement | null | undefined =>
@@ -94,10 +92,8 @@ function chatList(): TemplateResult {
 function visible(active: Conversation[]): { shown: Conversation[]; empty: () => TemplateResult } {
   if (place.navTab === 'contacts') return { shown: addressBook(active), empty: emptyContacts }
   if (isFeed(place.navTab)) {
-    const kind = place.navTab === 'groups' ? 'group' : 'channel'
-    return {
-      shown: active.filter(({ key }) => conversationKind(key) === kind), empty: () => feedEmpty(t(kind === 'group' ? 'grp.noneHint' : 'chan.noneHint')),
-    }
+    const { navTab } = place
+    return { shown: active.filter(({ tab }) => tab === navTab), empty: () => feedEmpty(t(navTab === 'groups' ? 'grp.noneHint' : 'chan.noneHint')) }
   }
   const shown = isNarrow() ? active.filter(({ contact }) => contact?.messages.length) : active
   return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
@@ -105,7 +101,7 @@ function visible(active: Conversation[]): { shown: Conversation[]; empty: () => 
 
 /** What waits is told outside of the page too, also while it is hidden. Nobody else writes the window's title. */
 function paintTitle(): void {
-  const unread = unreadChats()
+  const unread = unreadIn()
   document.title = unread ? `(${unread}) ${t('title.unread', { n: unread })}` : 'Zelna'
   updateAppBadge(unread)
 }

@@ -1,8 +1,6 @@
 /** The two bars that lead through the client: under the list on a phone, at the edge of a wide window. */
 import { html, nothing, render } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { unreadPosts } from '../../channels/index.ts'
-import { unreadGroups } from '../../groups/index.ts'
 import { caption, effectiveTheme, el, icon, isNarrow, type IconName } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
@@ -11,7 +9,7 @@ import { updatePresenceBtn } from '../own/presence.view.ts'
 import { setRailSubs } from '../settings/summaries.view.ts'
 import { missedCalls } from './call-log.ts'
 import { place, type NavTab } from './place.ts'
-import { badgeText, unreadChats, unreadPeople } from './unread.ts'
+import { badgeText, unreadIn } from './unread.ts'
 
 export function renderNav(): void {
   if (isNarrow()) paintBar()
@@ -30,7 +28,7 @@ const TABS: readonly (readonly [tab: NavTab, icon: IconName, label: string, id?:
 function paintBar(): void {
   const bar = el('bottomNav')
   if (!bar) return
-  const counts: Partial<Record<NavTab, number>> = { chats: unreadPeople(), channels: unreadPosts(), groups: unreadGroups() }
+  const counts: Partial<Record<NavTab, number>> = { chats: unreadIn('chats'), channels: unreadIn('channels'), groups: unreadIn('groups') }
   render(TABS.map(([tab, sign, label, id]) => {
     const here = place.navTab === tab
     return html`
@@ -54,7 +52,7 @@ function railKey(): string {
 export function railSync(): void {
   const rail = el('leftRail')
   if (!rail) return
-  const counts: Record<string, number> = { chats: unreadChats(), groups: unreadGroups(), channels: unreadPosts(), calls: missedCalls() }
+  const counts: Record<string, number> = { chats: unreadIn(), groups: unreadIn('groups'), channels: unreadIn('channels'), calls: missedCalls() }
   const lit = railKey()
   for (const button of rail.querySelectorAll<HTMLElement>('[data-rail]')) {
     const key = button.dataset.rail!

@@ -11,7 +11,7 @@ import { stripVideoMeta } from '../../media/index.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage, fmtDur } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
-import { audioSession, endVoicePlayback, offersVoice, voiceSent } from '../../voice/index.ts'
+import { audioSession, endVoicePlayback, voiceSent } from '../../voice/index.ts'
 
 /** What every phone plays comes first: some engines refuse a recording in WebM. */
 const VN_MIMES = [
@@ -50,7 +50,7 @@ const vnMime = (): string =>
   (typeof MediaRecorder === 'function' && VN_MIMES.find((type) => MediaRecorder.isTypeSupported(type))) || ''
 
 export async function startCircleRec(chat = shownConversation()): Promise<void> {
-  if (isRecording() || !chat || !offersVoice(chat)) return
+  if (isRecording() || !chat?.takesRecordings) return
   if (amSecondary()) return toast(t('tab.readonly'))
   if (chat.maySend && !(await chat.maySend())) return
   if (isRecording()) return

@@ -34,7 +34,7 @@ beforeEach(() => {
   log = []
   vault.readOnly = false
   rings = false
-  const chat = { key: ANNA, async sendFile({ as }: PreparedFile) { return !!sent.push(as) } } as unknown as Conversation
+  const chat = { key: ANNA, takesRecordings: true, async sendFile({ as }: PreparedFile) { return !!sent.push(as) } } as unknown as Conversation
   const person = { all: () => [chat], find: () => chat, open() {} }
   plugConversations({ notes: noConversations, group: noConversations, channel: noConversations, person })
 })

@@ -8,9 +8,8 @@ import { markDirty, toast } from '../../base/screens.ts'
 import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { now } from '../../base/time.ts'
-import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../chats/index.ts'
+import { conversation, shownConversation, type PreparedFile } from '../../chats/index.ts'
 import { lockBusy } from '../../lock/index.ts'
-import { conversationKind } from '../../state/keys.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
@@ -52,14 +51,10 @@ export const voiceRec = (): Readonly<Recording> | undefined => running
 export const voiceElapsedMs = ({ phase, before, since }: Readonly<Recording>): number =>
   before + (phase === 'recording' ? now() - since : 0)
 
-/** Where it can be sent to. */
-export const offersVoice = (chat: Conversation | undefined): boolean =>
-  !!chat?.sendFile && ['notes', 'person'].includes(conversationKind(chat.key))
-
 /** `painted`: settles once the sheet is on the screen; what is slow comes after it. */
 export async function startVoiceRec(painted: () => Promise<unknown>, open = openMicrophone): Promise<void> {
   const chat = shownConversation()
-  if (isRecording() || !chat || !offersVoice(chat)) return
+  if (isRecording() || !chat?.takesRecordings) return
   if (amSecondary()) return toast(t('tab.readonly'))
   if (chat.maySend && !(await chat.maySend())) return
   if (isRecording()) return

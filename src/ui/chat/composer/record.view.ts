@@ -5,7 +5,7 @@ import { vibrateTick } from '../../../kit/index.ts'
 import { el, isNarrow, onSwipe } from '../../../kit/index.view.ts'
 import { recKind, recKindChanged, toggleRecKind } from '../../../video/index.ts'
 import { circleBtnAllowed, startCircleRec } from '../../../video/index.view.ts'
-import { offersVoice, prewarmVoice, voiceSent } from '../../../voice/index.ts'
+import { prewarmVoice, voiceSent } from '../../../voice/index.ts'
 import { startVoiceRec } from '../../../voice/index.view.ts'
 import { armedForward } from '../forward/forward.ts'
 import { sentCue } from './cue.view.ts'
@@ -18,7 +18,7 @@ export const startRec = (): Promise<void> => (isCircle() ? startCircleRec() : st
 /** `byHand`: the person typed, and feels that the button changed. */
 export function syncComposerButtons(byHand = false): void {
   const button = el('btnSend')
-  const offered = offersVoice(shownConversation())
+  const offered = !!shownConversation()?.takesRecordings
   const rec = el('btnRec')
   const round = el('btnCircle')
   if (!button || !rec || !round) return

@@ -8,7 +8,6 @@ import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { isShowable } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
-import { conversationKind } from '../../../state/keys.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
 import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
@@ -43,7 +42,7 @@ function deeds(m: Message, chat: Conversation): Deeds {
       async forward(to) {
         const stored = await fromStored(m)
         if (!stored) throw new Error('the stored file cannot be read')
-        const file = conversationKind(to.key) === 'notes' ? stored : await cleanAgain(stored)
+        const file = to.isOwn ? stored : await cleanAgain(stored)
         if ('msg' in file) {
           toast(file.msg)
           return false

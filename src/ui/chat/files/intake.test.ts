@@ -15,7 +15,7 @@ beforeEach(() => {
   clearState()
   sent = []
   const chat = (key: string): Conversation =>
-    ({ key, sendFile: async ({ name }: PreparedFile) => !!sent.push(name) }) as unknown as Conversation
+    ({ key, ...(key === NEWS && { sendTogether: async () => true }), sendFile: async ({ name }: PreparedFile) => !!sent.push(name) }) as unknown as Conversation
   const owner = { ...noConversations, find: chat }
   plugConversations({ notes: owner, person: owner, group: owner, channel: owner })
   confirm.mockReset().mockResolvedValue(false)

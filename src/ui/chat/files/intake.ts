@@ -7,7 +7,6 @@ import { t } from '../../../base/text.ts'
 import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../../chats/index.ts'
 import { prepareFile } from '../../../files/index.ts'
 import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
-import { conversationKind } from '../../../state/keys.ts'
 import { addMessage } from '../../../store/index.ts'
 import { amSecondary, save } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
@@ -27,7 +26,7 @@ export async function attachFiles(files: readonly File[], composer: Composer, by
   const arePhotos = await Promise.all(files.map(async (file) => !!editPhotos && (await isPhoto(file))))
   const photos = files.filter((_, i) => arePhotos[i])
   let others = files.filter((_, i) => !arePhotos[i])
-  if (others.length && (bySlip || conversationKind(chat.key) === 'channel')) {
+  if (others.length && (bySlip || chat.sendTogether)) {
     if (!(await uiConfirm(t('pe.dropConfirm', { n: others.length }), { ok: t('common.send') }))) others = []
     if (shownConversation()?.key !== chat.key) return
   }
@@ -57,7 +56,7 @@ async function sendAll(files: readonly File[], chat: Conversation, sent: () => v
     if (prepared === 'unreadable') toast(t('sys.fileUnreadable'))
     else if (!('msg' in prepared)) await hand(prepared, chat, sent)
     // Notes to oneself leave no device: there it may stay as it is.
-    else if (conversationKind(chat.key) === 'notes') await hand(plain(file), chat, sent)
+    else if (chat.isOwn) await hand(plain(file), chat, sent)
     else refused(prepared.msg, chat)
   }
 }
@@ -65,9 +64,9 @@ async function sendAll(files: readonly File[], chat: Conversation, sent: () => v
 const plain = (file: File): PreparedFile => ({ bytes: file, name: file.name, mime: file.type || 'application/octet-stream' })
 
 /** The notice goes; whoever looks later finds in the conversation why the file is not there. */
-function refused(why: string, { key }: Conversation): void {
+function refused(why: string, { key, contact }: Conversation): void {
   toast(why)
-  if (conversationKind(key) !== 'person') return
+  if (!contact) return
   addMessage(key, 'sys', why)
   save('refused')
   markDirty('chat')

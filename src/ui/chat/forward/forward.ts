@@ -7,8 +7,7 @@ import { signal } from '../../../base/signal.ts'
 import { t } from '../../../base/text.ts'
 import { conversation, conversations, openConversation, type Conversation, type Deeds } from '../../../chats/index.ts'
 import { ensureSaved } from '../../../contacts/index.ts'
-import { established, presenceInfo } from '../../../messaging/index.ts'
-import { conversationKind } from '../../../state/keys.ts'
+import { presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY } from '../../../state/state.ts'
 import type { ConversationKey, Message } from '../../../state/types.ts'
 import { canon } from '../../../store/index.ts'
@@ -34,15 +33,13 @@ export const armedForward = (): Armed | null => armed
 
 /** Who can take it now. People who are here stand first, then whoever was written with last. */
 export function fwdTargets(what: Passed): Conversation[] {
-  const all = conversations()
+  const ready = conversations().filter((chat) => chat.takes('card' in what ? 'address' : 'message'))
   const here = (chat: Conversation): boolean => !!chat.contact && presenceInfo(chat.contact, chat.key).cls === 'online'
-  const people = all.filter(({ key, contact: c }) =>
-    conversationKind(key) === 'person' && c && !c.blocked && !c.unknown && !!c.dh && established(key))
+  const people = ready.filter(({ contact }) => contact)
     .map((chat) => ({ chat, here: here(chat) }))
     .sort((a, b) => Number(b.here) - Number(a.here) || b.chat.lastAt - a.chat.lastAt)
     .map(({ chat }) => chat)
-  const others = 'card' in what ? all.filter(({ key, send }) => send && /^(group|channel)$/.test(conversationKind(key))) : []
-  return [...people, ...others]
+  return [...people, ...ready.filter(({ contact }) => !contact)]
 }
 
 export function armFwdConfirm(what: Passed, to: ConversationKey): void {

@@ -1,9 +1,7 @@
 /** Where a message or a card is to go, and the bar that says so until it is sent. */
 import { html, render } from 'lit-html'
 import { t } from '../../../base/text.ts'
-import type { Conversation } from '../../../chats/index.ts'
 import { closeModal, el, iconButton, iconNode, isNarrow, make, openModal, showText } from '../../../kit/index.view.ts'
-import { conversationKind } from '../../../state/keys.ts'
 import type { Message } from '../../../state/types.ts'
 import { syncComposerButtons } from '../composer/record.view.ts'
 import { armedForward, armFwdConfirm, clearFwdConfirm, forwardChanged, fwdTargets, type Pass, type Passed } from './forward.ts'
@@ -22,16 +20,15 @@ function openPicker(what: Passed): void {
   openModal('mFwdPick')
 }
 
-const HEADS = { person: 'share.contacts', group: 'share.groups', channel: 'share.channels', notes: '' } as const
+const HEADS = { chats: 'share.contacts', groups: 'share.groups', channels: 'share.channels' } as const
 
 function renderForwardPicker(what: Passed): void {
   const isCard = 'card' in what
   showText(el('fwdPickTitle')!, isCard ? 'share.pick_title' : 'fwd.title')
   const targets = fwdTargets(what)
-  const kind = (chat: Conversation | undefined): string => (chat ? HEADS[conversationKind(chat.key)] : '')
   render(targets.length
     ? targets.map((chat, at) => html`
-        ${isCard && kind(chat) !== kind(targets[at - 1]) ? html`<h3 class="group-title">${t(kind(chat))}</h3>` : ''}
+        ${isCard && chat.tab !== targets[at - 1]?.tab ? html`<h3 class="group-title">${t(HEADS[chat.tab])}</h3>` : ''}
         ${chat.row()}`)
     : html`<p class="hint">${t('contact.noneActive')}</p>`, el('fwdPickList')!)
 }

@@ -6,9 +6,8 @@ import {
   chanColor, channelPictureUrl, healChannelOnRelays, healNotes, leaveChannel, myChannels, pollOneChannel, sendPost,
 } from '../../../channels/index.ts'
 import { openChannelMenu } from '../../../channels/index.view.ts'
-import { previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
+import { bringIn, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
 import { paintBanner } from '../../../chats/index.view.ts'
-import { bringIn } from '../../../contacts/index.ts'
 import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
 import { channelKey, idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
@@ -35,6 +34,7 @@ class Channel implements Conversation {
   get messages(): readonly Message[] { return (this.#messages ??= this.c.posts.map((post) => messageOf(post, this.c.owned))) }
 
   readonly place = 'listed'
+  readonly tab = 'channels'
   readonly pinned = 0
   get lastAt(): number { return this.c.posts.at(-1)?.ts ?? 0 }
   get unread(): number { return this.c.unread }
@@ -43,6 +43,8 @@ class Channel implements Conversation {
     this.c.unread = 0
     return had
   }
+  get draft(): string { return this.c.draft ?? '' }
+  set draft(text: string) { this.c.draft = text }
   get preview(): string {
     const last = this.messages.at(-1)
     return last ? previewText(last) : t('chan.noPosts')
@@ -110,6 +112,7 @@ class Channel implements Conversation {
   get sendTogether(): Conversation['sendTogether'] {
     return this.c.owned ? (text: string, files: readonly PreparedFile[]) => sendPost(this.c.id, text, files) : undefined
   }
+  takes(what: 'message' | 'address'): boolean { return what === 'address' && this.c.owned }
   readonly canReply = false
 }
 

@@ -1,8 +1,7 @@
 /** The chat of several people. */
 import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { lineOf, t } from '../../../base/text.ts'
-import { previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
-import { bringIn } from '../../../contacts/index.ts'
+import { bringIn, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
 import {
   canTakeBackInGroup, clearGroupChat, deleteGroupMessage, gChangedAt, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../../groups/index.ts'
@@ -30,6 +29,7 @@ class Group implements Conversation {
   get #isInvite(): boolean { return this.group.myRole === 'invited' }
 
   readonly place = 'listed'
+  readonly tab = 'groups'
   readonly pinned = 0
   /** An invitation stands above what was said, until it is answered. */
   get lastAt(): number { return this.#isInvite ? Infinity : this.messages.at(-1)?.ts ?? gChangedAt(this.group) }
@@ -39,6 +39,9 @@ class Group implements Conversation {
     this.group.unread = 0
     return had
   }
+  get draft(): string { return this.group.draft ?? '' }
+  set draft(text: string) { this.group.draft = text }
+  get timer(): number { return this.group.disappearTtl ?? 0 }
   get preview(): string {
     const last = this.messages.at(-1)
     if (!last) return this.#size
@@ -63,8 +66,8 @@ class Group implements Conversation {
 
   get #size(): string { return t('grp.members', { n: this.group.roster.length }) }
   get status(): Conversation['status'] {
-    const { myRole, disappearTtl, forkSeen, adrift } = this.group
-    const parts = [this.#size + (myRole === 'creator' ? t('grp.youCreator') : ''), disappearTtl ? ttlLabel(disappearTtl) : '', forkSeen ? t('grp.forkShort') : '', adrift ? t('grp.adriftShort') : '']
+    const { myRole, forkSeen, adrift } = this.group
+    const parts = [this.#size + (myRole === 'creator' ? t('grp.youCreator') : ''), this.timer ? ttlLabel(this.timer) : '', forkSeen ? t('grp.forkShort') : '', adrift ? t('grp.adriftShort') : '']
     return { line: parts.filter(Boolean).join(' · '), alarm: forkSeen }
   }
   readonly tools = []
@@ -85,6 +88,7 @@ class Group implements Conversation {
   again(m: Message): Promise<void> | void {
     return m.file ? retryGroupFile(this.group.id, m) : retryGroupMessage(this.group.id, m)
   }
+  takes(what: 'message' | 'address'): boolean { return what === 'address' && !this.#isInvite }
   readonly canReply = true
   remove(m: Message): void { void this.#remove(m) }
   async #remove(m: Message): Promise<void> {

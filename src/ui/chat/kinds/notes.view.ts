@@ -21,9 +21,13 @@ class Notes implements Conversation {
 
   /** Its row stands above the others. */
   readonly place = 'apart'
+  readonly tab = 'chats'
   readonly pinned = 0
   readonly unread = 0
   markRead(): boolean { return false }
+  get draft(): string { return this.contact.draft ?? '' }
+  set draft(text: string) { this.contact.draft = text }
+  left(): void { this.contact._older = null }
   get lastAt(): number { return this.messages.at(-1)?.ts ?? 0 }
   get preview(): string {
     const last = this.messages.at(-1)
@@ -41,6 +45,10 @@ class Notes implements Conversation {
 
   send(typed: Typed): void { keepNote(this.contact, typed) }
   sendFile(file: PreparedFile): Promise<boolean> { return sendFile(SAVED_KEY, file) }
+  readonly isOwn = true
+  readonly takesRecordings = true
+  /** What is kept has a way of its own. */
+  takes(): boolean { return false }
   readonly canReply = true
   remove(m: Message): void { void delSavedItem(m.id) }
 }

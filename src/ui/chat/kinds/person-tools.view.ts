@@ -2,6 +2,7 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { callShowable, canCall, startCall } from '../../../calls/index.ts'
+import { shownConversation } from '../../../chats/index.ts'
 import { caption, el, isNarrow, justClosed, showListMenu, type MenuItem } from '../../../kit/index.view.ts'
 import { TTL_SECS } from '../../../messaging/index.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
@@ -19,8 +20,10 @@ export const toolsOf = (c: Contact, key: PeerKey): string[] => [
   ...(isFolded() ? ['chMore'] : []),
 ]
 
+const timerNow = (): number => shownConversation()?.timer ?? 0
+
 export function paintTools(c: Contact): void {
-  const code = c.disappearTtl ?? 0
+  const code = timerNow()
   el('chTimer')?.classList.toggle('on', code > 0)
   badge('chTimer', code ? timerLabel(code) : '')
   caption(el('chTimer'), t('chat.timerPick', { ttl: timerLabel(code) }))
@@ -52,7 +55,7 @@ export function foldTools(): void {
   if (!c || c.saved) return
   el('chMore')?.toggleAttribute('hidden', !isFolded())
   document.querySelector('.chtools')?.classList.toggle('fold', isFolded())
-  const code = c.disappearTtl ?? 0
+  const code = timerNow()
   badge('chMore', code ? timerLabel(code) : '')
   const layer = layerState(c)
   caption(el('chMore'), [
@@ -70,7 +73,7 @@ function openTools(event: MouseEvent): void {
   const { left, bottom } = owner.getBoundingClientRect()
   const place = { owner, focus: event.detail === 0 }
   const open = (items: MenuItem[]): void => showListMenu(left, bottom + 6, items, place)
-  const code = c.disappearTtl ?? 0
+  const code = timerNow()
   const timers = TTL_SECS.map((_seconds, at): MenuItem => [timerLabel(at), () => setChatDisappear(at), { checked: at === code }])
   const layer = { off: '', peer: '', set: ' …', confirmed: ' ✓' }[layerState(c)]
   open([
@@ -89,6 +92,6 @@ export function wireTools(): void {
     const [key] = openChat()
     if (key && callShowable(key)) canCall(key) ? void startCall(key) : toast(t('call.unsupported'))
   })
-  el('chTimer')?.addEventListener('click', () => setChatDisappear(((openChat()[1]?.disappearTtl ?? 0) + 1) % TTL_SECS.length))
+  el('chTimer')?.addEventListener('click', () => setChatDisappear((timerNow() + 1) % TTL_SECS.length))
   el('chMore')?.addEventListener('click', openTools)
 }

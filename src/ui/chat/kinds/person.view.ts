@@ -5,7 +5,7 @@ import { personPicture, selectContact, togglePin } from '../../../contacts/index
 import { openContact, openDeleteChoice } from '../../../contacts/index.view.ts'
 import { sendFile } from '../../../files/index.ts'
 import { el, iconNode, make, showListMenu } from '../../../kit/index.view.ts'
-import { presenceInfo } from '../../../messaging/index.ts'
+import { established, presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { addrOf, cardOf, colorOf, nameOf } from '../../../store/index.ts'
@@ -36,6 +36,7 @@ class Person implements Conversation {
     if (!c.messages.length && (c.groupOnly || c.unknown)) return 'apart'
     return c.blocked ? 'ignored' : 'listed'
   }
+  readonly tab = 'chats'
   get pinned(): number { return this.contact.pinned ?? 0 }
   get lastAt(): number { return this.messages.at(-1)?.ts ?? this.contact.lastSeen }
   get unread(): number { return unreadOf(this.contact) }
@@ -44,6 +45,11 @@ class Person implements Conversation {
     this.contact.unread = 0
     return had
   }
+  get draft(): string { return this.contact.draft ?? '' }
+  set draft(text: string) { this.contact.draft = text }
+  /** Paged-in history goes with the pane. */
+  left(): void { this.contact._older = null }
+  get timer(): number { return this.contact.disappearTtl ?? 0 }
   get preview(): string { return lastLine(this.messages) }
   row(look?: RowLook): unknown { return contactRow(this.key, this.contact, look) }
   rowMenu({ x, y, owner }: MenuPlace): void {
@@ -97,6 +103,11 @@ class Person implements Conversation {
     }
   }
   maySend(): boolean | Promise<boolean> { return maySay(this.key, this.contact, openEnc) }
+  get takesRecordings(): boolean { return !this.contact.blocked }
+  takes(): boolean {
+    const { blocked, unknown, dh } = this.contact
+    return !blocked && !unknown && !!dh && established(this.key)
+  }
   get canReply(): boolean { return !this.contact.blocked }
   remove(m: Message): void { openDelMsgModal(this.key, m.id) }
 }

@@ -1,0 +1,51 @@
+/** The one way into a conversation, from a row, a search hit, a notice or a link, and the one way out of it. */
+import { markDirty } from '../base/screens.ts'
+import { cancelReply } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import type { ConversationKey } from '../state/types.ts'
+import { save, saveSoft } from '../vault/index.ts'
+import { shownConversation } from './conversations.ts'
+import { chatScreen } from './ports.ts'
+
+/** `seen` marks it as read, after the one before was left. Every kind's own way in leads here. */
+export function bringIn(key: ConversationKey, seen: () => void): void {
+  leaveOpen()
+  state.selected = key
+  seen()
+  chatScreen().show(shownConversation()?.draft ?? '')
+  saveOnceShown('open')
+  markDirty('contacts')
+}
+
+/** Back to the list. What was typed waits as the conversation's draft. */
+export function closeChat(): void {
+  leaveOpen()
+  state.selected = null
+  chatScreen().clear()
+  saveOnceShown('close')
+  markDirty('contacts')
+}
+
+/** The composer's text as the open conversation's draft; true when it changed. Whatever ends the page or the view calls it first. */
+export function keepDraft(): boolean {
+  const chat = shownConversation()
+  const typed = chatScreen().typed()
+  if (!chat || typed === chat.draft) return false
+  chat.draft = typed
+  return true
+}
+
+/** Before `selected` changes, or the draft lands in the wrong conversation. */
+function leaveOpen(): void {
+  chatScreen().leave()
+  keepDraft()
+  shownConversation()?.left?.()
+  cancelReply()
+}
+
+const SHOWN_MS = 100
+/** Sealing a large record takes a moment: first the person sees what they pressed for. */
+function saveOnceShown(tag: string): void {
+  saveSoft(tag)
+  setTimeout(() => save(tag), SHOWN_MS)
+}
