@@ -42,7 +42,7 @@ it('a store says why it does not open, and whether it had to be made anew', asyn
     setTimeout(() => request.onerror!({} as Event))
     return request
   }
-  expect(await idbGet('notes', 'all', 'a')).toEqual({ ok: false, err: 'QuotaExceededError' })
+  expect(await idbGet('notes', 'all', 'a')).toEqual({ ok: false, err: 'QuotaExceededError', shut: true })
 })
 
 it('a page that stood still still gets what is stored', async () => {

@@ -22,6 +22,8 @@ export function plugIndexedDB(real: IDBFactory | undefined): void {
 export interface Refusal {
   ok: false
   err: string
+  /** The store did not even open. */
+  shut?: true
 }
 /** `anew`: the store was not there and has just been made. */
 export type Opening = { ok: true; db: IDBDatabase; anew: boolean } | Refusal
@@ -124,7 +126,7 @@ export async function idbRun<T>(
   dbName: string, store: string, mode: IDBTransactionMode, work: Work<T>, options?: TransactionOptions,
 ): Promise<Verdict<T | undefined>> {
   const opened = await idbOpen(dbName, store)
-  if (!opened.ok) return opened
+  if (!opened.ok) return { ...opened, shut: true }
   try {
     const verdict = await idbTransact(opened.db, store, mode, work, options)
     return verdict.ok && opened.anew ? { ...verdict, anew: true } : verdict

@@ -6,6 +6,14 @@ export const vault: TextTable = {
     ru: '⚠ хранилище заполнено — старая история убрана',
     en: '⚠ storage full — old history trimmed',
   },
+  'status.diskFull': {
+    ru: '⚠ на устройстве нет места — новое не сохраняется, отправка стоит',
+    en: '⚠ the device is full — nothing new is saved or sent',
+  },
+  'status.unsaved': {
+    ru: '⚠ новое не сохраняется, отправка стоит',
+    en: '⚠ nothing new is being saved or sent',
+  },
   'status.quotaStop': {
     ru: '⚠ хранилище переполнено — отправка приостановлена',
     en: '⚠ storage overflow — sending paused',

@@ -102,6 +102,9 @@ export async function idbDevPurge(names: readonly string[]): Promise<boolean> {
 const keepHere = async (secret: Uint8Array): Promise<boolean> =>
   (await idbRun(KV_NAME, KV_STORE, 'readwrite', (store) => void store.put(secret, SECRET), { strict: true })).ok
 
+/** Again, after the browser threw its store away under a running page. True also where there is none to keep. */
+export const keepDeviceSecret = async (): Promise<boolean> => !keys.deviceSecret || (keyStore.keep ?? keepHere)(keys.deviceSecret)
+
 /**
  * Replaces the device secret after the record moved to another key, so that old copies which it still opens are dead.
  * `sos` is the alert record as loaded before that move, or null to let it go; it is never left out.

@@ -5,6 +5,7 @@
  */
 import { hex } from '../../base/bytes.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
+import { keepDeviceSecret } from '../keys/device-secret.ts'
 import { recordText, withText, type SealedRecord } from '../record/record.ts'
 
 export const NAME = 'zelna-vault'
@@ -32,8 +33,11 @@ export interface Gone {
   /** The account's other stores may still stand. */
   unswept?: true
 }
-/** "cas": another window wrote since this one read. */
-export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' | 'cas' }
+/**
+ * "cas": another window wrote since this one read. "too-large": there is no room for this record, and a smaller one may fit.
+ * "full": there is no room for anything.
+ */
+export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' | 'full' | 'cas' }
 
 export interface VaultFile {
   /** Nothing of the record is kept beside it in the key-value store. */
@@ -98,8 +102,10 @@ export const indexedFile: VaultFile = {
   },
   async write(copy) {
     const landed = await put(copy)
-    if (landed.ok) return { ok: true, r: copy.ver }
-    return { ok: false, code: landed.err === 'QuotaExceededError' ? 'too-large' : 'io' }
+    if (!landed.ok) return { ok: false, code: landed.err !== 'QuotaExceededError' ? 'io' : landed.shut ? 'full' : 'too-large' }
+    // On a full disk a browser may throw away every store of the site, also the one without which this record does not open.
+    if (landed.anew && !(await keepDeviceSecret())) return { ok: false, code: 'io' }
+    return { ok: true, r: copy.ver }
   },
   async clear() {
     const mark: Gone = { next: newLineage(), unswept: true }

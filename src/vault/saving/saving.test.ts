@@ -201,6 +201,59 @@ describe('saving', () => {
     expect([passes.length, said.at(-1), tab.run.saveWedged]).toEqual([4, '⚠ хранилище переполнено — отправка приостановлена', true])
   })
 
+  it('says at once that the disk takes nothing more, sheds nothing for it, and has all that it called saved after a power cut', async () => {
+    const said: (string | undefined)[] = []
+    const pruneForQuota = vi.fn(async () => {})
+    tab.vault.plugVault({ status: (text) => said.push(text), pruneForQuota })
+    change()
+    expect(await tab.vault.saveAhead('send')).toBe(true)
+    const { open } = chrome.indexed
+    // A browser then refuses even to open a store.
+    chrome.indexed.open = () => {
+      const request = { error: new DOMException('full', 'QuotaExceededError') } as unknown as IDBOpenDBRequest
+      setTimeout(() => request.onerror!({} as Event))
+      return request
+    }
+    change()
+    expect([await tab.vault.saveAhead('send'), tab.run.saveWedged]).toEqual([false, true])
+    expect([said.at(-1), pruneForQuota.mock.calls.length]).toEqual(['⚠ на устройстве нет места — новое не сохраняется, отправка стоит', 0])
+    await chrome.kill()
+    chrome.indexed.open = open
+    tab = await chrome.open()
+    expect([await tab.start(), tab.state.sendCtr['peer']]).toEqual(['loaded', 1])
+  })
+
+  it('says that nothing is saved when another refusal lasts', async () => {
+    const said: (string | undefined)[] = []
+    const { file } = tab.tickets
+    tab.vault.plugVault({ status: (text) => said.push(text) })
+    tab.tickets.file = { ...file, write: async () => ({ ok: false, code: 'io' }) }
+    vi.useFakeTimers({ toFake: ['Date'] })
+    change()
+    await tab.vault.saveAhead()
+    for (const seconds of [0, 2, 2]) {
+      vi.setSystemTime(Date.now() + seconds * 1000)
+      await tab.vault.wedgeRetry()
+    }
+    expect(said.filter(Boolean)).toEqual([])
+    vi.setSystemTime(Date.now() + 2000)
+    await tab.vault.wedgeRetry()
+    expect(said.at(-1)).toBe('⚠ новое не сохраняется, отправка стоит')
+    tab.tickets.file = file
+    vi.setSystemTime(Date.now() + 60_000)
+    await tab.vault.wedgeRetry()
+    expect([tab.run.saveWedged, said.at(-1)]).toEqual([false, undefined])
+  })
+
+  it('outlives a browser that threw every store of the site away under the running page', async () => {
+    for (const { name } of await chrome.indexed.databases()) chrome.indexed.deleteDatabase(name!)
+    change()
+    expect(await tab.vault.saveAhead()).toBe(true)
+    await chrome.kill()
+    tab = await chrome.open()
+    expect([await tab.start(), tab.state.sendCtr['peer']]).toEqual(['loaded', 1])
+  })
+
   it('keeps no word readable in any store, and changes the key only with a landed record', async () => {
     const { vault, state } = tab
     state.contacts['saved'] = { saved: true, name: 'Тайна', lastSeen: 0, unread: 0, messages: [], draft: 'nobody may read this' }

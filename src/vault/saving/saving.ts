@@ -32,6 +32,8 @@ const SOFT_MS = 30_000
 const HANDLER_STEP_MS = 50
 const MIRROR_WAIT_MS = 400
 const TRIM_NOTICE_MS = 5000
+/** A refusal that is over sooner is nobody's business. */
+const UNSAVED_MS = 5000
 const RETRY_FIRST_MS = 2000
 const RETRY_MAX_MS = 30_000
 
@@ -229,7 +231,7 @@ tickets.watch = {
     tags.forEach(noteTag)
     forgetBaseline()
     run.saveWedged = pending.dirty = true
-    ports.status()
+    if (code === 'full') ports.status(t('status.diskFull'))
     if (code === 'cas') setTimeout(followStored, 0)
     if (code === 'too-large') shedding ??= shed().finally(() => (shedding = undefined))
   },
@@ -279,13 +281,18 @@ function tellTrimmed(): void {
 
 let retryWait = RETRY_FIRST_MS
 let triedAt = 0
+let wedgedAt: number | undefined
 
 /** One step of the retry, every 2 s. */
 export async function wedgeRetry(): Promise<void> {
   if (!run.saveWedged) {
     retryWait = RETRY_FIRST_MS
+    wedgedAt = undefined
     return
   }
+  wedgedAt ??= now()
+  // A full disk has words of its own.
+  if (since(wedgedAt) >= UNSAVED_MS && tickets.refusal !== 'full' && tickets.refusal !== 'too-large') ports.status(t('status.unsaved'))
   const idle = !!keys.vaultKey && run._stateLoaded && !run.locking && !run._wiped && run._batchSealing === 0 && run._envBusy === 0
   if (!idle || shedding || tickets.inFlight || amSecondary() || since(triedAt) < retryWait) return
   triedAt = now()
