@@ -35,9 +35,13 @@ export class DeskEngine {
   readonly overlay: Overlay = new Map()
   /** An older shell, without the mode that lets nothing past the overlay. */
   knowsYggOnly = true
+  /** Names that it looked up, and would find again without asking. */
+  readonly names = new Set<string>()
   /** Commands that stay without an answer for so long. */
   lateMs = 0
   #mode: Mode = 'ygg'
+  /** Until then a call for help may leave the overlay. */
+  #helpUntil = 0
   #allowed = new Set<string>()
   #relays = new Set<string>()
   #upstream: { proxy: Upstream; spec: string; ok: number; fail: number } | undefined
@@ -103,9 +107,10 @@ export class DeskEngine {
       this.#mesh.ok++
       return socket
     }
-    if (this.#mode === 'ygg-only') throw new Error('only the overlay may be used')
+    if (this.#mode === 'ygg-only' && Date.now() > this.#helpUntil) throw new Error('only the overlay may be used')
     if (!isIP(host) && !this.#allowed.has(place)) throw new Error('not allowed')
     stage('allow', place)
+    if (!isIP(host)) this.names.add(host)
     const upstream = this.#upstream
     if (!upstream) {
       stage('classic', 'directly')
@@ -144,6 +149,11 @@ export class DeskEngine {
     zelna_net_relays: ({ text }: { text: string }) => {
       this.#relays = new Set(text.split('\n').flatMap((line) => /^(\[.+\]:\d+)\?key=[0-9a-f]{64}&cert=\S+$/.exec(line)?.[1] ?? []))
     },
+    zelna_net_sos_bypass: ({ ms }: { ms: number }) => {
+      this.#helpUntil = ms ? Date.now() + ms : 0
+      return this.#answer(true)
+    },
+    zelna_net_wipe_dns: () => this.names.clear(),
     zelna_transport_mode: ({ mode }: { mode: Mode }) => {
       if (mode !== 'classic' && mode !== 'ygg' && !(mode === 'ygg-only' && this.knowsYggOnly)) throw new Refusal('unknown mode')
       this.#mode = mode

@@ -59,7 +59,8 @@ export async function boot(): Promise<void> {
   // Only inside its shell: its room is loaded there alone.
   const phone = shell()?.platform === 'android' ? await import('../android/index.view.ts') : undefined
   phone?.enterAndroid()
-  if (shell()?.platform === 'desktop') (await import('../desktop/index.view.ts')).enterDesktop()
+  const desk = shell()?.platform === 'desktop' ? await import('../desktop/index.view.ts') : undefined
+  desk?.enterDesktop()
   keepDraftOnLeave()
   endCallOnLeave()
   startVault()
@@ -84,6 +85,7 @@ export async function boot(): Promise<void> {
 
   keys.deviceSecret = await secret
   keys.vaultKey = keys.deviceSecret
+  void desk?.tellEngine()
   adoptPick(pick)
   const opened = await openStored(pick, async (record) => {
     hideLoadingCover()

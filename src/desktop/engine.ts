@@ -3,18 +3,22 @@ import { shell } from '../base/shell.ts'
 import type { AlertEngine } from '../lock/index.ts'
 import { pageSocket, type ShellEngine } from '../net/index.ts'
 import { agree, chosenTransport, nativeSpecs, yggBaked, yggOverlaySpecs, yggTableEntries } from '../transport/index.ts'
-import { allowRelays, pushProxy, tableText, tellTable } from './network/calls.ts'
+import { allowRelays, bounded, forgetNetwork, tableText, tellTable } from './network/calls.ts'
 import { tellDebug } from './network/debug.ts'
-import { bootProxy, trouble } from './network/guard.ts'
+import { askAboutProxy, bootProxy, trouble } from './network/guard.ts'
 
 const WINDOWS = 3
 const OTHER = 4
 /** Above the 15 s in which the engine itself connects. */
 const CONNECT_MS = 30_000
+const LET_PASS_MS = 800
 
-/** It outlives the page, which tells it once how things stand. */
 let told: Promise<unknown> | undefined
-const tellOnce = (): Promise<unknown> => (told ??= Promise.all([agree(chosenTransport()), bootProxy(), tellDebug()]))
+/**
+ * It outlives the page, which tells it once how things stand: as soon as the secret of this device opens the proxy, and before
+ * any password is taken. The emergency one calls for help on the spot.
+ */
+export const tellEngine = (): Promise<unknown> => (told ??= Promise.all([agree(chosenTransport()), bootProxy(), tellTable(), tellDebug()]))
 
 export const deskEngine: ShellEngine = {
   platform: shell()?.system === 'windows' ? WINDOWS : OTHER,
@@ -32,14 +36,16 @@ export const deskEngine: ShellEngine = {
   },
   connectMs: () => CONNECT_MS,
   async prepare(urls) {
-    await Promise.all([allowRelays(urls), tellTable(), tellOnce()])
+    await Promise.all([allowRelays(urls), tellTable(), tellEngine()])
+    askAboutProxy()
   },
 }
 
 export const alertEngine: AlertEngine = {
   overlayTable: tableText,
   overlayRelays: (table) => yggOverlaySpecs(yggTableEntries(table ?? yggBaked()), false),
-  allow: allowRelays,
+  letPass: (ms) => bounded('zelna_net_sos_bypass', { ms }, LET_PASS_MS),
+  allow: (urls) => Promise.all([allowRelays(urls), tellEngine()]),
   endsWithWipe: false,
-  scrub: () => Promise.all([tellTable(''), pushProxy('')]),
+  scrub: forgetNetwork,
 }

@@ -72,6 +72,18 @@ export async function testProxy(uri: string): Promise<Outcome> {
   return withTimeout(asked, TEST_MS).catch((): Outcome => ({ ok: false, err: 'timeout' }))
 }
 
+const FORGET_MS = 700
+/** It outlives a wipe, and would go on to know whom the page called, and how: back to what a fresh install has. */
+export const forgetNetwork = (): Promise<unknown> => Promise.all(Object.entries({
+  zelna_net_sos_bypass: { ms: 0 },
+  zelna_transport_mode: { mode: 'ygg' },
+  zelna_net_relays: { text: '' },
+  zelna_net_config: { spec: proxyConfig('') },
+  zelna_net_clear_trace: undefined,
+  zelna_net_debug: { on: false },
+  zelna_net_wipe_dns: undefined,
+}).map(([name, values]) => bounded(name, values, FORGET_MS)))
+
 // ── How it is doing ──────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface EngineStatus {

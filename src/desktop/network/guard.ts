@@ -11,16 +11,25 @@ import { keptProxy } from './stored.ts'
 export let trouble: string | undefined
 /** Shows the question, or takes it away. */
 export const guardView = { paint: (): void => {} }
+/** Nobody who stands before a locked account is asked about its proxy. */
+let mayAsk = false
 
 let booted: Promise<void> | undefined
 
 function judge(err: string | undefined): void {
   trouble = err && netLogRedact(err)
-  guardView.paint()
+  if (mayAsk) guardView.paint()
   // The first dials of this page look by themselves.
   if (!clocks.bootAt) return
   void applyTransportPolicy()
   updateStatus()
+}
+
+/** The account is open, and wants its relays. */
+export function askAboutProxy(): void {
+  if (mayAsk) return
+  mayAsk = true
+  guardView.paint()
 }
 
 /** Once a page. */
