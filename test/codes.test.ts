@@ -39,22 +39,27 @@ test(`a photo of ${KB} KB crosses between two devices without a network`, async 
   await Promise.all([addressOf(old.page), addressOf(fresh.page)])
   await Promise.all([readyForCodes(old.page), readyForCodes(fresh.page)])
   await Promise.all([old, fresh].map(({ page }) => page.context().setOffline(true)))
-  // A picture's size and a body that nothing makes smaller.
-  const photo = Buffer.from(await old.page.evaluate(async (kb) => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 48 })
-    canvas.getContext('2d')!.fillRect(8, 8, 40, 20)
-    const picture = atob(canvas.toDataURL('image/jpeg').split(',')[1]!)
+  // Of noise, which nothing makes smaller: about a byte for each dot.
+  const drawn = Buffer.from(await old.page.evaluate((kb) => {
+    const side = Math.ceil(Math.sqrt(kb * 1024))
+    const canvas = Object.assign(document.createElement('canvas'), { width: side, height: side })
+    const pen = canvas.getContext('2d')!
+    const noise = pen.createImageData(side, side)
     let state = 7
-    const rest = Array.from({ length: kb * 1024 - picture.length }, () => String.fromCharCode((state = (state * 1103 + 12345) % 65521) & 0xff))
-    return btoa(picture + rest.join(''))
+    noise.data.forEach((_, at) => { noise.data[at] = at % 4 === 3 ? 255 : (state = (state * 1103 + 12345) % 65521) & 0xff })
+    pen.putImageData(noise, 0, 0)
+    return canvas.toDataURL('image/jpeg', 0.8).split(',')[1]!
   }, KB), 'base64')
+  // A camera's own words behind the first mark: they stay at home.
+  const photo = Buffer.concat([drawn.subarray(0, 2), Buffer.from('\xff\xfe\0\x0aAt home!', 'latin1'), drawn.subarray(2)])
 
   for (let tap = 0; tap < 10; tap++) await press(old.page, '#aboutTitle')
   const chooser = old.page.waitForEvent('filechooser')
   await old.page.click('#ftSend')
   await (await chooser).setFiles({ name: 'Дача.jpg', mimeType: 'image/jpeg', buffer: photo })
   await old.page.waitForSelector('#mFileQR.show')
-  await film(old.page, join(home, 'film.mjpeg'), Math.ceil((photo.length / 600) * 1.7) + 10)
+  // A busy machine films some codes twice, and some torn.
+  await film(old.page, join(home, 'film.mjpeg'), Math.ceil((photo.length / 600) * 3.5) + 10)
   await old.page.click('#fqDone')
 
   await press(fresh.page, '#ftRecv')
@@ -67,7 +72,9 @@ test(`a photo of ${KB} KB crosses between two devices without a network`, async 
     const bytes = new Uint8Array(await (await fetch(src)).arrayBuffer())
     return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
   })
-  expect(Buffer.from(arrived, 'base64').equals(photo)).toBe(true)
+  const picture = (bytes: Buffer): Buffer => bytes.subarray(bytes.indexOf(Buffer.from([0xff, 0xdb])))
+  const came = Buffer.from(arrived, 'base64')
+  expect([picture(came).equals(picture(photo)), came.includes('At home!')]).toEqual([true, false])
   await Promise.all([old, fresh].map(({ page }) => page.context().setOffline(false)))
 }, 900_000)
 

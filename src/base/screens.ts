@@ -18,7 +18,8 @@ export interface PromptOptions extends ConfirmOptions {
 }
 
 export interface Screens {
-  toast(text: string): void
+  /** A short notice. With `until` it stays for as long as that takes. */
+  toast(text: string, until?: Promise<unknown>): void
   uiAlert(message: string): Promise<void>
   uiConfirm(message: string, options?: ConfirmOptions): Promise<boolean>
   uiPrompt(message: string, options?: PromptOptions): Promise<string | undefined>
@@ -39,7 +40,7 @@ export function plugScreens(real: Screens): void {
   screens = real
 }
 
-export const toast: Screens['toast'] = (text) => screens.toast(text)
+export const toast: Screens['toast'] = (text, until) => screens.toast(text, until)
 export const uiAlert: Screens['uiAlert'] = (message) => screens.uiAlert(message)
 export const uiConfirm: Screens['uiConfirm'] = (message, options) => screens.uiConfirm(message, options)
 export const uiPrompt: Screens['uiPrompt'] = (message, options) => screens.uiPrompt(message, options)

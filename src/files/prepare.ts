@@ -14,7 +14,8 @@ export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: str
   const declared = file.type.toLowerCase() || 'application/octet-stream'
   try {
     const video = await vidPrepare(file, declared)
-    if (video) return video.ok ? ofVideo(video.file, video.mime) : { msg: video.msg }
+    if (video && !video.ok) return { msg: video.msg }
+    if (video) return 'sound' in video ? { bytes: video.sound, name, mime: declared } : ofVideo(video.file, video.mime)
     const kind = imgKind(new Uint8Array(await file.slice(0, 16).arrayBuffer()))
     if (kind === 'heif' || kind === 'tiff') {
       const photo = await photoAsJpeg(file)
@@ -31,7 +32,8 @@ export async function cleanAgain(file: PreparedFile): Promise<PreparedFile | { m
   if (file.as?.kind === 'voice' || file.as?.kind === 'note') return file
   const video = await vidPrepare(file.bytes, file.mime)
   if (!video) return file
-  return video.ok ? ofVideo(video.file, video.mime) : { msg: video.msg }
+  if (!video.ok) return { msg: video.msg }
+  return 'sound' in video ? { ...file, bytes: video.sound } : ofVideo(video.file, video.mime)
 }
 
 function ofVideo(file: File, mime: string): PreparedFile {

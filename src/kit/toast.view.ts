@@ -1,10 +1,11 @@
+import { sleep } from '../base/time.ts'
 import { make } from './element.view.ts'
 import { LG2 } from './glass.view.ts'
 
 const LONG = 60
 
-/** A short notice that asks for no answer. Each one comes and goes on its own. */
-export function toast(text: unknown): void {
+/** A short notice that asks for no answer. Each one comes and goes on its own, or when what it speaks of is over. */
+export function toast(text: unknown, until?: Promise<unknown>): void {
   const words = text == null ? '' : String(text)
   const long = words.length > LONG
   const card = make('div', long ? 'toast long' : 'toast')
@@ -14,8 +15,9 @@ export function toast(text: unknown): void {
   document.body.append(card)
   LG2.attach(card, { prio: 90, strong: true, fade: true })
   requestAnimationFrame(() => card.classList.add('show'))
-  setTimeout(() => {
+  const read = sleep(long ? Math.min(7000, 1800 + words.length * 40) : 1800)
+  void Promise.allSettled([read, until]).then(() => {
     card.classList.remove('show')
     setTimeout(() => card.remove(), 300)
-  }, long ? Math.min(7000, 1800 + words.length * 40) : 1800)
+  })
 }

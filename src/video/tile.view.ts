@@ -46,7 +46,8 @@ function vidTilePaint(tile: HTMLElement, src: VidSource): void {
   tile.style.setProperty('--p', String(vidTileP(src)))
 
   const button = tile.querySelector<HTMLElement>('.vgo')!
-  button.hidden = state === 'stranger' || state === 'gone' || state === 'unavailable'
+  // What is sent can be played once its copy lies here.
+  button.hidden = state === 'stranger' || state === 'gone' || state === 'unavailable' || (state === 'sending' && !src.fid())
   const label = vidAria(src, state)
   if (button.title !== label) caption(button, label)
   const glyph = GLYPHS[state] ?? 'arrow'

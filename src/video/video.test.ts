@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { sleep } from '../base/time.ts'
 import { vidAutoCap } from './autoload.ts'
 import { vidBox } from './box.ts'
-import { heldSlot, vidSlot, vidSlotFree, vidSlotStop } from './slot.ts'
+import { forgetSlot, heldSlot, vidSlot, vidSlotFree, vidSlotStop } from './slot.ts'
 import type { VidSource } from './source.ts'
 import { vidFmtDur } from './times.ts'
 
@@ -98,4 +98,19 @@ it('ends at the next part when another film is asked for, or the viewer is close
   vidSlotStop(saved.src)
   for (let part = 0; part < 4; part++) await saved.step()
   expect((await saving)?.blob.size).toBe(MP4.length)
+})
+
+it('saves a film to its end although another is opened meanwhile, and holds that one; a lock ends both', async () => {
+  const [saved, watched] = [slowFilm('saved'), slowFilm('watched')]
+  const saving = vidSlot(saved.src, undefined, true)
+  await saved.step()
+  const watching = vidSlot(watched.src)
+  for (let part = 0; part < 4; part++) await Promise.all([saved.step(), watched.step()])
+  expect([(await saving)?.blob.size, heldSlot(saved.src), heldSlot(watched.src)]).toEqual([MP4.length, null, await watching])
+
+  const cut = slowFilm('cut')
+  const over = [vidSlot(cut.src, undefined, true), vidSlot(slowFilm('last').src)]
+  forgetSlot()
+  await cut.step()
+  expect([await over[0], cut.parts()]).toEqual([null, 1])
 })

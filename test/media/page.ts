@@ -27,7 +27,7 @@ async function preparedRecording() {
   recorder.stop()
   await stopped
   const result = await media.vidPrepare(new Blob(pieces), 'video/webm')
-  if (!result?.ok) return result
+  if (!result?.ok || 'sound' in result) return result
   return { ...result.meta, poster: media.VID_PREPARED.get(result.file)?.jpeg, clean: await media.isVideoMetadataFree(result.file) }
 }
 

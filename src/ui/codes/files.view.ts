@@ -4,7 +4,7 @@ import { toast, uiAlert } from '../../base/screens.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { t } from '../../base/text.ts'
 import { ensureSaved } from '../../contacts/index.ts'
-import { sendFile } from '../../files/index.ts'
+import { prepareFile, sendFile } from '../../files/index.ts'
 import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { confirmFileRisk } from '../../media/index.ts'
 import { streamSeconds } from '../../optical/index.ts'
@@ -18,12 +18,15 @@ const HEAD = 16
 
 const openFileTransfer = (): void => openModal('mFileTx')
 
-async function exportFileOptical(file: File): Promise<void> {
-  if (file.size > FILE_QR_MAX) return uiAlert(t('qr.fileTooBig', { mb: FILE_QR_MAX / 2 ** 20 }))
-  const bytes = await file.arrayBuffer().catch(() => undefined)
+/** Cleaned as if it were sent: nobody here knows whose camera looks at the screen. */
+async function exportFileOptical(picked: File): Promise<void> {
+  if (picked.size > FILE_QR_MAX) return uiAlert(t('qr.fileTooBig', { mb: FILE_QR_MAX / 2 ** 20 }))
+  const file = await prepareFile(picked)
+  if (file !== 'unreadable' && 'msg' in file) return uiAlert(file.msg)
+  const bytes = file !== 'unreadable' && (await file.bytes.arrayBuffer().catch(() => undefined))
   if (!bytes) return uiAlert(t('sys.fileUnreadable'))
-  const payload = packFile(file, new Uint8Array(bytes))
-  el('fqInfo')!.textContent = t('fq.info', { size: fmtSize(file.size), eta: bkEta(streamSeconds(payload.length)) })
+  const payload = packFile({ name: file.name, type: file.mime }, new Uint8Array(bytes))
+  el('fqInfo')!.textContent = t('fq.info', { size: fmtSize(bytes.byteLength), eta: bkEta(streamSeconds(payload.length)) })
   return beginOpticalExport(payload, 'mFileQR')
 }
 

@@ -54,6 +54,12 @@ function deeds(m: Message, chat: Conversation): Deeds {
   }
 }
 
+/** Who recorded themselves gave it to be heard or seen here, not to be kept as a file. */
+function unsaved(m: Message, chat: Conversation): Deeds {
+  const { save: _, ...offered } = deeds(m, chat)
+  return offered
+}
+
 export const fileBody: Body = { ...common, draw: (m, bubble) => [fileCard(m, 'file', SAVE), bubble.time()] }
 
 // ── Pictures ─────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -153,6 +159,7 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
 
 export const voiceBody: Body = {
   ...common,
+  deeds: unsaved,
   draw(m, { chat, time }) {
     const state = fileState(m)
     if (!m.file?.id) return [fileCard(m, 'mic', SAVE), time()]
@@ -175,6 +182,7 @@ export const videoBody: Body = {
 
 export const roundBody: Body = {
   ...common,
+  deeds: unsaved,
   draw(m, { node, time }) {
     const state = fileState(m)
     if (!m.file?.id) return [fileCard(m, 'film', SAVE), time()]
