@@ -444,3 +444,20 @@ test('a friend founds five groups in one evening, and all of them arrive; those 
   }
   expect(Object.values(clara.client!.state.groups).filter(({ myRole }) => myRole === 'member').length).toBe(5)
 })
+
+test('two who deleted their private chat for both go on reading each other in their group, its creator too', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  bert.client!.add(clara.client!.card(), 'Clara', false)
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
+  await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
+  await world.pass(3 * MINUTE)
+  for (const [one, other] of [[bert, clara], [anna, clara]] as const) {
+    void one.client!.deleteForBoth(other.key)
+    await until(() => !other.client!.state.contacts[one.key]?.name && !one.client!.state.contacts[other.key]?.name)
+  }
+  await world.pass(MINUTE)
+  for (const person of [anna, bert, clara]) person.client!.groups.say(id, `${person.name} after`)
+  await until(() => all(anna, bert, clara)((person) => texts(person).length === 6))
+  await world.pass(3 * MINUTE)
+  expect([anna, bert, clara].flatMap((person) => group(person)!.messages.filter(({ pending, gFail }) => pending || gFail))).toEqual([])
+})

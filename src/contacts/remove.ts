@@ -1,7 +1,7 @@
 /** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
 import { markDirty } from '../base/screens.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
-import { established, purgePeerState, sendWipe } from '../messaging/index.ts'
+import { dropSession, established, purgePeerState, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { archForget } from '../store/index.ts'
@@ -28,6 +28,13 @@ export async function clearChatHistory(key: PeerKey): Promise<boolean> {
   return forgotten
 }
 
+const isInGroupWith = (key: PeerKey): boolean => Object.values(state.groups).some(({ over, roster }) => !over && roster.includes(key))
+
+/** They still read each other in their group: what is left is the way to them, in no list and without a word. */
+const bare = ({ sign, q, cardBundle, blocked }: Contact): Contact => ({
+  sign, dh: null, name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, q: q ?? null, cardBundle: cardBundle ?? null, ...(blocked && { blocked }),
+})
+
 /** Everything kept under the person's key goes with the record: also what a send in flight commits later (messaging). */
 export function deleteContact(key: PeerKey): void {
   const c = key === SAVED_KEY ? undefined : changeable(key)
@@ -35,8 +42,11 @@ export function deleteContact(key: PeerKey): void {
   dropFiles(c)
   if (c.avBlob) avDropBlob(c.avBlob)
   void archForget(key)
+  const shared = isInGroupWith(key)
+  if (shared) dropSession(key) // What the group had on its way to them goes again on the next one.
   delete state.contacts[key]
   purgePeerState(key)
+  if (shared) state.contacts[key] = bare(c)
   for (const [id, transfer] of Object.entries(state.incomingFiles)) if (transfer.sk === key) delete state.incomingFiles[id]
   if (state.selected === key) {
     state.selected = null
