@@ -30,9 +30,11 @@ interface Duty {
   done(): void
 }
 
-const isOwedChain = ({ told, log }: GroupRecord, k: PeerKey): boolean => (told?.[k] ?? Infinity) < log.length
+/** Who was removed or left learns nothing more, though another group still leads to them. */
+const isOwedChain = ({ told, log, roster }: GroupRecord, k: PeerKey): boolean => roster.includes(k) && (told?.[k] ?? Infinity) < log.length
 const isOwedWords = ({ words }: GroupRecord, k: PeerKey): boolean => !!words?.some(({ due }) => due.includes(k))
-const isOwedMessages = ({ messages }: GroupRecord, k: PeerKey): boolean => messages.some((m) => m.pending && m.gFail?.includes(k))
+const isOwedMessages = ({ messages, roster }: GroupRecord, k: PeerKey): boolean =>
+  roster.includes(k) && messages.some((m) => m.pending && m.gFail?.includes(k))
 const isOwed = (g: GroupRecord, k: PeerKey): boolean => isOwedWords(g, k) || isOwedChain(g, k) || isOwedMessages(g, k)
 
 /** In the order in which the member has to read it: an invitation explains the chain, and the chain everything else. */
@@ -54,7 +56,7 @@ function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
     }
   }
   say(false)
-  for (const m of g.messages) {
+  for (const m of isOwedMessages(g, k) ? g.messages : []) {
     if (!m.pending || !m.gFail?.includes(k)) continue
     const frame = messageFrame(g, m)
     if (frame) duties.push({ frame, tags: { gm: [g.id, m.id], bell: true }, done: () => got(m, k) })

@@ -1,12 +1,14 @@
 /**
- * What came before it could be understood: a message ahead of the chain that explains its author, an invitation ahead of its
- * group. Kept in memory, within bounds, since anybody may send it.
+ * What came before it could be understood: a message ahead of the chain that explains its author or of the person's consent, an
+ * invitation ahead of its group. Kept within bounds, since anybody may send it.
  */
+import { bytesEq, gConcat, hex, unhex } from '../base/bytes.ts'
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { save } from '../vault/index.ts'
 import { hearFile } from './files.ts'
-import { G_DEL, G_INVITE, G_MEDIA, type GroupFrame } from './frames.ts'
+import { G_DEL, G_INVITE, G_MEDIA, gFrameHead, gReadFrame, type GroupFrame } from './frames.ts'
 import { PENDING_GID_MAX } from './layout.ts'
 import { hearDelete, hearText } from './talk.ts'
 
@@ -16,6 +18,8 @@ interface Early {
 }
 const MESSAGES_MAX = 50
 const INVITES_MAX = 8
+/** Of one group that asks, in the record. */
+const BYTES_MAX = 64 * 1024
 
 const messages = new Map<Hex, Early[]>()
 const invites = new Map<Hex, Early[]>()
@@ -25,14 +29,27 @@ recordReplaced.on(({ identityChanged }) => {
   invites.clear()
 })
 
-export function keepEarly(sender: PeerKey, { gtype, gid, body }: GroupFrame): void {
+export function keepEarly(sender: PeerKey, frame: GroupFrame): void {
+  const { gtype, gid, body } = frame
+  const g = state.groups[gid]
   const isInvite = gtype === G_INVITE
+  // An invitation may wait for its answer over night, and the page is closed meanwhile.
+  if (!isInvite && g?.myRole === 'invited') return keepUnanswered(g, sender, frame)
   const held = isInvite ? invites : messages
   const list = held.get(gid) ?? []
-  const isKnown = isInvite && list.some((one) => one.sender === sender && one.frame.body.length === body.length)
+  const isKnown = isInvite && list.some((one) => one.sender === sender && bytesEq(one.frame.body, body))
   if (isKnown || list.length >= (isInvite ? INVITES_MAX : MESSAGES_MAX)) return
   held.set(gid, [...list, { sender, frame: { gtype, gid, body: body.slice() } }])
   if (held.size > PENDING_GID_MAX) held.delete(held.keys().next().value!)
+}
+
+function keepUnanswered(g: GroupRecord, from: PeerKey, { gtype, gid, body }: GroupFrame): void {
+  const kept = g.early ?? []
+  const frame = hex(gConcat(gFrameHead(gtype, gid), body))
+  const size = kept.reduce((sum, one) => sum + one.frame.length, frame.length) / 2
+  if (kept.length >= MESSAGES_MAX || size > BYTES_MAX) return
+  g.early = [...kept, { from, frame }]
+  save('group-early')
 }
 
 export function forgetEarly(gid: Hex): void {
@@ -48,11 +65,16 @@ export function takeEarlyInvites(gid: Hex): Early[] {
 
 /** Messages wait for the person's consent, and for the word that their author is a member. */
 export function replayEarly(g: GroupRecord): void {
-  const list = messages.get(g.id)
-  if (!list || g.myRole === 'invited' || !g.roster.includes(state.myKey)) return
+  if (!g.roster.includes(state.myKey)) return
+  const list = messages.get(g.id) ?? []
   messages.delete(g.id)
+  if (g.myRole !== 'invited' && g.early) {
+    list.unshift(...g.early.flatMap(({ from, frame }) => ({ sender: from, frame: gReadFrame(unhex(frame))! })))
+    delete g.early
+  }
   for (const { sender, frame } of list) {
-    if (frame.gtype === G_DEL) hearDelete(g, sender, frame.body)
+    if (g.myRole === 'invited') keepEarly(sender, frame)
+    else if (frame.gtype === G_DEL) hearDelete(g, sender, frame.body)
     else if (g.roster.includes(sender)) hearMessage(g, sender, frame)
     else keepEarly(sender, frame)
   }

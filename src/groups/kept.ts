@@ -74,8 +74,13 @@ const COUNTERS_KEPT = 256
  * one; below all of them every counter counts as heard.
  */
 export function takeCounter(g: GroupRecord, sender: PeerKey, ctr: number): boolean {
-  const heard = g.recvCtr[sender] ?? []
-  if (heard.includes(ctr) || (heard.length === COUNTERS_KEPT && ctr < heard[0]!)) return false
-  g.recvCtr[sender] = [...heard, ctr].sort((a, b) => a - b).slice(-COUNTERS_KEPT)
+  if (hasHeard(g, sender, ctr)) return false
+  g.recvCtr[sender] = [...g.recvCtr[sender] ?? [], ctr].sort((a, b) => a - b).slice(-COUNTERS_KEPT)
   return true
+}
+
+/** The numbers of who was removed are forgotten. When they are back, what they said before still stands in the chat. */
+export function hasHeard({ recvCtr, messages }: GroupRecord, sender: PeerKey, ctr: number): boolean {
+  const heard = recvCtr[sender] ?? []
+  return heard.includes(ctr) || (heard.length === COUNTERS_KEPT && ctr < heard[0]!) || messages.some((m) => m.from === sender && m.ctr === ctr)
 }

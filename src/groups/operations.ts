@@ -89,12 +89,15 @@ function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
 
 function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   if (!mayInviteMore(g, state.myKey)) return t('grp.invitedMany')
-  const overlay = gSignInvite(unhex(g.id), g.headSeq, payload)
-  if (payload.length > G_PAYLOAD_MAX || !keepInvite(g, gParseInvite(overlay)!)) return notApplied(g)
-  gRecomputeRoster(g)
+  const overlay = gSignInvite(unhex(g.id), g.headSeq, payload, g.invited[state.myKey]?.ts)
+  // Whoever left or was removed since the chain last changed counts as gone with everybody, whatever a member signs.
+  const before = g.invited[k]
+  const isKept = payload.length <= G_PAYLOAD_MAX && keepInvite(g, gParseInvite(overlay)!)
+  if (isKept) gRecomputeRoster(g)
   if (!g.roster.includes(k)) {
-    delete g.invited[k]
-    return t('grp.notAllowedInvite')
+    if (before) g.invited[k] = before
+    else delete g.invited[k]
+    return t('grp.onlyCreatorBack')
   }
   gBootstrapMember(payload)
   const frame = gConcat(gFrameHead(G_INVITE, g.id), overlay)

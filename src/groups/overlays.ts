@@ -30,12 +30,14 @@ export interface InviteOverlay {
   wire: Uint8Array
 }
 
-function sign(tag: Uint8Array, gid: Uint8Array, headSeq: number, ...rest: Uint8Array[]): Uint8Array {
-  const said = gConcat(tag, gid, state.mySign!, u64le(Math.max(0, headSeq)), u64le(now()), ...rest)
+function sign(tag: Uint8Array, gid: Uint8Array, headSeq: number, ts: number, ...rest: Uint8Array[]): Uint8Array {
+  const said = gConcat(tag, gid, state.mySign!, u64le(Math.max(0, headSeq)), u64le(ts), ...rest)
   return gConcat(said, group_sign(state.account!, said))
 }
-export const gSignLeave = (gid: Uint8Array, headSeq: number): Uint8Array => sign(GTAG_LEAVE, gid, headSeq)
-export const gSignInvite = (gid: Uint8Array, headSeq: number, payload: Uint8Array): Uint8Array => sign(GTAG_INVITE, gid, headSeq, payload)
+export const gSignLeave = (gid: Uint8Array, headSeq: number): Uint8Array => sign(GTAG_LEAVE, gid, headSeq, now())
+/** `since`: when the one who signs was invited. Everybody reads invitations in the order of their times, and a clock may be slow. */
+export const gSignInvite = (gid: Uint8Array, headSeq: number, payload: Uint8Array, since = 0): Uint8Array =>
+  sign(GTAG_INVITE, gid, headSeq, Math.max(now(), since + 1), payload)
 
 /** What both have in common, once its signature holds. */
 function read(tag: Uint8Array, wire: Uint8Array) {

@@ -1,11 +1,11 @@
 import { beforeEach, describe, expect, test } from 'vitest'
-import { gConcat, hex, unhex } from '../base/bytes.ts'
+import { enc, gConcat, hex, unhex } from '../base/bytes.ts'
 import { state } from '../state/state.ts'
 import type { Contact, GroupRecord } from '../state/types.ts'
 import { groupInvites } from './chain.ts'
 import { gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
-import { G_INVITE, G_LEAVE, gFrameHead, gMembFrames } from './frames.ts'
-import { nameBytes, OP_ADD, OP_POLICY, POL_ALL } from './layout.ts'
+import { G_INVITE, G_LEAVE, gFrameHead, gMembFrames, gMsgFrame, gReadFrame } from './frames.ts'
+import { nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, POL_ALL } from './layout.ts'
 import { gSignInvite, gSignLeave } from './overlays.ts'
 import { adding, be, freshGroup, say, signer, type Signer } from './people.fixture.ts'
 import { handleGroupFrame } from './receiving.ts'
@@ -56,6 +56,14 @@ test('whom a member brings in belongs to the group by the creator’s word too: 
   expect([g.roster.length, elsewhere.roster.includes(guest)]).toEqual([4, true])
 })
 
+test('who was removed is not heard again by having somebody else tell that they leave', () => {
+  const text = (): void => handleGroupFrame(member.key, gMsgFrame({ ...g, headSeq: 0 }, 1, 1, 0, 0, enc('still here')))
+  say(g, OP_REMOVE, unhex(member.key))
+  hears(signer(), member, G_LEAVE)
+  text()
+  expect(g.messages).toEqual([])
+})
+
 describe('an invitation', () => {
   /** Somebody founds a group with this account: the frames that tell of it. */
   const invitation = (from: Signer, fill: (sign: (opcode: number, payload: Uint8Array) => void) => void): Uint8Array[] => {
@@ -97,6 +105,24 @@ describe('an invitation', () => {
     for (let n = 0; n < 5; n++) for (const one of [friend, stranger]) hears(one, invitation(one, addsMe))
     expect(waiting()).toBe(8)
     expect(Object.values(state.groupsTurnedAway)).toEqual([stranger.key, stranger.key])
+  })
+
+  test('that overtook its group counts beside another of the same length', () => {
+    const [friend, guest, other] = [signer(), signer(), signer()]
+    meets(friend)
+    const [chain] = invitation(friend, (sign) => {
+      sign(OP_POLICY, Uint8Array.of(POL_ALL))
+      sign(OP_ADD, adding(guest.key))
+    })
+    const gid = gReadFrame(chain!)!.gid
+    const invite = (by: Signer, whom: Signer, ts: number): Uint8Array => {
+      be(by)
+      const said = gConcat(gFrameHead(G_INVITE, gid), gSignInvite(unhex(gid), 2, adding(whom.key), ts))
+      be(creator)
+      return said
+    }
+    hears(guest, [invite(guest, other, 2e12), invite(other, creator, 3e12), chain!])
+    expect(waiting()).toBe(1)
   })
 
   test('cannot fill the record: what waits holds 4 MB, and a chain one', () => {

@@ -200,7 +200,7 @@ function hearLeave(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
   const wasMember = g.roster.includes(leaver)
   const isNew = keepLeave(g, overlay)
   const left = g.left[leaver]
-  if (isNew && sender !== leaver) left!.told = now()
+  if (isNew && wasMember && sender !== leaver) left!.told = now()
   if (!isNew) {
     if (sender !== leaver || !left?.told) return
     delete left.told
@@ -244,7 +244,9 @@ function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: Gro
   hearInvite(g, sender, frame.body)
   if (!isListed(g)) return
   delete g.over // Added again before the others had heard of the end.
-  if (!g.myRole && askToJoin(g, sender)) changed()
+  if (g.myRole || !askToJoin(g, sender)) return
+  replayEarly(g)
+  changed()
 }
 
 // ── What is missing ──────────────────────────────────────────────────────────────────────────────────────────────

@@ -13,7 +13,7 @@ import { armSweep, nameOfKey, startLifetime } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { flushGroups, oweWord, tryAgain } from './duties.ts'
 import { gDelFrame, gReadMessage, type GroupFrame, type GroupMessage } from './frames.ts'
-import { takeCounter } from './kept.ts'
+import { hasHeard, takeCounter } from './kept.ts'
 import { recipients } from './members.ts'
 import { screens } from './ports.ts'
 import { sharedId, TEXT_UNITS } from './wording.ts'
@@ -54,16 +54,18 @@ export function sendGroupText(gid: Hex, typed: string, quote: Quote | null): str
 }
 
 function say(g: GroupRecord, what: Partial<Message>): void {
-  const m = append(g, what)
-  number(g, m)
-  stampTimer(g, m)
-  owe(m, recipients(g))
+  append(g, what, (m) => {
+    number(g, m)
+    owe(m, recipients(g))
+  })
   void flushGroups()
 }
 
-/** At the end of what is said, on this device. */
-export function append(g: GroupRecord, what: Partial<Message>): Message {
+/** At the end of what is said, on this device. `complete`: before it is saved, since the page may end right after. */
+export function append(g: GroupRecord, what: Partial<Message>, complete?: (m: Message) => void): Message {
   const m: Message = { who: 'me', from: state.myKey, ts: now(), id: mid(), ...what }
+  stampTimer(g, m)
+  complete?.(m)
   g.messages.push(m)
   capMessagesG(g)
   save('group-say')
@@ -133,6 +135,7 @@ export function hear(
   const m: Message = {
     who: 'them', from: sender, name: nameOfKey(sender), ts: now(), id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...what,
   }
+  if (wasTakenBack(g, m)) return save('group-delete')
   const timers = [ttlCode, g.disappearTtl ?? 0].map(secsForTtl).filter(Boolean)
   if (timers.length) {
     m.ttlMs = Math.min(...timers)
@@ -192,8 +195,17 @@ export function hearDelete(g: GroupRecord, sender: PeerKey, body: Uint8Array): v
     eraseSent(m)
     deleteSingleGroupMessage(g, m.id)
   }
-  // It overtook the message, which counts as heard from now on.
-  if (!m && g.roster.includes(author) && takeCounter(g, author, ctr)) save('group-delete')
+  if (m || !g.roster.includes(author) || hasHeard(g, author, ctr)) return
+  // It overtook the message. Only what it names stays away: a number alone would let a creator silence others.
+  g.gone = [...g.gone ?? [], { from: author, ctr, hash: hex(body.subarray(36, 44)) }].slice(-GONE_MAX)
+  save('group-delete')
+}
+
+const GONE_MAX = 256
+function wasTakenBack(g: GroupRecord, m: Message): boolean {
+  const known = g.gone?.find(({ from, ctr, hash }) => from === m.from && ctr === m.ctr && hash === msgDelHash(m))
+  if (known) g.gone = g.gone!.filter((other) => other !== known)
+  return !!known
 }
 
 /** On this device alone. */

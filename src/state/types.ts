@@ -494,6 +494,10 @@ export interface GroupRecord {
   over?: number
   /** Derived like the roster: this account was brought in by somebody who may do so no more. */
   adrift?: true
+  /** What was said before this account agreed to be in it. */
+  early?: { from: PeerKey; frame: Hex }[]
+  /** Taken back before it came. */
+  gone?: { from: PeerKey; ctr: number; hash: Hex }[]
   /** Who brought the invitation here, whoever signed it. */
   broughtBy?: PeerKey
 }

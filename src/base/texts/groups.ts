@@ -36,6 +36,7 @@ export const groups: TextTable = {
   'grp.createFail': { ru: 'Не удалось создать группу', en: 'Couldn’t create the group' },
   'grp.onlyCreatorAdd': { ru: 'только создатель может добавлять', en: 'only the creator can add members' },
   'grp.notAllowedInvite': { ru: 'вам не разрешено приглашать в эту группу', en: 'you’re not allowed to invite to this group' },
+  'grp.onlyCreatorBack': { ru: 'Этого человека может вернуть только создатель', en: 'Only the creator can bring this person back' },
   'grp.alreadyMember': { ru: 'уже участник', en: 'already a member' },
   'grp.limit': { ru: 'достигнут предел ({n})', en: 'limit reached ({n})' },
   'grp.invitedMany': {

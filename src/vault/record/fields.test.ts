@@ -32,7 +32,7 @@ describe('the inner state', () => {
     state.fileKey = new Uint8Array(32).fill(9)
     state._vgen = 77
     const text = stateToInner()
-    expect(Object.keys(JSON.parse(text))).toEqual(Object.keys(RECORD_FIELDS).filter((name) => !['nsv', 'm2', 'revoked'].includes(name)))
+    expect(Object.keys(JSON.parse(text))).toEqual(Object.keys(RECORD_FIELDS).filter((name) => !['nsv', 'm2', 'revoked', 'groupsTurnedAway'].includes(name)))
     clearState()
     loadInner(text)
     expect(stateToInner()).toBe(text)
