@@ -69,6 +69,7 @@ function carried(): RecordField<unknown> & { owner?: OwnedField } {
 }
 
 const table = <T = never>(stored: unknown): Record<string, T> => (isPlain(stored) ? (stored as Record<string, T>) : {})
+const unlessEmpty = (map: object): unknown => (Object.keys(map).length ? map : undefined)
 const list = <T>(stored: unknown): T[] => (Array.isArray(stored) ? (stored as T[]) : [])
 const mapValues = <A, B>(map: Record<string, A>, change: (value: A, key: string) => B): Record<string, B> =>
   Object.fromEntries(Object.entries(map).map(([key, value]) => [key, change(value, key)]))
@@ -102,7 +103,7 @@ export const RECORD_FIELDS = {
   channels: held('channels', (stored) => pickValues(stored, readChannel), () => mapValues(state.channels, writeChannel)),
   groups: held('groups', (stored) => pickValues(stored, readGroup), () => mapValues(state.groups, writeGroup)),
   groupWiped: held('groupWiped', table),
-  groupsTurnedAway: held('groupsTurnedAway', table),
+  groupsTurnedAway: held('groupsTurnedAway', table, () => unlessEmpty(state.groupsTurnedAway)),
   confirmedChannels: held('confirmedChannels', table),
   sendCtr: held('sendCtr', table),
   recvCursor: held('recvCursor', table),
