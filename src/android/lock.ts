@@ -4,9 +4,9 @@
  */
 import { bytesEq, hex } from '../base/bytes.ts'
 import { shellOffers } from '../base/shell.ts'
-import { now, sleep, withTimeout } from '../base/time.ts'
+import { sleep, withTimeout } from '../base/time.ts'
 import { inCall } from '../calls/index.ts'
-import { _relock } from '../lock/index.ts'
+import { _relock, comeToRest as pageRests } from '../lock/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { keys, save, saveFlush, vaultDurable, vaultInFlight } from '../vault/index.ts'
@@ -57,9 +57,7 @@ export async function comeToRest(): Promise<boolean> {
   if (open && (!devLockOn() || inCall())) return decline()
   void lockCall('lockAck', { phase: 'start' })
   const proven = open ? withTimeout(secretComesBack(), PROOF_MS).catch(() => false) : Promise.resolve(true)
-  run._fetchFrozen = true
-  const until = now() + QUIET_MS
-  while ((run.pollingId || run.pollingSess || run.pollingQueues || run._envBusy > 0) && now() < until) await sleep(40)
+  await pageRests({ waitMs: QUIET_MS, isQuiet: () => !run.pollingId && !run.pollingSess && !run.pollingQueues })
   if (!(await proven)) {
     run._fetchFrozen = false
     void devEnsure(true)

@@ -12,7 +12,7 @@ import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n, resolveLang, startLooks } from '../kit/index.view.ts'
-import { armAutoLock, hasPanic, wipeLeftovers } from '../lock/index.ts'
+import { armAutoLock, hasPanic, watchPickers, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
@@ -105,6 +105,7 @@ export async function boot(): Promise<void> {
   callsDecided()
 
   await guarded('the automatic lock', armAutoLock)
+  watchPickers()
   if (phone) await guarded('the lock of the phone', phone.phoneOpened)
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))

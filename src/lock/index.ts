@@ -1,6 +1,8 @@
 /** Locking, passwords, duress and the wipe: what other folders may call. Its screens are in index.view.ts. */
 export { keysChanged, plugLock, type AlertEngine } from './ports.ts'
-export { _relock, armAutoLock, lockBusy, lockNow } from './relock.ts'
+export { watchPickers } from './picking.ts'
+export { _relock, armAutoLock, holdLock, lockBusy, lockNow, lockWhile } from './relock.ts'
+export { comeToRest, settingsKept } from './rest.ts'
 export { setDevicePassword } from './passwords.ts'
 export { disguiseChanged, mediaFace } from './disguise/record.ts'
 export { hasPanic, isMainPassword, panicBound } from './panic.ts'

@@ -11,7 +11,8 @@ import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, sav
 import { hasPanic, isMainPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
 import { plugLock } from './ports.ts'
-import { _relock, armAutoLock, autoLockCfg, lockBusy, setAutoLockCfg } from './relock.ts'
+import { watchPickers } from './picking.ts'
+import { _relock, armAutoLock, autoLockCfg, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
 import { tryPassword } from './unlock.ts'
 import { wipeLocalData } from './wipe.ts'
 
@@ -21,11 +22,19 @@ vi.mock('../core/index.ts', async (load) => {
   return { ...core, argon2_derive_ex: vi.fn((pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1)) }
 })
 
-const page = { hidden: false, reload: vi.fn(), keepDraft: vi.fn(), seen: () => {}, touched: () => {} }
+const page = { hidden: false, reload: vi.fn(), keepDraft: vi.fn(), seen: () => {}, touched: () => {}, pressed: (_field: EventTarget) => {} }
 plugLock({
   hidden: () => page.hidden, reload: page.reload, keepDraft: page.keepDraft,
-  onVisibility: (listener) => void (page.seen = listener), onInput: (listener) => void (page.touched = listener),
+  onVisibility: (listener) => {
+    const { seen } = page
+    page.seen = () => {
+      seen()
+      listener()
+    }
+  },
+  onInput: (listener) => void (page.touched = listener), onPicker: (listener) => void (page.pressed = listener),
 })
+watchPickers()
 beforeAll(() => coreInit())
 beforeEach(async () => {
   vi.useRealTimers()
@@ -53,22 +62,26 @@ describe('the automatic lock', () => {
     armAutoLock()
     setAutoLockCfg(MINUTE)
   })
-  const locked = () => run.locking
+  /** A lock first lets the page come to rest. */
+  const locked = async () => {
+    await vi.advanceTimersByTimeAsync(0)
+    return run.locking
+  }
 
-  it('comes after a time without a touch, and a laptop’s sleep counts although its timers stood still', () => {
+  it('comes after a time without a touch, and a laptop’s sleep counts although its timers stood still', async () => {
     vi.advanceTimersByTime(40_000)
     page.touched()
     vi.advanceTimersByTime(59_000)
-    expect(locked()).toBe(false)
+    expect(await locked()).toBe(false)
     vi.setSystemTime(Date.now() + 3 * MINUTE)
     page.touched()
-    expect([locked(), page.keepDraft.mock.calls.length]).toEqual([true, 1])
+    expect([await locked(), page.keepDraft.mock.calls.length]).toEqual([true, 1])
   })
 
-  it('notices the sleep also when nobody touches the page', () => {
+  it('notices the sleep also when nobody touches the page', async () => {
     vi.setSystemTime(Date.now() + 3 * MINUTE)
     vi.advanceTimersByTime(10_000)
-    expect(locked()).toBe(true)
+    expect(await locked()).toBe(true)
   })
 
   it.each([
@@ -77,41 +90,82 @@ describe('the automatic lock', () => {
     ['hidden for less, goes on', MINUTE, MINUTE - 1, false, false],
     ['off, never locks', 0, 100 * MINUTE, false, false],
     ['nonsense, never locks', -5, 100 * MINUTE, false, false],
-  ])('%s', (_name, setting, away, whenHidden, whenBack) => {
+  ])('%s', async (_name, setting, away, whenHidden, whenBack) => {
     setAutoLockCfg(setting)
     page.hidden = true
     page.seen()
-    expect(locked()).toBe(whenHidden)
+    expect(await locked()).toBe(whenHidden)
     if (whenHidden) return
     vi.setSystemTime(Date.now() + away)
     page.hidden = false
     page.seen()
-    expect(locked()).toBe(whenBack)
+    expect(await locked()).toBe(whenBack)
   })
 
-  it('waits for what must not be cut off, and then comes', () => {
+  it('waits for what must not be cut off, and then comes', async () => {
     setAutoLockCfg(-1)
     lockBusy('pick', true)
     page.hidden = true
     page.seen()
-    expect(locked()).toBe(false)
+    expect(await locked()).toBe(false)
     lockBusy('pick', false)
-    expect(locked()).toBe(true)
+    expect(await locked()).toBe(true)
+  })
+
+  it('lets two works of one name each hold it off', async () => {
+    setAutoLockCfg(-1)
+    let first = (): void => {}
+    let second = (): void => {}
+    void lockWhile('file', () => new Promise<void>((done) => (first = done)))
+    void lockWhile('file', () => new Promise<void>((done) => (second = done)))
+    page.hidden = true
+    page.seen()
+    first()
+    expect(await locked()).toBe(false)
+    second()
+    expect(await locked()).toBe(true)
+  })
+
+  it.each([
+    ['is chosen after the return', ['seen', 1000, 'change'], false],
+    ['is chosen before it', ['change', 1000, 'seen'], false],
+    ['never comes', ['seen', 5000], false],
+    ['never comes, nor does anybody return', [180_000], true],
+  ])('leaves a picker that covers the page alone while the file %s', async (_name, steps, locks) => {
+    setAutoLockCfg(-1)
+    const field = new EventTarget()
+    page.pressed(field)
+    page.hidden = true
+    page.seen()
+    for (const step of steps) {
+      expect(await locked()).toBe(false)
+      if (typeof step === 'number') await vi.advanceTimersByTimeAsync(step)
+      else if (step === 'change') field.dispatchEvent(new Event('change'))
+      else {
+        page.hidden = false
+        page.seen()
+      }
+    }
+    expect(await locked()).toBe(locks)
+    // Whoever leaves after that finds it locked.
+    page.hidden = true
+    page.seen()
+    expect(await locked()).toBe(true)
   })
 
   it('lets the envelope in hand end first, but not for long', async () => {
     run._envBusy = 1
     _relock('manual')
-    expect(locked()).toBe(false)
+    expect(await locked()).toBe(false)
     await vi.advanceTimersByTimeAsync(1100)
-    expect(locked()).toBe(true)
+    expect(await locked()).toBe(true)
   })
 
-  it('does not concern an account without a password', () => {
+  it('does not concern an account without a password', async () => {
     keys.vaultSaltHex = null
     _relock('manual')
     vi.advanceTimersByTime(100 * MINUTE)
-    expect(locked()).toBe(false)
+    expect(await locked()).toBe(false)
   })
 
   it('has a sound time when the stored one is none', () => {

@@ -2,7 +2,7 @@ import { make } from '../kit/index.view.ts'
 import type { LockPorts } from './ports.ts'
 
 /** The browser's own page, for `plugLock`. */
-export const realLockPage: Pick<LockPorts, 'hidden' | 'reload' | 'onVisibility' | 'onInput'> = {
+export const realLockPage: Pick<LockPorts, 'hidden' | 'reload' | 'onVisibility' | 'onInput' | 'onPicker'> = {
   hidden: () => document.hidden,
   reload: () => location.reload(),
   onVisibility: (listener) => document.addEventListener('visibilitychange', listener),
@@ -11,6 +11,9 @@ export const realLockPage: Pick<LockPorts, 'hidden' | 'reload' | 'onVisibility' 
       document.addEventListener(event, listener, { passive: true, capture: true })
     }
   },
+  onPicker: (listener) => document.addEventListener('click', ({ target }) => {
+    if (target instanceof HTMLInputElement && target.type === 'file') listener(target)
+  }, true),
 }
 
 /** Nothing behind the unlock screen can take the focus. */

@@ -41,6 +41,8 @@ export interface LockPorts {
   onVisibility(listener: () => void): void
   /** Every press of a key, a button or a finger. */
   onInput(listener: () => void): void
+  /** A field for files was pressed, wherever it stands. */
+  onPicker(listener: (field: EventTarget) => void): void
   /** The half-written text goes into its contact's draft, since a lock ends the page. */
   keepDraft(): unknown
   /** Decrypted pictures and sounds: their addresses die, what plays stops. */
@@ -62,6 +64,7 @@ export const ports: LockPorts = {
   reload() {},
   onVisibility() {},
   onInput() {},
+  onPicker() {},
   keepDraft() {},
   revokeMedia() {},
   wipeNames() {},

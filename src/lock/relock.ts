@@ -5,26 +5,25 @@
 import { wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
-import { now, sleep } from '../base/time.ts'
+import { now } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { forgetBaseline, keys, saveFlush, sessKeyClear, vaultSettle } from '../vault/index.ts'
+import { forgetBaseline, keys, sessKeyClear, vaultSettle } from '../vault/index.ts'
 import { ports } from './ports.ts'
+import { comeToRest, settingsKept } from './rest.ts'
 
 const AUTOLOCK = 'zelna_autolock'
 const AUTOLOCK_MS = 900_000
 export const LOCK_OFF = 0
 const LOCK_ON_HIDE = -1
 const SETTLE_MS = 2000
-/** How long a lock waits for the envelope in hand. */
-const ENVELOPE_MS = 1000
 /** A sleeping laptop stops its timers but not the clock on the wall: this often the two are compared. */
 const GLANCE_MS = 10_000
 
 /** "idle" and "hide" are automatic and wait for work that must not be cut; a person, or the phone, does not. */
 export type LockReason = 'idle' | 'hide' | 'manual' | 'phone'
 
-const busy = new Set<string>()
+const busy = new Set<string | symbol>()
 let idleTimer: ReturnType<typeof setTimeout> | undefined
 let touchedAt = 0
 let hiddenAt = 0
@@ -38,31 +37,27 @@ export function _relock(why: LockReason): void {
     if (why === 'idle') resetIdleTimer()
     return
   }
-  const { comeToRest } = ports
-  if (run.locking || resting || !keys.vaultKey || (!keys.vaultSaltHex && (automatic || !comeToRest))) return
-  if (!comeToRest) return void lock()
+  const { comeToRest: phoneRests } = ports
+  if (run.locking || resting || !keys.vaultKey || (!keys.vaultSaltHex && (automatic || !phoneRests))) return
+  if (!phoneRests) return void lock()
   resting = true
   // A lock that was asked for happens, whatever fails on the way.
-  void comeToRest(why).catch(() => true).then((may) => {
+  void phoneRests(why).catch(() => true).then((may) => {
     resting = false
     if (may) return lock()
   })
 }
 
 async function lock(): Promise<void> {
-  // A record written while an envelope is half applied holds its spent key without its message.
-  const until = now() + ENVELOPE_MS
-  while (run._envBusy > 0 && now() < until) await sleep(50)
+  await comeToRest()
   if (run.locking) return
-  guarded(ports.keepDraft)
-  guarded(saveFlush)
   // From here on nothing can be written any more, whatever still runs.
   run.locking = true
   forgetBaseline()
   sessKeyClear()
   guarded(ports.revokeMedia)
   // The last record is on its way to the disk; a reload would cut it off.
-  await vaultSettle(SETTLE_MS).catch(() => {})
+  await Promise.all([vaultSettle(SETTLE_MS).catch(() => {}), settingsKept()])
   for (const key of [keys.vaultKey, state.fileKey, keys.deviceSecret]) wipeBytes(key)
   // Until the page is gone, something may still seal a file: not under a key of zeros.
   state.fileKey = null
@@ -139,16 +134,40 @@ export function armAutoLock(): void {
 }
 
 /**
- * Holds the automatic lock off while something runs that a reload would spoil: a picker that covers the page, a change of
- * keys, an export, an import, a call. A lock that came due meanwhile follows.
+ * Holds the automatic lock off while something works that a reload would spoil: a picker that covers the page, what is being
+ * attached or recorded, codes that a camera reads, an export, a call. A lock that came due meanwhile follows. Two works of one
+ * name never end each other's hold.
  */
-export function lockBusy(why: string, on: boolean): void {
-  ports.busyChanged(why, on)
-  if (on) {
-    busy.add(why)
-    return
+export async function lockWhile<T>(why: string, work: () => Promise<T>): Promise<T> {
+  const end = holdLock(why)
+  try {
+    return await work()
+  } finally {
+    end()
   }
-  if (!busy.delete(why) || busy.size > 0) return
+}
+
+/** The same where no promise tells the end; gives what ends it. */
+export function holdLock(why: string): () => void {
+  const hold = Symbol(why)
+  if (![...busy].some((other) => nameOf(other) === why)) ports.busyChanged(why, true)
+  busy.add(hold)
+  return () => release(hold)
+}
+
+/** For what is one thing at a time, as a call is: on or off. */
+export function lockBusy(why: string, on: boolean): void {
+  if (!on) return release(why)
+  ports.busyChanged(why, true)
+  busy.add(why)
+}
+
+const nameOf = (hold: string | symbol): string => (typeof hold === 'symbol' ? hold.description! : hold)
+
+function release(hold: string | symbol): void {
+  if (!busy.delete(hold)) return
+  if (![...busy].some((other) => nameOf(other) === nameOf(hold))) ports.busyChanged(nameOf(hold), false)
+  if (busy.size > 0) return
   if (ports.hidden() && autoLockCfg() === LOCK_ON_HIDE) _relock('hide')
   else resetIdleTimer()
 }

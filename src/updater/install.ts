@@ -6,7 +6,8 @@ import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
 import { shellOffers } from '../base/shell.ts'
 import { LANG, t } from '../base/text.ts'
-import { now, sleep } from '../base/time.ts'
+import { sleep } from '../base/time.ts'
+import { comeToRest } from '../lock/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { relayBusy, saveAhead, saveNow, vaultSettle, verifyPersisted } from '../vault/index.ts'
@@ -16,7 +17,6 @@ import { NUP_LS_PENDING } from './settings.ts'
 import { nup, nupCallActive, nupEmit } from './state.ts'
 
 const NUP_INSTALL_WAIT_MS = 20_000
-const LOOK_MS = 120
 /** A store of the web view is on the disk some time after it said so. */
 const NUP_SETTLE_ANDROID_MS = 6000
 /** The desktop's shell ends this process, or it was called off. */
@@ -37,13 +37,11 @@ function nupInstallEnd(): void {
 /** What a second use of a key would come from. */
 const sealedIsSaved = (): boolean => !run.saveWedged && verifyPersisted() && run._sendsInFlight === 0 && run._batchSealing === 0
 
-async function comeToRest(): Promise<boolean> {
+async function allIsSaved(): Promise<boolean> {
   saveNow('nup')
   await vaultSettle()
   const quiet = (): boolean => sealedIsSaved() && !state._outqTotal && !relayBusy() && !run._spoolDirty
-  for (const until = now() + NUP_INSTALL_WAIT_MS; !quiet() && !run.saveWedged && now() < until;) await sleep(LOOK_MS)
-  // A fetch empties a mailbox: what came after the last record would be gone.
-  run._fetchFrozen = true
+  await comeToRest({ waitMs: NUP_INSTALL_WAIT_MS, isQuiet: () => run.saveWedged || quiet() })
   // Nothing may leave before a record lands again, whoever asks.
   if (!(await saveAhead('nup'))) run.saveWedged = true
   return sealedIsSaved()
@@ -60,7 +58,7 @@ export async function nupInstall(): Promise<void> {
     if (key) toast(t(key, { v: version }))
   }
   try {
-    if (!(await comeToRest())) return fail('upd.failed')
+    if (!(await allIsSaved())) return fail('upd.failed')
     if (nupNative.platform === 'android' && !shellOffers('ZelnaVault.vaultRead')) await sleep(NUP_SETTLE_ANDROID_MS)
     device.set(NUP_LS_PENDING, version)
     const { error } = await nupNative.install(LANG)

@@ -8,7 +8,7 @@ import { messageOf } from '../../base/errors.ts'
 import { idbClear } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
 import { t } from '../../base/text.ts'
-import { keysChanged, lockBusy } from '../../lock/index.ts'
+import { comeToRest, keysChanged, lockWhile } from '../../lock/index.ts'
 import { SELF_STATUS_KEY } from '../../messaging/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -40,22 +40,22 @@ export type Adopted<T = undefined> = { ok: true; out?: T } | { ok: false; err: s
 export async function bkAdopt<T>(
   innerJson: string, pw: string, status: unknown, opts: AdoptOptions, restore?: () => Promise<T>,
 ): Promise<Adopted<T>> {
-  lockBusy('import', true)
-  run._adopting = true
-  try {
-    const err = await replaceAccount(innerJson, pw, status, opts)
-    if (err) {
-      run._adopting = run.locking
-      return { ok: false, err: t(err) }
+  return lockWhile('import', async () => {
+    run._adopting = true
+    try {
+      const err = await replaceAccount(innerJson, pw, status, opts)
+      if (err) {
+        run._adopting = run.locking
+        return { ok: false, err: t(err) }
+      }
+      await forgetReplaced(!!opts.fresh)
+      // No key of the new account opens what lies there.
+      await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
+      return { ok: true, ...(restore && { out: await restore() }) }
+    } finally {
+      restoring._blobRestoring = 0
     }
-    await forgetReplaced(!!opts.fresh)
-    // No key of the new account opens what lies there.
-    await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
-    return { ok: true, ...(restore && { out: await restore() }) }
-  } finally {
-    restoring._blobRestoring = 0
-    lockBusy('import', false)
-  }
+  })
 }
 
 /** The key of the words for what went wrong; everything is then as it was. */
@@ -79,6 +79,8 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
     return 'imp.errBusy'
   }
 
+  // An import that does not land leaves the old account as it was, also what was half written.
+  await comeToRest()
   // A stronger key that an unlock laid ready belongs to the old password.
   saveNow('before-import')
   const before = { keys: { ...keys }, status: state.selfStatus, inner: stateToInner() }
