@@ -13,7 +13,7 @@ import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelOutboxEntry, ChannelPost, ChannelRecord, Hex } from '../state/types.ts'
 import { activeDownloads, deleteOnceSaved, fileKeysState, loadFileBytes, putSealed } from '../store/index.ts'
-import { amSecondary, save, saveAhead, yieldWriterLock } from '../vault/index.ts'
+import { amSecondary, may, save, saveAhead, yieldWriterLock } from '../vault/index.ts'
 import { REFUSAL } from '../wire/index.ts'
 import { archAvKeep, archPush } from './archive.ts'
 import { _chOwnerSynced, chPubLock, ensureOwnerSynced } from './owner.ts'
@@ -56,8 +56,7 @@ export async function outqCommit(c: ChannelRecord, secret: Uint8Array, entries: 
   return false
 }
 
-const mayFlush = (): boolean =>
-  !amSecondary() && !run._yieldPending && !state.migrated && !run._adopting && !run.saveWedged && !run.locking && anyReady('anonCh')
+const mayFlush = (): boolean => may('publish') && anyReady('anonCh')
 
 /** Part of every pass of the outbox. */
 export async function flushChannelOutboxes(): Promise<void> {

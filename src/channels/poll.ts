@@ -7,10 +7,9 @@ import { markDirty } from '../base/screens.ts'
 import { now } from '../base/time.ts'
 import { feed_beacon_tok, feed_epoch, req_feed_beacon, req_feed_stats, resp_count } from '../core/index.ts'
 import { anyReady, depositAll, type RelayEntry } from '../net/index.ts'
-import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
-import { amSecondary, save, saveSoft } from '../vault/index.ts'
+import { may, save, saveSoft } from '../vault/index.ts'
 import { healAutoTick, noteHeads } from './heal.ts'
 import { fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
@@ -24,7 +23,7 @@ const MOST_PAGES = 120
 const REBEACON_MS = 1_800_000
 const BEACON_DRAW = 0.34
 
-const mayPoll = (): boolean => !amSecondary() && !state.migrated && !run.locking && anyReady('anonCh')
+const mayPoll = (): boolean => may('read') && anyReady('anonCh')
 
 export async function pollChannels(): Promise<void> {
   if (channelView.pollingChannels || !mayPoll()) return

@@ -3,9 +3,8 @@ import { unhex } from '../base/bytes.ts'
 import { messageOf as wordsOf } from '../base/errors.ts'
 import { DAY_MS, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { established, mail, sidOf } from '../messaging/index.ts'
-import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { amSecondary, saveSoft } from '../vault/index.ts'
+import { may, saveSoft } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { f2, messageOf, ofGroup, repaint } from './records.ts'
 import { clearDownloads, F2_TTL_MS, goOn } from './receiving/download.ts'
@@ -17,7 +16,7 @@ import type { OutRecord } from './types.ts'
 let sweptAt = 0
 
 export function filesTick(): void {
-  if (amSecondary() || run.locking || state.migrated) return
+  if (!may('read')) return
   linkAgain()
   kickUploads()
   goOn()

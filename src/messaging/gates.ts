@@ -1,17 +1,13 @@
-/** What may start now. Each gate stands here once, so that no road forgets one of its conditions. */
+/** What may start now, as the roads of messaging ask for it. */
 import { run } from '../state/run.ts'
-import { state } from '../state/state.ts'
-import { amSecondary, yieldWriterLock } from '../vault/index.ts'
+import { may, yieldWriterLock } from '../vault/index.ts'
 
-/** A ratchet may advance: this device still owns the account, is the one that writes, and its writes land. */
-export const maySeal = (): boolean => !state.migrated && !run.saveWedged && !amSecondary()
+export const maySeal = (): boolean => may('seal')
 
 /** Someone else takes over (another tab, an installer, an imported account): what waits is theirs to send. */
-export const handingOver = (): boolean => run._yieldPending || run.nupInstalling || run._adopting
+export const handingOver = (): boolean => !may('begin')
 
-/** A fetch deletes on the relay what it returns: nothing is fetched that could not be saved here. */
-export const mayFetch = (): boolean =>
-  !amSecondary() && !run._yieldPending && !state.migrated && !run._adopting && !run.saveWedged && !run._fetchFrozen
+export const mayFetch = (): boolean => may('fetch')
 
 /** At the end of all work that must save how it ended. */
 export function yieldIfAsked(): void {

@@ -16,7 +16,8 @@ import {
 import { ports } from './ports.ts'
 import { forgetRanking } from './ranking.ts'
 
-vi.mock('../vault/index.ts', () => ({
+vi.mock('../vault/index.ts', async (real) => ({
+  ...(await real<object>()),
   amSecondary: () => false, save() {}, saveAhead: async () => true, vaultDurable: async () => true, vaultInFlight: () => false, yieldWriterLock() {},
   keys: { deviceSecret: null },
 }))

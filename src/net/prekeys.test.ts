@@ -11,8 +11,9 @@ import {
 import { replacePool } from './relays.ts'
 
 const vault = vi.hoisted(() => ({ saves: [] as string[], lands: true, secondary: false }))
-vi.mock('../vault/index.ts', () => ({
-  amSecondary: () => vault.secondary,
+vi.mock('../vault/role.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => vault.secondary }))
+vi.mock('../vault/index.ts', async (real) => ({
+  ...(await real<object>()),
   save() {},
   saveAhead: async (tag: string) => vault.lands && !!vault.saves.push(tag),
   keys: {},

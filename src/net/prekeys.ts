@@ -13,7 +13,7 @@ import {
 import { recordReplaced } from '../state/news.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { amSecondary, save, saveAhead } from '../vault/index.ts'
+import { amSecondary, may, save, saveAhead } from '../vault/index.ts'
 import { relays } from './relays.ts'
 import { orderedRelays } from './transport.ts'
 import type { BundleFacts, BundleVerdict, RelayEntry } from './types.ts'
@@ -34,7 +34,7 @@ let healAt = -Infinity
 let checkTimer: Timer = null
 
 /** Key upkeep belongs to the one writer of the one device that holds the account. */
-export const ownsPrekeys = (): boolean => !amSecondary() && !state.migrated && !run._adopting && !!state.account
+export const ownsPrekeys = (): boolean => may('keys') && !!state.account
 
 // ── Durable before published ─────────────────────────────────────────────────────────────────────────────────────
 

@@ -12,7 +12,7 @@ import { replacePool } from './relays.ts'
 import { SPOOL_MAX } from './tuning.ts'
 
 const vault = vi.hoisted(() => ({ keys: { deviceSecret: null as Uint8Array | null }, yieldWriterLock: vi.fn() }))
-vi.mock('../vault/index.ts', () => ({ amSecondary: () => false, ...vault }))
+vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), ...vault }))
 
 const clock = new HandClock()
 let asked: Request[]

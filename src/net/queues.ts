@@ -12,7 +12,7 @@ import {
 } from '../core/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { amSecondary, keys, yieldWriterLock } from '../vault/index.ts'
+import { keys, may, yieldWriterLock } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { ownsPrekeys } from './prekeys.ts'
 import { anyReady, relays } from './relays.ts'
@@ -46,7 +46,7 @@ export function idInboxRetired(): boolean {
  * only reads may not know yet which queues are gone.
  */
 export async function registerQueues(relay: RelayEntry, labels: number[] = ownedLabels()): Promise<void> {
-  if (state.migrated || !state.account || amSecondary()) return
+  if (!may('represent') || !state.account) return
   const relayKey = unhex(relay.key)
   const pow = powLabels()
   try {
@@ -124,11 +124,7 @@ export function pushSecret(): Uint8Array | null {
 
 // ── Fetching ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** What a relay hands out it deletes: nothing is fetched that could not be saved here. */
-function mayFetch(): boolean {
-  return !amSecondary() && !run._yieldPending && !state.migrated && !run._adopting && !run.saveWedged && !run._fetchFrozen
-    && !!state.account
-}
+const mayFetch = (): boolean => may('fetch') && !!state.account
 
 /** Every own queue from every ready relay, into the spool, which is then drained once. Never fails. */
 export async function pollQueues(): Promise<void> {

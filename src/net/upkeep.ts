@@ -4,7 +4,7 @@
  * one never stalls the other.
  */
 import { req_hello } from '../core/index.ts'
-import { amSecondary } from '../vault/index.ts'
+import { amSecondary, lookAtJobs } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { accountDurable, bundleSelfCheck, maybeRotateSpk, maybeTopUp, ownsPrekeys, publish } from './prekeys.ts'
 import { pollQueues, qregArm, registerQueues } from './queues.ts'
@@ -54,6 +54,7 @@ async function registerAnon(relay: RelayEntry): Promise<void> {
     await anonCh.rpc(req_hello(true))
     await within(nupPollVersion(relay), VERSION_WAIT_MS)
     if (!current()) return
+    lookAtJobs()
     ports.features.mediaReachable()
     await registerQueues(relay)
     qregArm(relay)

@@ -3,9 +3,8 @@
  * just now. The service itself comes late, and asks here.
  */
 import { relayOffers, type RelayEntry } from '../net/index.ts'
-import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { amSecondary } from '../vault/index.ts'
+import { standsInTheWay } from '../vault/index.ts'
 
 export const NS_RELAY_CAP_NAMES = 2n
 export const NS_RELAY_CAP_V2 = 8n
@@ -17,12 +16,12 @@ export const nsV2CapOf = (relay: RelayEntry): boolean => relayOffers(relay, NS_R
 
 /** Asked before every operation. Any of them keeps something from happening. */
 export const nsGates = () => ({
-  secondary: amSecondary(),
-  migrated: state.migrated,
-  wedged: run.saveWedged,
-  locking: run.locking,
-  wiped: run._wiped,
-  frozen: run._fetchFrozen,
+  secondary: standsInTheWay('reading'),
+  migrated: standsInTheWay('moved'),
+  wedged: standsInTheWay('stuck'),
+  locking: standsInTheWay('locking'),
+  wiped: standsInTheWay('wiped'),
+  frozen: standsInTheWay('leaving'),
   invisible: state.selfStatus === 'invisible',
 })
 

@@ -5,10 +5,9 @@
  */
 import { signal } from '../base/signal.ts'
 import { DAY_MS, now } from '../base/time.ts'
-import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
-import { amSecondary, coalesceOn, fixFileMeta, save } from '../vault/index.ts'
+import { amSecondary, coalesceOn, fixFileMeta, may, save } from '../vault/index.ts'
 import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { startLifetime } from './expiry.ts'
 import { restoring } from './files/in-flight.ts'
@@ -27,8 +26,7 @@ export const wentToArchive = signal<{ k: PeerKey; messages: Message[] }>()
 /** On their way to the archive: no second move takes them along. */
 const moving = new WeakSet<Message>()
 /** An import empties and fills the archive: what went there meanwhile would be lost. */
-const mayMove = (): boolean =>
-  !amSecondary() && !run._yieldPending && !state.migrated && !run._adopting && restoring._blobRestoring === 0
+const mayMove = (): boolean => may('archive') && restoring._blobRestoring === 0
 
 /** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
 const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)

@@ -40,6 +40,9 @@ export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWork
 export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './keys/device-secret.ts'
 export { rememberCfg, sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './keys/session-key.ts'
 
+// What may be done now, and one clock for what is tried again
+export { job, jobStates, lookAtJobs, may, mayChange, standsInTheWay, type Clock, type Job, type Obstacle, type Tempo, type Work } from './work.ts'
+
 // One writer among the open tabs
 export { amSecondary } from './role.ts'
 export { awaitWriterRole, ensureWriterLock, relayBusy, workEnded, yieldIfAsked, yieldWriterLock } from './tabs/writer.ts'

@@ -11,12 +11,16 @@ import { _applyRemoteWipe } from './tabs/wipe.ts'
 import {
   beatLiveness, dropLiveness, ensureWriterLock, onPageHidden, onPageVisible, onWantLock, scheduleMirror, yieldWriterLock,
 } from './tabs/writer.ts'
+import { lookAtJobs } from './work.ts'
 
 const TAB_BEAT_MS = 2000
 
 /** Starts the beat, the flushes of a page that may go, and the talk between tabs; gives their end. */
 export function startVault(): () => void {
-  const beat = setInterval(beatLiveness, TAB_BEAT_MS)
+  const beat = setInterval(() => {
+    beatLiveness()
+    lookAtJobs()
+  }, TAB_BEAT_MS)
   const ends = [
     () => clearInterval(beat),
     roleWanted.on(ensureWriterLock),

@@ -6,9 +6,7 @@ import { hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { resp_error, resp_is_ok } from '../../core/index.ts'
 import type { RelayEntry } from '../../net/index.ts'
-import { run } from '../../state/run.ts'
-import { state } from '../../state/state.ts'
-import { amSecondary, saveSoft } from '../../vault/index.ts'
+import { saveSoft } from '../../vault/index.ts'
 import { fileMoved, hasBit, isCurrent, messageOf, readBits, setBit } from '../records.ts'
 import { ask, F2_FLY, fileRelays, paced, Places } from '../relays.ts'
 import { engine } from '../thread.ts'
@@ -31,10 +29,8 @@ export const dropSealed = (fid: string): void => void sealed.delete(fid)
 const flying = new Places(F2_FLY)
 let turn = 0
 
-/** Asked anew before each piece: another tab may have taken over, and goes on with the same file. */
-export const mayUpload = (): boolean => !amSecondary() && !run.locking && !run.saveWedged && !run._yieldPending && !state.migrated
-
-export async function upload(record: OutRecord, taken: () => void): Promise<Standstill | null> {
+/** `goesOn` is asked before each piece: another tab may have taken over, and goes on with the same file. */
+export async function upload(record: OutRecord, taken: () => void, goesOn: () => boolean): Promise<Standstill | null> {
   const { fid, n } = record
   const bits = readBits(record.ok, n)
   const pieces = sealed.get(fid) ?? new Map<number, Piece>()
@@ -42,7 +38,7 @@ export async function upload(record: OutRecord, taken: () => void): Promise<Stan
   let redate = false
   let redated = false
   for (;;) {
-    if (!isCurrent(record) || !mayUpload()) return 'stale'
+    if (!isCurrent(record) || !goesOn()) return 'stale'
     const message = messageOf(record)
     if (!message) return 'gone'
     const batch = nextPieces(bits, n)

@@ -6,7 +6,7 @@ import { DAY_MS, now } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { ChannelRecord, Message } from '../../state/types.ts'
-import { amSecondary } from '../../vault/index.ts'
+import { may } from '../../vault/index.ts'
 import { archEach } from '../archive.ts'
 import { ports } from '../ports.ts'
 import { deleteRecords } from './delete.ts'
@@ -15,8 +15,7 @@ import { activeDownloads, restoring } from './in-flight.ts'
 import { idbKeysPrefix } from './records.ts'
 
 /** While nothing can be saved, the record on the disk still names what memory has let go. */
-const mayCollect = (): boolean => run._stateLoaded && !amSecondary() && !run.locking && !run.saveWedged && !run._adopting
-  && restoring._blobRestoring === 0
+const mayCollect = (): boolean => run._stateLoaded && may('collect') && restoring._blobRestoring === 0
 
 let collecting: Promise<void> | undefined
 

@@ -15,6 +15,7 @@ import { rereadVault } from '../saving/reread.ts'
 import { saveFlush, saveNow, vaultInFlight, vaultSettle, wedgeRetry } from '../saving/saving.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
+import { lookAtJobs } from '../work.ts'
 import { postToTabs } from './channel.ts'
 
 const WRITER_LOCK = 'zelna-writer'
@@ -120,6 +121,7 @@ function catchUp(): void {
   if (amSecondary()) return
   if (run.saveWedged || pending.due) saveNow('catch-up')
   ports.catchUp()
+  lookAtJobs()
 }
 
 /** The stored record is always read again: an equal version proves nothing after a long unlock. */
