@@ -40,6 +40,18 @@ export interface Rung {
   route: ((push: Uint8Array) => void) | null
 }
 
+type Timer = ReturnType<typeof setTimeout>
+
+/** When to look again, what was chosen but may still change, how long a lost peer is waited for, and when sound came last. */
+interface Watch {
+  tick?: Timer | undefined
+  confirm?: Timer | undefined
+  grace?: Timer | undefined
+  rxSeen: number
+  rxAt: number
+  stallAt: number
+}
+
 export interface Meeting extends Plan {
   readonly _req: Uint8Array
   readonly _rungs: Rung[]
@@ -58,6 +70,8 @@ export interface Meeting extends Plan {
     callKick(): void
     /** A sealed frame came in on the chosen relay. */
     heard(seq: number, frame: Uint8Array): void
+    /** At every look: sound that the platform put to sleep is woken. */
+    looked(): void
     end(reason: EndReason): void
   }
   /** The caller, who opens the place. The other side is refused until then. */
@@ -65,4 +79,5 @@ export interface Meeting extends Plan {
   /** Both were on one relay already. */
   met: boolean
   over: boolean
+  readonly watch: Watch
 }

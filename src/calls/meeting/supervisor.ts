@@ -31,24 +31,11 @@ const CALL_PEER_GRACE_MS = 12_000
 const CALL_FIRST_MEDIA_MS = 45_000
 const CALL_MAX_CANDIDATES = 8
 
-type Timer = ReturnType<typeof setTimeout> | undefined
-
 export interface Supervision {
   heard(seq: number, frame: Uint8Array): void
   /** At every look: sound that the platform put to sleep is woken. */
   tick(): void
 }
-
-interface Watch {
-  tick: Timer
-  confirm: Timer
-  grace: Timer
-  rxSeen: number
-  rxAt: number
-  stallAt: number
-}
-const watches = new WeakMap<CallRecord, Watch>()
-const watchOf = (call: CallRecord): Watch => watches.get(call)!
 
 /** `creator`: the caller, who opens the place where the two meet. */
 export function callStart(call: CallRecord, plan: Plan, creator: boolean, on: Supervision): void {
@@ -60,24 +47,22 @@ export function callStart(call: CallRecord, plan: Plan, creator: boolean, on: Su
   }
   const m: Meeting = {
     ...plan, _req, _rungs: [], _ppSet: new Set(), _winRelay: null, _winSize: 0, _winMax: CALL_WIN_MAX, _winExpandAt: 0,
-    attachDeadline: now() + ATTACH_MAX_MS, creator, met: false, over: false,
+    attachDeadline: now() + ATTACH_MAX_MS, creator, met: false, over: false, watch: { rxSeen: 0, rxAt: 0, stallAt: 0 },
     up: {
       callPresent: (x) => callPresent(call, m, x),
       callLoseWinner: () => callLoseWinner(call, m),
       callKick: () => callKick(call, m, 0),
       heard: on.heard,
+      looked: on.tick,
       end: call.end,
     },
   }
   call.meeting = m
-  watches.set(call, { tick: undefined, confirm: undefined, grace: undefined, rxSeen: 0, rxAt: 0, stallAt: 0 })
-  ticks.set(m, on.tick)
   if (m._rdv === 'ladder') openLadder(m, creator)
   else callLegacyMerge(m)
   _cl('meeting:', m._rdv, m._rungs.length, 'relays, window', m._winSize, m._bridge ? 'with a bridge' : '')
   callKick(call, m, 0)
 }
-const ticks = new WeakMap<Meeting, () => void>()
 
 function openLadder(m: Meeting, creator: boolean): void {
   const rows = callRowsById()
@@ -110,7 +95,7 @@ function callLegacyMerge(m: Meeting): void {
 }
 
 function callKick(call: CallRecord, m: Meeting, ms: number): void {
-  const watch = watchOf(call)
+  const { watch } = m
   clearTimeout(watch.tick)
   if (!m.over) watch.tick = setTimeout(() => callTick(call, m), ms)
 }
@@ -119,7 +104,7 @@ function callTick(call: CallRecord, m: Meeting): void {
   if (!isCurrent(call) || m.over) return
   callKick(call, m, call.peerPresent ? CALL_SUPERVISE_MS : ATTACH_RETRY_MS)
   callWatchMedia(call, m)
-  ticks.get(m)?.()
+  m.up.looked()
   if (!call.done) callTickBody(call, m)
 }
 
@@ -137,7 +122,7 @@ function callTickBody(call: CallRecord, m: Meeting): void {
   if (m._winRelay !== null) {
     // A better relay may still turn up, until the choice is settled.
     const winner = rungOf(m, m._winRelay)
-    if (m._rdv === 'ladder' && watchOf(call).confirm) attachDue(m, (x) => x.rank < winner.rank)
+    if (m._rdv === 'ladder' && m.watch.confirm) attachDue(m, (x) => x.rank < winner.rank)
     return
   }
   if (m._rdv === 'legacy') callLegacyMerge(m)
@@ -188,7 +173,7 @@ function commitWinner(call: CallRecord, m: Meeting, win: string): void {
 
 /** Then the other relays are let go. */
 function confirmLater(call: CallRecord, m: Meeting, win: string, waited: number): void {
-  const watch = watchOf(call)
+  const { watch } = m
   clearTimeout(watch.confirm)
   watch.confirm = setTimeout(() => {
     watch.confirm = undefined
@@ -211,13 +196,13 @@ function onPeerPresent(call: CallRecord): void {
     call.startedAt = now()
   }
   // The silence of a lost way is none of the new one's.
-  watchOf(call).rxAt = now()
+  call.meeting!.watch.rxAt = now()
   callChanged.emit()
 }
 
 function callLoseWinner(call: CallRecord, m: Meeting): void {
   const lost = m._winRelay
-  const watch = watchOf(call)
+  const { watch } = m
   m._winRelay = null
   clearTimeout(watch.confirm)
   watch.confirm = undefined
@@ -239,7 +224,7 @@ function callLoseWinner(call: CallRecord, m: Meeting): void {
 }
 
 function callRecovering(call: CallRecord): void {
-  const watch = watchOf(call)
+  const watch = call.meeting!.watch
   call.recovering = true
   ports.ring('lost')
   watch.grace ??= setTimeout(() => {
@@ -249,7 +234,7 @@ function callRecovering(call: CallRecord): void {
 }
 
 function endGrace(call: CallRecord): void {
-  const watch = watchOf(call)
+  const watch = call.meeting!.watch
   clearTimeout(watch.grace)
   watch.grace = undefined
 }
@@ -257,7 +242,7 @@ function endGrace(call: CallRecord): void {
 /** A relay may call the peer present long after their network is gone: only sound proves it. */
 function callWatchMedia(call: CallRecord, m: Meeting): void {
   if (call.state !== 'active') return
-  const watch = watchOf(call)
+  const { watch } = m
   const t = now()
   if (!call._rx) {
     if (t - call.startedAt! > CALL_FIRST_MEDIA_MS) call.end('no-media')
@@ -294,7 +279,7 @@ export function callChannelUp(channel: RelayChannel): void {
 
 /** Nothing is looked for any more. The slots stay until `callLeave`. */
 export function callStop(call: CallRecord): void {
-  const watch = watches.get(call)
+  const watch = call.meeting?.watch
   if (!watch) return
   for (const timer of [watch.tick, watch.confirm, watch.grace]) clearTimeout(timer)
 }
