@@ -3,6 +3,7 @@
  * missing, nobody is heard without seeing it.
  */
 import { unhex } from '../base/bytes.ts'
+import { onWebKit } from '../base/engine.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
@@ -38,7 +39,7 @@ function controlsOf(call: CallRecord): readonly Control[] {
     case 'ringing_out': return ['callCancel']
     case 'ringing_in': return ['callDecline', 'callAccept']
     case 'connecting': return ['callMute', 'callHangup']
-    case 'active': return isNarrow() || callCanRouteOutput() ? ['callMute', 'callSpeaker', 'callHangup'] : ['callMute', 'callHangup']
+    case 'active': return (isNarrow() ? !onWebKit() : callCanRouteOutput()) ? ['callMute', 'callSpeaker', 'callHangup'] : ['callMute', 'callHangup']
     default: return ['callDecline']
   }
 }

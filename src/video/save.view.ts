@@ -1,4 +1,5 @@
 /** A video leaves the client as a file: named by what its bytes are, whatever its sender called it. */
+import { onWebKit } from '../base/engine.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { vidSaveName } from '../media/index.ts'
@@ -6,8 +7,6 @@ import { saveBytes, saveRefused } from '../media/index.view.ts'
 import { _lb, type VideoItem } from '../viewer/index.view.ts'
 import { heldSlot, vidSlot, vidSlotFree, type Slot } from './slot.ts'
 import type { VidSource } from './source.ts'
-
-const WK = /AppleWebKit\/(?!.*(?:Chrome|Chromium|Edg)\/)/
 
 /** It goes on when the viewer is closed meanwhile. */
 async function take(src: VidSource): Promise<Slot | null> {
@@ -42,7 +41,7 @@ export function vidShareItem({ src }: VideoItem): void {
 
 /** Most lists of applications take an MP4, and no film of QuickTime, which is the same inside. */
 function vidShareFile(src: VidSource, { blob, type }: Slot): File {
-  const its = type === 'video/quicktime' && !WK.test(navigator.userAgent) ? 'video/mp4' : (type ?? 'video/mp4')
+  const its = type === 'video/quicktime' && !onWebKit() ? 'video/mp4' : (type ?? 'video/mp4')
   return new File([blob], vidSaveName(src.name(), its), { type: its })
 }
 

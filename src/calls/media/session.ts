@@ -3,6 +3,7 @@
  * made, and opens what came. Loaded with the first call.
  */
 import { device } from '../../base/device.ts'
+import { onWebKit } from '../../base/engine.ts'
 import { messageOf } from '../../base/errors.ts'
 import { sriPrefetch, sriWorkerUrl } from '../../base/verified.ts'
 import { call_frame_req, call_recv_key, call_send_rekey, type CallKeys } from '../../core/index.ts'
@@ -161,13 +162,16 @@ export class MediaSession {
     this.tell({ muted })
   }
 
-  /** With a live microphone a phone plays an element to the ear, and everything else to the room. */
+  /**
+   * With a live microphone a phone plays an element to the ear, and everything else to the room. WebKit plays an element without a
+   * sound where that comes out of a graph, and nobody is told: there the other road is the only one.
+   */
   setOutput(mode: OutputMode): OutputMode {
     const { playNode, playCtx } = this
     playNode?.disconnect()
     this.dropEar()
     this.outputMode = 'speaker'
-    if (mode === 'earpiece' && playNode) {
+    if (mode === 'earpiece' && playNode && !onWebKit()) {
       try {
         audioSession('play-and-record')
         const way = playCtx.createMediaStreamDestination()

@@ -1,5 +1,6 @@
 /** The one player of the whole run: where a press once let it sound, it may do so again. */
 import { hush, isRecording, joinAudible } from '../../base/audible.ts'
+import { onWebKit } from '../../base/engine.ts'
 import { playSilence } from '../../voice/index.ts'
 import { t } from '../../base/text.ts'
 import { stage } from './state.view.ts'
@@ -7,10 +8,6 @@ import { stage } from './state.view.ts'
 let VID_EL: HTMLVideoElement | null = null
 let VID_EL_UNLOCKED = false
 const film = joinAudible({ rest: vidPauseAll, plays: () => (isPlaying() ? stage.load?.src.fid() || undefined : undefined) })
-
-const agent = navigator.userAgent
-/** Every browser of an iPhone, and Safari. */
-export const VID_WK = /iPhone|iPad|iPod/.test(agent) || (agent.includes('AppleWebKit/') && !/Chrome\/|Chromium\/|CriOS|FxiOS|EdgiOS|Edg\/|Android/.test(agent))
 
 const listeners: [type: string, listen: () => void][] = []
 /** Heard only while it is about the video that is shown. */
@@ -33,7 +30,7 @@ export const isPlaying = (): boolean => !vidStale() && !VID_EL!.paused && !VID_E
 
 /** Within a press: WebKit would let the player make no sound later. */
 export function vidElUnlock(): void {
-  if (!VID_WK || VID_EL_UNLOCKED) return
+  if (!onWebKit() || VID_EL_UNLOCKED) return
   VID_EL_UNLOCKED = true
   try {
     playSilence(vidEl(), () => void (VID_EL_UNLOCKED = false))

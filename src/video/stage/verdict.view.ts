@@ -3,11 +3,12 @@
  * remembered; whatever else fails may be tried again.
  */
 import { t } from '../../base/text.ts'
+import { onWebKit } from '../../base/engine.ts'
 import { isInstalled } from '../../kit/index.view.ts'
 import type { DecoderQueries } from '../../media/index.ts'
 import { answerFor, codecOf, refuse, repeats, sawPicture, type Refusal } from '../verdicts.ts'
 import { vidLbMsg } from './card.view.ts'
-import { isPlaying, VID_WK, vidEl, vidElUnload, vidStale } from './element.view.ts'
+import { isPlaying, vidEl, vidElUnload, vidStale } from './element.view.ts'
 import { formatOf } from './format.ts'
 import { flag, type Load } from './state.view.ts'
 
@@ -28,7 +29,7 @@ interface Options {
 
 export function vidCaps(): DecoderQueries {
   const queries = navigator.mediaCapabilities as MediaCapabilities | undefined
-  return { canPlay: (type) => vidEl().canPlayType(type), info: queries ? (wanted) => queries.decodingInfo(wanted) : null, wk: VID_WK }
+  return { canPlay: (type) => vidEl().canPlayType(type), info: queries ? (wanted) => queries.decodingInfo(wanted) : null, wk: onWebKit() }
 }
 
 // ── Signs of life ────────────────────────────────────────────────────────────────────────────────────────────────
