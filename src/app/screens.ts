@@ -61,8 +61,8 @@ const backLayers: BackLayers = {
     { isOpen: () => shown('#mSet.open'), close: settingsBack },
     // On a phone the chat covers the list and has a control for the way back.
     { isOpen: () => shown('#app.chatopen') && !!el('chBack')?.offsetParent, close: () => el('chBack')?.click() },
-    // There every other list leads back to the chats.
-    { isOpen: () => isNarrow() && shown('html:not([data-navtab="chats"])'), close: () => showTab('chats') },
+    // There every other list leads back to the chats, and that of apps to where it was opened.
+    { isOpen: () => isNarrow() && shown('html:not([data-navtab="chats"])'), close: () => showTab(shown('[data-navtab="apps"]') ? 'more' : 'chats') },
   ],
 }
 

@@ -11,6 +11,12 @@ export const list: TextTable = {
   'nav.settings': { ru: 'Настройки', en: 'Settings' },
   'rail.aria': { ru: 'Разделы', en: 'Sections' },
   'rail.all': { ru: 'Все чаты', en: 'All chats' },
+  'rail.apps': { ru: 'Приложения', en: 'Apps' },
+  'apps.bots': { ru: 'Боты', en: 'Bots' },
+  'apps.empty': { ru: 'Здесь появятся боты', en: 'Bots will appear here' },
+  'apps.emptyHint': {
+    ru: 'Бот появится здесь, когда вы нажмёте кнопку в его ответе.', en: 'A bot shows up here once you tap a button in its reply.',
+  },
   'rail.lock': { ru: 'Заблокировать', en: 'Lock' },
   'rail.toLight': { ru: 'Светлая тема', en: 'Light theme' },
   'rail.toDark': { ru: 'Тёмная тема', en: 'Dark theme' },

@@ -34,6 +34,7 @@ const actions: Record<ListAction, () => void> = {
   contacts: () => showTab('contacts'),
   groups: () => showTab('groups'),
   channels: () => showTab('channels'),
+  apps: () => showTab('apps'),
   foldSaved: () => foldSaved(true),
   unfoldSaved: () => foldSaved(false),
 }

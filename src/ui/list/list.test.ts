@@ -6,7 +6,7 @@ import { previewText, type Conversation } from '../../chats/index.ts'
 import { account_address, account_new, coreInit } from '../../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
-import { unreadIn } from '../nav/unread.ts'
+import { isAppBot, unreadBots, unreadIn } from '../nav/unread.ts'
 import { addressBook, lastMsgTs, listed } from './order.ts'
 
 beforeAll(async () => {
@@ -48,6 +48,13 @@ test('who never wrote and was never added has no row', () => {
 test('the address book knows both alphabets', () => {
   for (const name of ['Яна', 'Ёлка', 'Ира', 'Bob', 'анна', '']) know(name)
   expect(addressBook(listed().active).map(nameIn)).toEqual(['', 'анна', 'Ёлка', 'Ира', 'Яна', 'Bob'])
+})
+
+test('bots that somebody uses have a list of their own, with their own count', () => {
+  know('friend', { unread: 3 })
+  know('weather', { bot: true, unread: 2 } as Partial<Contact>)
+  know('ignored bot', { bot: true, unread: 5, blocked: true } as Partial<Contact>)
+  expect([listed().active.filter(isAppBot).map(nameIn), unreadBots()]).toEqual([['weather'], 2])
 })
 
 test('unread counts everybody but the ignored and the chat with oneself, and a mark by hand as one', () => {

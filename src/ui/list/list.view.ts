@@ -11,16 +11,16 @@ import type { ConversationKey } from '../../state/types.ts'
 import { paintNoChat } from '../chat/empty.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
 import { isFeed, place, type NavTab } from '../nav/place.ts'
-import { unreadIn } from '../nav/unread.ts'
+import { isAppBot, unreadIn } from '../nav/unread.ts'
 import { renderCallList } from './calls.view.ts'
-import { emptyChats, emptyContacts, feedEmpty, nobodyWroteYet } from './empty.view.ts'
+import { emptyChats, emptyContacts, feedEmpty, noApps, nobodyWroteYet } from './empty.view.ts'
 import { renderMoreList } from './more.view.ts'
 import { addressBook, listed } from './order.ts'
 import { savedHidden } from './saved.ts'
 import { savedMinRow, savedRow } from './saved.view.ts'
 
 const TITLES: Partial<Record<NavTab, string>> = {
-  contacts: 'nav.contacts', channels: 'nav.channels', groups: 'nav.groups', more: 'nav.more', calls: 'set.tab.calls',
+  contacts: 'nav.contacts', channels: 'nav.channels', groups: 'nav.groups', more: 'nav.more', calls: 'set.tab.calls', apps: 'rail.apps',
 }
 
 /** The row that the Tab key stops at: where the person was last. */
@@ -77,13 +77,14 @@ function focusRow(key: ConversationKey): void {
 
 function chatList(): TemplateResult {
   const { active, ignored: people } = listed()
-  const ignored = isFeed(place.navTab) ? [] : people
+  const ignored = isFeed(place.navTab) || place.navTab === 'apps' ? [] : people
   const { shown, empty } = visible(active)
   const keys = [...shown, ...ignored].map(({ key }) => key)
   const here = [stop, state.selected].find((key) => key && keys.includes(key)) ?? keys[0]
   const rows = (list: readonly Conversation[], dim: boolean): TemplateResult => html`
     <ul>${repeat(list, ({ key }) => key, (chat) => html`<li>${chat.row({ dim, stop: chat.key === here })}</li>`)}</ul>`
   return html`
+    ${place.navTab === 'apps' && shown.length ? html`<h2 class="list-head">${t('apps.bots')}</h2>` : nothing}
     ${shown.length ? rows(shown, false) : empty()}
     ${ignored.length ? html`<h2 class="list-head">${t('contact.blockedHdr', { n: ignored.length })}</h2>${rows(ignored, true)}` : nothing}`
 }
@@ -95,6 +96,7 @@ function visible(active: Conversation[]): { shown: Conversation[]; empty: () => 
     const { navTab } = place
     return { shown: active.filter(({ tab }) => tab === navTab), empty: () => feedEmpty(t(navTab === 'groups' ? 'grp.noneHint' : 'chan.noneHint')) }
   }
+  if (place.navTab === 'apps') return { shown: active.filter(isAppBot), empty: noApps }
   const shown = isNarrow() ? active.filter(({ contact }) => contact?.messages.length) : active
   return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
 }

@@ -26,6 +26,7 @@ const MORE_GROUPS: readonly (readonly MoreRow[])[] = [
   [
     { id: 'menuGroups', act: 'groups', icon: 'people', tile: 60, label: 'nav.groups' },
     { id: 'menuChannels', act: 'channels', icon: 'channel', tile: 310, label: 'nav.channels' },
+    { id: 'menuApps', act: 'apps', icon: 'apps', tile: 20, label: 'rail.apps' },
   ],
   [
     { id: 'menuStatus', act: 'status', icon: 'eye', tile: 215, label: 'presence.my_status_short' },

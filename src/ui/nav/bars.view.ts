@@ -9,7 +9,7 @@ import { updatePresenceBtn } from '../own/presence.view.ts'
 import { setRailSubs } from '../settings/summaries.view.ts'
 import { missedCalls } from './call-log.ts'
 import { place, type NavTab } from './place.ts'
-import { badgeText, unreadIn } from './unread.ts'
+import { badgeText, unreadBots, unreadIn } from './unread.ts'
 
 export function renderNav(): void {
   if (isNarrow()) paintBar()
@@ -41,6 +41,7 @@ function paintBar(): void {
 
 const RAIL_LABELS: Record<string, string> = {
   chats: 'rail.all', saved: 'menu.saved', groups: 'nav.groups', channels: 'nav.channels', contacts: 'nav.contacts', calls: 'set.tab.calls',
+  apps: 'rail.apps',
 }
 
 /** Which of the rail's lists is lit. */
@@ -52,7 +53,9 @@ function railKey(): string {
 export function railSync(): void {
   const rail = el('leftRail')
   if (!rail) return
-  const counts: Record<string, number> = { chats: unreadIn(), groups: unreadIn('groups'), channels: unreadIn('channels'), calls: missedCalls() }
+  const counts: Record<string, number> = {
+    chats: unreadIn(), groups: unreadIn('groups'), channels: unreadIn('channels'), apps: unreadBots(), calls: missedCalls(),
+  }
   const lit = railKey()
   for (const button of rail.querySelectorAll<HTMLElement>('[data-rail]')) {
     const key = button.dataset.rail!

@@ -1,7 +1,7 @@
 /** Where in the lists the person is. Kept nowhere: every start begins at the chats. */
 
 /** `more` belongs to the bar of a phone, `calls` to the rail of a wide window. */
-export type NavTab = 'chats' | 'contacts' | 'channels' | 'groups' | 'more' | 'calls'
+export type NavTab = 'chats' | 'contacts' | 'channels' | 'groups' | 'more' | 'calls' | 'apps'
 
 /** Lists of one kind of conversation. */
 export const isFeed = (tab: NavTab): boolean => tab === 'channels' || tab === 'groups'

@@ -11,5 +11,9 @@ export function unreadOf(c: Contact | undefined): number {
 export const unreadIn = (list?: Conversation['tab']): number =>
   conversations().reduce((sum, { tab, unread }) => sum + (!list || tab === list ? unread : 0), 0)
 
+/** A bot shows up once somebody uses it: one tap on a button of its. */
+export const isAppBot = ({ contact }: Conversation): boolean => !!contact?.bot && !contact.saved
+export const unreadBots = (): number => conversations().reduce((sum, chat) => sum + (isAppBot(chat) ? chat.unread : 0), 0)
+
 /** In a badge: nothing for none, and never more than two digits. */
 export const badgeText = (count: number): string => (count > 99 ? '99+' : count > 0 ? String(count) : '')
