@@ -64,20 +64,30 @@ async function know(): Promise<void> {
 /** As a hand may be faster than the page: what isn't there is not pressed. */
 const touch = (page: Page, selector: string): Promise<unknown> => page.evaluate((id) => document.querySelector<HTMLElement>(id)?.click(), selector)
 
+const knows = async (page: Page): Promise<boolean> => (await page.locator('#contacts .contact').count()) > 0
+
+/** After a reload no chat is open. */
+async function openContact(page: Page): Promise<void> {
+  await touch(page, '#contacts .contact')
+  await touch(page, '#chContact')
+}
+
 const deeds: Record<string, (one: Person) => Promise<unknown>> = {
   fold: ({ page }) => touch(page, '#callMin'),
   unfold: ({ page }) => touch(page, '#cmExpand'),
   mute: ({ page }) => touch(page, '#callMute'),
   'hang up': ({ page }) => touch(page, '#callHangup'),
   async block({ page }) {
-    await touch(page, '#chContact')
+    await openContact(page)
     await touch(page, '#ctBlock')
     await touch(page, '.dialog .btn.danger')
   },
   async 'delete for both'({ page }) {
-    await touch(page, '#chContact')
+    await openContact(page)
     await touch(page, '#ctDelete')
     await touch(page, '#delBoth')
+    // The request goes first. It may find no network, and then the other side keeps its chat.
+    await expect.poll(() => knows(page), { timeout: PATIENCE_MS }).toBe(false)
   },
   async reload({ page }) {
     await page.reload()
@@ -137,8 +147,10 @@ async function meetAgain(): Promise<void> {
     await page.evaluate(() => document.querySelectorAll<HTMLElement>('.modal.show [data-close], .dialog .btn').forEach((button) => button.click()))
     if (await page.locator('#bnUnblock').count()) await press(page, '#bnUnblock')
   }
-  const rows = await Promise.all(people.map(({ page }) => page.locator('#contacts .contact').count()))
-  if (rows.some((count) => !count)) await know()
+  if ((await Promise.all(people.map(({ page }) => knows(page)))).includes(false)) {
+    await Promise.all(people.map(({ page }) => expect.poll(() => knows(page), { timeout: PATIENCE_MS / 3 }).toBe(false).catch(() => {})))
+    await know()
+  }
   for (const { page } of people) {
     if (!(await page.locator(TEXT).isVisible())) await openFirstChat(page)
     await page.locator(CALL).waitFor({ timeout: PATIENCE_MS })
