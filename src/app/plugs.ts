@@ -11,12 +11,13 @@ import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, plug
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
 import { handleGroupFrame, joinGroups } from '../groups/index.ts'
-import { loadSos, plugLock, sosReseal } from '../lock/index.ts'
+import { holdLockFor, loadSos, plugLock, sosReseal } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
+import { plugCodes } from '../optical/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
 import { disablePushNotifications, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
@@ -70,6 +71,7 @@ export function plugFloors(): void {
     },
   })
   plugFiles({ videoOffered: vidOnIncoming })
+  plugCodes({ keepOpen: (ms) => holdLockFor('codes', ms) })
   plugBackup({ canStream, streamToDisk })
   joinVoice()
   joinCalls()

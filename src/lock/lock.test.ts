@@ -12,7 +12,7 @@ import { hasPanic, isMainPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
 import { plugLock } from './ports.ts'
 import { watchPickers } from './picking.ts'
-import { _relock, armAutoLock, autoLockCfg, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
+import { _relock, armAutoLock, autoLockCfg, holdLockFor, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
 import { tryPassword } from './unlock.ts'
 import { wipeLocalData } from './wipe.ts'
 
@@ -123,6 +123,16 @@ describe('the automatic lock', () => {
     first()
     expect(await locked()).toBe(false)
     second()
+    expect(await locked()).toBe(true)
+  })
+
+  it('comes in the end where codes on the screen were forgotten', async () => {
+    setAutoLockCfg(-1)
+    holdLockFor('codes', 60_000)
+    page.hidden = true
+    page.seen()
+    expect(await locked()).toBe(false)
+    await vi.advanceTimersByTimeAsync(60_000)
     expect(await locked()).toBe(true)
   })
 

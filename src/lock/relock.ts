@@ -155,6 +155,16 @@ export function holdLock(why: string): () => void {
   return () => release(hold)
 }
 
+/** For what nobody ends where somebody forgets it. */
+export function holdLockFor(why: string, ms: number): () => void {
+  const end = holdLock(why)
+  const timer = setTimeout(end, ms)
+  return () => {
+    clearTimeout(timer)
+    end()
+  }
+}
+
 /** For what is one thing at a time, as a call is: on or off. */
 export function lockBusy(why: string, on: boolean): void {
   if (!on) return release(why)

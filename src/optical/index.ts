@@ -6,6 +6,7 @@ export { gunzipBytes, gzipBytes, sha256First8 } from './digest.ts'
 export { Decoder } from './fountain/decoder.ts'
 export { MAX_PAYLOAD } from './fountain/frame.ts'
 export { streamSeconds } from './pace.ts'
+export { plugCodes } from './ports.ts'
 
 type Table = typeof import('./disc/zcc1.ts').ZCC1
 

@@ -7,16 +7,27 @@ import { openCamera, stopCamera, watchCamera } from './camera.view.ts'
 import { sha256First8 } from './digest.ts'
 import { Decoder } from './fountain/decoder.ts'
 import { pixelsOf } from './pixels.ts'
+import { ports } from './ports.ts'
 import { decodeQRBinary } from './read.ts'
 import { openPicture, readPicture } from './still.view.ts'
 
 type Finish = (payload: Uint8Array) => unknown
+/** So long somebody may look for the other screen, or lose it. */
+const PATIENCE_MS = 180_000
+let locks = (): void => {}
+function keepOpen(): void {
+  const before = locks
+  locks = ports.keepOpen(PATIENCE_MS)
+  before()
+}
+
 let running: { decoder: Decoder; finish: Finish; choosing?: boolean } | undefined
 
 function closeOpticalImport(): void {
   stopCamera()
   running = undefined
   closeModal('mImportCam')
+  locks()
 }
 
 /** `finish` gets the payload only once it is whole and its digest is right. `titleKey` says what is expected. */
@@ -25,6 +36,7 @@ export async function startOpticalImport(finish: Finish, titleKey: string): Prom
   const stream = await openCamera()
   if (stream === 'late') return
   running = { decoder: new Decoder(), finish }
+  keepOpen()
   showText(el('imTitle')!, titleKey)
   el('mImportCam')!.classList.toggle('blind', !stream)
   say(stream ? t('ox.assembling', { p: 0 }) : t('ox.cameraUnavail'))
@@ -42,7 +54,9 @@ const percent = (): number => Math.round((running?.decoder.progress() ?? 0) * 10
 
 /** True when there is nothing left to look for. */
 function take(frame: Uint8Array): boolean {
+  const had = running?.decoder.progress()
   const whole = running?.decoder.push(frame) ?? true
+  if (running?.decoder.progress() !== had) keepOpen()
   say(t('ox.assembling', { p: percent() }))
   if (whole && running) void finishImport(running)
   return whole

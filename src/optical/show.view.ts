@@ -7,9 +7,14 @@ import { ensureQR } from './code.ts'
 import { sha256First8 } from './digest.ts'
 import { renderQrToCanvas } from './draw.view.ts'
 import { Encoder } from './fountain/encoder.ts'
-import { FRAME_MS } from './pace.ts'
+import { FRAME_MS, streamSeconds } from './pace.ts'
+import { ports } from './ports.ts'
+
+/** A camera misses some codes, and its owner looks for the place to hold it. A forgotten device still locks. */
+const TIMES = 3
 
 let timer: ReturnType<typeof setInterval> | undefined
+let locks = (): void => {}
 /** Counts every end: a sheet may be closed before its first code is ready. */
 let generation = 0
 
@@ -17,6 +22,7 @@ export function stopOpticalExport(): void {
   generation++
   clearInterval(timer)
   timer = undefined
+  locks()
 }
 
 /** Opens the sheet and lets the codes run on its canvas; where none can be drawn it closes again and says why. */
@@ -33,6 +39,7 @@ export async function beginOpticalExport(payload: Uint8Array, sheet: string): Pr
   const encoder = new Encoder(payload, hash)
   const canvas = el(sheet)!.querySelector('canvas')!
   stopCamera()
+  locks = ports.keepOpen(TIMES * streamSeconds(payload.length) * 1000)
   let next = 0
   const draw = (): void => {
     const frame = encoder.frame(next++)

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { plugScreens, type Screens } from '../../../base/screens.ts'
-import { plugConversations, noConversations, type Conversation, type PreparedFile } from '../../../chats/index.ts'
+import { conversation, plugConversations, noConversations, type Conversation, type PreparedFile } from '../../../chats/index.ts'
+import { plugLock } from '../../../lock/index.ts'
 import { channelKey } from '../../../state/keys.ts'
 import { clearState, state } from '../../../state/state.ts'
 import { attachFiles, plugPhotoEditor } from './intake.ts'
@@ -41,4 +42,18 @@ test.each([['became the caption', 'Look', 'Look', ''], ['is too long for one', '
   plugPhotoEditor(async (_photos, batch) => batch.sent(taken))
   await attachFiles([new File([], 'a.jpg', { type: 'image/jpeg' })], composer)
   expect(field).toBe(left)
+})
+
+test('no lock comes between a picked file and its copy on this device', async () => {
+  state.selected = ANNA
+  let held = false
+  plugLock({ busyChanged: (_why, on) => void (held = on) })
+  const during: boolean[] = []
+  const send = conversation(ANNA)!.sendFile!
+  plugConversations({
+    notes: noConversations, group: noConversations, channel: noConversations,
+    person: { ...noConversations, find: (key) => ({ key, sendFile: async (file: PreparedFile) => !!during.push(held) && send(file) }) as unknown as Conversation },
+  })
+  await attachFiles([plans(), plans()], composer)
+  expect([during, held]).toEqual([[true, true], false])
 })

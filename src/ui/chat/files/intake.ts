@@ -6,6 +6,7 @@ import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../../chats/index.ts'
 import { prepareFile } from '../../../files/index.ts'
+import { lockWhile } from '../../../lock/index.ts'
 import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
 import { addMessage } from '../../../store/index.ts'
 import { amSecondary, save } from '../../../vault/index.ts'
@@ -32,7 +33,8 @@ export async function attachFiles(files: readonly File[], composer: Composer, by
   }
   if (!photos.length && !others.length) return
   if (chat.maySend && !(await chat.maySend())) return
-  const mine = before.then(() => sendAll(others, chat, composer.sent))
+  // Until a copy of the last one lies on this device, a lock would lose it without a word.
+  const mine = lockWhile('attach', () => before.then(() => sendAll(others, chat, composer.sent)))
   before = mine.catch(() => {})
   if (photos.length) await openEditor(photos, chat, composer)
   await mine
