@@ -1,5 +1,9 @@
-/** From opened frames to samples for the thread that plays them. */
+/**
+ * From opened frames to samples for the thread that plays them. A codec of our own goes on where a frame is missing, so that a gap
+ * is hardly heard; until it is there, and where it doesn't load, the browser's plays, with a soft noise in the gaps.
+ */
 import { messageOf } from '../../base/errors.ts'
+import type { Decoder } from '../../base/opus.ts'
 import { FRAME_TYPE_COMFORT, FRAME_TYPE_MEDIA, MEDIA_SR, PLAY_CAP_MS } from './constants.ts'
 import { JitterBuffer } from './jitter.ts'
 import type { RingMessage, RingReport } from './ring.ts'
@@ -14,7 +18,8 @@ export class Hearing {
   private readonly play: MessagePort
   private readonly steps = new StepDown()
   private readonly jitter: JitterBuffer
-  private readonly decoder: AudioDecoder
+  private platform: AudioDecoder | undefined
+  private opus: Decoder | undefined
   private timestamp = 0
   private tuned = ''
 
@@ -25,7 +30,30 @@ export class Hearing {
       this.under = data.under
       this.steps.underrun(performance.now(), data.ms, this.jitter.frameMs)
     }
-    this.decoder = new AudioDecoder({
+    this.jitter = new JitterBuffer((packet) => this.decode(packet), (_seq, ms) => {
+      this.post({ comfort: samplesOf(ms) })
+      this.timestamp += ms * 1000
+    }, { adaptive: true })
+  }
+
+  /** From now on nothing is lost without a trace. */
+  conceals(opus: Decoder): void {
+    this.opus = opus
+    this.jitter.onPlc = (ms) => this.speak(() => opus.conceal(samplesOf(ms)))
+    this.jitter.onHoleFec = (_seq, next, ms) => this.speak(() => opus.conceal(samplesOf(ms), next))
+  }
+
+  private speak(make: () => Int16Array): void {
+    try {
+      const samples = Float32Array.from(make(), (sample) => sample / 32768)
+      this.post(samples, [samples.buffer])
+    } catch {
+      // One packet that says nothing sound: the ring covers the gap.
+    }
+  }
+
+  private byBrowser(): AudioDecoder {
+    const decoder = new AudioDecoder({
       output: (data) => {
         const samples = new Float32Array(data.numberOfFrames)
         data.copyTo(samples, { planeIndex: 0, format: 'f32-planar' })
@@ -34,11 +62,8 @@ export class Hearing {
       },
       error: (error) => console.warn('[call] decoder:', messageOf(error)),
     })
-    this.decoder.configure({ codec: 'opus', sampleRate: MEDIA_SR, numberOfChannels: 1 })
-    this.jitter = new JitterBuffer((packet) => this.decode(packet), (_seq, ms) => {
-      this.post({ comfort: samplesOf(ms) })
-      this.timestamp += ms * 1000
-    }, { adaptive: true })
+    decoder.configure({ codec: 'opus', sampleRate: MEDIA_SR, numberOfChannels: 1 })
+    return decoder
   }
 
   private post(message: RingMessage, moved: Transferable[] = []): void {
@@ -48,8 +73,11 @@ export class Hearing {
   private decode(packet: Uint8Array): void {
     this.steps.start(performance.now())
     this.tune()
-    if (this.decoder.state !== 'configured') return
-    this.decoder.decode(new EncodedAudioChunk({ type: 'key', timestamp: this.timestamp, data: packet as Uint8Array<ArrayBuffer> }))
+    const { opus } = this
+    if (opus) return this.speak(() => opus.decode(packet))
+    this.platform ??= this.byBrowser()
+    if (this.platform.state !== 'configured') return
+    this.platform.decode(new EncodedAudioChunk({ type: 'key', timestamp: this.timestamp, data: packet as Uint8Array<ArrayBuffer> }))
     this.timestamp += (opusPacketMs(packet) || this.jitter.frameMs) * 1000
   }
 

@@ -1,7 +1,12 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { describe, expect, test } from 'vitest'
+import { startOpus } from '../../base/opus.ts'
 import { blocker, zcHz } from './blocks.ts'
-import { mediaProfile, mediaSlot, mediaSlotWide, wireLen } from './constants.ts'
+import { FRAME_TYPE_MEDIA, MEDIA_SR, mediaProfile, mediaSlot, mediaSlotWide, wireLen } from './constants.ts'
+import { Hearing } from './hearing.ts'
 import { JitterBuffer } from './jitter.ts'
+import type { RingMessage } from './ring.ts'
 import { opusPacketMs, TxSlot } from './slot.ts'
 import { StepDown, txLadder, txNextLevel } from './step.ts'
 
@@ -112,4 +117,22 @@ test('a microphone of any rate gives whole blocks, without losing or repeating a
   expect(blocks.map(({ length }) => length)).toEqual(Array(50).fill(960))
   const all = Float32Array.from(blocks.flatMap((block) => [...block]))
   expect(Math.abs(zcHz(all) - 441)).toBeLessThanOrEqual(1)
+})
+
+test('a lost frame is concealed by what was heard before and after it, and no soft noise stands in the gap', async () => {
+  const file = createRequire(import.meta.url).resolve('@evan/opus/wasm/opus.wasm')
+  const opus = await startOpus(new WebAssembly.Module(readFileSync(file)))
+  const encoder = opus.encoder(16_000, 5)
+  const frame = 1920
+  const packets = Array.from({ length: 20 }, (_, n) =>
+    encoder.encode(Int16Array.from({ length: frame }, (_one, at) => 9000 * Math.sin((2 * Math.PI * 220 * (n * frame + at)) / MEDIA_SR))))
+  const posted: RingMessage[] = []
+  const hearing = new Hearing({ postMessage: (message: RingMessage) => posted.push(message) } as unknown as MessagePort)
+  hearing.conceals(opus.decoder())
+  packets.forEach((packet, seq) => seq === 10 || hearing.take(FRAME_TYPE_MEDIA, packet, seq, 0))
+  const heard = posted.filter((one) => one instanceof Float32Array)
+  const loud = (samples: Float32Array): number => Math.sqrt(samples.reduce((sum, one) => sum + one * one, 0) / samples.length)
+  expect([heard.length, posted.some((one) => 'comfort' in one)]).toEqual([20, false])
+  expect(heard[10]).toHaveLength(frame)
+  expect(loud(heard[10]!) / loud(heard[9]!)).toBeGreaterThan(0.5)
 })

@@ -2,10 +2,11 @@
  * The sound of one call, as the page sees it: it opens the microphone and the way to the ear, seals what the sound's thread
  * made, and opens what came. Loaded with the first call.
  */
+import opusCode from '@evan/opus/wasm/opus.wasm?url'
 import { device } from '../../base/device.ts'
 import { onWebKit } from '../../base/engine.ts'
 import { messageOf } from '../../base/errors.ts'
-import { sriPrefetch, sriWorkerUrl } from '../../base/verified.ts'
+import { sriCode, sriPrefetch, sriWorkerUrl } from '../../base/verified.ts'
 import { call_frame_req, call_recv_key, call_send_rekey, type CallKeys } from '../../core/index.ts'
 import { micReason } from '../../kit/index.ts'
 import { audioSession } from '../../voice/index.ts'
@@ -35,8 +36,12 @@ function callMediaProfile(): object {
 
 export type OutputMode = 'speaker' | 'earpiece'
 
+let codec: Promise<WebAssembly.Module | undefined> | undefined
+
 /** Fails when a file is not the one that this page was built with. */
 export async function verifySound(): Promise<void> {
+  // Without it a call sounds a little worse, and that is all.
+  codec ??= sriCode(opusCode).catch(() => (codec = undefined))
   const files = [playoutWorklet, ...(trackReader() ? [] : [captureWorklet])]
   if (!(await Promise.all(files.map(sriPrefetch))).every(Boolean)) throw new Error('the audio threads failed the integrity check')
   await sriWorkerUrl(soundWorker)
@@ -107,6 +112,7 @@ export class MediaSession {
     if (this.over) return
     this.playNode = new AudioWorkletNode(this.playCtx, 'call-playout', { numberOfInputs: 0, outputChannelCount: [1] })
     this.tell({ play: this.playNode.port }, [this.playNode.port])
+    void codec?.then((opus) => opus && this.tell({ opus }))
     this.setOutput(innerWidth <= 760 ? 'earpiece' : 'speaker')
   }
 

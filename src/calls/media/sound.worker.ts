@@ -3,6 +3,7 @@
  * only seals the packets and carries them.
  */
 import { messageOf } from '../../base/errors.ts'
+import { startOpus } from '../../base/opus.ts'
 import { Hearing } from './hearing.ts'
 import { Speaking } from './speaking.ts'
 
@@ -11,6 +12,8 @@ const TICK_MS = 20
 export type SoundOrder =
   /** The way to the thread that plays. */
   | { play: MessagePort }
+  /** The codec that conceals gaps. */
+  | { opus: WebAssembly.Module }
   /** The microphone: frame by frame, or from the thread that copies its samples. */
   | { profile: object; muted: boolean; track: ReadableStream<AudioData> }
   | { profile: object; muted: boolean; tap: MessagePort; rate: number }
@@ -36,6 +39,8 @@ thread.onmessage = ({ data }) => {
       const want = hearing!.tick()
       if (speaking) speaking.rxWant = want
     }, TICK_MS)
+  } else if ('opus' in data) {
+    startOpus(data.opus).then((opus) => hearing?.conceals(opus.decoder()), (error: unknown) => console.warn('[call] codec:', messageOf(error)))
   } else if ('seq' in data) {
     hearing?.take(data.type, data.payload, data.seq, data.ctl)
     speaking?.onPeerCtl(data.ctl)

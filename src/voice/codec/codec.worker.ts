@@ -1,7 +1,7 @@
 /** Encodes what is spoken and decodes what is heard, so that neither holds up the page. */
 import { messageOf } from '../../base/errors.ts'
 import { NoteWriter, readNote, type Note } from './note.ts'
-import { startOpus } from './opus.ts'
+import { startOpus } from '../../base/opus.ts'
 
 /** In this order: the code, then runs of samples and what ends them, and files to read at any time. */
 export type CodecOrder =

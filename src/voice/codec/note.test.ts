@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { gConcat } from '../../base/bytes.ts'
 import { NoteWriter, readNote } from './note.ts'
 import { OggWriter } from './ogg.ts'
-import { OPUS_RATE, startOpus, type Opus } from './opus.ts'
+import { OPUS_RATE, startOpus, type Opus } from '../../base/opus.ts'
 
 let opus: Opus
 beforeAll(async () => {

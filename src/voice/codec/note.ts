@@ -1,6 +1,6 @@
 /** A recording as a file, and a file as sound again. */
 import { OggWriter, readOgg } from './ogg.ts'
-import { OPUS_RATE, type Opus } from './opus.ts'
+import { OPUS_RATE, type Opus } from '../../base/opus.ts'
 
 const BITRATE = 48_000
 const COMPLEXITY = 10

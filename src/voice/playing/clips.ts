@@ -6,7 +6,7 @@ import { messageOf } from '../../base/errors.ts'
 import type { FileRef } from '../../state/types.ts'
 import { blobFromStored } from '../../store/index.ts'
 import { codec } from '../codec/thread.ts'
-import { OPUS_RATE } from '../codec/opus.ts'
+import { OPUS_RATE } from '../../base/opus.ts'
 import { pcm16Wav } from './wav.ts'
 
 export interface Clip {

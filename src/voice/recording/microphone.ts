@@ -6,7 +6,7 @@ import { sriPrefetch } from '../../base/verified.ts'
 import { micMsgKey, micReason } from '../../kit/index.ts'
 import { codec } from '../codec/thread.ts'
 import type { Note } from '../codec/note.ts'
-import { OPUS_RATE } from '../codec/opus.ts'
+import { OPUS_RATE } from '../../base/opus.ts'
 import { audioSession } from '../session.ts'
 import tapWorklet from './tap.worklet.ts?worker&url'
 

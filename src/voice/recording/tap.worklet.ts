@@ -1,5 +1,5 @@
 /** Hands the microphone's samples over at the codec's rate, and what is left of them when asked. */
-import { OPUS_RATE } from '../codec/opus.ts'
+import { OPUS_RATE } from '../../base/opus.ts'
 import { resampler } from './rate.ts'
 
 const RUN = 1024

@@ -33,6 +33,8 @@ export interface Encoder {
 }
 export interface Decoder {
   decode(packet: Uint8Array): Int16Array
+  /** So many samples in place of a packet that is lost: from what the next one carries of it, or from what was heard before. */
+  conceal(samples: number, next?: Uint8Array): Int16Array
   free(): void
 }
 export interface Opus {
@@ -72,11 +74,16 @@ export async function startOpus(code: WebAssembly.Module): Promise<Opus> {
     decoder() {
       const at = opus.malloc(opus.opus_decoder_get_size(1))
       sound(opus.opus_decoder_init(at, OPUS_RATE, 1))
+      const read = (packet: Uint8Array, most: number, fec: 0 | 1): Int16Array => {
+        if (packet.length > PACKET_BYTES) throw new RangeError('opus: a packet is too long')
+        packetHere(packet.length).set(packet)
+        return samplesHere(sound(opus.opus_decode(at, packetAt, packet.length, samplesAt, most, fec))).slice()
+      }
       return {
-        decode(packet) {
-          if (packet.length > PACKET_BYTES) throw new RangeError('opus: a packet is too long')
-          packetHere(packet.length).set(packet)
-          return samplesHere(sound(opus.opus_decode(at, packetAt, packet.length, samplesAt, PACKET_SAMPLES, 0))).slice()
+        decode: (packet) => read(packet, PACKET_SAMPLES, 0),
+        conceal: (samples, next) => {
+          const most = Math.min(samples, PACKET_SAMPLES)
+          return next ? read(next, most, 1) : samplesHere(sound(opus.opus_decode(at, 0, 0, samplesAt, most, 0))).slice()
         },
         free: () => opus.free(at),
       }
