@@ -10,7 +10,7 @@ import { afterDrain, bgFast, established, isCaughtUp, noticeOutside } from '../m
 import { callsAllowed } from '../net/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
-import { amSecondary } from '../vault/index.ts'
+import { mayChange } from '../vault/index.ts'
 import { recordCallLog } from './log.ts'
 import { CALL_PROFILE } from './media/constants.ts'
 import type { Plan } from './meeting/meeting.ts'
@@ -79,7 +79,7 @@ let placing = false
 
 export async function startCall(key: PeerKey): Promise<void> {
   if (!canCall(key) || activeCall || placing) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   placing = true
   ports.prime()
   hush(phone)

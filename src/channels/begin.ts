@@ -9,7 +9,7 @@ import { channelKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { linkAddr } from '../store/index.ts'
-import { amSecondary, save } from '../vault/index.ts'
+import { amSecondary, mayChange, save } from '../vault/index.ts'
 import { _chOwnerSynced } from './owner.ts'
 
 type Known = Pick<ChannelRecord, 'id' | 'pub' | 'seed' | 'owned' | 'name' | 'card'>
@@ -24,11 +24,7 @@ function keep(known: Known, owners?: Pick<ChannelRecord, 'secret' | 'locator'>):
 
 /** The page stands still for a moment: relays ask for some work before they take a new channel. */
 export function createChannel(name: string): Hex | null {
-  const refusal = amSecondary() ? 'tab.readonly' : state.migrated ? 'migrate.frozenToast' : undefined
-  if (refusal) {
-    toast(t(refusal))
-    return null
-  }
+  if (!mayChange('represent')) return null
   try {
     const made = feed_create(name)
     const card = feed_card_decode(made.card)

@@ -9,11 +9,10 @@ import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_po
 import {
   CHANNEL, established, FWD_VER, incoming, nextCounter, sendFrame, stampLifetime, wirePlain, withSendLock,
 } from '../messaging/index.ts'
-import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
 import { addMessage, canon } from '../store/index.ts'
-import { amSecondary, save } from '../vault/index.ts'
+import { refusal, save } from '../vault/index.ts'
 import { mediaOf } from './ingest.ts'
 import { MAX_POST_TEXT } from './limits.ts'
 import { fetchItem } from './pages.ts'
@@ -57,8 +56,8 @@ export function readForward(data: Uint8Array): Forward | undefined {
 /** True once it is sealed and on its way. False: the person was told why not. */
 export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Promise<boolean> {
   const c = state.channels[id]
-  if (amSecondary()) return refuse('tab.readonly')
-  if (run.saveWedged) return refuse('status.quotaStop')
+  const why = refusal('post')
+  if (why) return refuse(why)
   if (!c?.seed || !mayTake(peer)) return refuse('fwd.needSession')
   const item = await fetchItem(c, i)
   if (!item) return refuse('fwd.postUnavail')

@@ -7,11 +7,10 @@ import { now } from '../base/time.ts'
 import { type PreparedFile } from '../chats/index.ts'
 import { feed_blob_seal, feed_inline_max, feed_media_max, FeedPostBuilder, randomBytes } from '../core/index.ts'
 import { anyReady } from '../net/index.ts'
-import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelOutboxEntry, ChannelPost, ChannelPostMedia, ChannelRecord, Hex } from '../state/types.ts'
 import { blobFromStored, INLINE_IMG, storeFile } from '../store/index.ts'
-import { amSecondary, save } from '../vault/index.ts'
+import { refusal, save } from '../vault/index.ts'
 import { MAX_POST_TEXT } from './limits.ts'
 import { flushChannelOutbox, OUTQ_MAX, outqCommit, outqStage } from './outbox.ts'
 import { chPubLock, ownerAllocFresh } from './owner.ts'
@@ -25,11 +24,7 @@ const PER_MEDIUM = 600
 
 /** Why nothing can be published now; the key of its words. */
 export function ownerRefusal(c: ChannelRecord): string | undefined {
-  if (amSecondary()) return 'tab.readonly'
-  if (run.nupInstalling) return 'upd.preparing'
-  if (state.migrated) return 'migrate.frozenToast'
-  if (run.saveWedged) return 'status.quotaStop'
-  return (c.outq?.length ?? 0) >= OUTQ_MAX ? 'chan.queueFull' : undefined
+  return refusal('post') ?? ((c.outq?.length ?? 0) >= OUTQ_MAX ? 'chan.queueFull' : undefined)
 }
 
 /** True once the post is saved and on its way. False: nothing will leave, and the person was told why. */

@@ -9,7 +9,7 @@ import { anyReady, depositAll, depRefusal } from '../net/index.ts'
 import { channelKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
-import { amSecondary, save } from '../vault/index.ts'
+import { mayChange, save } from '../vault/index.ts'
 import { emptyOutbox } from './outbox.ts'
 
 function leavePane(id: Hex): void {
@@ -18,7 +18,7 @@ function leavePane(id: Hex): void {
 }
 
 export function unsubscribeChannel(id: Hex): void {
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   delete state.channels[id]
   save('chan-gone')
   leavePane(id)
@@ -27,8 +27,7 @@ export function unsubscribeChannel(id: Hex): void {
 
 export async function deleteChannel(id: Hex): Promise<void> {
   const c = state.channels[id]
-  if (amSecondary()) return toast(t('tab.readonly'))
-  if (state.migrated) return toast(t('migrate.frozenToast'))
+  if (!mayChange('represent')) return
   if (!c?.owned || c.purge) return
   emptyOutbox(c)
   // Without the owner's secret nobody could ever end it: the signed word outlives the record.

@@ -1,10 +1,10 @@
 /** Deleting a person: here only, or asking the other side to do the same first. */
-import { toast, uiAlert } from '../base/screens.ts'
+import { uiAlert } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, drawnText, el, openModal } from '../kit/index.view.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
-import { amSecondary } from '../vault/index.ts'
+import { mayChange } from '../vault/index.ts'
 import { canDeleteForBoth, deleteContact, deleteForBoth } from './remove.ts'
 
 /** How a question names the person. */
@@ -13,7 +13,7 @@ export const calledOf = (c: Contact): string => (c.name ? t('contact.quoted', { 
 let delChoiceKey: PeerKey | null = null
 
 export function openDeleteChoice(key: PeerKey): void {
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange('represent')) return
   const c = state.contacts[key]
   if (!c || key === SAVED_KEY) return
   delChoiceKey = key

@@ -6,24 +6,15 @@ import { now } from '../base/time.ts'
 import { session_clear_skipped } from '../core/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
-import { amSecondary, save } from '../vault/index.ts'
+import { mayChange, save } from '../vault/index.ts'
 import { avForget } from './avatars/memory.ts'
 import { avDropPeer } from './avatars/stored.ts'
 
 /** The contact, if this tab may change it: what a reading tab changed would be undone by the next save of the writer. */
 export function changeable(key: PeerKey): Contact | undefined {
-  if (!amSecondary()) return state.contacts[key]
-  toast(t('tab.readonly'))
-  return undefined
+  return mayChange() ? state.contacts[key] : undefined
 }
 const markable = (key: PeerKey): Contact | undefined => (key === SAVED_KEY ? undefined : changeable(key))
-
-/** What the whole account has is changed by its one writer: what a reading tab or a retired device did would come back. */
-export function mayChange(): boolean {
-  const refusal = amSecondary() ? 'tab.readonly' : state.migrated ? 'migrate.frozenToast' : null
-  if (refusal) toast(t(refusal))
-  return !refusal
-}
 
 /** A call with them ends. */
 export const personBlocked = signal<PeerKey>()

@@ -10,9 +10,9 @@ import { queue_card_ext } from '../core/index.ts'
 import { copyText, el } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
 import type { InviteRecord } from '../state/types.ts'
+import { mayChange } from '../vault/index.ts'
 import { setCopyHint, showCopied, wireAddressBox } from './address-box.view.ts'
 import { showCardQR } from './card-qr.view.ts'
-import { mayChange } from './flags.ts'
 import { inviteCard, mintInvite, revokeInvite } from './invites.ts'
 
 export function renderInvites(): void {
@@ -32,7 +32,7 @@ function inviteRow(invite: InviteRecord): TemplateResult {
 }
 
 async function revoke({ label }: InviteRecord): Promise<void> {
-  if (!mayChange() || !(await uiConfirm(t('inv.revokeConfirm'), { danger: true, ok: t('inv.revoke') }))) return
+  if (!mayChange('represent') || !(await uiConfirm(t('inv.revokeConfirm'), { danger: true, ok: t('inv.revoke') }))) return
   await revokeInvite(label)
   renderInvites()
 }
@@ -52,7 +52,7 @@ export function hideNewInvite(hidden = true): void {
 }
 
 async function create(): Promise<void> {
-  if (!mayChange()) return
+  if (!mayChange('represent')) return
   const name = (await uiPrompt(t('inv.whoPrompt')))?.trim()
   if (name === undefined) return
   show(await mintInvite(name), qrTitle(name))

@@ -9,7 +9,7 @@ import { queue_card } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../state/types.ts'
 import { canon } from '../store/index.ts'
-import { mayChange } from './flags.ts'
+import { mayChange } from '../vault/index.ts'
 import { randLabel, registerInvite, revokeInvite, saveInvites } from './invites.ts'
 
 export const WL_PATH = '/add'
@@ -27,7 +27,7 @@ export const webLinks = (): WebLink[] => state.invites.filter((invite): invite i
 
 /** Made in one go, so that a share sheet may follow the same tap. */
 export function mintWebLink(name = ''): WebLink | null {
-  if (!mayChange()) return null
+  if (!mayChange('represent')) return null
   const called = name.trim().slice(0, NAME_CHARS) || t('wl.defaultName')
   const link: WebLink = { label: randLabel(), name: called, created: now(), kind: 'web', pow: true }
   saveInvites([...state.invites, link])
@@ -53,7 +53,7 @@ export const wlCame = (link: WebLink): [PeerKey, Contact][] =>
 
 /** True once it is gone for good. Otherwise the person was told why. */
 export async function wlRevoke(link: WebLink): Promise<boolean> {
-  if (!mayChange()) return false
+  if (!mayChange('represent')) return false
   const kept = await revokeInvite(link.label)
   if (!kept) toast(t('status.quotaStop'))
   return kept

@@ -6,9 +6,7 @@ import { hex, wipeBytes } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import {
-  amSecondary, awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite,
-} from '../vault/index.ts'
+import { awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, mayChange, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite } from '../vault/index.ts'
 import { setPanicPassword } from './panic.ts'
 import { emojiRec, emojiRecClear } from './pictures/record.ts'
 import { ports } from './ports.ts'
@@ -23,10 +21,7 @@ const REENROL_MS = 1400
  * everything is as it was.
  */
 export async function setDevicePassword(password: string, emergency?: string): Promise<boolean> {
-  if (amSecondary()) {
-    toast(t('tab.readonly'))
-    return false
-  }
+  if (!mayChange()) return false
   if (!(await ports.bindingKnown())) return false
   lockBusy('keyswap', true)
   let before = { ...keys }
@@ -80,10 +75,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
 
 /** A new emergency password for an account that has its own already. */
 export async function setEmergencyPassword(password: string): Promise<boolean> {
-  if (amSecondary()) {
-    toast(t('tab.readonly'))
-    return false
-  }
+  if (!mayChange()) return false
   try {
     await setPanicPassword(password)
     return true

@@ -2,7 +2,7 @@
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, el, openModal, showText } from '../kit/index.view.ts'
-import { amSecondary, hasVault } from '../vault/index.ts'
+import { hasVault, mayChange } from '../vault/index.ts'
 import { maskField } from './page.view.ts'
 import { hasPanic } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
@@ -17,10 +17,7 @@ const button = (id: string): HTMLButtonElement => part<HTMLButtonElement>(id)
 
 /** Completes when the sheet closes, whatever was set. */
 export function securitySetup(): Promise<void> {
-  if (amSecondary()) {
-    toast(t('tab.readonly'))
-    return Promise.resolve()
-  }
+  if (!mayChange()) return Promise.resolve()
   return new Promise((resolve) => openSheet(resolve))
 }
 

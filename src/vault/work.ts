@@ -54,6 +54,8 @@ const STOPPED_BY = {
   change: ['reading'],
   /** …or what the whole account is for others. */
   represent: ['reading', 'moved'],
+  /** Something is sealed whose place, once spent, must be saved. */
+  post: ['reading', 'installing', 'moved', 'stuck'],
 } satisfies Record<string, Obstacle[]>
 export type Work = keyof typeof STOPPED_BY
 export const WORK = Object.keys(STOPPED_BY) as Work[]
@@ -65,12 +67,22 @@ const stops = (work: Work): Obstacle | undefined => (['locking', 'wiped', ...STO
 /** Asked before it begins, and again after every wait that may have been long. */
 export const may = (work: Work): boolean => !stops(work)
 
-/** For a press: false after the person was told why not. */
-export function mayChange(work: 'change' | 'represent' = 'change'): boolean {
+const WORDS: Partial<Record<Obstacle, string>> = {
+  reading: 'tab.readonly', moved: 'migrate.frozenToast', installing: 'upd.preparing', stuck: 'status.quotaStop',
+}
+type Press = 'change' | 'represent' | 'post'
+
+/** Why a press can't do it now: the key of its words. */
+export function refusal(work: Press = 'change'): string | undefined {
   const obstacle = stops(work)
-  if (obstacle === 'reading') toast(t('tab.readonly'))
-  if (obstacle === 'moved') toast(t('migrate.frozenToast'))
-  return !obstacle
+  return obstacle && WORDS[obstacle]
+}
+
+/** For a press: false after the person was told why not. */
+export function mayChange(work: Press = 'change'): boolean {
+  const why = refusal(work)
+  if (why) toast(t(why))
+  return may(work)
 }
 
 // ── Behind the person's back ─────────────────────────────────────────────────────────────────────────────────────

@@ -7,7 +7,7 @@ import { streamSeconds } from '../../optical/index.ts'
 import { beginOpticalExport, startOpticalImport, stopOpticalExport, warmCodes } from '../../optical/index.view.ts'
 import { bkEta } from '../../base/durations.ts'
 import { state } from '../../state/state.ts'
-import { amSecondary, wipeReload } from '../../vault/index.ts'
+import { mayChange, wipeReload } from '../../vault/index.ts'
 import { transferPassword } from '../account/password.ts'
 import { importAccount } from '../importing/bundle.ts'
 import { updateMigratedBanner } from './banner.view.ts'
@@ -20,7 +20,7 @@ let leaving = false
 
 export async function exportAccountOptical(): Promise<void> {
   if (state.migrated) return toast(t('ox.exportFrozen'))
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (leaving) return undefined
   leaving = true
   try {
@@ -58,7 +58,7 @@ async function wipeRetired(): Promise<void> {
 }
 
 export async function reactivate(): Promise<void> {
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (await uiConfirm(t('migrate.reactivateConfirm'), { danger: true, ok: t('mig.reactivate') })) await reactivateSource()
 }
 
@@ -72,8 +72,7 @@ async function finishOpticalImport(payload: Uint8Array): Promise<void> {
 }
 
 export function importAccountOptical(): void {
-  if (amSecondary()) toast(t('tab.readonly'))
-  else void startOpticalImport(finishOpticalImport, 'ox.importAccTitle')
+  if (mayChange()) void startOpticalImport(finishOpticalImport, 'ox.importAccTitle')
 }
 
 export function wireMove(): void {

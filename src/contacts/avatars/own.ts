@@ -7,8 +7,8 @@ import { broadcastPresence, sendPresence } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { nameOf } from '../../store/index.ts'
-import { save } from '../../vault/index.ts'
-import { changeable, mayChange } from '../flags.ts'
+import { mayChange, save } from '../../vault/index.ts'
+import { changeable } from '../flags.ts'
 import { avMaybeReq } from './ask.ts'
 import { avReqForget, avServedForget, exchange, forgetAnswers } from './memory.ts'
 import { isAcquainted, isShown, newTag } from './rules.ts'
@@ -21,7 +21,7 @@ const avBroadcast = (): void => void broadcastPresence(true)
 
 /** "first": nobody is told of it before the person has seen who will get it. */
 export async function avSetMyBytes(bytes: Uint8Array): Promise<'first' | 'ok' | undefined> {
-  if (!mayChange()) return undefined
+  if (!mayChange('represent')) return undefined
   const mime = await avCheckImage(bytes)
   if (!mime) return refuse('img.procFail')
   const id = await avStore(bytes)
@@ -56,7 +56,7 @@ export async function avRawPassthrough(file: Blob): Promise<Uint8Array | undefin
 
 /** The person has seen who gets their first picture. */
 export function avReviewDone(): void {
-  if (!state.myAvatar?.review || !mayChange()) return
+  if (!state.myAvatar?.review || !mayChange('represent')) return
   delete state.myAvatar.review
   save('avatar')
   avRepaint(null)
@@ -64,10 +64,10 @@ export function avReviewDone(): void {
 }
 
 export async function removeMyAvatar(): Promise<void> {
-  if (!mayChange() || !state.myAvatar) return
+  if (!mayChange('represent') || !state.myAvatar) return
   if (!(await uiConfirm(t('av.removeConfirm'), { danger: true, ok: t('common.delete') }))) return
   const mine = state.myAvatar
-  if (!mine || !mayChange()) return
+  if (!mine || !mayChange('represent')) return
   Object.assign(state, { myAvatar: null, _avHere: null })
   forgetAnswers()
   avDropBlob(mine.id)
@@ -80,7 +80,7 @@ export async function removeMyAvatar(): Promise<void> {
 // ── Who sees it ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 export function avSetPolicy(value: string): void {
-  if (mayChange()) {
+  if (mayChange('represent')) {
     state.avPolicy = value === 'nobody' ? 'nobody' : 'contacts'
     if (state.avPolicy === 'contacts') exchange._avServed.clear()
     save('avatar')

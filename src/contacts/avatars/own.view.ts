@@ -9,8 +9,7 @@ import { canvasTampered } from '../../media/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { colorOf, initials, myColor, nameOf } from '../../store/index.ts'
-import { amSecondary } from '../../vault/index.ts'
-import { mayChange } from '../flags.ts'
+import { amSecondary, mayChange } from '../../vault/index.ts'
 import { paintMyAvatar, pictureOver } from './face.view.ts'
 import { personPicture } from './faces.ts'
 import {
@@ -25,7 +24,7 @@ const isOpen = (id: string): boolean => !!el(id)?.classList.contains('show')
 
 /** From the chosen file to the own picture. */
 async function setMyAvatar(file: File | undefined): Promise<void> {
-  if (!file || !mayChange()) return
+  if (!file || !mayChange('represent')) return
   const isSpoilt = canvasTampered()
   const bytes = isSpoilt ? await avRawPassthrough(file) : (await cropping.enter(({ avatarCropDialog }) => avatarCropDialog(file)))?.bytes
   if (!bytes) {
@@ -100,13 +99,13 @@ export function avInitUi(): void {
     input.value = ''
   })
   el('myAvBtn')!.addEventListener('click', () => {
-    if (!mayChange()) return
+    if (!mayChange('represent')) return
     avSyncProfile()
     openModal('mAvAct')
   })
   el('myAvChoose')!.addEventListener('click', () => {
     closeModal('mAvAct')
-    if (mayChange()) input.click()
+    if (mayChange('represent')) input.click()
   })
   el('myAvRemove')!.addEventListener('click', () => {
     closeModal('mAvAct')

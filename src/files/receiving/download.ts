@@ -4,7 +4,6 @@
  * be closed meanwhile, and older history is in the archive.
  */
 import { hex, wipeBytes } from '../../base/bytes.ts'
-import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, now, sleep, span } from '../../base/time.ts'
 import { mail, scheduleRead } from '../../messaging/index.ts'
@@ -16,7 +15,7 @@ import {
   activeDownloads, addMessage, archChange, archRead, idbDelFile, newChunkedId, newFileId, startLifetime,
   type wentToArchive,
 } from '../../store/index.ts'
-import { amSecondary, save, saveAhead, saveSoft } from '../../vault/index.ts'
+import { amSecondary, mayChange, save, saveAhead, saveSoft } from '../../vault/index.ts'
 import type { Assembled } from '../engine/fetch.ts'
 import { f2, fileMoved, messageOf, ofGroup, repaint } from '../records.ts'
 import { fileRelays, Places } from '../relays.ts'
@@ -62,10 +61,7 @@ export const isKept = ({ loc, ts }: Message): boolean => (loc?.['fm'] ? now() - 
 export function fetchFile(m: Message, auto = false): Promise<boolean> {
   const known = runs.get(m.id)
   if (!auto) {
-    if (amSecondary()) {
-      toast(t('tab.readonly'))
-      return Promise.resolve(false)
-    }
+    if (!mayChange()) return Promise.resolve(false)
     known?.hurry?.()
     delete f2.downloads[m.id]?.trouble
     tryNow(m.id)

@@ -10,7 +10,7 @@ import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../state/types.ts'
 import { addMessage, blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, posterKey } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { amSecondary, mayChange, save } from '../../vault/index.ts'
 import { recordOf, repaint } from '../records.ts'
 import { byOlderRoad, olderRoad, refusalByOlderRoad } from '../road.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
@@ -137,7 +137,7 @@ function notKept(key: PeerKey, c: Contact, m: Message, file: PreparedFile, preci
 export async function retrySend(m: Message): Promise<void> {
   const key = Object.keys(state.contacts).find((k) => state.contacts[k]!.messages.includes(m))
   if (!key || !m.file || !m.failed) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   const file = kept.get(m.id) ?? (await fromStored(m))
   if (!file) {
     const gone = !m.file.id || (!!state.fileKey && (await fileKeysState(m.file.id, m.file.chunks)) === 'gone')

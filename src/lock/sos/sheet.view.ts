@@ -2,7 +2,7 @@
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { closeModal, el, openModal, showText } from '../../kit/index.view.ts'
-import { amSecondary } from '../../vault/index.ts'
+import { mayChange } from '../../vault/index.ts'
 import { sosAddrNorm } from './address.ts'
 import { sosSaveUser } from './bake.ts'
 import { clearSos, loadSos, sosRun, type Sos } from './record.ts'
@@ -51,7 +51,7 @@ export function sosTrouble(): boolean {
 
 /** Shows what is stored, whatever was typed the last time. `offer`: right after an emergency password was set. */
 function openSosModal(offer = false): void {
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   const record = stored()
   part<HTMLInputElement>('sosAddr').value = sosAddrNorm(record?.addr ?? '')
   part<HTMLTextAreaElement>('sosMsg').value = record?.msg ?? ''

@@ -14,7 +14,7 @@ import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, PeerKey, Quote, ResendRecord } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
-import { amSecondary, save, saveNow } from '../../vault/index.ts'
+import { mayChange, save, saveNow } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { buildPayload, plainText, textFits } from '../payload/format.ts'
 import { pskWrapOn, wireOutMsg } from '../payload/layer.ts'
@@ -59,7 +59,7 @@ interface Text {
 export async function sendTo(
   key: PeerKey, typed: string, viewTtl = 0, existingId: string | null = null, rep?: Quote | null,
 ): Promise<void> {
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   const text = plainText(typed)
   if (state.migrated) {
     refuse(key, text, existingId)

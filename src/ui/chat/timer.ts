@@ -1,9 +1,9 @@
 /** The chat's own timer: every text sent from here then disappears after it. The peer is told nothing but the texts' own times. */
-import { markDirty, toast } from '../../base/screens.ts'
+import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { ttlShort } from '../../messaging/index.ts'
 import { addMessage } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { mayChange, save } from '../../vault/index.ts'
 import { openChat } from './open-chat.ts'
 
 /** The label of a timer code, "off" included. */
@@ -13,7 +13,7 @@ export const timerLabel = (code: number): string => ttlShort(code) || t('vttl.of
 export function setChatDisappear(code: number): void {
   const [key, c] = openChat()
   if (!c) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (code === (c.disappearTtl ?? 0)) return
   c.disappearTtl = code
   addMessage(key, 'sys', code ? t('sys.disappearOn', { ttl: ttlShort(code) }) : t('sys.disappearOff'))

@@ -10,7 +10,7 @@ import { confirmFileRisk } from '../../media/index.ts'
 import { streamSeconds } from '../../optical/index.ts'
 import { beginOpticalExport, startOpticalImport, stopOpticalExport, warmCodes } from '../../optical/index.view.ts'
 import { SAVED_KEY } from '../../state/state.ts'
-import { amSecondary } from '../../vault/index.ts'
+import { mayChange } from '../../vault/index.ts'
 import { FILE_QR_MAX, packFile, unpackFile } from './packed.ts'
 
 /** By its first bytes a file says what it is. */
@@ -32,8 +32,7 @@ async function exportFileOptical(picked: File): Promise<void> {
 
 function importFileOptical(): void {
   // Nothing is saved there: the file would be gone with the tab.
-  if (amSecondary()) toast(t('tab.readonly'))
-  else void startOpticalImport(finishFileImport, 'ox.importFileTitle')
+  if (mayChange()) void startOpticalImport(finishFileImport, 'ox.importFileTitle')
 }
 
 async function finishFileImport(payload: Uint8Array): Promise<void> {

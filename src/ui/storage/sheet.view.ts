@@ -3,7 +3,7 @@ import { markDirty, toast } from '../../base/screens.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { t } from '../../base/text.ts'
 import { closeModal, el, make, openModal } from '../../kit/index.view.ts'
-import { amSecondary } from '../../vault/index.ts'
+import { mayChange } from '../../vault/index.ts'
 import { storageStats, wipeAllContent } from './content.ts'
 
 function storageRow(label: string, bytes?: number): HTMLElement {
@@ -27,7 +27,7 @@ export async function openStorageModal(): Promise<void> {
 async function wipe(): Promise<void> {
   closeModal('mStorageConfirm')
   closeModal('mStorage')
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   const gone = await wipeAllContent().catch((error: unknown) => {
     console.warn('Zelna: not all content was wiped:', messageOf(error))
     return false

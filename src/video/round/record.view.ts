@@ -1,7 +1,7 @@
 /** A short film of oneself in a circle: recorded, looked at, then sent or taken anew. It is seen once and disappears. */
 import { hush, isOnPhone, isRecording, joinAudible } from '../../base/audible.ts'
 import { messageOf } from '../../base/errors.ts'
-import { markDirty, toast } from '../../base/screens.ts'
+import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { now, sleep } from '../../base/time.ts'
 import { conversation, shownConversation } from '../../chats/index.ts'
@@ -10,7 +10,7 @@ import { lockBusy } from '../../lock/index.ts'
 import { stripVideoMeta } from '../../media/index.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage, fmtDur } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { mayChange, save } from '../../vault/index.ts'
 import { audioSession, endVoicePlayback, voiceSent } from '../../voice/index.ts'
 
 /** What every phone plays comes first: some engines refuse a recording in WebM. */
@@ -51,7 +51,7 @@ const vnMime = (): string =>
 
 export async function startCircleRec(chat = shownConversation()): Promise<void> {
   if (isRecording() || !chat?.takesRecordings) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (chat.maySend && !(await chat.maySend())) return
   if (isRecording()) return
   if (!isSecureContext || !navigator.mediaDevices?.getUserMedia || !vnMime()) return say(chat.key, 'vnote.noApi')
@@ -202,7 +202,7 @@ export function circleRelease(): void {
 async function sendCircleRec(): Promise<void> {
   const mine = circleRec
   if (!mine?.made) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   const { blob } = mine.made
   // A recording seldom knows its own length.
   const { duration } = el<HTMLVideoElement>('circlePrev')!

@@ -8,7 +8,8 @@ import { cancelVoiceRec, startVoiceRec, stopVoiceRecAndSend, voiceElapsedMs, voi
 
 const ANNA = 'a'.repeat(64)
 const vault = vi.hoisted(() => ({ readOnly: false }))
-vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly, save() {} }))
+vi.mock('../../vault/role.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly }))
+vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), save() {} }))
 
 let rings = false
 const phone = joinAudible({ talks: () => rings })

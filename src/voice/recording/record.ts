@@ -12,7 +12,7 @@ import { conversation, shownConversation, type PreparedFile } from '../../chats/
 import { lockBusy } from '../../lock/index.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { amSecondary, mayChange, save } from '../../vault/index.ts'
 import { endVoicePlayback } from '../playing/player.ts'
 import { openMicrophone, VoiceTrouble, type Microphone } from './microphone.ts'
 
@@ -55,7 +55,7 @@ export const voiceElapsedMs = ({ phase, before, since }: Readonly<Recording>): n
 export async function startVoiceRec(painted: () => Promise<unknown>, open = openMicrophone): Promise<void> {
   const chat = shownConversation()
   if (isRecording() || !chat?.takesRecordings) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (chat.maySend && !(await chat.maySend())) return
   if (isRecording()) return
   hush(recorder)

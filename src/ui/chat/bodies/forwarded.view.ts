@@ -14,7 +14,7 @@ import { channelKey } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ChannelRecord, MediaRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile, INLINE_IMG } from '../../../store/index.ts'
-import { amSecondary, save } from '../../../vault/index.ts'
+import { mayChange, save } from '../../../vault/index.ts'
 import { passText } from '../forward/forward.ts'
 import { mediumCard, pictureFrame } from './medium.view.ts'
 
@@ -114,7 +114,7 @@ function openForwardedChannel(fwd: Fwd): void {
 
 async function confirmChannelSource(fwd: Fwd): Promise<void> {
   if (!fwd.feedId || isConfirmed(fwd)) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (!(await uiConfirm(t('cf.confirmSource', { name: fwd.name || t('channelName.fallback') }), { ok: t('cf.confirm') }))) return
   state.confirmedChannels[fwd.feedId] = true
   save('confirm-source')

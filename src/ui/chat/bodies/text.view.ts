@@ -1,11 +1,9 @@
 /** A text, and the keyboard that a bot puts below one. */
-import { toast } from '../../../base/screens.ts'
-import { t } from '../../../base/text.ts'
 import type { Body, Bubble } from '../../../chats/index.ts'
 import { make } from '../../../kit/index.view.ts'
 import { onBotButtonTap, retryText } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 import { passText } from '../forward/forward.ts'
 import { current } from '../log/current.ts'
 import { textPreview } from './preview.ts'
@@ -44,7 +42,7 @@ function keyboard(m: Message, { chat }: Bubble): HTMLElement {
       const button = make('button', 'botbtn', entry.text)
       button.type = 'button'
       button.dir = 'auto'
-      button.addEventListener('click', () => (amSecondary() ? toast(t('tab.readonly')) : void onBotButtonTap(chat.key, current(m), entry)))
+      button.addEventListener('click', () => mayChange() && void onBotButtonTap(chat.key, current(m), entry))
       return button
     }))
     keys.append(line)

@@ -1,11 +1,10 @@
 /** A bot that was never started gets a start button in place of the field. */
-import { markDirty, toast } from '../../../base/screens.ts'
-import { t } from '../../../base/text.ts'
+import { markDirty } from '../../../base/screens.ts'
 import { now } from '../../../base/time.ts'
 import { el, showText } from '../../../kit/index.view.ts'
 import { botStarted } from '../../../messaging/index.ts'
 import type { Contact } from '../../../state/types.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 import { openChat } from '../open-chat.ts'
 import { sendText } from './say.ts'
 import { sentCue } from './cue.view.ts'
@@ -31,7 +30,7 @@ export function renderBotStart(c?: Contact): void {
 export function startBot(): void {
   const [key, c] = openChat()
   if (!c || tappedAt(c) !== undefined) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   c._startTapAt = now()
   setTimeout(() => markDirty('chat'), WAIT_MS + 50)
   renderBotStart(c)

@@ -1,9 +1,7 @@
 /** The press of the send button: the typed text goes where the pane says, or stays in the field because it may not go. */
-import { toast } from '../../../base/screens.ts'
-import { t } from '../../../base/text.ts'
 import { shownConversation } from '../../../chats/index.ts'
 import { plainText } from '../../../messaging/index.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 import { armedForward, confirmForward } from '../forward/forward.ts'
 
 export interface Composer {
@@ -15,7 +13,7 @@ export interface Composer {
 
 /** Conversation and text are those of the press, whatever is opened or typed during a wait. */
 export async function doSend(composer: Composer): Promise<void> {
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   const typed = composer.text()
   const text = plainText(typed.trim())
   const chat = shownConversation()

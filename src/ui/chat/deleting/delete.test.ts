@@ -5,7 +5,7 @@ import type { Contact, Message } from '../../../state/types.ts'
 import { deleteSingleMessage } from './delete.ts'
 
 const vault = vi.hoisted(() => ({ readOnly: false }))
-vi.mock('../../../vault/index.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly }))
+vi.mock('../../../vault/role.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly }))
 
 const ANNA = 'a'.repeat(64)
 let anna: Contact

@@ -7,11 +7,10 @@ import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete } from '../../..
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { archDelMsg, archDropMsgId } from '../../../store/index.ts'
-import { amSecondary, save } from '../../../vault/index.ts'
+import { mayChange, save } from '../../../vault/index.ts'
 
 function refused(): boolean {
-  if (amSecondary()) toast(t('tab.readonly'))
-  return amSecondary()
+  return !mayChange()
 }
 
 /**

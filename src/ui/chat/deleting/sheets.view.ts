@@ -8,7 +8,7 @@ import { canTakeBack, established, findMsgAny, sendClearChat } from '../../../me
 import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 import { deleteMessage } from './delete.ts'
 
 /** What each sheet was opened for: the open chat may change while it stands. */
@@ -43,7 +43,7 @@ async function deleteNow(): Promise<void> {
   const chosen = message
   message = null
   closeModal('mDelMsg')
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (chosen) await deleteMessage(chosen.key, chosen.id, el<HTMLInputElement>('delMsgAll')!.checked)
 }
 
@@ -51,7 +51,7 @@ async function clearNow(): Promise<void> {
   const key = cleared
   cleared = null
   closeModal('mClearChat')
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   if (!key || !state.contacts[key]) return
   const forBoth = el<HTMLInputElement>('ccPeer')!.checked
   const gone = await clearChatHistory(key)

@@ -5,9 +5,9 @@ import { clearPsk, layerState, setPsk, toggleVerified } from './layer.ts'
 import { genStrongPsk, pskIsGenerated } from './secret.ts'
 
 const vault = vi.hoisted(() => ({ readOnly: false, derived: undefined as undefined | (() => void) }))
+vi.mock('../../../vault/role.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => vault.readOnly }))
 vi.mock('../../../vault/index.ts', async (load) => ({
   ...(await load<object>()),
-  amSecondary: () => vault.readOnly,
   // The derivation itself takes a second and is the vault's to test.
   derivePsk: async (secret: string) => {
     vault.derived?.()

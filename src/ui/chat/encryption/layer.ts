@@ -4,14 +4,14 @@
  */
 import { hex, wipeBytes } from '../../../base/bytes.ts'
 import { messageOf } from '../../../base/errors.ts'
-import { markDirty, toast } from '../../../base/screens.ts'
+import { markDirty } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
 import { pskChanged, pskTagCheck, retryLocked, sendPskSignal } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
 import { addMessage } from '../../../store/index.ts'
-import { amSecondary, derivePsk, save } from '../../../vault/index.ts'
+import { derivePsk, mayChange, save } from '../../../vault/index.ts'
 import { pskIsGenerated } from './secret.ts'
 
 export type LayerState = 'off' | 'peer' | 'set' | 'confirmed'
@@ -22,8 +22,7 @@ export function layerState(c: Pick<Contact, 'psk' | 'pskOk' | 'peerPsk'>): Layer
 }
 
 function refused(): boolean {
-  if (amSecondary()) toast(t('tab.readonly'))
-  return amSecondary()
+  return !mayChange()
 }
 
 export function toggleVerified(key: PeerKey): void {

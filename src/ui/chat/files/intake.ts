@@ -9,7 +9,7 @@ import { prepareFile } from '../../../files/index.ts'
 import { lockWhile } from '../../../lock/index.ts'
 import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
 import { addMessage } from '../../../store/index.ts'
-import { amSecondary, save } from '../../../vault/index.ts'
+import { mayChange, save } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
 import type { Composer } from '../composer/send.ts'
 
@@ -23,7 +23,7 @@ let before: Promise<unknown> = Promise.resolve()
 export async function attachFiles(files: readonly File[], composer: Composer, bySlip = false): Promise<void> {
   const chat = shownConversation()
   if (!files.length || !chat?.sendFile) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   const arePhotos = await Promise.all(files.map(async (file) => !!editPhotos && (await isPhoto(file))))
   const photos = files.filter((_, i) => arePhotos[i])
   let others = files.filter((_, i) => !arePhotos[i])

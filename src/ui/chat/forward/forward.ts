@@ -11,7 +11,7 @@ import { presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY } from '../../../state/state.ts'
 import type { ConversationKey, Message } from '../../../state/types.ts'
 import { canon } from '../../../store/index.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 
 /** How this message gets there: its owner knows. */
 export type Pass = NonNullable<Deeds['forward']>
@@ -89,7 +89,7 @@ export async function passText(to: Conversation, text: string): Promise<boolean>
 
 /** A copy of its own, at once: deleting the message leaves it. */
 export async function forwardToSaved(m: Message, pass: Pass): Promise<void> {
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   ensureSaved()
   const saved = conversation(SAVED_KEY)
   const kept = !!saved && (await pass(saved).catch(() => false))

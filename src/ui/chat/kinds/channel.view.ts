@@ -12,7 +12,7 @@ import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
 import { channelKey, idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ChannelPost, ChannelRecord, ConversationKey, Message, PeerKey } from '../../../state/types.ts'
-import { amSecondary, save } from '../../../vault/index.ts'
+import { mayChange, save } from '../../../vault/index.ts'
 import { channelRow } from '../../list/channel-row.view.ts'
 
 const messageOf = (post: ChannelPost, owned: boolean): Message => ({
@@ -58,7 +58,7 @@ class Channel implements Conversation {
   }
   /** Relays give it again with the next poll. What was not published yet exists only here. */
   #clear(): void {
-    if (amSecondary()) return toast(t('tab.readonly'))
+    if (!mayChange()) return
     Object.assign(this.c, { posts: this.c.posts.filter(({ pend, lost }) => pend || lost), cursor: 0, unread: 0 })
     save('chan-clear')
     markDirty('chat', 'contacts')

@@ -12,7 +12,7 @@ import { groupKey, idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ConversationKey, GroupRecord, Message, PeerKey, Quote } from '../../../state/types.ts'
 import { avatarColor } from '../../../store/index.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 import { groupRow, inviteCard } from '../../list/group-row.view.ts'
 
 const LINE_SHOWN = 60
@@ -57,7 +57,7 @@ class Group implements Conversation {
     ], { focus: !!owner, ...(owner && { owner }) })
   }
   async #clear(): Promise<void> {
-    if (amSecondary()) return toast(t('tab.readonly'))
+    if (!mayChange()) return
     if (!(await uiConfirm(t('grp.clearConfirm', { name: this.title }), { danger: true, ok: t('common.clear') }))) return
     clearGroupChat(this.group.id)
     toast(t('toast.chatCleared'))
@@ -92,7 +92,7 @@ class Group implements Conversation {
   readonly canReply = true
   remove(m: Message): void { void this.#remove(m) }
   async #remove(m: Message): Promise<void> {
-    if (amSecondary()) return toast(t('tab.readonly'))
+    if (!mayChange()) return
     const forAll = canTakeBackInGroup(this.group, m)
     if (!(await uiConfirm(t(forAll ? 'grp.delForAll' : 'grp.delHere'), { ok: t('common.delete'), danger: true }))) return
     deleteGroupMessage(this.group.id, m.id, forAll)

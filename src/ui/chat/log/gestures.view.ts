@@ -2,7 +2,7 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
-import { amSecondary } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
 import { sendText } from '../composer/say.ts'
 import { sentCue } from '../composer/cue.view.ts'
@@ -75,7 +75,7 @@ function press(event: Event): void {
 function sendCommand(text: string): void {
   const [key, c] = openChat()
   if (!c?.bot) return
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   sendText(key, c, text)
   sentCue()
 }

@@ -6,7 +6,7 @@ import { now, sleep } from '../../../base/time.ts'
 import { bodyOf, conversations, type Conversation } from '../../../chats/index.ts'
 import { fcBackoffClear } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
-import { amSecondary, save } from '../../../vault/index.ts'
+import { mayChange, save } from '../../../vault/index.ts'
 import { historyOf, loadedMessages } from './rows.ts'
 
 /** Ids of the retries that run. Never saved: a restart leaves no button spinning. */
@@ -25,7 +25,7 @@ export const retryAvail = (m: Message, chat: Conversation): boolean => !!bodyOf(
 export async function retryFailed(m: Message): Promise<void> {
   if (!hasFailed(m) || retryBusy.has(m.id)) return
   fcBackoffClear()
-  if (amSecondary()) return toast(t('tab.readonly'))
+  if (!mayChange()) return
   // By the record itself: an equal id could be another chat's.
   const chat = conversations().find((one) => loadedMessages(historyOf(one)).includes(m))
   const again = chat && bodyOf(m).deeds?.(m, chat).retry
