@@ -46,6 +46,12 @@ test('copies of what was opened show nothing twice and bring no session back', a
   expect([shown(), state.sessions[key] === present]).toEqual([['one', 'two', 'three'], true])
 })
 
+test('a frame of no session waits only if it came out of a mailbox: anybody may fill a queue with such', async () => {
+  first('never sent')
+  const stray = frame('text')
+  expect([await processEnvelope(stray, { via: 0 }), await processEnvelope(stray, { rk: key, rn: 1 })]).toEqual([true, false])
+})
+
 test('a peer whose record was put back gets a new session, and nothing of the old one counts in it', async () => {
   await processEnvelope(first('one'), {})
   c.sync = true

@@ -27,7 +27,7 @@ import { deliver, noteFrame, type Acceptance, type Origin } from './opened.ts'
 
 const RECV_DONE = 512
 
-/** False: keep the envelope. That is a session frame from someone with whom no session is held yet. */
+/** False: keep the envelope. That is a session frame out of a mailbox whose session is not held yet. */
 export async function processEnvelope(env: Uint8Array, from: Origin, record: Acceptance = {}): Promise<boolean> {
   if (from.op) {
     const { peer, d, w, r } = from.op
@@ -67,7 +67,8 @@ async function takeFrame(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origi
     return true
   }
   const session = state.sessions[peer]
-  if (!session) return false
+  // First messages alone come by a queue, where anybody may lay: kept there, junk would fill the spool and stop all fetching.
+  if (!session) return from.via !== undefined
   const mineHeard = state.pendingInit.has(peer)
   const env1 = env_message(state.account!, env)
   try {
