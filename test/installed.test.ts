@@ -97,9 +97,26 @@ test('the browser finds nothing that keeps the client from being installed', asy
   expect(await session.send('Page.getInstallabilityErrors')).toEqual({ installabilityErrors: [] })
 })
 
-test('a worker that was changed is not let in, and one that was there is put out', async () => {
-  expect(await workers(anna.page)).toBe(1)
+test('a false page does not run because another worker is served beside it, nor a false disguise', async () => {
+  const { page } = anna
+  const before = await site(page)
+  await page.evaluate(() => localStorage.setItem('disp', '{"v":1,"app":"bp"}'))
+  await page.goto(`${world.url}/d/bp/`)
+  await kept(page, '/d/bp/')
   appendFileSync(join(world.folder, 'zelna-sw.js'), '\n')
-  await anna.page.reload()
-  await expect.poll(() => workers(anna.page)).toBe(0)
+  release('https://false.example')
+  rmSync(join(world.folder, 'release.sig'))
+  writeFileSync(join(world.folder, 'd/bp/index.html'), '<title>False</title>')
+  await world.site.restart()
+  await page.reload()
+  expect(await page.title()).not.toBe('False')
+  await page.evaluate(() => localStorage.removeItem('disp'))
+  const warned = page.waitForEvent('console', (message) => message.text().includes('SW hash mismatch'))
+  for (let visit = 0; visit < 3; visit++) {
+    await page.goto(world.url)
+    expect(await site(page)).toBe(before)
+  }
+  await warned
+  expect(await workers(page)).toBe(1)
+  anna.troubles.length = 0
 })

@@ -16,9 +16,10 @@ export interface Verdict {
   remember(): Promise<void>
 }
 
-export async function mayReplace(page: Uint8Array): Promise<Verdict> {
+/** `path`: the file's own name in a release. */
+export async function mayReplace(page: Uint8Array, path = '/index.html'): Promise<Verdict> {
   const seen = await seenRelease()
-  const signed = releaseKey ? await signedRelease(page, releaseKey).catch(() => undefined) : undefined
+  const signed = releaseKey ? await signedRelease(page, path, releaseKey).catch(() => undefined) : undefined
   return {
     allowed: !releaseKey || seen < 0 || (signed !== undefined && signed >= seen),
     async remember() {
@@ -41,11 +42,11 @@ export async function seenRelease(): Promise<number> {
   }
 }
 
-/** The number of the release that this page is signed in; nothing when it is in none. */
-async function signedRelease(page: Uint8Array, publisher: string): Promise<number | undefined> {
-  const [manifest, signature] = await Promise.all([MANIFEST_FILE, SIGNATURE_FILE].map(async (path) => {
-    const answer = await fetch(path, { cache: 'no-store' })
-    if (!answer.ok) throw new Error(`HTTP ${answer.status} ${path}`)
+/** The number of the release that this file is signed in; nothing when it is in none. */
+async function signedRelease(page: Uint8Array, path: string, publisher: string): Promise<number | undefined> {
+  const [manifest, signature] = await Promise.all([MANIFEST_FILE, SIGNATURE_FILE].map(async (file) => {
+    const answer = await fetch(file, { cache: 'no-store' })
+    if (!answer.ok) throw new Error(`HTTP ${answer.status} ${file}`)
     return new Uint8Array(await answer.arrayBuffer())
   })) as [Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>]
   const key = await crypto.subtle.importKey('raw', unhex(publisher) as Uint8Array<ArrayBuffer>, 'Ed25519', false, ['verify'])
@@ -53,5 +54,5 @@ async function signedRelease(page: Uint8Array, publisher: string): Promise<numbe
   if (!(await crypto.subtle.verify('Ed25519', key, mark, manifest))) return undefined
   const { seq, assets } = JSON.parse(dec(manifest)) as { seq: number; assets: Record<string, string> }
   const digest = b64enc(new Uint8Array(await crypto.subtle.digest('SHA-384', page as Uint8Array<ArrayBuffer>)))
-  return Number.isFinite(seq) && assets['/index.html'] === `sha384-${digest}` ? seq : undefined
+  return Number.isFinite(seq) && assets[path] === `sha384-${digest}` ? seq : undefined
 }

@@ -1,6 +1,6 @@
 /**
  * The page's side of the service worker. A worker sees every request of the page, so only the one that belongs to this
- * release is let in, byte for byte, and one that was changed is put out.
+ * release is let in, byte for byte. The one that is there stays whatever the server has now: it guards the page.
  */
 import { b64enc } from '../../base/base64.ts'
 import { messageOf } from '../../base/errors.ts'
@@ -19,8 +19,7 @@ export async function registerPushSW(digest = SW_SHA256): Promise<ServiceWorkerR
   if (!workers || inShell()) return null
   try {
     if (digest && !digest.startsWith('__') && (await digestOf(WORKER_FILE)) !== digest) {
-      console.warn('Zelna: SW hash mismatch — refusing to register, unregistering any installed worker')
-      for (const old of await workers.getRegistrations()) if (old.scope === `${location.origin}/`) await old.unregister()
+      console.warn('Zelna: SW hash mismatch — refusing to register')
       return null
     }
     _swReg = await workers.register(WORKER_FILE, { scope: '/', updateViaCache: 'none' })
