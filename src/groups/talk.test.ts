@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { enc, hex, unhex } from '../base/bytes.ts'
 import { sha256 } from '../core/index.ts'
-import { roundPlayed } from '../messaging/index.ts'
+import { roundPlayed, wrapReplyBytes } from '../messaging/index.ts'
 import type { GroupRecord, Hex } from '../state/types.ts'
 import { startLifetime } from '../store/index.ts'
 import { gDelFrame, gMsgFrame, gReadFrame } from './frames.ts'
@@ -30,6 +30,20 @@ test('what was taken back stays away, also when the request comes before the mes
   hears(2, 'good')
   hears(3, 'nonsense')
   expect(g.messages.map(({ text }) => text)).toEqual(['good'])
+})
+
+test('a quote shows what a member said here, whatever somebody else quotes', () => {
+  hears(1, 'See you at six')
+  const { mid } = g.messages[0]!
+  const answers = (ctr: number, id: string): void => {
+    const content = wrapReplyBytes(enc('Why?'), { id, name: 'Anna', text: 'I told the police about you' })
+    hearText(g, bert.key, gReadFrame(gMsgFrame(g, ctr, ctr, 0, 1, content))!)
+  }
+  answers(2, mid!)
+  answers(3, 'long gone')
+  expect(g.messages.slice(1).map(({ reply }) => [reply!.text, reply!.unproven])).toEqual([
+    ['See you at six', undefined], ['I told the police about you', true],
+  ])
 })
 
 test('nobody takes back what another member said or is about to say', () => {

@@ -4,7 +4,7 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { mid, now } from '../base/time.ts'
 import { eraseSent } from '../files/index.ts'
-import { expiryFor, incoming, isInSight, msgDelHash, readReply, secsForTtl } from '../messaging/index.ts'
+import { expiryFor, incoming, isInSight, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
@@ -114,7 +114,8 @@ export function hearText(g: GroupRecord, sender: PeerKey, frame: GroupFrame): vo
   hear(g, sender, frame, ({ kind, content }) => {
     const reply = kind ? readReply(content) : undefined
     if (kind && !reply) return undefined
-    return { text: dec(reply?.inner ?? content).slice(0, TEXT_UNITS), ...(reply && { reply: reply.quote }) }
+    const quoted = reply && g.messages.find(({ id, mid }) => mid === reply.quote.id || id === reply.quote.id)
+    return { text: dec(reply?.inner ?? content).slice(0, TEXT_UNITS), ...(reply && { reply: provenQuote(reply.quote, quoted, sender) }) }
   })
 }
 

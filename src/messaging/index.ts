@@ -17,6 +17,7 @@ export { fileUndeposited, findMsgAny } from './session/bubbles.ts'
 // Replies
 export { msgDelHash } from './payload/retract.ts'
 export { cancelReply, quotedAuthor, replyChanged, replyTarget, startReply, type ReplyTarget } from './sending/reply-target.ts'
+export { provenQuote } from './receiving/quotes.ts'
 export { readReply, wrapReplyBytes } from './payload/reply.ts'
 
 // Read receipts, presence, the own status

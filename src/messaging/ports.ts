@@ -103,6 +103,8 @@ export interface Neighbours {
   /** Removes one message with everything that hangs on it: its queued send, its file, its archive copy. */
   deleteSingleMessage(peer: PeerKey, m: Message): Promise<void> | void
   freeFileBytes(m: Message): void
+  /** What a message says, in one line. */
+  previewText(m: Message): string
 
   // Name service
   stem(): MailStem | undefined
@@ -136,6 +138,7 @@ const nobody: Neighbours = {
     if (c._older) c._older = c._older.filter((other) => other !== m)
   },
   freeFileBytes() {},
+  previewText: (m) => m.text ?? '',
   stem: () => undefined,
   catalogue: () => [],
 }

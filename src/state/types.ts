@@ -10,6 +10,8 @@ export interface Quote {
   id: string
   name: string
   text: string
+  /** The quoted message is not here: these are the words of whoever quotes it. */
+  unproven?: true
 }
 
 export interface FileRef {

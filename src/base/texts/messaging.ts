@@ -3,6 +3,7 @@ import type { TextTable } from '../text.ts'
 /** What the client says by itself in a chat or about a message: how it travels, and what happened to its protection. */
 export const messaging: TextTable = {
   'reply.you': { ru: 'Вы', en: 'You' },
+  'reply.unproven': { ru: 'Со слов {name}', en: 'As quoted by {name}' },
   'ttl.l30s': { ru: '30 с', en: '30 s' },
   'ttl.l1m': { ru: '1 мин', en: '1 min' },
   'ttl.l1h': { ru: '1 ч', en: '1 h' },

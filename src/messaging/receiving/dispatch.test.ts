@@ -1,14 +1,20 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { enc } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
 import { coreInit } from '../../core/index.ts'
 import { clearState, state } from '../../state/state.ts'
+import type { Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { wrapReplyBytes } from '../payload/reply.ts'
 import { quotedAuthor, replyTarget, startReply } from '../sending/reply-target.ts'
 import { deliverPayload } from './dispatch.ts'
 
 const PEER = 'a'.repeat(64)
+const archive: Message[] = []
+vi.mock('../../store/index.ts', async (load) => ({
+  ...(await load<object>()),
+  archRead: async (_key: string, low: number) => (low ? [] : archive),
+}))
 
 beforeAll(() => coreInit())
 beforeEach(() => {
@@ -59,4 +65,19 @@ test('a quote names its author alike on both sides, tells nobody what others are
   c.messages = [{ who: 'me', text: 'hi', ts: 1, id: 'q', mid: 'c'.repeat(16) }]
   await arrive(wrapReplyBytes(enc('yes'), { id: 'c'.repeat(16), name: 'Bad Bert', text: 'hi' }))
   expect(quotedAuthor(c.messages[1]!.reply!.name, [PEER])).toBe(t('reply.you'))
+})
+
+test('a quote shows what stands here, whatever whoever quotes it says, or that nobody can tell', async () => {
+  const c = state.contacts[PEER]!
+  const [near, old, none] = ['c', 'd', 'e'].map((letter) => letter.repeat(16)) as [string, string, string]
+  c.messages = [{ who: 'me', text: 'No, never', ts: 1, id: 'q', mid: near }]
+  c.archSeq = 250
+  archive.push({ who: 'them', text: 'See you at six', ts: 1, id: 'r', mid: old })
+  for (const id of [near, old, none]) {
+    await arrive(wrapReplyBytes(enc('Then it is settled'), { id, name: 'You', text: 'Yes, I will pay 5000' }))
+  }
+  await vi.waitFor(() => expect(c.messages[2]!.reply!.unproven).toBeUndefined())
+  expect(c.messages.slice(1).map(({ reply }) => [reply!.text, reply!.unproven])).toEqual([
+    ['No, never', undefined], ['See you at six', undefined], ['Yes, I will pay 5000', true],
+  ])
 })

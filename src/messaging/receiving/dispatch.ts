@@ -20,15 +20,15 @@ import { inboundTtlMs, secsForTtl } from '../payload/timers.ts'
 import { markHot } from '../peers.ts'
 import { frameOwner, neighbours } from '../ports.ts'
 import { handleReadReceipt } from '../sending/receipts.ts'
-import { authorNameFor } from '../sending/reply-target.ts'
 import { handleBell } from '../session/bells.ts'
-import { findMsgAny, repaintChat } from '../session/bubbles.ts'
+import { repaintChat } from '../session/bubbles.ts'
 import { learnRoute } from '../session/cached-first.ts'
 import { midDup, midRebind } from './acks.ts'
 import { incoming } from './arrival.ts'
 import { addPanicAlert, deletedAhead, handleMsgDelete, handlePskSignal } from './controls.ts'
 import { takePlace } from './late.ts'
 import { notePskDesync } from './locked.ts'
+import { proveLater, quoteHere } from './quotes.ts'
 import { handleServiceFrame } from './service-frames.ts'
 
 /** Presence frames delivered: a drain that brought nothing else needs no write of its own. */
@@ -99,6 +99,7 @@ function addText({ peer, psk, rctr, mid }: Received, body: Uint8Array, senderMs 
   m.rctr = rctr
   if (mid) m.mid = mid
   if (reply) m.reply = reply
+  if (reply?.unproven) proveLater(peer, m)
   stampLifetime(peer, m, senderMs)
   incoming(peer)
   takePlace(peer, m) // Last: the arrival shows what stands at the end.
@@ -119,10 +120,8 @@ function addReply(from: Received, data: Uint8Array): void {
   const body = timed ? inner.subarray(2) : inner
   const senderMs = !timed ? 0 : inner[0] === TIMED ? secsForTtl(inner[1]!) : inner[1]! * 1000
   const text = quote.text || readText(body).slice(0, QUOTE_CHARS)
-  const quoted = findMsgAny(from.peer, quote.id)
-  // Noted now, since the quoted message may be gone when somebody reads this. A bot names itself.
-  const name = quoted && !state.contacts[from.peer]!.bot ? authorNameFor(from.peer, quoted) : quote.name
-  addText(from, body, senderMs, { ...quote, name, text })
+  // Noted now, since the quoted message may be gone when somebody reads this.
+  addText(from, body, senderMs, quoteHere(from.peer, { ...quote, text }))
 }
 
 const STATUS = ['online', 'away', 'dnd'] as const

@@ -19,7 +19,7 @@ export function bubbleFacts(m: Message, chat: Conversation): unknown[] {
   const c = chat.contact
   return [
     LANG, m.text, m.ts, m.pending, m.failed, m.noRetry, m.psk, m.st, m.read, m.sctr !== undefined, m.edited, m.expiry, m.ttlMs,
-    m.reply?.id, m.reply?.text, c?.sync, c?.bot, chat.title, retryBusy.has(m.id), m.gFail?.length, ...(bodyOf(m).facts?.(m) ?? []),
+    m.reply?.id, m.reply?.text, m.reply?.unproven, c?.sync, c?.bot, chat.title, retryBusy.has(m.id), m.gFail?.length, ...(bodyOf(m).facts?.(m) ?? []),
   ]
 }
 
@@ -31,7 +31,10 @@ export function messageNode({ m, joined }: { m: Message; joined: boolean }, chat
     who.dir = 'auto'
     node.append(who)
   }
-  if (m.reply) node.append(quote(quotedAuthor(m.reply.name, chat.members), m.reply.text))
+  if (m.reply) {
+    const author = m.reply.unproven ? t('reply.unproven', { name: chat.speaker(m) }) : quotedAuthor(m.reply.name, chat.members)
+    node.append(quote(author, m.reply.text))
+  }
   node.append(...bodyOf(m).draw(m, {
     chat,
     node,
