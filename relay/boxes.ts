@@ -45,12 +45,12 @@ export class Boxes {
   }
 
   /** Resolves when the envelope is durable. `also` rides the same commit. */
-  async put(envelope: Envelope, also: readonly Change[] = []): Promise<void> {
+  async put(envelope: Envelope, also: readonly Change[] = []): Promise<Handle> {
     const { box, id, bytes, size = bytes.length, day, until, mark } = envelope
     const value = labelValue(until, size, mark)
     await this.store.commit([{ key: this.labelKey(box, day, id), value }, { key: recordKey(this.bodies, id), value: bytes }, ...also])
     // The same envelope may have come twice while the disk was busy.
-    if (!this.shelf.find(box, id)) this.shelf.add(box, id, mark, { day, until, size })
+    return this.shelf.find(box, id) ?? this.shelf.add(box, id, mark, { day, until, size })
   }
 
   bytesOf(handle: Handle): Uint8Array | undefined {

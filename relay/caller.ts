@@ -63,9 +63,10 @@ export class TestQueue extends Signer {
       : this.signed({ kind: 'FetchQueueAck', receivedUpTo, ...request })
   }
 
-  deposit(text: Uint8Array, { token = this.token, withWork = false } = {}): Request {
+  deposit(text: Uint8Array, { token = this.token, withWork = false, bits = 0 } = {}): Request {
     const envelope = gConcat(this.id, text)
-    const work = withWork ? grind(queueWork(envelope, sha256), QUEUE_WORK_BITS, 0, 2 ** 24) : undefined
+    const least = bits || (withWork ? QUEUE_WORK_BITS : 0)
+    const work = least ? grind(queueWork(envelope, sha256), least, 0, 2 ** 26) : undefined
     return { kind: 'DepositQueue', token, work, envelope }
   }
 

@@ -2,8 +2,8 @@
 import { bytesEq, gConcat } from '../src/base/bytes.ts'
 import { grindHolds, sha256 } from '../src/core/index.ts'
 import {
-  BOX_SIZE, boxOf, dayOf, decodeRequest, encodeRequest, envelopeId, MAX_ENVELOPE, QUEUE_WORK_BITS, queueId, queueWork, REFUSAL,
-  type Request, type RequestOf, type Response,
+  BOX_SIZE, boxOf, dayOf, decodeRequest, encodeRequest, envelopeId, MAX_ENVELOPE, queueId, queueWork, queueWorkBits, REFUSAL,
+  workRefusal, type Request, type RequestOf, type Response,
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import { unsigned } from './checks.ts'
@@ -56,6 +56,7 @@ export class Queues {
   private readonly gone = new Set<number>()
   /** Bytes of letters to queues without an owner; what left them since the last count is still in it. */
   private unclaimed = 0
+  private arrivals = 0
 
   private constructor(private readonly setting: Setting, private readonly boxes: Boxes) {}
 
@@ -168,11 +169,13 @@ export class Queues {
     if (shelf.find(box, id)) return OK
     // Where neither this relay nor another knows the owner, the work counts, and the token is checked when he comes.
     const needsWork = !owner || owner.requireWork
-    if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, sha256), QUEUE_WORK_BITS, work))) {
-      if (owner || !(await this.setting.links.vouched(box, tokenHash))) return refusal(REFUSAL.work)
-    }
     const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
     const { count, bytes } = shelf.measure(box)
+    // Whoever floods a queue pays more and more, so that its owner empties it faster than it fills.
+    const bits = queueWorkBits(Math.max(count / envelopesPerQueue, bytes / bytesPerQueue))
+    if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, sha256), bits, work))) {
+      if (owner || !(await this.setting.links.vouched(box, tokenHash))) return refusal(workRefusal(bits))
+    }
     if (count >= envelopesPerQueue || bytes + envelope.length > bytesPerQueue) return refusal('this queue has no room')
     if ((!owner && this.isCrowded) || !client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     await this.keepLetter(envelope, id, owner, tokenHash, this.lines('letter', { box, id }))
@@ -185,7 +188,9 @@ export class Queues {
     const day = this.today()
     const label = owner ? { until: day + KEEP_DAYS, mark: NO_MARK } : { until: day + UNCLAIMED_DAYS, mark: tokenHash }
     if (!owner) this.unclaimed += envelope.length
-    await this.boxes.put({ box: boxOf(envelope), id, bytes: envelope, day, ...label }, lines)
+    const handle = await this.boxes.put({ box: boxOf(envelope), id, bytes: envelope, day, ...label }, lines)
+    // Nobody asks when a letter was served: in this place stands which came first.
+    this.boxes.shelf.markServed(handle, ++this.arrivals)
     this.announce(envelope, owner)
   }
 
@@ -221,7 +226,9 @@ export class Queues {
     const { shelf } = this.boxes
     const most = ((request.padTo ?? 0) & 0xffff) === SMALL_CLASS ? MAX_PER_SMALL_ANSWER : MAX_PER_ANSWER
     const serving = new Serving(this.boxes, request, most)
-    serving.add(shelf.of(request.id).filter((handle) => !client.isLent(handle, this.letGo) && shelf.labelOf(handle).until > this.today()))
+    const waiting = shelf.of(request.id).filter((handle) => !client.isLent(handle, this.letGo) && shelf.labelOf(handle).until > this.today())
+    // In the order of their ids some would wait for as long as others come.
+    serving.add(waiting.sort((a, b) => shelf.served(a) - shelf.served(b)))
     const { envelopes, taken } = serving
     if (request.kind === 'FetchQueueAck') client.lend(requestId, taken, this.letGo)
     else this.letGo(taken)

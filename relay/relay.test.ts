@@ -5,7 +5,7 @@ import { ClassicLevel } from 'classic-level'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { gConcat } from '../src/base/bytes.ts'
 import { randomBytes, sha256 } from '../src/core/index.ts'
-import { encodeBundle, signedPart, writeEnvV2, type Request, type Response } from '../src/wire/index.ts'
+import { encodeBundle, signedPart, workAsked, writeEnvV2, type Request, type Response } from '../src/wire/index.ts'
 import { Caller, keyOf, TestAccount, TestFirstBox, TestMailbox, TestQueue } from './caller.ts'
 import { startRelay, type Relay, type RelayOptions } from './index.ts'
 
@@ -153,12 +153,31 @@ describe('delivery queues', () => {
     const queue = new TestQueue(relayKey)
     const caller = await anonymous()
     const letter = text()
-    expect(await caller.ask(queue.deposit(letter))).toEqual(error('proof-of-work required'))
+    expect(await caller.ask(queue.deposit(letter))).toEqual(error('proof-of-work required: 14 bits'))
     expect(await caller.ask(queue.deposit(letter, { withWork: true }))).toEqual(OK)
     expect(await caller.ask(queue.deposit(text(), { withWork: true, token: randomBytes(16) }))).toEqual(OK)
     await caller.ask(queue.register(true))
-    expect(await caller.ask(queue.deposit(text()))).toEqual(error('proof-of-work required'))
+    expect(await caller.ask(queue.deposit(text()))).toEqual(error('proof-of-work required: 14 bits'))
     expect(envelopes(await caller.ask(queue.fetch()))).toEqual([gConcat(queue.id, letter)])
+  })
+
+  test('cost more and more work while they fill, and give out in the order in which letters came', async () => {
+    await relay.stop()
+    await start({ limits: { envelopesPerQueue: 8 } })
+    const queue = new TestQueue(relayKey)
+    const caller = await anonymous()
+    await caller.ask(queue.register(true))
+    const letters = Array.from({ length: 8 }, () => text())
+    const prices: number[] = []
+    for (const letter of letters) {
+      const refused = await caller.ask(queue.deposit(letter)) as { text: string }
+      const bits = workAsked(refused.text)!
+      prices.push(bits)
+      expect(await caller.ask(queue.deposit(letter, { bits }))).toEqual(OK)
+    }
+    expect(prices).toEqual([14, 14, 14, 14, 14, 16, 17, 19])
+    expect(await caller.ask(queue.deposit(text(), { bits: 20 }))).toEqual(error('this queue has no room'))
+    expect(envelopes(await caller.ask(queue.fetch()))).toEqual(letters.map((letter) => gConcat(queue.id, letter)))
   })
 
   test('that no owner registered get a tenth of the disk for a month, and the usual year once he comes', async () => {

@@ -41,7 +41,7 @@ export class Chunks {
   }
 
   /** Once the bytes are durable, `note` keeps where they begin. Until it is done the mailbox counts as used. */
-  async add(mailbox: Uint8Array, bytes: Uint8Array, note: (at: number) => Promise<void>): Promise<void> {
+  async add(mailbox: Uint8Array, bytes: Uint8Array, note: (at: number) => Promise<unknown>): Promise<void> {
     const name = hex(mailbox)
     const file = this.growing.get(name) ?? this.grow(name)
     file.users++

@@ -14,6 +14,10 @@ export class ClassicLevel {
   }
   async open(): Promise<void> {}
   async close(): Promise<void> {}
+  /** Nothing lies in files that could be made smaller. */
+  async approximateSize(): Promise<number> {
+    return 0
+  }
 
   getSync(key: Uint8Array): Uint8Array | undefined {
     return this.#rows.get(nameOf(key))?.slice()

@@ -9,12 +9,14 @@ import { Listener, withWhole, type Retold } from '../base/pieces.ts'
 import { mail2_grind_hold_bits } from './mail-holds.ts'
 import { argon2_derive, argon2_derive_ex, deriveInPlace, psk_key, seal_local } from './local.ts'
 import { coreInit } from './start.ts'
+import { work_grind } from './work-grind.ts'
 
 export type DerivationRequest = { id: number; mod?: WebAssembly.Module | null } & (
   | { op: 'argon2'; pw: string; salt: Uint8Array }
   | { op: 'argon2ex'; pw: string; salt: Uint8Array; m: number; t: number; p: number }
   | { op: 'psk'; pw: string; aSign: Uint8Array; bSign: Uint8Array }
   | { op: 'hold'; mb: Uint8Array; until: number; bits: number; start: number; iters: number }
+  | { op: 'work'; statement: Uint8Array; bits: number; start: number; iters: number }
   | { op: 'seal'; key: Uint8Array; text: Retold }
 )
 export type DerivationAnswer =
@@ -43,6 +45,7 @@ function derive(request: Exclude<DerivationRequest, SealRequest>): Uint8Array {
     case 'hold': return mail2_grind_hold_bits(
       request.mb, request.until >>> 0, request.bits >>> 0, request.start, request.iters >>> 0,
     ) ?? new Uint8Array(0)
+    case 'work': return work_grind(request.statement, request.bits, request.start, request.iters) ?? new Uint8Array(0)
     // Also whatever an older page calls otherwise.
     default: return argon2_derive(request.pw, request.salt)
   }

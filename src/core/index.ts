@@ -64,6 +64,8 @@ export type {
 export { fetch_decoy_key, MultiFetch, piece_len, piece_sel } from './multifetch.ts'
 
 // First contact, sessions, envelopes
+export { queue_statement, queue_worked } from './queue-work.ts'
+export { work_grind } from './work-grind.ts'
 export { reseal_initial, send_initiate, send_initiate_queue, send_initiate_queue_ext, session_initiate } from './initials.ts'
 export type { InitResult, SendInit } from './initials.ts'
 export {

@@ -24,6 +24,7 @@ const CATCHUP_MS = 1000
 
 const ID_POLL: Draw = [20_000, 20_000]
 const ID_POLL_HIDDEN_MULT = 6
+const FLOODED: Draw = [1000, 1000]
 /** A driven browser need not wait so long for first texts, in the many tests that are about something else. */
 const idPollMs = (): number => draw(ID_POLL) / (globalThis.navigator?.webdriver && device.get('zelna_test_strangers') ? 10 : 1)
 const HEAL: Draw = [10_000, 10_000]
@@ -51,13 +52,14 @@ function scheduleSessionPoll(): void {
   }, catchUp ? CATCHUP_MS : draw(!away ? POLL_FG : bgFast() ? POLL_BG_FAST : POLL_BG))
 }
 
-function scheduleQueuePoll(): void {
-  const wait = idPollMs() * (hidden() && !bgFast() ? ID_POLL_HIDDEN_MULT : 1)
+/** `flooded`: somebody fills an own queue without end. A single first text changes nothing here. */
+function scheduleQueuePoll(flooded = false): void {
+  const wait = flooded ? draw(FLOODED) : idPollMs() * (hidden() && !bgFast() ? ID_POLL_HIDDEN_MULT : 1)
   armed.queueAt = now() + wait
   armed.queue = setTimeout(() => {
     armed.queue = undefined
-    void pollQueues().finally(() => {
-      if (running) scheduleQueuePoll()
+    void pollQueues().then((flooded) => {
+      if (running) scheduleQueuePoll(flooded)
     })
   }, wait)
 }

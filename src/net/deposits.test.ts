@@ -1,14 +1,17 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
+import { coreInit, grindHolds, randomBytes, sha256, x25519Public } from '../core/index.ts'
 import { clearState, state } from '../state/state.ts'
-import { encodeResponse, type Response } from '../wire/index.ts'
+import { decodeRequest, encodeRequest, encodeResponse, queueWork, workRefusal, type Response } from '../wire/index.ts'
 import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.fixture.ts'
 import { depositAll, depositBulk, depositResilient, depRefusal, egressPromote, leaveDeposits, makeChannel, slotLoop } from './index.ts'
 import { replacePool } from './relays.ts'
 import type { RelayEntry } from './types.ts'
 
 let durable = true
-vi.mock('../vault/index.ts', () => ({ amSecondary: () => false, vaultDurable: async () => durable, vaultInFlight: () => false, keys: {} }))
+vi.mock('../vault/index.ts', async () => ({
+  amSecondary: () => false, vaultDurable: async () => durable, vaultInFlight: () => false, keys: {},
+  ...(await import('../vault/keys/search.ts')),
+}))
 
 beforeAll(() => coreInit())
 
@@ -102,6 +105,26 @@ describe('a deposit is done when two relays took it', () => {
       expect([result, ms < 2100]).toEqual([true, true])
     }
   })
+})
+
+test('a relay whose queue is flooded gets the same first text with as much work as it asks for', async () => {
+  await pool(OK)
+  const box = new Uint8Array(16)
+  const envelope = randomBytes(400)
+  const request = encodeRequest({ kind: 'DepositQueue', token: box, envelope })
+  const asked: (number | undefined)[] = []
+  relays[0]!.answer = (body) => {
+    const deposit = decodeRequest(body)
+    if (deposit.kind !== 'DepositQueue') return undefined
+    asked.push(deposit.work)
+    const holds = deposit.work !== undefined && grindHolds(queueWork(deposit.envelope, sha256), 12, deposit.work)
+    return encodeResponse(holds ? OK : refused(workRefusal(12)))
+  }
+  expect((await outcome(depositAll('anonCh', request))).result).toBe(true)
+  expect(asked).toEqual([undefined, expect.any(Number)])
+  // Nobody lets a relay keep the processor busy for hours.
+  relays[0]!.answer = () => encodeResponse(refused(workRefusal(40)))
+  expect((await outcome(depositAll('anonCh', request.slice()))).result).toBe(false)
 })
 
 test('nothing leaves before the record behind it is on the disk', async () => {

@@ -6,8 +6,10 @@ import { messageOf } from '../base/errors.ts'
 import { resp_error, resp_is_ok } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import { vaultDurable } from '../vault/index.ts'
+import { QUEUE_WORK_MOST, workAsked } from '../wire/index.ts'
 import { loopMult, loopSleep } from './pacing.ts'
 import { ports } from './ports.ts'
+import { moreWork } from './queue-work.ts'
 import { anyReady, relays } from './relays.ts'
 import { netTransport } from './shell.ts'
 import { isYggGroupRelay, transportMode } from './transport.ts'
@@ -37,9 +39,13 @@ interface EgressJob {
   pri: boolean
   /** The peer whose frame it is. */
   pk?: string
+  /** The same bytes with more work, since a relay asked for it, and how much that is. */
+  worked?: { bytes: Uint8Array; bits: number }
 }
 
 const egressQueue: EgressJob[] = []
+/** Waits for work that is done on another thread, and is queued again with it. */
+const working = new Set<EgressJob>()
 
 /** True once every write issued so far is on the disk: no byte of a sealed frame leaves before its session is. */
 const vaultGate = (): Promise<boolean> => vaultDurable()
@@ -78,7 +84,8 @@ export function egressPromote(pk: string): void {
  * a hidden tab the loop would take minutes for it.
  */
 export function leaveDeposits(): void {
-  for (const job of egressQueue.splice(0)) job.settle(false)
+  for (const job of [...egressQueue.splice(0), ...working]) job.settle(false)
+  working.clear()
 }
 
 // ── Calls go first ───────────────────────────────────────────────────────────────────────────────────────────────
@@ -118,11 +125,25 @@ async function slotTick(): Promise<void> {
       await depositNow('anonCh', cover)
       continue
     }
-    const done = await depositNow(job.kind, job.bytes, job.only)
+    const bytes = job.worked?.bytes ?? job.bytes
+    const done = await depositNow(job.kind, bytes, job.only)
+    const bits = done ? 0 : workWanted(bytes)
+    if (bits > (job.worked?.bits ?? 0)) return void workOn(job, bits)
+    if (bytes !== job.bytes && refusals.has(bytes)) refusals.set(job.bytes, refusals.get(bytes)!)
     job.settle(done)
     // The jobs behind it would meet the same outage.
     if (!done) return
   }
+}
+
+/** Somebody floods the queue that it is for. */
+async function workOn(job: EgressJob, bits: number): Promise<void> {
+  working.add(job)
+  const bytes = await moreWork(job.bytes, bits).catch(() => undefined)
+  if (!working.delete(job)) return
+  if (!bytes) return job.settle(false)
+  job.worked = { bytes, bits }
+  egressFront(job)
 }
 
 /** Sends at once, the primary transport group before the other. Never rejects. */
@@ -147,6 +168,10 @@ function depositTo(kind: ChannelKind, bytes: Uint8Array, list: readonly RelayEnt
 }
 
 const refusals = new WeakMap<Uint8Array, string>()
+
+/** The most work that a relay asked for; 0 when none did, or one that asks for what no queue costs. */
+const prices = new WeakMap<Uint8Array, number>()
+const workWanted = (bytes: Uint8Array): number => prices.get(bytes) ?? 0
 
 /** Why a relay refused these very bytes. By identity of the array: a copy knows nothing. */
 export function depRefusal(request: Uint8Array): string | undefined {
@@ -180,7 +205,10 @@ async function deposited(channel: RelayChannel, bytes: Uint8Array): Promise<bool
   try {
     const reply = await channel.rpc(bytes)
     if (resp_is_ok(reply)) return true
-    refusals.set(bytes, resp_error(reply) || 'refused')
+    const refusal = resp_error(reply) || 'refused'
+    refusals.set(bytes, refusal)
+    const bits = workAsked(refusal) ?? 0
+    if (bits > workWanted(bytes) && bits <= QUEUE_WORK_MOST) prices.set(bytes, bits)
   } catch {
     // Time-out, closed line: a miss without a reason.
   }

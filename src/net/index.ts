@@ -19,6 +19,7 @@ export { fleetRelayKeys } from './fleet.ts'
 export {
   _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, egressPromote, leaveDeposits, slotLoop,
 } from './deposits.ts'
+export { moreWork } from './queue-work.ts'
 
 // The account at the relays
 export { registerId } from './upkeep.ts'

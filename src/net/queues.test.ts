@@ -9,7 +9,7 @@ import { plugNet, plugWorld, pollQueues, pushSecret, registerQueues, type RelayE
 import { ports } from './ports.ts'
 import { qregArm } from './queues.ts'
 import { replacePool } from './relays.ts'
-import { SPOOL_MAX } from './tuning.ts'
+import { COVER_PAD, SPOOL_MAX } from './tuning.ts'
 
 const vault = vi.hoisted(() => ({ keys: { deviceSecret: null as Uint8Array | null }, yieldWriterLock: vi.fn() }))
 vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), ...vault }))
@@ -86,6 +86,32 @@ test.each<[string, () => void]>([
   become()
   await pollQueues()
   expect(kinds()).not.toContain('FetchQueue')
+})
+
+test('a queue that somebody fills is emptied at once, and one text more or less changes nothing in how often it is asked', async () => {
+  let waiting = 0
+  let most = 0
+  relay.anonCh.rpc = async (request: Uint8Array) => {
+    asked.push(decodeRequest(request))
+    const envelopes = Array.from({ length: Math.min(4, waiting) }, () => randomBytes(400))
+    waiting -= envelopes.length
+    return encodeResponse({ kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) })
+  }
+  const spooled = () => state.spool.length
+  plugNet({ messaging: {
+    ...ports.messaging,
+    spoolEnvelopes: (envelopes) => void (state.spool.length = most = spooled() + envelopes.length),
+    drainSpool: async () => void (state.spool.length = 0),
+    queuePad: () => COVER_PAD,
+  } })
+  for (const [texts, looks] of [[0, 1], [1, 1], [3, 1], [1024, 257]] as const) {
+    asked = []
+    waiting = texts
+    expect([await pollQueues(), asked.length, waiting]).toEqual([false, looks, 0])
+  }
+  expect(most).toBeLessThan(SPOOL_MAX)
+  waiting = 1e6
+  expect(await pollQueues()).toBe(true)
 })
 
 test('a second poll waits for nobody, and the writer role passes on when the first has ended', async () => {

@@ -16,7 +16,7 @@ import { keys, may, yieldWriterLock } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { ownsPrekeys } from './prekeys.ts'
 import { anyReady, relays } from './relays.ts'
-import { SPOOL_MAX, verSettled } from './tuning.ts'
+import { COVER_PAD, SPOOL_MAX, verSettled } from './tuning.ts'
 import type { RelayEntry } from './types.ts'
 import { world, type Timer } from './world.ts'
 
@@ -126,17 +126,28 @@ export function pushSecret(): Uint8Array | null {
 
 const mayFetch = (): boolean => may('fetch') && !!state.account
 
-/** Every own queue from every ready relay, into the spool, which is then drained once. Never fails. */
-export async function pollQueues(): Promise<void> {
-  if (!mayFetch() || run.pollingQueues || !anyReady('anonCh')) return
+/** Of one queue at one relay in one pass: a full queue is empty then. */
+const MOST_LOOKS = 300
+/** An answer with so many first texts is full, and so is one that has no room for another: most are smaller than this. */
+const MOST_TEXTS = { small: 4, large: 16 }
+const TEXT_BYTES = 4000
+const LARGE_ANSWER = 65_519
+
+/**
+ * Every own queue from every ready relay, into the spool, which is then drained. Never fails. True when a queue fills faster
+ * than this pass emptied it: then the next one should come soon.
+ */
+export async function pollQueues(): Promise<boolean> {
+  if (!mayFetch() || run.pollingQueues || !anyReady('anonCh')) return false
   run.pollingQueues = true
+  let isFlooded = false
   try {
     // A full spool would push out saved mail for new.
     if (spoolFull()) await ports.messaging.drainSpool()
     const pads = new Map(relays.map((relay) => [relay, verSettled(relay) ? ports.messaging.queuePad(relay) : 0]))
     for (const label of ownedLabels()) {
       if (spoolFull() || !mayFetch()) break
-      await Promise.all(relays.map((relay) => fetchQueue(relay, label, pads.get(relay) ?? 0)))
+      isFlooded = await emptyQueue(label, pads) || isFlooded
     }
     await ports.messaging.drainSpool()
     await ports.messaging.pollStrangers()
@@ -146,22 +157,40 @@ export async function pollQueues(): Promise<void> {
     run.pollingQueues = false
     if (run._yieldPending) yieldWriterLock()
   }
+  return isFlooded
+}
+
+/** Asks again at once wherever an answer came back full: who fills a queue must not keep others out. True when it goes on. */
+async function emptyQueue(label: number, pads: ReadonlyMap<RelayEntry, number>): Promise<boolean> {
+  let full: readonly RelayEntry[] = relays
+  for (let looks = 0; full.length && looks < MOST_LOOKS; looks++) {
+    if (state.spool.length >= SPOOL_MAX / 4) await ports.messaging.drainSpool()
+    if (spoolFull() || !mayFetch()) return false
+    const answers = await Promise.all(full.map((relay) => fetchQueue(relay, label, pads.get(relay) ?? 0)))
+    full = full.filter((_, at) => answers[at])
+  }
+  return full.length > 0
 }
 
 const spoolFull = (): boolean => state.spool.length >= SPOOL_MAX
 
-async function fetchQueue(relay: RelayEntry, label: number, pad: number): Promise<void> {
-  if (!relay.anonCh.ready() || !verSettled(relay)) return
+/** True when the relay may have more. */
+async function fetchQueue(relay: RelayEntry, label: number, pad: number): Promise<boolean> {
+  if (!relay.anonCh.ready() || !verSettled(relay)) return false
   try {
     const request = req_fetch_queue(state.account!, BigInt(label), unhex(relay.key), pad)
     const list = resp_envelopes(await relay.anonCh.rpc(request))
     try {
       const envelopes = Array.from({ length: Math.min(list.len, FETCH_LIST_CAP) }, (_, at) => list.get(at))
-      ports.messaging.spoolEnvelopes(envelopes.filter((envelope) => envelope !== undefined), label)
+        .filter((envelope) => envelope !== undefined)
+      ports.messaging.spoolEnvelopes(envelopes, label)
+      const isSmall = (pad & 0xffff) === COVER_PAD
+      const room = (isSmall ? COVER_PAD : LARGE_ANSWER) - envelopes.reduce((sum, { length }) => sum + length, 0)
+      return envelopes.length >= MOST_TEXTS[isSmall ? 'small' : 'large'] || room < TEXT_BYTES
     } finally {
       list.free()
     }
   } catch {
-    // This relay adds nothing to this pass.
+    return false // This relay adds nothing to this pass.
   }
 }

@@ -36,6 +36,7 @@ export {
 export {
   keyStore, ksErr, ksOf, noteBinding, plugKeyStore, type KeyBinding, type KeyDomain, type KeyStore, type KeyStoreError,
 } from './keys/key-store.ts'
+export { searchWork } from './keys/search.ts'
 export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWorker, type StagedError } from './keys/worker.ts'
 export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './keys/device-secret.ts'
 export { rememberCfg, sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './keys/session-key.ts'

@@ -14,7 +14,7 @@ export type { Purpose } from './statements.ts'
 
 export { decodeRequest, encodeRequest, fetchStatement, signedPart, watchStatement } from './requests.ts'
 export type { Request, RequestOf, SignedRequest } from './requests.ts'
-export { CAPABILITY, decodeResponse, encodeResponse, MAX_PIECES, PIECE_LEN, REFUSAL } from './responses.ts'
+export { CAPABILITY, decodeResponse, encodeResponse, MAX_PIECES, PIECE_LEN, REFUSAL, workAsked, workRefusal } from './responses.ts'
 export type { Response, ResponseOf } from './responses.ts'
 export { ACK_CELL_LEN, ackCell, holdMark, MAIL_REFUSAL, readDigest } from './mail.ts'
 export type { AckCell, HoldMark, MailAnswer, MailRequest } from './mail.ts'
@@ -34,7 +34,7 @@ export {
 } from './envelopes.ts'
 export type { EnvV2 } from './envelopes.ts'
 export {
-  CALL_WORK_BITS, callWork, FEED_WORK_BITS, feedWork, fileHoldBits, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, QUEUE_WORK_BITS, queueWork,
+  CALL_WORK_BITS, callWork, FEED_WORK_BITS, feedWork, fileHoldBits, HOLD_SURGE_MAX, HOLD_WORK_BITS, holdWork, QUEUE_WORK_BITS, QUEUE_WORK_MOST, queueWork, queueWorkBits,
 } from './work.ts'
 export {
   ackForm, answerSize, frame, ID_SIZE, MAX_PLAINTEXT, PAD_B, PAD_CALL, PAD_HOLD, PAD_V2, pieceSelector, requestSizes, sizeClass,

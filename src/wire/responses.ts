@@ -79,6 +79,7 @@ export const REFUSAL = {
   anonymousOnly: 'anon only',
   identityOnly: 'identity only',
   writeToken: 'unknown write token',
+  /** Followed by how much: `workRefusal`. */
   work: 'proof-of-work required',
   feedPurged: 'channel purged',
   /** Something else stands at this index, and stays. */
@@ -92,3 +93,10 @@ export const REFUSAL = {
   bridgeDown: 'bridge: no link',
   bridgeUnknown: 'bridge: unknown relay',
 } as const
+
+export const workRefusal = (bits: number): string => `${REFUSAL.work}: ${bits} bits`
+/** How much work a refusal asks for; nothing when it is about something else. */
+export function workAsked(refusal: string): number | undefined {
+  const bits = new RegExp(`^${REFUSAL.work}: (\\d{1,2}) bits$`).exec(refusal)?.[1]
+  return bits === undefined ? undefined : Number(bits)
+}

@@ -9,6 +9,13 @@ import { statement } from './statements.ts'
 
 /** Found inside one synchronous call, on a phone too: some 16,000 tries. */
 export const QUEUE_WORK_BITS = 14
+/** What a relay asks for on top while a queue fills beyond its half. */
+const QUEUE_SURGE_MAX = 6
+/** Enough for any queue: for a deposit that nobody can work on later. */
+export const QUEUE_WORK_MOST = QUEUE_WORK_BITS + QUEUE_SURGE_MAX
+/** `filled`: the part of the queue that is taken. */
+export const queueWorkBits = (filled: number): number =>
+  QUEUE_WORK_BITS + Math.min(QUEUE_SURGE_MAX, Math.max(0, Math.ceil((filled - 0.5) * 2 * QUEUE_SURGE_MAX)))
 export const CALL_WORK_BITS = 14
 /** Once in the life of a channel. */
 export const FEED_WORK_BITS = 18

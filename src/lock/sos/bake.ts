@@ -7,6 +7,7 @@ import { t } from '../../base/text.ts'
 import { readCard, type Card } from '../../contacts/index.ts'
 import { send_initiate_queue } from '../../core/index.ts'
 import { fetchBundleFreshest, PANIC, wireOutCtl } from '../../messaging/index.ts'
+import { moreWork } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import { addrErrText, canonContact, linkParse } from '../../store/index.ts'
 import { sosKnownFullAddr } from './address.ts'
@@ -40,8 +41,10 @@ export async function bakeSos(address: string, message: string, guard?: SosGuard
     const sealed = send_initiate_queue(
       state.account!, card.sign, found.bundle, unhex(id), unhex(token), pow, wireOutCtl(card.key, panicPayload(message)),
     )
-    alert = hex(sealed.request)
+    const { request } = sealed
     sealed.free()
+    // Nobody can work on an alert later, and a relay asks for more while somebody floods the contact's queue.
+    alert = hex(await moreWork(request) ?? request)
   } catch {
     return { err: t('sos.errPrepare') }
   }

@@ -4,13 +4,14 @@ import { dec, enc, gConcat, hex, unhex } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import {
-  acceptNoise, account_address, coreInit, env_accept, queue_card, queue_card_ext, randomBytes, seal_local, x25519Public, type NoiseChannel,
+  acceptNoise, account_address, coreInit, env_accept, grindHolds, queue_card, queue_card_ext, randomBytes, seal_local, sha256, x25519Public,
+  type NoiseChannel,
 } from '../../core/index.ts'
 import { friend, freshClient, onlyRead } from '../../contacts/people.fixture.ts'
 import { plugWorld, type RelaySocket } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import { idbDeviceSecret, keys } from '../../vault/index.ts'
-import { decodeRequest, encodeResponse, type Response } from '../../wire/index.ts'
+import { decodeRequest, encodeResponse, QUEUE_WORK_MOST, queueWork, type Response } from '../../wire/index.ts'
 import { sosKnownFullAddr, sosLegacyCheck, sosLegacyState } from './address.ts'
 import { bakeSos, sosGuard, sosSaveUser } from './bake.ts'
 import { PANIC_ALERT_TIMEOUT, panicDeposit } from './deposit.ts'
@@ -93,8 +94,10 @@ describe('the alert', () => {
     const record = loadSos()!
     expect([record.addr, record.msg, record.sign]).toEqual([queue_card(boris.account, 0n, true), 'На вокзале', boris.key])
     const request = decodeRequest(unhex(record.alert!))
-    expect(request.kind).toBe('DepositQueue')
-    const opened = env_accept(boris.account, (request as { envelope: Uint8Array }).envelope)
+    if (request.kind !== 'DepositQueue') throw new Error(request.kind)
+    // Whatever a relay may ask while somebody floods the contact's queue.
+    expect(grindHolds(queueWork(request.envelope, sha256), QUEUE_WORK_MOST, request.work!)).toBe(true)
+    const opened = env_accept(boris.account, request.envelope)
     expect(dec(opened.plaintext)).toContain('\u0005На вокзале')
 
     const guard = sosGuard(record)

@@ -2,11 +2,11 @@
  * Marks that ask relays to keep the next mailboxes of each accepted contact for long. Each carries a proof of work and
  * goes through the name service to two far relays of different families, never straight to a relay that is polled.
  */
-import { DAY_MS, now, sleep } from '../../base/time.ts'
+import { DAY_MS, now } from '../../base/time.ts'
 import { mail2_answer, mail2_grind_hold_bits, mail2_hold_request, session_recv_mailbox } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex } from '../../state/types.ts'
-import { _argonCall, saveSoft } from '../../vault/index.ts'
+import { saveSoft, searchWork } from '../../vault/index.ts'
 import { stranger } from '../peers.ts'
 import { neighbours, type MailStem } from '../ports.ts'
 import { sidOf } from '../session/identity.ts'
@@ -20,15 +20,10 @@ const M2_HOLD_COPIES = 2
 /** A relay's refusal: the work is below its present price. */
 const M2_POW = 4
 const M2_STEM_OFF_MS = DAY_MS
-const NO_WORKER_MS = 600_000
-/** Tries per slice: in the worker some 0.3 s, so an unlock behind it waits no longer; on the page much shorter. */
-const WORKER_SLICE = 2 ** 18
-const PAGE_SLICE = 2 ** 15
 /** Mailbox, hour until which it is kept, extra bits of work. */
 const MARK_LENGTH = 21
 
 let stemOffUntil = 0
-let noWorkerUntil = 0
 
 /** The name service's way out, unless a far relay showed that it serves no mail there. */
 export const m2Stem = (): MailStem | undefined => (now() < stemOffUntil ? undefined : neighbours.stem())
@@ -146,23 +141,9 @@ async function placeCopies(id: Uint8Array, until: number, stem: MailStem, wanted
 }
 
 /** The mark's proof of work; nothing once `gone`, or when 16 times the expected tries did not find it. */
-export async function m2Grind(id: Uint8Array, until: number, bits: number, gone: () => boolean): Promise<Uint8Array | undefined> {
-  const limit = 2 ** (bits + 4)
-  for (let at = 0; at < limit && !gone();) {
-    if (now() >= noWorkerUntil) {
-      try {
-        const found = await _argonCall({ op: 'hold', mb: id, until, bits, start: at, iters: WORKER_SLICE })
-        if (found.length) return found
-        at += WORKER_SLICE
-        continue
-      } catch {
-        noWorkerUntil = now() + NO_WORKER_MS
-      }
-    }
-    const found = mail2_grind_hold_bits(id, until, bits, at, PAGE_SLICE)
-    if (found?.length) return found
-    at += PAGE_SLICE
-    await sleep(0)
-  }
-  return undefined
+export function m2Grind(id: Uint8Array, until: number, bits: number, gone: () => boolean): Promise<Uint8Array | undefined> {
+  return searchWork(bits, {
+    there: (start, iters) => ({ op: 'hold', mb: id, until, bits, start, iters }),
+    here: (start, tries) => mail2_grind_hold_bits(id, until, bits, start, tries),
+  }, gone)
 }

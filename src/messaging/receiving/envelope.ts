@@ -40,6 +40,8 @@ export async function processEnvelope(env: Uint8Array, from: Origin, record: Acc
     peek = env_peek(state.account!, env)
   } catch (error) {
     noteDrop(error, from.rk || from.st ? 'session' : 'initSeal')
+    // Anybody may lay such into a queue: a flood of it would push all else out of the list of what was seen.
+    record.again = from.via !== undefined
     return true
   }
   try {
