@@ -6,9 +6,8 @@
 import { signal } from '../base/signal.ts'
 import { DAY_MS, HOUR_MS, now, span } from '../base/time.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
-import { recipients } from './members.ts'
 
-/** Who is awake answers in minutes; the others are not waited for. */
+/** Who is awake answers in minutes; the others are not waited for. Never less, since the first may have slept as long, too. */
 const REST_MS = HOUR_MS
 /** Nobody is left who could answer. */
 const NOBODY_MS = 7 * DAY_MS
@@ -16,25 +15,25 @@ const NOBODY_MS = 7 * DAY_MS
 /** From here on the creator signs again. */
 export const caughtUp = signal<GroupRecord>()
 
-export function fallBehind(g: GroupRecord): void {
-  g.behind = { at: now(), silent: recipients(g) }
+export function fallBehind(g: GroupRecord, asked: PeerKey[]): void {
+  g.behind = { at: now(), silent: asked }
 }
 
-/** The member has shown of the chain what they hold; `all`: nothing more of it is on its way. */
-export function catchUp(g: GroupRecord, member: PeerKey, all: boolean): void {
-  const { behind } = g
-  if (!behind || !recipients(g).includes(member)) return
-  if (all) behind.silent = behind.silent.filter((k) => k !== member)
-  if (!behind.answered) Object.assign(behind, { answered: true, at: now() })
+/** Somebody has shown what they hold of the chain. They may be a member of whom the old copy knows nothing. */
+export function catchUp({ behind }: GroupRecord): void {
+  if (behind && !behind.answered) Object.assign(behind, { answered: true, at: now() })
+}
+
+/** They know nothing of the group. */
+export function knowsNothing({ behind }: GroupRecord, asked: PeerKey): void {
+  if (behind) behind.silent = behind.silent.filter((k) => k !== asked)
 }
 
 export function isBehind(g: GroupRecord): boolean {
   const { behind } = g
   if (!behind) return false
   behind.at = Math.min(behind.at, now()) // The clock was set back: the wait begins anew.
-  const members = recipients(g)
-  const isOver = now() - behind.at > span(behind.answered ? REST_MS : NOBODY_MS)
-  if (!isOver && behind.silent.some((k) => members.includes(k))) return true
+  if (now() - behind.at <= span(behind.answered || !behind.silent.length ? REST_MS : NOBODY_MS)) return true
   delete g.behind
   caughtUp.emit(g)
   return false

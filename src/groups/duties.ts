@@ -119,7 +119,7 @@ async function start(k: PeerKey): Promise<void> {
     const g = Object.values(state.groups).find((one) => isOwed(one, k))
     if (!g) return
     // Whatever they held before, a message alone would say nothing to somebody new.
-    oweAll(g, k)
+    if (g.roster.includes(k)) oweAll(g, k)
     const [first] = dutiesTo(g, k)
     const outcome = startSession(k, c, found.bundle, wirePlain(first!.frame), 'c:ginit', {})
     if (established(k)) first!.done()

@@ -13,7 +13,7 @@ import { gApply, gCapWiped, gEnsure } from './chain.ts'
 import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
 import { forgetEarly, replayEarly } from './early.ts'
 import { gBuildAddPayload, gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
-import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead, gSyncReqFrame } from './frames.ts'
+import { G_INVITE, G_LEAVE, G_SYNCREQ, gAddEligible, gFrameHead, gSyncReqFrame } from './frames.ts'
 import { askForTurnedAway } from './invitations.ts'
 import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
 import {
@@ -136,6 +136,8 @@ function addInvited(g: GroupRecord, brought: readonly PeerKey[]): void {
 /** Whoever left while the creator could sign nothing took along whom they had brought in: all who would be here if nobody had left. */
 caughtUp.on((g) => {
   if (g.myRole !== 'creator' || g.over) return
+  // Who could not be asked until now need not be.
+  for (const word of g.words ?? []) if (unhex(word.frame)[2] === G_SYNCREQ) word.due = word.due.filter((k) => g.roster.includes(k))
   const full = { ...g, left: {}, invited: { ...g.invited }, recvCtr: {} }
   gRecomputeRoster(full)
   const missing = full.roster.filter((k) => !g.roster.includes(k) && !(k in g.left))

@@ -3,11 +3,13 @@
  * under a number that was used would be taken for a repeat, and a second event for the same place would split the group for good.
  */
 import { now } from '../base/time.ts'
+import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
+import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
 import { fallBehind } from './behind.ts'
 import { flushGroups, oweWord } from './duties.ts'
-import { gSyncReqFrame } from './frames.ts'
+import { gAddEligible, gSyncReqFrame, peerSupportsGroup } from './frames.ts'
 import { recipients } from './members.ts'
 
 /** More than anybody writes between two copies. */
@@ -19,16 +21,24 @@ const laterNumber = (used: number): number => {
   return time > used ? time : used + LEAP
 }
 
-/** Called once, after the old copy was read. */
-export function groupsPutBack(): void {
+/**
+ * Called once, after the old copy was read. `isHearsay`: somebody says so; they cannot have a wait that runs begin anew, or nobody
+ * could send them away.
+ */
+export function groupsPutBack(isHearsay = false): void {
   for (const g of Object.values(state.groups)) {
     g.sendCtr = laterNumber(g.sendCtr)
     delete g.told
-    const members = recipients(g)
-    if (g.over || !members.length || !g.roster.includes(state.myKey)) continue
-    if (g.myRole === 'creator') fallBehind(g)
-    oweWord(g, gSyncReqFrame(g.id, g.headSeq), members)
+    if (!hasJoined(g)) continue
+    const asked = g.myRole === 'creator' ? whoMayKnow(g) : recipients(g)
+    if (!asked.length) continue
+    if (g.myRole === 'creator' && !(isHearsay && g.behind)) fallBehind(g, asked)
+    oweWord(g, gSyncReqFrame(g.id, g.headSeq), asked)
   }
   save('groups-put-back')
   void flushGroups()
 }
+
+/** All members of that time may have gone since, and the present ones be unknown to the copy. Others learn no more than a random number. */
+const whoMayKnow = (g: GroupRecord): PeerKey[] =>
+  [...new Set([...recipients(g), ...Object.keys(state.contacts).filter((k) => gAddEligible(k) && peerSupportsGroup(k))])]

@@ -13,7 +13,7 @@ import { state } from '../state/state.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
 import { askSync, inTime } from './asking.ts'
-import { catchUp } from './behind.ts'
+import { catchUp, knowsNothing } from './behind.ts'
 import { gApply, gEnsure } from './chain.ts'
 import { flushGroups, oweChain, oweWord } from './duties.ts'
 import { hearMessage, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
@@ -84,7 +84,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   const heard = applyAll(g, events)
   const { before, shown } = heard
   const advanced = g.log.length > before
-  if (shown) catchUp(g, sender, !gMembGoesOn(body))
+  if (shown) catchUp(g)
   if (advanced) gRecomputeRoster(g)
   // Whoever shows events needs them from nobody.
   if (g.told && sender in g.told) g.told[sender] = Math.max(g.told[sender]!, shown)
@@ -270,7 +270,8 @@ function repeatLeave(g: GroupRecord, leaver: PeerKey, member: PeerKey): void {
 }
 
 function answerSync(g: GroupRecord, member: PeerKey, have: number): void {
-  catchUp(g, member, have <= g.headSeq)
+  if (have) catchUp(g)
+  else knowsNothing(g, member)
   if (have > g.headSeq) askSync(g.id, member, g.headSeq)
   if (!inTime(answered, `${g.id}/${member}`)) return
   if (!g.roster.includes(member)) return remindOfLeaving(g, member)

@@ -74,8 +74,8 @@ export interface Neighbours {
   // Groups
   /** A replaced session took the member's copies of these messages along before any relay had them for sure. */
   groupCopiesLost(member: PeerKey, messages: readonly (readonly [group: Hex, id: string])[]): void
-  /** An old copy of the record took the place of the newer one, and nobody said so. */
-  recordPutBack(): void
+  /** An old copy of the record took the place of the newer one, and nobody said so. `isHearsay`: a peer claims it. */
+  recordPutBack(isHearsay?: boolean): void
   /** The member's session is replaced. */
   memberAnew(member: PeerKey): void
   /** Seals what members are still owed; part of every pass of the outbox. */

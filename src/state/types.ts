@@ -489,7 +489,7 @@ export interface GroupRecord {
   words?: { frame: Hex; due: PeerKey[]; bell?: boolean }[]
   /**
    * An old copy of the record was put back: its creator signs nothing before the members have shown how the chain goes on. `silent`
-   * have not yet; `at` is when the waiting began, or when the first of them answered.
+   * were asked and may know more; `at` is when the waiting began, or when the first of them answered.
    */
   behind?: { at: number; silent: PeerKey[]; answered?: true }
   /** When it ended on this device. It is in no list any more, and goes once the others have been told. */

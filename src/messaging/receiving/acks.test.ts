@@ -74,7 +74,7 @@ describe('an acknowledgement', () => {
     expect([delivered(), state.sessions[ANNA], anna.rkNext]).toEqual([[], undefined, { k: 0, v: '01'.repeat(8), why: 'rollback' }])
   })
 
-  test('for a frame that never left holds up the groups once a day, however often somebody claims it, and never for a stranger', () => {
+  test('for a frame that never left holds up the groups once in 30 days, however often one contact claims it, again when another does, and never for a stranger', () => {
     let held = 0
     plugNeighbours({ recordPutBack: () => void held++ })
     const claim = (): number => {
@@ -89,8 +89,16 @@ describe('an acknowledgement', () => {
     expect([claim(), claim()]).toEqual([1, 1])
     vi.advanceTimersByTime(DAY / 8)
     expect(claim()).toBe(1)
-    vi.advanceTimersByTime(2 * DAY)
+    for (let day = 0; day < 40; day++) {
+      vi.advanceTimersByTime(DAY)
+      claim()
+    }
+    expect(held).toBe(1)
+    vi.advanceTimersByTime(31 * DAY)
     expect(claim()).toBe(2)
+    vi.advanceTimersByTime(2 * DAY)
+    state.contacts['b'] = { ...anna, twAt: Date.now() }
+    expect(claim()).toBe(3)
   })
 
   test('and a read receipt say nothing about archived texts of an earlier session, whose counters were the same', () => {

@@ -50,16 +50,22 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   if (!c || !ack || !sid || hex(ack.sid) !== sid) return
   if (ack.retired) deadAdd(peer, hex(ack.retired))
   if (ack.n > leftCount(peer)) {
-    // A word without proof, and it holds up every group: said each hour, nobody could ever send its speaker away.
-    const isBelieved = !c.unknown && since(c.twAt ?? 0) > span(DAY_MS)
+    const isBelieved = mayHoldUpGroups(c)
     tripwire(peer)
-    if (isBelieved) neighbours.recordPutBack()
+    if (isBelieved) neighbours.recordPutBack(true)
     return
   }
   const fate = fateOf(c, sid, ack)
   textsAcked(peer, c, sid, fate)
   controlsAcked(peer, c, sid, fate)
   copiesAcked(peer, c, sid, fate)
+}
+
+const BELIEVED_AGAIN_MS = 30 * DAY_MS
+/** A word without proof, and it holds up every group: said each day, nobody could ever send its speaker away. Two may say it any time. */
+function mayHoldUpGroups(c: Contact): boolean {
+  const saidSince = ({ twAt, unknown }: Contact, ms: number): boolean => !unknown && !!twAt && since(twAt) <= span(ms)
+  return !c.unknown && (!saidSince(c, BELIEVED_AGAIN_MS) || Object.values(state.contacts).some((other) => other !== c && saidSince(other, DAY_MS)))
 }
 
 /** What became of the session's frames, by their counters. One that is neither is still on its way, as far as anybody knows. */
