@@ -27,16 +27,21 @@ test('an account goes into a file, and a fresh device takes it over with the rig
   next = await world.person('anna-again')
   await next.page.waitForSelector('#mProfile.show')
   await importAccount(next.page, file, 'Not-The-One1')
-  await next.page.locator('.dialog .btn.primary').click()
+  await next.page.locator('#backErr', { hasText: /\S/ }).waitFor()
+  await next.page.click('#backCancel')
   await next.page.locator('#mTransfer [data-close]').first().click()
 
   await next.page.setInputFiles('#importFile', { name: 'account.zelnabak', mimeType: 'application/octet-stream', buffer: file })
   // Asked from the settings, not from the sheet that has said it.
   await next.page.locator('.dialog .btn.danger').click()
-  await next.page.fill('#backA', PASSWORD)
-  await next.page.click('#backOk')
+  for (const typed of ['Mistyped-1', PASSWORD]) {
+    await next.page.fill('#backA', typed)
+    await next.page.click('#backOk')
+    if (typed !== PASSWORD) await next.page.locator('#backErr', { hasText: /\S/ }).waitFor()
+  }
   await next.page.waitForSelector('#mUnlock.show')
   await unlock(next.page, PASSWORD)
+  await next.page.locator('.toast', { hasText: 'до получаса' }).waitFor()
   await openFirstChat(next.page)
   await bubble(next.page, 'Hello').waitFor()
 })

@@ -31,6 +31,7 @@ test('the account lives in the file of the shell, and the tray and the page are 
   await desktop.desk.flip('notif', true)
   await expect.poll(() => desktop.desk.tray).toMatchObject({ sound: true, notices: true })
 
+  await page.fill('#text', 'Half a thou')
   const gone = page.waitForEvent('close')
   await desktop.desk.quit()
   await gone
@@ -38,6 +39,7 @@ test('the account lives in the file of the shell, and the tray and the page are 
   expect(readFileSync(join(home, 'vault', 'record'), 'utf8')).toContain('"enc":1')
   await anna.open('/#saved')
   await bubble(anna.page, 'In the file').waitFor()
+  expect(await anna.page.locator('#text').inputValue()).toBe('Half a thou')
   expect(await anna.page.evaluate(() => localStorage.getItem('zelna'))).toBeNull()
 })
 

@@ -2,6 +2,7 @@
  * From the static page to a running client. The order protects data: a pending wipe ends before anything is read, the
  * record is chosen before the core exists, the writer role is known before the first write, and no step waits for a relay.
  */
+import { tellLastImport } from '../backup/index.view.ts'
 import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
@@ -114,6 +115,7 @@ export async function boot(): Promise<void> {
   await startRunning()
   await guarded('the link that led here', maybeOpenWebAdd)
   await guarded('the end of the start', () => endVisit(visit, account.fresh))
+  await guarded('the last import', tellLastImport)
   started()
 }
 

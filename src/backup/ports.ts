@@ -30,6 +30,8 @@ export interface BackupScreens {
   /** The sheet for people who come from another device: whoever opened it has been told what it replaces. */
   transferOpen(): boolean
   reload(): void
+  /** The browser asks before the page is closed. */
+  holdPage(on: boolean): void
   progress: Progress
 }
 
@@ -39,6 +41,7 @@ export const screens: BackupScreens = {
   backupPassFlow: async () => null,
   transferOpen: () => false,
   reload() {},
+  holdPage() {},
   progress: { open: () => ({ on: false }), text() {}, start() {}, write() {}, close() {} },
 }
 export function plugBackup(real: Partial<BackupScreens>): void {

@@ -1,7 +1,10 @@
 /** Whatever takes the account out of this device or into it. Loaded late. */
-import { addTexts } from '../base/text.ts'
+import { toast, uiAlert } from '../base/screens.ts'
+import { addTexts, t } from '../base/text.ts'
 import { backup } from '../base/texts/late/backup.ts'
+import { sleep } from '../base/time.ts'
 import { el } from '../kit/index.view.ts'
+import { importNewsTold, type ImportNews } from './importing/mark.ts'
 import { wireMove } from './move/move.view.ts'
 import { backupPassFlow } from './password.view.ts'
 import { plugBackup } from './ports.ts'
@@ -11,12 +14,22 @@ export { exportAccount } from './exporting/export.view.ts'
 export { importAccountFile } from './importing/container.ts'
 export { exportAccountOptical, importAccountOptical, reactivate } from './move/move.view.ts'
 
+const GREETS_MS = 15_000
+
+/** What the import before this start left to say. */
+export async function tellImport(news: ImportNews): Promise<void> {
+  if (news === 'done') toast(t('bk.impGreets'), sleep(GREETS_MS))
+  else await uiAlert(t('bk.impInterrupted'))
+  importNewsTold()
+}
+
 export function wire(): void {
   addTexts(backup)
   plugBackup({
     backupPassFlow,
     transferOpen: () => !!el('mTransfer')?.classList.contains('show'),
     reload: () => location.reload(),
+    holdPage: (on) => void (onbeforeunload = on ? (event) => event.preventDefault() : null),
     progress: realProgress,
   })
   wireMove()

@@ -16,7 +16,7 @@ export { forgetBaseline, saveDrop } from './saving/pending.ts'
 export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote
-export { adoptPick, markWipe, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
+export { adoptPick, holdRecord, markWipe, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
 export { loadInner, readInner, stateToInner, syncIdentity } from './saving/inner.ts'
 export { rehydrateFromVault } from './saving/reread.ts'
 export { rekeyStaged, stageRekey } from './saving/rekey.ts'

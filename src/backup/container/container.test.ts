@@ -3,6 +3,7 @@ import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../../base/bytes.ts'
 import { idbClear, idbDelete, idbRun, plugIndexedDB } from '../../base/indexed.ts'
+import { IDB_FILES } from '../../base/store-names.ts'
 import { account_address, coreInit, open_local } from '../../core/index.ts'
 import { parseRecord, readInner } from '../../vault/index.ts'
 import { openAccount } from '../importing/record.ts'
@@ -93,13 +94,22 @@ describe('a backup', () => {
   it('keeps its stated length when something is deleted meanwhile, and says so when what came between had no room', async () => {
     const many = (letter: string) => Object.fromEntries(Array.from({ length: 90 }, (_, i) => [`f${letter}${i + 10}`, value(49_000)]))
     await put('files', many('m'))
-    const shrunk = await write((at) => at === 2 && idbRun(BK_STORES[0]!.db(), 'files', 'readwrite', (store) => void store.delete('fm99')))
+    const shrunk = await write((at) => at === 2 && idbRun(IDB_FILES(), 'files', 'readwrite', (store) => void store.delete('fm99')))
     expect([shrunk.file.size, isComplete(shrunk.done)]).toEqual([shrunk.done.size, true])
     expect(await restore(shrunk.file)).toMatchObject({ wrote: 89, walk: { truncated: false } })
 
     const grown = await write((at) => at === 2 && put('files', { ...many('l'), ...many('n'), fm90z: value(900_000) }))
     expect([grown.done.clamped, grown.file.size <= grown.done.size]).toEqual([true, true])
   })
+})
+
+it('gives the older messages back before any file, wherever it was cut off', async () => {
+  await put('files', Object.fromEntries(Array.from({ length: 5 }, (_, i) => [`f${i}`, value(700_000, i)])))
+  await put('arch', { 'a/000000000001': value(700), 'a/000000000002': value(700) })
+  const { parts } = await write()
+  await restore(new Blob(parts.slice(0, 2) as BlobPart[]))
+  expect(Object.keys(await held()).filter((name) => name.startsWith('arch'))).toHaveLength(2)
+  expect(Object.keys(await held()).length).toBeLessThan(7)
 })
 
 describe('a damaged one', () => {
@@ -199,7 +209,7 @@ it('opens the backup that was stored when the format was new', async () => {
   expect([account_address(unhex(account)).length > 20, Object.keys(contacts)]).toEqual([true, ['a'.repeat(64)]])
   expect(await bkProbeFrames(file, h, opened.key)).toBe(true)
   expect(await bkRestore(file, h, opened.key)).toMatchObject({ wrote: 3, walk: { truncated: false } })
-  const photo = await idbRun<Uint8Array>(BK_STORES[0]!.db(), 'files', 'readonly', (store, give) => {
+  const photo = await idbRun<Uint8Array>(IDB_FILES(), 'files', 'readonly', (store, give) => {
     const request = store.get('fsample001')
     request.onsuccess = () => give(request.result)
   })

@@ -34,9 +34,10 @@ export interface StoreSpec {
   name: 'files' | 'arch'
   db(): string
 }
+/** In this order they are written: a file that is cut off loses its end, and messages are dearer than pictures. */
 export const BK_STORES: readonly StoreSpec[] = [
-  { id: 1, name: 'files', db: IDB_FILES },
   { id: 2, name: 'arch', db: IDB_ARCH },
+  { id: 1, name: 'files', db: IDB_FILES },
 ]
 
 /** Says nothing of whose account it is. */

@@ -7,14 +7,15 @@ import { acquainted } from '../../core/people.fixture.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { idbGetFile, idbPutFile } from '../../store/index.ts'
-import { deriveVaultKey, idbDeviceSecret, loadInner, openRecord, save, saveAhead, storedRecord, vaultSettle } from '../../vault/index.ts'
+import { deriveVaultKey, idbDeviceSecret, keys, loadInner, openRecord, save, saveAhead, storedRecord, vaultSettle } from '../../vault/index.ts'
 import { tickets } from '../../vault/saving/tickets.ts'
 import { exportInner } from '../account/inner.ts'
 import { sealBundleWithPassword } from '../account/seal.ts'
 import { ANNA, anna, emptyDevice, knowAnna, PASSWORD, startHouse, takeDeviceKey, withFullDisk } from '../device.fixture.ts'
-import { plugBackup } from '../ports.ts'
+import { plugBackup, type PasswordQuestion } from '../ports.ts'
 import { bkAdopt } from './adopt.ts'
 import { loadAccountBundle } from './bundle.ts'
+import { importNews } from './mark.ts'
 
 vi.mock('../../core/index.ts', async (load) => {
   const core = await load<typeof import('../../core/index.ts')>()
@@ -31,6 +32,16 @@ let disk: IDBFactory
 let settings: TextStore
 
 beforeAll(startHouse)
+/** One after the other, as long as the sheet stays open; then it is closed. */
+const typing = (...passwords: string[]) => async (_create: boolean, { check }: PasswordQuestion = {}): Promise<string | null> => {
+  for (const password of passwords) {
+    const wrong = await check!(password)
+    if (wrong === null) return password
+    said.push(wrong)
+  }
+  return null
+}
+const said: string[] = []
 async function freshDevice(): Promise<void> {
   ;({ disk, settings } = emptyDevice())
   knowAnna(acquainted()[0])
@@ -48,7 +59,7 @@ async function freshDevice(): Promise<void> {
   await saveAhead()
   await idbPutFile('fabcdefgh1', enc('old photo'))
   device.set('zelna_panic', '{}')
-  plugBackup({ backupPassFlow: async () => PASSWORD })
+  plugBackup({ backupPassFlow: typing(PASSWORD) })
 }
 beforeEach(freshDevice)
 
@@ -138,6 +149,22 @@ describe('an imported account', () => {
     expect([found[0], found.at(-1), found.length > 7]).toEqual(['old', 'new', true])
   }, 60_000)
 
+  it('that is cut off while the rest comes back is remembered until the next start has said so', async () => {
+    expect(importNews()).toBeUndefined()
+    await bkAdopt(file, PASSWORD, 'online', {}, async () => expect(importNews()).toBe('cut'))
+    // As after a power cut: the mark and the record are on the disk.
+    expect(importNews()).toBe('cut')
+    keys.vaultSaltHex = 'ab'
+    expect(importNews()).toBeUndefined()
+  })
+
+  it('outlives a browser that throws its stores away while files come back', async () => {
+    await bkAdopt(file, PASSWORD, 'online', {}, async () => {
+      for (const { name } of await disk.databases()) disk.deleteDatabase(name!)
+    })
+    expect((await stored(PASSWORD)).account).toEqual(theirs)
+  })
+
   it.each([
     ['that holds no account', (inner: Record<string, unknown>) => delete inner['account']],
     ['with a broken one', (inner: Record<string, unknown>) => (inner['account'] = 'ff'.repeat(40))],
@@ -166,10 +193,14 @@ describe('a bundle', () => {
     ['would take gigabytes to open', () => sealed((record) => (record['kdf'] = { m: 2_097_152, t: 1, p: 1 }))],
     ['is damaged', () => sealed((record) => (record['blob'] = `00${String(record['blob']).slice(2)}`))],
   ])('that %s changes nothing', async (_name, text) => {
-    expect(await loadAccountBundle(text(), {})).toMatchObject({ ok: false, err: expect.stringMatching(/\S/) })
+    said.length = 0
+    const loaded = await loadAccountBundle(text(), {})
+    // What may be the password's fault is said where it is asked for.
+    expect([loaded.ok, [...said, !loaded.ok && loaded.err].filter(Boolean).length]).toEqual([false, 1])
     expect([run._adopting, hex(state.mySign!)]).toEqual([false, hex(mine)])
   })
-  it('opens with its password', async () => {
+  it('opens with its password, also after a wrong one', async () => {
+    plugBackup({ backupPassFlow: typing('Mistyped-Pass1', PASSWORD) })
     expect(await loadAccountBundle(bundle, {})).toEqual({ ok: true })
     expect((await stored(PASSWORD)).account).toEqual(theirs)
   })

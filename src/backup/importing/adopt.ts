@@ -7,6 +7,7 @@ import { device } from '../../base/device.ts'
 import { messageOf } from '../../base/errors.ts'
 import { idbClear } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
+import { uiAlert } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { comeToRest, keysChanged, lockWhile } from '../../lock/index.ts'
 import { SELF_STATUS_KEY } from '../../messaging/index.ts'
@@ -15,10 +16,12 @@ import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
 import { BORN_KEY, restoring } from '../../store/index.ts'
 import {
-  deriveNewVaultKey, forgetBaseline, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
+  deriveNewVaultKey, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
   vgenBump, workEnded,
 } from '../../vault/index.ts'
 import { recordPutBack } from '../account/put-back.ts'
+import { screens } from '../ports.ts'
+import { importBegins } from './mark.ts'
 
 const BK_STATUS: readonly unknown[] = ['online', 'away', 'dnd', 'invisible'] satisfies SelfStatus[]
 const SETTLE_MS = 10_000
@@ -51,9 +54,16 @@ export async function bkAdopt<T>(
       await forgetReplaced(!!opts.fresh)
       // No key of the new account opens what lies there.
       await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
-      return { ok: true, ...(restore && { out: await restore() }) }
+      if (!restore) return { ok: true }
+      screens.holdPage(true)
+      const stands = await holdRecord()
+      const out = await restore()
+      // On a full disk a browser may have thrown it away with everything else, and this page is its last copy.
+      while (!(await stands())) await uiAlert(t('imp.notKept'))
+      return { ok: true, out }
     } finally {
       restoring._blobRestoring = 0
+      screens.holdPage(false)
     }
   })
 }
@@ -81,6 +91,7 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
 
   // An import that does not land leaves the old account as it was, also what was half written.
   await comeToRest()
+  if (!opts.keepSessions) await importBegins(hex(salt))
   // A stronger key that an unlock laid ready belongs to the old password.
   saveNow('before-import')
   const before = { keys: { ...keys }, status: state.selfStatus, inner: stateToInner() }

@@ -8,8 +8,9 @@ import { restoreArch, restoreFileBlobs } from '../../store/index.ts'
 import { parseRecord } from '../../vault/index.ts'
 import { bkAdopt, type Adopted, type AdoptOptions } from './adopt.ts'
 import { enterImported } from './enter.ts'
-import { importBlocked, importOpts } from './options.ts'
-import { askFilePassword, bkInnerStatus, openAccount } from './record.ts'
+import { importEnds } from './mark.ts'
+import { importOpts } from './options.ts'
+import { askForAccount, bkInnerStatus } from './record.ts'
 
 interface Bundle {
   zelna?: unknown
@@ -28,8 +29,6 @@ export async function importAccount(text: string, opts?: AdoptOptions): Promise<
 
 export async function loadAccountBundle(text: string, opts: AdoptOptions): Promise<Adopted> {
   const refuse = (err: string | null): Adopted => ({ ok: false, err })
-  const blocked = await importBlocked()
-  if (blocked) return refuse(blocked)
   let bundle: Bundle | null
   try {
     bundle = JSON.parse(text) as Bundle | null
@@ -40,16 +39,15 @@ export async function loadAccountBundle(text: string, opts: AdoptOptions): Promi
   const record = typeof bundle.zelna === 'string' ? parseRecord(bundle.zelna) : null
   // Whoever made it without a password could have put anything into it.
   if (!record?.salt) return refuse(t('imp.errUnencrypted'))
-  const pw = await askFilePassword()
-  if (pw === null) return refuse(null)
-  const opened = await openAccount(record, pw)
-  if ('err' in opened) return refuse(opened.err)
+  const opened = await askForAccount(record)
+  if (!opened) return refuse(null)
   try {
     const status = bkInnerStatus(opened.inner) ?? bundle.status
-    const adopted = await bkAdopt(opened.inner, pw, status, opts, () => putBack(bundle, opened.key))
+    const adopted = await bkAdopt(opened.inner, opened.pw, status, opts, () => putBack(bundle, opened.key))
     if (!adopted.ok) return adopted
     const { failed, err } = adopted.out!
     if (failed || err) await uiAlert(t('bk.impPutFail', { n: failed, err: err || 'store' }))
+    importEnds(!opts.keepSessions)
     return { ok: true }
   } finally {
     wipeBytes(opened.key)

@@ -1,5 +1,5 @@
 /** Whether an import may begin: who may do it, and whether the person knows what it replaces. */
-import { uiConfirm } from '../../base/screens.ts'
+import { toast, uiConfirm } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { run } from '../../state/run.ts'
 import { acctAged, freshEmpty } from '../../store/index.ts'
@@ -7,16 +7,18 @@ import { amSecondary, storedRecord } from '../../vault/index.ts'
 import { screens } from '../ports.ts'
 import type { AdoptOptions } from './adopt.ts'
 
-/** Null: the person keeps their account. */
+/** Another tab that writes would go on with the old account over the new one. Says so. */
+export async function mayImport(): Promise<boolean> {
+  const blocked = run._stateLoaded ? amSecondary() : (await storedRecord()) !== null
+  if (blocked) toast(t('tab.readonly'))
+  return !blocked
+}
+
+/** Null: it may not be, or the person keeps their account. */
 export async function importOpts(opts: AdoptOptions = {}): Promise<AdoptOptions | null> {
+  if (!(await mayImport())) return null
   const fresh = freshEmpty()
   const asked = fresh && !acctAged(true) && screens.transferOpen()
   if (!asked && (await storedRecord()) && !(await uiConfirm(t('cf.importReplace'), { danger: true, ok: t('imp.replace') }))) return null
   return { ...opts, fresh }
-}
-
-/** The words that refuse it. Another tab that writes would go on with the old account over the new one. */
-export async function importBlocked(): Promise<string | null> {
-  const blocked = run._stateLoaded ? amSecondary() : (await storedRecord()) !== null
-  return blocked ? t('tab.readonly') : null
 }

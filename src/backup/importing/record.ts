@@ -4,13 +4,35 @@ import { t } from '../../base/text.ts'
 import { checkKdfParams, deriveBackupKey, deriveKey, openRecord, type StagedError, type StoredRecord } from '../../vault/index.ts'
 import { screens } from '../ports.ts'
 
-export const askFilePassword = (): Promise<string | null> =>
-  screens.backupPassFlow(false, { title: t('back.accPwTitle'), desc: t('back.importPwDesc') })
-
 /** `key` is the caller's, to be wiped. */
-export type OpenedAccount = { inner: string; key: Uint8Array } | { err: string }
+export interface OpenedAccount {
+  inner: string
+  key: Uint8Array
+}
 
-export async function openAccount(record: StoredRecord, pw: string): Promise<OpenedAccount> {
+/**
+ * The sheet stays until a password opens it: what was read by a camera for minutes is not lost by one wrong letter. Null: the person
+ * gave it up.
+ */
+export async function askForAccount(record: StoredRecord): Promise<(OpenedAccount & { pw: string }) | null> {
+  let opened: OpenedAccount | undefined
+  let given: string | null | undefined
+  given = await screens.backupPassFlow(false, {
+    title: t('back.accPwTitle'),
+    desc: t('back.importPwDesc'),
+    async check(typed) {
+      const tried = await openAccount(record, typed)
+      if ('err' in tried) return tried.err
+      // Closed while the key was computed.
+      if (given === null) wipeBytes(tried.key)
+      else opened = tried
+      return null
+    },
+  })
+  return given === null || !opened ? null : { ...opened, pw: given }
+}
+
+export async function openAccount(record: StoredRecord, pw: string): Promise<OpenedAccount | { err: string }> {
   let key: Uint8Array | undefined
   try {
     const salt = unhex(record.salt!)

@@ -10,6 +10,7 @@ import { state } from '../../state/state.ts'
 import { mayChange, wipeReload } from '../../vault/index.ts'
 import { transferPassword } from '../account/password.ts'
 import { importAccount } from '../importing/bundle.ts'
+import { mayImport } from '../importing/options.ts'
 import { updateMigratedBanner } from './banner.view.ts'
 import { migratedChanged, moveOut, reactivateSource, transferSas } from './move.ts'
 import { unpackAccount } from './payload.ts'
@@ -71,8 +72,8 @@ async function finishOpticalImport(payload: Uint8Array): Promise<void> {
   return importAccount(text, { keepSessions: true })
 }
 
-export function importAccountOptical(): void {
-  if (mayChange()) void startOpticalImport(finishOpticalImport, 'ox.importAccTitle')
+export async function importAccountOptical(): Promise<void> {
+  if (await mayImport()) await startOpticalImport(finishOpticalImport, 'ox.importAccTitle')
 }
 
 export function wireMove(): void {

@@ -162,6 +162,19 @@ export async function storedRecord(): Promise<StoredRecord | null> {
   return pick.err ? null : parseRecord(pick.raw)
 }
 
+/** Keeps what lies on the disk now; the answer looks later whether it still does, and else writes it again. False: it is not there. */
+export async function holdRecord(): Promise<() => Promise<boolean>> {
+  const { file } = tickets
+  const stored = await file.read()
+  const held = stored.ok && stored.r && 'data' in stored.r ? stored.r : undefined
+  // No browser can throw away the file of a shell.
+  if (!held || file.alone) return async () => true
+  return async () => {
+    const there = await file.read()
+    return (there.ok && !!there.r && 'data' in there.r) || (await file.write(held, '')).ok
+  }
+}
+
 /** Makes a pick the record that this run continues. */
 export function adoptPick(pick: VaultPick): void {
   if (pick.err) return

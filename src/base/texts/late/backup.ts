@@ -53,8 +53,8 @@ export const backup: TextTable = {
     en: 'Not enough memory to compute the account file key (Argon2id 768 MiB). Close other apps and try again.',
   },
   'bk.impPutFail': {
-    ru: 'Вложения, которые не удалось записать: {n} ({err}).',
-    en: 'Attachment records that could not be written: {n} ({err}).',
+    ru: 'Старые сообщения и файлы, которые не удалось записать: {n} ({err}).',
+    en: 'Older messages and files that could not be written: {n} ({err}).',
   },
   'bk.opening': { ru: 'Расшифровываю аккаунт…', en: 'Decrypting the account…' },
   'bk.badFile': {
@@ -70,24 +70,32 @@ export const backup: TextTable = {
     en: 'This file is too large for the old format ({size}) — it cannot be read whole. Export the account again: the new .zelnabak files stream at any size.',
   },
   'read.fileFail': { ru: 'не удалось прочесть файл', en: 'couldn’t read the file' },
-  'bk.impDone': {
-    ru: 'Аккаунт восстановлен полностью: записей вложений {n} ({size}).',
-    en: 'Account fully restored: {n} attachment records ({size}).',
+  'bk.impGreets': {
+    ru: 'Сообщения от контактов могут идти до получаса. Напишите первыми, и они придут сразу.',
+    en: 'Messages from your contacts may take up to half an hour to arrive. Write first, and they come at once.',
+  },
+  'bk.impInterrupted': {
+    ru: 'Импорт аккаунта оборвался: не хватает старых сообщений и файлов. Импортируйте тот же файл ещё раз, пока ничего не написали: он заменит то, что здесь есть.',
+    en: 'The import of this account was cut off: older messages and files are missing. Import the same file again before you write anything: it replaces what is here.',
+  },
+  'imp.notKept': {
+    ru: 'На устройстве нет места, и пришедший аккаунт ещё может пропасть. Не закрывайте это окно: освободите место и нажмите «ОК».',
+    en: 'The device is full, and the account that has just come may still be lost. Keep this window open, free up space, and press OK.',
   },
   'bk.impPartial': {
-    ru: 'Аккаунт, настройки и переписка восстановлены. Записей вложений восстановлено: {got} из {want}.',
-    en: 'The account, settings and message history are restored. Attachment records restored: {got} of {want}.',
+    ru: 'Аккаунт и настройки восстановлены. Старые сообщения и файлы: {got} из {want} частей.',
+    en: 'The account and its settings are restored. Older messages and files: {got} of {want} pieces.',
   },
   'bk.impCut': { ru: 'Файл обрезан: должно быть {want}, а в нём {has}.', en: 'The file is truncated: expected {want}, the file has {has}.' },
   'bk.impStopped': {
-    ru: 'Вы остановили восстановление. Тот же файл можно импортировать ещё раз.',
-    en: 'You stopped the restore. Importing the same file again is safe — the records are simply overwritten.',
+    ru: 'Вы остановили восстановление. Импортируйте тот же файл ещё раз, пока ничего не написали: он заменит то, что здесь есть.',
+    en: 'You stopped the restore. Import the same file again before you write anything: it replaces what is here.',
   },
   'bk.impDamaged': { ru: 'Конец файла повреждён: прочлось не всё.', en: 'The end of the file is damaged — not everything could be read.' },
   'bk.impBad': { ru: 'Пропущено повреждённых блоков: {n}.', en: 'Damaged blocks skipped: {n}.' },
   'bk.impNoSpace': {
-    ru: 'На устройстве кончилось место: не записано вложений {n} ({err}). Освободите место и импортируйте файл ещё раз.',
-    en: 'The device ran out of space — attachment records not written: {n} ({err}). Free up space and import the file again.',
+    ru: 'На устройстве кончилось место: не записано старых сообщений и файлов {n} ({err}). Освободите место и импортируйте тот же файл ещё раз, пока ничего не написали.',
+    en: 'The device ran out of space: {n} older messages and files were not written ({err}). Free up space and import the same file again before you write anything.',
   },
   'bk.impTitle': { ru: 'Импорт аккаунта', en: 'Importing the account' },
   'bk.impHint': {
@@ -101,8 +109,8 @@ export const backup: TextTable = {
   'bk.scanning': { ru: 'Измеряю размер…', en: 'Measuring size…' },
   'bk.scanned': { ru: 'Измеряю: записей {n}, {size}', en: 'Measuring: {n} records, {size}' },
   'bk.scanFail': {
-    ru: 'Не удалось прочесть хранилище вложений. Экспорт отменён: файл без вложений сохранять нельзя.',
-    en: 'Couldn’t read the attachment store — export cancelled (a file without attachments must not be saved).',
+    ru: 'Не удалось прочесть старые сообщения и файлы. Экспорт отменён: копию без них сохранять нельзя.',
+    en: 'Couldn’t read the older messages and files. The export is cancelled: a copy without them must not be saved.',
   },
   'bk.bigConfirm': {
     ru: 'Файл аккаунта займёт {size}. Экспорт продлится несколько минут и потребует столько же места на диске. Продолжить?',
@@ -125,7 +133,10 @@ export const backup: TextTable = {
     ru: 'Файл сохранён ({size}), но часть записей в него не попала: хранилище изменилось во время экспорта. Повторите экспорт, чтобы получить полный файл.',
     en: 'The file was saved ({size}) but some records were left out: the store changed during the export. Repeat the export for a complete file.',
   },
-  'bk.done': { ru: 'Аккаунт сохранён: {size}, записей вложений {n}.', en: 'Account saved: {size}, {n} attachment records.' },
+  'bk.done': {
+    ru: 'Аккаунт сохранён: {size}, частей старых сообщений и файлов {n}.',
+    en: 'Account saved: {size}, with {n} pieces of older messages and files.',
+  },
   'bk.writeFail': {
     ru: 'Не удалось записать файл аккаунта ({e}). Выберите другое место, например «Загрузки», и попробуйте снова.',
     en: 'Couldn’t write the account file ({e}). Pick another location (e.g. Downloads) and try again.',

@@ -1,0 +1,24 @@
+/**
+ * What this device remembers of an import beyond its end: it closes the page, or the power goes before all is back. The next
+ * start tells it.
+ */
+import { device } from '../../base/device.ts'
+import { keys } from '../../vault/index.ts'
+
+const MARK = 'zelna_import'
+const DONE = 'done'
+
+/** `salt`: that of the record which comes. An import that never landed leaves another one, and cut nothing off. */
+export async function importBegins(salt: string): Promise<void> {
+  device.set(MARK, salt)
+  await device.kept()
+}
+export const importEnds = (greets: boolean): unknown => (greets ? device.set(MARK, DONE) : device.remove(MARK))
+
+export type ImportNews = 'cut' | 'done'
+export function importNews(): ImportNews | undefined {
+  const mark = device.get(MARK)
+  if (mark === DONE) return 'done'
+  return mark !== null && mark === keys.vaultSaltHex ? 'cut' : undefined
+}
+export const importNewsTold = (): void => device.remove(MARK)
