@@ -6,7 +6,10 @@ import { hex, wipeBytes } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, mayChange, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite } from '../vault/index.ts'
+import {
+  awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, mayChange, rotateDeviceSecret, saveKeySwap, saveNow,
+  sessKeyWrite,
+} from '../vault/index.ts'
 import { setPanicPassword } from './panic.ts'
 import { emojiRec, emojiRecClear } from './pictures/record.ts'
 import { ports } from './ports.ts'

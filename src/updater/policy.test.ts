@@ -7,7 +7,7 @@ import { nupAutoAllowed, nupCheckUpdated, nupNetOk, nupRolloutDeadline } from '.
 import { NUP_LS, NUP_LS_PENDING, nupLsNum } from './settings.ts'
 import { nup } from './state.ts'
 
-vi.mock('../vault/index.ts', () => ({ keys: {} }))
+vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), keys: {} }))
 
 const on = (platform: 'android' | 'windows') => plugUpdater({ platform } as NupNative)
 beforeEach(() => {

@@ -54,6 +54,7 @@ test('a press in a tab that only reads, or on a device whose account has moved, 
 
 test('work that is refused rests longer each time; what was stopped goes on as soon as it may', async () => {
   const tempo: Tempo = [3000, 10_000]
+  const chance = vi.spyOn(Math, 'random').mockReturnValue(0.5)
   const begun: number[] = []
   let refuses = true
   let stopped = false
@@ -75,9 +76,10 @@ test('work that is refused rests longer each time; what was stopped goes on as s
   }
   await beats(40)
   const rests = begun.slice(1).map((at, before) => at - begun[before]!)
-  expect([rests[0]! <= 5000, rests[1]! >= 4000, Math.max(...rests) <= 14_000]).toEqual([true, true, true])
+  expect(rests).toEqual([3000, 6000, 10_000, 10_000, 10_000])
   expect(jobStates().find(({ name }) => name === 'tries')).toMatchObject({ running: 0, waiting: 1 })
 
+  chance.mockRestore()
   refuses = false
   begun.length = 0
   clock.soon('a')

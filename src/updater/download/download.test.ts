@@ -17,7 +17,7 @@ import { nup } from '../state.ts'
 import { nupEndJob } from './job.ts'
 import { nupStartDownload } from './pump.ts'
 
-vi.mock('../../vault/index.ts', () => ({ amSecondary: () => false, vaultInFlight: () => false, keys: {} }))
+vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => false, vaultInFlight: () => false, keys: {} }))
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-download-'))
 const key = generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }) as string

@@ -3,7 +3,7 @@ import { nup } from '../state.ts'
 import { lineOf, nupSetupJob, type Job, type Line } from './job.ts'
 import { nupOnChunk, nupSendAt } from './window.ts'
 
-vi.mock('../../vault/index.ts', () => ({ keys: {} }))
+vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), keys: {} }))
 
 let job: Job
 let line: Line

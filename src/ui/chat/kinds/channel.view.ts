@@ -6,7 +6,10 @@ import {
   chanColor, channelPictureUrl, healChannelOnRelays, healNotes, leaveChannel, myChannels, pollOneChannel, sendPost,
 } from '../../../channels/index.ts'
 import { openChannelMenu } from '../../../channels/index.view.ts'
-import { bringIn, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
+import {
+  bringIn, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile,
+  type RowLook, type Typed,
+} from '../../../chats/index.ts'
 import { paintBanner } from '../../../chats/index.view.ts'
 import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
 import { channelKey, idIn } from '../../../state/keys.ts'

@@ -1,7 +1,10 @@
 /** The chat of several people. */
 import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { lineOf, t } from '../../../base/text.ts'
-import { bringIn, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile, type RowLook, type Typed } from '../../../chats/index.ts'
+import {
+  bringIn, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile,
+  type RowLook, type Typed,
+} from '../../../chats/index.ts'
 import {
   canTakeBackInGroup, clearGroupChat, deleteGroupMessage, gChangedAt, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../../groups/index.ts'
