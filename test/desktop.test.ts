@@ -90,3 +90,14 @@ test('on Linux it finds a signed release on the site, and believes no other', as
   await page.locator('.toast', { hasText: 'summer.jpg' }).getByRole('button').click()
   await opened
 })
+
+test('on Linux round films are offered once one was recorded and played back there', async () => {
+  const { page } = world.people.at(-1)!
+  const found = () => page.evaluate(() => (JSON.parse(localStorage.getItem('zelna_vnprobe') ?? '{}') as { mime?: string }).mime)
+  await expect.poll(found).toMatch(/^video\//)
+  expect(await page.locator('#linMediaHint').getAttribute('hidden')).not.toBeNull()
+  await openSaved(page, world.url)
+  await page.evaluate(() => localStorage.setItem('zelna_rec_kind', 'circle'))
+  await page.reload()
+  await page.locator('#btnCircle, .rec.circle').filter({ visible: true }).first().waitFor()
+})

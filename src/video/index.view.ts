@@ -1,4 +1,5 @@
 /** The screens of videos. */
+import { sriImport } from '../base/verified.ts'
 import { fileMoved } from '../files/index.ts'
 import type { ConversationKey, Message } from '../state/types.ts'
 import { closeLightbox, _lb, plugVideoPart } from '../viewer/index.view.ts'
@@ -10,6 +11,7 @@ import { forgetPosterJobs } from './make-poster.view.ts'
 import { room } from './open.view.ts'
 import { forgetPoster, vidPosterSync, vidPosterUrl, vidThUrl } from './posters.ts'
 import { vidSaveItem, vidShareItem } from './save.view.ts'
+import { onLinuxShell } from './round/formats.ts'
 import { circleRelease, wireCircle } from './round/record.view.ts'
 import { forgetSlot } from './slot.ts'
 import { wireTiles } from './tile.view.ts'
@@ -21,7 +23,11 @@ export { circleBtnAllowed, startCircleRec } from './round/record.view.ts'
 export { vidSaveSrc } from './save.view.ts'
 export { videoTile } from './tile.view.ts'
 
+/** The start comes first. */
+const PROBE_MS = 3000
+
 export function wireVideo(): void {
+  if (onLinuxShell()) setTimeout(() => void sriImport(() => import('./round/probe.view.ts')).then((room) => room.vnLinProbe()).catch(() => {}), PROBE_MS)
   wireTiles()
   wireCircle()
   fileMoved.on(({ id }) => tileChanged.emit(`m:${id}`))

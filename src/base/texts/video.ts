@@ -37,6 +37,10 @@ export const video: TextTable = {
   'vnote.viewOnce': { ru: 'Исчезнет после просмотра', en: 'Disappears once it was seen' },
   'vnote.unavail': { ru: 'Кружочек недоступен', en: 'This round video is unavailable' },
   'vnote.cantPlay': { ru: 'Это устройство не умеет показать этот кружочек', en: 'This device can’t play this round video' },
+  'vnote.noCodec': {
+    ru: 'Кружочки недоступны: видеокодек не работает. Переустановите пакеты gstreamer1.0-plugins-bad и gstreamer1.0-libav',
+    en: 'No round videos here: the video codec does not work. Install gstreamer1.0-plugins-bad and gstreamer1.0-libav again',
+  },
   'vnote.noApi': { ru: 'Здесь нельзя записать кружочек', en: 'A round video can’t be recorded here' },
   'vnote.noCam': { ru: 'Нет доступа к камере или микрофону', en: 'No access to the camera or the microphone' },
   'vnote.recErr': { ru: 'Кружочек не записался. Попробуйте ещё раз', en: 'The round video was not recorded. Try again' },

@@ -2,6 +2,7 @@
 import { hush, isOnPhone, isRecording, joinAudible } from '../../base/audible.ts'
 import { messageOf } from '../../base/errors.ts'
 import { markDirty } from '../../base/screens.ts'
+import { shell } from '../../base/shell.ts'
 import { t } from '../../base/text.ts'
 import { now, sleep } from '../../base/time.ts'
 import { conversation, shownConversation } from '../../chats/index.ts'
@@ -12,12 +13,8 @@ import type { ConversationKey } from '../../state/types.ts'
 import { addMessage, fmtDur } from '../../store/index.ts'
 import { mayChange, save } from '../../vault/index.ts'
 import { audioSession, endVoicePlayback, voiceSent } from '../../voice/index.ts'
+import { onLinuxShell, vnLinForget, vnMime } from './formats.ts'
 
-/** What every phone plays comes first: some engines refuse a recording in WebM. */
-const VN_MIMES = [
-  'video/mp4;codecs=avc1.42E01E,mp4a.40.2', 'video/mp4;codecs=avc1.42E01E,opus', 'video/mp4',
-  'video/webm;codecs=vp9,opus', 'video/webm;codecs=vp8,opus', 'video/webm',
-]
 const VN_MAX = 60
 /** Seconds that a note is there once it was seen: long enough to watch it to its end. */
 const VN_VIEW_SECS = 30
@@ -45,16 +42,15 @@ let circleRec: Recording | undefined
 const recorder = joinAudible({ rest: () => void stopCircleRec(), records: () => !!circleRec })
 
 /** In a browser's tab a voice is enough. */
-export const circleBtnAllowed = (): boolean => isInstalled() && !!vnMime()
-const vnMime = (): string =>
-  (typeof MediaRecorder === 'function' && VN_MIMES.find((type) => MediaRecorder.isTypeSupported(type))) || ''
+export const circleBtnAllowed = (): boolean => (!!shell() || isInstalled()) && !!vnMime()
 
 export async function startCircleRec(chat = shownConversation()): Promise<void> {
   if (isRecording() || !chat?.takesRecordings) return
   if (!mayChange()) return
   if (chat.maySend && !(await chat.maySend())) return
   if (isRecording()) return
-  if (!isSecureContext || !navigator.mediaDevices?.getUserMedia || !vnMime()) return say(chat.key, 'vnote.noApi')
+  if (!isSecureContext || !navigator.mediaDevices?.getUserMedia) return say(chat.key, 'vnote.noApi')
+  if (!vnMime()) return say(chat.key, onLinuxShell() ? 'vnote.noCodec' : 'vnote.noApi')
   hush(recorder)
   endVoicePlayback()
   audioSession('play-and-record')
@@ -103,6 +99,7 @@ async function record(mine: Recording): Promise<void> {
     recorder.start(SLICE_MS)
   } catch (error) {
     console.warn('Zelna: round note:', messageOf(error))
+    vnLinForget()
     circleRelease()
     return say(mine.key, 'vnote.recErr')
   }
@@ -145,6 +142,7 @@ function review(mine: Recording, chunks: Blob[]): void {
   if (circleRec !== mine) return
   clearInterval(mine.tick)
   if (!chunks.length) {
+    vnLinForget()
     circleRelease()
     return say(mine.key, 'vnote.recErr')
   }

@@ -2,6 +2,7 @@
  * Whether this device can play a video. Only a picture on the screen says yes. Only proof that its format is the cause is
  * remembered; whatever else fails may be tried again.
  */
+import { shell } from '../../base/shell.ts'
 import { t } from '../../base/text.ts'
 import { onWebKit } from '../../base/engine.ts'
 import { isInstalled } from '../../kit/index.view.ts'
@@ -104,7 +105,7 @@ export function vidNoplayCard(load: Load, { codec, pred }: Refusal): void {
   load.failed = true
   const fid = load.src.fid()
   const fmt = codec ? formatOf(fid) : ''
-  const here = t(isInstalled() ? 'vid.hereApp' : 'vid.hereBrowser')
+  const here = t(shell() || isInstalled() ? 'vid.hereApp' : 'vid.hereBrowser')
   vidLbMsg(load, fmt ? t('vid.cantPlayCodec', { fmt, here }) : t('vid.cantPlay', { here }), {
     ...(fmt && ON_WINDOWS && codecOf(fid)?.fam === 'hevc' && { note: t('vid.hevcWin') }), save: true, tryAnyway: pred,
   })
