@@ -30,7 +30,8 @@ function paintBar(): void {
   if (!bar) return
   const counts: Partial<Record<NavTab, number>> = { chats: unreadIn('chats'), channels: unreadIn('channels'), groups: unreadIn('groups') }
   render(TABS.map(([tab, sign, label, id]) => {
-    const here = place.navTab === tab
+    // On a phone the apps are a page behind the last one.
+    const here = (place.navTab === 'apps' ? 'more' : place.navTab) === tab
     return html`
       <button class="navbtn ${here ? 'on' : ''}" type="button" id=${id ?? nothing} data-nav=${tab} aria-current=${here ? 'page' : nothing}>
         <span class="drawing">${icon(sign)}<span class="badge">${badgeText(counts[tab] ?? 0)}</span></span>
