@@ -31,7 +31,7 @@ afterAll(async () => {
 })
 
 /** What was said in the end. */
-const row = ['The ferry leaves at nine', 'Look at the new pier', expect.stringMatching(/^The old pier/), 'Storm tonight', 'All is calm']
+const row = ['The ferry leaves at nine', 'Look at the new pier', expect.stringMatching(/^The old pier/), 'From Monday on', 'Storm tonight', 'All is calm']
 
 const photo = (page: Page): Promise<string> => page.evaluate(() => {
   const canvas = Object.assign(document.createElement('canvas'), { width: 1200, height: 800 })
@@ -89,15 +89,23 @@ test('a photo as a phone takes it arrives, under a text of several pages', { tag
 
 test('films and large files arrive as they were', { tags: 'long', timeout: FILE_MS + 3 * PATIENCE_MS }, async () => {
   await owner.setInputFiles('#fileInput', mp4)
-  await owner.click('.dialog .btn.primary')
+  await owner.locator('#chPending .chip').waitFor()
+  await owner.click('#btnSend')
   const film = reader.locator('#log .vtile')
   await film.click()
   await reader.locator('#log .vtile[data-vs="ready"]').waitFor()
 
   const timetable = randomBytes(2_000_000)
   await owner.setInputFiles('#fileInput', { name: 'timetable.dat', mimeType: 'application/octet-stream', buffer: timetable })
-  await owner.click('.dialog .btn.primary')
-  const file = bubble(reader, 'timetable.dat')
+  await owner.setInputFiles('#fileInput', { name: 'old timetable.dat', mimeType: 'application/octet-stream', buffer: Buffer.from('1') })
+  await owner.locator('#chPending .chip', { hasText: 'old' }).getByRole('button').click()
+  await owner.fill('#text', 'From Monday on')
+  await owner.screenshot({ path: '/tmp/notes/wait-desk.png' })
+  await owner.setViewportSize({ width: 390, height: 844 })
+  await owner.screenshot({ path: '/tmp/notes/wait-phone.png' })
+  await owner.setViewportSize({ width: 1280, height: 800 })
+  await owner.click('#btnSend')
+  const file = bubble(reader, 'From Monday on')
   await file.waitFor({ timeout: FILE_MS })
   const saving = reader.waitForEvent('download')
   await file.locator('.fcard button').click()

@@ -37,6 +37,8 @@ export const files: TextTable = {
     en: 'A file was sent to you from an old version of Zelna. Ask them to update it and send again',
   },
 
+  'file.waiting': { ru: 'Уйдут вместе с сообщением', en: 'Leave with the message' },
+  'file.takeAway': { ru: 'Убрать «{name}»', en: 'Remove “{name}”' },
   'file.attach': { ru: 'Прикрепить файл', en: 'Attach a file' },
   'file.sending': { ru: 'Отправляется: {pct} %', en: 'Sending: {pct}%' },
   'file.reconnecting': { ru: 'Ждёт связи с серверами', en: 'Waiting for a server' },

@@ -6,7 +6,6 @@ import { messageOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { conversation, type PreparedFile } from '../../chats/index.ts'
-import { feed_media_max } from '../../core/index.ts'
 import { el } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
 import { canvasTampered, imgDimsFromHeader } from '../../media/index.ts'
@@ -89,12 +88,13 @@ function wordsFor(error: unknown, { name }: PePhoto, i: number): string {
 
 async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: number): Promise<PreparedFile> {
   if (p === current() && screen.loading) await screen.loading
+  const largest = conversation(session.ctx.key)?.fileMax ?? Infinity
   try {
     if (!p.W) await peDecode(p, PE_WORK_LONG)
     // Where the browser gives back other pixels than were drawn, only the photo's own can leave.
-    const source = asFile || canvasTampered() ? await peStripForFile(p, session.ctx.kind, session, feed_media_max()) : undefined
+    const source = asFile || canvasTampered() ? await peStripForFile(p, session.ctx.kind, session, largest) : undefined
     const { bytes, kind } = source ?? {
-      bytes: await peBake(p, PE_Q[asFile ? 'hd' : session.quality], session.ctx.kind, session, feed_media_max()), kind: 'jpeg' as const,
+      bytes: await peBake(p, PE_Q[asFile ? 'hd' : session.quality], session.ctx.kind, session, largest), kind: 'jpeg' as const,
     }
     const size = imgDimsFromHeader(bytes)
     if (!size) throw peErr('bakeFail')
@@ -114,9 +114,10 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
   if (why) return refuse(session, t(why))
   const together = conversation(to)?.sendTogether
   if (together) {
-    const went = await attempt(() => together(caption, files))
+    const along = batch.along()
+    const went = await attempt(() => together(caption, [...files, ...along]))
     if (!went) return refuse(session, went === undefined ? t('chan.postSendFail') : undefined)
-    batch.sent(session.caption0)
+    batch.sent(session.caption0, along)
     return true
   }
   if (caption) await attempt(() => conversation(to)?.send?.({ text: caption, beside: true, taken() {} }))
@@ -131,7 +132,7 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
     // False: it stays in the chat as a failed message that can be sent again.
     await attempt(() => conversation(to)!.sendFile!(file))
   }
-  batch.sent(session.caption0)
+  batch.sent(session.caption0, [])
   return true
 }
 

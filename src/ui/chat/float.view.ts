@@ -6,6 +6,8 @@ import { el, isNarrow } from '../../kit/index.view.ts'
 import { placeCards } from '../cards/cards.view.ts'
 import { settle } from './log/place.view.ts'
 
+/** What stands above the composer. */
+const CARDS = ['replyBar', 'fwdBar', 'chPending']
 /** Above the reply card. */
 const CARD_GAP = 4
 
@@ -34,7 +36,7 @@ export function syncFloat(): void {
   const pane = el('chatView')
   if (!pane?.offsetParent) return
   const composer = heightOf('composeBar')
-  const card = heightOf('replyBar') + heightOf('fwdBar')
+  const card = CARDS.reduce((sum, id) => sum + heightOf(id), 0)
   const zone = write('--cfH', composer, pane)
   const reply = write('--cfReply', card && card + CARD_GAP, pane)
   if (!zone && !reply) return
@@ -54,7 +56,7 @@ export function wireFloat(): void {
     sync()
   }
   watch(syncTop, 'chTop')
-  watch(syncFloat, 'composeBar', 'replyBar', 'fwdBar', 'chatView')
+  watch(syncFloat, 'composeBar', ...CARDS, 'chatView')
   // Whatever takes height from the log scrolls nothing by itself. A folded call lies over its end, and so do notices, for which
   // it is padded.
   watch(settle, 'callMini')

@@ -24,6 +24,8 @@ import { paintNoChat } from './empty.view.ts'
 import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
 import { wireAttach } from './files/attach.view.ts'
 import { tickFiles, wireFiles } from './files/card.view.ts'
+import { forgetPending } from './files/waiting.ts'
+import { wirePending } from './files/waiting.view.ts'
 import { syncFloat, wireFloat } from './float.view.ts'
 import { clearFwdConfirm } from './forward/forward.ts'
 import { openShareCard, wireForward } from './forward/picker.view.ts'
@@ -88,6 +90,7 @@ export function wireChat(): void {
   wireComposer()
   wireAttach()
   wireFiles()
+  wirePending()
   wireForward()
   wireLog()
   wirePlace()
@@ -124,6 +127,7 @@ export function wireChat(): void {
       _exitSearchIfOpen()
       closeTtlDial()
       clearFwdConfirm()
+      forgetPending()
     },
     show(draft) {
       if (state.selected) cardRead(state.selected)

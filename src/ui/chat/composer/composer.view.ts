@@ -2,6 +2,7 @@
 import { t } from '../../../base/text.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
 import { replyChanged } from '../../../messaging/index.ts'
+import { chPending, pendingChanged } from '../files/waiting.ts'
 import { syncFloat } from '../float.view.ts'
 import { startBot } from './bot-start.view.ts'
 import { sentCue } from './cue.view.ts'
@@ -33,7 +34,7 @@ function typed(event?: Event): void {
   if (!area) return
   area.style.height = ''
   if (area.offsetParent) area.style.height = `${Math.min(area.scrollHeight, MAX_HEIGHT * fsNow())}px`
-  el('btnSend')?.classList.toggle('idle', !area.value.trim())
+  el('btnSend')?.classList.toggle('idle', !area.value.trim() && !chPending.length)
   syncComposerButtons(!!event)
 }
 /** A hidden field has no height: whoever shows it measures again. */
@@ -65,6 +66,7 @@ export function wireComposer(): void {
     renderReplyBar()
     syncFloat()
   })
+  pendingChanged.on(fitComposer)
   wireDial()
   wireRecord()
 }

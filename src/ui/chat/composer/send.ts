@@ -1,7 +1,8 @@
 /** The press of the send button: the typed text goes where the pane says, or stays in the field because it may not go. */
-import { shownConversation } from '../../../chats/index.ts'
+import { shownConversation, type Conversation } from '../../../chats/index.ts'
 import { plainText } from '../../../messaging/index.ts'
 import { mayChange } from '../../../vault/index.ts'
+import { chPending, takeAway } from '../files/waiting.ts'
 import { armedForward, confirmForward } from '../forward/forward.ts'
 
 export interface Composer {
@@ -22,12 +23,25 @@ export async function doSend(composer: Composer): Promise<void> {
     // Sent by a second press meanwhile, or written on: what stands in the field waits for the next one.
     if (composer.text() !== typed || shownConversation()?.key !== chat?.key) return
   }
-  if (!text) return
-  await chat?.send?.({
-    text,
-    taken() {
-      if (composer.text() === typed) composer.clear()
-      composer.sent()
-    },
-  })
+  const taken = (): void => {
+    if (composer.text() === typed) composer.clear()
+    composer.sent()
+  }
+  if (chat?.sendTogether) await sendTogether(chat.sendTogether, text, taken)
+  else if (text) await chat?.send?.({ text, taken })
+}
+
+let leaving = false
+/** All stays in the composer until it is kept as a message. A second press meanwhile is no second message. */
+async function sendTogether(send: NonNullable<Conversation['sendTogether']>, text: string, taken: () => void): Promise<void> {
+  const files = chPending
+  if (leaving || (!text && !files.length)) return
+  leaving = true
+  try {
+    if (!(await send(text, files))) return
+    takeAway(files)
+    taken()
+  } finally {
+    leaving = false
+  }
 }

@@ -4,7 +4,9 @@ import { conversation, plugConversations, noConversations, type Conversation, ty
 import { plugLock } from '../../../lock/index.ts'
 import { channelKey } from '../../../state/keys.ts'
 import { clearState, state } from '../../../state/state.ts'
+import { doSend } from '../composer/send.ts'
 import { attachFiles, plugPhotoEditor } from './intake.ts'
+import { chPending } from './waiting.ts'
 
 const ANNA = 'a'.repeat(64)
 const NEWS = channelKey('c'.repeat(64))
@@ -12,11 +14,18 @@ let field = ''
 const composer = { text: () => field, clear: () => void (field = ''), sent() {} }
 const confirm = vi.fn<Screens['uiConfirm']>()
 let sent: string[]
+let posts: string[][]
+let refuses = false
+const channel: Partial<Conversation> = {
+  fileMax: 10,
+  async sendTogether(text, files) { return !refuses && !!posts.push([text, ...files.map(({ name }) => name)]) },
+}
 beforeEach(() => {
   clearState()
   sent = []
+  posts = []
   const chat = (key: string): Conversation =>
-    ({ key, ...(key === NEWS && { sendTogether: async () => true }), sendFile: async ({ name }: PreparedFile) => !!sent.push(name) }) as unknown as Conversation
+    ({ key, ...(key === NEWS && channel), sendFile: async ({ name }: PreparedFile) => !!sent.push(name) }) as unknown as Conversation
   const owner = { ...noConversations, find: chat }
   plugConversations({ notes: owner, person: owner, group: owner, channel: owner })
   confirm.mockReset().mockResolvedValue(false)
@@ -24,22 +33,37 @@ beforeEach(() => {
 })
 const plans = (): File => new File(['secret'], 'plans.pdf', { type: 'application/pdf' })
 
-test.each([
-  ['a friend, picked', ANNA, false, 0], ['a friend, dropped or pasted', ANNA, true, 1],
-  ['a channel, picked', NEWS, false, 1], ['a channel, dropped or pasted', NEWS, true, 1],
-])('a document leaves only by a press that meant it: %s', async (_way, to, bySlip, questions) => {
-  state.selected = to
-  await attachFiles([plans()], composer, bySlip)
-  expect([confirm.mock.calls.length, sent]).toEqual([questions, questions ? [] : ['plans.pdf']])
+test('a document to a friend leaves only by a press that meant it', async () => {
+  state.selected = ANNA
+  await attachFiles([plans()], composer)
+  expect([confirm.mock.calls.length, sent]).toEqual([0, ['plans.pdf']])
+  // Dropped, or pasted.
+  await attachFiles([plans()], composer, true)
+  expect([confirm.mock.calls.length, sent]).toEqual([1, ['plans.pdf']])
   confirm.mockResolvedValue(true)
-  await attachFiles([plans()], composer, bySlip)
-  expect(sent.at(-1)).toBe('plans.pdf')
+  await attachFiles([plans()], composer, true)
+  expect(sent).toEqual(['plans.pdf', 'plans.pdf'])
+})
+
+test('for a channel files wait beside the words, leave with them as one post, and stay where that is refused', async () => {
+  state.selected = NEWS
+  const waiting = () => chPending.map(({ name }) => name)
+  await attachFiles([plans(), new File(['x'.repeat(11)], 'too large.pdf')], composer, true)
+  await attachFiles([new File(['y'], 'map.txt')], composer)
+  expect([confirm.mock.calls.length, posts, waiting()]).toEqual([0, [], ['plans.pdf', 'map.txt']])
+  field = 'Look'
+  refuses = true
+  await doSend(composer)
+  expect([posts, field, waiting()]).toEqual([[], 'Look', ['plans.pdf', 'map.txt']])
+  refuses = false
+  await Promise.all([doSend(composer), doSend(composer)])
+  expect([posts, field, waiting()]).toEqual([[['Look', 'plans.pdf', 'map.txt']], '', []])
 })
 
 test.each([['became the caption', 'Look', 'Look', ''], ['is too long for one', 'A long story', '', 'A long story']])('a text that %s', async (_why, draft, taken, left) => {
   state.selected = ANNA
   field = draft
-  plugPhotoEditor(async (_photos, batch) => batch.sent(taken))
+  plugPhotoEditor(async (_photos, batch) => batch.sent(taken, []))
   await attachFiles([new File([], 'a.jpg', { type: 'image/jpeg' })], composer)
   expect(field).toBe(left)
 })

@@ -12,6 +12,7 @@ import { addMessage } from '../../../store/index.ts'
 import { mayChange, save } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
 import type { Composer } from '../composer/send.ts'
+import { chPending, putBeside, takeAway } from './waiting.ts'
 
 let editPhotos: PhotoEditor | undefined
 export const plugPhotoEditor = (editor: PhotoEditor): void => void (editPhotos = editor)
@@ -19,7 +20,7 @@ export const plugPhotoEditor = (editor: PhotoEditor): void => void (editPhotos =
 /** What was picked first leaves first, however long it takes to make it ready. */
 let before: Promise<unknown> = Promise.resolve()
 
-/** `bySlip`: a drop or a paste by accident must not send a document. What a channel publishes cannot be taken back: it always asks. */
+/** `bySlip`: a drop or a paste by accident must not send a document. */
 export async function attachFiles(files: readonly File[], composer: Composer, bySlip = false): Promise<void> {
   const chat = shownConversation()
   if (!files.length || !chat?.sendFile) return
@@ -27,7 +28,7 @@ export async function attachFiles(files: readonly File[], composer: Composer, by
   const arePhotos = await Promise.all(files.map(async (file) => !!editPhotos && (await isPhoto(file))))
   const photos = files.filter((_, i) => arePhotos[i])
   let others = files.filter((_, i) => !arePhotos[i])
-  if (others.length && (bySlip || chat.sendTogether)) {
+  if (others.length && bySlip && !chat.sendTogether) {
     if (!(await uiConfirm(t('pe.dropConfirm', { n: others.length }), { ok: t('common.send') }))) others = []
     if (shownConversation()?.key !== chat.key) return
   }
@@ -45,8 +46,10 @@ async function openEditor(photos: readonly File[], { key }: Conversation, compos
   const draft = armedForward() ? '' : composer.text()
   await editPhotos!(photos, {
     to: key, draft,
-    sent(taken) {
+    along: () => (shownConversation()?.key === key ? chPending : []),
+    sent(taken, along) {
       if (taken && composer.text() === taken) composer.clear()
+      takeAway(along)
       composer.sent()
     },
   })
@@ -75,6 +78,7 @@ function refused(why: string, { key, contact }: Conversation): void {
 }
 
 /** The record behind a conversation may have been replaced while the file was made ready. */
-async function hand(file: PreparedFile, { key }: Conversation, sent: () => void): Promise<void> {
-  if (await conversation(key)?.sendFile?.(file)) sent()
+async function hand(file: PreparedFile, chat: Conversation, sent: () => void): Promise<void> {
+  if (chat.sendTogether) return putBeside(file, chat)
+  if (await conversation(chat.key)?.sendFile?.(file)) sent()
 }
