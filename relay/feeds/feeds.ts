@@ -142,7 +142,11 @@ export class Feeds {
     // Each time: homes forget who reads elsewhere, and an owner gives each item to other relays.
     this.setting.links.seek('feeds', feed, client)
     const channel = this.channel(feed)
-    if (!channel) return { kind: 'FeedItems', items: [] }
+    if (!channel) {
+      // Whoever reads it still is told that nothing more will come.
+      const { epoch, signature } = this.purgeOf(feed) ?? {}
+      return { kind: 'FeedItems', items: [], ...(epoch !== undefined && signature && { end: { epoch, signature } }) }
+    }
     const items: Uint8Array[] = []
     const { head } = channel
     let left = FEED_PAGE_BYTES

@@ -6,11 +6,11 @@ import { plugBackup } from '../backup/index.ts'
 import { shell, shellOffers } from '../base/shell.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
-import { beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
+import { channelsPutBack, beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
 import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, plugFollow, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
-import { handleGroupFrame, joinGroups } from '../groups/index.ts'
+import { groupsPutBack, handleGroupFrame, joinGroups } from '../groups/index.ts'
 import { holdLockFor, loadSos, plugLock, sosReseal } from '../lock/index.ts'
 import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
@@ -77,7 +77,13 @@ export function plugFloors(): void {
   joinCalls()
   plugCallSound()
   plugMedia(realMedia)
-  plugNeighbours({ invite: inviteOf, flushChannelOutboxes })
+  plugNeighbours({
+    invite: inviteOf, flushChannelOutboxes,
+    recordPutBack() {
+      groupsPutBack()
+      channelsPutBack()
+    },
+  })
   joinAvatars()
   plugFollow(follow)
   const browser = ['ZelnaLink.open', 'zelna_open_web'].find(shellOffers)

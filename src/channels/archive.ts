@@ -1,28 +1,55 @@
 /**
- * The owner's device is the durable copy of a channel. It keeps the very requests of small posts and of the current picture, so
- * that a relay which lost them gets the same items again.
+ * The owner's device is the durable copy of a channel. It keeps the very requests of posts and of the current picture, so that a
+ * relay which lost them gets the same items again. Small ones lie in the record, the others in the file store.
  */
+import { unhex } from '../base/bytes.ts'
 import { state } from '../state/state.ts'
 import type { ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord } from '../state/types.ts'
-import { deleteOnceSaved } from '../store/index.ts'
+import { activeDownloads, deleteOnceSaved, putSealed } from '../store/index.ts'
+import { saveSoft } from '../vault/index.ts'
 
-const ARCH_ITEM_MAX = 4096
-const ARCH_MAX_ITEMS = 200
+/** As many as posts are kept. */
+const ARCH_MAX_ITEMS = 500
+/** In the record, for one channel and for all. */
 const ARCH_MAX_HEX = 131_072
 const ARCH_TOTAL_HEX = 262_144
 const AVATAR_MAX_HEX = 65_536
 
+/** Of a channel's request in the file store. */
+export const foKey = (c: ChannelRecord, i: number): string => `fo:${c.id}:${i}`
+
 const lengthOf = (entries: readonly ChannelArchiveEntry[] = []): number => entries.reduce((sum, { req = '' }) => sum + req.length, 0)
 
-export function archPush(c: ChannelRecord, { i, req, ts }: ChannelOutboxEntry): void {
-  if (!req || req.length > 2 * ARCH_ITEM_MAX) return
-  const arch = [...c.arch ?? [], { i, req, ts }]
-  while (arch.length > ARCH_MAX_ITEMS || lengthOf(arch) > ARCH_MAX_HEX) arch.shift()
-  c.arch = arch
-  let total = Object.values(state.channels).reduce((sum, channel) => sum + lengthOf(channel.arch), 0)
-  for (const { arch: other } of Object.values(state.channels)) {
-    while (total > ARCH_TOTAL_HEX && other?.length) total -= other.shift()!.req?.length ?? 0
+/** What the relays took. Its stored bytes are the archive's from here on. */
+export function archPush(c: ChannelRecord, { i, req, fid, ts }: ChannelOutboxEntry): void {
+  c.arch = [...c.arch ?? [], { i, ...(fid ? { fid } : { req: req! }), ts }]
+  while (c.arch.length > ARCH_MAX_ITEMS) {
+    const { fid: old } = c.arch.shift()!
+    if (old) void deleteOnceSaved(old, 'chan-out')
   }
+  void moveOut(c)
+}
+
+let moving = Promise.resolve()
+/** The oldest ones leave the record, one after the other, until the rest is small enough. */
+function moveOut(c: ChannelRecord): Promise<void> {
+  const isFull = (): boolean => lengthOf(c.arch) > ARCH_MAX_HEX
+    || Object.values(state.channels).reduce((sum, { arch }) => sum + lengthOf(arch), 0) > ARCH_TOTAL_HEX
+  return moving = moving.then(async () => {
+    while (isFull()) {
+      const entry = c.arch?.find(({ req }) => req)
+      if (!entry) return
+      const fid = foKey(c, entry.i)
+      // Held against the store's collection until the record names it.
+      activeDownloads.set(fid, 0)
+      const isKept = await putSealed(fid, unhex(entry.req!)).catch(() => false)
+      delete entry.req
+      if (isKept) entry.fid = fid
+      else c.arch = c.arch?.filter((other) => other !== entry) ?? []
+      activeDownloads.delete(fid)
+      saveSoft('chan-out')
+    }
+  })
 }
 
 /** A picture was taken by the relays: its bytes stay for those that lose it. One that was replaced meanwhile is let go. */

@@ -1,6 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { plugIndexedDB } from '../base/indexed.ts'
+import { plugScreens } from '../base/screens.ts'
 import { sleep, waits } from '../base/time.ts'
 import { coreInit, randomBytes } from '../core/index.ts'
 import { TestFeed } from '../../relay/caller.ts'
@@ -11,8 +12,9 @@ import type { ChannelRecord } from '../state/types.ts'
 import { loadFileWhole } from '../store/index.ts'
 import { decodeResponse, encodeResponse, readFeedItem, REFUSAL, type Request } from '../wire/index.ts'
 import { openHouses, type House } from '../../test/houses.ts'
+import { lacksPosts } from './holes.ts'
 import {
-  createChannel, deleteChannel, feedBlobFetch, flushChannelOutboxes, healChannelOnRelays, pollChannels, pollOneChannel, repostChannelPost,
+  channelsPutBack, createChannel, deleteChannel, feedBlobFetch, flushChannelOutboxes, healChannelOnRelays, pollChannels, pollOneChannel, repostChannelPost,
   sendPost, subscribeCard,
 } from './index.ts'
 
@@ -167,6 +169,109 @@ test('a relay that never answers keeps nobody from reading a long row', async ()
   expect([texts(c), houses[0]!.asked.filter(({ kind }) => kind === 'FetchFeed').length]).toEqual([['Look'], 1])
 })
 
+/** Bytes that the relays handed out. */
+function handedOut(): () => number {
+  let sum = 0
+  for (const house of houses) house.lies = (request, answer) => {
+    if (request.kind === 'FetchFeed') sum += answer.length
+    return answer
+  }
+  return () => sum
+}
+const file = (size: number) => [{ bytes: new Blob([randomBytes(size) as BlobPart]), name: 'a.pdf', mime: 'application/pdf' }]
+
+test.each([['with the owner’s word on the newest post', true], ['from relays that have it from others', false]])('after an absence the newest post comes first, and no file is loaded that nobody opens: %s', async (_way, hasHeads) => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  for (let i = 0; i < 12; i++) await sendPost(own().id, `post ${i}`, i % 2 ? file(400_000) : [])
+  await drained()
+  const bytes = handedOut()
+  if (!hasHeads) for (const house of houses) {
+    const count = house.lies!
+    house.lies = (request, answer) => {
+      const read = decodeResponse(count(request, answer) as Uint8Array)
+      return read.kind === 'FeedItems' ? encodeResponse({ ...read, head: undefined }) : answer
+    }
+  }
+  be()
+  const order: string[] = []
+  const came = setInterval(() => texts(c).forEach((text) => order.includes(text) || order.push(text)), 0)
+  await pollOneChannel(c)
+  clearInterval(came)
+  expect(texts(c)).toEqual(Array.from({ length: 12 }, (_, i) => `post ${i}`))
+  expect([c.unread, c.suspect, c.holes]).toEqual([12, false, undefined])
+  // Of 2.4 MB.
+  expect(bytes()).toBeLessThan(hasHeads ? 200_000 : 900_000)
+  expect(order.indexOf('post 11')).toBeLessThan(order.indexOf('post 5'))
+  const before = bytes()
+  await pollOneChannel(c)
+  expect(bytes() - before).toBeLessThan(3000)
+  expect(await feedBlobFetch(c, c.posts[11]!.media[0]!)).toMatch(/^blob:/)
+})
+
+test('a file on its way out is not loaded by those who wait for its post', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  await sendPost(own().id, 'one')
+  await drained()
+  const mine = state.channels
+  be()
+  await pollOneChannel(c)
+  state.channels = mine
+  await sendPost(own().id, 'two', file(400_000))
+  const all = own().outq!
+  own().outq = all.slice(0, 6)
+  state._outqTotal = 6
+  await drained()
+  const bytes = handedOut()
+  be()
+  for (let poll = 0; poll < 5; poll++) await pollOneChannel(c)
+  expect(bytes()).toBeLessThan(200_000)
+  state.channels = mine
+  own().outq = all.slice(6)
+  state._outqTotal = all.length - 6
+  await drained()
+  be()
+  await pollOneChannel(c)
+  expect([texts(c), c.holes]).toEqual([['one', 'two'], undefined])
+})
+
+test('a reader is not warned when only the pieces of a file are lost, and no longer once missing posts came', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  await sendPost(own().id, 'one', file(1000))
+  await sendPost(own().id, 'two')
+  await sendPost(own().id, 'three')
+  await drained()
+  const without = (...gone: number[]) => (request: Request, answer: Uint8Array): Uint8Array => {
+    const read = decodeResponse(answer)
+    return request.kind === 'FetchFeed' && read.kind === 'FeedItems'
+      ? encodeResponse({ ...read, items: read.items.filter((item) => !gone.includes(readFeedItem(item).index)) }) : answer
+  }
+  for (const house of houses) house.lies = without(0)
+  be()
+  const later = async (ms: number): Promise<void> => {
+    vi.setSystemTime(Date.now() + ms)
+    await pollOneChannel(c)
+  }
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    await later(0)
+    for (let i = 0; i < 4; i++) await later(700_000)
+    expect([texts(c), lacksPosts(c), c.holes]).toEqual([['one', 'two', 'three'], false, undefined])
+    Object.assign(c, { posts: [], cursor: 0 })
+    for (const house of houses) house.lies = without(0, 2)
+    await later(0)
+    for (let i = 0; i < 4; i++) await later(700_000)
+    expect([texts(c), lacksPosts(c)]).toEqual([['one', 'three'], true])
+    for (const house of houses) house.lies = undefined
+    await later(700_000)
+    expect([texts(c), lacksPosts(c)]).toEqual([['one', 'two', 'three'], false])
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test('relays that lost everything get the channel back from its owner, a new reader the old posts, and then all is quiet', async () => {
   createChannel('News')
   for (const text of ['one', 'two', 'three']) await sendPost(own().id, text)
@@ -182,6 +287,28 @@ test('relays that lost everything get the channel back from its owner, a new rea
   // A minute for the deposits, whose clock runs fast here.
   await sleep(300)
   expect(houses.flatMap(({ asked }) => asked)).toEqual([])
+})
+
+test('long posts and pictures come back too, and what cannot is said and marked', async () => {
+  const notices: string[] = []
+  plugScreens({ toast: (text) => void notices.push(text), uiAlert: async () => {}, uiPrompt: async () => undefined, markDirty() {}, uiConfirm: async () => true })
+  createChannel('News')
+  const story = 'Шторм '.repeat(600)
+  await sendPost(own().id, story, [{ bytes: new Blob([randomBytes(9000) as BlobPart]), name: 'a.webp', mime: 'image/webp' }])
+  for (let i = 0; i < 40; i++) await sendPost(own().id, `${i} ${story}`)
+  await sendPost(own().id, 'the last')
+  await drained()
+  // As after an old copy: this one was only read back.
+  own().arch = own().arch!.filter(({ i }) => i !== 5)
+  expect(JSON.stringify(own().arch).length).toBeLessThan(140_000)
+  await end()
+  ;({ houses, end } = await openHouses(2))
+  expect(await healChannelOnRelays(own())).toMatchObject({ restored: 82, gone: 1, leftover: 0 })
+  expect([notices.some((text) => /:? 1\b/.test(text)), own().posts.filter(({ gone }) => gone).map(({ i }) => i)]).toEqual([true, [5]])
+  const { c, be } = reader(own().card)
+  be()
+  await pollOneChannel(c)
+  expect(c.posts).toHaveLength(41)
 })
 
 test('an item that a relay gets later than the ones behind it is still read', async () => {
@@ -254,6 +381,116 @@ test('a relay that calls a place taken, where nothing stands, costs no post', as
   await drained()
   expect(c.posts).toMatchObject([{ i: 0, text: 'one' }])
   expect([c.posts[0]!.lost, c.posts[0]!.pend]).toEqual([undefined, undefined])
+})
+
+test('what the owner cleared while it waited is not published without its file', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  for (const house of houses) house.up = false
+  await sendPost(own().id, 'before')
+  await sendPost(own().id, 'with a file', file(60_000))
+  const posts = own().posts
+  posts.length = 0
+  plugIndexedDB(new IDBFactory())
+  await sendPost(own().id, 'after')
+  for (const house of houses) house.up = true
+  await drained()
+  be()
+  await pollOneChannel(c)
+  expect(texts(c)).toEqual(['before', 'after'])
+})
+
+test('a warning is not refused because files are still leaving', async () => {
+  createChannel('News')
+  for (const house of houses) house.up = false
+  for (let i = 0; i < 2; i++) await sendPost(own().id, 'map', file(2_000_000))
+  expect(own().outq!.length).toBeGreaterThan(64)
+  expect(await sendPost(own().id, 'Storm!')).toBe(true)
+})
+
+test('a post is not published again without its file unless its owner says so', async () => {
+  const answers: boolean[] = []
+  plugScreens({ toast() {}, uiAlert: async () => {}, uiPrompt: async () => undefined, markDirty() {}, uiConfirm: async () => answers.shift()! })
+  createChannel('News')
+  await sendPost(own().id, 'map', file(60_000))
+  await drained()
+  plugIndexedDB(new IDBFactory())
+  const [post] = own().posts
+  answers.push(false, true)
+  await repostChannelPost(own(), post!)
+  expect(own().posts).toEqual([post])
+  await repostChannelPost(own(), post!)
+  expect(own().posts).toMatchObject([{ text: 'map', media: [] }])
+  expect(answers).toEqual([])
+})
+
+test('only posts that came while somebody looked, the newest, and the owner’s own have a time', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  const mine = state.channels
+  for (const text of ['one', 'two', 'three']) await sendPost(own().id, text)
+  await drained()
+  const late = (of: ChannelRecord) => of.posts.map((post) => !!post.late)
+  be()
+  await pollOneChannel(c)
+  expect(late(c)).toEqual([true, true, false])
+  state.channels = mine
+  await sendPost(own().id, 'four')
+  await sendPost(own().id, 'five')
+  await drained()
+  be()
+  await pollOneChannel(c)
+  expect(late(c)).toEqual([true, true, false, false, false])
+})
+
+test('who goes back to an old backup after relays lost the newer posts is read by those who had read them', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  await sendPost(own().id, 'one')
+  await drained()
+  const old = copyOf(own())
+  for (const text of ['two', 'three']) await sendPost(own().id, text)
+  await drained()
+  const mine = state.channels
+  be()
+  await pollOneChannel(c)
+  state.channels = mine
+  await end()
+  ;({ houses, end } = await openHouses(3))
+  state.channels = { [old.id]: old }
+  recordReplaced.emit({ identityChanged: false })
+  channelsPutBack()
+  await sendPost(old.id, 'four')
+  await drained()
+  be()
+  await pollOneChannel(c)
+  expect(texts(c)).toEqual(['one', 'two', 'three', 'four'])
+})
+
+test('readers, old and new, are told that the owner ended the channel, and by nobody else', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  const { c: late, be: beLate } = reader(own().card)
+  const mine = state.channels
+  await sendPost(own().id, 'one')
+  await drained()
+  be()
+  await pollOneChannel(c)
+  houses[0]!.lies = (request, answer) => (request.kind === 'FetchFeed'
+    ? encodeResponse({ kind: 'FeedItems', items: [], end: { epoch: 5, signature: randomBytes(64) } }) : answer)
+  await pollOneChannel(c)
+  expect(c.ended).toBeUndefined()
+  houses[0]!.lies = undefined
+  state.channels = mine
+  await deleteChannel(own().id)
+  be()
+  await pollOneChannel(c)
+  beLate()
+  await pollOneChannel(late)
+  expect([c.ended, texts(c), late.ended]).toEqual([1, ['one'], 1])
+  const before = houses[0]!.asked.length
+  await pollOneChannel(late)
+  expect(houses[0]!.asked.length).toBe(before)
 })
 
 test('a deleted channel stays on the owner’s device until relays know of its end', async () => {

@@ -7,7 +7,7 @@ import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { depositAll, orderedRelays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
-import type { ChannelArchiveEntry, ChannelRecord, Hex } from '../state/types.ts'
+import type { ChannelRecord, Hex } from '../state/types.ts'
 import { deleteOnceSaved } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { avRepublish, type Republished } from './avatar.ts'
@@ -28,6 +28,8 @@ export interface HealResult {
   restored: number
   relays: number
   mediaGone: number
+  /** Posts that no relay has, and that cannot be given back as they were. */
+  gone: number
   leftover: number
   avatar: 'none' | 'reseeded' | 'unknown' | Republished
 }
@@ -101,10 +103,15 @@ async function heal(c: ChannelRecord, auto: boolean, relays: readonly RelayEntry
   const isLow = hasAvatar && nextIndex(c) - avatarAt > AV_FLOOR_SLACK
   const kept = hasAvatar && !isLow ? await keptAvatar(c) : undefined
   const archive = [...c.arch ?? []].sort((a, b) => a.i - b.i)
-  const wanted = [...archive.map(({ i }) => i), ...(hasAvatar ? [avatarAt] : [])].sort((a, b) => a - b)
+  // By itself only what can be given at once is looked for.
+  const shown = auto ? [] : c.posts.filter(({ pend, lost }) => !pend && !lost)
+  const places = new Set([...archive, ...shown].map(({ i }) => i))
+  const wanted = [...places, ...(hasAvatar ? [avatarAt] : [])].sort((a, b) => a - b)
+  /** Posts that some relay has by now. */
+  const held = new Set<number>()
   const limits = auto ? AUTO : MANUAL
 
-  const result: HealResult = { restored: 0, relays: 0, mediaGone: 0, leftover: 0, avatar: 'none' }
+  const result: HealResult = { restored: 0, relays: 0, mediaGone: 0, gone: 0, leftover: 0, avatar: 'none' }
   let left = limits.deposits
   let answered = 0
   let lacksAvatar = 0
@@ -114,12 +121,13 @@ async function heal(c: ChannelRecord, auto: boolean, relays: readonly RelayEntry
     const missing = await missingAt(relay, c, wanted, limits.pages)
     if (!missing) continue
     answered++
+    for (const i of places) if (!missing.includes(i)) held.add(i)
     if (missing.includes(avatarAt)) lacksAvatar++
     let failures = 0
     let posts = 0
     for (const i of missing) {
       const isAvatar = i === avatarAt
-      const bytes = isAvatar ? kept : await bytesOf(archive.find((entry): entry is ChannelArchiveEntry => entry.i === i)!)
+      const bytes = isAvatar ? kept : await archived(i)
       // A picture that was replaced meanwhile is never given out again.
       if (!bytes || typeof bytes === 'string' || (isAvatar && c.avatarIdx !== avatarAt)) continue
       if (left <= 0 || failures >= HEAL_FAIL_STOP) {
@@ -135,10 +143,16 @@ async function heal(c: ChannelRecord, auto: boolean, relays: readonly RelayEntry
       failures = 0
       if (isAvatar) avatars++
       else posts++
+      held.add(i)
     }
     if (posts) result.relays++
     result.restored += posts
   }
+  if (answered) for (const post of shown) {
+    if (held.has(post.i) || (await archived(post.i)) instanceof Uint8Array) delete post.gone
+    else post.gone = 1
+  }
+  result.gone = c.posts.filter(({ gone }) => gone).length
   if (!auto) await markLostMedia(c)
   result.mediaGone = c.posts.filter(({ mediaGone }) => mediaGone).length
   if (hasAvatar) result.avatar = await healAvatar()
@@ -146,6 +160,11 @@ async function heal(c: ChannelRecord, auto: boolean, relays: readonly RelayEntry
   save('chan-heal')
   say(c, result, auto, answered > 0 || !wanted.length)
   return result
+
+  async function archived(i: number): Promise<Uint8Array | string | undefined> {
+    const entry = archive.find((one) => one.i === i)
+    return entry && bytesOf(entry)
+  }
 
   async function healAvatar(): Promise<HealResult['avatar']> {
     if (c.avatarIdx !== avatarAt) return 'ok'
@@ -177,7 +196,7 @@ async function markLostMedia(c: ChannelRecord): Promise<void> {
   }
 }
 
-function say(c: ChannelRecord, { restored, relays, avatar, leftover, mediaGone }: HealResult, auto: boolean, answered: boolean): void {
+function say(c: ChannelRecord, { restored, relays, avatar, leftover, mediaGone, gone }: HealResult, auto: boolean, answered: boolean): void {
   const { id, outq } = c
   const done = restored ? t('chan.restoreDone', { n: restored, m: relays }) : undefined
   if (auto) {
@@ -187,7 +206,7 @@ function say(c: ChannelRecord, { restored, relays, avatar, leftover, mediaGone }
   const words: Partial<Record<HealResult['avatar'], string>> = {
     reseeded: 'chan.avatarRestored', republished: 'chan.avatarRepub', missing: 'chan.avatarRepick', deferred: 'ch.resyncFail', unknown: 'ch.resyncFail',
   }
-  const notes = [...(done ? [done] : []), ...(words[avatar] ? [t(words[avatar])] : [])]
+  const notes = [...(done ? [done] : []), ...(gone ? [t('chan.restoreGone', { n: gone })] : []), ...(words[avatar] ? [t(words[avatar])] : [])]
   // What still waits to go out no relay can hold.
   const waits = outq?.some(({ k }) => k === 'a') ? 'chan.avatarQueued' : outq?.length ? 'chan.postSavedLocal' : undefined
   if (!notes.length) notes.push(t(waits ?? (answered && !leftover ? 'chan.restoreNone' : 'ch.resyncFail')))

@@ -2,10 +2,12 @@
  * What relays skip in a row. They copy items to each other, so that a later one may arrive first; and some lose what nobody gives
  * them again. A reader goes on at once, and comes back for what was missing: often at first, then now and then.
  */
+import { markDirty } from '../base/screens.ts'
 import { now } from '../base/time.ts'
 import type { ChannelRecord } from '../state/types.ts'
 import { saveSoft } from '../vault/index.ts'
 import { askAll, joinPages, type FeedItem } from './pages.ts'
+import { blobRange } from './ranges.ts'
 
 const YOUNG_MS = 180_000
 const AGAIN_MS = 600_000
@@ -17,29 +19,56 @@ const OLD_START = 128
 export function noteHoles(c: ChannelRecord, from: number, items: readonly FeedItem[]): void {
   let next = from
   for (const { i } of items) {
-    if (i > next && (next > 0 || i <= OLD_START)) (c.holes ??= []).push([next, i, now(), 0])
+    addHole(c, next, i)
     next = i + 1
   }
-  if (c.holes) c.holes = c.holes.slice(-MOST)
+}
+
+export function addHole(c: ChannelRecord, from: number, to: number): void {
+  if (to > from && (from > 0 || to <= OLD_START)) c.holes = [...c.holes ?? [], [from, to, now(), 0] as Hole].slice(-MOST)
+}
+
+type Hole = NonNullable<ChannelRecord['holes']>[number]
+
+/** Relays were asked for some time, and none has it or said why: there may be posts that nobody shows. */
+export const lacksPosts = ({ holes }: ChannelRecord): boolean => !!holes?.some(([, , since, asked]) => asked - since >= YOUNG_MS)
+
+/** Without the places that a known post names as its files: these are loaded when somebody opens them. */
+function withoutFiles(c: ChannelRecord, hole: Hole): Hole[] {
+  const files = c.posts.flatMap(({ media }) => media.flatMap(({ ref }) => blobRange(ref) ?? []))
+    .filter(({ start, count }) => start < hole[1] && start + count > hole[0]).sort((a, b) => a.start - b.start)
+  const rest: Hole[] = []
+  let next = hole[0]
+  for (const { start, count } of [...files, { start: hole[1], count: 0 }]) {
+    if (start > next) rest.push([next, start, hole[2], hole[3]])
+    next = Math.max(next, start + count)
+  }
+  return rest
 }
 
 /** All young ones, and of the old ones the one that was not asked for the longest. */
 export async function fillHoles(c: ChannelRecord, goesOn: () => boolean, take: (items: readonly FeedItem[]) => Promise<void>): Promise<void> {
-  const isYoung = (hole: { 2: number }): boolean => now() - hole[2] < YOUNG_MS
-  const holes = c.holes ?? []
+  if (!c.holes) return
+  const isYoung = (hole: Hole): boolean => now() - hole[2] < YOUNG_MS
+  const holes = c.holes.flatMap((hole) => withoutFiles(c, hole))
+  keep(c, holes)
   const [old] = holes.filter((hole) => !isYoung(hole) && now() - hole[3] > AGAIN_MS).sort((a, b) => a[3] - b[3])
   for (const hole of holes.filter((one) => isYoung(one) || one === old)) {
     const [from, to] = hole
-    const items = joinPages(await askAll(c, from)).filter(({ i }) => i < to)
+    const items = joinPages(c, await askAll(c, from)).filter(({ i }) => i < to)
     if (!goesOn()) return
     if (items.length) await take(items)
-    const rest = rowOfHoles(from, to, items).map(([start, end]): typeof hole => [start, end, hole[2], now()])
-    // No relay has it, and none said why.
-    if (rest.length && !isYoung(hole) && hole[3] - hole[2] < YOUNG_MS) c.suspect = true
-    c.holes = c.holes?.flatMap((one) => (one === hole ? rest : [one])).filter((one) => now() - one[2] < GIVEN_UP_MS) ?? []
-    if (!c.holes.length) delete c.holes
+    const rest = rowOfHoles(from, to, items).map(([start, end]): Hole => [start, end, hole[2], now()])
+    keep(c, c.holes?.flatMap((one) => (one === hole ? rest : [one])) ?? [])
     saveSoft('chan-in')
   }
+}
+
+function keep(c: ChannelRecord, holes: readonly Hole[]): void {
+  const had = lacksPosts(c)
+  c.holes = holes.filter(([, , since]) => now() - since < GIVEN_UP_MS)
+  if (!c.holes.length) delete c.holes
+  if (lacksPosts(c) !== had) markDirty('chat')
 }
 
 function rowOfHoles(from: number, to: number, items: readonly FeedItem[]): [number, number][] {

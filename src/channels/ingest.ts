@@ -52,14 +52,13 @@ export interface Taken {
   avatar: boolean
 }
 
-/** Takes in verified items of one page, in their order. */
-export async function ingestFeedPage(c: ChannelRecord, items: readonly FeedItem[]): Promise<Taken> {
+/** Takes in verified items of one page, in their order. What stands up to `known` is no news: it comes back after the store was emptied. `late`: nobody looked for some time. */
+export async function ingestFeedPage(c: ChannelRecord, items: readonly FeedItem[], { known = c.top, late = false } = {}): Promise<Taken> {
   const tip = walk(c, items)
   c.suspect = tip === null
   if (tip) c.chainTip = tip
 
   const taken: Taken = { posts: 0, avatar: false }
-  const known = c.top
   for (const { i, bytes } of items) {
     c.top = Math.max(c.top, i)
     if (c.posts.some((post) => post.i === i)) continue
@@ -67,9 +66,8 @@ export async function ingestFeedPage(c: ChannelRecord, items: readonly FeedItem[
     if (!post) continue
     try {
       if (isAvatar(post)) taken.avatar = (await takeAvatar(c, i, post)) || taken.avatar
-      else if (await takePost(c, i, post)) {
+      else if (await takePost(c, i, post, late)) {
         taken.posts++
-        // What comes back after the store was emptied is no news.
         if (i > known && !screens.onScreen(c)) c.unread++
       }
     } finally {
@@ -104,9 +102,17 @@ async function takeAvatar(c: ChannelRecord, i: number, post: FeedPostView): Prom
   return true
 }
 
-async function takePost(c: ChannelRecord, i: number, post: FeedPostView): Promise<boolean> {
+async function takePost(c: ChannelRecord, i: number, post: FeedPostView, late: boolean): Promise<boolean> {
   const media = await mediaOf(post)
-  return addPost(c, { i, ts: now(), text: post.text.slice(0, MAX_POST_TEXT), media })
+  const written = writtenAt(c, i)
+  return addPost(c, { i, ts: written ?? now(), ...(late && !written && { late: 1 }), text: post.text.slice(0, MAX_POST_TEXT), media })
+}
+
+/** Posts tell no time. But the owner knows that of their own ones, and signs that of the newest. */
+function writtenAt(c: ChannelRecord, i: number): number | undefined {
+  const own = c.written?.[i]
+  if (typeof own === 'number') return own
+  return i === c.headPin && c.headPinTs ? Math.min(c.headPinTs * 1000, now()) : undefined
 }
 
 /** What came along is stored; the record never holds bytes. */

@@ -11,12 +11,10 @@ import { setChannelAvatar } from './avatar.ts'
 import { healChannelOnRelays } from './heal.ts'
 import { deleteChannel, unsubscribeChannel } from './remove.ts'
 import { SHEET, showSheet } from './sheet.view.ts'
-import { channelView } from './view.ts'
 
 export function openChannelMenu(id: Hex): void {
   const c = state.channels[id]
   if (!c) return
-  channelView.chanMenuTarget = id
   showSheet(c.name, html`
     <p class="hint">${t('chan.inviteHint')}</p>
     <div class="group">

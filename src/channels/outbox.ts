@@ -15,20 +15,18 @@ import type { ChannelOutboxEntry, ChannelPost, ChannelRecord, Hex } from '../sta
 import { activeDownloads, deleteOnceSaved, fileKeysState, loadFileBytes, putSealed } from '../store/index.ts'
 import { amSecondary, may, save, saveAhead, yieldWriterLock } from '../vault/index.ts'
 import { REFUSAL } from '../wire/index.ts'
-import { archAvKeep, archPush } from './archive.ts'
+import { archAvKeep, archPush, foKey } from './archive.ts'
 import { _chOwnerSynced, chPubLock, ensureOwnerSynced } from './owner.ts'
 import { askAll, readyRelays } from './pages.ts'
 import { blobRange } from './ranges.ts'
 
-/** A new post or picture is refused while so many items wait. */
+/** A new post or picture is refused while so many wait. */
 export const OUTQ_MAX = 64
 /** Larger requests lie in the file store; up to the second limit they ride in the record where that cannot take them. */
 const OUTQ_INLINE_MAX = 4096
 export const OUTQ_INLINE_HARD = 32_768
 /** After so many attempts a relay is asked for the reason. */
 const OUTQ_MAX_TRIES = 50
-
-const foKey = (c: ChannelRecord, i: number): string => `fo:${c.id}:${i}`
 
 /** Fails when the bytes cannot be kept: then the owner's state has not moved, and no index is spent. */
 export async function outqStage(c: ChannelRecord, i: number, k: ChannelOutboxEntry['k'], bytes: Uint8Array): Promise<ChannelOutboxEntry> {
@@ -151,7 +149,7 @@ async function isStillNext(c: ChannelRecord): Promise<boolean> {
 }
 
 function acknowledged(c: ChannelRecord, entry: ChannelOutboxEntry): void {
-  drop(c, (other) => other === entry, entry.k === 'a')
+  drop(c, (other) => other === entry, entry.k !== 'c')
   if (entry.k === 'a') {
     archAvKeep(c, entry)
     if (!entry.rp) toast(t('toast.avatarUpdated'))
@@ -183,14 +181,21 @@ function outqLost(c: ChannelRecord, entry: ChannelOutboxEntry): void {
   const post = postOf(c, entry)
   const ranges = post?.media.map(({ ref }) => blobRange(ref)) ?? []
   const place = post?.i
+  const forgotten = post ? undefined : forgottenPost(c, entry)
   // What stands at its place for readers is read here too.
   c.cursor = Math.min(c.cursor, entry.i)
   if (post) {
     Object.assign(post, { lost: 1, i: post.i + 0.5 })
     delete post.pend
   }
-  drop(c, ({ i }) => i === entry.i || i === place || ranges.some((range) => range?.has(i)))
+  drop(c, ({ i }) => i === entry.i || i === place || ranges.some((range) => range?.has(i)) || (forgotten !== undefined && i > entry.i && i <= forgotten))
   save('chan-out')
+}
+
+/** The posts were cleared here while one waited: the next that nobody knows names this piece, and may not go without it. */
+function forgottenPost(c: ChannelRecord, { i, k }: ChannelOutboxEntry): number | undefined {
+  const next = k === 'c' ? c.outq?.find((entry) => entry.k === 'p' && entry.i > i) : undefined
+  return next && !c.posts.some((post) => post.i === next.i) ? next.i : undefined
 }
 
 /** Relays are there and refuse. One of them alone is not believed when it says that the channel has ended. */

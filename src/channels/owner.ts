@@ -5,6 +5,7 @@
 import { hex, unhex } from '../base/bytes.ts'
 import { feed_item_hash_of, feed_owner_fast_forward, feed_owner_next_i } from '../core/index.ts'
 import { recordReplaced } from '../state/news.ts'
+import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { save } from '../vault/index.ts'
 import { askAll, readyRelays, type FeedItem } from './pages.ts'
@@ -55,6 +56,23 @@ async function endOfRow(c: ChannelRecord, from: number): Promise<RowEnd | undefi
   return undefined
 }
 
+/** More places than posts and their files take in the days after a backup. */
+const UNSEEN = 500
+
+/** Relays answer, and none has even the newest post that this device knows of. */
+async function isForgotten(c: ChannelRecord): Promise<boolean> {
+  const newest = c.posts.findLast(({ pend, lost }) => !pend && !lost)
+  if (!newest) return false
+  const answers = await askAll(c, newest.i)
+  return answers.length > 0 && answers.every(({ items }) => items[0]?.i !== newest.i)
+}
+
+/** An old copy of the account is in use again: what was published after it may be lost on the relays, too. */
+export function channelsPutBack(): void {
+  for (const c of Object.values(state.channels)) if (c.owned) c.isOld = 1
+  _chOwnerSynced.clear()
+}
+
 /**
  * True when the next index is free as far as anybody can tell, also while no relay is in reach: then nothing leaves before this
  * was asked again. False when relays are there and none answers. Under the channel's lock.
@@ -63,6 +81,11 @@ export async function ensureOwnerSynced(c: ChannelRecord): Promise<boolean> {
   if (_chOwnerSynced.has(c.id) || !readyRelays().length) return true
   const end = await endOfRow(c, nextIndex(c))
   if (!end) return false
+  if (c.isOld) {
+    // Readers have passed places that nobody here knows of: a post there would be seen by none of them.
+    if (end.next === nextIndex(c) && (await isForgotten(c))) end.next += UNSEEN
+    delete c.isOld
+  }
   if (end.next > nextIndex(c)) {
     const newest = end.item ? feed_item_hash_of(chPubBytes(c), end.item.bytes) : new Uint8Array(16)
     c.secret = hex(feed_owner_fast_forward(unhex(c.secret!), end.next, newest))

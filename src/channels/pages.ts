@@ -5,7 +5,7 @@
 import { bytesEq } from '../base/bytes.ts'
 import { span } from '../base/time.ts'
 import {
-  feed_item_index, feed_item_prev, feed_item_verify_ok, feed_verify_head_ok, req_fetch_feed, resp_error, resp_feed_items,
+  feed_item_index, feed_item_prev, feed_item_verify_ok, feed_verify_end_ok, feed_verify_head_ok, req_fetch_feed, resp_error, resp_feed_items,
 } from '../core/index.ts'
 import { itemAt } from '../files/index.ts'
 import { orderedRelays, relays, type RelayEntry } from '../net/index.ts'
@@ -13,7 +13,7 @@ import type { ChannelRecord, Hex } from '../state/types.ts'
 import { chIdBytes, chPubBytes } from './view.ts'
 
 /** Always the same: a relay must not tell an owner's search from a reader's poll. */
-const PAGE = 64
+export const PAGE = 64
 
 export interface FeedItem {
   i: number
@@ -29,15 +29,17 @@ export interface Answer {
   relay: RelayEntry
   items: FeedItem[]
   head: Head | undefined
+  /** The owner's word that nothing more will come. */
+  ended: boolean
 }
 
 export const readyRelays = (): RelayEntry[] => [...relays].filter((relay) => relay.anonCh.ready())
 
 /** Undefined when the relay gave no page at all: that is never "it has nothing". */
-export async function askRelay(relay: RelayEntry, c: ChannelRecord, since: number): Promise<Answer | undefined> {
+export async function askRelay(relay: RelayEntry, c: ChannelRecord, since: number, most = PAGE): Promise<Answer | undefined> {
   let reply: Uint8Array
   try {
-    reply = await relay.anonCh.rpc(req_fetch_feed(chIdBytes(c), since, PAGE))
+    reply = await relay.anonCh.rpc(req_fetch_feed(chIdBytes(c), since, most))
     if (resp_error(reply)) return undefined
   } catch {
     return undefined
@@ -57,8 +59,9 @@ function readPage(relay: RelayEntry, c: ChannelRecord, since: number, reply: Uin
     }
     const [i, ts] = [Number(page.headIndex), Number(page.headTs)]
     const head = page.hasHead && feed_verify_head_ok(pub, i, ts, page.headSig) ? { i, ts } : undefined
+    const ended = page.hasEnd && feed_verify_end_ok(pub, Number(page.endEpoch), page.endSig)
     page.free()
-    return { relay, items, head }
+    return { relay, items, head, ended }
   } catch {
     return undefined
   }
@@ -81,10 +84,31 @@ export async function askAll(c: ChannelRecord, since: number): Promise<Answer[]>
 /** Who last had what was looked for. Mostly it has the next one too, and nobody else hears of that. */
 const lastHad = new Map<Hex, RelayEntry>()
 
+function likely(c: ChannelRecord): RelayEntry[] {
+  const ready = orderedRelays().filter(({ anonCh }) => anonCh.ready())
+  return ready.sort((a, b) => Number(lastHad.get(c.id) === b) - Number(lastHad.get(c.id) === a))
+}
+
+/** What follows from there on, from the first relay that has any of it. */
+export async function itemsFrom(c: ChannelRecord, since: number, most = PAGE): Promise<FeedItem[]> {
+  for (const relay of likely(c)) {
+    const items = (await askRelay(relay, c, since, most))?.items
+    if (!items?.length) continue
+    lastHad.set(c.id, relay)
+    return items
+  }
+  return []
+}
+
+/** The page that follows, from the relay that had the last one: the others need not send it again. */
+export async function nextPage(c: ChannelRecord, since: number): Promise<FeedItem[]> {
+  const relay = lastHad.get(c.id)
+  return relay?.anonCh.ready() ? (await askRelay(relay, c, since))?.items ?? [] : []
+}
+
 /** One item, from the first relay that has it. */
 export async function fetchItem(c: ChannelRecord, i: number): Promise<Uint8Array | undefined> {
-  const ready = orderedRelays().filter(({ anonCh }) => anonCh.ready())
-  for (const relay of ready.sort((a, b) => Number(lastHad.get(c.id) === b) - Number(lastHad.get(c.id) === a))) {
+  for (const relay of likely(c)) {
     const reply = await relay.anonCh.rpc(req_fetch_feed(chIdBytes(c), i, 1)).catch(() => undefined)
     const item = reply && itemAt(reply, i)
     if (!item || !feed_item_verify_ok(chPubBytes(c), item)) continue
@@ -134,13 +158,14 @@ function runLength(items: readonly FeedItem[]): number {
  * One page out of all answers. The one that begins lowest leads, and of these the one that goes on longest without a hole; what
  * it lacks up to its end, another may have.
  */
-export function joinPages(answers: readonly Answer[]): FeedItem[] {
-  const pages = answers.map(({ items }) => items).filter((items) => items.length)
-  const [lead] = pages.toSorted((a, b) => a[0]!.i - b[0]!.i || runLength(b) - runLength(a))
+export function joinPages(c: ChannelRecord, answers: readonly Answer[]): FeedItem[] {
+  const pages = answers.filter(({ items }) => items.length)
+  const [lead] = pages.toSorted(({ items: a }, { items: b }) => a[0]!.i - b[0]!.i || runLength(b) - runLength(a))
   if (!lead) return []
-  const joined = new Map(lead.map((item) => [item.i, item]))
-  const end = lead.at(-1)!.i
-  for (const item of pages.flat()) if (item.i <= end && !joined.has(item.i)) joined.set(item.i, item)
+  lastHad.set(c.id, lead.relay)
+  const joined = new Map(lead.items.map((item) => [item.i, item]))
+  const end = lead.items.at(-1)!.i
+  for (const item of pages.flatMap(({ items }) => items)) if (item.i <= end && !joined.has(item.i)) joined.set(item.i, item)
   return [...joined.values()].sort((a, b) => a.i - b.i)
 }
 

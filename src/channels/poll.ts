@@ -10,15 +10,19 @@ import { anyReady, depositAll, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { may, save, saveSoft } from '../vault/index.ts'
+import { recordReplaced } from '../state/news.ts'
+import { endOfItems, isRead, readBack } from './back.ts'
 import { healAutoTick, noteHeads } from './heal.ts'
-import { fillHoles, noteHoles } from './holes.ts'
+import { addHole, fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
 import { flushChannelOutboxes } from './outbox.ts'
-import { askMost, joinPages, type FeedItem } from './pages.ts'
+import { askAll, askMost, joinPages, nextPage, type FeedItem } from './pages.ts'
 import { flushPurges } from './remove.ts'
 import { channelView, chIdBytes, feedRpcOne } from './view.ts'
 
-/** Pages of one channel in one round: two of the largest media, and what stands between. */
+/** Who looked for posts so lately knows when they were written. A client in the background does so every ten minutes. */
+const ABSENCE_MS = 900_000
+/** Pages of one channel in one round. */
 const MOST_PAGES = 120
 const REBEACON_MS = 1_800_000
 const BEACON_DRAW = 0.34
@@ -53,36 +57,83 @@ export function pollOneChannel(c: ChannelRecord): Promise<boolean> {
 }
 
 async function follow(c: ChannelRecord): Promise<boolean> {
-  const isCurrent = (): boolean => state.channels[c.id] === c && !c.purge && mayPoll()
+  const isCurrent = (): boolean => state.channels[c.id] === c && !c.purge && !c.ended && mayPoll()
+  const known = c.top
+  const late = now() - (c.readAt ?? 0) > ABSENCE_MS
   let news = false
+  let isHeard = false
   const slow = new Set<RelayEntry>()
   const take = async (items: readonly FeedItem[]): Promise<void> => {
-    const { posts, avatar } = await ingestFeedPage(c, items)
+    const { posts, avatar } = await ingestFeedPage(c, items, { known, late })
     if (!posts && !avatar) return
     news = true
     save('chan-in')
     markDirty('chat', 'contacts')
   }
   for (let pages = 0; pages < MOST_PAGES && isCurrent(); pages++) {
+    if (files.has(c.id)) {
+      isHeard = true
+      if (await passFile(c, pages === 0, isCurrent, take)) continue
+      break
+    }
     const from = c.cursor
-    const answers = await askMost(c, from, slow)
-    if (!isCurrent()) return news
-    if (c.owned) noteHeads(c, answers)
-    pinHead(c, answers)
-    const items = joinPages(answers)
+    let items = pages ? await nextPage(c, from) : []
+    if (items[0]?.i !== from) {
+      const answers = await askMost(c, from, slow)
+      if (!isCurrent()) return news
+      if (c.owned) noteHeads(c, answers)
+      pinHead(c, answers)
+      isHeard ||= answers.length > 0
+      if (answers.some(({ ended }) => ended)) return end(c)
+      items = joinPages(c, answers)
+    }
     if (!items.length) break
     await take(items)
     noteHoles(c, from, items)
-    c.cursor = Math.max(c.cursor, items.at(-1)!.i + 1)
+    const last = items.at(-1)!.i
+    c.cursor = Math.max(c.cursor, last + 1)
+    if (!isRead(c, last)) files.set(c.id, now())
     saveSoft('chan-in')
   }
+  if (isHeard) c.readAt = now()
   await fillHoles(c, isCurrent, take)
   return news
 }
 
+function end(c: ChannelRecord): true {
+  c.ended = 1
+  save('chan-in')
+  markDirty('chat', 'contacts')
+  return true
+}
+
+/** Channels whose row goes on with pieces of files, and since when they do. */
+const files = new Map<Hex, number>()
+recordReplaced.on(() => files.clear())
+/** So long the owner may take to bring out the post that names them. */
+const UPLOAD_MS = 300_000
+/** Behind every item: who asks from there on hears only how far the owner says that the row goes. */
+const BEHIND_ALL = 2 ** 52
+
+/** False: the post is not out yet. */
+async function passFile(c: ChannelRecord, isNewRound: boolean, goesOn: () => boolean, take: (items: readonly FeedItem[]) => Promise<void>): Promise<boolean> {
+  if (isNewRound) pinHead(c, await askAll(c, BEHIND_ALL))
+  const isLate = now() - files.get(c.id)! > UPLOAD_MS
+  let end = c.headPin ?? -1
+  // What relays have from each other comes without the owner's word.
+  if (end < c.cursor && (end < 0 || isLate)) end = await endOfItems(c, c.cursor - 1)
+  const isThere = end >= c.cursor && (await readBack(c, c.cursor, end, goesOn, take))
+  if (!goesOn() || (!isThere && !isLate)) return false
+  if (!isThere) addHole(c, c.cursor, end + 1)
+  files.delete(c.id)
+  c.cursor = Math.max(c.cursor, end + 1)
+  saveSoft('chan-in')
+  return true
+}
+
 /** An anonymous word that somebody reads here, and how many others do. */
 async function beaconAndStats(c: ChannelRecord): Promise<void> {
-  if (!c.seed || c.purge || !mayPoll()) return
+  if (!c.seed || c.purge || c.ended || !mayPoll()) return
   const epoch = feed_epoch(now())
   if (c.beaconEpoch !== epoch || now() - (c.beaconAt ?? 0) > REBEACON_MS) {
     const token = feed_beacon_tok(unhex(c.beaconSecret), chIdBytes(c), epoch)

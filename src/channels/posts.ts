@@ -11,11 +11,15 @@ export function addPost(c: ChannelRecord, post: ChannelPost): boolean {
     c.posts.push(post)
   } else {
     // What comes late was not written later than what follows it.
-    post.ts = Math.min(post.ts, c.posts[behind]!.ts)
+    if (!post.late) post.ts = Math.min(post.ts, c.posts[behind]!.ts)
+    if (c.posts[behind]!.late) post.late = 1
     c.posts.splice(behind, 0, post)
   }
   return true
 }
+
+/** It would be let go of at once. */
+export const isBeyondKept = (c: ChannelRecord, i: number): boolean => c.posts.length >= KEPT && i < c.posts[0]!.i
 
 /** The newest ones, and whatever the owner still has to deliver. */
 export function capPosts(c: ChannelRecord): void {

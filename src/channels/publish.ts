@@ -1,7 +1,7 @@
 /** A post, from what the owner wrote to items that wait in the outbox. Nothing leaves here. */
 import { enc, hex, unhex } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
-import { markDirty, toast } from '../base/screens.ts'
+import { markDirty, toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { type PreparedFile } from '../chats/index.ts'
@@ -24,7 +24,11 @@ const PER_MEDIUM = 600
 
 /** Why nothing can be published now; the key of its words. */
 export function ownerRefusal(c: ChannelRecord): string | undefined {
-  return refusal('post') ?? ((c.outq?.length ?? 0) >= OUTQ_MAX ? 'chan.queueFull' : undefined)
+  const why = refusal('post')
+  if (why) return why
+  // A file is many items: it must not keep a warning from being written.
+  const waiting = c.outq?.filter(({ k }) => k !== 'c').length ?? 0
+  return waiting < OUTQ_MAX ? undefined : anyReady('anonCh') ? 'chan.queueLeaves' : 'chan.queueFull'
 }
 
 /** True once the post is saved and on its way. False: nothing will leave, and the person was told why. */
@@ -132,13 +136,18 @@ async function addFile(c: ChannelRecord, builder: FeedPostBuilder, file: Prepare
   return { ...medium, key: hex(key), ref: refStr }
 }
 
-/** The same words and files once more, at new places. */
+/** The same words and files once more, at new places. What this device no longer has is not left out without a question. */
 export async function repostChannelPost(c: ChannelRecord, post: ChannelPost): Promise<void> {
   const files = await Promise.all(post.media.map(async ({ blobId, name, mime }): Promise<PreparedFile | undefined> => {
     const bytes = blobId ? await blobFromStored(blobId, 0, mime) : null
     return bytes ? { bytes, name, mime } : undefined
   }))
-  if (!(await sendPost(c.id, post.text, files.filter((file) => file !== undefined)))) return
+  const here = files.filter((file) => file !== undefined)
+  if (here.length < files.length) {
+    if (!post.text && !here.length) return toast(t('chan.repostGone'))
+    if (!(await uiConfirm(t('chan.repostWithout', { n: files.length - here.length }), { ok: t('chan.repost') }))) return
+  }
+  if (!(await sendPost(c.id, post.text, here))) return
   c.posts = c.posts.filter((other) => other !== post)
   save('chan-post')
   markDirty('chat', 'contacts')

@@ -11,17 +11,8 @@ export const channelView = {
   get curChannel(): Hex | null {
     return state.selected !== null && conversationKind(state.selected) === 'channel' ? idIn(state.selected) : null
   },
-  /** What the channel menu acts on: it may be opened for a channel that is not on the screen. */
-  chanMenuTarget: null as Hex | null,
   /** A round of polls is running; no second one starts. */
   pollingChannels: false,
-  /** Files that wait for the next post, in the order in which they were added. */
-  chPending: [] as File[],
-}
-
-/** Another chat opens: what was staged for a post stays behind. */
-export function leaveChannel(): void {
-  channelView.chPending = []
 }
 
 export const chIdBytes = (channel: { id: Hex }): Uint8Array => unhex(channel.id)

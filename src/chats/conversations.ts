@@ -106,7 +106,12 @@ export interface Conversation {
   readonly takesRecordings?: boolean
   /** Takes what is passed on to it: a message, or an address. */
   takes(what: 'message' | 'address'): boolean
-  /** Where words and files are one message. False as above. */
+  /** In bytes; absent where anything goes. */
+  readonly fileMax?: number
+  /**
+   * Where words and files are one message: they wait for each other in the composer. Elsewhere a file leaves by itself, and
+   * one that may have slipped from the hand is asked about. False as above.
+   */
   sendTogether?(text: string, files: readonly PreparedFile[]): Promise<boolean>
   /** Before the first words or files to somebody: what has to be asked. Nothing leaves when it gives false. */
   maySend?(): boolean | Promise<boolean>

@@ -335,6 +335,12 @@ export const feed_beacon_tok = (beacon_secret: Uint8Array, feed_id: Uint8Array, 
   sha256(LABELS.feedBeacon, exactly(beacon_secret, 32, 'beacon secret'), exactly(feed_id, 16, 'channel id')).slice(0, 16)
 
 /** A later purge has a higher epoch; relays hold no item of the channel afterwards. */
+export function feed_verify_end_ok(feed_sign_pub: Uint8Array, epoch: number, sig: Uint8Array): boolean {
+  started()
+  return Number.isSafeInteger(epoch) && epoch >= 0
+    && ed25519Verify(feed_sign_pub, sig, signedPart({ kind: 'PurgeFeed', key: feed_sign_pub, epoch }))
+}
+
 export function req_purge_feed(secret: Uint8Array, epoch: number): Uint8Array {
   const { signSeed } = owner.read(secret)
   const key = ed25519Public(signSeed)

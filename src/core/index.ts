@@ -102,7 +102,7 @@ export {
   feed_beacon_secret, feed_beacon_tok, feed_blob_chunk_size, feed_blob_ref_parse, feed_blob_seal, feed_card, feed_card_decode,
   feed_card_encode, feed_create, feed_epoch, feed_id_of_secret, feed_inline_max, feed_item_hash_of, feed_item_index, feed_item_key,
   feed_item_open, feed_item_open_key, feed_item_prev, feed_item_verify_ok, feed_locator, feed_locator_pub, feed_max_blob_chunks,
-  feed_media_max, feed_open_blob_chunk, feed_owner_fast_forward, feed_owner_next_i, feed_post_decode, feed_sign_pub_of_secret,
+  feed_media_max, feed_open_blob_chunk, feed_verify_end_ok, feed_owner_fast_forward, feed_owner_next_i, feed_post_decode, feed_sign_pub_of_secret,
   feed_verify_head_ok, FeedPostBuilder, req_purge_feed,
 } from './feeds.ts'
 export type { FeedBlobRef, FeedBlobResult, FeedCardInfo, FeedNew, FeedPostResult, FeedPostView } from './feeds.ts'

@@ -95,12 +95,16 @@ export interface FeedItemList extends CoreResult {
   /** Unix seconds. */
   readonly headTs: bigint
   readonly headSig: Uint8Array
+  /** The owner ended the channel, and signed that. */
+  readonly hasEnd: boolean
+  readonly endEpoch: bigint
+  readonly endSig: Uint8Array
 }
 
 /** A page of a channel. A refusal reads as an empty page. */
 export function resp_feed_items(bytes: Uint8Array): FeedItemList {
   const response = decodeResponse(bytes)
-  const { items, head } = response.kind === 'FeedItems' ? response : { items: [], head: undefined }
+  const { items, head, end } = response.kind === 'FeedItems' ? response : { items: [], head: undefined, end: undefined }
   return result<FeedItemList>('FeedItemList', {
     len: items.length,
     isEmpty: items.length === 0,
@@ -109,6 +113,9 @@ export function resp_feed_items(bytes: Uint8Array): FeedItemList {
     headIndex: BigInt(head?.index ?? 0),
     headTs: BigInt(head?.time ?? 0),
     headSig: head?.signature.slice() ?? NOTHING,
+    hasEnd: !!end,
+    endEpoch: BigInt(end?.epoch ?? 0),
+    endSig: end?.signature.slice() ?? NOTHING,
   })
 }
 

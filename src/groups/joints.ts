@@ -2,9 +2,8 @@
 import { plugNeighbours } from '../messaging/index.ts'
 import { flushGroups, groupCopiesLost, memberAnew } from './duties.ts'
 import { joinGroupFiles } from './files.ts'
-import { groupsPutBack } from './put-back.ts'
 
 export function joinGroups(): void {
   joinGroupFiles()
-  plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost, memberAnew, recordPutBack: groupsPutBack })
+  plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost, memberAnew })
 }

@@ -543,6 +543,8 @@ export interface ChannelPost {
   i: number
   /** When it arrived, or was written here: posts tell no time. */
   ts: number
+  /** It came after an absence, and was written nobody knows when: `ts` only says when it was loaded. */
+  late?: 1
   text: string
   media: ChannelPostMedia[]
   /** The owner's word on a post that is not on the relays yet, or will not get there. */
@@ -550,6 +552,8 @@ export interface ChannelPost {
   lost?: 1
   stuck?: 1
   mediaGone?: 1
+  /** No relay has it any more, and this device cannot give it back as it was. */
+  gone?: 1
   /** Still being made ready; never saved. */
   shell?: string
 }
@@ -571,6 +575,10 @@ export interface ChannelRecord {
   /** What was missing in the row: from the first index up to the second, since when, and when it was last asked for. */
   holes?: [from: number, to: number, since: number, asked: number][]
   posts: ChannelPost[]
+  /** When relays last said how the row goes on. */
+  readAt?: number
+  /** When the owner wrote posts that were let go of here, by their places. */
+  written?: Record<number, number>
   unread: number
   subCount: number | null
   beaconSecret: Hex
@@ -587,6 +595,8 @@ export interface ChannelRecord {
   avRepubAt?: number
   healHint?: number
   healAt?: number
+  /** This copy of the record was put back, and nothing was published since. */
+  isOld?: 1
   draft?: string
   /** The signed end of a deleted channel, until the relays have heard of it. It is in no list any more. */
   purge?: Hex
@@ -602,6 +612,8 @@ export interface ChannelRecord {
   chainTip?: { i: number; h: Hex }
   /** A relay showed another row than the one known, or not all of it. */
   suspect?: boolean
+  /** Its owner ended it, and said so. */
+  ended?: 1
 }
 
 /** An own delivery queue handed to one person. `label` names it to the core. */

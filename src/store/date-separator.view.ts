@@ -1,9 +1,14 @@
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
 import { make } from '../kit/index.view.ts'
-import { dateSepLabel } from './times.ts'
+import { dateSepLabel, dayKey } from './times.ts'
 
-/** The row between two days of a conversation, with its chip. */
-export function dateSepNode(time: number): HTMLElement {
+const loadedLabel = (time: number): string =>
+  dayKey(time) === dayKey(now()) ? t('chan.loadedToday') : t('chan.loadedOn', { day: dateSepLabel(time) })
+
+/** The row between two days of a conversation, with its chip. `loaded`: of what follows only that day is known. */
+export function dateSepNode(time: number, loaded = false): HTMLElement {
   const row = make('div', 'datesep')
-  row.append(make('span', 'chip', dateSepLabel(time)))
+  row.append(make('span', 'chip', loaded ? loadedLabel(time) : dateSepLabel(time)))
   return row
 }

@@ -212,6 +212,16 @@ export function optional<T>(field: Field<T>): Field<T | undefined> {
   }
 }
 
+/** A last field that was added later: who does not know it stops before, and who sends none leaves it out. */
+export function added<T>(field: Field<T>): Field<T | undefined> {
+  const whole = optional(field)
+  return {
+    least: 0,
+    write: (to, value) => value === undefined || whole.write(to, value),
+    read: (from) => (from.left ? whole.read(from) : undefined),
+  }
+}
+
 /** At most `most` values behind their number, which `size` encodes. */
 export function list<T>(field: Field<T>, most: number, size: Field<number> = u32): Field<T[]> {
   return {

@@ -1,6 +1,6 @@
 /** Every answer and push of a relay. Number 0 stays unused, so that zeros never read as success. */
 import { bundle, oneTimePool } from './bundles.ts'
-import { bytes, count, decode, encode, fixed, flag, list, optional, record, u16, u32, u64, u8, utf8, variants, type ValueOf } from './codec.ts'
+import { added, bytes, count, decode, encode, fixed, flag, list, optional, record, u16, u32, u64, u8, utf8, variants, type ValueOf } from './codec.ts'
 import { MAX_ENVELOPE } from './envelopes.ts'
 import { FEED_PAGE_ITEMS, MAX_FEED_ITEM } from './feeds.ts'
 import { mailAnswer } from './mail.ts'
@@ -29,6 +29,8 @@ const response = variants({
   FeedItems: [6, {
     items: list(bytes(MAX_FEED_ITEM), FEED_PAGE_ITEMS),
     head: optional(record({ index: count, time: count, signature: fixed(64) })),
+    /** The owner's own request that ended the channel. */
+    end: added(record({ epoch: count, signature: fixed(64) })),
   }],
   /** Pool, sequence and queued keys are the relay's word. */
   BundleInfo: [7, { base: optional(bundle), pool: u32, sequence: count, queued: oneTimePool }],

@@ -1,3 +1,4 @@
+import { channelsPutBack } from '../../channels/index.ts'
 import { groupsPutBack } from '../../groups/index.ts'
 import { abandonAllSessions, queueReinitAll, resetCounters } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
@@ -13,4 +14,5 @@ export function recordPutBack(): void {
   sessionless.forEach(resetCounters)
   queueReinitAll()
   groupsPutBack()
+  channelsPutBack()
 }

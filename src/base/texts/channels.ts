@@ -34,6 +34,29 @@ export const channels: TextTable = {
 
   // Publishing
   'chan.queueFull': { ru: 'Очередь постов заполнена — дождитесь соединения', en: 'Channel send queue is full — wait for a connection' },
+  'chan.queueLeaves': { ru: 'Прежние посты ещё отправляются — попробуйте чуть позже', en: 'Earlier posts are still leaving — try again in a moment' },
+  'chan.repostWithout': {
+    ru: 'На устройстве больше нет вложений: {n}. Опубликовать без них?',
+    en: { one: '{n} attachment is no longer on this device. Post without it?', other: '{n} attachments are no longer on this device. Post without them?' },
+  },
+  'chan.repostGone': { ru: 'Вложения больше нет на этом устройстве', en: 'The attachment is no longer on this device' },
+  'chan.clearOwn': {
+    ru: 'Убрать загруженные посты? Серверы отдадут только те, которые у них сохранились.',
+    en: 'Remove the loaded posts? Relays give back only those that they still have.',
+  },
+  'chan.loadedToday': { ru: 'Загружено сегодня', en: 'Loaded today' },
+  'chan.loadedOn': { ru: 'Загружено: {day}', en: 'Loaded: {day}' },
+  'chan.ended': { ru: 'Владелец закрыл этот канал. Новых постов не будет.', en: 'The owner has ended this channel. There will be no new posts.' },
+  'chan.endedShort': { ru: 'канал закрыт', en: 'ended' },
+  'chan.endedRemove': { ru: 'Убрать канал', en: 'Remove the channel' },
+  'chan.postGone': { ru: 'Этого поста больше нет ни на одном сервере', en: 'This post is on no server any more' },
+  'chan.restoreGone': {
+    ru: 'Не восстановить постов: {n}. Их можно опубликовать снова; у кого они сохранились, увидит их дважды.',
+    en: {
+      one: '{n} post cannot be restored. You can post it again; readers who still have it will see it twice.',
+      other: '{n} posts cannot be restored. You can post them again; readers who still have them will see them twice.',
+    },
+  },
   'chan.preparing': { ru: 'Готовится…', en: 'Being prepared…' },
   'chan.postSendFail': { ru: 'Не удалось отправить пост', en: 'Couldn’t send the post' },
   'chan.postSavedLocal': { ru: 'Пост сохранён — уйдёт, когда появится соединение', en: 'Post saved locally — will send when connected' },

@@ -67,9 +67,9 @@ function nameOfMessage(named: Set<string>, { who, ts, file, media, loc }: Messag
   if (loc?.['fm']) named.add(`xfer:${String(loc['id'])}`)
 }
 
-function nameOfChannel(named: Set<string>, { avatarBlobId, archAv, outq = [], posts = [] }: ChannelRecord): void {
+function nameOfChannel(named: Set<string>, { avatarBlobId, arch, archAv, outq = [], posts = [] }: ChannelRecord): void {
   const media = posts.flatMap((post) => post.media ?? [])
-  for (const id of [avatarBlobId, archAv?.fid, ...outq.map(({ fid }) => fid), ...media.map(({ blobId }) => blobId)]) {
+  for (const id of [avatarBlobId, archAv?.fid, ...[...outq, ...arch ?? []].map(({ fid }) => fid), ...media.map(({ blobId }) => blobId)]) {
     if (id) named.add(id)
   }
 }

@@ -13,7 +13,7 @@ import { rowLines } from './row.view.ts'
 
 export function channelRow({ owned, outq = [] }: ChannelRecord, chat: Conversation, { stop = true }: RowLook = {}): unknown {
   const { key, title, preview, unread, lastAt, face: { color, picture } } = chat
-  const time = chat.messages.length ? listTime(lastAt) : ''
+  const time = chat.messages.length && !chat.messages.at(-1)!.post?.late ? listTime(lastAt) : ''
   const chosen = state.selected === key
   const waits = outq.length
   return guard([LANG, key, stop, chosen, title, preview, unread, time, color, picture, waits], () => html`

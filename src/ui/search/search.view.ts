@@ -32,7 +32,7 @@ function messageRow({ chat, m, text }: MessageHit, query: string): TemplateResul
     <button class="row contact found" type="button" data-k=${chat.key} data-mid=${m.id}>
       ${face(chat.title, chat.face)}
       <span class="words">
-        <span class="title"><bdi class="clip">${chat.title}</bdi><time>${hhmm(m.ts)}</time></span>
+        <span class="title"><bdi class="clip">${chat.title}</bdi><time>${m.post?.late ? '' : hhmm(m.ts)}</time></span>
         <span dir="auto">${_searchSnippet(text, query)}</span>
       </span>
     </button>`

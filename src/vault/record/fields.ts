@@ -228,7 +228,7 @@ function readChannel(stored: unknown, id: string): ChannelRecord | undefined {
   channel.posts = sanitizeChanPosts(postsOf(channel))
   const outq = list<ChannelOutboxEntry>(channel.outq).filter((entry) =>
     isDeposit(entry) && (typeof entry.req === 'string' || typeof entry.fid === 'string'))
-  const arch = list<ChannelArchiveEntry>(channel.arch).filter((entry) => isDeposit(entry) && typeof entry.req === 'string')
+  const arch = list<ChannelArchiveEntry>(channel.arch).filter((entry) => isDeposit(entry) && (typeof entry.req === 'string' || entry.fid === `fo:${id}:${entry.i}`))
   keepOrDrop(channel, 'outq', outq.length ? outq : undefined)
   keepOrDrop(channel, 'arch', Array.isArray(channel.arch) ? arch : undefined)
   keepOrDrop(channel, 'archAv', isAvatarDeposit(channel.archAv, id) ? channel.archAv : undefined)

@@ -20,7 +20,10 @@ export const channels: TextTable = {
   'chan.share': { ru: 'Отправить в чат', en: 'Share to a chat' },
   'chan.set_avatar': { ru: 'Задать аватар', en: 'Set the picture' },
   'chan.delete': { ru: 'Удалить канал', en: 'Delete channel' },
-  'chan.deleteConfirm': { ru: 'Удалить канал для всех? Это необратимо.', en: 'Delete the channel for everyone? This is irreversible.' },
+  'chan.deleteConfirm': {
+    ru: 'Удалить канал для всех? Это необратимо. Читатели узнают, что канал закрыт, но сохранят то, что уже загрузили.',
+    en: 'Delete the channel for everyone? This is irreversible. Readers are told that it has ended, and keep what they have loaded.',
+  },
   'chan.unsubscribe': { ru: 'Отписаться', en: 'Unsubscribe' },
   'chan.unsubConfirm': { ru: 'Отписаться от «{name}»?', en: 'Unsubscribe from “{name}”?' },
 }

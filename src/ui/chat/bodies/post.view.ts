@@ -26,7 +26,7 @@ export const postBody: Body = {
   },
   searched: (m) => m.text || m.post?.media[0]?.name,
   facts: ({ post }) => (post ? [
-    post.lost, post.stuck, post.mediaGone, post.shell, ...post.media.map(({ kind, blobId, bad }) => `${kind === 0 || blobId} ${bad}`),
+    post.lost, post.stuck, post.gone, post.mediaGone, post.shell, ...post.media.map(({ kind, blobId, bad }) => `${kind === 0 || blobId} ${bad}`),
   ] : []),
   draw(m, bubble) {
     const c = channelOf(bubble.chat)
@@ -52,7 +52,7 @@ export const postBody: Body = {
 
 /** For the owner: why a post is not out there, and the way to bring it there. */
 function problem(c: ChannelRecord, post: ChannelPost): HTMLElement | undefined {
-  const why = !c.owned ? undefined : post.lost ? 'chan.postLost' : post.stuck ? 'chan.postStuck' : post.mediaGone ? 'chan.mediaGone' : undefined
+  const why = !c.owned ? undefined : post.lost ? 'chan.postLost' : post.stuck ? 'chan.postStuck' : post.gone ? 'chan.postGone' : post.mediaGone ? 'chan.mediaGone' : undefined
   if (!why) return undefined
   const line = make('div', 'trouble')
   const again = iconButton('refresh', t(post.stuck ? 'file.retry' : 'chan.repost'), (event) => {

@@ -1,9 +1,9 @@
 /** One voice, read by many: its owner has the composer, everybody else reads. */
-import { markDirty, toast } from '../../../base/screens.ts'
+import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { DAY_MS, now } from '../../../base/time.ts'
 import {
-  chanColor, channelPictureUrl, healChannelOnRelays, healNotes, leaveChannel, myChannels, pollOneChannel, sendPost,
+  chanColor, channelPictureUrl, healChannelOnRelays, healNotes, lacksPosts, myChannels, pollOneChannel, sendPost, unsubscribeChannel,
 } from '../../../channels/index.ts'
 import { openChannelMenu } from '../../../channels/index.view.ts'
 import {
@@ -11,6 +11,7 @@ import {
   type RowLook, type Typed,
 } from '../../../chats/index.ts'
 import { paintBanner } from '../../../chats/index.view.ts'
+import { feed_media_max } from '../../../core/index.ts'
 import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
 import { channelKey, idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
@@ -22,8 +23,12 @@ const messageOf = (post: ChannelPost, owned: boolean): Message => ({
   who: owned ? 'me' : 'them', id: `c${post.shell ?? post.i}`, ts: post.ts, text: post.text, post, ...(post.pend && { pending: true }),
 })
 
-/** A second press while the first post is being kept is no second post. */
-const busy = new Set<ConversationKey>()
+function press(words: string, act: () => void): HTMLElement {
+  const button = make('button', 'btn', t(words))
+  button.type = 'button'
+  button.addEventListener('click', act)
+  return button
+}
 
 class Channel implements Conversation {
   readonly key: ConversationKey
@@ -48,6 +53,8 @@ class Channel implements Conversation {
   }
   get draft(): string { return this.c.draft ?? '' }
   set draft(text: string) { this.c.draft = text }
+  /** What a restoring did was read by then. */
+  left(): void { healNotes.delete(this.c.id) }
   get preview(): string {
     const last = this.messages.at(-1)
     return last ? previewText(last) : t('chan.noPosts')
@@ -55,14 +62,18 @@ class Channel implements Conversation {
   row(look?: RowLook): unknown { return channelRow(this.c, this, look) }
   rowMenu({ x, y, owner }: MenuPlace): void {
     showListMenu(x, y, [
-      [t('chan.clear'), () => this.#clear(), { icon: 'clear' }],
+      [t('chan.clear'), () => void this.#clear(), { icon: 'clear' }],
       [t('chan.menu'), () => openChannelMenu(this.c.id), { icon: 'info' }],
     ], { focus: !!owner, ...(owner && { owner }) })
   }
   /** Relays give it again with the next poll. What was not published yet exists only here. */
-  #clear(): void {
+  async #clear(): Promise<void> {
     if (!mayChange()) return
-    Object.assign(this.c, { posts: this.c.posts.filter(({ pend, lost }) => pend || lost), cursor: 0, unread: 0 })
+    const { c } = this
+    // Relays may have lost what only the owner still has.
+    if (c.owned && !(await uiConfirm(t('chan.clearOwn'), { danger: true, ok: t('common.remove') }))) return
+    const written = c.owned && { ...c.written, ...Object.fromEntries(c.posts.filter(({ late }) => !late).map(({ i, ts }) => [i, ts])) }
+    Object.assign(c, { posts: c.posts.filter(({ pend, lost }) => pend || lost), cursor: 0, unread: 0, readAt: 0, ...(written && { written }) })
     save('chan-clear')
     markDirty('chat', 'contacts')
     toast(t('toast.cacheCleared'))
@@ -70,50 +81,48 @@ class Channel implements Conversation {
   isCalled(wanted: string): boolean { return this.title.toLowerCase().includes(wanted) }
 
   get status(): Conversation['status'] {
-    const { owned, subCount, outq = [] } = this.c
+    const { owned, subCount, ended, outq = [] } = this.c
+    if (ended) return { line: t('chan.endedShort') }
     const readers = subCount === null ? '' : t('chan.subsN', { n: subCount })
     const parts = owned ? [t('chan.yoursHdr'), readers, outq.length ? t('chan.queuedN', { n: outq.length }) : ''] : [readers || t('chan.title')]
     return { line: parts.filter(Boolean).join(' · ') }
   }
   get #isThin(): boolean { return this.c.owned && now() - (this.c.healHint ?? 0) < DAY_MS }
-  get tools(): readonly string[] { return this.c.suspect || this.#isThin || healNotes.has(this.c.id) ? ['chBanner'] : [] }
+  get #isSuspect(): boolean { return !!this.c.suspect || lacksPosts(this.c) }
+  get tools(): readonly string[] { return this.c.ended || this.#isSuspect || this.#isThin || healNotes.has(this.c.id) ? ['chBanner'] : [] }
   paintTools(): void {
-    const { id, suspect } = this.c
+    const { id, ended } = this.c
+    if (ended) return paintBanner(`${id} ended`, () => [make('p', 'words', t('chan.ended')), press('chan.endedRemove', () => unsubscribeChannel(id))])
+    const suspect = this.#isSuspect
     const words = suspect ? t('chan.chainBroken') : this.#isThin ? t('chan.healHint') : healNotes.get(id) ?? ''
     const offers = !suspect && this.#isThin
     paintBanner(`${id} ${words}`, () => [make('p', 'words', words), ...(offers ? [this.#restore()] : [])])
   }
   #restore(): HTMLElement {
-    const button = make('button', 'btn', t('chan.restore'))
-    button.type = 'button'
-    button.addEventListener('click', () => {
+    return press('chan.restore', () => {
       this.c.healHint = 0
       markDirty('chat')
       void healChannelOnRelays(this.c)
     })
-    return button
   }
   about(): void { void openChannelMenu(this.c.id) }
   readonly members: readonly PeerKey[] = []
   speaker(m: Message): string { return m.who === 'me' ? t('reply.you') : this.title }
-  none(): Node[] { return [iconNode('channel'), make('p', '', t(this.c.owned ? 'chan.noPostsOwner' : 'chan.empty'))] }
+  none(): Node[] { return [iconNode('channel'), make('p', '', t(this.c.ended ? 'chan.ended' : this.c.owned ? 'chan.noPostsOwner' : 'chan.empty'))] }
 
+  /** To its owner, until it ends. */
+  get #isOpen(): boolean { return this.c.owned && !this.c.ended }
   get send(): Conversation['send'] {
-    return this.c.owned ? async ({ text, taken }: Typed) => {
-      if (busy.has(this.key)) return
-      busy.add(this.key)
-      try {
-        if (await sendPost(this.c.id, text)) taken()
-      } finally {
-        busy.delete(this.key)
-      }
+    return this.#isOpen ? async ({ text, taken }: Typed) => {
+      if (await sendPost(this.c.id, text)) taken()
     } : undefined
   }
   get sendFile(): Conversation['sendFile'] {
-    return this.c.owned ? (file: PreparedFile) => sendPost(this.c.id, '', [file]) : undefined
+    return this.#isOpen ? (file: PreparedFile) => sendPost(this.c.id, '', [file]) : undefined
   }
+  get fileMax(): number { return feed_media_max() }
   get sendTogether(): Conversation['sendTogether'] {
-    return this.c.owned ? (text: string, files: readonly PreparedFile[]) => sendPost(this.c.id, text, files) : undefined
+    return this.#isOpen ? (text: string, files: readonly PreparedFile[]) => sendPost(this.c.id, text, files) : undefined
   }
   takes(what: 'message' | 'address'): boolean { return what === 'address' && this.c.owned }
   readonly canReply = false
@@ -128,7 +137,6 @@ export const channels: ConversationOwner = {
   open(key) {
     const c = state.channels[idIn(key)]
     if (!c) return
-    leaveChannel()
     bringIn(key, () => (c.unread = 0))
     void pollOneChannel(c)
   },

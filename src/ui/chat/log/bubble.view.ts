@@ -47,9 +47,11 @@ export function messageNode({ m, joined }: { m: Message; joined: boolean }, chat
   node.tabIndex = -1
   node.setAttribute('role', 'article')
   // Who says what, when: the side alone tells it only to the eye.
-  node.setAttribute('aria-label', [chat.speaker(m), previewText(m), hhmm(m.ts)].filter(Boolean).join(', '))
+  node.setAttribute('aria-label', [chat.speaker(m), previewText(m), clock(m)].filter(Boolean).join(', '))
   return markFailedUi(node, m, chat)
 }
+
+const clock = (m: Message): string => (m.post?.late ? '' : hhmm(m.ts))
 
 const sideOf = (m: Message): string => (m.who === 'me' || m.who === 'sys' || m.who === 'call' ? m.who : 'them')
 
@@ -63,7 +65,7 @@ function timeLine(m: Message, { contact }: Conversation, untracked = false): HTM
     ...(timer ? [timer] : []),
     ...readMark(m, untracked ? undefined : contact),
     // By itself: in a text from right to left its halves would change places.
-    make('bdi', '', hhmm(m.ts)),
+    make('bdi', '', clock(m)),
   )
   return line
 }

@@ -8,7 +8,7 @@ let made = 0
 const line = (ts: number, more: Partial<Message> = {}): Message => ({ who: 'them', text: 'x', ts, id: `m${made++}`, ...more })
 beforeEach(() => { made = 0 })
 const shown = (rows: Row[]): string => rows.map((row) =>
-  row.kind === 'message' ? row.m.id : row.kind === 'earlier' ? `earlier ${row.n}` : row.kind === 'day' ? 'day' : 'none').join(' ')
+  row.kind === 'message' ? row.m.id : row.kind === 'earlier' ? `earlier ${row.n}` : row.kind === 'day' ? (row.loaded ? 'loaded' : 'day') : 'none').join(' ')
 
 test('a day begins before its first message, and one without a time begins none', () => {
   const messages = [line(day(1, 23)), line(day(2, 0)), line(0), line(day(2, 5)), line(day(3))]

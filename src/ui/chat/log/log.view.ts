@@ -109,7 +109,7 @@ function describe(row: Row, chat: Conversation): [name: string, facts: readonly 
   switch (row.kind) {
     case 'earlier': return ['earlier', [row.n, t('chat.showEarlier')]]
     // Today is yesterday tomorrow.
-    case 'day': return [`day ${dayKey(row.time)}`, [dayKey(now()), t('date.today')]]
+    case 'day': return [`day ${dayKey(row.time)}${row.loaded ? ' loaded' : ''}`, [dayKey(now()), t('date.today')]]
     case 'message': return [row.m.id, [row.joined, ...bubbleFacts(row.m, chat)]]
     case 'none': return ['none', [chat.title, !chat.send, t('chat.noneTitle')]]
     default: return row satisfies never
@@ -122,7 +122,7 @@ const same = (a: readonly unknown[], b: readonly unknown[]): boolean =>
 function build(row: Row, chat: Conversation): HTMLElement {
   switch (row.kind) {
     case 'earlier': return earlierButton(row.n, chat.key)
-    case 'day': return dateSepNode(row.time)
+    case 'day': return dateSepNode(row.time, row.loaded)
     case 'message': return messageNode(row, chat)
     case 'none': {
       const note = make('div', 'empty')

@@ -6,7 +6,8 @@ import { dayKey } from '../../../store/index.ts'
 export type Row =
   /** The way to older messages; `n` of them are loaded already, 0 when only the archive has more. */
   | { kind: 'earlier'; n: number }
-  | { kind: 'day'; time: number }
+  /** `loaded`: what follows came then, and was written nobody knows when. */
+  | { kind: 'day'; time: number; loaded: boolean }
   /** `joined`: it goes on where the same person just spoke. */
   | { kind: 'message'; m: Message; joined: boolean }
   /** Nobody has written yet. */
@@ -31,11 +32,14 @@ export function rowsOf(c: History, limit: number): Row[] {
   const rows: Row[] = []
   if (start > 0 || (c._archCursor ?? 0) > 0) rows.push({ kind: 'earlier', n: start })
   let day: number | undefined
+  let before = false
   for (const m of all.slice(start)) {
     // A message without a time stands where it is, and starts no day.
     const its = m.ts ? dayKey(m.ts) : day
-    if (its !== day) rows.push({ kind: 'day', time: m.ts })
+    const loaded = !!m.post?.late
+    if (its !== day || loaded !== before) rows.push({ kind: 'day', time: m.ts, loaded })
     day = its
+    before = loaded
     const last = rows.at(-1)
     rows.push({ kind: 'message', m, joined: last?.kind === 'message' && last.m.who === m.who && last.m.from === m.from })
   }
