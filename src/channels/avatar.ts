@@ -7,9 +7,9 @@ import { FeedPostBuilder } from '../core/index.ts'
 import { canvasTampered } from '../media/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
-import { loadFileBytes, storeFile } from '../store/index.ts'
+import { deleteOnceSaved, loadFileBytes, storeFile } from '../store/index.ts'
 import { save } from '../vault/index.ts'
-import { flushChannelOutbox, outqCommit, outqStage } from './outbox.ts'
+import { bytesOf, flushChannelOutbox, OUTQ_INLINE_HARD, outqCommit, outqStage } from './outbox.ts'
 import { _chOwnerSynced, chPubLock, nextIndex, ownerAllocFresh } from './owner.ts'
 import { avBytesOk, channelPicture, type Picture } from './pictures.ts'
 import { ownerRefusal, passed } from './publish.ts'
@@ -56,10 +56,10 @@ async function publishAvatarBytes(c: ChannelRecord, { bytes, mime }: Picture, ag
   return saved
 }
 
-export type Republished = 'republished' | 'missing' | 'deferred' | 'ok'
+type Republished = 'republished' | 'missing' | 'deferred' | 'ok'
 
 /** The current picture at a new place. "missing": only the owner has it, and this device no longer does. */
-export const avRepublish = (c: ChannelRecord, avI: number): Promise<Republished> => chPubLock(c.id, async () => {
+const avRepublish = (c: ChannelRecord, avI: number): Promise<Republished> => chPubLock(c.id, async () => {
   if (!c.owned || state.channels[c.id] !== c || ownerRefusal(c)) return 'deferred'
   if (c.avatarIdx !== avI) return 'ok'
   if (c.outq?.some(({ k }) => k === 'a')) return 'deferred'
@@ -77,3 +77,47 @@ export const avRepublish = (c: ChannelRecord, avI: number): Promise<Republished>
   return 'republished'
 })
 
+// ── Relays that lost it ──────────────────────────────────────────────────────────────────────────────────────────
+
+/** Relays keep at least the newest 16384 items: a picture this far back is about to go. */
+const AV_FLOOR_SLACK = 16_384 - 1024
+const AV_REPUB_MIN_MS = 86_400_000
+
+const isLow = (c: ChannelRecord): boolean => nextIndex(c) - (c.avatarIdx ?? -1) > AV_FLOOR_SLACK
+const isOnItsWay = ({ outq }: ChannelRecord): boolean => !!outq?.some(({ k }) => k === 'a')
+const mayRepublish = (c: ChannelRecord): boolean => now() - (c.avRepubAt ?? 0) >= AV_REPUB_MIN_MS
+
+export interface AvatarCopy {
+  i: number
+  /** Relays get the very same item; absent where this device no longer has it, or it would not stay long. */
+  request: Uint8Array | undefined
+}
+
+/** Nothing while there is no picture, or another one is on its way. */
+export async function avatarCopy(c: ChannelRecord): Promise<AvatarCopy | undefined> {
+  if (isOnItsWay(c)) return undefined
+  const i = c.avatarIdx ?? -1
+  if (c.archAv && c.archAv.i !== i) {
+    if (c.archAv.fid) void deleteOnceSaved(c.archAv.fid, 'chan-out')
+    delete c.archAv
+  }
+  if (i < 0) return undefined
+  const bytes = c.archAv && !isLow(c) ? await bytesOf(c.archAv) : 'gone'
+  return { i, request: typeof bytes !== 'string' && bytes.length <= OUTQ_INLINE_HARD ? bytes : undefined }
+}
+
+export type AvatarHealed = 'reseeded' | 'unknown' | Republished
+
+/** After relays were asked: `lacked` and `given` are numbers of them. */
+export async function healAvatar(
+  c: ChannelRecord, { i, request }: AvatarCopy, { lacked, given, answered }: Record<'lacked' | 'given' | 'answered', number>, auto: boolean,
+): Promise<AvatarHealed> {
+  if (c.avatarIdx !== i) return 'ok'
+  if (isLow(c) || (!request && lacked)) return auto && !mayRepublish(c) ? 'deferred' : avRepublish(c, i)
+  if (given) return 'reseeded'
+  return lacked ? 'deferred' : answered ? 'ok' : 'unknown'
+}
+
+export async function keepAvatarAfloat(c: ChannelRecord): Promise<void> {
+  if (c.avatarIdx !== undefined && isLow(c) && !isOnItsWay(c) && mayRepublish(c)) await avRepublish(c, c.avatarIdx).catch(() => {})
+}

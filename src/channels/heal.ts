@@ -8,10 +8,10 @@ import { now } from '../base/time.ts'
 import { depositAll, orderedRelays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
-import { deleteOnceSaved } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
-import { avRepublish, type Republished } from './avatar.ts'
-import { bytesOf, flushChannelOutbox, OUTQ_INLINE_HARD } from './outbox.ts'
+import { avatarCopy, healAvatar, keepAvatarAfloat, type AvatarHealed } from './avatar.ts'
+import { memoryOf } from './memory.ts'
+import { bytesOf, flushChannelOutbox } from './outbox.ts'
 import { chPubLock, ensureOwnerSynced, nextIndex } from './owner.ts'
 import { askRelay, readyRelays, type Answer } from './pages.ts'
 import { blobRange } from './ranges.ts'
@@ -20,9 +20,6 @@ const MANUAL = { pages: 64, deposits: 500 }
 const AUTO = { pages: 4, deposits: 8 }
 const HEAL_AUTO_MIN_MS = 600_000
 const HEAL_FAIL_STOP = 3
-/** Relays keep at least the newest 16384 items: a picture this far back is about to go. */
-const AV_FLOOR_SLACK = 16_384 - 1024
-const AV_REPUB_MIN_MS = 86_400_000
 
 export interface HealResult {
   restored: number
@@ -31,19 +28,13 @@ export interface HealResult {
   /** Posts that no relay has, and that cannot be given back as they were. */
   gone: number
   leftover: number
-  avatar: 'none' | 'reseeded' | 'unknown' | Republished
+  avatar: 'none' | AvatarHealed
 }
 
-/** By relay: what it last answered to the owner's own poll, and when it was last given something. */
-const heads = new Map<Hex, Map<string, { hasFeed: boolean; headI: number }>>()
-const attempts = new Map<string, number>()
 const healing = new Set<Hex>()
-/** What the last run did, said in the channel itself. */
-export const healNotes = new Map<Hex, string>()
 
 export function noteHeads(c: ChannelRecord, answers: readonly Answer[]): void {
-  const facts = heads.get(c.id) ?? new Map<string, { hasFeed: boolean; headI: number }>()
-  heads.set(c.id, facts)
+  const facts = memoryOf(c).heads
   for (const { relay, items, head } of answers) facts.set(relay.url, { hasFeed: !!head || items.length > 0, headI: head?.i ?? -1 })
 }
 
@@ -61,12 +52,6 @@ async function missingAt(relay: RelayEntry, c: ChannelRecord, wanted: readonly n
     since = wanted.find((i) => i > asked)
   }
   return wanted.filter((i) => i <= asked && !there.has(i))
-}
-
-async function keptAvatar(c: ChannelRecord): Promise<Uint8Array | undefined> {
-  if (!c.archAv || c.archAv.i !== c.avatarIdx) return undefined
-  const bytes = await bytesOf(c.archAv)
-  return typeof bytes !== 'string' && bytes.length <= OUTQ_INLINE_HARD ? bytes : undefined
 }
 
 /** Null when it could not begin. */
@@ -93,86 +78,67 @@ export async function healChannelOnRelays(
 }
 
 async function heal(c: ChannelRecord, auto: boolean, relays: readonly RelayEntry[]): Promise<HealResult> {
-  const avatarAt = c.avatarIdx ?? -1
-  const avatarWaits = !!c.outq?.some(({ k }) => k === 'a')
-  if (c.archAv && c.archAv.i !== avatarAt && !avatarWaits) {
-    if (c.archAv.fid) void deleteOnceSaved(c.archAv.fid, 'chan-out')
-    delete c.archAv
+  const picture = await avatarCopy(c)
+  const archive = new Map(c.arch?.map((entry) => [entry.i, entry]))
+  const copyOf = async (i: number): Promise<Uint8Array | undefined> => {
+    const bytes = i === picture?.i ? picture.request : archive.has(i) ? await bytesOf(archive.get(i)!) : undefined
+    return typeof bytes === 'string' ? undefined : bytes
   }
-  const hasAvatar = avatarAt >= 0 && !avatarWaits
-  const isLow = hasAvatar && nextIndex(c) - avatarAt > AV_FLOOR_SLACK
-  const kept = hasAvatar && !isLow ? await keptAvatar(c) : undefined
-  const archive = [...c.arch ?? []].sort((a, b) => a.i - b.i)
   // By itself only what can be given at once is looked for.
   const shown = auto ? [] : c.posts.filter(({ pend, lost }) => !pend && !lost)
-  const places = new Set([...archive, ...shown].map(({ i }) => i))
-  const wanted = [...places, ...(hasAvatar ? [avatarAt] : [])].sort((a, b) => a - b)
-  /** Posts that some relay has by now. */
-  const held = new Set<number>()
+  const wanted = [...new Set([...archive.keys(), ...shown.map(({ i }) => i), ...(picture ? [picture.i] : [])])].sort((a, b) => a - b)
   const limits = auto ? AUTO : MANUAL
 
   const result: HealResult = { restored: 0, relays: 0, mediaGone: 0, gone: 0, leftover: 0, avatar: 'none' }
+  /** What some relay has by now. */
+  const held = new Set<number>()
+  const counts = { lacked: 0, given: 0, answered: 0 }
   let left = limits.deposits
-  let answered = 0
-  let lacksAvatar = 0
-  let avatars = 0
   for (const relay of wanted.length ? relays : []) {
-    attempts.set(c.id + relay.url, now())
+    memoryOf(c).givenAt.set(relay.url, now())
     const missing = await missingAt(relay, c, wanted, limits.pages)
     if (!missing) continue
-    answered++
-    for (const i of places) if (!missing.includes(i)) held.add(i)
-    if (missing.includes(avatarAt)) lacksAvatar++
-    let failures = 0
-    let posts = 0
-    for (const i of missing) {
-      const isAvatar = i === avatarAt
-      const bytes = isAvatar ? kept : await archived(i)
-      // A picture that was replaced meanwhile is never given out again.
-      if (!bytes || typeof bytes === 'string' || (isAvatar && c.avatarIdx !== avatarAt)) continue
-      if (left <= 0 || failures >= HEAL_FAIL_STOP) {
-        result.leftover++
-        continue
-      }
-      left--
-      if (!(await depositAll('anonCh', bytes, relay).catch(() => false))) {
-        failures++
-        result.leftover++
-        continue
-      }
-      failures = 0
-      if (isAvatar) avatars++
-      else posts++
-      held.add(i)
-    }
+    counts.answered++
+    for (const i of wanted) if (!missing.includes(i)) held.add(i)
+    if (picture && missing.includes(picture.i)) counts.lacked++
+    const { given, leftover } = await give(relay, missing, left)
+    for (const i of given) held.add(i)
+    if (picture && given.includes(picture.i)) counts.given++
+    const posts = given.filter((i) => i !== picture?.i).length
     if (posts) result.relays++
     result.restored += posts
+    result.leftover += leftover
+    left -= given.length + leftover
   }
-  if (answered) for (const post of shown) {
-    if (held.has(post.i) || (await archived(post.i)) instanceof Uint8Array) delete post.gone
-    else post.gone = 1
+  if (counts.answered && counts.answered === relays.length) {
+    for (const post of shown) {
+      if (held.has(post.i) || (await copyOf(post.i))) delete post.gone
+      else post.gone = 1
+    }
   }
   result.gone = c.posts.filter(({ gone }) => gone).length
   if (!auto) await markLostMedia(c)
   result.mediaGone = c.posts.filter(({ mediaGone }) => mediaGone).length
-  if (hasAvatar) result.avatar = await healAvatar()
+  if (picture) result.avatar = await healAvatar(c, picture, counts, auto)
   Object.assign(c, { healHint: result.leftover ? now() : 0, healAt: now() })
   save('chan-heal')
-  say(c, result, auto, answered > 0 || !wanted.length)
+  say(c, result, auto, counts.answered > 0 || !wanted.length)
   return result
 
-  async function archived(i: number): Promise<Uint8Array | string | undefined> {
-    const entry = archive.find((one) => one.i === i)
-    return entry && bytesOf(entry)
-  }
-
-  async function healAvatar(): Promise<HealResult['avatar']> {
-    if (c.avatarIdx !== avatarAt) return 'ok'
-    if (isLow || (!kept && lacksAvatar)) {
-      return auto && now() - (c.avRepubAt ?? 0) < AV_REPUB_MIN_MS ? 'deferred' : avRepublish(c, avatarAt)
+  /** In their order, as many as there is time for, and no more once the relay refuses. */
+  async function give(relay: RelayEntry, missing: readonly number[], most: number): Promise<{ given: number[]; leftover: number }> {
+    const given: number[] = []
+    let [leftover, failures] = [0, 0]
+    for (const i of missing) {
+      const bytes = await copyOf(i)
+      // A picture that was replaced meanwhile is never given out again.
+      if (!bytes || (i === picture?.i && c.avatarIdx !== i)) continue
+      const isGiven = given.length < most && failures < HEAL_FAIL_STOP && (await depositAll('anonCh', bytes, relay).catch(() => false))
+      if (isGiven) given.push(i)
+      else leftover++
+      failures = isGiven ? 0 : failures + 1
     }
-    if (avatars) return 'reseeded'
-    return lacksAvatar ? 'deferred' : answered ? 'ok' : 'unknown'
+    return { given, leftover }
   }
 }
 
@@ -197,10 +163,10 @@ async function markLostMedia(c: ChannelRecord): Promise<void> {
 }
 
 function say(c: ChannelRecord, { restored, relays, avatar, leftover, mediaGone, gone }: HealResult, auto: boolean, answered: boolean): void {
-  const { id, outq } = c
+  const { outq } = c
   const done = restored ? t('chan.restoreDone', { n: restored, m: relays }) : undefined
   if (auto) {
-    if (done) healNotes.set(id, done)
+    if (done) memoryOf(c).healNote = done
     return
   }
   const words: Partial<Record<HealResult['avatar'], string>> = {
@@ -210,25 +176,21 @@ function say(c: ChannelRecord, { restored, relays, avatar, leftover, mediaGone, 
   // What still waits to go out no relay can hold.
   const waits = outq?.some(({ k }) => k === 'a') ? 'chan.avatarQueued' : outq?.length ? 'chan.postSavedLocal' : undefined
   if (!notes.length) notes.push(t(waits ?? (answered && !leftover ? 'chan.restoreNone' : 'ch.resyncFail')))
-  healNotes.set(id, notes[0]!)
+  memoryOf(c).healNote = notes[0]!
   for (const note of new Set(notes)) toast(note)
   if (mediaGone) toast(t('chan.restoreMediaLost', { k: mediaGone }))
 }
 
 /** One relay a round, and each at most once in ten minutes. */
 export async function healAutoTick(c: ChannelRecord): Promise<void> {
-  const facts = heads.get(c.id)
-  const avatarAt = c.avatarIdx ?? -1
-  if (!facts || (!c.arch?.length && avatarAt < 0)) return
+  const { heads, givenAt } = memoryOf(c)
+  if (!heads.size || (!c.arch?.length && c.avatarIdx === undefined)) return
   const next = nextIndex(c)
-  const avatarWaits = c.outq?.some(({ k }) => k === 'a')
-  if (avatarAt >= 0 && next - avatarAt > AV_FLOOR_SLACK && !avatarWaits && now() - (c.avRepubAt ?? 0) >= AV_REPUB_MIN_MS) {
-    await avRepublish(c, avatarAt).catch(() => {})
-  }
+  await keepAvatarAfloat(c)
   const wanting = orderedRelays().find((relay) => {
-    const fact = facts.get(relay.url)
+    const fact = heads.get(relay.url)
     return relay.anonCh.ready() && fact && (!fact.hasFeed || fact.headI < next - 1)
-      && now() - (attempts.get(c.id + relay.url) ?? 0) >= HEAL_AUTO_MIN_MS
+      && now() - (givenAt.get(relay.url) ?? 0) >= HEAL_AUTO_MIN_MS
   })
   if (wanting) await healChannelOnRelays(c, { auto: true, relays: [wanting] })
 }

@@ -9,7 +9,8 @@ import {
 } from '../core/index.ts'
 import { itemAt } from '../files/index.ts'
 import { orderedRelays, relays, type RelayEntry } from '../net/index.ts'
-import type { ChannelRecord, Hex } from '../state/types.ts'
+import type { ChannelRecord } from '../state/types.ts'
+import { memoryOf } from './memory.ts'
 import { chIdBytes, chPubBytes } from './view.ts'
 
 /** Always the same: a relay must not tell an owner's search from a reader's poll. */
@@ -81,12 +82,10 @@ export async function askAll(c: ChannelRecord, since: number): Promise<Answer[]>
   return answers.filter((answer) => answer !== undefined)
 }
 
-/** Who last had what was looked for. Mostly it has the next one too, and nobody else hears of that. */
-const lastHad = new Map<Hex, RelayEntry>()
-
 function likely(c: ChannelRecord): RelayEntry[] {
+  const { lastHad } = memoryOf(c)
   const ready = orderedRelays().filter(({ anonCh }) => anonCh.ready())
-  return ready.sort((a, b) => Number(lastHad.get(c.id) === b) - Number(lastHad.get(c.id) === a))
+  return ready.sort((a, b) => Number(lastHad === b) - Number(lastHad === a))
 }
 
 /** What follows from there on, from the first relay that has any of it. */
@@ -94,7 +93,7 @@ export async function itemsFrom(c: ChannelRecord, since: number, most = PAGE): P
   for (const relay of likely(c)) {
     const items = (await askRelay(relay, c, since, most))?.items
     if (!items?.length) continue
-    lastHad.set(c.id, relay)
+    memoryOf(c).lastHad = relay
     return items
   }
   return []
@@ -102,7 +101,7 @@ export async function itemsFrom(c: ChannelRecord, since: number, most = PAGE): P
 
 /** The page that follows, from the relay that had the last one: the others need not send it again. */
 export async function nextPage(c: ChannelRecord, since: number): Promise<FeedItem[]> {
-  const relay = lastHad.get(c.id)
+  const relay = memoryOf(c).lastHad
   return relay?.anonCh.ready() ? (await askRelay(relay, c, since))?.items ?? [] : []
 }
 
@@ -112,7 +111,7 @@ export async function fetchItem(c: ChannelRecord, i: number): Promise<Uint8Array
     const reply = await relay.anonCh.rpc(req_fetch_feed(chIdBytes(c), i, 1)).catch(() => undefined)
     const item = reply && itemAt(reply, i)
     if (!item || !feed_item_verify_ok(chPubBytes(c), item)) continue
-    lastHad.set(c.id, relay)
+    memoryOf(c).lastHad = relay
     return item
   }
   return undefined
@@ -162,7 +161,7 @@ export function joinPages(c: ChannelRecord, answers: readonly Answer[]): FeedIte
   const pages = answers.filter(({ items }) => items.length)
   const [lead] = pages.toSorted(({ items: a }, { items: b }) => a[0]!.i - b[0]!.i || runLength(b) - runLength(a))
   if (!lead) return []
-  lastHad.set(c.id, lead.relay)
+  memoryOf(c).lastHad = lead.relay
   const joined = new Map(lead.items.map((item) => [item.i, item]))
   const end = lead.items.at(-1)!.i
   for (const item of pages.flatMap(({ items }) => items)) if (item.i <= end && !joined.has(item.i)) joined.set(item.i, item)

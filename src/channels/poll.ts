@@ -10,11 +10,11 @@ import { anyReady, depositAll, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { may, save, saveSoft } from '../vault/index.ts'
-import { recordReplaced } from '../state/news.ts'
 import { endOfItems, isRead, readBack } from './back.ts'
 import { healAutoTick, noteHeads } from './heal.ts'
 import { addHole, fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
+import { memoryOf } from './memory.ts'
 import { flushChannelOutboxes } from './outbox.ts'
 import { askAll, askMost, joinPages, nextPage, type FeedItem } from './pages.ts'
 import { flushPurges } from './remove.ts'
@@ -58,6 +58,7 @@ export function pollOneChannel(c: ChannelRecord): Promise<boolean> {
 
 async function follow(c: ChannelRecord): Promise<boolean> {
   const isCurrent = (): boolean => state.channels[c.id] === c && !c.purge && !c.ended && mayPoll()
+  const memory = memoryOf(c)
   const known = c.top
   const late = now() - (c.readAt ?? 0) > ABSENCE_MS
   let news = false
@@ -71,7 +72,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
     markDirty('chat', 'contacts')
   }
   for (let pages = 0; pages < MOST_PAGES && isCurrent(); pages++) {
-    if (files.has(c.id)) {
+    if (memory.filesSince) {
       isHeard = true
       if (await passFile(c, pages === 0, isCurrent, take)) continue
       break
@@ -92,7 +93,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
     noteHoles(c, from, items)
     const last = items.at(-1)!.i
     c.cursor = Math.max(c.cursor, last + 1)
-    if (!isRead(c, last)) files.set(c.id, now())
+    if (!isRead(c, last)) memory.filesSince = now()
     saveSoft('chan-in')
   }
   if (isHeard) c.readAt = now()
@@ -107,9 +108,6 @@ function end(c: ChannelRecord): true {
   return true
 }
 
-/** Channels whose row goes on with pieces of files, and since when they do. */
-const files = new Map<Hex, number>()
-recordReplaced.on(() => files.clear())
 /** So long the owner may take to bring out the post that names them. */
 const UPLOAD_MS = 300_000
 /** Behind every item: who asks from there on hears only how far the owner says that the row goes. */
@@ -118,14 +116,15 @@ const BEHIND_ALL = 2 ** 52
 /** False: the post is not out yet. */
 async function passFile(c: ChannelRecord, isNewRound: boolean, goesOn: () => boolean, take: (items: readonly FeedItem[]) => Promise<void>): Promise<boolean> {
   if (isNewRound) pinHead(c, await askAll(c, BEHIND_ALL))
-  const isLate = now() - files.get(c.id)! > UPLOAD_MS
+  const memory = memoryOf(c)
+  const isLate = now() - memory.filesSince! > UPLOAD_MS
   let end = c.headPin ?? -1
   // What relays have from each other comes without the owner's word.
   if (end < c.cursor && (end < 0 || isLate)) end = await endOfItems(c, c.cursor - 1)
   const isThere = end >= c.cursor && (await readBack(c, c.cursor, end, goesOn, take))
   if (!goesOn() || (!isThere && !isLate)) return false
   if (!isThere) addHole(c, c.cursor, end + 1)
-  files.delete(c.id)
+  delete memory.filesSince
   c.cursor = Math.max(c.cursor, end + 1)
   saveSoft('chan-in')
   return true

@@ -10,6 +10,7 @@ import { channelKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { mayChange, save } from '../vault/index.ts'
+import { forgetChannel } from './memory.ts'
 import { emptyOutbox } from './outbox.ts'
 
 function leavePane(id: Hex): void {
@@ -20,6 +21,7 @@ function leavePane(id: Hex): void {
 export function unsubscribeChannel(id: Hex): void {
   if (!mayChange()) return
   delete state.channels[id]
+  forgetChannel(id)
   save('chan-gone')
   leavePane(id)
   toast(t('toast.unsubscribed'))
@@ -49,6 +51,7 @@ async function tellEnd(c: ChannelRecord): Promise<boolean> {
     return false
   }
   if (state.channels[c.id] === c) delete state.channels[c.id]
+  forgetChannel(c.id)
   save('chan-gone')
   return true
 }

@@ -3,7 +3,7 @@ import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { DAY_MS, now } from '../../../base/time.ts'
 import {
-  chanColor, channelPictureUrl, healChannelOnRelays, healNotes, lacksPosts, myChannels, pollOneChannel, sendPost, unsubscribeChannel,
+  chanColor, channelPictureUrl, healChannelOnRelays, lacksPosts, memoryOf, myChannels, pollOneChannel, sendPost, unsubscribeChannel,
 } from '../../../channels/index.ts'
 import { openChannelMenu } from '../../../channels/index.view.ts'
 import {
@@ -54,7 +54,7 @@ class Channel implements Conversation {
   get draft(): string { return this.c.draft ?? '' }
   set draft(text: string) { this.c.draft = text }
   /** What a restoring did was read by then. */
-  left(): void { healNotes.delete(this.c.id) }
+  left(): void { delete memoryOf(this.c).healNote }
   get preview(): string {
     const last = this.messages.at(-1)
     return last ? previewText(last) : t('chan.noPosts')
@@ -89,12 +89,12 @@ class Channel implements Conversation {
   }
   get #isThin(): boolean { return this.c.owned && now() - (this.c.healHint ?? 0) < DAY_MS }
   get #isSuspect(): boolean { return !!this.c.suspect || lacksPosts(this.c) }
-  get tools(): readonly string[] { return this.c.ended || this.#isSuspect || this.#isThin || healNotes.has(this.c.id) ? ['chBanner'] : [] }
+  get tools(): readonly string[] { return this.c.ended || this.#isSuspect || this.#isThin || memoryOf(this.c).healNote ? ['chBanner'] : [] }
   paintTools(): void {
     const { id, ended } = this.c
     if (ended) return paintBanner(`${id} ended`, () => [make('p', 'words', t('chan.ended')), press('chan.endedRemove', () => unsubscribeChannel(id))])
     const suspect = this.#isSuspect
-    const words = suspect ? t('chan.chainBroken') : this.#isThin ? t('chan.healHint') : healNotes.get(id) ?? ''
+    const words = suspect ? t('chan.chainBroken') : this.#isThin ? t('chan.healHint') : memoryOf(this.c).healNote ?? ''
     const offers = !suspect && this.#isThin
     paintBanner(`${id} ${words}`, () => [make('p', 'words', words), ...(offers ? [this.#restore()] : [])])
   }

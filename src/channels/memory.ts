@@ -1,0 +1,26 @@
+/** What the client remembers of a channel beside its record. It lives as long as the record does. */
+import type { RelayEntry } from '../net/index.ts'
+import { recordReplaced } from '../state/news.ts'
+import type { Hex } from '../state/types.ts'
+
+export interface ChannelMemory {
+  /** By relay: what it last answered to the owner's own poll, and when the owner last gave it something. */
+  heads: Map<string, { hasFeed: boolean; headI: number }>
+  givenAt: Map<string, number>
+  /** What the last restoring did, said in the channel itself until it is left. */
+  healNote?: string
+  /** Who last had what was looked for. Mostly it has the next one too, and nobody else hears of that. */
+  lastHad?: RelayEntry
+  /** Since when the row goes on with pieces of a file whose post is not out yet. */
+  filesSince?: number
+}
+
+const channels = new Map<Hex, ChannelMemory>()
+recordReplaced.on(() => channels.clear())
+
+export function memoryOf({ id }: { id: Hex }): ChannelMemory {
+  const known = channels.get(id) ?? { heads: new Map(), givenAt: new Map() }
+  channels.set(id, known)
+  return known
+}
+export const forgetChannel = (id: Hex): void => void channels.delete(id)
