@@ -7,14 +7,12 @@ import {
 import { decodeDimsOk } from '../media/index.ts'
 import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
 import { storeFile } from '../store/index.ts'
-import { MAX_POST_TEXT } from './limits.ts'
+import { MAX_MEDIA_PER_POST, MAX_POST_TEXT } from './limits.ts'
 import type { Answer, FeedItem, Head } from './pages.ts'
 import { addPost, capPosts } from './posts.ts'
 import { screens } from './ports.ts'
 import { chPubBytes, chSeedBytes } from './view.ts'
 
-/** One post must not start thousands of requests. */
-const MAX_MEDIA_PER_POST = 12
 const AVATAR = 2
 const HEAD_TS_SKEW_MS = 3_600_000
 

@@ -85,7 +85,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
       if (c.owned) noteHeads(c, answers)
       pinHead(c, answers)
       isHeard ||= answers.length > 0
-      if (answers.some(({ ended }) => ended)) return end(c)
+      if (answers.some(({ ended }) => ended)) return hearEnd(c)
       items = joinPages(c, answers)
     }
     if (!items.length) break
@@ -101,7 +101,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
   return news
 }
 
-function end(c: ChannelRecord): true {
+function hearEnd(c: ChannelRecord): true {
   c.ended = 1
   save('chan-in')
   markDirty('chat', 'contacts')
@@ -115,7 +115,11 @@ const BEHIND_ALL = 2 ** 52
 
 /** False: the post is not out yet. */
 async function passFile(c: ChannelRecord, isNewRound: boolean, goesOn: () => boolean, take: (items: readonly FeedItem[]) => Promise<void>): Promise<boolean> {
-  if (isNewRound) pinHead(c, await askAll(c, BEHIND_ALL))
+  if (isNewRound) {
+    const answers = await askAll(c, BEHIND_ALL)
+    if (answers.some(({ ended }) => ended)) hearEnd(c)
+    pinHead(c, answers)
+  }
   const memory = memoryOf(c)
   const isLate = now() - memory.filesSince! > UPLOAD_MS
   let end = c.headPin ?? -1

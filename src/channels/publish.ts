@@ -11,7 +11,7 @@ import { state } from '../state/state.ts'
 import type { ChannelOutboxEntry, ChannelPost, ChannelPostMedia, ChannelRecord, Hex } from '../state/types.ts'
 import { blobFromStored, INLINE_IMG, storeFile } from '../store/index.ts'
 import { refusal, save } from '../vault/index.ts'
-import { MAX_POST_TEXT } from './limits.ts'
+import { MAX_MEDIA_PER_POST, MAX_POST_TEXT } from './limits.ts'
 import { flushChannelOutbox, OUTQ_MAX, outqCommit, outqStage } from './outbox.ts'
 import { chPubLock, ownerAllocFresh } from './owner.ts'
 import { addPost } from './posts.ts'
@@ -43,6 +43,7 @@ async function sendPostLocked(id: Hex, typed: string, files: readonly PreparedFi
   if (refusal) return refuse(refusal)
   if (!(await ownerAllocFresh(c))) return refuse('ch.resyncFail')
   if (text.length > MAX_POST_TEXT) return refuse('chan.textTooLong')
+  if (files.length > MAX_MEDIA_PER_POST) return refuse('chan.tooManyFiles')
   // Words alone may say something else than they do beside their picture.
   const large = files.find(({ bytes }) => bytes.size > feed_media_max())
   if (large) {

@@ -57,6 +57,7 @@ export const channels: TextTable = {
       other: '{n} posts cannot be restored. You can post them again; readers who still have them will see them twice.',
     },
   },
+  'chan.tooManyFiles': { ru: 'В одном посте не больше 12 файлов', en: 'A post takes up to 12 files' },
   'chan.preparing': { ru: 'Готовится…', en: 'Being prepared…' },
   'chan.postSendFail': { ru: 'Не удалось отправить пост', en: 'Couldn’t send the post' },
   'chan.postSavedLocal': { ru: 'Пост сохранён — уйдёт, когда появится соединение', en: 'Post saved locally — will send when connected' },
