@@ -13,6 +13,8 @@ export interface ChannelMemory {
   lastHad?: RelayEntry
   /** Since when the row goes on with pieces of a file whose post is not out yet. */
   filesSince?: number
+  /** How far these pieces went when relays were last asked. */
+  filesEnd?: number
 }
 
 const channels = new Map<Hex, ChannelMemory>()

@@ -108,8 +108,10 @@ function hearEnd(c: ChannelRecord): true {
   return true
 }
 
-/** So long the owner may take to bring out the post that names them. */
-const UPLOAD_MS = 300_000
+/** So long the owner's last word is taken for the newest. Then one looks what relays have from each other, without that word. */
+const WORD_MS = 120_000
+/** So long the owner may take to bring out the post that names the pieces. */
+const UPLOAD_MS = 1_800_000
 /** Behind every item: who asks from there on hears only how far the owner says that the row goes. */
 const BEHIND_ALL = 2 ** 52
 
@@ -121,14 +123,22 @@ async function passFile(c: ChannelRecord, isNewRound: boolean, goesOn: () => boo
     pinHead(c, answers)
   }
   const memory = memoryOf(c)
-  const isLate = now() - memory.filesSince! > UPLOAD_MS
+  const waitedMs = now() - memory.filesSince!
+  const isLate = waitedMs > UPLOAD_MS
   let end = c.headPin ?? -1
-  // What relays have from each other comes without the owner's word.
-  if (end < c.cursor && (end < 0 || isLate)) end = await endOfItems(c, c.cursor - 1)
+  if (end < c.cursor && (end < 0 || waitedMs > WORD_MS)) {
+    end = await endOfItems(c, Math.max(c.cursor - 1, memory.filesEnd ?? -1))
+    if (end === memory.filesEnd && !isLate) return false
+  }
   const isThere = end >= c.cursor && (await readBack(c, c.cursor, end, goesOn, take))
-  if (!goesOn() || (!isThere && !isLate)) return false
-  if (!isThere) addHole(c, c.cursor, end + 1)
+  if (!goesOn()) return false
+  if (!isThere) {
+    memory.filesEnd = end
+    if (!isLate) return false
+    addHole(c, c.cursor, end + 1)
+  }
   delete memory.filesSince
+  delete memory.filesEnd
   c.cursor = Math.max(c.cursor, end + 1)
   saveSoft('chan-in')
   return true
