@@ -47,7 +47,7 @@ beforeAll(async () => {
 }, 4 * PATIENCE_MS)
 afterAll(() => world?.end())
 
-const [CALL, TEXT] = ['#chCall', '#text']
+const CALL = '#chCall'
 let words = 0
 /** Whoever deleted the other finds them again. */
 async function know(): Promise<void> {
@@ -145,14 +145,16 @@ test(`in ${CALLS} calls no microphone is on without its call on the screen`, asy
 async function meetAgain(): Promise<void> {
   for (const { page } of people) {
     await page.evaluate(() => document.querySelectorAll<HTMLElement>('.modal.show [data-close], .dialog .btn').forEach((button) => button.click()))
-    if (await page.locator('#bnUnblock').count()) await press(page, '#bnUnblock')
   }
   if ((await Promise.all(people.map(({ page }) => knows(page)))).includes(false)) {
     await Promise.all(people.map(({ page }) => expect.poll(() => knows(page), { timeout: PATIENCE_MS / 3 }).toBe(false).catch(() => {})))
     await know()
   }
   for (const { page } of people) {
-    if (!(await page.locator(TEXT).isVisible())) await openFirstChat(page)
+    await touch(page, '#contacts .contact')
+    const unblock = page.locator('#bnUnblock')
+    await unblock.or(page.locator(CALL)).filter({ visible: true }).first().waitFor({ timeout: PATIENCE_MS })
+    if (await unblock.isVisible()) await unblock.click()
     await page.locator(CALL).waitFor({ timeout: PATIENCE_MS })
   }
 }

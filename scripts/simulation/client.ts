@@ -20,7 +20,7 @@ import {
   joinGroups, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
-  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, sendTo, sendWipe, unheard,
+  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, roundPlayed, sendTo, sendWipe, unheard,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
 import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
@@ -181,9 +181,13 @@ export async function start(around: Surroundings) {
     /** `own`: made just now, as a recording is. */
     attach: (key: PeerKey, name: string, bytes: Uint8Array, own = false) =>
       sendFile(key, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream', own }),
+    /** A round film of oneself, seen once. */
+    film: (key: PeerKey) => sendFile(key, {
+      bytes: new Blob([new Uint8Array(9000)]), name: 'videonote.mp4', mime: 'video/mp4', own: true, as: { kind: 'note', dur: 25, vttl: 30 },
+    }),
     /** What the chat says of each file in it. */
     files: (key: PeerKey) => (state.contacts[key]?.messages ?? []).flatMap((m) => (m.file ? [{
-      name: m.file.name, who: m.who, state: fileState(m), delivered: m.st === 2,
+      name: m.file.name, who: m.who, state: fileState(m), delivered: m.st === 2, seen: !!m.read, play: () => roundPlayed(m.file!.id!),
       fetch: () => fetchFile(m), retry: () => retrySend(m), read: () => loadFileWhole(m.file!.id!), remove: () => deleteMessage(key, m.id, true),
     }] : [])),
     /** Everything in the file store, after what nobody names has gone. */

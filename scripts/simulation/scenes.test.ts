@@ -55,6 +55,32 @@ test('a text shows how far it got: on its way, on a relay, at the peer, before t
   await until(() => marks(anna)[0] === 'eye')
 })
 
+test('a round film from somebody new, found much later, is there until it was played, and its sender reads no sooner that it was', async () => {
+  await meet()
+  say(anna, 'hello')
+  await until(() => read(bert).length === 1)
+  const stranger = bert.client!.state.contacts[anna.key]!
+  stranger.unknown = true
+  void anna.client!.film(bert.key)
+  await until(() => files(bert).length === 1)
+  bert.client!.look(anna.key)
+  await world.pass(20 * MINUTE)
+  expect([kinds(bert), files(anna)[0]!.seen]).toEqual([['videonote.mp4 stranger'], false])
+
+  delete stranger.unknown
+  say(bert, 'hi')
+  void files(bert)[0]!.fetch()
+  await until(() => files(bert)[0]!.state.kind === 'here')
+  say(anna, 'well?')
+  await until(() => marks(anna).at(-1) === 'eye')
+  await world.pass(20 * MINUTE)
+  expect([kinds(bert), files(anna)[0]!.seen]).toEqual([['videonote.mp4 here'], false])
+
+  files(bert)[0]!.play()
+  await until(() => files(anna)[0]?.seen ?? true, 30 * SECOND)
+  await until(() => !files(anna).length && !files(bert).length)
+})
+
 test('two first texts of the same moment both arrive, and the next ones flow', async () => {
   await meet()
   say(anna, 'a1')
