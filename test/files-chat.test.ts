@@ -89,6 +89,7 @@ test('a photo and a video lose the place where they were taken before they leave
   const beach = Buffer.concat([plain.subarray(0, 2), place, plain.subarray(2)])
   const walk = Buffer.from(phoneVideo())
   expect([isMetadataFree(beach), await isVideoMetadataFree(asBlob(walk))]).toEqual([false, false])
+  const before = await named(bert, 'photo.jpg').count()
   await anna.setInputFiles('#fileInput', [
     { name: 'beach.jpg', buffer: beach, mimeType: 'image/jpeg' }, { name: 'walk.mp4', buffer: walk, mimeType: 'video/mp4' },
   ])
@@ -103,7 +104,7 @@ test('a photo and a video lose the place where they were taken before they leave
     await choose(bert, message, 'common.save')
     return readFileSync(await (await saving).path())
   }
-  expect(isMetadataFree(await arrived(named(bert, 'photo.jpg').last()))).toBe(true)
+  expect(isMetadataFree(await arrived(named(bert, 'photo.jpg').nth(before)))).toBe(true)
   expect(await isVideoMetadataFree(asBlob(await arrived(film)))).toBe(true)
 }, 3 * PATIENCE_MS)
 

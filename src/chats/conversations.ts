@@ -100,6 +100,8 @@ export interface Conversation {
   send?(typed: Typed): Promise<void> | void
   /** False: it was refused, and the person told why. */
   sendFile?(file: PreparedFile): Promise<boolean>
+  /** The same as it was picked: it has its message at once, and is cleaned behind it. */
+  sendPicked?(file: File): Promise<boolean>
   /** Nothing in it leaves this device. */
   readonly isOwn?: boolean
   /** Takes what is said into the microphone or the camera. */

@@ -5,9 +5,10 @@
  */
 export type * from './types.ts'
 
-// Sending: `sendFile(key, prepared)`, where a picked file is prepared by `prepareFile`
+// Sending to people: `sendFile(key, file)`, as it was picked or already prepared. Groups say by an `Addressee` what differs.
 export { cleanAgain, prepareFile } from './cleaning.ts'
-export { fromStored, retrySend, sendFile } from './sending/send.ts'
+export { retrySend, sendFile } from './sending/person.ts'
+export { fromStored, sendAgain, sendPicked, sendTo, type Addressee } from './sending/send.ts'
 export { eraseSent } from './sending/marks.ts'
 
 // What a bubble shows: `fileState` says it, `fileMoved` tells that it changed, `fetchFile` gets a file
@@ -17,11 +18,8 @@ export { cancelFetch, fetchFile, forgetFetch } from './receiving/download.ts'
 export { isTrusted } from './receiving/trust.ts'
 export { fileLocalLost } from './receiving/lost.ts'
 
-// For groups: their messages take the same steps and the same link
-export { metaOf, shownFile } from './sending/described.ts'
-export { keepCopy, startUpload } from './sending/lay.ts'
-export { endTurn, kickUploads, takeTurn } from './sending/queue.ts'
-export { checkLink, fetchByItself, hasFile, onFileFrame } from './receiving/intake.ts'
+// For groups: their messages carry the same link
+export { checkLink, comesByItself, fetchByItself, hasFile, onFileFrame } from './receiving/intake.ts'
 export { fileOf } from './receiving/described.ts'
 export { recordOf } from './records.ts'
 export { plugFiles } from './ports.ts'

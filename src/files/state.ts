@@ -8,6 +8,7 @@ import { isKept, runOf } from './receiving/download.ts'
 import { isSpent } from './receiving/drain.ts'
 import { isTrusted } from './receiving/trust.ts'
 import { fileRelays } from './relays.ts'
+import { isPreparing } from './sending/send.ts'
 import { standstillOf } from './sending/queue.ts'
 import type { FileState, Waits } from './types.ts'
 
@@ -41,7 +42,7 @@ const waiting = (waits: Waits | undefined): { waits?: Waits } => (waits ? { wait
 
 function uploadWaits(m: Message): Waits | undefined {
   const record = recordOf(m.id)
-  if (!record) return undefined
+  if (!record) return isPreparing(m) ? 'ready' : undefined
   if (record.ph === 1 && !record.k.startsWith('g:') && state.contacts[record.k] && !established(record.k)) return 'session'
   return standstillOf(record)
 }

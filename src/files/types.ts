@@ -33,6 +33,8 @@ export type Waits =
   | 'relay'
   /** The peer's device has not answered yet: the file is stored, and goes as soon as it did. */
   | 'session'
+  /** What its camera wrote is taken out, and a copy is made. */
+  | 'ready'
   /** Other files go first. */
   | 'turn'
   /** The relays have given all that they give in a day. */

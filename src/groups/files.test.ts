@@ -1,20 +1,25 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { enc, gConcat } from '../base/bytes.ts'
+import { plugIndexedDB } from '../base/indexed.ts'
+import type { PreparedFile } from '../chats/index.ts'
 import { addRecord, f2, loadFiles } from '../files/records.ts'
 import { onFileFrame } from '../files/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Message } from '../state/types.ts'
+import { retryGroupFile, sendGroupFile } from './files.ts'
 import { OP_ADD } from './layout.ts'
 import { adding, freshGroup, say, signer, type Signer } from './people.fixture.ts'
 import { clearGroupChat, deleteGroupMessage } from './talk.ts'
 
-vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {} }))
+vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true }))
 
 let g: GroupRecord
 let bert: Signer
 const fid = 'ab'.repeat(16)
 beforeEach(async () => {
   g = (await freshGroup()).g
+  g.myRole = 'creator'
   bert = signer()
   say(g, OP_ADD, adding(bert.key))
   loadFiles(undefined)
@@ -35,4 +40,16 @@ test('members say that a file arrived, also when its message is gone at the send
   clearGroupChat(g.id)
   void onFileFrame(bert.key, gConcat(new Uint8Array(5), Uint8Array.of(4), new Uint8Array(4), enc(fid)), false, 0)
   expect(f2.out[fid]!.got).toEqual([bert.key])
+})
+
+test('a voice message to a group is kept when the device is full, and goes once there is room', async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  plugIndexedDB({ open: () => { throw new Error('full') } } as unknown as IDBFactory)
+  const file: PreparedFile = { bytes: new Blob(['hello']), name: 'a', mime: 'audio/ogg', own: true, as: { kind: 'voice', dur: 1, wave: [] } }
+  expect(await sendGroupFile(g.id, file)).toBe(false)
+  const m = g.messages.at(-1)!
+  expect([m.failed, m.file!.voice, m.noRetry]).toEqual([true, true, undefined])
+  plugIndexedDB(new IDBFactory())
+  await retryGroupFile(g.id, m)
+  expect([m.failed, m.prog, f2.out[fid]!.id, Object.values(f2.out).some(({ id }) => id === m.id)]).toEqual([undefined, 0, 'm1', true])
 })

@@ -5,13 +5,10 @@
  */
 import { dec } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
-import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import type { PreparedFile } from '../chats/index.ts'
-import { file2_max } from '../core/index.ts'
 import {
-  checkLink, endTurn, fetchByItself, fileOf, fromStored, hasFile, keepCopy, kickUploads, metaOf, plugFiles, recordOf, shownFile, startUpload,
-  takeTurn, type OutRecord,
+  checkLink, fetchByItself, fileOf, hasFile, plugFiles, recordOf, sendAgain, sendPicked, sendTo, type Addressee, type OutRecord,
 } from '../files/index.ts'
 import { groupKey, idIn } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
@@ -23,37 +20,28 @@ import { recipients } from './members.ts'
 import { append, hear, number, owe, retryGroupMessage, silenced, stampTimer } from './talk.ts'
 import { flushGroups } from './duties.ts'
 
-/** True once it is on its way. False: nothing left, and the person was told why. */
-export async function sendGroupFile(gid: Hex, file: PreparedFile): Promise<boolean> {
+/** True once it is on its way. False: nothing left, and the person was told why. A picked file is cleaned first. */
+export async function sendGroupFile(gid: Hex, file: PreparedFile | File): Promise<boolean> {
   const g = state.groups[gid]
-  const most = file2_max()
-  const refusal = silenced(g) ?? (file.bytes.size > most ? t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }) : undefined)
+  const refusal = silenced(g)
   if (refusal) {
     toast(refusal)
     return false
   }
-  const m = append(g!, { prog: 0, file: shownFile(file) })
-  stampTimer(g!, m)
-  return lay(g!, m, file)
+  return file instanceof File ? sendPicked(groupOfFiles(g!), file) : sendTo(groupOfFiles(g!), file)
 }
 
-async function lay(g: GroupRecord, m: Message, file: PreparedFile): Promise<boolean> {
-  const key = groupKey(g.id)
-  const turn = takeTurn(key, file.bytes.size)
-  const isThere = (): boolean => state.groups[g.id] === g && g.messages.includes(m)
-  try {
-    const copy = await keepCopy(m, file, isThere)
-    const begun = !('err' in copy)
-      && await startUpload(key, m, copy, isThere, { t0: turn.t0, sz: file.bytes.size, meta: metaOf(file, g.disappearTtl) })
-    if (begun || !isThere()) return begun
-    failed(m)
-    toast(t('sys.fileNotSentLocal'))
-    return false
-  } finally {
-    endTurn(turn)
-    kickUploads()
-  }
-}
+const groupOfFiles = (g: GroupRecord): Addressee => ({
+  k: groupKey(g.id),
+  messages: () => (state.groups[g.id] === g ? g.messages : undefined),
+  add: () => append(g, {}),
+  dress(m) {
+    m.from = state.myKey
+    stampTimer(g, m)
+  },
+  tell: (why) => toast(why),
+  timer: g.disappearTtl ?? 0,
+})
 
 function failed(m: Message): void {
   delete m.prog
@@ -69,12 +57,7 @@ export async function retryGroupFile(gid: Hex, m: Message): Promise<void> {
   const record = recordOf(m.id)
   if (record?.meta['fm']) return retryGroupMessage(gid, m)
   if (record) return
-  const file = await fromStored(m)
-  if (!file) return toast(t('msg.retryGone'))
-  delete m.failed
-  delete m.gFail
-  m.prog = 0
-  await lay(g, m, file)
+  await sendAgain(groupOfFiles(g), m)
 }
 
 // ── What files ask of groups ─────────────────────────────────────────────────────────────────────────────────────

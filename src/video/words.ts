@@ -17,7 +17,7 @@ export function vidChip(src: VidSource, state: TileState): string {
     case 'retry': return t('vid.chipRetry')
     case 'queued': return t('vid.queued')
     case 'loading': return t('file.downloading', { pct: percent(src) })
-    case 'sending': return t('file.sending', { pct: percent(src) })
+    case 'sending': return src.fid() ? t('file.sending', { pct: percent(src) }) : t('vid.preparing')
     case 'stranger': return t('file.stranger')
     case 'unavailable': return t('vid.unavail')
     default: return [long(src), large(src)].filter(Boolean).join(' · ')

@@ -41,6 +41,7 @@ export const files: TextTable = {
   'file.takeAway': { ru: 'Убрать «{name}»', en: 'Remove “{name}”' },
   'file.attach': { ru: 'Прикрепить файл', en: 'Attach a file' },
   'file.sending': { ru: 'Отправляется: {pct} %', en: 'Sending: {pct}%' },
+  'file.preparing': { ru: 'Готовится к отправке', en: 'Getting ready' },
   'file.reconnecting': { ru: 'Ждёт связи с серверами', en: 'Waiting for a server' },
   'file.waitsSession': { ru: 'Уйдёт, когда собеседник выйдет в сеть', en: 'Goes once the other person is online' },
   'file.waitsTurn': { ru: 'Ждёт очереди за другими файлами', en: 'Waits for the files before it' },

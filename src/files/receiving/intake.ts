@@ -93,10 +93,12 @@ export function showFile(
 }
 
 /** Recordings and pictures of a usual size come without being asked for. */
+export function comesByItself({ file }: Message): boolean {
+  const { size = 0, mime = '', voice, vnote } = file ?? {}
+  return voice || vnote ? size <= AUTO_RECORDING : INLINE_IMG.has(mime.toLowerCase()) && size <= AUTO_PICTURE
+}
 export function fetchByItself(m: Message): void {
-  const { size = 0, mime = '', voice, vnote } = m.file ?? {}
-  const small = voice || vnote ? size <= AUTO_RECORDING : INLINE_IMG.has(mime.toLowerCase()) && size <= AUTO_PICTURE
-  if (small) void fetchFile(m, true)
+  if (comesByItself(m)) void fetchFile(m, true)
 }
 
 const told = new Set<PeerKey>()

@@ -39,7 +39,7 @@ function* ready(): Generator<string> {
   }
 }
 
-type Turn = Pick<OutRecord, 'k' | 't0' | 'sz'>
+export type Turn = Pick<OutRecord, 'k' | 't0' | 'sz'>
 /** Files whose local copy is still being made. */
 const coming = new Set<Turn>()
 let lastTurn = 0

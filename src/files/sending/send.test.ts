@@ -6,16 +6,18 @@ import { coreInit, set_delivery_v2 } from '../../core/index.ts'
 import { m2Load, mail } from '../../messaging/index.ts'
 import { type RelayEntry, relays } from '../../net/index.ts'
 import { clearRun, run } from '../../state/run.ts'
-import { clearState, state } from '../../state/state.ts'
+import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { archPutAll, archRead } from '../../store/archive.ts'
 import { gcFiles, loadFileWhole, storeFile } from '../../store/index.ts'
 import { CAPABILITY, encodeResponse } from '../../wire/index.ts'
 import { f2, loadFiles, recordOf } from '../records.ts'
+import { fileState } from '../state.ts'
 import { engine } from '../thread.ts'
 import { filesTick, sweepSoon } from '../upkeep.ts'
 import { busy, eraseSent } from './marks.ts'
-import { retrySend } from './send.ts'
+import { retrySend, sendFile } from './person.ts'
+import { failInterrupted } from './send.ts'
 
 const disk = vi.hoisted(() => ({ isDead: false }))
 const tab = vi.hoisted(() => ({ onlyReads: false }))
@@ -138,4 +140,20 @@ test('a tab that another one took over from uploads no further piece, and the fi
     relays.length = 0
     tab.onlyReads = false
   }
+})
+
+test('ten files picked at once stand in the chat at once, and a page that closes meanwhile leaves none without a word', async () => {
+  const c = (state.contacts[SAVED_KEY] = { name: '', lastSeen: 0, unread: 0, messages: [] as Message[], saved: true })
+  disk.isDead = false
+  const names = Array.from({ length: 10 }, (_, i) => `${i}.bin`)
+  const sent = names.map((name) => sendFile(SAVED_KEY, new File([new Uint8Array(9)], name)))
+  expect(c.messages.map((m) => [m.file!.name, fileState(m).kind])).toEqual(names.map((name) => [name, 'sending']))
+  await sent[0]
+  const left = structuredClone(c.messages)
+  await Promise.all(sent)
+  expect(c.messages.map((m) => fileState(m).kind)).toEqual(names.map(() => 'here'))
+
+  c.messages = left
+  failInterrupted()
+  expect(left.map(({ failed = false, noRetry = false }) => [failed, noRetry])).toEqual(names.map((_, i) => (i ? [true, true] : [false, false])))
 })

@@ -1,131 +1,167 @@
 /**
- * The one way in which a file leaves to a person. Its bubble stands at once; a sealed copy on this device comes before
- * anything else, and the queue goes on from there, over restarts and outages.
+ * The one way in which a file leaves, to a person and to a group alike. Its bubble stands at once; a sealed copy on this device
+ * comes before anything else, and the queue goes on from there, over restarts and outages.
  */
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { file2_max } from '../../core/index.ts'
-import { established, flushOutboxSoon, pskWrapOn, queueReinit } from '../../messaging/index.ts'
-import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, Message, PeerKey } from '../../state/types.ts'
-import { addMessage, blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, posterKey } from '../../store/index.ts'
-import { amSecondary, mayChange, save } from '../../vault/index.ts'
+import type { FileRef, Message } from '../../state/types.ts'
+import { blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, posterKey } from '../../store/index.ts'
+import { mayChange, save } from '../../vault/index.ts'
+import { prepareFile } from '../cleaning.ts'
 import { recordOf, repaint } from '../records.ts'
-import { byOlderRoad, olderRoad, refusalByOlderRoad } from '../road.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
-import { metaOf, secondsSeen, shownFile, VN_VIEW_SECS } from './described.ts'
+import { metaOf, shownFile, VN_VIEW_SECS } from './described.ts'
 import { keepCopy, startUpload } from './lay.ts'
-import { endTurn, kickUploads, takeTurn } from './queue.ts'
+import { endTurn, kickUploads, takeTurn, type Turn } from './queue.ts'
+
+/** Where a file goes. What differs between people, groups and the own notes stands here alone. */
+export interface Addressee {
+  /** The contact, or "g:" and a group's id. */
+  readonly k: string
+  /** What is said there, in memory. Nothing once it is gone, or was read again. */
+  messages(): Message[] | undefined
+  /** Puts a message from me at its end. */
+  add(): Message
+  /** Gives the message of this file what messages have there. */
+  dress(m: Message, file: PreparedFile | File): void
+  /** Why nothing went: told where it is looked for. `late`: by now the person may look at something else. */
+  tell(why: string, late?: boolean): void
+  /** Code of the timer by which messages disappear. */
+  readonly timer: number
+  /** Notes to oneself: nothing leaves this device. */
+  readonly stays?: boolean
+  /** It takes another road once the copy stands. Gives why it can't. */
+  otherRoad?(m: Message, file: PreparedFile, isThere: () => boolean): Promise<string | undefined>
+  /** It is on its way. */
+  begun?(): void
+}
 
 /** What could not be kept on a full disk, for this run: the message offers to try again. */
 const kept = new Map<string, PreparedFile>()
+/** Shown, and not ready to leave yet. */
+const preparing = new Set<string>()
+export const isPreparing = ({ id }: Message): boolean => preparing.has(id)
 
 /**
  * True once the file is on its way, however long that takes; a note to oneself stays on this device. False: nothing left and
  * nothing will, and the person was told why.
  * `again`: the failed message that is sent anew; it keeps its place.
  */
-export async function sendFile(key: PeerKey, file: PreparedFile, again?: Message): Promise<boolean> {
-  const c = state.contacts[key]
-  if (!c) return false
-  if (amSecondary()) return refuse(t('tab.readonly'))
-  if (state.migrated) return refuseIn(key, t('sys.migratedSend'))
-  const most = file2_max()
-  if (file.bytes.size > most) return refuseIn(key, t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
-  if (!c.saved && !file.own && !again && !anyReady('anonCh')) return refuseIn(key, t('sys.fileNoLink'))
-
-  const why = byOlderRoad() && !c.saved && (await refusalByOlderRoad(key, file))
-  if (why) return refuseIn(key, why)
-
-  const turn = takeTurn(key, file.bytes.size)
+export async function sendTo(to: Addressee, file: PreparedFile, again?: Message): Promise<boolean> {
+  if (isTooLarge(to, file.bytes)) return false
+  const turn = takeTurn(to.k, file.bytes.size)
   try {
-    return await begin(key, c, file, turn.t0, again)
+    return await leave(to, bubbleFor(to, file, again), file, turn, !!file.own || !!again)
   } finally {
-    endTurn(turn)
-    kickUploads()
+    ended(turn)
   }
 }
 
-async function begin(key: PeerKey, c: Contact, file: PreparedFile, t0: number, again?: Message): Promise<boolean> {
-  const m = bubbleFor(c, key, file, again)
-  const isThere = (): boolean => state.contacts[key] === c && (c.messages.includes(m) || !!c._older?.includes(m))
+/** One after another: each may be as large as the memory allows. */
+let before: Promise<unknown> = Promise.resolve()
+
+/**
+ * A file as it was picked. Its bubble stands at the press, also while others are made ready before it: whoever closes the page
+ * finds what did not go. True and false as above.
+ */
+export async function sendPicked(to: Addressee, picked: File): Promise<boolean> {
+  if (isTooLarge(to, picked)) return false
+  const turn = takeTurn(to.k, picked.size)
+  const m = bubbleFor(to, picked)
+  preparing.add(m.id)
+  const mine = before.then(async () => {
+    const file = await prepareFile(picked)
+    preparing.delete(m.id)
+    if (!to.messages()?.includes(m)) return false
+    const why = file === 'unreadable' ? t('sys.fileUnreadable') : 'msg' in file ? file.msg : undefined
+    // What stays on this device may stay as it is.
+    const ready = why === undefined ? file as PreparedFile : to.stays && file !== 'unreadable' ? plain(picked) : undefined
+    if (!ready) return takeAway(to, m, why!)
+    m.file = shownFile(ready)
+    return leave(to, m, ready, turn, false)
+  }).finally(() => {
+    preparing.delete(m.id)
+    ended(turn)
+  })
+  before = mine.catch(() => {})
+  return mine
+}
+
+const plain = (file: File): PreparedFile => ({ bytes: file, name: file.name, mime: file.type || 'application/octet-stream' })
+
+function isTooLarge(to: Addressee, { size }: Blob): boolean {
+  const most = file2_max()
+  if (size > most) to.tell(t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
+  return size > most
+}
+
+function ended(turn: Turn): void {
+  endTurn(turn)
+  kickUploads()
+}
+
+/** `precious`: nobody has it but this page. */
+async function leave(to: Addressee, m: Message, file: PreparedFile, { t0 }: Turn, precious: boolean): Promise<boolean> {
+  const isThere = (): boolean => !!to.messages()?.includes(m)
   const copy = await keepCopy(m, file, isThere)
-  if ('err' in copy) return isThere() && notKept(key, c, m, file, !!file.own || !!again, copy.err)
-  if (c.saved) {
+  if ('err' in copy) return isThere() && notKept(to, m, file, precious, copy.err)
+  if (to.stays) {
     delete m.prog
     save('f2')
     repaint(m)
     return true
   }
-  if (byOlderRoad()) {
-    const road = await olderRoad()
-    road.sendOlder(key, m, metaOf(file, c.disappearTtl), file.as, isThere)
-    return true
+  if (to.otherRoad) {
+    const why = await to.otherRoad(m, file, isThere)
+    return why === undefined || takeAway(to, m, why)
   }
-  if (!(await startUpload(key, m, copy, isThere, { t0, sz: file.bytes.size, meta: metaOf(file, c.disappearTtl) }))) {
-    return isThere() && notKept(key, c, m, file, true, '')
+  if (!(await startUpload(to.k, m, copy, isThere, { t0, sz: file.bytes.size, meta: metaOf(file, to.timer) }))) {
+    return isThere() && notKept(to, m, file, true, '')
   }
   kept.delete(m.id)
-  // As a text would, a file to somebody without a session asks for one.
-  if (!established(key) && !state.pendingFirst[key]) {
-    queueReinit(key)
-    flushOutboxSoon()
-  }
+  to.begun?.()
   return true
-}
-
-const refuse = (why: string): false => {
-  toast(why)
-  return false
-}
-function refuseIn(key: PeerKey, why: string): false {
-  addMessage(key, 'sys', why)
-  save('f2')
-  repaint()
-  return false
 }
 
 // ── The bubble ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-function bubbleFor(c: Contact, key: PeerKey, file: PreparedFile, again?: Message): Message {
-  const { as } = file
-  const fresh: Omit<Message, 'id' | 'ts'> = {
-    who: 'me', prog: 0,
-    file: shownFile(file),
-    ...(pskWrapOn(key) && { psk: true }),
-    ...(as?.kind === 'note' && !c.saved && { ttlMs: secondsSeen(as) * 1000, ttlView: true }),
-  }
-  if (again && c.messages.includes(again)) {
+function bubbleFor(to: Addressee, file: PreparedFile | File, again?: Message): Message {
+  const shown: FileRef = file instanceof File ? { name: file.name, mime: file.type, size: file.size } : shownFile(file)
+  const m = again && to.messages()?.includes(again) ? again : to.add()
+  if (m === again) {
     // In place: every other field is the new attempt's. Its old copy goes once the new one stands.
-    const { id, ts, file: before } = again
-    for (const field of Object.keys(again)) delete (again as unknown as Record<string, unknown>)[field]
-    Object.assign(again, fresh, { id, ts })
-    if (before?.id) Object.assign(again.file!, { id: before.id, ...(before.chunks && { chunks: before.chunks }) })
-    repaint(again)
-    return again
+    const { id, chunks } = m.file ?? {}
+    for (const field of Object.keys(m)) if (field !== 'id' && field !== 'ts') delete (m as unknown as Record<string, unknown>)[field]
+    if (id) Object.assign(shown, { id, ...(chunks && { chunks }) })
   }
-  const m = addMessage(key, 'me', '')!
   delete m.text
-  Object.assign(m, fresh)
+  Object.assign(m, { who: 'me', prog: 0, file: shown })
+  to.dress(m, file)
   save('f2')
   repaint(m)
   return m
 }
 
 /** No copy on this device, so nothing was sent. A picked file is still where it was; anything else stays, to be tried again. */
-function notKept(key: PeerKey, c: Contact, m: Message, file: PreparedFile, precious: boolean, err: string): false {
-  delete m.prog
-  if (precious) {
-    m.failed = true
-    kept.set(m.id, file)
-    toast(t('sys.fileKeptRetry'))
-  } else {
-    c.messages = c.messages.filter((other) => other !== m)
-    const why = t(err === DISK_FULL ? 'sys.fileNoRoom' : err === 'unreadable' ? 'sys.fileUnreadable' : 'sys.fileNotSentLocal')
-    addMessage(key, 'sys', why)
-    toast(why)
+function notKept(to: Addressee, m: Message, file: PreparedFile, precious: boolean, err: string): false {
+  if (!precious) {
+    return takeAway(to, m, t(err === DISK_FULL ? 'sys.fileNoRoom' : err === 'unreadable' ? 'sys.fileUnreadable' : 'sys.fileNotSentLocal'))
   }
+  delete m.prog
+  m.failed = true
+  kept.set(m.id, file)
+  toast(t('sys.fileKeptRetry'))
+  save('f2')
+  repaint(m)
+  return false
+}
+
+function takeAway(to: Addressee, m: Message, why: string): false {
+  const messages = to.messages()!
+  messages.splice(messages.indexOf(m), 1)
+  to.tell(why, true)
   save('f2')
   repaint(m)
   return false
@@ -134,19 +170,18 @@ function notKept(key: PeerKey, c: Contact, m: Message, file: PreparedFile, preci
 // ── Once more ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Sends a failed file again, into the same bubble. Says by itself why it can't. */
-export async function retrySend(m: Message): Promise<void> {
-  const key = Object.keys(state.contacts).find((k) => state.contacts[k]!.messages.includes(m))
-  if (!key || !m.file || !m.failed) return
+export async function sendAgain(to: Addressee, m: Message): Promise<void> {
+  if (!m.file) return
   if (!mayChange()) return
   const file = kept.get(m.id) ?? (await fromStored(m))
   if (!file) {
     const gone = !m.file.id || (!!state.fileKey && (await fileKeysState(m.file.id, m.file.chunks)) === 'gone')
     if (gone) m.noRetry = true
-    toast(t(gone ? 'msg.retryGone' : 'msg.retryFail'))
+    toast(t(gone ? 'file.retryGone' : 'msg.retryFail'))
     save('f2')
     return repaint(m)
   }
-  await sendFile(key, file, m)
+  await sendTo(to, file, m)
 }
 
 /** For a retry and for forwarding: the file of a message as it lies here. */
@@ -164,14 +199,16 @@ export async function fromStored({ file, ttlMs }: Message): Promise<PreparedFile
   }
 }
 
-/** Files attached before a restart and cut off while they were copied: nothing of them was sent. */
+/** After a start: files that were cut off while they were copied. Nothing of them was sent, and where no copy stands, nothing can be. */
 export function failInterrupted(): void {
   const lists = [...Object.values(state.contacts), ...Object.values(state.groups)].map(({ messages }) => messages)
   for (const m of lists.flat()) {
-    if (m.prog === undefined || !m.file) continue
+    if (!m.file) continue
     const record = recordOf(m.id)
-    if (record && record.ph < 2) continue
-    delete m.prog
-    if (!record) m.failed = true
+    if (m.prog !== undefined && !(record && record.ph < 2)) {
+      delete m.prog
+      if (!record) m.failed = true
+    }
+    if (m.failed && !m.file.id && !kept.has(m.id)) m.noRetry = true
   }
 }

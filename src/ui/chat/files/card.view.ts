@@ -2,7 +2,7 @@
 import { markDirty } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { bubbleOf } from '../../../chats/index.view.ts'
-import { cancelFetch, fetchFile, fileMoved, fileState, type FileState } from '../../../files/index.ts'
+import { cancelFetch, comesByItself, fetchFile, fileMoved, fileState, type FileState } from '../../../files/index.ts'
 import { iconButton, iconNode, make, type IconName } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
 import { filePreview } from '../bodies/preview.ts'
@@ -26,7 +26,9 @@ export function fileCard(m: Message, look: IconName, whenHere: Press): HTMLEleme
   const name = make('bdi', 'fname', file.voice || file.vnote ? filePreview(file) : file.name || t('prev.file'))
   words.append(name, status(m, state))
   card.append(iconNode(look), words)
-  const press = state.kind === 'here' ? whenHere : canFetch(state) ? FETCH : state.kind === 'fetching' ? STOP : undefined
+  // What comes by itself is small: a press on its card wants to see it, and must not stop it.
+  const stoppable = state.kind === 'fetching' && !comesByItself(m)
+  const press = state.kind === 'here' ? whenHere : canFetch(state) ? FETCH : stoppable ? STOP : undefined
   if (press) card.append(iconButton(press.icon, press.label, () => void press.act(current(m))))
   return card
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { plugScreens, type Screens } from '../../../base/screens.ts'
-import { conversation, plugConversations, noConversations, type Conversation, type PreparedFile } from '../../../chats/index.ts'
+import { plugConversations, noConversations, type Conversation } from '../../../chats/index.ts'
 import { plugLock } from '../../../lock/index.ts'
 import { channelKey } from '../../../state/keys.ts'
 import { clearState, state } from '../../../state/state.ts'
@@ -25,7 +25,7 @@ beforeEach(() => {
   sent = []
   posts = []
   const chat = (key: string): Conversation =>
-    ({ key, ...(key === NEWS && channel), sendFile: async ({ name }: PreparedFile) => !!sent.push(name) }) as unknown as Conversation
+    ({ key, sendFile: async () => true, ...(key === NEWS ? channel : { sendPicked: async ({ name }: File) => !!sent.push(name) }) }) as unknown as Conversation
   const owner = { ...noConversations, find: chat }
   plugConversations({ notes: owner, person: owner, group: owner, channel: owner })
   confirm.mockReset().mockResolvedValue(false)
@@ -73,10 +73,9 @@ test('no lock comes between a picked file and its copy on this device', async ()
   let held = false
   plugLock({ busyChanged: (_why, on) => void (held = on) })
   const during: boolean[] = []
-  const send = conversation(ANNA)!.sendFile!
   plugConversations({
     notes: noConversations, group: noConversations, channel: noConversations,
-    person: { ...noConversations, find: (key) => ({ key, sendFile: async (file: PreparedFile) => !!during.push(held) && send(file) }) as unknown as Conversation },
+    person: { ...noConversations, find: (key) => ({ key, sendFile: async () => true, sendPicked: async () => !!during.push(held) }) as unknown as Conversation },
   })
   await attachFiles([plans(), plans()], composer)
   expect([during, held]).toEqual([[true, true], false])

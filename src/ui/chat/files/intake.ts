@@ -1,15 +1,14 @@
 /**
- * The one way in for what is attached, pasted or dropped. Photos are looked at in the editor first; every other file is made
- * ready, which takes out what a camera wrote into it. All go to the conversation that was open at the press.
+ * The one way in for what is attached, pasted or dropped. Photos are looked at in the editor first; every other file has its
+ * message at the press. All go to the conversation that was open then.
  */
-import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
+import { toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
-import { conversation, shownConversation, type Conversation, type PreparedFile } from '../../../chats/index.ts'
+import { shownConversation, type Conversation } from '../../../chats/index.ts'
 import { prepareFile } from '../../../files/index.ts'
 import { lockWhile } from '../../../lock/index.ts'
 import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
-import { addMessage } from '../../../store/index.ts'
-import { mayChange, save } from '../../../vault/index.ts'
+import { mayChange } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
 import type { Composer } from '../composer/send.ts'
 import { chPending, putBeside, takeAway } from './waiting.ts'
@@ -35,8 +34,10 @@ export async function attachFiles(files: readonly File[], composer: Composer, by
   if (!photos.length && !others.length) return
   if (chat.maySend && !(await chat.maySend())) return
   // Until a copy of the last one lies on this device, a lock would lose it without a word.
-  const mine = lockWhile('attach', () => before.then(() => sendAll(others, chat, composer.sent)))
-  before = mine.catch(() => {})
+  const mine = lockWhile('attach', async () => {
+    if (chat.sendPicked) await Promise.all(others.map(async (file) => (await chat.sendPicked!(file)) && composer.sent()))
+    else await (before = before.then(() => prepareBeside(others, chat)).catch(() => {}))
+  })
   if (photos.length) await openEditor(photos, chat, composer)
   await mine
 }
@@ -55,30 +56,12 @@ async function openEditor(photos: readonly File[], { key }: Conversation, compos
   })
 }
 
-async function sendAll(files: readonly File[], chat: Conversation, sent: () => void): Promise<void> {
+/** Where words and files are one message they wait for the words, ready to leave. */
+async function prepareBeside(files: readonly File[], chat: Conversation): Promise<void> {
   for (const file of files) {
     const prepared = await prepareFile(file)
     if (prepared === 'unreadable') toast(t('sys.fileUnreadable'))
-    else if (!('msg' in prepared)) await hand(prepared, chat, sent)
-    // Notes to oneself leave no device: there it may stay as it is.
-    else if (chat.isOwn) await hand(plain(file), chat, sent)
-    else refused(prepared.msg, chat)
+    else if ('msg' in prepared) toast(prepared.msg)
+    else putBeside(prepared, chat)
   }
-}
-
-const plain = (file: File): PreparedFile => ({ bytes: file, name: file.name, mime: file.type || 'application/octet-stream' })
-
-/** The notice goes; whoever looks later finds in the conversation why the file is not there. */
-function refused(why: string, { key, contact }: Conversation): void {
-  toast(why)
-  if (!contact) return
-  addMessage(key, 'sys', why)
-  save('refused')
-  markDirty('chat')
-}
-
-/** The record behind a conversation may have been replaced while the file was made ready. */
-async function hand(file: PreparedFile, chat: Conversation, sent: () => void): Promise<void> {
-  if (chat.sendTogether) return putBeside(file, chat)
-  if (await conversation(chat.key)?.sendFile?.(file)) sent()
 }

@@ -5,14 +5,14 @@ import { fileState, type FileState, type Waits } from '../../../files/index.ts'
 import type { Message } from '../../../state/types.ts'
 
 const WAITS: Record<Waits, string> = {
-  relay: 'file.reconnecting', session: 'file.waitsSession', turn: 'file.waitsTurn', share: 'file.waitsShare',
+  relay: 'file.reconnecting', session: 'file.waitsSession', ready: 'file.preparing', turn: 'file.waitsTurn', share: 'file.waitsShare',
   room: 'file.waitsRoom',
 }
 
 export function statusWords(m: Message, state: FileState = fileState(m)): string {
   switch (state.kind) {
     // What failed says so beside its time, and has a button there.
-    case 'failed':
+    case 'failed': return m.noRetry ? t('file.retryGone') : fmtSize(m.file?.size)
     case 'here':
     case 'offered': return fmtSize(m.file?.size)
     case 'sending': return state.waits ? t(WAITS[state.waits]) : t('file.sending', { pct: state.percent })

@@ -88,6 +88,7 @@ class Group implements Conversation {
     taken()
   }
   sendFile(file: PreparedFile): Promise<boolean> { return sendGroupFile(this.group.id, file) }
+  sendPicked(file: File): Promise<boolean> { return sendGroupFile(this.group.id, file) }
   again(m: Message): Promise<void> | void {
     return m.file ? retryGroupFile(this.group.id, m) : retryGroupMessage(this.group.id, m)
   }

@@ -45,6 +45,7 @@ class Notes implements Conversation {
 
   send(typed: Typed): void { keepNote(this.contact, typed) }
   sendFile(file: PreparedFile): Promise<boolean> { return sendFile(SAVED_KEY, file) }
+  sendPicked(file: File): Promise<boolean> { return sendFile(SAVED_KEY, file) }
   readonly isOwn = true
   readonly takesRecordings = true
   /** What is kept has a way of its own. */

@@ -95,9 +95,11 @@ class Person implements Conversation {
   get send(): Conversation['send'] {
     return this.contact.blocked ? undefined : (typed: Typed) => sayTo(this.key, this.contact, typed, openEnc)
   }
-  get sendFile(): Conversation['sendFile'] {
+  get sendFile(): Conversation['sendFile'] { return this.#send }
+  get sendPicked(): Conversation['sendPicked'] { return this.#send }
+  get #send(): ((file: PreparedFile | File) => Promise<boolean>) | undefined {
     const { key, contact: c } = this
-    return c.blocked ? undefined : (file: PreparedFile) => {
+    return c.blocked ? undefined : (file) => {
       delete c.unknown // As an answer in words does.
       return sendFile(key, file)
     }

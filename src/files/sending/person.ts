@@ -1,0 +1,72 @@
+/** Files to one person, and to oneself. */
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { established, flushOutboxSoon, pskWrapOn, queueReinit } from '../../messaging/index.ts'
+import { anyReady } from '../../net/index.ts'
+import { state } from '../../state/state.ts'
+import type { Message, PeerKey } from '../../state/types.ts'
+import { addMessage } from '../../store/index.ts'
+import { mayChange, save } from '../../vault/index.ts'
+import { repaint } from '../records.ts'
+import { byOlderRoad, olderRoad, refusalByOlderRoad } from '../road.ts'
+import type { PreparedFile } from '../types.ts'
+import { metaOf, secondsSeen } from './described.ts'
+import { sendAgain, sendPicked, sendTo, type Addressee } from './send.ts'
+
+/** True once it is on its way. False: nothing left and nothing will, and the person was told why. A picked file is cleaned first. */
+export async function sendFile(key: PeerKey, file: PreparedFile | File, again?: Message): Promise<boolean> {
+  const to = person(key)
+  if (!to || !mayChange()) return false
+  const isPicked = file instanceof File
+  const mayWait = to.stays || again || (!isPicked && file.own) || anyReady('anonCh')
+  const why = state.migrated ? t('sys.migratedSend') : mayWait ? undefined : t('sys.fileNoLink')
+  if (why) {
+    to.tell(why)
+    return false
+  }
+  return isPicked ? sendPicked(to, file) : sendTo(to, file, again)
+}
+
+export async function retrySend(m: Message): Promise<void> {
+  const key = Object.keys(state.contacts).find((k) => state.contacts[k]!.messages.includes(m))
+  const to = key && m.failed && person(key)
+  if (to) await sendAgain(to, m)
+}
+
+function person(key: PeerKey): Addressee | undefined {
+  const c = state.contacts[key]
+  if (!c) return undefined
+  return {
+    k: key,
+    messages: () => (state.contacts[key] === c ? c.messages : undefined),
+    add: () => addMessage(key, 'me', '')!,
+    dress(m, file) {
+      if (pskWrapOn(key)) m.psk = true
+      const as = file instanceof File ? undefined : file.as
+      if (as?.kind === 'note' && !c.saved) Object.assign(m, { ttlMs: secondsSeen(as) * 1000, ttlView: true })
+    },
+    tell(why, late) {
+      if (late) toast(why)
+      addMessage(key, 'sys', why)
+      save('f2')
+      repaint()
+    },
+    timer: c.disappearTtl ?? 0,
+    ...(c.saved && { stays: true }),
+    ...(byOlderRoad() && !c.saved && {
+      async otherRoad(m, file, isThere) {
+        const why = await refusalByOlderRoad(key, file)
+        if (why) return why
+        const road = await olderRoad()
+        road.sendOlder(key, m, metaOf(file, c.disappearTtl), file.as, isThere)
+        return undefined
+      },
+    }),
+    begun() {
+      // As a text would, a file to somebody without a session asks for one.
+      if (established(key) || state.pendingFirst[key]) return
+      queueReinit(key)
+      flushOutboxSoon()
+    },
+  }
+}
