@@ -113,7 +113,7 @@ test('a password opens the account on its own phone alone; set aside and brought
   writeFileSync(chip, JSON.stringify([...keys(chip), ...keys(`${chip}.hidden`)]))
   await person.open()
   await openSaved(person.page, world.url)
-  await person.page.locator('#ksUnqBtn').dispatchEvent('click')
+  await person.page.locator('.ks-unq').dispatchEvent('click')
   await person.page.click('.dialog .btn.danger')
   await unlock(person.page, PASSWORD)
   await bubble(person.page, 'Bound to this phone').waitFor()
@@ -158,6 +158,42 @@ test('a phone that lost its key has the account back from the copy that it wrote
   await unlock(person.page, PASSWORD)
   await person.page.locator('#savedPin .contact').first().click()
   await bubble(person.page, 'Worth a copy').waitFor()
+  await person.close()
+})
+
+test('accounts whose key a phone lost are offered again only once it is back, and none hides another', async () => {
+  const { person, chip } = await phone('greta')
+  const offers = async (): Promise<number> => {
+    await person.page.waitForSelector('#bgLockToggle', { state: 'attached' })
+    // The phone has been asked by then.
+    await new Promise((resolve) => { setTimeout(resolve, 1000) })
+    return person.page.locator('.ks-unq').count()
+  }
+  for (const words of ['The first', 'The second']) {
+    await openSaved(person.page, world.url)
+    await write(person.page, words)
+    expect(await offers()).toBe(0)
+    await person.close()
+    renameSync(chip, `${chip}.${words}`)
+    for (const start of [1, 2]) {
+      await person.open()
+      await trouble(person.page).waitFor()
+      if (start === 1) await person.close()
+    }
+    await person.page.click('#unlockKsRestore')
+    await person.page.click('.dialog .btn.danger')
+    await person.page.waitForFunction(() => document.querySelector('#mUnlock:not(.show)') && document.querySelector('#mTransfer.show, #mProfile.show'))
+  }
+  await person.close()
+  const keys = (path: string) => JSON.parse(readFileSync(path, 'utf8')) as unknown[]
+  writeFileSync(chip, JSON.stringify([...keys(chip), ...keys(`${chip}.The first`), ...keys(`${chip}.The second`)]))
+  await person.open()
+  expect(await offers()).toBe(2)
+  await person.page.locator('.ks-unq').last().dispatchEvent('click')
+  await person.page.click('.dialog .btn.danger')
+  await openSaved(person.page, world.url)
+  await bubble(person.page, 'The first').waitFor()
+  expect(await offers()).toBeGreaterThan(0)
   await person.close()
 })
 

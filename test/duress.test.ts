@@ -26,6 +26,15 @@ test('the emergency password calls for help over the last relay that lives, and 
   await anna.page.fill('#sosMsg', WORDS)
   await anna.page.click('#sosSave')
   await anna.page.waitForSelector('#mSos', { state: 'hidden' })
+  // Whoever holds the open client reads no contact, and switches nothing off.
+  await anna.page.locator('#sosOpen').dispatchEvent('click')
+  await anna.page.waitForSelector('#sosGate input')
+  expect([await anna.page.isVisible('#sosAddr'), await anna.page.isVisible('#sosClear'), await anna.page.inputValue('#sosAddr')]).toEqual([false, false, ''])
+  expect([...(await barriersOf(anna.page)), ...(await overflowOf(anna.page))]).toEqual([])
+  await anna.page.fill('#sosGate input', PASSWORD)
+  await anna.page.press('#sosGate input', 'Enter')
+  await anna.page.waitForSelector('#sosAddr', { state: 'visible' })
+  expect(await anna.page.inputValue('#sosMsg')).toBe(WORDS)
   await anna.page.reload()
 
   await Promise.all(world.relays.slice(1).map((relay) => relay.stop()))
@@ -79,6 +88,12 @@ test('a picture code is learnt on a phone, opens the account, and closes at the 
   await page.waitForSelector('#mUnlock', { state: 'hidden' })
   expect(await page.evaluate(() => localStorage.getItem('zelna_emoji_fail'))).toBeNull()
 
+  // A server that takes the call and says nothing.
+  await page.route('**/emoji/*', () => {})
+  await page.reload()
+  await page.waitForSelector('#unlockPass', { state: 'visible', timeout: 20_000 })
+  await page.unroute('**/emoji/*')
+
   for (let misses = 1; misses <= 10; misses++) {
     if (misses === 1 || misses === 5) await page.reload()
     // Whoever guesses sets the clock on instead of waiting.
@@ -127,4 +142,9 @@ test('each disguise is what it claims to be, keeps its entries, and opens the wa
     await page.press(code, 'Enter')
     await page.locator('#unlockPass:focus').waitFor()
   }
+  await unlock(page, PASSWORD)
+  await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  await page.evaluate(() => void document.getElementById('railLock')!.click())
+  // Whoever takes up the phone sees what was opened on it.
+  await page.waitForURL(`${world.url}/d/bp/`)
 })

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
-import { acquaint, bubble, openFirstChat } from './steps.ts'
+import { acquaint, addressOf, bubble, openFirstChat, setPassword, unlock } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
 let world: World
@@ -50,6 +50,22 @@ test('without its server the client opens with its chats, and a disguise as what
   await page.goto(world.url)
   await openFirstChat(page)
   anna.troubles.length = 0
+})
+
+test('the emergency password leaves a client that opens, also while its site does not answer', async () => {
+  await world.site.restart()
+  const forced = await world.person('forced')
+  await addressOf(forced.page)
+  await setPassword(forced.page, 'Klyuch-Ot-Dachi-7', 'Vse-Zabyto-9')
+  await kept(forced.page)
+  await forced.close()
+  await world.site.stop()
+  await forced.open()
+  await unlock(forced.page, 'Vse-Zabyto-9')
+  await forced.page.waitForFunction(() => localStorage.getItem('zelna_born') && !localStorage.getItem('zelna_panic'))
+  await forced.page.waitForSelector('#mUnlock', { state: 'hidden' })
+  forced.troubles.length = 0
+  await forced.close()
 })
 
 test('a new release is offered to a client that runs, taken whole, and nothing typed is lost', async () => {

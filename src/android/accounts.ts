@@ -12,7 +12,7 @@ import { activeHeader, amSecondary, idbKv, keys, ksOf, saveFlush, sessKeyClear, 
 import { dev, devKsOn, RAW } from './device-secret.ts'
 import { ksCall, stopSweeping, type Answer } from './key-store.ts'
 import { foundAgain } from './lost.ts'
-import { noteSetAside, setAside } from './set-aside.ts'
+import { noteSetAside, type SetAside } from './set-aside.ts'
 
 const SIDE = ['zelna_panic', 'zelna_sos', 'zelna_emoji', 'zelna_emoji_fail', 'zelna_born']
 const GENERATION = 'zelna_idb_gen'
@@ -67,7 +67,8 @@ export async function ksRestoreFromExport(): Promise<void> {
     dev.hold = false
     return uiAlert(t('ks.qFail'))
   }
-  const alone = !ks && devKsOn() && (header?.mode === 'dev' || !header?.salt) && dev.held?.wrap === 'ks'
+  // A key that is lost says nothing of where the secret lies: only one that lay open in the page's store needs no phone.
+  const alone = !ks && devKsOn() && (header?.mode === 'dev' || !header?.salt) && dev.held?.wrap !== 'raw'
   noteSetAside({ ts, id: ks?.id ?? '', kcv: ks?.kcv ?? '', dev: alone ? 1 : 0, side: takeSide(), gen: IDB_GENERATION() })
   await swapRawSecret(ts)
   device.set(GENERATION, String(ts))
@@ -77,9 +78,7 @@ export async function ksRestoreFromExport(): Promise<void> {
   await leave()
 }
 
-export async function ksUnquarantine(): Promise<void> {
-  const back = setAside()
-  if (!back) return
+export async function ksUnquarantine(back: SetAside): Promise<void> {
   if (amSecondary()) return toast(t('tab.readonly'))
   if (!(await uiConfirm(t('ks.unqConfirm'), { danger: true }))) return
   stopSweeping()
@@ -104,14 +103,12 @@ export async function ksUnquarantine(): Promise<void> {
   if (!replaced && back.gen !== gen) await Promise.all([IDB_FILES(), IDB_ARCH()].map((name) => idbDelete(name)))
   if (back.gen) device.set(GENERATION, back.gen)
   else device.remove(GENERATION)
-  noteSetAside(replaced ? { ts: replaced, id: ks?.id ?? '', kcv: ks?.kcv ?? '', dev: alone ? 1 : 0, side, gen } : undefined)
+  noteSetAside(replaced ? { ts: replaced, id: ks?.id ?? '', kcv: ks?.kcv ?? '', dev: alone ? 1 : 0, side, gen } : undefined, back.ts)
   await leave()
 }
 
-/** Whether the account that was set aside could be opened again now. */
-export async function canBringBack(): Promise<boolean> {
-  const aside = setAside()
-  if (!aside) return false
+/** Whether an account that was set aside could be opened again now. */
+export async function canBringBack(aside: SetAside): Promise<boolean> {
   const state = (method: string, args: object): Promise<unknown> => ksCall(method, args).then((answer) => answer['state'], () => 'busy')
   if (aside.id) return (await state('ksProbe', { id: aside.id, kcv: aside.kcv })) === 'ok'
   if (aside.dev !== 1) return true

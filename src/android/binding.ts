@@ -7,7 +7,8 @@ import { now } from '../base/time.ts'
 import { lockBusy } from '../lock/index.ts'
 import { run } from '../state/run.ts'
 import {
-  activeHeader, amSecondary, forgetBaseline, rekeyStaged, keys, ksOf, loadSos, noteBinding, saveKeySwap, sosReseal, unboundByFault,
+  activeHeader, amSecondary, dropPictureCode, forgetBaseline, keys, ksOf, loadSos, noteBinding, rekeyStaged, saveKeySwap, sosReseal,
+  unboundByFault,
 } from '../vault/index.ts'
 import { ACKNOWLEDGED } from './accounts.ts'
 import { phoneKeys } from './key-store.ts'
@@ -81,17 +82,15 @@ async function ksMigrate(): Promise<boolean> {
     const salt = unhex(header.salt!)
     bound = noteBinding(await phoneKeys.bind(old, salt, reserved, 'vault'), reserved)
     if (keys.vaultKey !== old || run.locking) throw new Error('overtaken')
-    const pictures = device.get('zelna_emoji') !== null
     const sos = loadSos()
     keys.vaultKey = bound
     forgetBaseline()
     if (!(await saveKeySwap())) throw new Error('not saved')
     if (sos) sosReseal(sos, 'under the bound vault')
-    for (const key of ['zelna_emoji', 'zelna_emoji_fail']) device.remove(key)
+    dropPictureCode()
     wipeBytes(old)
     device.set(BOUND_AT, String(now()))
     toast(t('ks.bound'))
-    if (pictures) setTimeout(() => toast(t('em.ksReenrol')), 2500)
     return true
   } catch {
     // The account stays as it was, and the next unlock offers it again.

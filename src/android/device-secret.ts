@@ -8,7 +8,7 @@ import { device } from '../base/device.ts'
 import { shellOffers } from '../base/shell.ts'
 import { now, sleep, withTimeout } from '../base/time.ts'
 import { open_local, seal_local } from '../core/index.ts'
-import { idbDevPurge, idbKv, type idbDevRead } from '../vault/index.ts'
+import { dropBoundPictureCode, idbDevPurge, idbKv, type idbDevRead } from '../vault/index.ts'
 import { bytesOf, codeOf, ksCall, switchedOn, type Answer } from './key-store.ts'
 import { countLost, DEV_LOST, foundAgain, isLost, noteStart } from './lost.ts'
 import { setAside } from './set-aside.ts'
@@ -200,20 +200,10 @@ export async function devResolve(start: Start, store: Awaited<ReturnType<typeof 
   return { err: 'busy' }
 }
 
-/** A picture code that was mixed with the lost secret opens nothing. */
-function dropBoundPictureCode(): void {
-  try {
-    if (!(JSON.parse(device.get('zelna_emoji') ?? '{}') as { devBound?: unknown }).devBound) return
-  } catch {
-    return
-  }
-  for (const key of ['zelna_emoji', 'zelna_emoji_fail']) device.remove(key)
-}
-
 /** An older build kept the secret of an account that was set aside in the clear. True: that copy may go. */
 async function moveStash(ts: number, secret: Uint8Array): Promise<boolean> {
-  const aside = setAside()
-  const udr = aside?.ts === ts && !aside.id && aside.dev === 1 && mayAskUnlocked(dev.held!)
+  const aside = setAside().find((one) => one.ts === ts)
+  const udr = !!aside && !aside.id && aside.dev === 1 && mayAskUnlocked(dev.held!)
   const into = (expectId: string): Promise<string> => seal(secret, expectId, { udr, ts }).then(() => 'ok', codeOf)
   const sealed = await into('')
   if (sealed !== 'cas') return sealed === 'ok' || sealed === 'arg'

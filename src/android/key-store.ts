@@ -102,9 +102,9 @@ async function create(kind: 'vault' | 'panic'): Promise<KeyBinding> {
   return { v: 1, id: String(id), kcv: String(kcv), lvl: String(lvl ?? '') }
 }
 
-/** Also the one that the account set aside still needs. */
+/** Also those that accounts set aside still need. */
 function keepPanic(id: string | undefined): void {
-  const keep = [id, /"id":"([^"]+)"/.exec(setAside()?.side['zelna_panic'] ?? '')?.[1]].filter((one) => !!one)
+  const keep = [id, ...setAside().map(({ side }) => /"id":"([^"]+)"/.exec(side['zelna_panic'] ?? '')?.[1])].filter((one) => !!one)
   void ksCall('ksDrop', { kind: 'panic', keep }).catch(() => {}) // The next verifier tries again.
 }
 
@@ -128,7 +128,7 @@ export function recordLanded(names: readonly string[]): void {
       swept = false
       return
     }
-    const keep = [...used, reserved()?.id, setAside()?.id].filter((id) => !!id)
+    const keep = [...used, reserved()?.id, ...setAside().map((aside) => aside.id)].filter((id) => !!id)
     await ksCall('ksDrop', { kind: 'vault', keep }).catch(() => (swept = false))
   }, 0)
 }

@@ -12,6 +12,7 @@ import { boundAt } from './binding.ts'
 import { devKsOn, exportedAt } from './device-secret.ts'
 import { phoneKeys } from './key-store.ts'
 import { BGLOCK, bgLockCfg, lockArm } from './lock.ts'
+import { setAside } from './set-aside.ts'
 
 /** A place of its own behind a row or a group of the page. */
 function place(id: string, behind: Element | null | undefined, tag: 'div' | 'label' = 'div', className = ''): HTMLElement | undefined {
@@ -61,13 +62,17 @@ function bindingLine(): unknown {
   return html`<p class="group-hint ${copied ? '' : 'warn'}">${t('ks.state', { lvl })} · ${copy}</p>`
 }
 
-/** While the account that was set aside could be opened: its key may answer again at any time. */
+/** Each account that was set aside, while it could be opened: its key may answer again at any time. */
 async function paintSetAside(beside: Element | null | undefined): Promise<void> {
-  if (!(await canBringBack())) return el('ksUnqRow')?.remove()
-  const row = el('ksUnqRow') ?? make('div', 'row')
-  row.id = 'ksUnqRow'
-  render(html`
-    <span class="words">${t('ks.unqHint')}</span>
-    <button class="btn" type="button" id="ksUnqBtn" @click=${ksUnquarantine}>${t('ks.unq')}</button>`, row)
-  if (!row.isConnected) beside?.append(row)
+  const all = await Promise.all(setAside().map(async (aside) => ((await canBringBack(aside)) ? aside : undefined)))
+  const back = all.filter((aside) => aside !== undefined)
+  if (!back.length) return el('ksUnq')?.remove()
+  const rows = el('ksUnq') ?? make('div', 'group')
+  rows.id = 'ksUnq'
+  render(back.map((aside) => html`
+    <div class="row">
+      <span class="words"><span>${t('ks.unqHint')}</span><span>${fmtDate(aside.ts)}</span></span>
+      <button class="btn ks-unq" type="button" @click=${() => ksUnquarantine(aside)}>${t('ks.unq')}</button>
+    </div>`), rows)
+  if (!rows.isConnected) beside?.after(rows)
 }

@@ -1,4 +1,4 @@
-/** The one account that was set aside on this phone, as the device remembers it. Its vault lies in the shell. */
+/** The accounts that were set aside on this phone, as the device remembers them. Their vaults lie in the shell. */
 import { device } from '../base/device.ts'
 
 const SET_ASIDE = 'zelna_ks_q'
@@ -17,16 +17,19 @@ export interface SetAside {
   gen: string
 }
 
-export function setAside(): SetAside | undefined {
+/** The newest first. Earlier versions knew of one. */
+export function setAside(): SetAside[] {
   try {
-    const found = JSON.parse(device.get(SET_ASIDE) ?? '') as SetAside
-    return found.ts ? found : undefined
+    const found = JSON.parse(device.get(SET_ASIDE) ?? '[]') as SetAside | SetAside[]
+    return (Array.isArray(found) ? found : [found]).filter(({ ts }) => ts)
   } catch {
-    return undefined
+    return []
   }
 }
 
-export function noteSetAside(next: SetAside | undefined): void {
-  if (next) device.put(SET_ASIDE, JSON.stringify(next))
+/** `next` joins them, and the one of this stamp leaves: none ever hides another. */
+export function noteSetAside(next: SetAside | undefined, back?: number): void {
+  const all = [...(next ? [next] : []), ...setAside().filter(({ ts }) => ts !== back)]
+  if (all.length) device.put(SET_ASIDE, JSON.stringify(all))
   else device.remove(SET_ASIDE)
 }

@@ -19,7 +19,7 @@ import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { plugCodes } from '../optical/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
-import { disablePushNotifications, subscribeQueues } from '../platform/index.ts'
+import { leaveOnlyPage, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
 import { plugChat, plugList, plugShellBrowser, sayTrouble } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
@@ -58,7 +58,7 @@ export function plugFloors(): void {
     },
   })
   plugLock({
-    ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, disablePush: () => void disablePushNotifications(),
+    ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, leaveOnlyPage,
   })
   plugStore({
     forgetFile(id) {

@@ -3,7 +3,7 @@
  * both have to compute the same.
  */
 import { enc, sha256hex } from '../base/bytes.ts'
-import { device } from '../base/device.ts'
+import { device, tabStore } from '../base/device.ts'
 
 /** Neutral, like all that these pages store: somebody may look. */
 export const DISP = 'disp'
@@ -14,6 +14,14 @@ export interface MaskRecord {
   /** SHA-256 of salt, "|" and code. */
   h: string
   s: string
+}
+
+/** In a tab that came by the disguise, under the same neutral name: a lock leads back there. */
+export const cameDisguised = {
+  note: (): void => void tabStore.set(DISP, '1'),
+  get now(): boolean {
+    return tabStore.get(DISP) !== null
+  },
 }
 
 /** No pressure and no length of a cycle has four digits. */

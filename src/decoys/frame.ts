@@ -1,7 +1,7 @@
 /** What the pages under /d/ have in common. None of them says whose they are. */
 import { html, render, type TemplateResult } from 'lit-html'
 import { device } from '../base/device.ts'
-import { opens } from './code.ts'
+import { cameDisguised, opens } from './code.ts'
 
 const russian = /^ru/i.test(navigator.language)
 
@@ -50,7 +50,10 @@ export const submit = (take: (values: string[], form: HTMLFormElement) => void) 
   const form = event.currentTarget as HTMLFormElement
   const values = [...form.querySelectorAll('input')].map((field) => field.value.trim())
   // In place of this page: "back" must not lead here from there, nor the other way.
-  if (await opens(values[0] ?? '')) return location.replace('/')
+  if (await opens(values[0] ?? '')) {
+    cameDisguised.note()
+    return location.replace('/')
+  }
   take(values, form)
 }
 

@@ -13,6 +13,7 @@ import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
 import { plugLock } from './ports.ts'
 import { watchPickers } from './picking.ts'
 import { _relock, armAutoLock, autoLockCfg, holdLockFor, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
+import { CHANGE_PANIC, faultOf, FIRST } from './setup.ts'
 import { tryPassword } from './unlock.ts'
 import { wipeLocalData } from './wipe.ts'
 
@@ -185,6 +186,18 @@ describe('the automatic lock', () => {
 })
 
 describe('the passwords', () => {
+  it.each([
+    ['a forgotten capital', 'Klyuch-Ot-Dachi-7', 'klyuch-ot-Dachi-7', true],
+    ['two slips', 'Klyuch-Ot-Dachi-7', 'Klyuch-Od-Dachi-', true],
+    ['one password more than the other', 'Klyuch-Ot-Dachi-7', 'Klyuch-Ot-Dachi-749', true],
+    ['three slips', 'Klyuch-Ot-Dachi-7', 'Klyuch-Ot-Dacha-26', false],
+    ['another word', 'Klyuch-Ot-Dachi-7', 'Vse-Zabyto-9', false],
+  ])('must not be mistaken for each other: %s', async (_name, suA, suP, refused) => {
+    const typed = { suCur: '', suA, suB: suA, suP, suP2: suP }
+    expect((await faultOf('panic', FIRST, typed)) !== null).toBe(refused)
+    expect((await faultOf('panic', CHANGE_PANIC, { ...typed, suCur: suA })) !== null).toBe(refused)
+  })
+
   it('open the account, erase it, or do nothing; and what opened it before is dead', async () => {
     const before = { key: keys.vaultKey!, secret: await idbDeviceSecret() }
     expect(await setDevicePassword('Device-Pass1', 'Panic-Pass1')).toBe(true)

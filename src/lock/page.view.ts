@@ -1,10 +1,17 @@
+import { cameDisguised } from '../decoys/code.ts'
+import { outerFace } from '../decoys/face.ts'
 import { make } from '../kit/index.view.ts'
 import type { LockPorts } from './ports.ts'
 
 /** The browser's own page, for `plugLock`. */
 export const realLockPage: Pick<LockPorts, 'hidden' | 'reload' | 'onVisibility' | 'onInput' | 'onPicker'> = {
   hidden: () => document.hidden,
-  reload: () => location.reload(),
+  /** Whoever takes up a locked phone sees what its owner opened. */
+  reload() {
+    const { disguised, home } = outerFace()
+    if (disguised && cameDisguised.now) location.replace(home)
+    else location.reload()
+  },
   onVisibility: (listener) => document.addEventListener('visibilitychange', listener),
   onInput(listener) {
     for (const event of ['pointerdown', 'keydown', 'touchstart']) {

@@ -7,17 +7,13 @@ import { messageOf } from '../base/errors.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import {
-  awaitWriterRole, deriveNewVaultKey, forgetBaseline, keys, mayChange, rotateDeviceSecret, saveKeySwap, saveNow,
+  awaitWriterRole, deriveNewVaultKey, dropPictureCode, forgetBaseline, keys, mayChange, rotateDeviceSecret, saveKeySwap, saveNow,
   sessKeyWrite,
 } from '../vault/index.ts'
 import { setPanicPassword } from './panic.ts'
-import { emojiRec, emojiRecClear } from './pictures/record.ts'
 import { ports } from './ports.ts'
 import { lockBusy } from './relock.ts'
 import { loadSos } from './sos/record.ts'
-
-/** After the notice that the password was set. */
-const REENROL_MS = 1400
 
 /**
  * True once the account opens with the new password. `emergency` is set with it, in the same record. False, after a notice:
@@ -61,10 +57,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
     if (before.vaultKey !== keys.deviceSecret) wipeBytes(before.vaultKey)
     sessKeyWrite({ rekey: true })
     // It sealed the key before.
-    if (emojiRec()) {
-      emojiRecClear()
-      setTimeout(() => toast(t('em.ksReenrol')), REENROL_MS)
-    }
+    dropPictureCode()
     // Older copies of the record, in a backup of this disk, still open with the old secret.
     await rotateDeviceSecret(sos)
     // A lock button belongs to an account that can be locked.

@@ -49,8 +49,8 @@ export interface LockPorts {
   revokeMedia(): void
   /** The name service's memory and sockets, for a wipe. */
   wipeNames(): void
-  /** A push subscription would go on to deliver notices that name the product. */
-  disablePush(): void
+  /** Of what the browser keeps for the page and its worker only the page itself stays, as a first visit leaves it. */
+  leaveOnlyPage(): Promise<void>
   engine: AlertEngine
 }
 
@@ -68,7 +68,7 @@ export const ports: LockPorts = {
   keepDraft() {},
   revokeMedia() {},
   wipeNames() {},
-  disablePush() {},
+  leaveOnlyPage: async () => {},
   engine: {
     overlayTable: () => '', overlayRelays: () => [], allow: async () => {}, endsWithWipe: false, scrub: async () => {},
   },

@@ -20,6 +20,23 @@ export interface Typed {
   suP2: string
 }
 
+/** Two slips of a finger, or a forgotten capital, must never lead from one password to the other. */
+const LEAST_CHANGES = 3
+
+export function areAlike(one: string, other: string): boolean {
+  const [a, b] = [one.toLowerCase(), other.toLowerCase()]
+  // How many letters must be put in, left out or replaced: row by row, from each beginning of `a` to each beginning of `b`.
+  let row = Array.from({ length: b.length + 1 }, (_, at) => at)
+  for (let i = 1; i <= a.length; i++) {
+    const next = [i]
+    for (let j = 1; j <= b.length; j++) {
+      next.push(Math.min(row[j]! + 1, next[j - 1]! + 1, row[j - 1]! + (a[i - 1] === b[j - 1] ? 0 : 1)))
+    }
+    row = next
+  }
+  return row[b.length]! < LEAST_CHANGES
+}
+
 /** The words for the first thing that is wrong with this step, or null. The checks that derive a key come last. */
 export async function faultOf(step: Step, steps: readonly Step[], typed: Typed): Promise<string | null> {
   switch (step) {
@@ -44,8 +61,7 @@ export async function faultOf(step: Step, steps: readonly Step[], typed: Typed):
       if (typed.suP !== typed.suP2) return t('ss.pwMismatch')
       const weak = checkPassStrength(typed.suP)
       if (weak) return weak
-      if (steps === FIRST) return typed.suP === typed.suA ? t('ss.pwMustDiffer') : null
-      return typed.suP === typed.suCur ? t('ss.mustDifferDev') : null
+      return areAlike(typed.suP, steps === FIRST ? typed.suA : typed.suCur) ? t('ss.tooAlike') : null
     }
     default:
       return step satisfies never

@@ -101,6 +101,7 @@ function openSheet(done: () => void): void {
       if (!event.repeat) void (button('suNext').hidden ? finish() : next())
     }
   }
+  part('suPanicStays').hidden = !hasPanic()
   showText(part('suALabel'), first ? 'sec.device_pw' : 'sec.new_pw')
   part('panicState').textContent = first ? '' : t(hasPanic() ? 'panic.setNow' : 'panic.notSet')
   showText(part('suPanicState'), hasPanic() ? 'sec.state_set' : 'sec.state_unset')

@@ -29,7 +29,6 @@ export function wipeLocalData(keepServers: boolean): void {
     () => void deleteIndexedStores(),
     ports.wipeNames,
     broadcastWipe,
-    ports.disablePush,
     () => void wipeLeftovers(),
   ]
   for (const step of steps) {
@@ -41,7 +40,7 @@ export function wipeLocalData(keepServers: boolean): void {
   }
 }
 
-/** Stores of accounts that were set aside, offline copies of the page, and its workers. */
+/** Stores of accounts that were set aside, and what the page's worker knows of its use. */
 export async function wipeLeftovers(): Promise<void> {
   const quietly = (work: Promise<unknown>) => work.catch(() => {})
   await Promise.all([
@@ -51,12 +50,6 @@ export async function wipeLeftovers(): Promise<void> {
         if (name && /^zelna-(files|arch|names)\./.test(name)) indexedDB.deleteDatabase(name)
       }
     })()),
-    quietly((async () => {
-      const { caches } = globalThis
-      for (const name of (await caches?.keys()) ?? []) await caches.delete(name)
-    })()),
-    quietly((async () => {
-      for (const worker of (await navigator.serviceWorker?.getRegistrations()) ?? []) await worker.unregister()
-    })()),
+    quietly(ports.leaveOnlyPage()),
   ])
 }

@@ -58,10 +58,10 @@ export { maybeDirFallback, relayDirLoad } from './directory.ts'
 export { mergeImportedServers, serversMerged } from './merge.ts'
 export {
   checkServers, coreRelays, currentServersText, defaultRelay, effectiveServerKey, isPlaceholderRelay, keyFp,
-  parseServers, parseSpec, saveServers,
+  parseServers, parseSpec, saveServers, serversSaved,
 } from './servers.ts'
 
 // The engines of the shells
 export { nativePlainWsBlocked, netPane, netTransport, netTransportPlatform, overlayOnly, plugNetPane, plugShell } from './shell.ts'
-export type { Moved, ShellEngine } from './shell.ts'
+export type { Moved, ShellEngine, UnusedRelay } from './shell.ts'
 export type { NativeTarget, RelayAddress, RelaySocket } from './types.ts'

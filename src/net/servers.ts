@@ -3,6 +3,7 @@
  * the key of the main relay, pinned the first time it is seen.
  */
 import { device } from '../base/device.ts'
+import { signal } from '../base/signal.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { nativePlainWsBlocked } from './shell.ts'
@@ -158,8 +159,10 @@ export function saveServers(text: string): boolean {
     return false
   }
   device.set(SERVERS, text)
+  serversSaved.emit()
   return true
 }
+export const serversSaved = signal()
 
 let rejectToastAt = -Infinity
 

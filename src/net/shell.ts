@@ -55,6 +55,14 @@ export const netTransport = (): NetTransport => engine?.transport() ?? 'clearnet
 export const overlayOnly = (): boolean => netTransport() === 'ygg-only' || !!engine?.exposed()
 
 /** What a shell adds to the network settings, and what these tell it. */
+export interface UnusedRelay {
+  id: string
+  key: string
+  /** The key of the words for the reason. */
+  why: string
+  /** Its line has to be mended first. */
+  refused: boolean
+}
 export interface NetPane {
   /** The section came into view, or its language changed. */
   show(): void
@@ -66,6 +74,8 @@ export interface NetPane {
   explain(on: boolean): void
   /** Version and build of the engine; empty while it hasn't said. */
   engine?(): string
+  /** Named by the person or the build, and not in use. */
+  unused?(): UnusedRelay[]
   unsaved(): boolean
   save(): void
   discard(): void

@@ -6,4 +6,4 @@ export {
 export { holdPrompt } from './install/prompt.ts'
 export { healLoopback } from './loopback.ts'
 export { startWorker } from './worker/start.ts'
-export { disablePushNotifications, enablePushNotifications, subscribeQueues } from './worker/push.ts'
+export { disablePushNotifications, enablePushNotifications, leaveOnlyPage, subscribeQueues } from './worker/push.ts'

@@ -6,6 +6,7 @@ import { plugNetPane } from '../net/index.ts'
 import { dropLog } from './log.ts'
 import { netTransportRowRender } from './row.view.ts'
 import { modeView } from './switch.ts'
+import { unusedRelays } from './unused.ts'
 import { fillTable, renderTable, saveTable, tableChanged } from './table.view.ts'
 
 /** The engine's own part. */
@@ -44,6 +45,7 @@ export function joinSettings(panel: EnginePanel): void {
     },
     tick: panel.tick,
     engine: panel.engine,
+    unused: unusedRelays,
     diagnose(on) {
       if (!on) dropLog()
       panel.diagnose(on)

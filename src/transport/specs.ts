@@ -20,7 +20,7 @@ export function yggOverlaySpecs(entries: readonly YggEntry[], native: boolean): 
 }
 
 /** A line of the table that names no overlay address is an ordinary relay. */
-const yggClearSpec = ({ id, key }: YggEntry): string => `wss://${id}?key=${key}`
+export const yggClearSpec = ({ id, key }: YggEntry): string => `wss://${id}?key=${key}`
 
 /** `overlayOn`: false where the engine has switched the overlay off by itself. */
 export function nativeSpecs({ native, overlayOn, quiet = false }: { native: boolean; overlayOn: boolean; quiet?: boolean }): RelaySpec[] {

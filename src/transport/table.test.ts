@@ -5,6 +5,7 @@ import { nativeMigrateServers } from './migrate.ts'
 import { netTransportPersist } from './mode.ts'
 import { nativeSpecs } from './specs.ts'
 import { effectiveYggRelays, parseYggLine, yggTableEntries, yggTableStore, yggTableUnpinBaked } from './table.ts'
+import { unusedRelays } from './unused.ts'
 
 const key = (digit: string): string => digit.repeat(64)
 const BUILT = `[200:1::1]:9099?key=${key('a')}\n[201:1::1]:443?key=${key('b')}&cert=192.0.2.7`
@@ -84,4 +85,20 @@ test('an old server list gives the overlay its relays back, once, and a full dis
   const before = after()
   nativeMigrateServers()
   expect(after()).toEqual(before)
+})
+
+test('whoever looks at the list sees which relays carry nothing, and why', () => {
+  device.set('zelna_servers', `wss://r1.example.org?key=${key('e')}`)
+  device.set('zelna_ygg_relays', `[200::1]:1?key=${key('a')}\n[200::2]:1?key=${key('c')}\n[200::3]:1?key=${key('c')}&cert=a_b\n192.0.2.1:443?key=${key('d')}`)
+  const seen = (...pool: string[]) => unusedRelays(pool.map((url) => ({ url }))).map(({ id, why }) => [id, why])
+  const refused = [['[200::2]:1', 'relay.nocert'], ['[200::3]:1', 'relay.badcert']]
+  netTransportPersist('auto')
+  expect(seen('ws://[200::1]:1', 'wss://r1.example.org')).toEqual(refused)
+  expect(seen()).toEqual([['[200::1]:1', 'relay.unused'], ...refused])
+  netTransportPersist('clearnet')
+  expect(seen()).toEqual([['[200::1]:1', 'relay.unused_clear'], ...refused])
+  netTransportPersist('ygg-only')
+  expect(seen('native://[200::1]:1')).toEqual([
+    ...refused, ['wss://r1.example.org', 'relay.unused_yggonly'], ['wss://192.0.2.1', 'relay.unused_yggonly'],
+  ])
 })

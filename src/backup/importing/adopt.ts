@@ -16,7 +16,7 @@ import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
 import { BORN_KEY, restoring } from '../../store/index.ts'
 import {
-  deriveNewVaultKey, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
+  deriveNewVaultKey, dropPictureCode, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
   vgenBump, workEnded,
 } from '../../vault/index.ts'
 import { recordPutBack } from '../account/put-back.ts'
@@ -133,7 +133,8 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
 
 /** What belonged to the replaced account, first of all a password that would erase the new one. */
 async function forgetReplaced(fresh: boolean): Promise<void> {
-  for (const name of ['zelna_panic', 'zelna_sos', 'zelna_emoji', 'zelna_emoji_fail']) device.remove(name)
+  dropPictureCode({ silent: true })
+  for (const name of ['zelna_panic', 'zelna_sos']) device.remove(name)
   device.set(SELF_STATUS_KEY, state.selfStatus)
   acctScrub(fresh)
   await device.kept()

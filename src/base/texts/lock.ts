@@ -57,8 +57,13 @@ export const lock: TextTable = {
   'ss.sameAsPanic': { ru: 'этот пароль уже задан как экстренный', en: 'this is already your emergency password' },
   'ss.enterEmergPw': { ru: 'введите экстренный пароль', en: 'enter the emergency password' },
   'ss.pwMismatch': { ru: 'пароли не совпадают', en: 'passwords don’t match' },
-  'ss.pwMustDiffer': { ru: 'пароли должны различаться', en: 'passwords must differ' },
-  'ss.mustDifferDev': { ru: 'должен отличаться от пароля устройства', en: 'must differ from the device password' },
+  'ss.tooAlike': {
+    ru: 'слишком похож на пароль устройства: опечатка стёрла бы аккаунт', en: 'too much like the device password: a slip would erase the account',
+  },
+  'ss.panicStays': {
+    ru: 'Экстренный пароль остаётся прежним. Новый не должен быть на него похож: опечатка стёрла бы аккаунт.',
+    en: 'Your emergency password stays as it is. The new one must not look like it: a slip would erase the account.',
+  },
   'ss.skipPanic': { ru: 'Пропустить', en: 'Skip' },
   'back.setPwFail': { ru: 'Не удалось задать пароль', en: 'Couldn’t set the password' },
   'panic.setNow': { ru: 'Сейчас задан — новый его заменит.', en: 'Currently set — a new one will replace it.' },

@@ -17,6 +17,10 @@ export const sos: TextTable = {
     ru: 'Экстренный пароль задан. Теперь укажите, кому отправить сигнал тревоги, и напишите сообщение — оно уйдёт этому контакту, если вас заставят открыть приложение.',
     en: 'The emergency password is set. Now say who gets the alert, and write a message — it goes to this contact if you are forced to open the app.',
   },
+  'sos.gate': {
+    ru: 'Контакт уже задан. Чтобы увидеть или изменить его, введите пароль устройства.',
+    en: 'A contact is set. To see or change it, enter the device password.',
+  },
   'sos.enterAddr': { ru: 'укажите адрес', en: 'enter an address' },
   'sos.preparing': { ru: 'готовим сигнал тревоги…', en: 'preparing the alert…' },
   'sos.needFull': {

@@ -1,6 +1,7 @@
 /** The unlock screen of an account with a picture code. */
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
+import { withTimeout } from '../../base/time.ts'
 import { el } from '../../kit/index.view.ts'
 import { keys, type StoredRecord } from '../../vault/index.ts'
 import { tryPictures } from './attempt.ts'
@@ -9,6 +10,8 @@ import { emojiImages, type Pictures } from './images.ts'
 import { emojiFailRec, emojiRec, emojiWait, mendOldRecord, type EmojiRecord } from './record.ts'
 
 const LOOK_MS = 500
+/** A server that takes the call and says nothing must not close the account. */
+const PICTURES_MS = 4000
 
 export interface PictureLock {
   vault: StoredRecord
@@ -50,7 +53,7 @@ async function ask(record: EmojiRecord, lock: PictureLock): Promise<void> {
   toPass.addEventListener('click', () => leave())
   let pictures: Pictures
   try {
-    pictures = await emojiImages(record.pool)
+    pictures = await withTimeout(emojiImages(record.pool), PICTURES_MS)
   } catch {
     return leave(t('em.manifestFail'))
   }

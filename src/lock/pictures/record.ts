@@ -5,14 +5,12 @@
 import { device } from '../../base/device.ts'
 import { now } from '../../base/time.ts'
 import type { Hex } from '../../state/types.ts'
-import type { KeyBinding } from '../../vault/index.ts'
+import { dropPictureCode, PICTURE_CODE as RECORD, PICTURE_MISSES as FAILS, type KeyBinding } from '../../vault/index.ts'
 
 export const EMOJI_POOL = 100
 /** Their order counts too. */
 export const EMOJI_SECRET = 8
 
-const RECORD = 'zelna_emoji'
-const FAILS = 'zelna_emoji_fail'
 const ID = /^e\d{3}$/
 
 export interface EmojiRecord {
@@ -54,11 +52,8 @@ export function emojiRec(): EmojiRecord | null {
 
 export const emojiRecSave = (record: EmojiRecord): boolean => device.set(RECORD, JSON.stringify(record))
 
-/** With the misses: they belong to the code that goes. */
-export function emojiRecClear(): void {
-  device.remove(RECORD)
-  emojiNoteSuccess()
-}
+/** By its owner. */
+export const emojiRecClear = (): void => dropPictureCode({ silent: true })
 
 /** True when its owner is to be told that the code may be known; only once. */
 export function mendOldRecord(): boolean {

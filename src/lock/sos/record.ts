@@ -11,7 +11,7 @@ import type { Hex } from '../../state/types.ts'
 import { keys } from '../../vault/index.ts'
 import { ports } from '../ports.ts'
 
-const SOS = 'zelna_sos'
+export const SOS = 'zelna_sos'
 const MODES: readonly unknown[] = ['auto', 'clearnet', 'ygg-only'] satisfies NetTransport[]
 
 export interface SosNet {

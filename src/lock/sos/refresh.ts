@@ -6,7 +6,7 @@ import { toast } from '../../base/screens.ts'
 import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { HOUR_MS, MINUTE_MS, now } from '../../base/time.ts'
-import { anyReady } from '../../net/index.ts'
+import { anyReady, serversSaved } from '../../net/index.ts'
 import { amSecondary } from '../../vault/index.ts'
 import { sosLegacyCheck, type SosLegacy } from './address.ts'
 import { bakeSos, sosGuard } from './bake.ts'
@@ -90,5 +90,10 @@ export function startSos(): () => void {
     // A contact was added, or told its queue.
     setInterval(() => look() && sosRefreshSoon(CONTACT_MS), MINUTE_MS),
   ]
-  return () => timers.forEach((timer) => clearTimeout(timer))
+  // The alert goes to the relays that it names.
+  const end = serversSaved.on(() => sosRefreshSoon(CONTACT_MS))
+  return () => {
+    end()
+    timers.forEach((timer) => clearTimeout(timer))
+  }
 }

@@ -12,10 +12,8 @@ export async function triggerPanic(): Promise<void> {
   const alert = prepared()
   if (engine.endsWithWipe) await alert()
   wipeLocalData(false)
-  if (!engine.endsWithWipe) {
-    await alert()
-    await engine.scrub().catch(() => {})
-  }
+  if (!engine.endsWithWipe) await alert()
+  await engine.scrub().catch(() => {})
   await wipeReload()
 }
 

@@ -11,8 +11,8 @@ import { queue_id_for, wake_tag_derive } from '../../core/index.ts'
 import { bindWakes, ownedLabels, PUSH_URL, PUSH_VAPID, pushSecret, relays } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import { notifyEnabled } from '../notices.ts'
-import { NOTICE_WORDS, SHELL_CACHE } from './names.ts'
-import { _swReg, forgetRegistration, registerPushSW } from './registration.ts'
+import { NOTICE_WORDS, RELEASE_STATE, SHELL_CACHE } from './names.ts'
+import { _swReg, registerPushSW } from './registration.ts'
 
 /** The notifier heard of them, under this address. */
 let told = new Set<number>()
@@ -76,18 +76,34 @@ async function keepNotice(): Promise<void> {
   await caches.open(SHELL_CACHE).then((shell) => shell.put(NOTICE_WORDS, notice))
 }
 
-/** Also before a wipe: a subscription that survives would go on to ring. The copy of the page comes back at the next start. */
+/** The worker stays: it guards the page, and opens it without a network. */
 export async function disablePushNotifications(): Promise<void> {
-  const own = _swReg
-  forgetRegistration()
   toldFor = undefined
   try {
-    const all = own ? [own] : ((await globalThis.navigator?.serviceWorker?.getRegistrations()) ?? [])
-    for (const registration of all) {
+    for (const registration of (await globalThis.navigator?.serviceWorker?.getRegistrations()) ?? []) {
       await registration.pushManager?.getSubscription().then((subscription) => subscription?.unsubscribe()).catch(() => {})
-      await registration.unregister()
     }
   } catch {
     // A browser that closes its workers to this page has none of ours.
+  }
+}
+
+/**
+ * For a wipe: a subscription that survives would go on to ring, and some copies tell of a disguise. The page and its files stay, or
+ * an installed client would end on the browser's error page when its site does not answer.
+ */
+export async function leaveOnlyPage(): Promise<void> {
+  await disablePushNotifications()
+  const { caches } = globalThis
+  for (const name of (await caches?.keys()) ?? []) {
+    if (name !== SHELL_CACHE) {
+      await caches.delete(name)
+      continue
+    }
+    const shell = await caches.open(name)
+    for (const { url } of await shell.keys()) {
+      const { pathname } = new URL(url)
+      if (pathname !== '/' && pathname !== RELEASE_STATE && !pathname.startsWith('/assets/')) await shell.delete(url)
+    }
   }
 }

@@ -35,10 +35,6 @@ async function digestOf(path: string): Promise<string> {
   return b64enc(new Uint8Array(await crypto.subtle.digest('SHA-256', await answer.arrayBuffer())))
 }
 
-export function forgetRegistration(): void {
-  _swReg = null
-}
-
 /** What a worker says to its pages. */
 export function heedWorker(onNoticeClick: () => void): void {
   globalThis.navigator?.serviceWorker?.addEventListener('message', ({ data, source }: MessageEvent<ToPage>) => {

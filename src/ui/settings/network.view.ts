@@ -4,7 +4,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { LANG, t } from '../../base/text.ts'
 import { el, icon } from '../../kit/index.view.ts'
 import {
-  bringUpAll, capParked, checkServers, currentServersText, isParked, keyFp, measureRelayPing, relays, relayUp, saveServers, type RelayEntry,
+  bringUpAll, capParked, checkServers, currentServersText, isParked, keyFp, measureRelayPing, netPane, relays, relayUp, saveServers,
+  type RelayEntry, type UnusedRelay,
 } from '../../net/index.ts'
 
 /** Last round trips, by address. A relay in reserve is never measured: looking at the list must not wake it. */
@@ -26,7 +27,9 @@ export function refreshRelays(): void {
 function paintRelays(): void {
   const list = el('relayList')
   if (!list) return
-  render(relays.length ? repeat(relays, ({ url }) => url, relayRow) : html`<p class="row dim">${t('srv.noneSet')}</p>`, list)
+  const unused = netPane?.unused?.() ?? []
+  render(relays.length || unused.length
+    ? [repeat(relays, ({ url }) => url, relayRow), unused.map(unusedRow)] : html`<p class="row dim">${t('srv.noneSet')}</p>`, list)
 }
 
 function relayRow(relay: RelayEntry): TemplateResult {
@@ -42,6 +45,16 @@ function relayRow(relay: RelayEntry): TemplateResult {
       ${pingCell(relay, up)}
     </div>`
 }
+
+const unusedRow = ({ id, key, why, refused }: UnusedRelay): TemplateResult => html`
+  <div class="row relay">
+    <i class="state"></i>
+    <span class="words">
+      <span title=${id}>${id}</span>
+      <span title=${`${t('net.relayKeyTitle')}\n${key}`}>${icon('key')}${keyFp(key)}</span>
+    </span>
+    <span class="value ${refused ? 'bad' : nothing}">${t(why)}</span>
+  </div>`
 
 function pingCell(relay: RelayEntry, up: boolean): TemplateResult {
   if (inReserve(relay)) return html`<span class="value">${t('relay.standby')}</span>`

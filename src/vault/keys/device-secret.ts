@@ -3,7 +3,6 @@
  * the key-value store or of an export opens nothing. The same store mirrors the generation and wraps the remembered key.
  */
 import { wipeBytes } from '../../base/bytes.ts'
-import { device } from '../../base/device.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
 import { giveUpAfter } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
@@ -11,6 +10,7 @@ import { ports } from '../ports.ts'
 import { amSecondary } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { keyStore } from './key-store.ts'
+import { dropBoundPictureCode } from './picture-code.ts'
 
 export const KV_NAME = 'zelna-kv'
 export const KV_STORE = 'kv'
@@ -125,13 +125,4 @@ export async function rotateDeviceSecret(sos: unknown): Promise<boolean> {
   dropBoundPictureCode()
   if (old !== keys.vaultKey) wipeBytes(old)
   return true
-}
-
-/** A picture code that was mixed with the old secret can't be opened again. */
-function dropBoundPictureCode(): void {
-  try {
-    if ((JSON.parse(device.get('zelna_emoji') ?? '{}') as { devBound?: unknown }).devBound) device.remove('zelna_emoji')
-  } catch {
-    // An unreadable record enrols nobody.
-  }
 }

@@ -1,6 +1,6 @@
 /** A new key found at the unlock, which the writer puts in force right before its next record. */
 import { wipeBytes } from '../../base/bytes.ts'
-import { device } from '../../base/device.ts'
+import { dropPictureCode } from '../keys/picture-code.ts'
 import { sessKeyWrite } from '../keys/session-key.ts'
 import { ports } from '../ports.ts'
 import { keys } from '../secrets.ts'
@@ -33,8 +33,7 @@ export function applyPendingRekey(): void {
   sessKeyWrite({ rekey: true })
   wipeBytes(old)
   // A picture code wraps the old key.
-  device.remove('zelna_emoji')
-  device.remove('zelna_emoji_fail')
+  dropPictureCode()
 }
 
 export const sosWaits = (): boolean => sos !== undefined

@@ -33,7 +33,7 @@ export const broadcastWipe = (): void => postToTabs({ type: 'wiped' })
 
 /** What only this tab can reach: a parked invite would otherwise greet the next account. */
 export function wipeSessionTraces(): void {
-  for (const key of tabStore.keys()) if (key === RECORD_KEY || key.startsWith('zelna_')) tabStore.remove(key)
+  for (const key of tabStore.keys()) if (key === RECORD_KEY || key === 'disp' || key.startsWith('zelna_')) tabStore.remove(key)
 }
 
 /** The indexed stores of the living account. Left-over generations go with the wipe's last step. */

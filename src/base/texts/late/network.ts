@@ -41,6 +41,11 @@ export const network: TextTable = {
     ru: 'Не используется: {addr}. Имя сертификата написано неверно.',
     en: 'Not used: {addr}. The certificate name is malformed.',
   },
+  'relay.unused': { ru: 'не используется', en: 'not in use' },
+  'relay.unused_clear': { ru: 'выключен: выбран ClearNet', en: 'off: ClearNet is chosen' },
+  'relay.unused_yggonly': { ru: 'выключен: выбран только Ygg', en: 'off: Ygg-only is chosen' },
+  'relay.nocert': { ru: 'нет имени сертификата', en: 'no certificate name' },
+  'relay.badcert': { ru: 'имя сертификата неверно', en: 'malformed certificate name' },
   'toast.ygg_migrated': { ru: 'Ygg-релеи перенесены из списка серверов в свой список', en: 'Ygg relays moved from the server list to a list of their own' },
   'toast.ygg_scrubbed': { ru: 'Из списка серверов убраны устаревшие строки', en: 'Outdated lines were taken out of the server list' },
 
