@@ -54,11 +54,6 @@ export const settings: TextTable = {
   'set.autoLoadMediaHint': {
     ru: 'Картинки загружаются и показываются без нажатия.', en: 'Pictures are loaded and shown without a tap.',
   },
-  'set.fileSafe': { ru: 'Медленная ровная передача', en: 'Slow and even transfers' },
-  'set.fileSafeHint': {
-    ru: 'Только для обмена со старыми версиями Zelna: их быстрая передача заметна в сети.',
-    en: 'Only with older versions of Zelna: their fast transfers stand out on the network.',
-  },
 
   // Notifications
   'set.notif': { ru: 'Уведомления на рабочем столе', en: 'Desktop notifications' },

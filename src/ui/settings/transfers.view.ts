@@ -1,18 +1,16 @@
-/** How files travel, and whether those that arrive are fetched without a tap. Kept at once, for this device. */
+/** Whether files that arrive are fetched without a tap. Kept at once, for this device. */
 import { device } from '../../base/device.ts'
 import { markDirty } from '../../base/screens.ts'
-import { autoLoadMedia, fileFast } from '../../net/index.ts'
+import { autoLoadMedia } from '../../net/index.ts'
 import { check, control } from './switches.view.ts'
 
 export function syncTransfers(): void {
-  check('fileSafeToggle', !fileFast())
   check('autoLoadMediaToggle', autoLoadMedia())
 }
 
 const isOn = ({ target }: Event): boolean => (target as HTMLInputElement).checked
 
 export function wireTransfers(): void {
-  control('fileSafeToggle')?.addEventListener('change', (event) => device.set('zelna_file_fast', isOn(event) ? '0' : '1'))
   control('autoLoadMediaToggle')?.addEventListener('change', (event) => {
     device.set('zelna_autoload_media', isOn(event) ? '1' : '0')
     // The open chat shows its pictures at once.
