@@ -4,13 +4,13 @@
  */
 import { compressImage, imageDims, imgKind, photoAsJpeg, stripImageMeta, VID_PREPARED, vidPrepare } from '../media/index.ts'
 import { INLINE_IMG } from '../store/index.ts'
+import { fitName } from './sending/described.ts'
 import type { PreparedFile } from './types.ts'
 
-const NAME_CHARS = 200
 const TYPES = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
 
 export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: string } | 'unreadable'> {
-  const name = ('name' in file && String(file.name).slice(0, NAME_CHARS)) || 'file'
+  const name = fitName('name' in file ? String(file.name) : '')
   const declared = file.type.toLowerCase() || 'application/octet-stream'
   try {
     const video = await vidPrepare(file, declared)

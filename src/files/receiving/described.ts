@@ -4,9 +4,8 @@ import { VID_TH_RE } from '../../media/index.ts'
 import { secsForTtl } from '../../messaging/index.ts'
 import type { FileRef } from '../../state/types.ts'
 import { safeMeta } from '../../vault/index.ts'
-import { VN_VIEW_SECS } from '../sending/described.ts'
+import { fitName, VN_VIEW_SECS } from '../sending/described.ts'
 
-const NAME_CHARS = 200
 const TYPE_CHARS = 100
 
 const clamped = (value: unknown, least: number, most: number): number =>
@@ -31,7 +30,7 @@ export function fileOf(meta: Record<string, unknown>): FileRef {
   const dur = clamped(meta['dur'], 0, 60)
   const seconds = clamped(meta['dur'], 0, 86_400)
   return {
-    name: flat(textOf(meta['name'], NAME_CHARS, 'file')) || 'file',
+    name: fitName(flat(String(meta['name'] ?? ''))),
     mime: textOf(meta['mime'], TYPE_CHARS, 'application/octet-stream'),
     size: meta['size'] as number,
     ...(Number(w) > 0 && Number(h) > 0 && { w: Math.trunc(clamped(w, 1, 10_000)), h: Math.trunc(clamped(h, 1, 10_000)) }),
