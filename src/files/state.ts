@@ -3,8 +3,7 @@ import { state } from '../state/state.ts'
 import type { Message } from '../state/types.ts'
 import { amSecondary } from '../vault/index.ts'
 import { f2, recordOf } from './records.ts'
-import { isMissing } from './receiving/again.ts'
-import { isKept, runOf } from './receiving/download.ts'
+import { isKept, isMissing, runOf } from './receiving/download.ts'
 import { isSpent } from './receiving/drain.ts'
 import { isTrusted } from './receiving/trust.ts'
 import { fileRelays } from './relays.ts'
@@ -25,7 +24,7 @@ export function fileState(m: Message): FileState {
   const run = runOf(m)
   const waits = run || wanted ? fetchWaits(!!run?.queued) : undefined
   if (run || waits) return { kind: 'fetching', percent: Math.min(99, Math.round((100 * have) / of)), ...waiting(waits) }
-  if (isMissing(m.id)) return { kind: 'missing' }
+  if (isMissing(m)) return { kind: 'missing' }
   return have || wanted ? { kind: 'partial', have, of, wanted } : { kind: 'offered' }
 }
 

@@ -7,7 +7,7 @@ import { state } from '../state/state.ts'
 import { may, saveSoft } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { f2, messageOf, ofGroup, repaint } from './records.ts'
-import { clearDownloads, F2_TTL_MS, goOn } from './receiving/download.ts'
+import { clearDownloads, F2_TTL_MS } from './receiving/download.ts'
 import { forgetOwed, offerErases, sendReports } from './receiving/owed.ts'
 import { busy, dropRecord } from './sending/marks.ts'
 import { kickUploads } from './sending/queue.ts'
@@ -19,7 +19,6 @@ export function filesTick(): void {
   if (!may('read')) return
   linkAgain()
   kickUploads()
-  goOn()
   if (since(sweptAt) < span(MINUTE_MS)) return
   sweptAt = now()
   try {

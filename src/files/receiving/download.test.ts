@@ -11,11 +11,11 @@ import type { Contact, Message } from '../../state/types.ts'
 import { archDelMsg, archiveSweep, archRead, gcFiles, idbDelFile, loadFileBytes, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
 import { archPutAll } from '../../store/archive.ts'
 import { run } from '../../state/run.ts'
+import { lookAtJobs } from '../../vault/index.ts'
 import { f2, loadFiles, savedFiles } from '../records.ts'
 import { joinFiles } from '../joints.ts'
 import { fileState } from '../state.ts'
 import { engine } from '../thread.ts'
-import { filesTick } from '../upkeep.ts'
 import { cancelFetch, fetchFile } from './download.ts'
 
 vi.mock('../../vault/index.ts', async (real) => ({
@@ -91,7 +91,7 @@ test('a download from older history goes on when its chat is closed, and after a
 
   await piece.comes()
   relays.live = [{}]
-  filesTick()
+  lookAtJobs()
   await vi.waitFor(() => expect(f2.erases).toHaveLength(1))
   c._archCursor = 5
   await loadOlder(anna)
@@ -123,7 +123,7 @@ test.each([
   await piece.comes()
   relays.live = [{}]
   await vi.waitFor(() => {
-    filesTick()
+    lookAtJobs()
     expect(m.file!.id).toBeTruthy()
   })
 })
@@ -139,7 +139,7 @@ test('a press without a connection shows that the file waits for a server, and a
   loadFiles(structuredClone(savedFiles()))
   await piece.comes()
   relays.live = [{}]
-  filesTick()
+  lookAtJobs()
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(fileState(m)).toEqual({ kind: 'partial', have: 5, of: 6, wanted: false })
 })
@@ -150,7 +150,7 @@ test('a download goes on where an older version of the page left it', async () =
   recordReplaced.emit({ identityChanged: false })
   expect(m).not.toHaveProperty('f2w')
   relays.live = [{}]
-  filesTick()
+  lookAtJobs()
   await vi.waitFor(() => expect(fileState(m).kind).toBe('here'))
   // Some of it had come while the person was invisible.
   expect([f2.erases, f2.downloads]).toEqual([[], {}])

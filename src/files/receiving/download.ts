@@ -5,32 +5,28 @@
  */
 import { hex, wipeBytes } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
-import { DAY_MS, now, sleep, span } from '../../base/time.ts'
+import { DAY_MS, MINUTE_MS, now, sleep, span } from '../../base/time.ts'
 import { mail, scheduleRead } from '../../messaging/index.ts'
 import { shuffled } from '../../net/index.ts'
-import { run as latches } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import {
-  activeDownloads, addMessage, archChange, archRead, idbDelFile, newChunkedId, newFileId, startLifetime,
+  activeDownloads, addMessage, archChange, archRead, idbDelFile, newIdFor, startLifetime,
   type wentToArchive,
 } from '../../store/index.ts'
-import { amSecondary, mayChange, save, saveAhead, saveSoft } from '../../vault/index.ts'
+import { job, may, mayChange, save, saveAhead, saveSoft, type Tempo } from '../../vault/index.ts'
 import type { Assembled } from '../engine/fetch.ts'
 import { f2, fileMoved, messageOf, ofGroup, repaint } from '../records.ts'
 import { fileRelays, Places } from '../relays.ts'
 import { byOlderRoad, olderRoad } from '../road.ts'
 import { engine } from '../thread.ts'
 import type { Download, FileLink } from '../types.ts'
-import { mayTry, tryLater, tryNow } from './again.ts'
 import { drain, isShut, type Attempt } from './drain.ts'
 import { oweErases, oweReport } from './owed.ts'
 import { chatOf, isTrusted } from './trust.ts'
 
 /** The longest life of an envelope: an older link names nothing. */
 export const F2_TTL_MS = 97 * DAY_MS
-const WHOLE_MAX = 256 * 1024
-const RECORDING_MAX = 32 * 2 ** 20
 const SMALL = 4 * 2 ** 20
 const GROUP_WAIT_MS = 5000
 
@@ -61,10 +57,11 @@ export const isKept = ({ loc, ts }: Message): boolean => (loc?.['fm'] ? now() - 
 export function fetchFile(m: Message, auto = false): Promise<boolean> {
   const known = runs.get(m.id)
   if (!auto) {
-    if (!mayChange()) return Promise.resolve(false)
+    if (!mayChange('post')) return Promise.resolve(false)
     known?.hurry?.()
     delete f2.downloads[m.id]?.trouble
-    tryNow(m.id)
+    downloads.soon(m.id)
+    missing.delete(m.id)
   }
   // Asked for again while the one that was called off still ends.
   if (known) return known.halted && !auto ? known.end.then(() => fetchFile(m)) : known.end
@@ -92,7 +89,7 @@ export function cancelFetch(m: Message): boolean {
 
 /** It goes on by itself no longer. */
 function unwant(download: Download): void {
-  tryNow(download.id)
+  downloads.soon(download.id)
   delete download.wanted
   if (!download.have && !download.trouble) delete f2.downloads[download.id]
   saveSoft('f2')
@@ -104,11 +101,7 @@ async function begin(m: Message, run: Run, auto: boolean): Promise<boolean> {
     const hurry = new Promise<void>((resolve) => (run.hurry = resolve))
     await Promise.race([sleep(span(Math.random() * GROUP_WAIT_MS)), hurry])
   }
-  if (!m.loc || !m.file || m.file.id || run.halted || amSecondary() || state.migrated) return false
-  if (!isTrusted(m) || !isKept(m)) {
-    tryLater(m.id, 'short')
-    return false
-  }
+  if (!m.loc || !m.file || m.file.id || run.halted || !may('fetch') || !isTrusted(m) || !isKept(m)) return false
   const download = recordFor(m)
   if (!download || (auto && download.trouble)) return false
   const line = (m.file.size ?? 0) <= SMALL && large.full ? small : large
@@ -142,7 +135,7 @@ const invisible = (): boolean => state.selfStatus === 'invisible'
 
 async function pull(m: Message, download: Download, run: Run): Promise<boolean> {
   const link = m.loc as unknown as FileLink
-  const stopped = (): boolean => !!run.halted || latches.locking || amSecondary() || isOver(download)
+  const stopped = (): boolean => !!run.halted || !may('fetch') || isOver(download)
   if (stopped()) return false
   if (!download.wanted) {
     download.wanted = true
@@ -162,7 +155,7 @@ async function pull(m: Message, download: Download, run: Run): Promise<boolean> 
   const attempt: Attempt = {
     fid: link.id, full: false, cut: false, stopped,
     progress(count) {
-      if (count > download.have) tryNow(download.id)
+      if (count > download.have) downloads.soon(download.id)
       download.have = Math.max(download.have, count)
       if (unseen()) download.unseen = true
       fileMoved.emit(m)
@@ -180,15 +173,20 @@ async function pull(m: Message, download: Download, run: Run): Promise<boolean> 
     await engine.settleFetch(link.id)
     if (attempt.full) return full(m, download)
     if (stopped()) return false
-    if (download.have < n) return later(download, attempt.cut ? 'cut' : 'short', answered && !download.have)
+    if (download.have < n) return later(download, attempt.cut ? CUT_OFF : LACKING, answered && !download.have)
     return await putTogether(m, download, link, unseen)
   } finally {
     await engine.closeFetch(link.id)
   }
 }
 
-function later(download: Download, why: 'short' | 'cut' = 'short', missing = false): false {
-  tryLater(download.id, why, missing)
+/** `none`: the relays that answered have nothing of it. */
+function later({ id }: Download, tempo = LACKING, none = false): false {
+  if (none) missing.add(id)
+  else missing.delete(id)
+  // Without a relay nothing was refused: it goes on as soon as one is there.
+  if (fileRelays().length) downloads.later(id, tempo)
+  else downloads.soon(id)
   saveSoft('f2')
   return false
 }
@@ -214,9 +212,8 @@ async function damaged(m: Message, download: Download, { id }: FileLink): Promis
 }
 
 async function putTogether(m: Message, download: Download, link: FileLink, unseen: () => boolean): Promise<boolean> {
-  const { size = 0, mime = '', voice, vnote } = m.file!
-  const whole = size <= WHOLE_MAX || ((voice || vnote) && size <= RECORDING_MAX)
-  const lid = whole ? newFileId() : newChunkedId()
+  const { size = 0, mime = '' } = m.file!
+  const lid = newIdFor(m.file!)
   activeDownloads.set(lid, 0)
   const made: Assembled = await engine.assemble(link.id, lid, mime, size).catch(() => ({ kind: 'wait', have: link.n }))
   if (made.kind !== 'whole') {
@@ -224,10 +221,8 @@ async function putTogether(m: Message, download: Download, link: FileLink, unsee
     if (made.kind === 'damaged') return damaged(m, download, link)
     if (made.kind === 'full') return full(m, download)
     download.have = made.have
-    later(download)
-    // A few pieces come again: no reason to wait.
-    if (made.kind === 'short') tryNow(download.id)
-    return false
+    // A few pieces come again: no reason to wait long.
+    return later(download, made.kind === 'short' ? CUT_OFF : LACKING)
   }
   const written = await arrived(m, download, (message) => {
     Object.assign(message.file!, { id: lid, f2: link.id, ...(made.chunks && { chunks: made.chunks }) })
@@ -277,43 +272,57 @@ async function byChannel(m: Message, download: Download, run: Run): Promise<bool
   const verdict = await road.fetchStream(m, (have, of) => {
     Object.assign(download, { have, of })
     fileMoved.emit(m)
-    return !run.halted && !latches.locking && !isOver(download)
+    return !run.halted && may('fetch') && !isOver(download)
   })
   delete f2.downloads[m.id]
   if (verdict === 'bad' || verdict === 'big') f2.downloads[m.id] = { ...download, have: 0, trouble: 'damaged' }
-  if (verdict === 'gone') tryLater(m.id, 'short', true)
+  if (verdict === 'gone') missing.add(m.id)
   return verdict === 'ok'
 }
 
 // ── By itself ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Goes on with every wanted file whose time has come. */
-export function goOn(): void {
-  if (!fileRelays().length) return
-  for (const download of Object.values(f2.downloads)) {
-    if (!download.wanted || runs.has(download.id) || looking.has(download.id) || !mayTry(download.id)) continue
-    looking.add(download.id)
-    void fetchAgain(download).finally(() => looking.delete(download.id))
-  }
-}
-const looking = new Set<string>()
+/** Relays that answered and lack pieces are left alone for long. */
+const LACKING: Tempo = [5 * MINUTE_MS, 60 * MINUTE_MS]
+/** Where the connection broke off nothing was refused. */
+const CUT_OFF: Tempo = [3000, 5 * MINUTE_MS]
 
-async function fetchAgain(download: Download): Promise<void> {
+const downloads = job({
+  name: 'downloads',
+  needs: 'fetch',
+  * due() {
+    if (!fileRelays().length) return
+    for (const { id, wanted } of Object.values(f2.downloads)) if (wanted && !runs.has(id)) yield id
+  },
+  async run(id) {
+    const came = await fetchAgain(f2.downloads[id]!)
+    // Whatever ended it: the next attempt never follows at once.
+    if (!came && fileRelays().length && downloads.isRested(id)) downloads.later(id, CUT_OFF)
+  },
+})
+
+/** Nothing of these lay on the relays that answered. */
+const missing = new Set<string>()
+export const isMissing = ({ id }: Message): boolean => missing.has(id)
+
+async function fetchAgain(download: Download): Promise<boolean> {
   const { k, id, archived } = download
   let m = messageOf(download)
   if (!m && archived !== undefined) {
     // Nobody looks at it now.
     const stored = await archRead(k, archived, archived + 1)
-    if (!stored) return
+    if (!stored) return false
     m = stored.find((one) => one.id === id) ?? null
   }
-  if (m?.loc) void fetchFile(m, true)
-  else if (f2.downloads[id] === download) forget(download)
+  if (m?.loc) return fetchFile(m, true)
+  if (f2.downloads[id] === download) forget(download)
+  return true
 }
 
 function forget({ id }: Download): void {
   delete f2.downloads[id]
-  tryNow(id)
+  missing.delete(id)
+  downloads.soon(id)
   saveSoft('f2')
 }
 
