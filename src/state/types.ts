@@ -117,14 +117,6 @@ export interface Message {
   outcome?: 'answered' | 'missed' | 'noAnswer' | 'declined' | 'busy' | 'failed' | 'canceled'
   dur?: number
   archSeq?: number
-  // Work in progress on this device: removed whenever records are saved.
-  _dl?: unknown
-  _fetching?: boolean
-  dlProg?: number
-  dlFail?: unknown
-  dlGone?: boolean
-  _show?: boolean
-  _autoTried?: boolean
 }
 
 export type Presence = 'online' | 'away' | 'dnd'

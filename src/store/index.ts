@@ -14,14 +14,14 @@ export { pruneForQuota } from './prune.ts'
 export { blobUrlFor } from './files/display.ts'
 export { cachedAddress, forgetFile, releaseBlobUrl, revokeAllBlobs } from './files/addresses.ts'
 export {
-  BLOB_CHUNK, blobFromStored, copyStoredFile, fileKeysState, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
+  BLOB_CHUNK, blobFromStored, fileKeysState, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
   storeChunk, storeChunks, storeFile,
 } from './files/stored.ts'
 export { deleteOnceSaved, deletePrefix, idbDelFile } from './files/delete.ts'
 export { gcFiles } from './files/collect.ts'
 export { collectContactFiles, fileExt } from './files/of-contact.ts'
 export { activeDownloads, restoring } from './files/in-flight.ts'
-export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, posterKey } from './files/ids.ts'
+export { CHUNK_KEY, isChunkedId, newChunkedId, newFileId, newIdFor, posterKey } from './files/ids.ts'
 export { ensureFileKey } from './files/key.ts'
 export { collectArch, collectFileBlobs, dropFilesBut, idbStoreBytes, restoreArch, restoreFileBlobs } from './files/whole-store.ts'
 export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, type PutOptions } from './files/records.ts'

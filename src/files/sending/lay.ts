@@ -1,15 +1,12 @@
 /** The two steps between a message that shows a file and its upload. Contacts and groups take the same. */
 import type { Message } from '../../state/types.ts'
-import { activeDownloads, BLOB_CHUNK, deleteOnceSaved, idbDelFile, INLINE_IMG, newChunkedId, newFileId, posterKey, putSealed } from '../../store/index.ts'
+import { activeDownloads, BLOB_CHUNK, deleteOnceSaved, idbDelFile, newIdFor, posterKey, putSealed } from '../../store/index.ts'
 import { saveAhead } from '../../vault/index.ts'
 import { addRecord, recordOf, repaint } from '../records.ts'
 import { engine } from '../thread.ts'
 import type { OutRecord, PreparedFile } from '../types.ts'
+import { shownFile } from './described.ts'
 import { busy, dropRecord } from './marks.ts'
-
-/** Above this a file is kept in parts; what the page decodes as one stays whole up to the second. */
-const WHOLE_MAX = 256 * 1024
-const DECODED_MAX = 32 * 2 ** 20
 
 export interface Copy {
   lid: string
@@ -17,15 +14,12 @@ export interface Copy {
   hash: Uint8Array
 }
 
-const keptWhole = ({ bytes, as, mime }: PreparedFile): boolean =>
-  bytes.size <= WHOLE_MAX || (bytes.size <= DECODED_MAX && (as?.kind === 'voice' || as?.kind === 'note' || INLINE_IMG.has(mime)))
-
 /**
  * The sealed copy from which everything else reads; the message names it afterwards. `err`: nothing is left of it. `isThere`
  * tells whether somebody still wants it.
  */
 export async function keepCopy(m: Message, file: PreparedFile, isThere: () => boolean): Promise<Copy | { err: string }> {
-  const lid = keptWhole(file) ? newFileId() : newChunkedId()
+  const lid = newIdFor(shownFile(file))
   activeDownloads.set(lid, Math.ceil(file.bytes.size / BLOB_CHUNK))
   const copy = await engine.keepFile(file.bytes, lid, file.mime).catch(() => ({ err: 'store' }))
   if ('err' in copy || !isThere()) {

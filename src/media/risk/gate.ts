@@ -21,8 +21,6 @@ export interface FileRisk {
   reasons: ('name-spoof' | 'double-extension' | 'magic-mismatch')[]
 }
 
-const HEAD = 16
-
 const SIGNATURES: readonly (readonly [bytes: string, label: TypeLabel, level: 'danger' | 'caution' | 'zip'])[] = [
   ['MZ', { key: 'frt.prog', x: 'PE/.exe', l: 'Windows' }, 'danger'],
   ['\x7fELF', { key: 'frt.prog', x: 'ELF', l: 'Linux' }, 'danger'],
@@ -83,17 +81,6 @@ export async function confirmFileRisk(name: unknown, headBytes: Uint8Array | nul
     risk: t(level === 'danger' ? 'filerisk.danger' : 'filerisk.caution'),
     isDisguised: reasons.length > 0,
   })
-}
-
-/** The first bytes of the file behind an object URL, without reading the rest. */
-export async function fileHeadBytes(url: unknown): Promise<Uint8Array | null> {
-  if (typeof url !== 'string' || !url) return null
-  try {
-    const file = await (await fetch(url)).blob()
-    return new Uint8Array(await file.slice(0, HEAD).arrayBuffer())
-  } catch {
-    return null
-  }
 }
 
 /** Who sent it, as the chat names them. */

@@ -11,7 +11,7 @@ import type { FileRef, Message } from '../../state/types.ts'
 import { keys } from '../../vault/index.ts'
 import { archPutAll } from '../archive.ts'
 import {
-  activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectContactFiles, collectFileBlobs, copyStoredFile, DISK_FULL, fileKeysState,
+  activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectContactFiles, collectFileBlobs, DISK_FULL, fileKeysState,
   finalizeChunked, gcFiles, idbDelFile, idbKeysPrefix, idbPutFile, idbStoreBytes, loadFileBytes, loadFileWhole, newChunkedId,
   posterKey, putSealed, releaseBlobUrl, restoreFileBlobs, revokeAllBlobs, safeType, storeChunk, storeFile, type PutOptions,
 } from '../index.ts'
@@ -68,25 +68,23 @@ async function storeLarge(chunks = 70): Promise<{ id: string; chunks: number; wh
   return { id, chunks, whole }
 }
 
-it('gives a file back as it was, whole or in pieces, and as a copy that outlives the first one', async () => {
+it('gives a file back as it was, whole or in pieces, until it is deleted', async () => {
   const small = (await storeFile(bytes(1000)))!
   const { whole, ...large } = await storeLarge()
   const same = async (id: string, expected: Uint8Array) => Buffer.compare((await loadFileWhole(id))!, expected) === 0
   expect([await same(small, bytes(1000)), await same(large.id, whole)]).toEqual([true, true])
-
-  const copies = [await copyStoredFile(small), await copyStoredFile(large.id, large.chunks)]
-  await Promise.all([idbDelFile(small), idbDelFile(large.id)])
-  expect([await same(copies[0]!.id, bytes(1000)), await same(copies[1]!.id, whole)]).toEqual([true, true])
   expect(await names()).toHaveLength(1 + 1 + large.chunks)
-  expect([await fileKeysState(large.id, large.chunks), await fileKeysState(copies[1]!.id, large.chunks)]).toEqual(['gone', 'ok'])
+
+  const state = () => fileKeysState(large.id, large.chunks)
+  expect(await state()).toBe('ok')
+  await Promise.all([idbDelFile(small), idbDelFile(large.id)])
+  expect([await state(), await names()]).toEqual(['gone', []])
 })
 
-it('names no file of which a piece is missing, and leaves nothing of a copy that failed', async () => {
+it('gives no file of which a piece is missing', async () => {
   const { id, chunks } = await storeLarge(3)
   await idbDelFile(CHUNK_KEY(id, 1))
-  const before = await names()
-  expect([await blobFromStored(id, chunks), await blobUrlFor(id), await copyStoredFile(id, chunks)]).toEqual([null, undefined, null])
-  expect(await names()).toEqual(before)
+  expect([await blobFromStored(id, chunks), await blobUrlFor(id)]).toEqual([null, undefined])
 })
 
 it('says that the disk is full at once, and tries again where that can help', async () => {

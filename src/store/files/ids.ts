@@ -3,10 +3,20 @@
  * letter of its id alone tells which. What has a colon in its name belongs to something else.
  */
 import { now } from '../../base/time.ts'
+import type { FileRef } from '../../state/types.ts'
+import { INLINE_IMG } from './types.ts'
 
 const letters = (): string => Math.random().toString(36).slice(2, 8)
 export const newFileId = (): string => `f${now().toString(36)}${letters()}`
 export const newChunkedId = (): string => `k${now().toString(36)}${letters()}`
+
+const WHOLE_MAX = 256 * 1024
+const DECODED_MAX = 32 * 2 ** 20
+/** What is large is kept in pieces, and never whole in memory, unless the page decodes it as one anyway. */
+export function newIdFor({ size = 0, mime = '', voice, vnote }: FileRef): string {
+  const isDecoded = voice || vnote || INLINE_IMG.has(mime.toLowerCase())
+  return size <= (isDecoded ? DECODED_MAX : WHOLE_MAX) ? newFileId() : newChunkedId()
+}
 export const isChunkedId = (id: unknown): id is string => typeof id === 'string' && id.startsWith('k')
 export const CHUNK_KEY = (id: string, at: number): string => `${id}:c${at}`
 /** A video's still picture, which goes with its file. */

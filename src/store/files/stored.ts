@@ -5,8 +5,7 @@
 import { dec, enc } from '../../base/bytes.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
-import { idbDelFile } from './delete.ts'
-import { CHUNK_KEY, isChunkedId, newChunkedId, newFileId } from './ids.ts'
+import { CHUNK_KEY, isChunkedId, newFileId } from './ids.ts'
 import { activeDownloads, restoring } from './in-flight.ts'
 import { ensureFileKey } from './key.ts'
 import { getRecords, idbGetFile, idbKeysPrefix, putRetry, type PutOptions } from './records.ts'
@@ -73,29 +72,6 @@ export function storeChunks(id: string, first: number, pieces: readonly Uint8Arr
 export function finalizeChunked(id: string, n: number, mime: string | undefined, size: number, options?: PutOptions): Promise<boolean> {
   const manifest: Manifest = { __ck: 1, n, ...(mime ? { mime } : {}), size }
   return putSealed(id, enc(JSON.stringify(manifest)), options)
-}
-
-/** For what is kept by itself, whatever becomes of the first one. */
-export async function copyStoredFile(source: string, chunks = 0): Promise<{ id: string; chunks: number } | null> {
-  if (!chunks) {
-    const bytes = await loadFileBytes(source)
-    const id = bytes && (await storeFile(bytes))
-    return id ? { id, chunks: 0 } : null
-  }
-  const manifest = await readManifest(source)
-  if (!manifest) return null
-  const id = newChunkedId()
-  activeDownloads.set(id, chunks)
-  for (let at = 0; at < chunks; at++) {
-    const bytes = await loadFileBytes(CHUNK_KEY(source, at))
-    if (!bytes || !(await storeChunk(id, at, bytes))) return dropHalf(id)
-  }
-  return (await finalizeChunked(id, chunks, manifest.mime, manifest.size)) ? { id, chunks } : dropHalf(id)
-}
-
-async function dropHalf(id: string): Promise<null> {
-  await idbDelFile(id)
-  return null
 }
 
 // ── Reading ──────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -23,10 +23,10 @@ const stored = (sign: Uint8Array, more: object = {}) => ({ [hex(sign)]: { sign: 
 const load = (more: object = {}) => loadInner(JSON.stringify({ account, avMig: true, ...more }))
 
 describe('the inner state', () => {
-  it('comes back as it was saved, in its fixed order, and without what is in progress', () => {
+  it('comes back as it was saved, in its fixed order', () => {
     load({ contacts: stored(peerKeys[0]!, { muted: 1, draft: 'half a word', sync: true, caps: 3 }) })
     const key = hex(peerKeys[0]!)
-    state.contacts[key]!.messages.push(line('a', { _dl: {}, dlProg: 3 }))
+    state.contacts[key]!.messages.push(line('a'))
     state.sessions[key] = Uint8Array.of(1, 2, 3)
     state.pendingInit.add(key)
     state.fileKey = new Uint8Array(32).fill(9)
@@ -37,7 +37,6 @@ describe('the inner state', () => {
     loadInner(text)
     expect(stateToInner()).toBe(text)
     expect(state.contacts[key]).toMatchObject({ muted: true, draft: 'half a word', sync: true, caps: 3, messages: [{ text: 'a' }] })
-    expect(state.contacts[key]!.messages[0]).not.toHaveProperty('dlProg')
     expect([state.sessions[key], state.pendingInit.has(key), state._vgenLoaded]).toEqual([Uint8Array.of(1, 2, 3), true, 77])
   })
 
@@ -85,13 +84,11 @@ describe('the inner state', () => {
       () => c.messages.splice(0, 1),
       () => c.messages.reverse(),
       () => c.messages.pop(),
-      () => (own._dl = { around: own }),
     ]
     for (const change of changes) {
       stateToInner()
       change()
-      const { _dl, ...plain } = own
-      expect(JSON.parse(stateToInner()).contacts[hex(c.sign!)].messages).toEqual(c.messages.map((message) => (message === own ? plain : message)))
+      expect(JSON.parse(stateToInner()).contacts[hex(c.sign!)].messages).toEqual(c.messages)
     }
   })
 

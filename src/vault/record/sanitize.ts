@@ -1,4 +1,4 @@
-/** Keeps out of the record what is work in progress or what a hostile peer made up. */
+/** Keeps out of the record what is of no use any more or what a hostile peer made up. */
 import { DAY_MS, now } from '../../base/time.ts'
 import type { ChannelPost, ChannelPostMedia, ChannelRecord, Message } from '../../state/types.ts'
 import { isPlain } from './record.ts'
@@ -6,19 +6,15 @@ import { isPlain } from './record.ts'
 /** A day more than relays keep such a deposit: afterwards the locator finds nothing. */
 const LOC_KEEP_MS = 366 * DAY_MS
 const CHANNEL_POSTS = 500
-const IN_PROGRESS = ['_dl', '_fetching', 'dlProg', 'dlFail', 'dlGone', '_show', '_autoTried'] as const
 
 /** Runs over every message on every save: a clean list comes back as the same object, and so does a clean message. */
 export function sanitizeMsgs(list: readonly Message[] | undefined): readonly Message[] {
   const locatorsFrom = now() - LOC_KEEP_MS
   const spent = (message: Message): boolean => message.loc !== undefined && message.who === 'me' && message.ts < locatorsFrom
-  const isClean = (message: Message): boolean => !spent(message) && IN_PROGRESS.every((field) => message[field] === undefined)
-  if (!list || list.every(isClean)) return list ?? []
+  if (!list?.some(spent)) return list ?? []
   return list.map((message) => {
-    if (isClean(message)) return message
-    const clean = { ...message }
-    for (const field of IN_PROGRESS) delete clean[field]
-    if (spent(message)) delete clean.loc
+    if (!spent(message)) return message
+    const { loc: _, ...clean } = message
     return clean
   })
 }
