@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { dec, enc } from '../../base/bytes.ts'
 import { fileOf } from '../receiving/described.ts'
 import { fitName, metaOf } from './described.ts'
 
@@ -10,6 +11,6 @@ test.each([
   for (const fitted of [sent, fileOf({ name }).name!, fitName(name)]) {
     expect(fitted).toMatch(/\.docx$/)
     expect(fitted.length).toBeLessThanOrEqual(200)
-    expect(fitted.isWellFormed()).toBe(true)
+    expect(dec(enc(fitted))).toBe(fitted)
   }
 })
