@@ -32,7 +32,7 @@ export function vidAutoCap(connection = (globalThis.navigator as { connection?: 
 /** Enough came for now: in all, or from one who writes to many. */
 function vidAutoLimit(src: VidSource): boolean {
   if (VID_AUTO.bytes + src.size() > VID_AUTO_BUDGET) return true
-  return src.group && recent(src.from).length >= VID_AUTO_PER_HOUR
+  return src.many && recent(src.from).length >= VID_AUTO_PER_HOUR
 }
 const recent = (from: string): number[] => (VID_AUTO.per.get(from) ?? []).filter((at) => now() - at < HOUR_MS)
 
@@ -54,7 +54,7 @@ export function heldBack(src: VidSource): 'size' | 'enough' | undefined {
 
 /** One of a group starts from its tile alone, or all members would come at the same moment. */
 export function vidAutoKickSrc(src: VidSource, why: 'rx' | 'render'): boolean {
-  if ((why === 'rx' && src.group) || VID_TRIED.has(src.key) || !vidAutoOk(src)) return false
+  if ((why === 'rx' && src.many) || VID_TRIED.has(src.key) || !vidAutoOk(src)) return false
   VID_TRIED.add(src.key)
   VID_AUTO.q.push(src)
   void vidAutoPump()
@@ -68,7 +68,7 @@ async function vidAutoPump(): Promise<void> {
   VID_AUTO.busy = src
   if (vidAutoOk(src)) {
     VID_AUTO.bytes += src.size()
-    if (src.group) VID_AUTO.per.set(src.from, [...recent(src.from), now()])
+    if (src.many) VID_AUTO.per.set(src.from, [...recent(src.from), now()])
     const came = await src.fetch(true).catch(() => false)
     if (!came) VID_AUTO.bytes = Math.max(0, VID_AUTO.bytes - src.size())
   } else if (vidAutoLimit(src)) {

@@ -19,7 +19,7 @@ export interface VidSource {
   readonly key: string
   readonly mine: boolean
   /** Several write there: their videos come unasked less often. */
-  readonly group: boolean
+  readonly many: boolean
   /** Whose allowance an unasked download takes. */
   readonly from: string
   name(): string
@@ -76,7 +76,7 @@ export function vidSrcMsg(message: Message, origin: ConversationKey): VidSource 
   const source: VidSource = {
     key: `m:${message.id}`,
     mine: message.who === 'me',
-    group: !!message.from,
+    many: !!message.from,
     from: message.from ?? origin,
     name: () => file().name || 'video',
     size: () => Math.trunc(file().size ?? 0),

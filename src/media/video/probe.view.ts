@@ -7,15 +7,16 @@ import { noProbe, withContainer, type ProbeResult } from './probe.ts'
 
 export interface FrameGrab {
   canvas: Surface
-  /** A small copy, and how bright it is on the whole, 0 to 255. */
+  /** A small copy. */
   w: number
   h: number
   rgba: Uint8ClampedArray
-  luma: number
+  /** Films often begin so: a later picture says more. */
+  isBlack: boolean
 }
 
 const STEP_MS = 1500
-/** Films often begin in black. */
+/** Of 255, on the whole. */
 const DARK = 12
 const POSTER_SIDE = 720, SMALL_SIDE = 100
 
@@ -70,7 +71,7 @@ export async function vidProbeUrl(url: string, info: MediaInfo, ms: number): Pro
         avcFree(kept?.canvas)
         kept = grab
       }
-      if (kept && kept.luma >= DARK) break
+      if (kept && !kept.isBlack) break
     }
     if (kept) {
       const hash = vidThEncode(kept.w, kept.h, kept.rgba)
@@ -132,7 +133,7 @@ export function vidGrab(video: HTMLVideoElement, maxLong = POSTER_SIDE): FrameGr
     const rgba = contextOf(small).getImageData(0, 0, w, h).data
     let light = 0
     for (let i = 0; i < rgba.length; i += 4) light += 0.299 * rgba[i]! + 0.587 * rgba[i + 1]! + 0.114 * rgba[i + 2]!
-    return { canvas, w, h, rgba, luma: light / (w * h) }
+    return { canvas, w, h, rgba, isBlack: light / (w * h) < DARK }
   } catch {
     return null
   } finally {

@@ -5,8 +5,6 @@ import { vidPosterPut, vidPosterSync, vidPosterUrl } from '../posters.ts'
 import { vidDur, vidEl, vidStale } from './element.view.ts'
 import type { Load } from './state.view.ts'
 
-const DARK = 12
-
 /** Films often begin in black: then later. */
 export function isTimeForStill(load: Load): boolean {
   const first = Math.min(1, (vidDur() || 4) / 4)
@@ -21,7 +19,7 @@ export function vidLearnPoster(load: Load): void {
   if (!fid || src.ttl() || !src.trusted() || vidPosterSync(fid)) return
   const grab = vidGrab(vidEl())
   if (!grab) return
-  if (grab.luma < DARK && !load.black) {
+  if (grab.isBlack && !load.black) {
     load.black++
     load.grabbed = false
     return

@@ -18,7 +18,7 @@ export function filmSource(c: ChannelRecord, m: ChannelPostMedia): VidSource {
   return {
     key,
     mine: c.owned,
-    group: true,
+    many: true,
     from: c.id,
     name: () => m.name || 'video',
     size: () => m.size,
