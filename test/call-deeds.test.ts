@@ -31,6 +31,11 @@ const watchMicrophone = `
     if (!listens() || shown) since = 0
     else unseen = Math.max(unseen, performance.now() - (since ||= performance.now()))
   }, 50)
+  // What only informs is put away, whenever it comes.
+  setInterval(() => {
+    const answers = document.querySelectorAll('.dialog .btn')
+    if (answers.length === 1) answers[0].click()
+  }, 500)
 `
 /** A step of the page may lie between the two. */
 const AT_ONCE_MS = 300
