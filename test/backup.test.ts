@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { exportAccount, importAccount, statedSize } from './account-file.ts'
+import { entered, exportAccount, importAccount, statedSize } from './account-file.ts'
 import { acquaint, bubble, openFirstChat, unlock, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
@@ -22,7 +22,6 @@ afterAll(() => world.end())
 test('an account goes into a file, and a fresh device takes it over with the right password only', async () => {
   const file = await exportAccount(anna.page, PASSWORD)
   expect(file.length).toBe(statedSize(file))
-  await anna.close()
 
   next = await world.person('anna-again')
   await next.page.waitForSelector('#mProfile.show')
@@ -39,11 +38,18 @@ test('an account goes into a file, and a fresh device takes it over with the rig
     await next.page.click('#backOk')
     if (typed !== PASSWORD) await next.page.locator('#backErr', { hasText: /\S/ }).waitFor()
   }
-  await next.page.waitForSelector('#mUnlock.show')
+  await entered(next.page)
   await unlock(next.page, PASSWORD)
   await next.page.locator('.toast', { hasText: 'до получаса' }).waitFor()
   await openFirstChat(next.page)
   await bubble(next.page, 'Hello').waitFor()
+})
+
+test('the device that the account came from says that it is open elsewhere', async () => {
+  await anna.page.reload()
+  await unlock(anna.page, PASSWORD)
+  await anna.page.waitForSelector('#migBanner.show')
+  await anna.close()
 })
 
 test('both sides write to each other again', async () => {

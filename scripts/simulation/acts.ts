@@ -51,6 +51,7 @@ export class Acts extends Mishaps<Judge> {
   say(person: Person): boolean {
     const { key } = this.judge.other(person)
     if (!person.client?.state.contacts[key]) return false
+    this.pressAgain(person)
     const seconds = this.chance.oneIn(12) ? this.chance.pick([10, 30, 60]) : 0
     const text = this.judge.next(person, seconds > 0)
     person.client.say(key, text, seconds)
@@ -76,6 +77,7 @@ export class Acts extends Mishaps<Judge> {
   agree(): void {
     for (const person of this.people) {
       const { key } = this.judge.other(person)
+      this.pressAgain(person)
       person.client?.look(key)
       const c = person.client?.state.contacts[key]
       if (c && !c.psk) void person.client!.secret(key, SECRET)

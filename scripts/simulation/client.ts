@@ -3,6 +3,8 @@
  * once for each client and each start, so that every client has a state of its own.
  */
 import { hex } from '../../src/base/bytes.ts'
+import { recordPutBack } from '../../src/backup/account/put-back.ts'
+import { reactivateSource } from '../../src/backup/move/move.ts'
 import { device, type TextStore } from '../../src/base/device.ts'
 import { plugIndexedDB } from '../../src/base/indexed.ts'
 import { waits } from '../../src/base/time.ts'
@@ -16,14 +18,14 @@ import { deleteForBoth } from '../../src/contacts/remove.ts'
 import { account_new, call_frame_req, card_decode, coreInit, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import { fetchFile, fileState, joinFiles, onFileFrame, retrySend, sendFile } from '../../src/files/index.ts'
 import {
-  deleteGroupMessage, groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupsPutBack, groupWipe, handleGroupFrame,
+  deleteGroupMessage, groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe, handleGroupFrame,
   joinGroups, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
-  abandonAllSessions, broadcastPresence, canTakeBack, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, queueReinitAll, roundPlayed, sendTo, sendWipe, unheard,
+  broadcastPresence, canTakeBack, jitterLoop, joinMessaging, m2Load, maybeSendRead, messagingFigures, plugHandlers, plugNeighbours, plugSurroundings, queueReinit, roundPlayed, sendTo, sendWipe, unheard,
   showPendingMe, sidOf, startMessaging, statusChanged, ttlWireFor,
 } from '../../src/messaging/index.ts'
-import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, type RelaySocket } from '../../src/net/index.ts'
+import { bringUpAll, maybeRotateSpk, plugWorld, slotLoop, tendKeys, type RelaySocket } from '../../src/net/index.ts'
 import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
@@ -116,6 +118,7 @@ export async function start(around: Surroundings) {
   startMessaging()
   setInterval(sweepExpired, 3000)
   void slotLoop()
+  jitterLoop(tendKeys, 25_000, 20_000)
 
   const find = (key: PeerKey, text: string): Message | undefined => state.contacts[key]?.messages.find((m) => m.text === text)
   const left = (m: Message): number => (m.was?.length ?? 0) + Number(m.sctr !== undefined) + Number(!!m.pending)
@@ -199,12 +202,6 @@ export async function start(around: Surroundings) {
       accept: groupAccept, add: groupAdd, create: groupCreate, decline: groupDecline, leave: groupLeave, remove: groupRemove,
       rename: groupRename, policy: groupSetPolicy, role: groupSetRole, disband: groupWipe, retry: retryGroupMessage,
       takeBack: (id: string, message: string) => deleteGroupMessage(id, message, true),
-      /** As after an import: sessions of the old copy were used since. */
-      putBack() {
-        abandonAllSessions()
-        queueReinitAll()
-        groupsPutBack()
-      },
       say: (id: string, text: string) => sendGroupText(id, text, null),
       attach: (id: string, name: string, bytes: Uint8Array) =>
         sendGroupFile(id, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream' }),
@@ -219,6 +216,10 @@ export async function start(around: Surroundings) {
       /** What the chat says of calls. */
       log: (key: PeerKey) => state.contacts[key]!.messages.flatMap(({ who, dir, outcome }) => (who === 'call' ? `${dir} ${outcome}` : [])),
     },
+    /** The record is a copy, and this device knows it, as after an import. */
+    putBack: recordPutBack,
+    /** As the button of a device that stopped does. */
+    useHereAgain: reactivateSource,
     figures: messagingFigures,
     beacon: broadcastPresence,
     rotate: maybeRotateSpk,

@@ -36,6 +36,7 @@ export class GroupActs extends Mishaps<GroupJudge> {
 
   say(person: Person): void {
     if (!this.judge.isIn(person)) return
+    this.pressAgain(person)
     const text = this.judge.next(person)
     const refused = person.client!.groups.say(this.judge.id, text)
     this.world.tell(`${person.name} says ${text}${refused ? `: ${refused}` : ''}`)
@@ -107,8 +108,8 @@ export class GroupActs extends Mishaps<GroupJudge> {
   protected override async openOld(person: Person): Promise<void> {
     const lines = person.lines.map(({ state }) => state)
     for (const line of person.lines) line.set('down')
-    const { groups } = await person.open()
-    groups.putBack()
+    const client = await person.open()
+    client.putBack()
     person.lines.forEach((line, at) => line.set(lines[at]!))
   }
 }

@@ -196,7 +196,7 @@ test('a creator whose old copy was put back signs nothing before a member has sh
   anna.kill()
   anna.disk.putBack(old, true)
   await anna.open()
-  anna.client!.groups.putBack()
+  anna.client!.putBack()
   expect(anna.client!.groups.rename(id, 'Go')).toBeTruthy()
   anna.client!.groups.say(id, 'back')
   await until(() => !group(anna)!.behind, 20 * MINUTE)
@@ -216,7 +216,7 @@ test('what is said after an old copy was read is heard, also when the same copy 
       person.kill()
       person.disk.putBack(copy, true)
       await person.open()
-      person.client!.groups.putBack()
+      person.client!.putBack()
       person.client!.groups.say(id, text)
       await until(() => texts(other).includes(text), 20 * MINUTE)
     }
@@ -267,7 +267,7 @@ test('a device put back to a copy older than the group is asked again, and hears
   clara.kill()
   clara.disk.putBack(old, true)
   await clara.open()
-  clara.client!.groups.putBack()
+  clara.client!.putBack()
   anna.client!.groups.say(id, 'where is Clara?')
   const day = 24 * 60 * MINUTE * world.scale
   await until(() => group(clara)?.myRole === 'invited', 2 * day)
@@ -305,7 +305,7 @@ test('who left, and whose copy from before was put back, is reminded of it', asy
   clara.kill()
   clara.disk.putBack(old, true)
   await clara.open()
-  clara.client!.groups.putBack()
+  clara.client!.putBack()
   await until(() => !!group(clara)!.over)
 })
 
@@ -335,7 +335,7 @@ test('a creator whose old copy was put back waits for more than one member: the 
     person.kill()
     person.disk.putBack(copy, true)
     await person.open()
-    person.client!.groups.putBack()
+    person.client!.putBack()
   }
   await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
   expect(anna.client!.groups.rename(id, 'Go')).toBeTruthy()
@@ -364,7 +364,7 @@ test.each([
     for (const person of [anna, david]) person.kill()
     anna.disk.putBack(old, true)
     await anna.open()
-    anna.client!.groups.putBack()
+    anna.client!.putBack()
     await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
   }
   bert.client!.groups.add(id, clara.key)
@@ -373,6 +373,8 @@ test.each([
   clara.client!.groups.say(id, 'here I am')
   await until(() => texts(anna).includes('here I am'))
   expect(!!group(anna)!.behind).toBe(isPutBack)
+  // First words that crossed each other have been settled by then.
+  await world.pass(5 * MINUTE)
   bert.client!.groups.leave(id)
   await until(() => all(anna, clara)((person) => !group(person)!.roster.includes(bert.key)))
   if (isPutBack) await david.open()

@@ -69,6 +69,13 @@ export class Mishaps<Judge extends Witness> {
     await person.open()
   }
 
+  /** A device put back whole takes its own later keys for those of another one, and asks. */
+  protected pressAgain(person: Person): void {
+    if (!person.client?.state.migrated) return
+    this.world.tell(`${person.name} uses the account here again`)
+    void person.client.useHereAgain()
+  }
+
   /** Devices lie switched off for eight hours, as long as the clients' shortened waits make them. */
   async night(): Promise<void> {
     const asleep = this.people.filter((person) => person.client && !this.chance.oneIn(3))

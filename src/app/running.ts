@@ -12,8 +12,8 @@ import { loadGlass } from '../glass/index.view.ts'
 import { startSos, warnOfOldPictures } from '../lock/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
-  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, maybeTopUp, nupScheduleVersionPoll, registerId,
-  relayDirLoad, relays, seedCachedFallback, slotLoop, startRelayProbe,
+  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, nupScheduleVersionPoll, relayDirLoad,
+  seedCachedFallback, slotLoop, startRelayProbe, tendKeys,
 } from '../net/index.ts'
 import { healLoopback, startWorker } from '../platform/index.ts'
 import { showDurabilityBanner, watchInstall, watchReleases } from '../platform/index.view.ts'
@@ -55,9 +55,7 @@ function watchOutage(): void {
 /** They run as long as the page. */
 const loops: readonly (() => unknown)[] = [
   startMessaging,
-  () => jitterLoop(() => {
-    for (const relay of relays) void (relay.pubPending ? registerId(relay) : maybeTopUp(relay))
-  }, 25_000, 20_000),
+  () => jitterLoop(tendKeys, 25_000, 20_000),
   () => {
     setTimeout(() => void pollChannels(), 3500)
     jitterLoop(pollChannels, 15_000, 15_000)

@@ -22,9 +22,9 @@ export {
 export { moreWork } from './queue-work.ts'
 
 // The account at the relays
-export { registerId } from './upkeep.ts'
+export { registerId, tendKeys } from './upkeep.ts'
 export {
-  accountDurable, bundleHeal, bundleHealthLabel, bundleRelay, bundleSelfCheck, fetchBundleAny, markDurable,
+  accountDurable, becomeOnlyDevice, bundleHeal, bundleHealthLabel, bundleRelay, bundleSelfCheck, fetchBundleAny, markDurable,
   maybeRotateSpk, maybeTopUp, republish, noteBundleRelay, scheduleBundleCheck,
 } from './prekeys.ts'
 export {

@@ -1,12 +1,12 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startRelay, type Relay } from '../../relay/index.ts'
 import { sleep } from '../base/time.ts'
-import { account_new, account_sign, coreInit, mint_otks, req_publish, rotate_spk_force } from '../core/index.ts'
+import { account_new, account_sign, coreInit, mint_otks, peer_bundle_info, req_bundle_info_for, req_publish, rotate_spk_force } from '../core/index.ts'
 import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import {
-  accountDurable, bundleHealthLabel, bundleSelfCheck, fetchBundleAny, makeChannel, markDurable, maybeTopUp, plugWorld,
-  registerId, type RelayEntry,
+  accountDurable, becomeOnlyDevice, bundleHealthLabel, bundleSelfCheck, fetchBundleAny, makeChannel, markDurable, maybeRotateSpk, maybeTopUp,
+  plugWorld, registerId, republish, type RelayEntry,
 } from './index.ts'
 import { replacePool } from './relays.ts'
 
@@ -15,6 +15,7 @@ vi.mock('../vault/role.ts', async (real) => ({ ...(await real<object>()), amSeco
 vi.mock('../vault/index.ts', async (real) => ({
   ...(await real<object>()),
   save() {},
+  setMigrated: (migrated: boolean) => void (state.migrated = migrated),
   saveAhead: async (tag: string) => vault.lands && !!vault.saves.push(tag),
   keys: {},
 }))
@@ -83,17 +84,47 @@ test.each([
 test('a relay that hands out keys we lost is healed', async () => {
   await registerId(relay)
   const before = state.account!
-  // A record put back: the relay holds one-time keys, then a whole generation, that this device no longer has.
+  // A record put back: the relay holds one-time keys that this device no longer has.
   const minted = mint_otks(before, 5)
   await relay.idCh.rpc(req_publish(minted.account))
   expect([await bundleSelfCheck(relay), relay.bchkRes!.foreign]).toEqual(['healed', 5])
   expect([await bundleSelfCheck(relay), relay.bchkRes!.foreign]).toEqual(['ok', 0])
+  expect(bundleHealthLabel()).toMatch(/^восстановлен \d\d:\d\d · ok$/)
+})
 
-  const rotated = rotate_spk_force(before, Date.now(), 7)
+const base = async () => peer_bundle_info(await relay.idCh.rpc(req_bundle_info_for(state.mySign!)), state.mySign!)
+/** The account runs on another device, which made new keys. */
+async function elsewhere(): Promise<void> {
+  const rotated = rotate_spk_force(state.account!, Date.now(), 7)
   await relay.idCh.rpc(req_publish(rotated.account))
-  expect(await bundleSelfCheck(relay)).toBe('healed')
-  expect([await bundleSelfCheck(relay), relay.bchkRes!.localGen]).toEqual(['ok', 9])
-  expect(bundleHealthLabel()).toMatch(/^восстановлен \d\d:\d\d \(×2\) · ok$/)
+}
+
+test.each([
+  ['counts its one-time keys', () => maybeTopUp(relay)],
+  ['comes back to a relay', () => registerId(relay)],
+  ['is about to rotate by the calendar', async () => {
+    state.account = rotate_spk_force(state.account!, 0, 0).account
+    await maybeRotateSpk()
+  }],
+])('a device that finds newer keys of its account stops when it %s, and changes nothing there', async (_when, look) => {
+  await registerId(relay)
+  await elsewhere()
+  const before = await base()
+  await look()
+  expect([state.migrated, await base()]).toEqual([true, before])
+})
+
+test('the one that is to have the account takes it with keys above all others, and then stops like any other', async () => {
+  await registerId(relay)
+  for (const _press of [1, 2, 3]) {
+    await elsewhere()
+    becomeOnlyDevice()
+    await republish()
+    expect([state.migrated, state.newKeys, await bundleSelfCheck(relay)]).toEqual([false, undefined, 'ok'])
+  }
+  await elsewhere()
+  await maybeTopUp(relay)
+  expect(state.migrated).toBe(true)
 })
 
 test('a pool of one-time keys that runs low is filled up', async () => {

@@ -13,7 +13,7 @@ import {
 import { recordReplaced } from '../state/news.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { amSecondary, may, save, saveAhead } from '../vault/index.ts'
+import { amSecondary, may, save, saveAhead, setMigrated } from '../vault/index.ts'
 import { relays } from './relays.ts'
 import { orderedRelays } from './transport.ts'
 import type { BundleFacts, BundleVerdict, RelayEntry } from './types.ts'
@@ -22,14 +22,12 @@ import { below, rest, world, type Timer } from './world.ts'
 /** A relay with fewer one-time keys is topped up to the target. */
 const OTK_LOW = 6
 const OTK_TARGET = 16
-/** Least time between two forced rotations, two key replacements at one relay, two probing passes. */
-const BCHK_ROT_MS = 3_600_000
+/** Least time between two key replacements at one relay, two probing passes. */
 const BCHK_REPL_MS = 60_000
 const BCHK_HEAL_MS = 3_600_000
 
 const health = { healed: 0, healedAt: 0 }
 let rotating = false
-let forcedRotationAt = -Infinity
 let healAt = -Infinity
 let checkTimer: Timer = null
 
@@ -70,6 +68,7 @@ export async function publish(relay: RelayEntry, account: Uint8Array): Promise<b
 
 /** After another device had the account: every relay hears whose keys hold, one after the other. */
 export async function republish(): Promise<void> {
+  await makeNewKeys()
   for (const relay of relays) {
     if (!relay.idCh.ready()) continue
     await publishDurable(relay, 'prekey').catch(() => false)
@@ -103,6 +102,9 @@ export async function maybeTopUp(relay: RelayEntry): Promise<void> {
   if (!ownsPrekeys() || relay.toppingUp || !relay.idCh.ready()) return
   relay.toppingUp = true
   try {
+    await makeNewKeys()
+    await bundleSelfCheck(relay)
+    if (!ownsPrekeys()) return
     const held = resp_count(await relay.idCh.rpc(req_prekey_count(state.account!)))
     if (held !== undefined && held < OTK_LOW && mint(OTK_TARGET - held)) await publishDurable(relay, 'otk-mint')
   } catch {
@@ -127,9 +129,12 @@ function mint(count: number): boolean {
 
 /** The core says when: every seven days. It keeps earlier generations, so what was written to an old bundle opens. */
 export async function maybeRotateSpk(): Promise<void> {
-  if (!ownsPrekeys() || rotating) return
+  if (!ownsPrekeys() || rotating || !rotationDue()) return
   rotating = true
   try {
+    // A device that did not hear of another one would take the account back.
+    for (const relay of relays) await isStillHere(relay)
+    if (!ownsPrekeys()) return
     if (adopt(rotate_spk_if_due(state.account!, world.now()), 'spk-rot')) await publishAll('spk-rot')
   } catch {
     // The next hourly check tries again.
@@ -138,19 +143,12 @@ export async function maybeRotateSpk(): Promise<void> {
   }
 }
 
-/** A generation above the one a relay serves in our name with keys we lost: nothing else heals that relay. */
-async function forceRotate(relayGen: number): Promise<boolean> {
-  const now = world.now()
-  if (rotating || now - forcedRotationAt < span(BCHK_ROT_MS)) return false
-  rotating = true
-  forcedRotationAt = now
+function rotationDue(): boolean {
+  const ahead = rotate_spk_if_due(state.account!, world.now())
   try {
-    adopt(rotate_spk_force(state.account!, now, relayGen), 'spk-heal')
-    return await publishAll('spk-heal')
-  } catch {
-    return false
+    return ahead.rotated
   } finally {
-    rotating = false
+    ahead.free()
   }
 }
 
@@ -167,6 +165,63 @@ function adopt(result: ReturnType<typeof rotate_spk_if_due>, tag: string): boole
   }
 }
 
+// ── One device ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+/**
+ * After an import two devices hold the same keys, and relays show no difference. So whoever becomes the one device makes new keys
+ * above all that relays hold, and another one that finds them there stops. The record keeps the task until a relay shows the new
+ * keys, whichever way they got there: with a task that stays, the wrong device would stop at the next press.
+ */
+export function becomeOnlyDevice(): void {
+  state.newKeys = 'due'
+  state._mut++
+}
+
+/** A relay that is still being dialled may hold the latest keys. */
+const OTHERS_MS = 3000
+let making: Promise<void> | undefined
+
+/** Nothing without the task. What fails is tried again whenever one-time keys are counted. */
+export function makeNewKeys(): Promise<void> {
+  if (!state.newKeys || rotating || !ownsPrekeys()) return making ?? Promise.resolve()
+  rotating = true
+  return (making = replaceKeys().catch(() => {}).finally(() => {
+    rotating = false
+    making = undefined
+  }))
+}
+
+async function replaceKeys(): Promise<void> {
+  for (let waited = 0; waited < OTHERS_MS && !relays.every((relay) => relay.idCh.ready()); waited += 50) await rest(50)
+  const served = await Promise.all(relays.filter((relay) => relay.idCh.ready()).map((relay) => lookAtBundle(relay, false).catch(() => null)))
+  const known = served.filter((found) => !!found && found !== 'old')
+  if (!known.length || !ownsPrekeys()) return
+  if (state.newKeys === 'due' || known.some((found) => found.needRotate)) {
+    state.newKeys = 'made'
+    adopt(rotate_spk_force(state.account!, world.now(), Math.max(...known.map((found) => found.relayGen))), 'new-keys')
+  }
+  await publishAll('new-keys')
+  for (const relay of relays) await isStillHere(relay)
+}
+
+/** False: another device made newer keys for this account, and this one stopped. */
+export async function isStillHere(relay: RelayEntry): Promise<boolean> {
+  const found = relay.idCh.ready() && ownsPrekeys() ? await lookAtBundle(relay, false).catch(() => null) : null
+  return !found || found === 'old' || heed(found)
+}
+
+function heed({ baseMatch, needRotate }: BundleFacts): boolean {
+  if (state.newKeys === 'made' && baseMatch) {
+    state.newKeys = undefined
+    save('new-keys-shown')
+  }
+  if (needRotate && !state.newKeys && ownsPrekeys()) {
+    setMigrated(true)
+    save('elsewhere')
+  }
+  return !state.migrated
+}
+
 // ── Does the relay serve what this device can open? ──────────────────────────────────────────────────────────────
 
 /** Compares and repairs one relay's copy. `probe` may use up a one-time key at an older relay. Null: nothing learned. */
@@ -178,6 +233,7 @@ export async function bundleSelfCheck(relay: RelayEntry, probe = false): Promise
     if (!found) return null
     if (found === 'old') return relay.bchk = 'old'
     relay.bchkRes = found
+    if (!heed(found)) return relay.bchk = 'bad'
     const healed = await repairBundle(relay, found)
     if (healed) {
       health.healed++
@@ -216,8 +272,7 @@ function readFacts(reply: Uint8Array): BundleFacts {
 
 async function repairBundle(relay: RelayEntry, found: BundleFacts): Promise<boolean> {
   let healed = false
-  if (found.needRotate) healed = await forceRotate(found.relayGen)
-  else if (!found.present || !found.baseMatch) await publishDurable(relay, 'prekey')
+  if (!found.present || !found.baseMatch) await publishDurable(relay, 'prekey')
 
   const now = world.now()
   if (found.foreign > 0 && found.kind === 1 && now - (relay.replAt ?? -Infinity) > span(BCHK_REPL_MS)) {

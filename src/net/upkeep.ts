@@ -6,9 +6,10 @@
 import { req_hello } from '../core/index.ts'
 import { amSecondary, lookAtJobs } from '../vault/index.ts'
 import { ports } from './ports.ts'
-import { accountDurable, bundleSelfCheck, maybeRotateSpk, maybeTopUp, ownsPrekeys, publish } from './prekeys.ts'
+import { accountDurable, isStillHere, makeNewKeys, maybeRotateSpk, maybeTopUp, ownsPrekeys, publish } from './prekeys.ts'
 import { pollQueues, qregArm, registerQueues } from './queues.ts'
 import { relayNoteGood } from './history.ts'
+import { relays } from './relays.ts'
 import { updateStatus } from './status.ts'
 import type { RelayChannel, RelayEntry } from './types.ts'
 import { nupPollVersion } from './version.ts'
@@ -34,17 +35,23 @@ export function onChannelUp(channel: RelayChannel): void {
 export async function registerId(relay: RelayEntry): Promise<void> {
   if (!ownsPrekeys()) return
   await once(relay, 'regIdInFlight', relay.idCh, async () => {
+    await makeNewKeys()
+    // Before anything of an older copy gets among the keys of the device that has the account now.
+    if (!await isStillHere(relay)) return
     const account = await accountDurable('prekey')
     relay.pubPending = !account
     if (!account || !await publish(relay, account)) return
     updateStatus()
     await ports.messaging.pollIdentity()
-    // Before the top-up: a repair may drop one-time keys.
-    await bundleSelfCheck(relay)
     await maybeTopUp(relay)
     await maybeRotateSpk()
     await ports.messaging.flushOutbox()
   })
+}
+
+/** Now and then, for every relay: its one-time keys are counted, and a registration that failed is taken up. */
+export function tendKeys(): void {
+  for (const relay of relays) void (relay.pubPending ? registerId(relay) : maybeTopUp(relay))
 }
 
 async function registerAnon(relay: RelayEntry): Promise<void> {

@@ -16,6 +16,8 @@ const emptyState = () => ({
   account: null as Uint8Array | null,
   /** The account moved to another device: no ratchet advances and nothing is sent or fetched here. */
   migrated: false,
+  /** This device is to be the account's only one. Its new keys are still to be made, or no relay has shown them yet. */
+  newKeys: undefined as 'due' | 'made' | undefined,
   mySign: null as Uint8Array | null,
   myKey: '' as PeerKey,
   myAddr: '',

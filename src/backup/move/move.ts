@@ -3,8 +3,6 @@
  * in the very step in which it copies itself, and shows the copy only once the disk knows that it stopped.
  */
 import { enc, gConcat } from '../../base/bytes.ts'
-import { markDirty } from '../../base/screens.ts'
-import { signal } from '../../base/signal.ts'
 import { forgetOwnerSync } from '../../channels/index.ts'
 import { sha256 } from '../../core/index.ts'
 import { lockBusy } from '../../lock/index.ts'
@@ -13,20 +11,11 @@ import { republish } from '../../net/index.ts'
 import { MAX_PAYLOAD } from '../../optical/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
-import { save, saveAhead, workEnded } from '../../vault/index.ts'
+import { save, saveAhead, setMigrated, workEnded } from '../../vault/index.ts'
 import { exportInner } from '../account/inner.ts'
 import { recordPutBack } from '../account/put-back.ts'
 import { sealBundleWithPassword } from '../account/seal.ts'
 import { packAccount } from './payload.ts'
-
-/** This device stopped, or lives again. */
-export const migratedChanged = signal()
-
-function setMigrated(migrated: boolean): void {
-  state.migrated = migrated
-  migratedChanged.emit()
-  markDirty('chat', 'contacts')
-}
 
 /**
  * The account with its live sessions, sealed and packed; this device is retired when it returns. Otherwise nothing left, and this

@@ -7,12 +7,12 @@ import { streamSeconds } from '../../optical/index.ts'
 import { beginOpticalExport, startOpticalImport, stopOpticalExport, warmCodes } from '../../optical/index.view.ts'
 import { bkEta } from '../../base/durations.ts'
 import { state } from '../../state/state.ts'
-import { mayChange, wipeReload } from '../../vault/index.ts'
+import { mayChange, migratedChanged, wipeReload } from '../../vault/index.ts'
 import { transferPassword } from '../account/password.ts'
 import { importAccount } from '../importing/bundle.ts'
 import { mayImport } from '../importing/options.ts'
 import { updateMigratedBanner } from './banner.view.ts'
-import { migratedChanged, moveOut, reactivateSource, transferSas } from './move.ts'
+import { moveOut, reactivateSource, transferSas } from './move.ts'
 import { unpackAccount } from './payload.ts'
 
 // ── The old device ───────────────────────────────────────────────────────────────────────────────────────────────
@@ -60,7 +60,8 @@ async function wipeRetired(): Promise<void> {
 
 export async function reactivate(): Promise<void> {
   if (!mayChange()) return
-  if (await uiConfirm(t('migrate.reactivateConfirm'), { danger: true, ok: t('mig.reactivate') })) await reactivateSource()
+  const question = `${t('migrate.reactivateConfirm')}\n\n${t('migrate.staysThere')}`
+  if (await uiConfirm(question, { danger: true, ok: t('mig.reactivate') })) await reactivateSource()
 }
 
 // ── The new device ───────────────────────────────────────────────────────────────────────────────────────────────

@@ -73,7 +73,11 @@ export const codes: TextTable = {
   'ox.sasLabel': { ru: 'Код сверки:', en: 'Check code:' },
   'ox.exportDone': { ru: 'Код прочитан →', en: 'The code was read →' },
   'mig.banner': { ru: 'Аккаунт перемещён на другое устройство — только чтение.', en: 'The account moved to another device — read-only.' },
-  'mig.reactivate': { ru: 'Вернуть в строй', en: 'Reactivate' },
+  'mig.elsewhere': {
+    ru: 'Ваш аккаунт открыт на другом устройстве. Сообщения отсюда не доходят.',
+    en: 'Your account is open on another device. Texts from here do not arrive.',
+  },
+  'mig.reactivate': { ru: 'Вернуть в строй', en: 'Use it here again' },
   'retire.title': { ru: 'Чаты уже на новом устройстве?', en: 'Are your chats on the new device?' },
   'retire.hint': {
     ru: 'Стирайте это устройство, только когда увидите свои чаты на новом: здесь об этом узнать нельзя. Если их там нет, верните это устройство в строй кнопкой наверху и начните перенос снова.',

@@ -7,6 +7,7 @@ import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, HOUR_MS, now, since, span } from '../../base/time.ts'
 import type { Peek } from '../../core/index.ts'
+import { becomeOnlyDevice } from '../../net/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
 import { addMessage, ensureContact } from '../../store/index.ts'
@@ -192,6 +193,7 @@ const everybody = () => Object.entries(state.contacts).filter(([key, c]) => key 
  * Texts the peers have not acknowledged are queued again; each next initiate names the session it replaces.
  */
 export function abandonAllSessions(): void {
+  becomeOnlyDevice()
   for (const key of Object.keys(state.sessions)) {
     const c = state.contacts[key]
     const sid = sidOf(key)

@@ -4,6 +4,7 @@
  */
 import { hex } from '../../base/bytes.ts'
 import { DAY_MS, now, since, span } from '../../base/time.ts'
+import { becomeOnlyDevice } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
 import { tripwire } from '../healing/reinit.ts'
@@ -52,7 +53,10 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   if (ack.n > leftCount(peer)) {
     const isBelieved = mayHoldUpGroups(c)
     tripwire(peer)
-    if (isBelieved) neighbours.recordPutBack(true)
+    if (isBelieved) {
+      becomeOnlyDevice()
+      neighbours.recordPutBack(true)
+    }
     return
   }
   const fate = fateOf(c, sid, ack)

@@ -31,13 +31,14 @@ describe('the inner state', () => {
     state.pendingInit.add(key)
     state.fileKey = new Uint8Array(32).fill(9)
     state._vgen = 77
+    state.newKeys = 'due'
     const text = stateToInner()
     expect(Object.keys(JSON.parse(text))).toEqual(Object.keys(RECORD_FIELDS).filter((name) => !['nsv', 'm2', 'revoked', 'groupsTurnedAway'].includes(name)))
     clearState()
     loadInner(text)
     expect(stateToInner()).toBe(text)
     expect(state.contacts[key]).toMatchObject({ muted: true, draft: 'half a word', sync: true, caps: 3, messages: [{ text: 'a' }] })
-    expect([state.sessions[key], state.pendingInit.has(key), state._vgenLoaded]).toEqual([Uint8Array.of(1, 2, 3), true, 77])
+    expect([state.sessions[key], state.pendingInit.has(key), state._vgenLoaded, state.newKeys]).toEqual([Uint8Array.of(1, 2, 3), true, 77, 'due'])
   })
 
   it.each([

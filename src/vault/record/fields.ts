@@ -159,6 +159,7 @@ export const RECORD_FIELDS = {
     },
   } satisfies RecordField<number | null>,
   migrated: held('migrated', Boolean),
+  newKeys: held('newKeys', (stored) => (stored === 'due' || stored === 'made' ? stored : undefined)),
   xfer: held('incomingFiles', (stored) => mapValues(table<unknown>(stored), readTransfer), () => mapValues(state.incomingFiles, writeTransfer)),
   fileKey: held(
     'fileKey',

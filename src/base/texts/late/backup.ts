@@ -169,6 +169,8 @@ export const backup: TextTable = {
     ru: 'Вернуть аккаунт в строй на этом устройстве?\n\n⚠ Он всё ещё работает на другом. Шифрованию это не повредит, но сообщения будут приходить то туда, то сюда. Делайте это, только если тем устройством больше не пользуетесь.',
     en: 'Reactivate the account on this device?\n\n⚠ It’s still active on another device. This won’t harm encryption, but incoming messages will arrive on one device or the other. Do this only if you no longer use the old device.',
   },
+  'migrate.staysThere': { ru: 'То, что вы написали и прочли там, останется там.', en: 'What you wrote and read there stays there.' },
+  'imp.onlyHere': { ru: 'Теперь пользуйтесь Zelna только здесь.', en: 'Now use Zelna only here.' },
   'retire.wipeConfirm': {
     ru: 'Вы видите свои чаты на новом устройстве? Если их там нет, аккаунт пропадёт навсегда.',
     en: 'Do you see your chats on the new device? If they are not there, the account is lost for good.',
