@@ -371,7 +371,12 @@ test.each([
   await until(() => group(clara)?.myRole === 'invited')
   clara.client!.groups.accept(id)
   clara.client!.groups.say(id, 'here I am')
-  await until(() => texts(anna).includes('here I am'))
+  await until(() => {
+    // The wait for Anna's first word to her is shortened, the way of that word is not: her client may give up too early, and say so.
+    const unheard = group(clara)!.messages.find(({ pending, gFail }) => !pending && gFail)
+    if (unheard) clara.client!.groups.retry(id, unheard)
+    return texts(anna).includes('here I am')
+  })
   expect(!!group(anna)!.behind).toBe(isPutBack)
   // First words that crossed each other have been settled by then.
   await world.pass(5 * MINUTE)

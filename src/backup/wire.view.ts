@@ -1,7 +1,7 @@
 import { el, openModal, closeModal } from '../kit/index.view.ts'
 import { t } from '../base/text.ts'
 import { freshEmpty } from '../store/index.ts'
-import { amSecondary } from '../vault/index.ts'
+import { amSecondary, migratedChanged } from '../vault/index.ts'
 import { copying, exportAccount } from './late.view.ts'
 import { updateMigratedBanner } from './move/banner.view.ts'
 
@@ -31,6 +31,8 @@ export function wireBackup(): void {
   el('btnMoveOut')!.addEventListener('click', () => void copying.enter((room) => room.exportAccountOptical()))
   el('btnMoveIn')!.addEventListener('click', () => void copying.enter((room) => room.importAccountOptical()))
   el('migReactivate')!.addEventListener('click', () => void copying.enter((room) => room.reactivate()))
+  // Another device may have the account now: a relay says so before anything late is here.
+  migratedChanged.on(updateMigratedBanner)
   updateMigratedBanner()
   el('pfHaveAcc')!.addEventListener('click', () => openTransfer())
   // Whoever opens their profile looks at the account as it stands now.

@@ -7,11 +7,10 @@ import { streamSeconds } from '../../optical/index.ts'
 import { beginOpticalExport, startOpticalImport, stopOpticalExport, warmCodes } from '../../optical/index.view.ts'
 import { bkEta } from '../../base/durations.ts'
 import { state } from '../../state/state.ts'
-import { mayChange, migratedChanged, wipeReload } from '../../vault/index.ts'
+import { mayChange, wipeReload } from '../../vault/index.ts'
 import { transferPassword } from '../account/password.ts'
 import { importAccount } from '../importing/bundle.ts'
 import { mayImport } from '../importing/options.ts'
-import { updateMigratedBanner } from './banner.view.ts'
 import { moveOut, reactivateSource, transferSas } from './move.ts'
 import { unpackAccount } from './payload.ts'
 
@@ -84,5 +83,4 @@ export function wireMove(): void {
   })
   el('exDone')!.addEventListener('click', opticalHandoffDone)
   el('retireWipe')!.addEventListener('click', () => void wipeRetired())
-  migratedChanged.on(updateMigratedBanner)
 }
