@@ -9,7 +9,7 @@ import { mkdtempSync, openSync, readSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { chooseOwnFile, entered, statedSize } from '../test/account-file.ts'
+import { chooseOwnFile, statedSize } from '../test/account-file.ts'
 import { add, addressOf, bubble, photo, readBack, unlock, write, writeNotes } from '../test/steps.ts'
 import { openWorld } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
@@ -216,7 +216,7 @@ try {
   await next.fill('#backA', PASSWORD)
   await watched(next, 'into the other browser', async () => {
     await next.click('#backOk')
-    await entered(next, LONG_MS)
+    await next.waitForSelector('#mUnlock.show', { timeout: LONG_MS })
   })
   await anna!.close()
 

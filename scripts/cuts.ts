@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { sleep } from '../src/base/time.ts'
-import { entered, exportAccount } from '../test/account-file.ts'
+import { exportAccount } from '../test/account-file.ts'
 import { chanceFrom } from '../test/seeded.ts'
 import { acquaint, addressOf, bubble, openFirstChat, photo, press, unlock, wired } from '../test/steps.ts'
 import { openWorld, type Person } from '../test/world.ts'
@@ -91,7 +91,7 @@ try {
   const whole = async (account: Account): Promise<number> => {
     const from = performance.now()
     await importNow(device.page, account)
-    await entered(device.page)
+    await device.page.waitForSelector('#mUnlock.show')
     const took = performance.now() - from
     if ((await enter(device.page, accounts)) !== account || !(await photoOpens(device.page))) throw new Error('an import without a cut failed')
     there = account

@@ -34,9 +34,3 @@ export async function importAccount(page: Page, file: Buffer, password: string):
   await page.fill('#backA', password)
   await page.click('#backOk')
 }
-
-/** Whoever opens an account from a file is told to use it there alone. */
-export async function entered(page: Page, timeout = 60_000): Promise<void> {
-  await page.locator('.dialog .btn.primary').click({ timeout })
-  await page.waitForSelector('#mUnlock.show')
-}

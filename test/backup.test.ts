@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { entered, exportAccount, importAccount, statedSize } from './account-file.ts'
+import { exportAccount, importAccount, statedSize } from './account-file.ts'
 import { acquaint, bubble, openFirstChat, unlock, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
@@ -38,7 +38,7 @@ test('an account goes into a file, and a fresh device takes it over with the rig
     await next.page.click('#backOk')
     if (typed !== PASSWORD) await next.page.locator('#backErr', { hasText: /\S/ }).waitFor()
   }
-  await entered(next.page)
+  await next.page.waitForSelector('#mUnlock.show')
   await unlock(next.page, PASSWORD)
   await next.page.locator('.toast', { hasText: 'до получаса' }).waitFor()
   await openFirstChat(next.page)

@@ -1,6 +1,6 @@
 /** What happens on the day, in its order. Each scene ends when everybody saw what they had to see. */
 import { sleep } from '../../src/base/time.ts'
-import { entered, exportAccount, importAccount } from '../../test/account-file.ts'
+import { exportAccount, importAccount } from '../../test/account-file.ts'
 import { mp4, webm } from '../../test/films.ts'
 import { addressOf, photo, photoOfCode, readCode, setPassword, unlock } from '../../test/steps.ts'
 import { PHONE } from '../../test/world.ts'
@@ -160,7 +160,7 @@ export const scenes: Record<string, Scene> = {
     const Gustav = await town.friend('Gustav', town.sites.far, { size: PHONE }, ' again')
     await Gustav.page.waitForSelector('#mProfile.show')
     await importAccount(Gustav.page, copy, PASSWORD)
-    await entered(Gustav.page)
+    await Gustav.page.waitForSelector('#mUnlock.show')
     await unlock(Gustav.page, Gustav.password = PASSWORD)
     await Gustav.page.waitForSelector('#mUnlock', { state: 'hidden' })
     // A device that came back looks its people up by and by, and at once whom its owner writes to.

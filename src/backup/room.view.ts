@@ -18,7 +18,7 @@ const GREETS_MS = 15_000
 
 /** What the import before this start left to say. */
 export async function tellImport(news: ImportNews): Promise<void> {
-  if (news === 'done') toast(t('bk.impGreets'), sleep(GREETS_MS))
+  if (news === 'done') toast(`${t('imp.onlyHere')} ${t('bk.impGreets')}`, sleep(GREETS_MS))
   else await uiAlert(t('bk.impInterrupted'))
   importNewsTold()
 }

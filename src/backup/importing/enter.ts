@@ -1,7 +1,5 @@
 import { uiAlert } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
 import { run } from '../../state/run.ts'
-import { state } from '../../state/state.ts'
 import { vaultSettle } from '../../vault/index.ts'
 import { screens } from '../ports.ts'
 import type { Adopted } from './adopt.ts'
@@ -11,8 +9,6 @@ export async function enterImported(adopted: Adopted): Promise<void> {
   if (!adopted.ok && adopted.err) await uiAlert(adopted.err)
   // Also one that was undone half-way: nothing of this page's memory may be written any more.
   if (!adopted.ok && !run.locking) return
-  // The file may be a copy of an account that runs on elsewhere.
-  if (adopted.ok && state.newKeys) await uiAlert(t('imp.onlyHere'))
   await vaultSettle()
   screens.reload()
 }
