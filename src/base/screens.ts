@@ -40,7 +40,7 @@ export function plugScreens(real: Screens): void {
   screens = real
 }
 
-export const toast: Screens['toast'] = (text, until) => screens.toast(text, until)
+export const toast: Screens['toast'] = (...said) => screens.toast(...said)
 export const uiAlert: Screens['uiAlert'] = (message) => screens.uiAlert(message)
 export const uiConfirm: Screens['uiConfirm'] = (message, options) => screens.uiConfirm(message, options)
 export const uiPrompt: Screens['uiPrompt'] = (message, options) => screens.uiPrompt(message, options)
