@@ -7,6 +7,7 @@ import { idbDelete, idbRun } from '../base/indexed.ts'
 import { toast, uiAlert, uiConfirm } from '../base/screens.ts'
 import { IDB_ARCH, IDB_FILES, IDB_GENERATION } from '../base/store-names.ts'
 import { t } from '../base/text.ts'
+import { valuesWith, type ValueName } from '../base/values.ts'
 import { run } from '../state/run.ts'
 import { activeHeader, amSecondary, idbKv, keys, ksOf, saveFlush, sessKeyClear, setHeader, vaultSettle } from '../vault/index.ts'
 import { dev, devKsOn, RAW } from './device-secret.ts'
@@ -14,13 +15,12 @@ import { ksCall, stopSweeping, type Answer } from './key-store.ts'
 import { foundAgain } from './lost.ts'
 import { noteSetAside, type SetAside } from './set-aside.ts'
 
-const SIDE = ['zelna_panic', 'zelna_sos', 'zelna_emoji', 'zelna_emoji_fail', 'zelna_born']
 const GENERATION = 'zelna_idb_gen'
 export const ACKNOWLEDGED = 'zelna_ks_ack'
 
 function takeSide(): Record<string, string> {
   const side: Record<string, string> = {}
-  for (const key of SIDE) {
+  for (const key of valuesWith('account')) {
     const value = device.get(key)
     if (value !== null) side[key] = value
     device.remove(key)
@@ -97,7 +97,7 @@ export async function ksUnquarantine(back: SetAside): Promise<void> {
   // Nothing of the account that goes may be written over the one that came.
   run.locking = true
   const side = takeSide()
-  for (const [key, value] of Object.entries(back.side)) device.set(key, value)
+  for (const [key, value] of Object.entries(back.side)) device.set(key as ValueName, value)
   await swapRawSecret(replaced, back.ts)
   const gen = IDB_GENERATION()
   if (!replaced && back.gen !== gen) await Promise.all([IDB_FILES(), IDB_ARCH()].map((name) => idbDelete(name)))

@@ -22,7 +22,7 @@ export const boundAt = (): number => Number(device.get(BOUND_AT)) || 0
 
 /** `copy` writes the account to a file: where the binding is only offered, it may wait, and a copy may be made before. */
 export async function bindingKnown(copy?: () => Promise<unknown>): Promise<boolean> {
-  if (!phoneKeys.on() || device.get(ACKNOWLEDGED) === '1') return true
+  if (!phoneKeys.on() || device.isOn(ACKNOWLEDGED)) return true
   if (copy) {
     if (!(await agreed(copy))) return false
   } else {
@@ -58,7 +58,7 @@ export function passwordSet(): void {
 }
 
 function sayUnbound(): boolean {
-  const due = device.get(UNBOUND) === '1' && !ksOf(keys.vaultKey)
+  const due = device.isOn(UNBOUND) && !ksOf(keys.vaultKey)
   device.remove(UNBOUND)
   if (due) setTimeout(() => void uiAlert(t('ks.fallback')), NOTICE_MS)
   return due

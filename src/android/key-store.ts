@@ -7,6 +7,7 @@ import { enc, wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { shell, shellOffers, type ShellError } from '../base/shell.ts'
 import { withTimeout } from '../base/time.ts'
+import type { SwitchName } from '../base/values.ts'
 import { run } from '../state/run.ts'
 import { ksErr, vaultInFlight, type KeyBinding, type KeyDomain, type KeyStore, type KeyStoreError } from '../vault/index.ts'
 import { nativePwWrapSync, noteUnbound } from './password-wrap.ts'
@@ -28,8 +29,8 @@ export async function ksCall(method: string, args: object = {}): Promise<Answer>
 export const codeOf = (error: unknown): string => (error as KeyStoreError).ks ?? 'busy'
 
 /** Two switches: one of the build, one of this device. */
-export const switchedOn = (flag: string, key: string): boolean =>
-  (globalThis as unknown as Record<string, unknown>)[flag] !== false && device.get(key) !== '0'
+export const switchedOn = (flag: string, name: SwitchName): boolean =>
+  (globalThis as unknown as Record<string, unknown>)[flag] !== false && device.isOn(name)
 
 const ksOn = (): boolean => shellOffers('ZelnaVault.ksMix') && switchedOn('ZELNA_KS', 'zelna_ks')
 

@@ -4,6 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import { now } from '../base/time.ts'
+import type { ValueName } from '../base/values.ts'
 import { ksCall, type Answer } from './key-store.ts'
 
 const VAULT_LOST = 'zelna_ks_lost'
@@ -26,7 +27,7 @@ export function noteStart({ proc }: Answer): void {
 }
 
 /** On how many starts of the app a key gave trouble. */
-export function countLost(code: string, key = VAULT_LOST): number {
+export function countLost(code: string, key: ValueName = VAULT_LOST): number {
   let before: Partial<Note> = {}
   try {
     before = JSON.parse(device.get(key) ?? '{}') as Partial<Note>
@@ -38,7 +39,7 @@ export function countLost(code: string, key = VAULT_LOST): number {
   device.set(key, JSON.stringify({ n, proc: thisStart, code, at: now() } satisfies Note))
   return n
 }
-export const foundAgain = (key = VAULT_LOST): void => device.remove(key)
+export const foundAgain = (key: ValueName = VAULT_LOST): void => device.remove(key)
 
 /** The words for the panel, and whether restoring and deleting may be offered. */
 export async function verdictOn(code: string): Promise<{ msg: string; lost: boolean }> {

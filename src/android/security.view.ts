@@ -43,7 +43,7 @@ function lockRow(): unknown {
   const hint = t(locked ? 'set.bglock_hint' : alone ? 'set.bglock_dev' : 'set.bglock_needpw')
   const off = !applies || (globalThis as { ZELNA_BGLOCK?: unknown }).ZELNA_BGLOCK === false
   const change = ({ target }: Event): void => {
-    device.set(BGLOCK, (target as HTMLInputElement).checked ? '1' : '0')
+    device.turn(BGLOCK, (target as HTMLInputElement).checked)
     void lockArm()
   }
   return html`

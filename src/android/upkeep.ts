@@ -5,6 +5,7 @@
 import { bytesEq, wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { DAY_MS, now, since, sleep } from '../base/time.ts'
+import type { ValueName } from '../base/values.ts'
 import { run } from '../state/run.ts'
 import { amSecondary, forgetBaseline, idbDevPurge, idbKv, keys, loadSos, rotateDeviceSecret, saveKeySwap, sosReseal } from '../vault/index.ts'
 import { dev, devKsOn, devWrap, mayAskUnlocked, RAW, wrapInfo } from './device-secret.ts'
@@ -29,7 +30,7 @@ function devSerial<T>(work: () => Promise<T>): Promise<T> {
 }
 export const transitionsSettled = (): Promise<unknown> => chain
 
-function devDue(key: string): boolean {
+function devDue(key: ValueName): boolean {
   if (now() - (Number(device.get(key)) || 0) < DAY_MS) return false
   device.set(key, String(now()))
   return true
@@ -51,7 +52,7 @@ export const needsUpkeep = (): boolean => !!dev.held && (dev.held.udr || dev.hel
 async function devEnsureNow(): Promise<void> {
   const { deviceSecret: secret, vaultSaltHex } = keys
   if (!secret || !mayChange()) return
-  if (dev.held!.wrap === 'raw' || device.get(ROTATION) === '1') {
+  if (dev.held!.wrap === 'raw' || device.isOn(ROTATION)) {
     if (!vaultSaltHex) await devRotate()
     else if (!bytesEq(keys.vaultKey, secret)) await rotateDeviceSecret(loadSos() ?? null)
     return

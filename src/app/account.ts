@@ -13,7 +13,7 @@ import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { ageNow, BORN_KEY } from '../store/index.ts'
 import {
-  dropPictureCode, amSecondary, awaitWriterRole, keys, loadInner, rehydrateFromVault, saveAhead, saveNow, syncIdentity, vaultMoved,
+  amSecondary, awaitWriterRole, keys, loadInner, rehydrateFromVault, saveAhead, saveNow, syncIdentity, vaultMoved,
 } from '../vault/index.ts'
 import type { Opened } from './opening.ts'
 
@@ -74,8 +74,7 @@ function makeAccount(): Uint8Array {
 /** What belonged to the replaced identity: it would warn of a lost emergency password, open nothing, and fill the disk. */
 async function forgetOld(): Promise<void> {
   clearSos()
-  dropPictureCode({ silent: true })
-  for (const key of ['zelna_panic', BORN_KEY]) device.remove(key)
+  device.forget('account')
   await Promise.all([device.kept(), idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch')])
 }
 

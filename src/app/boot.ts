@@ -134,7 +134,7 @@ function showWaiting(pick: VaultPick): void {
 }
 
 async function startCore(): Promise<void> {
-  const stalled = device.get('zelna_boot_stall') === '1'
+  const stalled = device.isOn('zelna_boot_stall')
   const starting = stalled ? new Promise<never>(() => {}) : compileCore().then(coreInit)
   const core = await withTimeout(starting, stalled ? STALLED_START_MS : CORE_START_MS, 'core')
   page.__zelnaWasmMem = core.memory

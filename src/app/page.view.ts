@@ -27,7 +27,7 @@ export function stripTypingAids(): void {
 
 /** On a weak device, when its owner chose so: no blur, shadows or animations, from the first frame on. */
 export function economyMode(): void {
-  document.body.classList.toggle('lowpower', device.get('zelna_lowpower') === '1')
+  document.body.classList.toggle('lowpower', device.isOn('zelna_lowpower'))
 }
 
 const FRAME_MS = 1000

@@ -40,7 +40,7 @@ test('an account of an earlier build opens with all its settings, and its revoke
   expect([ownedLabels().slice(0, 2), ownedLabels().includes(gone), state.revoked]).toEqual([[0, shop], false, [gone]])
   expect(hasPanic()).toBe(true)
   for (const [key, value] of Object.entries(stored)) {
-    if (!key.startsWith('zelna_v') && !MOVED.includes(key) && key !== 'zelna') expect([key, device.get(key)]).toEqual([key, value])
+    if (!key.startsWith('zelna_v') && !MOVED.includes(key) && key !== 'zelna') expect([key, device.store.getItem(key)]).toEqual([key, value])
   }
-  await expect.poll(() => MOVED.map((key) => device.get(key))).toEqual([null, null, null])
+  await expect.poll(() => MOVED.map((key) => device.store.getItem(key))).toEqual([null, null, null])
 })

@@ -21,7 +21,7 @@ export interface Visit {
 export function beginVisit(stored: boolean): Visit {
   // Calls are off for a new account; one that is older than this setting keeps them.
   if (stored) device.get(CALLS) ?? device.set(CALLS, '1')
-  const quiet = device.get(QUIET) === '1'
+  const quiet = device.isOn(QUIET)
   device.remove(QUIET)
   return { quiet }
 }
@@ -45,7 +45,7 @@ export function endVisit({ quiet }: Visit, fresh: boolean): void {
   else if (!target && reopened && state.contacts[reopened] && !sheetOpen()) selectContact(reopened)
   // Without a saved account there is no address to give away.
   const welcome = fresh && !quiet && !driven() && !sheetOpen() && !!keys.vaultKey && !amSecondary() && !run.saveWedged
-  const restoring = fresh && device.get(RESTORING) === '1'
+  const restoring = fresh && device.isOn(RESTORING)
   if (fresh) device.remove(RESTORING)
   if (welcome && restoring) openTransfer(true)
   else if (welcome) openProfile({ first: true })

@@ -7,7 +7,9 @@
  * indexed store, under a number that only rises: a start takes back what a killed browser has forgotten.
  */
 import { idbRun } from './indexed.ts'
+import { signal } from './signal.ts'
 import { now } from './time.ts'
+import { isApart, otherwise, valuesWith, type SwitchName, type ValueName } from './values.ts'
 
 export type TextStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
 
@@ -24,7 +26,7 @@ export function memoryStore(): TextStore {
   }
 }
 
-class GuardedStore {
+export class GuardedStore {
   #store: TextStore | undefined
   #find: () => TextStore | undefined
 
@@ -96,9 +98,9 @@ const STORE = 'values'
 const NUMBER = 'zelna_n'
 /** Whatever is older and not written down here was gone at that time. */
 const BEGINNING = ''
-/** The record, its version and its life, and the marks of a wipe have rules of their own; the beat of the writer lives for seconds. */
-const APART = [NUMBER, 'zelna', 'zelna_v', 'zelna_lineage', 'zelna_wipe_sw', 'zelna_wiped', 'zelna_liveness']
-const isValue = (key: string): boolean => (key.startsWith('zelna_') || key === 'disp') && !APART.includes(key)
+/** The pages that disguise this client keep entries of their own in the same store. */
+export const isOurs = (key: string): boolean => key === 'zelna' || key.startsWith('zelna_') || key === 'disp'
+const isValue = (key: string): boolean => isOurs(key) && !isApart(key)
 
 interface Written {
   n: number
@@ -106,28 +108,54 @@ interface Written {
   value: string | null
 }
 
+/** Set or removed in this tab, by whatever screen. */
+export const valueChanged = signal<ValueName>()
+
 class DeviceStore extends GuardedStore {
   /** From the first `recall` on: threads and tests have a store in memory, of which nothing is written down. */
   #keeps = false
   #due = new Map<string, Written>()
   #writing: Promise<boolean> | undefined
 
-  override set(key: string, value: string): boolean {
+  override get(key: ValueName): string | null {
+    return super.get(key)
+  }
+
+  isOn(name: SwitchName): boolean {
+    const held = this.get(name)
+    return otherwise(name) ? held !== '0' : held === '1'
+  }
+
+  turn(name: SwitchName, on: boolean): boolean {
+    return this.set(name, on ? '1' : '0')
+  }
+
+  /** In the store of a driven test, or of the pages beside the client's own, there may be others. */
+  override keys(): ValueName[] {
+    return super.keys() as ValueName[]
+  }
+
+  override set(key: ValueName, value: string): boolean {
     if (this.get(key) === value) return true
     const stored = super.set(key, value)
-    if (stored) this.#note(key, value)
+    if (stored) this.#changed(key, value)
     return stored
   }
 
-  override put(key: string, value: string): void {
+  override put(key: ValueName, value: string): void {
     super.put(key, value)
-    this.#note(key, value)
+    this.#changed(key, value)
   }
 
-  override remove(key: string): void {
+  override remove(key: ValueName): void {
     if (this.get(key) === null) return
     super.remove(key)
-    this.#note(key, null)
+    this.#changed(key, null)
+  }
+
+  /** Another account takes the place of this one, or another key opens it. */
+  forget(what: Parameters<typeof valuesWith>[0]): void {
+    for (const name of valuesWith(what)) this.remove(name)
   }
 
   /** For a wipe, which deletes the second place as a whole. The number stays: what that place still holds is no news. */
@@ -178,6 +206,11 @@ class DeviceStore extends GuardedStore {
   begin(): void {
     this.#note(BEGINNING, null)
     for (const key of this.keys()) if (isValue(key)) this.#note(key, this.get(key))
+  }
+
+  #changed(key: ValueName, value: string | null): void {
+    this.#note(key, value)
+    valueChanged.emit(key)
   }
 
   #number(): number {

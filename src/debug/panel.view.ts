@@ -4,6 +4,7 @@
  */
 import { html, nothing, render } from 'lit-html'
 import { device } from '../base/device.ts'
+import type { SwitchName } from '../base/values.ts'
 import { toast } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
 import { addTexts, t } from '../base/text.ts'
@@ -66,7 +67,7 @@ function renderDebugPanel(): void {
       <div class="actions">
         <button class="btn quiet" type="button" @click=${flipGlass}>LG2: ${t(glassOff() ? 'dbg.off' : 'dbg.on')}</button>
         ${SWITCHES.map(([name, key], at) => {
-          const on = device.get(key) !== '0'
+          const on = device.isOn(key)
           const changed = on !== (atStart[at] !== '0')
           return html`<button class="btn quiet" type="button" @click=${() => flip(key, on)}>${name}: ${t(on ? 'dbg.on' : 'dbg.off')}${changed ? ' ↻' : ''}</button>`
         })}
@@ -75,14 +76,14 @@ function renderDebugPanel(): void {
     </div>`, panel)
 }
 
-function flip(key: string, on: boolean): void {
+function flip(key: SwitchName, on: boolean): void {
   if (on) device.set(key, '0')
   else device.remove(key)
   renderDebugPanel()
 }
 
 const GLASS = 'zelna_lg2'
-const glassOff = (): boolean => device.get(GLASS) === '0'
+const glassOff = (): boolean => !device.isOn(GLASS)
 /** At once, and for good. */
 function flipGlass(): void {
   document.documentElement.classList.toggle('no-lg2', !glassOff())

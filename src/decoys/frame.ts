@@ -1,6 +1,6 @@
 /** What the pages under /d/ have in common. None of them says whose they are. */
 import { html, render, type TemplateResult } from 'lit-html'
-import { device } from '../base/device.ts'
+import { device, type GuardedStore } from '../base/device.ts'
 import { cameDisguised, opens } from './code.ts'
 
 const russian = /^ru/i.test(navigator.language)
@@ -11,11 +11,14 @@ export const words = <Key extends string>(table: Record<Key, readonly [string, s
 
 const own = words({ full: ['Не удалось сохранить: на устройстве нет места', 'Could not save: the device is full'], drop: ['Удалить?', 'Delete?'] })
 
+/** Names of their own, beside those of the client. */
+const entries: GuardedStore = device
+
 /** What somebody entered, kept on this device. */
 export function kept<T>(key: string, empty: T): { all: T; keep(next: T): void } {
   let all = empty
   try {
-    all = (JSON.parse(device.get(key) ?? 'null') as T | null) ?? empty
+    all = (JSON.parse(entries.get(key) ?? 'null') as T | null) ?? empty
   } catch {
     // A damaged entry: begin anew.
   }
@@ -24,7 +27,7 @@ export function kept<T>(key: string, empty: T): { all: T; keep(next: T): void } 
       return all
     },
     keep(next) {
-      if (!device.set(key, JSON.stringify(next))) return alert(own('full'))
+      if (!entries.set(key, JSON.stringify(next))) return alert(own('full'))
       all = next
     },
   }

@@ -1,5 +1,5 @@
 /** The tray's own switches: the page owns both settings, and tells the tray what became of them. */
-import { device } from '../base/device.ts'
+import { device, valueChanged } from '../base/device.ts'
 import { acceptCall, rejectCall } from '../calls/index.ts'
 import { SOUND_KEY, soundPref } from '../kit/index.ts'
 import { el } from '../kit/index.view.ts'
@@ -11,15 +11,14 @@ import { vaultQuit } from './quit.ts'
 
 const PREMUTE_KEY = 'zelna_sound_premute'
 
-const trayEmitNotifState = (): void => tell('notif-state', { on: device.get(NOTIFY_KEY) === '1' })
+const trayEmitNotifState = (): void => tell('notif-state', { on: device.isOn(NOTIFY_KEY) })
 const trayEmitSoundState = (): void => tell('sound-state', { on: soundPref() !== 'off' })
 
 async function applyTrayNotif(on: boolean): Promise<void> {
   const granted = on && (await nativeNotifyGranted(true))
-  device.set(NOTIFY_KEY, granted ? '1' : '0')
+  device.turn(NOTIFY_KEY, granted)
   const toggle = el<HTMLInputElement>('notifyToggle')
   if (toggle) toggle.checked = granted
-  trayEmitNotifState()
 }
 
 function applyTraySound(on: boolean): void {
@@ -27,7 +26,6 @@ function applyTraySound(on: boolean): void {
   const now = soundPref()
   if (!on && now !== 'off') device.set(PREMUTE_KEY, now)
   device.set(SOUND_KEY, !on ? 'off' : before && before !== 'off' ? before : 'default')
-  trayEmitSoundState()
 }
 
 export function initTraySync(): void {
@@ -38,10 +36,9 @@ export function initTraySync(): void {
   onNews('call-accept', acceptCall)
   onNews('call-decline', rejectCall)
   onNews('zelna-quit', vaultQuit)
-  // The settings have switches of their own.
-  document.addEventListener('change', ({ target }) => {
-    if ((target as Element).id === 'notifyToggle') setTimeout(trayEmitNotifState)
-    if ((target as HTMLInputElement).name === 'snd') setTimeout(trayEmitSoundState)
+  valueChanged.on((name) => {
+    if (name === NOTIFY_KEY) trayEmitNotifState()
+    if (name === SOUND_KEY) trayEmitSoundState()
   })
   trayEmitNotifState()
   trayEmitSoundState()

@@ -22,13 +22,13 @@ let endLens: (() => void) | undefined
 
 export function initLG2(): void {
   const root = document.documentElement
-  root.classList.toggle(OFF, device.get('zelna_lg2') === '0')
-  root.classList.toggle('no-lg2-smear', device.get('zelna_lg2_smear') === '0')
+  root.classList.toggle(OFF, !device.isOn('zelna_lg2'))
+  root.classList.toggle('no-lg2-smear', !device.isOn('zelna_lg2_smear'))
   const styles = new CSSStyleSheet()
   styles.replaceSync(css)
   document.adoptedStyleSheets.push(styles)
 
-  watchControls(device.get('zelna_lg2_refr') !== '0')
+  watchControls(device.isOn('zelna_lg2_refr'))
   let low = document.body.classList.contains('lowpower')
   const heed = (): void => {
     const now = document.body.classList.contains('lowpower')

@@ -11,9 +11,9 @@ export const SOUND_SENT_KEY = 'zelna_sound_sent'
 export const VIB_KEY = 'zelna_vib'
 
 export const soundPref = (): string => device.get(SOUND_KEY) || 'default'
-export const inChatSoundOn = (): boolean => device.get(SOUND_INCHAT_KEY) !== '0'
-export const sentSoundOn = (): boolean => device.get(SOUND_SENT_KEY) !== '0'
-export const vibOn = (): boolean => device.get(VIB_KEY) !== '0'
+export const inChatSoundOn = (): boolean => device.isOn(SOUND_INCHAT_KEY)
+export const sentSoundOn = (): boolean => device.isOn(SOUND_SENT_KEY)
+export const vibOn = (): boolean => device.isOn(VIB_KEY)
 
 export function soundVol(): number {
   const stored = device.get(SOUND_VOL_KEY)

@@ -17,7 +17,7 @@ const lightSystem = '(prefers-color-scheme: light)'
 /** Installs older than the choice of a theme keep the dark look they had; only a fresh one starts with the brand's. */
 export function migrateTheme(): void {
   if (device.get(THEME_KEY) !== null) return
-  const older = ['zelna', 'zelna_lang', 'zelna_servers'].some((key) => device.get(key) !== null)
+  const older = (['zelna', 'zelna_lang', 'zelna_servers'] as const).some((key) => device.get(key) !== null)
   // The brand's look is stored at once too, or the next start would take this install for an older one.
   device.set(THEME_KEY, older ? 'dark' : 'default')
 }

@@ -286,7 +286,7 @@ describe('the passwords', () => {
 
 describe('a wipe', () => {
   it('leaves nothing but its own flags, and no later save brings anything back', async () => {
-    for (const key of ['zelna_servers', 'zelna_panic', 'zelna_theme', 'disp', 'other']) device.set(key, 'x')
+    for (const key of ['zelna_servers', 'zelna_panic', 'zelna_theme', 'disp', 'other']) device.store.setItem(key, 'x')
     tabStore.set('zelna_webadd', 'x')
     const { account } = state
     wipeLocalData(true)

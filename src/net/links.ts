@@ -27,10 +27,10 @@ export interface LinkStats {
 const _netMon = new Map<string, LinkStats>()
 const probed = new Set<RelayEntry>()
 
-export const netDebug = (): boolean => device.get(FLAG) === '1'
+export const netDebug = (): boolean => device.isOn(FLAG)
 
 export function netDebugSet(on: boolean): void {
-  device.set(FLAG, on ? '1' : '0')
+  device.turn(FLAG, on)
   if (!on) _netMon.clear()
 }
 

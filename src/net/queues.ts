@@ -101,7 +101,7 @@ export function qregArmOne(relay: RelayEntry, label: number): void {
 export const PUSH_URL = (): string => world.config('ZELNA_PUSH_URL')
 export const PUSH_VAPID = (): string => world.config('ZELNA_PUSH_VAPID')
 
-const pushConfigured = (): boolean => device.get('zelna_notify') === '1' && !!PUSH_URL() && !!PUSH_VAPID()
+const pushConfigured = (): boolean => device.isOn('zelna_notify') && !!PUSH_URL() && !!PUSH_VAPID()
 
 /**
  * From it each queue's wake tag is derived. Kept sealed under the device secret: a copy of the small settings alone must

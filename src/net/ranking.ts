@@ -29,7 +29,7 @@ let marks: Marks | null = null
 
 /** The switch is read once, at the first question. */
 function marked(): Marks {
-  return marks ??= { capOn: device.get('zelna_conncap') !== '0', slowClear: new Set(), slowYgg: new Set(), need: new Map() }
+  return marks ??= { capOn: device.isOn('zelna_conncap'), slowClear: new Set(), slowYgg: new Set(), need: new Map() }
 }
 
 /** For tests: a page that has just been loaded. */

@@ -91,14 +91,14 @@ export function verSettled(relay: RelayEntry): boolean {
 
 /** Otherwise an offer is dropped without a trace, unless it meets a call of one's own. */
 export function callsAllowed(): boolean {
-  return device.get('zelna_calls') === '1'
+  return device.isOn('zelna_calls')
 }
 export function autoLoadMedia(): boolean {
-  return device.get('zelna_autoload_media') === '1'
+  return device.isOn('zelna_autoload_media')
 }
 /** The person did not choose safe file transfers. */
 export function fileFast(): boolean {
-  return device.get('zelna_file_fast') !== '0'
+  return device.isOn('zelna_file_fast')
 }
 /** Traffic masking has no switch. */
 export function masking(): boolean {

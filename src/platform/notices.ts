@@ -34,7 +34,7 @@ const canNotify = (): boolean =>
   !!shellNotices || (typeof Notification === 'function' && (!byWorker() || 'serviceWorker' in navigator))
 
 /** Wanted here, and allowed by the browser. */
-export const notifyEnabled = (): boolean => device.get(NOTIFY_KEY) === '1'
+export const notifyEnabled = (): boolean => device.isOn(NOTIFY_KEY)
   && (shellNotices ? shellNotices.allowed() : canNotify() && Notification.permission === 'granted')
 
 /** Of the newest notice that the worker or a shell showed: each takes the place of the one before. */

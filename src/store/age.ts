@@ -4,12 +4,13 @@
  */
 import { device } from '../base/device.ts'
 import { DAY_MS, now } from '../base/time.ts'
+import type { ValueName } from '../base/values.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 
 /** Its creation time; missing for an account from before the stamp. */
 export const BORN_KEY = 'zelna_born'
 
-const numberAt = (key: string): number => Number(device.get(key)) || 0
+const numberAt = (key: ValueName): number => Number(device.get(key)) || 0
 
 export const acctBorn = (): number => numberAt(BORN_KEY)
 

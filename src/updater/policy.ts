@@ -20,7 +20,7 @@ const NUP_RETRY_MAX_MS = 2 * HOUR_MS
 
 /** Drawn once for a release, so that not all clients come to the relays in the same hour. */
 export function nupRolloutDeadline(seq = 0, urgency = 0, rolloutH = 0): number {
-  const key = NUP_LS.jitter + u32(seq)
+  const key = `${NUP_LS.jitter}${u32(seq)}` as const
   const drawn = nupLsNum(key)
   if (drawn > 0) return drawn
   const hours = urgency >= 2 ? 0 : Math.min(NUP_ROLLOUT_MAX, Math.max(0, rolloutH))

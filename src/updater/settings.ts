@@ -1,5 +1,6 @@
 /** What the updater remembers on this device. A store that fails counts as empty. */
 import { device } from '../base/device.ts'
+import type { SwitchName, ValueName } from '../base/values.ts'
 
 export const NUP_LS = {
   auto: 'zelna_nup_auto',
@@ -14,13 +15,13 @@ export const NUP_LS = {
 /** The version that was handed over to be installed. */
 export const NUP_LS_PENDING = 'zelna_nup_pending'
 
-function nupLsBool(key: string, otherwise: boolean): boolean {
+function nupLsBool(key: SwitchName, otherwise: boolean): boolean {
   const held = device.get(key)
   return held === null ? otherwise : held === '1'
 }
-export const nupLsSetBool = (key: string, on: boolean): void => void device.set(key, on ? '1' : '0')
-export const nupLsNum = (key: string): number => Number(device.get(key)) || 0
-export const nupLsSetNum = (key: string, value: number): void => void device.set(key, String(Math.trunc(value) || 0))
+export const nupLsSetBool = (key: SwitchName, on: boolean): void => void device.turn(key, on)
+export const nupLsNum = (key: ValueName): number => Number(device.get(key)) || 0
+export const nupLsSetNum = (key: ValueName, value: number): void => void device.set(key, String(Math.trunc(value) || 0))
 
 export const nupAutoOn = (): boolean => nupLsBool(NUP_LS.auto, true)
 /** A number that was written as an unsigned one of 32 bits, however it arrived. */

@@ -14,9 +14,9 @@ import { SELF_STATUS_KEY } from '../../messaging/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
-import { BORN_KEY, restoring } from '../../store/index.ts'
+import { restoring } from '../../store/index.ts'
 import {
-  deriveNewVaultKey, dropPictureCode, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
+  deriveNewVaultKey, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
   vgenBump, workEnded,
 } from '../../vault/index.ts'
 import { recordPutBack } from '../account/put-back.ts'
@@ -133,19 +133,13 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
 
 /** What belonged to the replaced account, first of all a password that would erase the new one. */
 async function forgetReplaced(fresh: boolean): Promise<void> {
-  dropPictureCode({ silent: true })
-  for (const name of ['zelna_panic', 'zelna_sos']) device.remove(name)
+  // The new account is as old as it is: its first day is not counted from here.
+  device.forget('account')
+  if (fresh) device.forget('reminders')
   device.set(SELF_STATUS_KEY, state.selfStatus)
-  acctScrub(fresh)
   await device.kept()
   sessKeyWrite({ rekey: true })
   // Copies of the old record, in a backup of this disk, still open with the old secret.
   await rotateDeviceSecret(null).catch((error: unknown) => console.warn('Zelna: the device secret stays:', messageOf(error)))
   keysChanged()
-}
-
-/** The new account is as old as it is: its first day is not counted from here. */
-function acctScrub(fresh: boolean): void {
-  device.remove(BORN_KEY)
-  if (fresh) for (const name of ['zelna_bk_first', 'zelna_bk_snooze', 'zelna_bk_last']) device.remove(name)
 }

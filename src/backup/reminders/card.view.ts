@@ -82,7 +82,7 @@ const cards: Record<Reminder, () => Card> = {
 
 const SWITCH = { backup: 'zelna_test_bkcard', password: 'zelna_test_pwcard' } as const
 /** Who drives a browser wants no reminder, unless that is what is tried. */
-const mayAppear = (card: Reminder): boolean => !navigator.webdriver || device.get(SWITCH[card]) === '1'
+const mayAppear = (card: Reminder): boolean => !navigator.webdriver || device.isOn(SWITCH[card])
 
 function bkTick(offerDurable: () => void): void {
   const card = openCard()

@@ -1,6 +1,7 @@
 /** When a card may remind of a copy or a password: one a day, and never on the account's first. */
 import { device } from '../../base/device.ts'
 import { DAY_MS } from '../../base/time.ts'
+import type { ValueName } from '../../base/values.ts'
 import { run } from '../../state/run.ts'
 import { acctAged, acctBorn, ageNow, bkFresh, bkQuietUntil, bkSnoozed } from '../../store/index.ts'
 import { hasVault, keyStore, keys } from '../../vault/index.ts'
@@ -11,8 +12,8 @@ const PW_SNOOZE_MS = 14 * DAY_MS
 const SHOWN = { backup: 'zelna_bk_shown', password: 'zelna_pw_shown' } as const
 export type Reminder = keyof typeof SHOWN
 
-const numberAt = (key: string): number => Number(device.get(key)) || 0
-const stamp = (key: string): void => void device.set(key, String(ageNow()))
+const numberAt = (key: ValueName): number => Number(device.get(key)) || 0
+const stamp = (key: ValueName): void => void device.set(key, String(ageNow()))
 
 export const noteShown = (card: Reminder): void => stamp(SHOWN[card])
 export const pwSnooze = (): void => stamp(PW_SNOOZE)

@@ -25,7 +25,7 @@ import { sendFrame } from './frames.ts'
 const READ_DEBOUNCE_MS = 350
 const CALL_WAIT_MS = 10_000
 
-export const readReceiptsOn = (): boolean => device.get('zelna_read_receipts') !== '0'
+export const readReceiptsOn = (): boolean => device.isOn('zelna_read_receipts')
 
 const startCount = (m: Message): boolean => !!m.ttlView && startLifetime(m)
 

@@ -3,7 +3,7 @@ import { device } from '../../base/device.ts'
 
 const SAVED_HIDDEN = 'zelna_saved_hidden'
 
-export const savedHidden = (): boolean => device.get(SAVED_HIDDEN) === '1'
+export const savedHidden = (): boolean => device.isOn(SAVED_HIDDEN)
 
 export function setSavedHidden(on: boolean): void {
   if (on) device.set(SAVED_HIDDEN, '1')

@@ -16,7 +16,7 @@ const choices = (): HTMLInputElement[] => [...(el('bgCallsPick')?.querySelectorA
 
 export function wireCallSettings(): void {
   control('callToggle')?.addEventListener('change', ({ target }) => {
-    device.set('zelna_calls', (target as HTMLInputElement).checked ? '1' : '0')
+    device.turn('zelna_calls', (target as HTMLInputElement).checked)
     syncCalls()
     // The open chat gets its button, or loses it.
     markDirty('chat', 'nav')

@@ -79,7 +79,7 @@ export function wireLooks(): void {
   control('lowpowerToggle')?.addEventListener('change', ({ target }) => {
     const on = (target as HTMLInputElement).checked
     document.body.classList.toggle('lowpower', on)
-    device.set(LOWPOWER, on ? '1' : '0')
+    device.turn(LOWPOWER, on)
   })
 }
 

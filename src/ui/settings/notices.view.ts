@@ -71,7 +71,7 @@ export function wireNotices(): void {
   for (const cue of CUES) {
     control(cue.id)?.addEventListener('change', ({ target }) => {
       const on = (target as HTMLInputElement).checked
-      device.set(cue.key, on ? '1' : '0')
+      device.turn(cue.key, on)
       if (on) cue.try()
       setRailSubs()
     })
@@ -89,7 +89,7 @@ async function switchNotices(): Promise<void> {
   }
   const on = await noticesWanted()
   toggle.checked = on
-  device.set(NOTIFY_KEY, on ? '1' : '0')
+  device.turn(NOTIFY_KEY, on)
   noticesSwitched()
   if (on) await enablePushNotifications()
 }

@@ -12,7 +12,7 @@ const isOn = ({ target }: Event): boolean => (target as HTMLInputElement).checke
 
 export function wireTransfers(): void {
   control('autoLoadMediaToggle')?.addEventListener('change', (event) => {
-    device.set('zelna_autoload_media', isOn(event) ? '1' : '0')
+    device.turn('zelna_autoload_media', isOn(event))
     // The open chat shows its pictures at once.
     markDirty('chat')
   })

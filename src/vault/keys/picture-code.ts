@@ -15,7 +15,7 @@ const TELL_MS = 2500
 /** `silent`: its owner removed it, or the account goes with it. */
 export function dropPictureCode({ silent = false } = {}): void {
   const held = device.get(PICTURE_CODE) !== null
-  for (const key of [PICTURE_CODE, PICTURE_MISSES]) device.remove(key)
+  device.forget('key')
   if (held && !silent) setTimeout(() => toast(t('em.ksReenrol')), TELL_MS)
 }
 

@@ -29,7 +29,7 @@ let wrappingKey: CryptoKey | undefined
 /** Raised by every clear: a wrap begun before it drops its result. */
 let generation = 0
 
-export const rememberCfg = (): boolean => device.get(REMEMBER) === '1'
+export const rememberCfg = (): boolean => device.isOn(REMEMBER)
 export function setRememberCfg(on: boolean): void {
   if (on) {
     device.set(REMEMBER, '1')

@@ -2,7 +2,7 @@
  * The sealed record lies in two places. The key-value store is what other tabs see at once, but a killed browser brings
  * back an old one; the durable copy is what the disk surely has. This decides which of them counts.
  */
-import { device } from '../../base/device.ts'
+import { device, isOurs } from '../../base/device.ts'
 import { withTimeout } from '../../base/time.ts'
 import { hdrOf, headerText, parseRecord, setHeader } from '../record/record.ts'
 import type { StoredRecord, VaultPick } from '../types.ts'
@@ -140,7 +140,7 @@ function noteVersion(version: number): void {
 /** The durable copy has this version. Where this store could not take it, nothing older stays: a key may have been given up since. */
 export function webFollows(version: number): void {
   if (tickets.file.alone) {
-    for (const key of [RECORD_KEY, LINEAGE_KEY]) device.remove(key)
+    for (const key of [RECORD_KEY, LINEAGE_KEY] as const) device.remove(key)
     return noteVersion(version)
   }
   flushWeb()
@@ -151,9 +151,7 @@ export function webFollows(version: number): void {
 
 /** Every key of the client in the device's key-value store. */
 export function removeDeviceTraces(spared: readonly string[] = []): void {
-  for (const key of device.keys()) {
-    if ((key === RECORD_KEY || key.startsWith('zelna_') || key === 'disp') && !spared.includes(key)) device.erase(key)
-  }
+  for (const key of device.keys()) if (isOurs(key) && !spared.includes(key)) device.erase(key)
 }
 
 /** The record as it is stored now, whichever tab wrote it; null also while the store gives no answer. */

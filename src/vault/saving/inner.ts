@@ -3,6 +3,7 @@ import { bytesEq, hex } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { messageOf } from '../../base/errors.ts'
 import type { Piece } from '../../base/pieces.ts'
+import type { ValueName } from '../../base/values.ts'
 import { account_address, account_sign } from '../../core/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { clearState, state, type State } from '../../state/state.ts'
@@ -15,7 +16,7 @@ import { saveDrop } from './pending.ts'
 
 const OLD_INVITES = 'zelna_invites'
 const OLD_REVOKED = 'zelna_qrevoke'
-const OLD_LABELS = ['zelna_qlabels', 'zelna_qpow']
+const OLD_PLACES = [OLD_INVITES, OLD_REVOKED, 'zelna_qlabels', 'zelna_qpow'] as const
 
 /** What goes on through a load: the open chat, the own key until it is compared, and what only ever rises. */
 const SURVIVES: readonly (keyof State)[] = [
@@ -103,7 +104,7 @@ let folded = false
  * are emptied once a record that holds them is safe.
  */
 function foldOldInvites(): void {
-  folded = [OLD_INVITES, OLD_REVOKED, ...OLD_LABELS].some((key) => device.get(key) !== null)
+  folded = OLD_PLACES.some((key) => device.get(key) !== null)
   const known = new Set(state.invites.map((invite) => invite.label))
   state.invites.push(...listIn(OLD_INVITES).filter((invite): invite is InviteRecord => isPlain(invite) && !known.has(invite['label'] as number)))
   state.revoked = [...new Set([...state.revoked, ...listIn(OLD_REVOKED).filter(isLabel)])]
@@ -111,7 +112,7 @@ function foldOldInvites(): void {
   state.invites = state.invites.filter(({ label }) => !state.revoked.includes(label))
 }
 
-function listIn(key: string): unknown[] {
+function listIn(key: ValueName): unknown[] {
   try {
     const stored: unknown = JSON.parse(device.get(key) ?? '')
     return Array.isArray(stored) ? stored : []
@@ -124,5 +125,5 @@ function listIn(key: string): unknown[] {
 export function forgetOldInvites(): void {
   if (!folded) return
   folded = false
-  for (const key of [OLD_INVITES, OLD_REVOKED, ...OLD_LABELS]) device.remove(key)
+  for (const key of OLD_PLACES) device.remove(key)
 }

@@ -40,7 +40,7 @@ const RETRY_MAX_MS = 30_000
 /** Switches of this device, read once: a restart applies a change. */
 let flags: { coalesce: boolean; base64: boolean } | undefined
 const flag = (name: 'coalesce' | 'base64'): boolean => {
-  flags ??= { coalesce: device.get('zelna_save_coalesce') !== '0', base64: device.get('zelna_vault_b64') !== '0' }
+  flags ??= { coalesce: device.isOn('zelna_save_coalesce'), base64: device.isOn('zelna_vault_b64') }
   return flags[name]
 }
 export const coalesceOn = (): boolean => flag('coalesce')

@@ -34,7 +34,7 @@ export function newest(home: Found, other: Found): Found {
 /** `landed` hears what seals the records that now lie on the disk, the newest first. */
 export function shellFile(vault: ShellVault, landed?: (keys: readonly string[]) => void): VaultFile {
   const held = inShell(vault, landed)
-  return device.get(SHELL_FILE_KEY) === '0' ? inPage(vault, held) : held
+  return !device.isOn(SHELL_FILE_KEY) ? inPage(vault, held) : held
 }
 
 function inPage(vault: ShellVault, before: VaultFile): VaultFile {
