@@ -6,7 +6,7 @@ import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { call_close, call_glare_cmp, call_offer_accept, call_offer_create, call_offer_finalize, type CallKeys } from '../core/index.ts'
 import { micMsgKey } from '../kit/index.ts'
-import { afterDrain, bgFast, established, isCaughtUp, noticeOutside } from '../messaging/index.ts'
+import { afterDrain, announce, bgFast, established, isCaughtUp } from '../messaging/index.ts'
 import { callsAllowed } from '../net/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
@@ -187,7 +187,7 @@ function takeOffer(key: PeerKey, offer: Uint8Array, crossed = false): void {
     if (!isCurrent(ringing) || ringing.state !== 'ringing_in') return
     answer(C_RINGING, ringing.callId)
     ports.ring('in')
-    if (!desktopRing()) noticeOutside(key)
+    if (!desktopRing()) announce(key, 'call')
     callChanged.emit()
   }, RING_START_MS)
 }

@@ -93,6 +93,8 @@ export interface Conversation {
   speaker(m: Message): string
   /** Several write here: the first bubble of each says whose it is. */
   readonly named?: boolean
+  /** It waits for an answer before anything can be said in it: these words announce it. */
+  readonly asks?: string | undefined
   /** Stands in the log while nothing was said. */
   none(): Node[]
 

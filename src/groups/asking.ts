@@ -1,6 +1,7 @@
 /** Asking a member for what is missing of a group, and not too often. */
 import { isDue, now } from '../base/time.ts'
 import { sendControl } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
 import type { Hex, PeerKey } from '../state/types.ts'
 import { gSyncReqFrame } from './frames.ts'
 
@@ -15,5 +16,5 @@ export function inTime(times: Map<string, number>, name: string): boolean {
 
 /** `have`: the last event that is held; 0 also for none. */
 export function askSync(gid: Hex, member: PeerKey, have: number): void {
-  if (inTime(asked, gid)) void sendControl(member, gSyncReqFrame(gid, have), false)
+  if (!state.contacts[member]?.blocked && inTime(asked, gid)) void sendControl(member, gSyncReqFrame(gid, have), false)
 }

@@ -63,9 +63,11 @@ export function gApply(g: GroupRecord, event: GroupEvent, defer = false): Applie
 }
 
 /** Dissolved groups stay dissolved, the latest of them. */
-export function gCapWiped(): void {
-  const ids = Object.keys(state.groupWiped)
-  for (const gid of ids.slice(0, Math.max(0, ids.length - WIPED_MAX))) delete state.groupWiped[gid]
+export const gCapWiped = (): void => keepLatest(state.groupWiped, WIPED_MAX)
+
+export function keepLatest(map: Record<Hex, unknown>, most: number): void {
+  const ids = Object.keys(map)
+  for (const id of ids.slice(0, Math.max(0, ids.length - most))) delete map[id]
 }
 
 export const myGroups = (): GroupRecord[] => Object.values(state.groups).filter(isKept)

@@ -1,11 +1,15 @@
 /**
  * Invitations that wait for an answer. Anybody may send some, so they count by who brings them, and together they have a size.
- * One that finds no room is asked for once another was answered.
+ * One that finds no room is asked for once another was answered, and one that was declined stays away.
  */
+import { hex } from '../base/bytes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { askSync } from './asking.ts'
-import { groupInvites } from './chain.ts'
+import { groupInvites, keepLatest } from './chain.ts'
+import type { GroupEvent } from './events.ts'
+import { OP_ADD } from './layout.ts'
+import type { InviteOverlay } from './overlays.ts'
 import { foldChain } from './roster.ts'
 
 const INVITES_MAX = 32
@@ -65,8 +69,7 @@ export function invitedBy(g: GroupRecord, from: PeerKey): boolean {
 
 function turnAway(gid: Hex, from: PeerKey): void {
   state.groupsTurnedAway[gid] = from
-  const ids = Object.keys(state.groupsTurnedAway)
-  for (const id of ids.slice(0, Math.max(0, ids.length - TURNED_AWAY_MAX))) delete state.groupsTurnedAway[id]
+  keepLatest(state.groupsTurnedAway, TURNED_AWAY_MAX)
 }
 
 /** Their members take this account for one of them: whoever brought the invitation has the chain. */
@@ -74,4 +77,36 @@ export function askForTurnedAway(): void {
   for (const [gid, from] of Object.entries(state.groupsTurnedAway)) {
     if (isRoomForInvitation(from) && isRoomFor(0)) askSync(gid, from, 0)
   }
+}
+
+// ── Declined ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const DECLINED_MAX = 256
+
+/** Its members still take this account for one of them, and will tell it of whatever happens there. */
+export function rememberDeclined(g: GroupRecord): void {
+  delete state.groupsDeclined[g.id]
+  state.groupsDeclined[g.id] = { at: g.headSeq, ...(!foldChain(g).added.has(state.myKey) && { guest: true }) }
+  keepLatest(state.groupsDeclined, DECLINED_MAX)
+}
+
+export const isDeclined = (gid: Hex): boolean => Object.hasOwn(state.groupsDeclined, gid)
+
+/** Only what names this account anew asks again. */
+export function staysDeclined(gid: Hex, events: readonly GroupEvent[]): boolean {
+  const declined = state.groupsDeclined[gid]
+  if (!declined) return false
+  const anew = events.filter(({ opcode, seq, payload }) => opcode === OP_ADD && seq > declined.at && hex(payload.subarray(0, 32)) === state.myKey)
+  // The creator confirms whom members bring in: that is the invitation that was declined.
+  if (declined.guest && anew[0]) state.groupsDeclined[gid] = { at: anew.shift()!.seq }
+  if (anew.length) delete state.groupsDeclined[gid]
+  return !anew.length
+}
+
+export function staysDeclinedFor({ gid, payload, inviteHeadSeq }: InviteOverlay): boolean {
+  const declined = state.groupsDeclined[hex(gid)]
+  if (!declined) return false
+  const isAnew = inviteHeadSeq > declined.at && hex(payload.subarray(0, 32)) === state.myKey
+  if (isAnew) delete state.groupsDeclined[hex(gid)]
+  return !isAnew
 }

@@ -71,6 +71,7 @@ function settings(g: GroupRecord): TemplateResult {
     </form>
     <div class="group"><button class="row" type="button" @click=${() => nextTimer(g)}>
       <span class="words">${t('grp.disappear', { ttl: disappearTtl ? ttlLabel(disappearTtl) : t('grp.timerOff') })}</span>${icon('refresh')}</button></div>
+    ${disappearTtl ? html`<p class="hint">${t('grp.disappearWhose')}</p>` : nothing}
     <section class="block">
       <h3 class="group-title" id="groupPolicy">${t('grp.invitePolicy')}</h3>
       <div class="segments" role="radiogroup" aria-labelledby="groupPolicy">

@@ -14,7 +14,7 @@ import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
 import { forgetEarly, replayEarly } from './early.ts'
 import { gBuildAddPayload, gParseEvent, gSignEvent, gSignGenesis } from './events.ts'
 import { G_INVITE, G_LEAVE, G_SYNCREQ, gAddEligible, gFrameHead, gSyncReqFrame } from './frames.ts'
-import { askForTurnedAway } from './invitations.ts'
+import { askForTurnedAway, rememberDeclined } from './invitations.ts'
 import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
 import {
   cutName, G_CHAIN_MAX, G_LOG_MAX, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL,
@@ -38,11 +38,11 @@ const others = ({ roster }: GroupRecord): PeerKey[] => roster.filter((k) => k !=
 
 const readOnly = (): Refusal => (amSecondary() ? t('tab.readonly') : state.migrated ? t('grp.migrated') : undefined)
 
-/** What the creator says next. The last place in the chain is kept for its end. */
-function sayNext(g: GroupRecord, opcode: number, payload: Uint8Array): boolean {
+/** What the creator says next. The last place in the chain is kept for its end. `defer`: as when events are applied. */
+function sayNext(g: GroupRecord, opcode: number, payload: Uint8Array, defer = false): boolean {
   if (isBehind(g) || payload.length > G_PAYLOAD_MAX || (opcode !== OP_WIPE && g.log.length >= G_LOG_MAX - 1)) return false
   const { wire } = gSignEvent(unhex(g.id), opcode, g.headSeq + 1, unhex(g.headHash), payload)
-  return gApply(g, gParseEvent(wire)!) === 'applied'
+  return gApply(g, gParseEvent(wire)!, defer) === 'applied'
 }
 
 const notApplied = (g: GroupRecord): string => t(g.behind ? 'grp.behind' : 'grp.errApply')
@@ -59,7 +59,8 @@ export function groupCreate(name: string, members: readonly PeerKey[]): { id: He
     return { err: t('grp.createFail') }
   }
   g.myRole = 'creator'
-  for (const k of chosen) sayNext(g, OP_ADD, gBuildAddPayload(k))
+  for (const k of chosen) sayNext(g, OP_ADD, gBuildAddPayload(k), true)
+  gRecomputeRoster(g)
   oweChain(g, others(g))
   changed('group-create')
   return { id }
@@ -247,12 +248,13 @@ export function groupAccept(gid: Hex): Refusal {
   return undefined
 }
 
-/** Nobody is told. Another invitation may come. */
+/** Nobody is told. */
 export function groupDecline(gid: Hex): Refusal {
   if (readOnly()) return readOnly()
   const g = state.groups[gid]
   if (!g) return undefined
   if (isOpenGroup(g)) closeChat()
+  rememberDeclined(g)
   delete state.groups[gid]
   forgetEarly(gid)
   askForTurnedAway()

@@ -7,7 +7,8 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { MINUTE_MS, now, since, span } from '../base/time.ts'
 import { group_verify } from '../core/index.ts'
-import { established } from '../messaging/index.ts'
+import { announce, established } from '../messaging/index.ts'
+import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
@@ -22,12 +23,12 @@ import {
   G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb,
   type GroupFrame,
 } from './frames.ts'
-import { capBegun, invitedBy, takesIn } from './invitations.ts'
+import { capBegun, invitedBy, isDeclined, staysDeclined, staysDeclinedFor, takesIn } from './invitations.ts'
 import { hasLastWords, keepInvite, keepLeave } from './kept.ts'
 import { dropOldSessions, dropStranger, gBootstrapMember, gBootstrapRoster } from './members.ts'
 import { blacklist, deleteGroup, vouchFor, vouchForGuest } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
-import { groupsMoved, screens } from './ports.ts'
+import { groupsMoved } from './ports.ts'
 import { foldChain, gRecomputeRoster } from './roster.ts'
 import { hearDelete, noteFork } from './talk.ts'
 
@@ -37,11 +38,14 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
   const frame = gReadFrame(data)
   if (!frame) return
   const { gtype, gid, body } = frame
-  if (gtype === G_MEMB || gtype === G_SYNCRESP) return hearChain(sender, frame)
   const g = state.groups[gid]
+  const isChain = gtype === G_MEMB || gtype === G_SYNCRESP
+  // Of somebody ignored counts what the creator signed for a group that one is in, and nothing else.
+  if (state.contacts[sender]?.blocked && !(isChain && hasJoined(g))) return
+  if (isChain) return hearChain(sender, frame)
   const isMessage = gtype === G_MSG || gtype === G_MEDIA
   if (!g?.creator || !isListed(g)) {
-    if (Object.hasOwn(state.groupWiped, gid)) return
+    if (Object.hasOwn(state.groupWiped, gid) || (isDeclined(gid) && gtype !== G_INVITE)) return
     if (g?.over && gtype !== G_INVITE) tellOfEnd(g, sender)
     if (isMessage || gtype === G_DEL) keepEarly(sender, frame)
     else if (gtype === G_INVITE) hearEarlyInvite(g, sender, frame)
@@ -75,6 +79,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   const events = gReadMemb(body).flatMap((wire) => gParseEvent(wire) ?? [])
   const [first] = events
   if (!first || Object.hasOwn(state.groupWiped, gid)) return
+  if (isNew && staysDeclined(gid, events)) return
   // They take this account for a member who has the beginning.
   if (isNew && first.seq) return askSync(gid, sender, 0)
   if (!(isNew && isOwn(first)) && !takesIn(gid, sender, body.length)) return
@@ -178,7 +183,7 @@ function askToJoin(g: GroupRecord, sender: PeerKey): boolean {
     return true
   }
   if (!invitedBy(g, sender)) return false
-  screens.invited(g)
+  announce(groupKey(g.id), 'invitation')
   return true
 }
 
@@ -238,6 +243,8 @@ function hearInvite(g: GroupRecord, sender: PeerKey, body: Uint8Array): void {
 
 function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: GroupFrame): void {
   if (!g?.creator) {
+    const overlay = gParseInvite(frame.body)
+    if (!overlay || staysDeclinedFor(overlay)) return
     keepEarly(sender, frame)
     return askSync(frame.gid, sender, 0)
   }

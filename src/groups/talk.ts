@@ -4,7 +4,7 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { mid, now } from '../base/time.ts'
 import { eraseSent } from '../files/index.ts'
-import { expiryFor, incoming, isInSight, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
+import { announce, expiryFor, incoming, isInSight, isLookedAt, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
@@ -147,9 +147,9 @@ export function hear(
   g.messages.splice(at < 0 || !isInSight(g.messages, at, g.unread) ? g.messages.length : at, 0, m)
   capMessagesG(g)
   incoming(sender, true)
-  if (!screens.onScreen(g)) {
+  if (!isLookedAt(groupKey(g.id))) {
     g.unread++
-    screens.said(g, m)
+    announce(groupKey(g.id), 'text')
   }
   save('group-hear')
   repaint()

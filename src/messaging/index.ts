@@ -56,7 +56,7 @@ export { botStarted, kickBotProbe } from './sending/bots.ts'
 export { onBotButtonTap } from './receiving/service-frames.ts'
 
 // Arrival: also for features that put a line into a 1:1 chat
-export { incoming, noticeOutside } from './receiving/arrival.ts'
+export { announce, incoming, isLookedAt } from './receiving/arrival.ts'
 export { isInSight, takePlaceBefore } from './receiving/late.ts'
 export { stampLifetime } from './receiving/dispatch.ts'
 

@@ -3,7 +3,7 @@
  * The defaults let the logic run in Node without a page and without other features.
  */
 import { state } from '../state/state.ts'
-import type { Hex, Message, PeerKey } from '../state/types.ts'
+import type { ConversationKey, Hex, Message, PeerKey } from '../state/types.ts'
 
 /**
  * Who takes a frame that is not messaging's own. The compiler proves the table complete. An awaited owner has stored what it
@@ -156,15 +156,15 @@ export interface Surroundings {
   /** The page is visible and, in a desktop shell, its window has the focus. */
   chatFocused(): boolean
   appBackgrounded(): boolean
-  /** This 1:1 chat is the pane on screen: no group and no channel covers it. */
-  onScreen(peer: PeerKey): boolean
+  /** This conversation is the pane on screen. */
+  onScreen(key: ConversationKey): boolean
   playIncomingSound(): void
   /** The quiet cue of an open chat; false when the person switched it off. */
   playInChatSound(): boolean
   vibrateMsg(): void
   /** The operating system's notice, which names nobody. */
-  maybeNotify(peer: PeerKey): void
-  inAppCard(peer: PeerKey): void
+  maybeNotify(key: ConversationKey): void
+  inAppCard(key: ConversationKey): void
   /** "⚠ n message(s) not processed" in the status line, for some seconds. */
   showDropped(count: number): void
 }

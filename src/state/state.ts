@@ -30,6 +30,8 @@ const emptyState = () => ({
   confirmedChannels: {} as Record<Hex, true>,
   groups: {} as Record<Hex, GroupRecord>,
   groupWiped: {} as Record<Hex, number>,
+  /** Invitations that were declined, each when the chain held this last event. `guest`: the chain did not name this account yet. */
+  groupsDeclined: {} as Record<Hex, { at: number; guest?: true }>,
   /** Who brought an invitation that found no room, and can bring it again. */
   groupsTurnedAway: {} as Record<Hex, PeerKey>,
 

@@ -1,35 +1,38 @@
-/** A message landed in a 1:1 chat: what the person notices of it. Neither saves nor repaints; the callers do. */
+/** What the person notices of what comes. Neither saves nor repaints; the callers do. */
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { PeerKey } from '../../state/types.ts'
+import type { ConversationKey, PeerKey } from '../../state/types.ts'
 import { surroundings } from '../ports.ts'
 import { scheduleRead } from '../sending/receipts.ts'
 
-/** `fromGroup`: the group raises its own count, card and notice; here only the sender was seen. */
+export const isLookedAt = (key: ConversationKey): boolean => surroundings.onScreen(key) && !surroundings.pageHidden()
+
+/** A message landed in a 1:1 chat. `fromGroup`: the group announces it; here only its sender was seen. */
 export function incoming(key: PeerKey, fromGroup = false): void {
   const c = state.contacts[key]
   if (!c) return
   c.lastSeen = now()
   if (fromGroup) return
-  const onScreen = surroundings.onScreen(key)
-  const hidden = surroundings.pageHidden()
-  const theirs = c.messages.at(-1)?.who === 'them'
-  const loud = !c.muted
-  if (!onScreen || hidden) {
+  if (!isLookedAt(key)) {
     c.unread = (c.unread || 0) + 1
-    if (loud) {
-      surroundings.playIncomingSound()
-      surroundings.vibrateMsg()
-      noticeOutside(key)
-    }
-  } else {
-    if (loud && theirs && !surroundings.playInChatSound()) surroundings.vibrateMsg()
-    scheduleRead(key)
+    return announce(key, 'text')
   }
-  if (!onScreen && theirs) surroundings.inAppCard(key)
+  if (!c.muted && c.messages.at(-1)?.who === 'them' && !surroundings.playInChatSound()) surroundings.vibrateMsg()
+  scheduleRead(key)
 }
 
-/** The system's own notice, for whoever has something else before their eyes. */
-export function noticeOutside(key: PeerKey): void {
-  if (!state.contacts[key]?.muted && surroundings.appBackgrounded()) surroundings.maybeNotify(key)
+/**
+ * Something came where the person does not look. The one decision for people, groups, invitations and calls about sound, vibration,
+ * the card in the client and the system's own notice. A muted chat keeps its card. A call rings by itself, and shows itself.
+ */
+export function announce(key: ConversationKey, what: 'text' | 'invitation' | 'call'): void {
+  const isCall = what === 'call'
+  if (!state.contacts[key]?.muted) {
+    if (!isCall) {
+      surroundings.playIncomingSound()
+      surroundings.vibrateMsg()
+    }
+    if (surroundings.appBackgrounded()) surroundings.maybeNotify(key)
+  }
+  if (!isCall && !surroundings.onScreen(key)) surroundings.inAppCard(key)
 }

@@ -62,7 +62,9 @@ export async function deliverPayload(
   const c = state.contacts[peer]
   if (c && mid && isPskContentFrame(data) && midDup(peer, mid)) return midRebind(peer, mid, rctr)
   if (psk === false && c?.psk && c.pskOk && !c.sync && isPskContentFrame(data)) notePskDesync(peer)
-  if (!c || c.blocked) return
+  if (!c) return
+  // A group may be created by somebody who is ignored here. Who belongs to it concerns all.
+  if (c.blocked) return data[0] === GROUP ? frameOwner('GROUP')(peer, data) : undefined
   if (userFrame(data) && !c.unknown) markHot(peer)
 
   const from: Received = { peer, psk, rctr, mid }

@@ -2,8 +2,9 @@
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { LANG, t } from '../../base/text.ts'
-import { toast } from '../../base/screens.ts'
+import { toast, uiConfirm } from '../../base/screens.ts'
 import { openConversation, type Conversation, type RowLook } from '../../chats/index.ts'
+import { blockContact } from '../../contacts/index.ts'
 import { groupAccept, groupDecline } from '../../groups/index.ts'
 import { drawnLine } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
@@ -40,6 +41,13 @@ export function inviteCard(g: GroupRecord, { key, title, face: { color } }: Conv
     const refusal = groupDecline(g.id)
     if (refusal) toast(refusal)
   }
+  // Who brings an invitation need not have signed it, and can bring it again.
+  const bringer = g.broughtBy ?? inviter
+  const ignore = async (): Promise<void> => {
+    if (!(await uiConfirm(t('cf.blockContact', { name: nameOfKey(bringer) }), { ok: t('banner.ignore'), danger: true }))) return
+    decline()
+    blockContact(bringer)
+  }
   return html`
     <div class="row group-invite" data-group=${g.id}>
       ${face(title, { color })}
@@ -48,6 +56,7 @@ export function inviteCard(g: GroupRecord, { key, title, face: { color } }: Conv
         <span class="clip">${t('grp.invFrom')}<bdi>${nameOfKey(inviter)}</bdi> · ${t('grp.members', { n: g.roster.length })}</span>
       </span>
       <span class="tools">
+        <button class="btn quiet danger" type="button" @click=${ignore}>${t('banner.ignore')}</button>
         <button class="btn quiet" type="button" @click=${decline}>${t('grp.decline')}</button>
         <button class="btn primary" type="button" @click=${accept}>${t('grp.accept')}</button>
       </span>

@@ -1,9 +1,8 @@
 /** What the floors above need of the frame around the conversation. */
 import { t } from '../../base/text.ts'
-import { selectContact } from '../../contacts/index.ts'
+import { openConversation } from '../../chats/index.ts'
 import { plugSurroundings } from '../../messaging/index.ts'
 import { fireOSNotify } from '../../platform/index.ts'
-import { state } from '../../state/state.ts'
 import { sayTrouble } from './connection.view.ts'
 import { loadSelfStatus } from './self-status.ts'
 
@@ -13,8 +12,7 @@ const DROPPED_MS = 8000
 export function plugList(): void {
   loadSelfStatus()
   plugSurroundings({
-    // By the time somebody presses it, the contact may be gone.
-    maybeNotify: (peer) => fireOSNotify(() => state.contacts[peer] && selectContact(peer)),
+    maybeNotify: (key) => fireOSNotify(() => openConversation(key)),
     showDropped: (n) => sayTrouble(t('status.dropped', { n }), DROPPED_MS),
   })
 }

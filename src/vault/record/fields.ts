@@ -103,6 +103,7 @@ export const RECORD_FIELDS = {
   channels: held('channels', (stored) => pickValues(stored, readChannel), () => mapValues(state.channels, writeChannel)),
   groups: held('groups', (stored) => pickValues(stored, readGroup), () => mapValues(state.groups, writeGroup)),
   groupWiped: held('groupWiped', table),
+  groupsDeclined: held('groupsDeclined', table, () => unlessEmpty(state.groupsDeclined)),
   groupsTurnedAway: held('groupsTurnedAway', table, () => unlessEmpty(state.groupsTurnedAway)),
   confirmedChannels: held('confirmedChannels', table),
   sendCtr: held('sendCtr', table),

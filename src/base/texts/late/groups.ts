@@ -16,6 +16,10 @@ export const groups: TextTable = {
   'grp.rename': { ru: 'Переименовать', en: 'Rename' },
   'toast.renamed': { ru: 'Переименовано', en: 'Renamed' },
   'grp.disappear': { ru: 'Исчезающие сообщения: {ttl}', en: 'Disappearing messages: {ttl}' },
+  'grp.disappearWhose': {
+    ru: 'Ваши сообщения исчезнут у всех, а на этом устройстве — сообщения всех участников.',
+    en: 'Your messages disappear for everybody, and on this device everybody’s do.',
+  },
   'grp.invitePolicy': { ru: 'Кто может приглашать', en: 'Who can invite' },
   'grp.invPolAll': { ru: 'Все участники', en: 'All members' },
   'grp.invPolAdmins': { ru: 'Выбранные', en: 'Selected' },

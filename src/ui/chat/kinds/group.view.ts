@@ -2,20 +2,21 @@
 import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { lineOf, t } from '../../../base/text.ts'
 import {
-  bringIn, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile,
+  bringIn, closeChat, previewText, type Conversation, type ConversationOwner, type Face, type MenuPlace, type PreparedFile,
   type RowLook, type Typed,
 } from '../../../chats/index.ts'
 import {
   canTakeBackInGroup, clearGroupChat, deleteGroupMessage, gChangedAt, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../../groups/index.ts'
 import { openGroupManage } from '../../../groups/index.view.ts'
-import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
+import { el, iconNode, isNarrow, make, showListMenu } from '../../../kit/index.view.ts'
 import { cancelReply, replyTarget, ttlLabel } from '../../../messaging/index.ts'
 import { groupKey, idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ConversationKey, GroupRecord, Message, PeerKey, Quote } from '../../../state/types.ts'
 import { avatarColor } from '../../../store/index.ts'
 import { mayChange } from '../../../vault/index.ts'
+import { showTab } from '../../controls/tabs.view.ts'
 import { groupRow, inviteCard } from '../../list/group-row.view.ts'
 
 const LINE_SHOWN = 60
@@ -79,6 +80,7 @@ class Group implements Conversation {
   get members(): readonly PeerKey[] { return this.group.roster }
   speaker(m: Message): string { return m.who === 'me' ? t('reply.you') : m.name ?? '' }
   readonly named = true
+  get asks(): string | undefined { return this.#isInvite ? t('grp.invited') : undefined }
   none(): Node[] { return [iconNode('people'), make('h2', '', t('chat.noneTitle')), make('p', '', t('grp.none'))] }
 
   send({ text, taken, beside }: Typed): void {
@@ -109,15 +111,26 @@ function quoteFor(key: ConversationKey): Quote | null {
   return target?.key === key ? { id: target.id, name: target.name, text: target.text } : null
 }
 
+/** It has no pane yet: its card stands in the list, on a phone among the groups. */
+function showInvitation({ id }: GroupRecord): void {
+  if (state.selected !== null) closeChat()
+  showTab(isNarrow() ? 'groups' : 'chats')
+  const card = el('contacts')!.querySelector(`[data-group="${id}"]`)
+  card?.scrollIntoView({ block: 'center' })
+  card?.classList.add('flash')
+  setTimeout(() => card?.classList.remove('flash'), 1600)
+}
+
 const shown = (): GroupRecord[] => [...groupInvites(), ...myGroups()]
 export const groups: ConversationOwner = {
   all: () => shown().map((g) => new Group(g)),
   find(key) {
-    const g = myGroups().find(({ id }) => id === idIn(key))
+    const g = shown().find(({ id }) => id === idIn(key))
     return g && new Group(g)
   },
   open(key) {
-    const g = state.groups[idIn(key)]
-    if (g && myGroups().includes(g)) bringIn(key, () => (g.unread = 0))
+    const g = shown().find(({ id }) => id === idIn(key))
+    if (g?.myRole === 'invited') showInvitation(g)
+    else if (g) bringIn(key, () => (g.unread = 0))
   },
 }
