@@ -57,7 +57,7 @@ function renderCall(): void {
   if (!call) {
     clearInterval(ticking)
     ticking = undefined
-    mini.hidden = true
+    showFolded(mini, false)
     return showOverlay(overlay, false)
   }
   const isNotice = callNotice(call)
@@ -84,8 +84,14 @@ function renderCall(): void {
   if (call.state === 'active') ticking ??= setInterval(paintLine, SECOND_MS)
   paintLine()
   const folded = call.minimized && !isNotice
-  mini.hidden = !folded
+  showFolded(mini, folded)
   showOverlay(overlay, !folded)
+}
+
+/** The page leaves room for the panel. */
+function showFolded(mini: HTMLElement, on: boolean): void {
+  mini.hidden = !on
+  document.documentElement.classList.toggle('callfolded', on)
 }
 
 /** Whoever was typing must not answer by the space bar: the screen itself takes the focus, and no button. */

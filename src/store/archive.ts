@@ -4,6 +4,7 @@
  */
 import { dec, enc } from '../base/bytes.ts'
 import { idbRun } from '../base/indexed.ts'
+import { signal } from '../base/signal.ts'
 import { IDB_ARCH } from '../base/store-names.ts'
 import { open_local, seal_local } from '../core/index.ts'
 import { state } from '../state/state.ts'
@@ -12,6 +13,9 @@ import { sanitizeMsgs } from '../vault/index.ts'
 import { ensureFileKey } from './files/key.ts'
 
 const STORE = 'arch'
+
+/** Messages went, or name other files than before. */
+export const archiveThinned = signal<void>()
 
 /** Leading zeros make the order of keys the order of numbers. */
 const archKey = (k: PeerKey, seq: number): string => `${k}/${String(seq).padStart(12, '0')}`
@@ -68,6 +72,7 @@ export async function archChange(k: PeerKey, seq: number, id: string, change: (m
       give(true)
     }
   }, { strict: true })
+  archiveThinned.emit()
   return found.ok ? !!found.value : null
 }
 
@@ -127,13 +132,15 @@ export async function archEach(visit: (m: Message) => void): Promise<boolean> {
   }
 }
 
-const remove = async (what: () => string | IDBKeyRange): Promise<boolean> =>
-  (await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => void store.delete(what()))).ok
+async function remove(...what: (() => string | IDBKeyRange)[]): Promise<boolean> {
+  const { ok } = await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => what.forEach((one) => store.delete(one())))
+  archiveThinned.emit()
+  return ok
+}
 
 export const archDelete = (recordKey: string): Promise<boolean> => remove(() => recordKey)
 export const archDelMsg = (k: PeerKey, seq: number): Promise<boolean> => remove(() => archKey(k, seq))
-export const archDelAll = async (k: PeerKey, seqs: readonly number[]): Promise<boolean> =>
-  (await idbRun(IDB_ARCH(), STORE, 'readwrite', (store) => seqs.forEach((seq) => store.delete(archKey(k, seq))))).ok
+export const archDelAll = (k: PeerKey, seqs: readonly number[]): Promise<boolean> => remove(...seqs.map((seq) => () => archKey(k, seq)))
 export const archDelRange = (k: PeerKey, first: number, count: number): Promise<boolean> =>
   remove(() => IDBKeyRange.bound(archKey(k, first), archKey(k, first + count), false, true))
 /** False: the history may still lie there. */

@@ -7,7 +7,7 @@ import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { ChannelRecord, Message } from '../../state/types.ts'
 import { may } from '../../vault/index.ts'
-import { archEach } from '../archive.ts'
+import { archEach, archiveThinned } from '../archive.ts'
 import { ports } from '../ports.ts'
 import { deleteRecords } from './delete.ts'
 import { ownerOf } from './ids.ts'
@@ -16,6 +16,17 @@ import { idbKeysPrefix } from './records.ts'
 
 /** While nothing can be saved, the record on the disk still names what memory has let go. */
 const mayCollect = (): boolean => run._stateLoaded && may('collect') && restoring._blobRestoring === 0
+
+/**
+ * What the archive named when it was last read: opening a year of messages every few minutes costs a phone its battery. New
+ * ones came from the record, which was asked before; it counts no more once something went.
+ */
+let archived: Set<string> | undefined
+let thinned = 0
+archiveThinned.on(() => {
+  thinned++
+  archived = undefined
+})
 
 let collecting: Promise<void> | undefined
 
@@ -33,8 +44,14 @@ async function collect(): Promise<void> {
   // Before the archive is read, for a message may move there meanwhile.
   nameAll(named)
   const unnamed = (): string[] => stored.filter((key) => !named.has(ownerOf(key)) && !activeDownloads.has(ownerOf(key)))
-  if (!unnamed().length) return
-  if (state.fileKey && !(await archEach((message) => nameOfMessage(named, message)))) return
+  if (unnamed().every((key) => archived?.has(ownerOf(key)))) return
+  if (state.fileKey) {
+    const found = new Set<string>()
+    const before = thinned
+    if (!(await archEach((message) => nameOfMessage(found, message)))) return
+    archived = before === thinned ? found : undefined
+    for (const id of found) named.add(id)
+  }
   // From here on nothing is awaited: nobody can name a file between the last look and the deletion.
   if (!mayCollect()) return
   nameAll(named)

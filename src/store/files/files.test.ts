@@ -9,7 +9,7 @@ import { run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { FileRef, Message } from '../../state/types.ts'
 import { keys } from '../../vault/index.ts'
-import { archPutAll } from '../archive.ts'
+import { archDelMsg, archPutAll } from '../archive.ts'
 import {
   activeDownloads, blobFromStored, blobUrlFor, BLOB_CHUNK, CHUNK_KEY, collectContactFiles, collectFileBlobs, DISK_FULL, fileKeysState,
   finalizeChunked, gcFiles, idbDelFile, idbKeysPrefix, idbPutFile, idbStoreBytes, loadFileBytes, loadFileWhole, newChunkedId,
@@ -150,6 +150,18 @@ it('collects what nobody names, and nothing else', async () => {
   await collected([
     live, posterKey(live), older, archived, group, avatar, large, ...[0, 1, 2].map((at) => CHUNK_KEY(large, at)), `xfer:${link}:0`,
   ])
+})
+
+it('keeps a file of older history, also one that came there since, until its message is removed', async () => {
+  const [first, second] = await Promise.all([1, 2].map((i) => storeFile(bytes(9, i)))) as [string, string]
+  activeDownloads.clear()
+  await archPutAll('p', 0, [write({ id: first })])
+  said.push(write({ id: second }))
+  await collected([first, second])
+  await archPutAll('p', 1, [said.pop()!])
+  await collected([first, second])
+  await archDelMsg('p', 0)
+  await collected([second])
 })
 
 it('keeps what is stored or named while it collects, and deletes nothing when the archive gives no answer', async () => {

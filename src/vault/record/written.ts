@@ -70,6 +70,8 @@ export function messagesJson(c: Contact): Uint8Array {
 export function remembered<T>(write: (value: T) => string = JSON.stringify): (value: T) => Uint8Array {
   let last: Written<Uint8Array> | undefined
   return (value) => {
+    // In its place, since hardly anything has changed: listing all values costs several times as much.
+    if (last && !isPlainValue(value) && follow(value as object, last.values, 0) === last.values.length) return last.json
     const values: unknown[] = []
     collect(value, values)
     if (!last || !isEqual(last.values, values)) last = { values, json: enc(write(value)) }
