@@ -153,7 +153,8 @@ test('an owner whose browser went back to an old copy of itself posts on: nothin
   await bubble(reader, 'All is calm').waitFor()
   for (const page of [reader, owner]) {
     await bubble(page, 'Storm tonight').waitFor()
-    expect(await page.locator('#log .msg .text').allInnerTexts()).toEqual(row)
+    // The newest post comes first.
+    await expect.poll(() => page.locator('#log .msg .text').allInnerTexts(), { timeout: PATIENCE_MS }).toEqual(row)
   }
 })
 
@@ -174,8 +175,21 @@ test('all relays went down, and one has lost its disk: the owner restores the ch
     await addressOf(page)
     await follow(page, link)
     await bubble(page, 'All is calm').waitFor()
-    expect(await page.locator('#log .msg .text').allInnerTexts()).toEqual(row)
+    // The newest post comes first.
+    await expect.poll(() => page.locator('#log .msg .text').allInnerTexts(), { timeout: PATIENCE_MS }).toEqual(row)
   } finally {
     await late.end()
   }
+})
+
+test('whoever reads a channel is told when its owner ends it, and keeps what was loaded', { tags: 'long', timeout: 2 * PATIENCE_MS }, async () => {
+  await owner.click('#chContact')
+  await owner.click('#chanDelete')
+  await owner.click('.dialog .btn.danger')
+  const words = reader.locator('#chBanner .words', { hasText: /^(Владелец закрыл этот канал|The owner has ended this channel)/ })
+  await words.waitFor({ timeout: PATIENCE_MS })
+  await bubble(reader, 'All is calm').waitFor()
+  await reader.locator('#chBanner .btn').click()
+  await words.waitFor({ state: 'hidden' })
+  expect(await reader.locator('#contacts [data-k^="c:"]').count()).toBe(0)
 })

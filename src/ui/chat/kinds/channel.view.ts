@@ -124,7 +124,7 @@ class Channel implements Conversation {
   get sendTogether(): Conversation['sendTogether'] {
     return this.#isOpen ? (text: string, files: readonly PreparedFile[]) => sendPost(this.c.id, text, files) : undefined
   }
-  takes(what: 'message' | 'address'): boolean { return what === 'address' && this.c.owned }
+  takes(what: 'message' | 'address'): boolean { return what === 'address' && this.#isOpen }
   readonly canReply = false
 }
 
