@@ -73,7 +73,6 @@ export async function sendPicked(to: Addressee, picked: File): Promise<boolean> 
   preparing.add(m.id)
   const mine = before.then(async () => {
     const file = await prepareFile(picked)
-    preparing.delete(m.id)
     if (!to.messages()?.includes(m)) return false
     const why = file === 'unreadable' ? t('sys.fileUnreadable') : 'msg' in file ? file.msg : undefined
     // What stays on this device may stay as it is.
@@ -184,6 +183,13 @@ export async function sendAgain(to: Addressee, m: Message): Promise<void> {
   await sendTo(to, file, m)
 }
 
+/** The button to send it again says from the start that it can't. */
+async function noteGone(m: Message): Promise<void> {
+  if (m.file!.id && (await fileKeysState(m.file!.id, m.file!.chunks)) !== 'gone') return
+  if (m.failed) m.noRetry = true
+  repaint(m)
+}
+
 /** For a retry and for forwarding: the file of a message as it lies here. */
 export async function fromStored({ file, ttlMs }: Message): Promise<PreparedFile | null> {
   const bytes = file?.id ? await blobFromStored(file.id, file.chunks, file.mime) : null
@@ -209,6 +215,6 @@ export function failInterrupted(): void {
       delete m.prog
       if (!record) m.failed = true
     }
-    if (m.failed && !m.file.id && !kept.has(m.id)) m.noRetry = true
+    if (m.failed && !m.noRetry && !kept.has(m.id)) void noteGone(m)
   }
 }
