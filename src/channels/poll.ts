@@ -21,7 +21,9 @@ import { flushPurges } from './remove.ts'
 import { channelView, chIdBytes, feedRpcOne } from './view.ts'
 
 /** Who looked for posts so lately knows when they were written. A client in the background does so every ten minutes. */
-const ABSENCE_MS = 900_000
+const ABSENCE_MS = 1_200_000
+/** No more often is it noted: each note has the whole channel written again with the next save. */
+const NOTED_MS = 300_000
 /** Pages of one channel in one round. */
 const MOST_PAGES = 120
 const REBEACON_MS = 1_800_000
@@ -96,7 +98,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
     if (!isRead(c, last)) memory.filesSince = now()
     saveSoft('chan-in')
   }
-  if (isHeard) c.readAt = now()
+  if (isHeard && now() - (c.readAt ?? 0) > NOTED_MS) c.readAt = now()
   await fillHoles(c, isCurrent, take)
   return news
 }
