@@ -13,7 +13,7 @@ import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { ageNow, BORN_KEY } from '../store/index.ts'
 import {
-  amSecondary, awaitWriterRole, keys, loadInner, rehydrateFromVault, saveAhead, saveNow, syncIdentity, vaultMoved,
+  amSecondary, awaitWriterRole, keys, loadInner, rehydrateFromVault, saveAhead, syncIdentity, vaultMoved,
 } from '../vault/index.ts'
 import type { Opened } from './opening.ts'
 
@@ -23,7 +23,7 @@ export type Settled =
   | { kind: 'stopped'; message: string }
   | { kind: 'reload' }
 
-/** Ends with an account in memory, the writer role decided, and the first record on its way to the disk. */
+/** Ends with an account in memory, the writer role decided, and a new account on the disk. */
 export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }): Promise<Settled> {
   let reset = opened.kind === 'new' && opened.consented
   if (opened.kind === 'inner') {
@@ -46,10 +46,8 @@ export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }):
   // Another tab lives on the stored record: what this one could not read must not be taken from it.
   if (reset && mine && amSecondary()) return { kind: 'stopped', message: t('tab.readonly') }
 
-  if (!mine) {
-    saveNow('boot')
-    return { kind: 'running', fresh: false }
-  }
+  // What was only loaded lies on the disk as it is: it is written once the lists can be seen.
+  if (!mine) return { kind: 'running', fresh: false }
   if (!reset) newborn = made
   stampBirth()
   // An address may be given away as soon as it is shown: the account must survive a power cut from here on.

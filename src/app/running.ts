@@ -19,7 +19,7 @@ import { healLoopback, startWorker } from '../platform/index.ts'
 import { showDurabilityBanner, watchInstall, watchReleases } from '../platform/index.view.ts'
 import { archiveSweep, gcFiles, sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
-import { coalesceOn } from '../vault/index.ts'
+import { coalesceOn, saveInSteps } from '../vault/index.ts'
 import { guarded } from './guard.ts'
 import { painted } from './page.view.ts'
 
@@ -29,6 +29,7 @@ export async function startRunning(): Promise<void> {
   markDirty('contacts', 'chat')
   // Before anything is dialled: on a slow phone the first second belongs to the lists.
   await painted()
+  await guarded('the first save', saveInSteps)
   await guarded('the spool', drainSpool)
   await guarded('the expiry sweep', sweepExpired)
   await guarded('the relay pool', () => {

@@ -8,7 +8,7 @@ import { coreInit } from '../core/index.ts'
 import { hasPanic } from '../lock/index.ts'
 import { ownedLabels } from '../net/index.ts'
 import { state } from '../state/state.ts'
-import { adoptPick, keys, openRecord, parseRecord, vaultBootPick } from '../vault/index.ts'
+import { adoptPick, keys, openRecord, parseRecord, saveInSteps, vaultBootPick } from '../vault/index.ts'
 import { settleAccount } from './account.ts'
 
 interface Stored {
@@ -42,5 +42,6 @@ test('an account of an earlier build opens with all its settings, and its revoke
   for (const [key, value] of Object.entries(stored)) {
     if (!key.startsWith('zelna_v') && !MOVED.includes(key) && key !== 'zelna') expect([key, device.store.getItem(key)]).toEqual([key, value])
   }
+  await saveInSteps()
   await expect.poll(() => MOVED.map((key) => device.store.getItem(key))).toEqual([null, null, null])
 })

@@ -1,4 +1,5 @@
 /** The picture that stands where letters would. Templates ask at every repaint; a picture that has to be read first brings one. */
+import { sleep } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { avUrlFor, knownAddress } from './addresses.ts'
@@ -18,6 +19,35 @@ export function myPicture(): string | undefined {
 
 function pictureOf(id: string, mime = 'image/webp', whose: PeerKey | null): string | undefined {
   const known = knownAddress(id)
-  if (!known) void avUrlFor(id, mime).then((url) => url && avRepaint(whose))
+  if (!known) {
+    asked.set(id, { mime, whose })
+    opening ??= openAsked().finally(() => (opening = undefined))
+  }
   return known
+}
+
+/** A window shows about as many. Hundreds at once would hold up every press for half a second. */
+const FIRST = 12
+const BESIDE = 4
+const asked = new Map<string, { mime: string; whose: PeerKey | null }>()
+let opening: Promise<void> | undefined
+
+/** The list is painted once for the first ones, and once for all others. */
+async function openAsked(): Promise<void> {
+  const come = new Set<PeerKey | null>()
+  const show = (): void => {
+    for (const whose of come) avRepaint(whose)
+    come.clear()
+  }
+  // All that one repaint asks for.
+  await sleep(0)
+  for (let many = FIRST; asked.size; many = BESIDE) {
+    await Promise.all([...asked].slice(0, many).map(async ([id, { mime, whose }]) => {
+      if (await avUrlFor(id, mime)) come.add(whose)
+      asked.delete(id)
+    }))
+    if (many === FIRST) show()
+    await sleep(0)
+  }
+  show()
 }
