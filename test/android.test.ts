@@ -190,7 +190,9 @@ test('accounts whose key a phone lost are offered again only once it is back, an
   await person.open()
   expect(await offers()).toBe(2)
   await person.page.locator('.ks-unq').last().dispatchEvent('click')
+  const reloaded = person.page.waitForEvent('load')
   await person.page.click('.dialog .btn.danger')
+  await reloaded
   await openSaved(person.page, world.url)
   await bubble(person.page, 'The first').waitFor()
   expect(await offers()).toBeGreaterThan(0)
