@@ -531,3 +531,32 @@ test('who ignores the creator hears who was removed, and nothing else of theirs'
   await world.pass(3 * MINUTE)
   expect([texts(bert).length, Object.keys(bert.client!.state.groups).length]).toEqual([3, 1])
 })
+
+test('when all relays are gone for ten seconds, a text, a photo and a group’s file go on within ten seconds of their return', async () => {
+  scale = 1
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  const privately = () => bert.client!.lines(anna.key).filter(({ who }) => who === 'them').map(({ text }) => text)
+  anna.client!.say(bert.key, 'hello')
+  anna.client!.groups.say(id, 'look')
+  await until(() => privately().length === 1 && all(bert, clara)((person) => texts(person).length === 1))
+  const photos = () => bert.client!.state.contacts[anna.key]!.messages.filter(({ file }) => file)
+  void anna.client!.groups.attach(id, 'board.png', new Uint8Array(2_000_000).fill(7))
+  const offered = (): string | undefined => group(bert)!.messages.find(({ file }) => file)?.file!.name
+  await until(() => offered() === 'board.png')
+  void bert.client!.groups.fetch(id, 'board.png')
+  void anna.client!.attach(bert.key, 'photo', new Uint8Array(300_000).fill(8))
+  await world.pass(SECOND)
+  for (const relay of world.relays) await relay.close()
+  anna.client!.say(bert.key, 'still there?')
+  await world.pass(10 * SECOND)
+  for (const relay of world.relays) await relay.open()
+  const back = world.clock.now
+  const took: Record<string, number> = {}
+  await until(() => {
+    if (privately().length === 2) took['text'] ??= world.clock.now - back
+    if (photos().length) took['photo'] ??= world.clock.now - back
+    if (group(bert)!.messages.some(({ file }) => file?.id)) took['group file'] ??= world.clock.now - back
+    return Object.keys(took).length === 3
+  })
+  expect(Object.entries(took).filter(([, ms]) => ms > 10 * SECOND)).toEqual([])
+})
