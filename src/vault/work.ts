@@ -42,6 +42,8 @@ const STOPPED_BY = {
   publish: ['reading', 'moved', 'stuck', 'handingOver', 'importing', 'installing'],
   /** Pieces of a file go out, and the record notes which: two tabs would send it twice. */
   upload: ['reading', 'moved', 'stuck', 'handingOver', 'importing', 'installing'],
+  /** Pieces of a file come. They stay on the relays until the record names the whole, so a full disk is said, not feared. */
+  download: ['reading', 'moved', 'handingOver', 'importing'],
   /** What anybody may read is read, and stays on the relay. */
   read: ['reading', 'moved'],
   /** The own keys at the relays are looked after. */

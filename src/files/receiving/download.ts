@@ -57,7 +57,7 @@ export const isKept = ({ loc, ts }: Message): boolean => (loc?.['fm'] ? now() - 
 export function fetchFile(m: Message, auto = false): Promise<boolean> {
   const known = runs.get(m.id)
   if (!auto) {
-    if (!mayChange('post')) return Promise.resolve(false)
+    if (!mayChange('represent')) return Promise.resolve(false)
     known?.hurry?.()
     delete f2.downloads[m.id]?.trouble
     downloads.soon(m.id)
@@ -101,7 +101,7 @@ async function begin(m: Message, run: Run, auto: boolean): Promise<boolean> {
     const hurry = new Promise<void>((resolve) => (run.hurry = resolve))
     await Promise.race([sleep(span(Math.random() * GROUP_WAIT_MS)), hurry])
   }
-  if (!m.loc || !m.file || m.file.id || run.halted || !may('fetch') || !isTrusted(m) || !isKept(m)) return false
+  if (!m.loc || !m.file || m.file.id || run.halted || !may('download') || !isTrusted(m) || !isKept(m)) return false
   const download = recordFor(m)
   if (!download || (auto && download.trouble)) return false
   const line = (m.file.size ?? 0) <= SMALL && large.full ? small : large
@@ -135,7 +135,7 @@ const invisible = (): boolean => state.selfStatus === 'invisible'
 
 async function pull(m: Message, download: Download, run: Run): Promise<boolean> {
   const link = m.loc as unknown as FileLink
-  const stopped = (): boolean => !!run.halted || !may('fetch') || isOver(download)
+  const stopped = (): boolean => !!run.halted || !may('download') || isOver(download)
   if (stopped()) return false
   if (!download.wanted) {
     download.wanted = true
@@ -272,7 +272,7 @@ async function byChannel(m: Message, download: Download, run: Run): Promise<bool
   const verdict = await road.fetchStream(m, (have, of) => {
     Object.assign(download, { have, of })
     fileMoved.emit(m)
-    return !run.halted && may('fetch') && !isOver(download)
+    return !run.halted && may('download') && !isOver(download)
   })
   delete f2.downloads[m.id]
   if (verdict === 'bad' || verdict === 'big') f2.downloads[m.id] = { ...download, have: 0, trouble: 'damaged' }
@@ -289,7 +289,7 @@ const CUT_OFF: Tempo = [3000, 5 * MINUTE_MS]
 
 const downloads = job({
   name: 'downloads',
-  needs: 'fetch',
+  needs: 'download',
   * due() {
     if (!fileRelays().length) return
     for (const { id, wanted } of Object.values(f2.downloads)) if (wanted && !runs.has(id)) yield id
