@@ -152,7 +152,16 @@ async function meetAgain(): Promise<void> {
     await page.evaluate(() => document.querySelectorAll<HTMLElement>('.modal.show [data-close], .dialog .btn').forEach((button) => button.click()))
   }
   if ((await Promise.all(people.map(({ page }) => knows(page)))).includes(false)) {
-    await Promise.all(people.map(({ page }) => expect.poll(() => knows(page), { timeout: PATIENCE_MS / 3 }).toBe(false).catch(() => {})))
+    // Whoever was not reached, or had blocked the other, parts by hand: a session of one side alone heals too slowly for this.
+    for (const { page } of people) {
+      await expect.poll(async () => {
+        if (!(await knows(page))) return false
+        await openContact(page)
+        await touch(page, '#ctDelete')
+        await touch(page, '#delLocal')
+        return knows(page)
+      }, { timeout: PATIENCE_MS }).toBe(false)
+    }
     await know()
   }
   for (const { page } of people) {
