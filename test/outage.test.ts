@@ -104,6 +104,33 @@ test('who comes back after a power cut finds everything that was said meanwhile,
   expect(await news()).toEqual(both('The lights flicker', ...texts.map((text) => `- ${text}`)))
 })
 
+test('what the last second brought survives a page that closes and a browser that is killed, also in a very large account', { tags: 'long' }, async () => {
+  const { page } = boris
+  await page.click('#railSaved')
+  // More than the browser's key-value store takes: such a record is still on its way to the disk when the page is gone.
+  for (let at = 0; at < 320; at++) {
+    await page.fill('#text', `${at} ${'x'.repeat(16_000)}`)
+    await page.press('#text', 'Enter')
+  }
+  await openFirstChat(page)
+  expect(await page.evaluate(() => localStorage.zelna.length)).toBeLessThan(1000)
+  const ends = { 'Closing time': () => boris.page.reload(), 'The battery is empty': () => boris.kill().then(() => boris.open()) }
+  for (const [text, end] of Object.entries(ends)) {
+    await boris.page.locator('#text').pressSequentially(text, { delay: 40 })
+    await end()
+    await openFirstChat(boris.page)
+    const kept = await boris.page.inputValue('#text')
+    expect([kept.length > text.length / 2, text.startsWith(kept)]).toEqual([true, true])
+    await boris.page.fill('#text', text)
+    await boris.page.press('#text', 'Enter')
+    await bubble(boris.page, text).waitFor()
+    await end()
+    await openFirstChat(boris.page)
+    await bubble(boris.page, text).waitFor()
+    await bubble(anna.page, text).waitFor()
+  }
+})
+
 test('behind a new password, on one server of three, the conversation goes on', { tags: 'long' }, async () => {
   const { page } = boris
   await setPassword(page, 'Eleven-Lanterns-5')

@@ -107,6 +107,26 @@ test('texts written without any relay survive the client, and arrive once and in
   expect([read(bert), marks(anna).includes('…')]).toEqual([['one', 'two', 'three'], false])
 })
 
+test('a text whose page died right after the press arrives once, and one that was taken back before does not', async () => {
+  await talk()
+  say(anna, 'kept', 'regretted')
+  anna.client!.takeBack(bert.key, 'regretted')
+  anna.kill()
+  await anna.open()
+  expect(marks(anna)).toHaveLength(2)
+  await until(() => read(bert).includes('kept'))
+  anna.client!.groups.create('Chess', [bert.key])
+  const [id] = Object.keys(anna.client!.state.groups)
+  await world.pass(MINUTE)
+  bert.client!.groups.accept(id!)
+  anna.client!.groups.say(id!, 'to all')
+  anna.kill()
+  await anna.open()
+  await until(() => bert.client!.state.groups[id!]!.messages.length > 0)
+  await world.pass(MINUTE)
+  expect([read(bert), bert.client!.state.groups[id!]!.messages.map(({ text }) => text)]).toEqual([['hello', 'kept'], ['to all']])
+})
+
 test('a text whose timer ran out before it could leave is never read', async () => {
   await meet()
   for (const relay of world.relays) await relay.close()

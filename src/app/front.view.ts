@@ -1,6 +1,6 @@
 /** What happens when the client goes out of sight and comes back. One listener, so that the order is one. */
 import { mediaReachable } from '../channels/index.ts'
-import { keepDraft } from '../chats/index.ts'
+import { noteDraft } from '../chats/index.ts'
 import { onVisibility, pollSessions } from '../messaging/index.ts'
 import { loopWake, networkBack, networkGone } from '../net/index.ts'
 import { chatSeen, flushPendingNotif, refreshPresenceRows } from '../ui/index.view.ts'
@@ -9,7 +9,7 @@ import { guarded } from './guard.ts'
 
 /** Whatever ends the page calls this first, and then writes what is unsaved. */
 export function saveDraft(): void {
-  if (keepDraft()) save('draft')
+  if (noteDraft()) save('draft')
 }
 
 /** Before saving binds itself to the page: what is half written must stand in the state when the last record is made. */

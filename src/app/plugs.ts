@@ -7,6 +7,7 @@ import { shell, shellOffers } from '../base/shell.ts'
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
 import { channelsPutBack, beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
+import { takeDraft } from '../chats/index.ts'
 import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, plugFollow, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
@@ -22,7 +23,7 @@ import { canStream, streamToDisk } from '../platform/index.view.ts'
 import { leaveOnlyPage, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
 import { plugChat, plugList, plugShellBrowser, sayTrouble } from '../ui/index.view.ts'
-import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
+import { plugNote, plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
 import { vidForget, vidOnIncoming, vidRevokeAll } from '../video/index.view.ts'
 import { joinVoice, voiceClipForget, voiceClipsClear, voiceForgetOrigin } from '../voice/index.ts'
@@ -41,6 +42,7 @@ export function plugFloors(): void {
   plugPage(realPage())
   plugWorker(realWorker())
   joinMessaging()
+  plugNote('draft', takeDraft)
   joinFiles()
   joinGroups()
   plugFilesThread(realFilesThread())
@@ -79,8 +81,8 @@ export function plugFloors(): void {
   plugMedia(realMedia)
   plugNeighbours({
     invite: inviteOf, flushChannelOutboxes,
-    recordPutBack() {
-      groupsPutBack()
+    recordPutBack(isHearsay) {
+      groupsPutBack(isHearsay)
       channelsPutBack()
     },
   })

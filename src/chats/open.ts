@@ -1,9 +1,10 @@
 /** The one way into a conversation, from a row, a search hit, a notice or a link, and the one way out of it. */
 import { markDirty } from '../base/screens.ts'
 import { cancelReply } from '../messaging/index.ts'
+import { conversationKind, idIn } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { ConversationKey } from '../state/types.ts'
-import { save, saveSoft } from '../vault/index.ts'
+import { jot, save, saveSoft } from '../vault/index.ts'
 import { shownConversation } from './conversations.ts'
 import { chatScreen } from './ports.ts'
 
@@ -33,6 +34,22 @@ export function keepDraft(): boolean {
   if (!chat || typed === chat.draft) return false
   chat.draft = typed
   return true
+}
+
+/** While somebody writes, and when the page goes: a page that dies takes the last letters along, if anything. */
+export function noteDraft(): boolean {
+  const chat = shownConversation()
+  if (!chat || !keepDraft()) return false
+  jot('draft', chat.key, chat.draft)
+  saveSoft('draft')
+  return true
+}
+
+/** A record was read that may not know of it yet. */
+export function takeDraft(key: ConversationKey, draft: string): void {
+  const [kind, id] = [conversationKind(key), idIn(key)]
+  const held = kind === 'group' ? state.groups[id] : kind === 'channel' ? state.channels[id] : state.contacts[key]
+  if (held) held.draft = draft
 }
 
 /** Before `selected` changes, or the draft lands in the wrong conversation. */

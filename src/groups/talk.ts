@@ -10,7 +10,7 @@ import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
 import { armSweep, nameOfKey, startLifetime } from '../store/index.ts'
-import { amSecondary, save } from '../vault/index.ts'
+import { amSecondary, jot, save, strike } from '../vault/index.ts'
 import { flushGroups, oweWord, tryAgain } from './duties.ts'
 import { gDelFrame, gReadMessage, type GroupFrame, type GroupMessage } from './frames.ts'
 import { hasHeard, takeCounter } from './kept.ts'
@@ -67,10 +67,20 @@ export function append(g: GroupRecord, what: Partial<Message>, complete?: (m: Me
   stampTimer(g, m)
   complete?.(m)
   g.messages.push(m)
+  if (m.text && !m.file) jot('group text', m.id, { gid: g.id, m })
   capMessagesG(g)
   save('group-say')
   repaint()
   return m
+}
+
+/** Said in the last second before the page died: the record that was read lacks it, so no member has heard it. */
+export function takeSaid(_id: string, { gid, m }: { gid: Hex; m: Message }): void {
+  const g = state.groups[gid]
+  if (!g || g.messages.some(({ id }) => id === m.id)) return
+  g.messages.push(m)
+  g.lamport = Math.max(g.lamport, m.lamport ?? 0)
+  g.sendCtr = Math.max(g.sendCtr, m.ctr ?? 0)
 }
 
 export function stampTimer(g: GroupRecord, m: Message): void {
@@ -163,6 +173,7 @@ function deleteSingleGroupMessage(g: GroupRecord | undefined, id: string): Messa
   const at = g?.messages.findIndex((m) => m.id === id) ?? -1
   if (!g || at < 0) return null
   const m = g.messages.splice(at, 1)[0]!
+  strike('group text', m.id)
   screens.forget(m)
   if (m.who === 'them' && g.unread > 0) g.unread--
   save('group-delete')

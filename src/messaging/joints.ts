@@ -1,7 +1,7 @@
 /** What the floors above ask of messaging. Called once by `src/app`, before the record is loaded. */
 import { plugNet, pollQueues, registerId, registerQueues, relays } from '../net/index.ts'
 import { state } from '../state/state.ts'
-import { plugFields, plugVault } from '../vault/index.ts'
+import { plugFields, plugNote, plugVault } from '../vault/index.ts'
 import { loadSelfHeal } from './healing/load.ts'
 import { abandonAllSessions, queueReinitAll } from './healing/reinit.ts'
 import { coverDeposit } from './mail/cover.ts'
@@ -11,6 +11,7 @@ import { pollStrangers, queuePad } from './polling/strangers.ts'
 import { neighbours } from './ports.ts'
 import { drainSpool, spoolEnvelopes } from './receiving/spool.ts'
 import { pollIdentity } from './schedule.ts'
+import { takeText } from './sending/jotted.ts'
 import { flushOutbox } from './sending/outbox.ts'
 import { broadcastPresence } from './sending/presence.ts'
 import { maybeSendRead } from './sending/receipts.ts'
@@ -33,6 +34,7 @@ export function joinMessaging(): void {
       },
     },
   })
+  plugNote('text', takeText)
   plugVault({
     loadSelfHeal,
     abandonSessions() {

@@ -124,6 +124,9 @@ const emptyState = () => ({
   /** Raised by every change that needs a later write; the outbox pass saves when it moved. */
   _mut: 0,
 
+  /** How many lines of the note beside the record it holds. */
+  noted: 0,
+
   // Generation of the record, mirrored in the indexed store: an older record put back is noticed.
   _vgen: 0,
   _vgenSer: 0,

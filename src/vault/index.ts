@@ -13,6 +13,7 @@ export {
   vaultSettle, verifyPersisted, wedgeRetry,
 } from './saving/saving.ts'
 export { forgetBaseline, saveDrop } from './saving/pending.ts'
+export { jot, plugNote, strike } from './saving/note.ts'
 export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote

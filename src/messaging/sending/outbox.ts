@@ -28,6 +28,7 @@ import { resetCounters } from '../session/reset.ts'
 import { neverLeft, takeBack, takeBackFirst } from '../session/whereabouts.ts'
 import { tdNo, tryDeliver } from './deliver.ts'
 import { flushAllFrames, flushFrames } from './frames.ts'
+import { jotText } from './jotted.ts'
 import { takeReply } from './reply-target.ts'
 import { pendingOf } from './settle.ts'
 
@@ -59,6 +60,7 @@ function pendingBubble(key: PeerKey, c: Contact, typed: Typed): Message {
     armSweep(m.expiry)
   }
   c.messages.push(m)
+  jotText(key, m)
   capMessages(c, key)
   return m
 }

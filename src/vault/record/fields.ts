@@ -166,6 +166,7 @@ export const RECORD_FIELDS = {
     },
   } satisfies RecordField<number | null>,
   migrated: held('migrated', Boolean),
+  noted: held('noted', (stored) => integer(stored) ?? 0),
   newKeys: held('newKeys', (stored) => (stored === 'due' || stored === 'made' ? stored : undefined)),
   xfer: held('incomingFiles', (stored) => mapValues(table<unknown>(stored), readTransfer), () => mapValues(state.incomingFiles, writeTransfer)),
   fileKey: held(

@@ -12,6 +12,7 @@ import { ports } from '../ports.ts'
 import { isLabel, RECORD_FIELDS, type RecordField } from '../record/fields.ts'
 import { objectPieces, piecesText } from '../record/pieces.ts'
 import { isPlain } from '../record/record.ts'
+import { takeNote } from './note.ts'
 import { saveDrop } from './pending.ts'
 
 const OLD_INVITES = 'zelna_invites'
@@ -60,6 +61,7 @@ function takeInner(inner: Record<string, unknown>, sound: (readonly [RecordField
   } catch (error) {
     console.error('Zelna: after loading the record:', messageOf(error))
   }
+  takeNote()
   recordReplaced.emit({ identityChanged: syncIdentity() })
 }
 

@@ -21,6 +21,7 @@ import { dropWeb, flushWeb, LINEAGE_KEY, readVaultV, vaultCopy, vaultMoved, webF
 import { newLineage, sizeOf } from './file.ts'
 import { mirrorGeneration, vgenLanded } from './generation.ts'
 import { forgetOldInvites, innerPieces } from './inner.ts'
+import { noteLanded } from './note.ts'
 import { forgetBaseline, nothingWaits, pending, saveDrop, stopTimers } from './pending.ts'
 import { applyPendingRekey, resealSos, sosWaits } from './rekey.ts'
 import { rehydrateFromVault } from './reread.ts'
@@ -196,7 +197,8 @@ function persist(atOnce: boolean): void {
   const head = recordHead(asHex)
   const record = saveTimes.seal(() => sealed(inner, asHex, atOnce))
   const generation = state._vgenSer
-  writeVaultRec(record, keyName(head), [() => vgenLanded(generation), forgetOldInvites, resealSos])
+  const { noted } = state
+  writeVaultRec(record, keyName(head), [() => vgenLanded(generation), () => noteLanded(noted), forgetOldInvites, resealSos])
   setHeader(hdrOf(head))
   pending.baseline = baseline
 }

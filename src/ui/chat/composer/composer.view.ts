@@ -1,5 +1,6 @@
 /** The field below the log and its button. The field grows with its text, and Enter sends. */
 import { t } from '../../../base/text.ts'
+import { noteDraft } from '../../../chats/index.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
 import { replyChanged } from '../../../messaging/index.ts'
 import { chPending, pendingChanged } from '../files/waiting.ts'
@@ -17,7 +18,10 @@ const field = () => el<HTMLTextAreaElement>('text')
 
 export const composer: Composer = {
   text: () => field()?.value ?? '',
-  clear: () => setComposer(''),
+  clear() {
+    setComposer('')
+    noteDraft()
+  },
   sent: sentCue,
 }
 
@@ -40,6 +44,15 @@ function typed(event?: Event): void {
 /** A hidden field has no height: whoever shows it measures again. */
 export const fitComposer = (): void => typed()
 
+const DRAFT_MS = 300
+let draftDue: ReturnType<typeof setTimeout> | undefined
+function noteSoon(): void {
+  draftDue ??= setTimeout(() => {
+    draftDue = undefined
+    noteDraft()
+  }, DRAFT_MS)
+}
+
 async function send(): Promise<void> {
   const sending = doSend(composer)
   updateSendArmed()
@@ -49,6 +62,7 @@ async function send(): Promise<void> {
 
 export function wireComposer(): void {
   field()?.addEventListener('input', typed)
+  field()?.addEventListener('input', noteSoon)
   field()?.addEventListener('keydown', (event) => {
     // Older input methods report 229 while a word is still being composed.
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing || event.keyCode === 229) return

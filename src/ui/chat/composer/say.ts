@@ -4,10 +4,10 @@ import { t } from '../../../base/text.ts'
 import { mid, now } from '../../../base/time.ts'
 import type { Typed } from '../../../chats/index.ts'
 import {
-  cancelReply, established, replyTarget, sendTo, showPendingMe, textFits, ttlWireFor,
+  cancelReply, established, jotText, replyTarget, sendTo, showPendingMe, textFits, ttlWireFor,
 } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
-import type { Contact, PeerKey, Quote } from '../../../state/types.ts'
+import type { Contact, Message, PeerKey, Quote } from '../../../state/types.ts'
 import { addMessage, capMessages, nameOf } from '../../../store/index.ts'
 import { save } from '../../../vault/index.ts'
 import { view } from '../view.ts'
@@ -74,7 +74,9 @@ function takeQuote(key: PeerKey): Quote | null {
 export function keepNote(c: Contact, { text, taken, beside }: Typed): void {
   taken()
   const reply = beside ? null : takeQuote(SAVED_KEY)
-  c.messages.push({ who: 'me', ts: now(), text, id: mid(), ...(reply && { reply }) })
+  const m: Message = { who: 'me', ts: now(), text, id: mid(), ...(reply && { reply }) }
+  c.messages.push(m)
+  jotText(SAVED_KEY, m)
   capMessages(c, SAVED_KEY)
   save('note')
   markDirty('chat', 'contacts')

@@ -3,7 +3,7 @@ import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { bodyOf } from '../../../chats/index.ts'
 import { eraseSent } from '../../../files/index.ts'
-import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete } from '../../../messaging/index.ts'
+import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete, strikeText } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { archDelMsg, archDropMsgId } from '../../../store/index.ts'
@@ -23,6 +23,7 @@ export async function deleteSingleMessage(key: PeerKey, id: string): Promise<Mes
   if (!c || !id || refused()) return null
   const m = takeOut(c, id)
   if (!m) return null
+  strikeText(m)
   // A deleted text must not go out later; one that a relay may have already is taken back as soon as it landed.
   if (m.who === 'me' && !m.file && (m.pending || m.failed)) void dropQueuedText(key, m)
   freeFileBytes(m)

@@ -1,0 +1,86 @@
+/**
+ * What the last second brought. A large record takes its time to the disk, and a page that closes or is killed does not wait for
+ * it. So whatever must not be lost meanwhile also stands in a small sealed note beside the record, from the very call that made
+ * it until a record that holds it has landed.
+ */
+import { b64dec, b64enc } from '../../base/base64.ts'
+import { dec, enc } from '../../base/bytes.ts'
+import { device } from '../../base/device.ts'
+import { messageOf } from '../../base/errors.ts'
+import { open_local, seal_local } from '../../core/index.ts'
+import { state } from '../../state/state.ts'
+import { keys } from '../secrets.ts'
+import { may } from '../work.ts'
+
+const NOTE_KEY = 'zelna_note'
+
+/** Puts into memory what the loaded record may lack, or hold already. */
+type Taker = (name: string, value: never) => void
+const takers: Record<string, Taker> = {}
+/** Each kind of line has one owner. Before the first load. */
+export function plugNote<Value>(kind: string, take: (name: string, value: Value) => void): void {
+  takers[kind] = take as Taker
+}
+
+interface Line {
+  /** Records count their lines, too: one that counts further holds this one. */
+  n: number
+  kind: string
+  name: string
+  value: unknown
+}
+let lines: Line[] = []
+
+const without = (kind: string, name: string): Line[] => lines.filter((line) => line.kind !== kind || line.name !== name)
+
+/**
+ * Called right after `value` was put into the state, which still has to be saved as ever. It takes the place of an earlier line of
+ * this kind and name. Cheap, however large the account is.
+ */
+export function jot(kind: string, name: string, value: unknown): void {
+  if (!may('change') || !keys.vaultKey) return
+  lines = [...without(kind, name), { n: ++state.noted, kind, name, value }]
+  write()
+}
+
+/** What was taken back must not return. */
+export function strike(kind: string, name: string): void {
+  const left = without(kind, name)
+  if (left.length === lines.length) return
+  lines = left
+  write()
+}
+
+function write(): void {
+  if (!lines.length) device.remove(NOTE_KEY)
+  else if (keys.vaultKey) device.set(NOTE_KEY, b64enc(seal_local(keys.vaultKey, enc(JSON.stringify(lines)))))
+}
+
+/** A record that holds the first `noted` lines is on the disk. */
+export function noteLanded(noted: number): void {
+  const left = lines.filter(({ n }) => n > noted)
+  if (left.length === lines.length) return
+  lines = left
+  write()
+}
+
+/** After the record stands in memory. A note under another key is of another account, or of a time before the last record. */
+export function takeNote(): void {
+  lines = []
+  const stored = device.get(NOTE_KEY)
+  if (!stored || !keys.vaultKey) return
+  try {
+    const held = JSON.parse(dec(open_local(keys.vaultKey, b64dec(stored)))) as Line[]
+    lines = held.filter(({ n }) => n > state.noted)
+  } catch {
+    return
+  }
+  for (const { n, kind, name, value } of lines) {
+    state.noted = Math.max(state.noted, n)
+    try {
+      takers[kind]?.(name, value as never)
+    } catch (error) {
+      console.error('Zelna: a line of the note was not taken:', messageOf(error))
+    }
+  }
+}
