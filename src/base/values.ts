@@ -24,6 +24,8 @@ export const VALUES = {
   zelna_wipe_sw: apart,
   zelna_wiped: apart,
   zelna_liveness: apart,
+  /** Sealed: what the last second brought. */
+  zelna_note: { ...text, goesWith: 'account' },
   zelna_remember: off,
   zelna_sesskey: json,
   zelna_save_coalesce: on,
