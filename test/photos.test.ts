@@ -17,13 +17,13 @@ beforeAll(async () => {
 })
 afterAll(() => world?.end())
 
-/** Stripes as fine as letters all over. */
+/** Stripes as fine as letters all over, darker in the left half: means of blocks would tell the halves apart. */
 const striped = async (page: Page): Promise<{ name: string; mimeType: string; buffer: Buffer }> => {
   const data = await page.evaluate(() => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 1200, height: 900 })
     const pen = canvas.getContext('2d')!
     for (let x = 0; x < 1200; x += 8) {
-      pen.fillStyle = x % 16 ? '#fff' : '#000'
+      pen.fillStyle = x % 16 ? (x < 600 && x > 100 ? '#555' : '#fff') : '#000'
       pen.fillRect(x, 0, 8, 900)
     }
     return canvas.toDataURL('image/jpeg', 0.95).split(',')[1]!
@@ -54,6 +54,17 @@ const contrast = (page: Page, x: number): Promise<{ least: number; most: number 
     return { least: Math.min(...spots), most: Math.max(...spots) }
   }, x)
 
+/** The mean brightness of blocks all along the hidden stripe. */
+const stripe = (page: Page): Promise<number[]> => page.locator('#log .fimg').evaluate((img: HTMLImageElement) => {
+  const { naturalWidth: width, naturalHeight: height } = img
+  const pen = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')!
+  pen.drawImage(img, 0, 0)
+  return [0.4, 0.45, 0.55, 0.6].map((share) => {
+    const greens = [...pen.getImageData(width * share, height / 2 - 8, 16, 16).data].filter((_value, i) => i % 4 === 1)
+    return greens.reduce((sum, value) => sum + value) / greens.length
+  })
+})
+
 test('a face that was made unreadable arrives so, under the caption, and the rest as it was', async () => {
   await anna.fill('#text', 'Guess who')
   await anna.setInputFiles('#fileInput', await striped(anna))
@@ -70,8 +81,27 @@ test('a face that was made unreadable arrives so, under the caption, and the res
   await bert.locator('#log .fimg[src]').waitFor()
   await expect.poll(async () => (await contrast(bert, 0.02)).least).toBeGreaterThan(200)
   expect((await contrast(bert, 0.5)).least).toBeLessThan(16)
+  const tones = await stripe(bert)
+  expect(Math.max(...tones) - Math.min(...tones)).toBeLessThan(56)
   expect(await bert.locator('#log .fimg').getAttribute('alt')).toBe('photo.jpg')
 }, 3 * PATIENCE_MS)
+
+test('whoever opens a tool by keyboard sends nothing with the next press, however long they hold the key', async () => {
+  await anna.setInputFiles('#fileInput', await striped(anna))
+  await anna.locator('#peTools:not([inert]) [data-tool=mask]').focus()
+  // The second is the first one, held.
+  await anna.keyboard.down('Enter')
+  await anna.keyboard.down('Enter')
+  await anna.keyboard.up('Enter')
+  expect(await anna.locator('#pe').getAttribute('data-mode')).toBe('mask')
+  expect(await anna.locator('#peTools :focus').getAttribute('aria-checked')).toBe('true')
+  await anna.keyboard.press('Enter')
+  await anna.locator('#pe').focus()
+  await anna.keyboard.press('Enter')
+  expect([await anna.locator('#pe').getAttribute('data-mode'), await anna.locator('#pe').getAttribute('aria-busy')]).toEqual(['preview', null])
+  await anna.keyboard.press('Escape')
+  await anna.locator('#peHouse').waitFor({ state: 'detached' })
+})
 
 test('who thinks better of it finds the way out with the largest text too, leaves no trace, and keeps what stood in the composer', async () => {
   const before = await anna.locator('#log .msg').count()

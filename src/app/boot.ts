@@ -12,7 +12,7 @@ import { compileCore } from '../base/verified.ts'
 import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
-import { applyI18n, resolveLang, startLooks } from '../kit/index.view.ts'
+import { applyI18n, pressOnce, resolveLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, watchPickers, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
@@ -50,6 +50,7 @@ export async function boot(): Promise<void> {
   const invited = captureWebAdd()
   holdPrompt()
   leaveStoresFree()
+  pressOnce()
   // Nothing is read before: a killed browser has forgotten what was chosen last.
   await device.recall()
   useLanguage(resolveLang())

@@ -77,9 +77,8 @@ function uiDialog(kind: Kind, message: unknown, options: PromptOptions = {}): Pr
         const step = event.shiftKey ? -1 : 1
         stops[at < 0 ? 0 : (at + step + stops.length) % stops.length]!.focus()
       } else if (event.key === 'Enter' && !composing) {
-        // A held Enter that opened the dialog must neither answer it nor reach the composer under it.
-        if (!event.repeat && first && document.activeElement === first) first.click()
-        else if (!event.repeat) close(document.activeElement !== cancel || !cancel)
+        if (first && document.activeElement === first) first.click()
+        else close(document.activeElement !== cancel || !cancel)
       } else return
       event.preventDefault()
       event.stopImmediatePropagation()

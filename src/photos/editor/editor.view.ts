@@ -99,7 +99,8 @@ function close(): void {
   freeLayers()
   for (const field of leaving.querySelectorAll('textarea')) field.value = ''
   for (const sheet of leaving.querySelectorAll('.modal')) sheet.classList.remove('show')
-  const hadFocus = leaving.contains(document.activeElement)
+  // A button that a press disabled has lost it to the page.
+  const hadFocus = leaving.contains(document.activeElement) || document.activeElement === document.body
   leaving.inert = true
   leaving.classList.add('gone')
   setTimeout(() => leaving.remove(), FADE_MS)

@@ -41,7 +41,8 @@ function act(event: KeyboardEvent): boolean {
     if (event.code === 'KeyZ') return did(shiftKey ? redo : undo)
     return event.code === 'KeyY' && did(redo)
   }
-  if (key === 'Enter') return isEnter && !focused?.matches('#pe button') && did(send)
+  // Only where nothing is being edited: whoever is about to hide a face must not send it by the same key.
+  if (key === 'Enter') return isEnter && !focused?.matches('#pe button') && did(pe!.mode === 'preview' ? send : finishTool)
   return !!opened() && onPhoto(event)
 }
 

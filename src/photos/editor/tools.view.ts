@@ -21,8 +21,11 @@ export function setMode(mode: Mode): void {
   finishTool()
   if (mode === 'preview') return
   enter(mode, p)
-  if (mode === 'text') textField()?.focus({ preventScroll: true })
+  focusTool(mode === 'text' ? '#peTextIn' : 'button')
 }
+
+/** The pressed control gave its place to others, and keys would go nowhere. */
+const focusTool = (which: string): void => el('peTools')?.querySelector<HTMLElement>(which)?.focus({ preventScroll: true })
 
 function enter(mode: Mode, p: PePhoto | undefined): void {
   pe!.mode = mode
@@ -41,8 +44,10 @@ export function finishTool(): void {
   const p = opened()
   if (p && pe.mode === 'crop' && pe.cropLive) keepFrame(p)
   if (pe.mode === 'text') finishText()
-  if (document.activeElement === textField()) focusEditor()
+  const { mode } = pe
+  const hadFocus = el('peTools')?.contains(document.activeElement)
   enter('preview', p)
+  if (hadFocus) focusTool(`[data-tool=${mode}]`)
 }
 
 function keepFrame(p: PePhoto): void {

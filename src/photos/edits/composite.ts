@@ -36,12 +36,13 @@ function peDrawPhotoLayer(g: Context, p: PePhoto, M: Affine, o: Pixelation): voi
 
   if (p.ops.some(({ t }) => t === 'pix')) {
     const mask = peBuildMask(p.ops, M, width, height)
+    const blocks = pePixLayer(p, o.pix === 'exact' ? { dim: o.long } : o.Q ?? { dim: PE_SD_DIM })
     if (o.pix === 'exact') {
       const B = peBlockOut(o.long)
       const anchor = peGridAnchor(M, p, width, height)
       const box = pePixBox(p.ops, M, B, anchor, width, height)
-      if (box) pePixelateExact(g, g.getImageData(box.x, box.y, box.w, box.h), mask, B, anchor, width, height, box)
-    } else pePixelatePreview(g, p, M, mask, pePixLayer(p, o.Q ?? { dim: PE_SD_DIM }))
+      if (box) pePixelateExact(g, blocks, p.rot % 180 !== 0, mask, B, anchor, width, height, box)
+    } else pePixelatePreview(g, p, M, mask, blocks)
     avcFree(mask)
   }
   g.setTransform(...M)

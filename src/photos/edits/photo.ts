@@ -31,7 +31,7 @@ export interface Snapshot {
   ops: readonly EditOp[]
 }
 
-/** The preview of what is made unreadable: one sample for each block of the crop. */
+/** What covers the parts that are made unreadable: one sample for each block of the crop. */
 export interface PixelLayer {
   canvas: Surface
   /** Pixels of the working bitmap that a block covers. */

@@ -1,6 +1,7 @@
 /**
- * Makes parts of a photo unreadable. In the sent picture every block of a fixed grid that a stroke touches becomes the mean
- * of all its pixels: blurring or shrinking would leave something to bring back.
+ * Makes parts of a photo unreadable. Every block of a fixed grid that a stroke touches is painted over with one tone of the
+ * whole photo, a little lighter or darker by chance. Nothing of a block itself goes into it: from blocks that only blur what
+ * lies under them, whoever knows the font finds the digits by trying all.
  */
 import { avcFree, avcResample, contextOf, surface, type Context, type Surface } from '../../media/index.ts'
 import { cropOf, peApplyM, peBlockOut, peOutDims, type Affine } from './geometry.ts'
@@ -77,47 +78,40 @@ function snapped(from: number, to: number, anchor: number, B: number, length: nu
   return [Math.max(0, low), Math.min(length, high)]
 }
 
-/** `P` are the pixels of `bb` as they were drawn so far. */
+/** Paints whole blocks of the layer, wherever the mask touches them. `turned`: the photo lies on its side. */
 export function pePixelateExact(
-  g: Context, P: ImageData, mask: Surface, B: number, an: GridAnchor, outW: number, outH: number, bb: Rect = { x: 0, y: 0, w: outW, h: outH },
+  g: Context, pix: PixelLayer, turned: boolean, mask: Surface, B: number, an: GridAnchor, outW: number, outH: number, bb: Rect,
 ): void {
   const touched = contextOf(mask, true).getImageData(bb.x, bb.y, bb.w, bb.h).data
   const steps = (length: number): number => Math.ceil(length / B) + 1
   const start = (anchor: number, way: 1 | -1, i: number): number => (way > 0 ? anchor + i * B : anchor - (i + 1) * B)
+  const sample = (i: number, length: number): number => Math.min(i, length - 1)
   g.resetTransform()
+  g.imageSmoothingEnabled = false
   for (let j = 0; j < steps(outH); j++) {
     const y = start(an.ay, an.dy, j)
     const [top, bottom] = [Math.max(y, bb.y) - bb.y, Math.min(y + B, bb.y + bb.h) - bb.y]
     for (let i = 0; i < steps(outW) && bottom > top; i++) {
       const x = start(an.ax, an.dx, i)
       const [left, right] = [Math.max(x, bb.x) - bb.x, Math.min(x + B, bb.x + bb.w) - bb.x]
-      if (right <= left) continue
-      const color = blockColor(P.data, touched, bb.w, left, top, right, bottom)
-      if (!color) continue
-      g.fillStyle = color
-      g.fillRect(bb.x + left, bb.y + top, right - left, bottom - top)
+      if (right <= left || !isTouched(touched, bb.w, left, top, right, bottom)) continue
+      const [column, row] = turned ? [j, i] : [i, j]
+      g.drawImage(
+        pix.canvas, sample(column, pix.canvas.width), sample(row, pix.canvas.height), 1, 1, bb.x + left, bb.y + top, right - left, bottom - top,
+      )
     }
   }
+  g.imageSmoothingEnabled = true
 }
 
-/** The mean of the whole block when the mask touches it anywhere. */
-function blockColor(
-  pixels: Uint8ClampedArray, mask: Uint8ClampedArray, width: number, left: number, top: number, right: number, bottom: number,
-): string | undefined {
-  let [isTouched, r, g, b] = [false, 0, 0, 0]
+function isTouched(mask: Uint8ClampedArray, width: number, left: number, top: number, right: number, bottom: number): boolean {
   for (let y = top; y < bottom; y++) {
-    for (let x = left, at = 4 * (y * width + left); x < right; x++, at += 4) {
-      isTouched ||= mask[at + 3] !== 0
-      r += pixels[at]!
-      g += pixels[at + 1]!
-      b += pixels[at + 2]!
-    }
+    for (let x = left; x < right; x++) if (mask[4 * (y * width + x) + 3]) return true
   }
-  const count = (right - left) * (bottom - top)
-  return isTouched ? `rgb(${Math.round(r / count)}, ${Math.round(g / count)}, ${Math.round(b / count)})` : undefined
+  return false
 }
 
-/** The blocks as the screen shows them, made again when crop or quality change. */
+/** The blocks, for the screen, the tile and the sent picture alike. Made again when crop or quality change. */
 export function pePixLayer(p: PePhoto, Q: { dim: number }): PixelLayer {
   const { s, long } = peOutDims(p, Q)
   const crop = cropOf(p)
@@ -126,8 +120,32 @@ export function pePixLayer(p: PePhoto, Q: { dim: number }): PixelLayer {
   if (p.pix?.key === key) return p.pix
   avcFree(p.pix?.canvas)
   const samples = (length: number): number => Math.max(1, Math.ceil(length / cw))
-  p.pix = { canvas: avcResample(p.W!, crop.x, crop.y, crop.w, crop.h, samples(crop.w), samples(crop.h)), cw, key }
+  const canvas = surface(samples(crop.w), samples(crop.h))
+  const blocks = new ImageData(canvas.width, canvas.height)
+  mosaic(blocks.data, toneOf(p.W!, crop))
+  contextOf(canvas).putImageData(blocks, 0, 0)
+  p.pix = { canvas, cw, key }
   return p.pix
+}
+
+/** The steps are so coarse that no detail of the photo moves the tone. */
+const TONE_STEP = 16
+const SHADES = 48
+
+function toneOf(photo: NonNullable<PePhoto['W']>, { x, y, w, h }: Rect): number[] {
+  const one = avcResample(photo, x, y, w, h, 1, 1)
+  const pixel = contextOf(one).getImageData(0, 0, 1, 1).data
+  avcFree(one)
+  // A photo that lets the ground through leaves on white.
+  const cover = pixel[3]! / 255
+  return [...pixel.subarray(0, 3)].map((value) => Math.round((value * cover + 255 * (1 - cover)) / TONE_STEP) * TONE_STEP)
+}
+
+function mosaic(pixels: Uint8ClampedArray, tone: readonly number[]): void {
+  for (let at = 0; at < pixels.length; at += 4) {
+    const shade = Math.round((Math.random() - 0.5) * SHADES)
+    pixels.set([...tone.map((value) => value + shade), 255], at)
+  }
 }
 
 /** `into` is a surface of the size of `g` that is used again. */

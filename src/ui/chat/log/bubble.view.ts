@@ -10,7 +10,7 @@ import { quotedAuthor } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { dissolving } from '../../../store/index.ts'
 import { renderMsgText } from '../text/text.view.ts'
-import { markFailedUi } from './failed.view.ts'
+import { failure, markFailedUi } from './failed.view.ts'
 import { pendingMark, pskMark, readMark, timerStamp } from './marks.view.ts'
 import { retryBusy } from './retry.ts'
 
@@ -31,10 +31,8 @@ export function messageNode({ m, joined }: { m: Message; joined: boolean }, chat
     who.dir = 'auto'
     node.append(who)
   }
-  if (m.reply) {
-    const author = m.reply.unproven ? t('reply.unproven', { name: chat.speaker(m) }) : quotedAuthor(m.reply.name, chat.members)
-    node.append(quote(author, m.reply.text))
-  }
+  const quoted = m.reply && (m.reply.unproven ? t('reply.unproven', { name: chat.speaker(m) }) : quotedAuthor(m.reply.name, chat.members))
+  if (m.reply && quoted) node.append(quote(quoted, m.reply.text))
   node.append(...bodyOf(m).draw(m, {
     chat,
     node,
@@ -46,8 +44,11 @@ export function messageNode({ m, joined }: { m: Message; joined: boolean }, chat
   node.dataset.mid = m.id
   node.tabIndex = -1
   node.setAttribute('role', 'article')
-  // Who says what, when: the side alone tells it only to the eye.
-  node.setAttribute('aria-label', [chat.speaker(m), previewText(m), clock(m)].filter(Boolean).join(', '))
+  // Who says what, when, and what became of it: side, colour and signs tell it only to the eye.
+  node.setAttribute('aria-label', [
+    chat.speaker(m), quoted && t('msg.replyTo', { name: quoted }), previewText(m), m.edited && t('msg.edited'), clock(m),
+    failure(m) || (m.pending && t('msg.pending')),
+  ].filter(Boolean).join(', '))
   return markFailedUi(node, m, chat)
 }
 

@@ -7,12 +7,19 @@ import type { Message } from '../../../state/types.ts'
 import { current } from './current.ts'
 import { hasFailed, missedBy, retryAvail, retryBusy, retryFailed } from './retry.ts'
 
+/** Nothing for a message that got out, or still may. */
+export function failure(m: Message): string {
+  if (!hasFailed(m)) return ''
+  const missed = missedBy(m)
+  return missed ? t('grp.missed', { n: missed }) : t('file.failed')
+}
+
 /** The bubble itself, or for a failed one the row that holds the retry button and it. */
 export function markFailedUi(bubble: HTMLElement, m: Message, chat: Conversation): HTMLElement {
   if (!hasFailed(m)) return bubble
-  const missed = missedBy(m)
-  bubble.classList.toggle('failed', !missed)
-  bubble.querySelector('.t')?.prepend(missed ? make('span', '', t('grp.missed', { n: missed })) : make('span', 'tfail', t('file.failed')))
+  const isLost = !missedBy(m)
+  bubble.classList.toggle('failed', isLost)
+  bubble.querySelector('.t')?.prepend(make('span', isLost ? 'tfail' : '', failure(m)))
   const row = make('div', 'mfailrow')
   // Outside the bubble, so that a long press on it opens no message menu.
   row.append(retryButton(m, chat), bubble)

@@ -13,7 +13,9 @@ import { dayKey, loadOlder } from '../../../store/index.ts'
 import { dateSepNode } from '../../../store/index.view.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
 import { bubbleFacts, messageNode } from './bubble.view.ts'
+import { failure } from './failed.view.ts'
 import { follows, goTo, hold, settle } from './place.view.ts'
+import { hasFailed } from './retry.ts'
 import { historyOf, loadedMessages, messageIn, rowsOf, type Row } from './rows.ts'
 
 interface Painted {
@@ -25,6 +27,8 @@ interface Shown {
   key: ConversationKey
   painted: ReadonlyMap<string, Painted>
   first: string | undefined
+  /** Own messages that did not get out. */
+  failed: ReadonlySet<string>
 }
 let shown: Shown | undefined
 
@@ -84,18 +88,37 @@ export function paintLog(chat: Conversation): void {
     return kept.node
   })
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
-  shown = { key, painted, first: messages[0]?.id }
+  shown = { key, painted, first: messages[0]?.id, failed: new Set(messages.filter(hasFailed).map((m) => m.id)) }
 
   const read = before && !follows() ? firstInSight(log, before.painted) : undefined
+  const held = before && rowWithFocus(log, before.painted)
   put(log, nodes, !before)
   if (read) bringBack(log, read, painted)
   settle()
+  if (held && !log.contains(document.activeElement)) focusNear(held, [...before.painted.keys()], painted)
   if (before) announce(chat, before, messages)
+  else el('chatSaid')?.replaceChildren()
 }
+
+function rowWithFocus(log: HTMLElement, painted: Shown['painted']): string | undefined {
+  const focused = document.activeElement
+  if (!focused || focused === log || !log.contains(focused)) return undefined
+  return [...painted].find(([, { node }]) => node.contains(focused))?.[0]
+}
+
+/** The row with this name was drawn anew. If it is gone, its neighbour gets the focus, the next one first. */
+function focusNear(name: string, names: readonly string[], painted: Shown['painted']): void {
+  const at = names.indexOf(name)
+  const left = [...names.slice(at), ...names.slice(0, at).reverse()].flatMap((one) => painted.get(one)?.node ?? [])
+  const stop = left.map((node) => (node.matches(STOPS) ? node : node.querySelector<HTMLElement>(STOPS))).find((node) => node)
+  ;(stop ?? el('log'))?.focus({ preventScroll: true })
+}
+const STOPS = '.msg[data-mid], .showearlier'
 
 export function clearLog(): void {
   shown = undefined
   el('log')?.replaceChildren()
+  el('chatSaid')?.replaceChildren()
 }
 
 /** New messages at the end must not push old ones out at the top while somebody reads there. */
@@ -189,8 +212,12 @@ export async function showEarlier(key: ConversationKey): Promise<void> {
   if (loadedMessages(historyOf(before)).length <= view.renderLimit) await loadOlder(key)
   const chat = conversation(key)
   if (!chat || shown?.key !== key) return
+  const { first } = shown
+  const isPressed = document.activeElement?.matches('.showearlier')
   view.renderLimit += RENDER_WINDOW
   renderLog(chat)
+  // From there the arrows lead on into what came in.
+  if (isPressed && first) bubbleOf(first)?.focus({ preventScroll: true })
 }
 
 /** Brings a loaded message to the middle of the screen and points at it; false when it is gone. `glide`: the way there is seen. */
@@ -213,14 +240,30 @@ export function jumpToMessage(id: string, glide = false): boolean {
   return true
 }
 
+const SAID_MS = 3000
+
 /**
- * For a screen reader: what came in while the chat is open, also between others. Older messages that were paged in stand above
- * all that was there. The log itself stays silent, or opening it would be a lecture.
+ * For a screen reader: what came in while the chat is open, also between others, and what did not get out. Older messages that
+ * were paged in stand above all that was there. The log itself stays silent, or opening it would be a lecture.
  */
 function announce(chat: Conversation, before: Shown, messages: readonly Message[]): void {
   const said = el('chatSaid')
+  if (!said) return
+  const there = new Set(messages.map((m) => m.id))
+  for (const line of [...said.children] as HTMLElement[]) if (!there.has(line.dataset.of!)) line.remove()
   const at = messages.findIndex((m) => before.painted.has(m.id))
   if (before.first && at < 0) return
-  const fresh = messages.slice(at + 1).filter((m) => m.who === 'them' && !before.painted.has(m.id))
-  if (said && fresh.length) said.textContent = fresh.map((m) => `${chat.speaker(m)}: ${previewText(m)}`).join('. ')
+  for (const [i, m] of messages.entries()) {
+    const isNew = i > at && !before.painted.has(m.id)
+    if (isNew && m.who === 'them') say(said, m, `${chat.speaker(m)}: ${previewText(m)}`)
+    else if (i >= at && hasFailed(m) && !before.failed.has(m.id)) say(said, m, `${failure(m)}: ${previewText(m)}`)
+  }
+}
+
+/** A line of its own, or the second of two equal texts would be no news. Heard, it goes: what is deleted must not stay here. */
+function say(said: HTMLElement, m: Message, words: string): void {
+  const line = make('p', '', words)
+  line.dataset.of = m.id
+  said.append(line)
+  setTimeout(() => line.remove(), SAID_MS)
 }

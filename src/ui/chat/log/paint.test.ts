@@ -1,26 +1,96 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { t } from '../../../base/text.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, Message } from '../../../state/types.ts'
 import { joinChats } from '../../../app/chats.ts'
 import { conversation } from '../../../chats/index.ts'
-import { paintLog } from './log.view.ts'
+import { clearLog, paintLog } from './log.view.ts'
 
 const PEER = 'a'.repeat(64)
 const line = (text: string): Message => ({ who: 'them', text, ts: 1_700_000_000_000, id: text })
 
-test('a text that takes its place between others appears there at once, is read aloud, and moves no other bubble', () => {
-  joinChats()
-  document.body.innerHTML = '<div id="log"></div><div id="chatSaid"></div>'
-  const c: Contact = { name: 'Anna', lastSeen: 0, unread: 0, messages: [line('one'), line('three'), line('four')] }
+const spoken = () => [...document.querySelectorAll('#chatSaid > *')].map(({ textContent }) => textContent)
+const bubbleOf = (id: string) => document.querySelector<HTMLElement>(`#log [data-mid="${id}"]`)!
+const paint = () => paintLog(conversation(PEER)!)
+
+/** The chat is open and shows these. */
+function opened(...messages: Message[]): Contact {
+  clearLog()
+  const c: Contact = { name: 'Anna', lastSeen: 0, unread: 0, messages }
   state.contacts[PEER] = c
-  paintLog(conversation(PEER)!)
+  paint()
+  return c
+}
+
+beforeAll(joinChats)
+beforeEach(() => {
+  vi.useFakeTimers()
+  document.body.innerHTML = '<div id="log" tabindex="0"></div><div id="chatSaid"></div>'
+})
+afterEach(() => vi.useRealTimers())
+
+test('a text that takes its place between others appears there at once, is read aloud, and moves no other bubble', () => {
+  const c = opened(line('one'), line('three'), line('four'))
   const bubbles = () => [...document.querySelectorAll<HTMLElement>('#log .msg')]
   const before = bubbles()
   c.messages.splice(1, 0, line('two'))
-  paintLog(conversation(PEER)!)
+  paint()
   const after = bubbles()
   expect(after.map((bubble) => bubble.dataset.mid)).toEqual(['one', 'two', 'three', 'four'])
   expect(after.filter((bubble) => before.includes(bubble))).toEqual(before)
-  expect(document.getElementById('chatSaid')!.textContent).toBe('Anna: two')
+  expect(spoken()).toEqual(['Anna: two'])
+})
+
+test('what was read aloud does not stay in the page: not for long, not once it is deleted, not in the next chat', () => {
+  const c = opened(line('one'))
+  const hear = (id: string) => {
+    c.messages.push({ ...line('ok'), id })
+    paint()
+  }
+  hear('a')
+  hear('b')
+  // Two equal texts are two pieces of news.
+  expect(spoken()).toEqual(['Anna: ok', 'Anna: ok'])
+  c.messages.pop()
+  paint()
+  expect(spoken()).toEqual(['Anna: ok'])
+  vi.advanceTimersByTime(3000)
+  expect(spoken()).toEqual([])
+  hear('c')
+  clearLog()
+  expect(spoken()).toEqual([])
+})
+
+test('an own text that did not get out is said once, and by its bubble ever after', () => {
+  const own: Message = { ...line('Come at once'), who: 'me', pending: true }
+  const c = opened(line('one'), own)
+  expect(bubbleOf(own.id).getAttribute('aria-label')).toContain(t('msg.pending'))
+  c.messages[1] = { ...own, pending: false, failed: true }
+  paint()
+  paint()
+  expect(spoken()).toEqual([`${t('file.failed')}: Come at once`])
+  expect(bubbleOf(own.id).getAttribute('aria-label')).toContain(t('file.failed'))
+  clearLog()
+  paint()
+  expect(spoken()).toEqual([])
+})
+
+test('the focus stays at a message whose state changes, and goes to its neighbour with the message', () => {
+  const own: Message = { ...line('Hello'), who: 'me', pending: true }
+  const c = opened(line('one'), own)
+  const before = bubbleOf(own.id)
+  before.focus()
+  for (const change of [{ pending: false, st: 1 }, { failed: true }, { failed: false }] as const) {
+    c.messages[1] = { ...c.messages[1]!, ...change }
+    paint()
+    expect(document.activeElement).toBe(bubbleOf(own.id))
+  }
+  expect(bubbleOf(own.id)).not.toBe(before)
+  c.messages.pop()
+  paint()
+  expect(document.activeElement).toBe(bubbleOf('one'))
+  c.messages.pop()
+  paint()
+  expect(document.activeElement?.id).toBe('log')
 })

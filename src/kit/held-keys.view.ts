@@ -1,0 +1,16 @@
+/** A key that is held presses once. Whoever lets go late would otherwise also press what the first press opened. */
+
+const LINES = 'textarea, [contenteditable]:not([contenteditable="false"])'
+const FIELDS = `${LINES}, input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=submit], [type=file])`
+
+/** Once, for the life of the page, and before anybody else listens. */
+export function pressOnce(): void {
+  addEventListener('keydown', (event) => {
+    if (!event.repeat || (event.key !== 'Enter' && event.key !== ' ')) return
+    const target = event.target instanceof Element ? event.target : undefined
+    // There it is a blank or a new line, and writes on.
+    if (target?.matches(event.key === ' ' ? FIELDS : event.shiftKey ? LINES : ':not(*)')) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }, true)
+}
