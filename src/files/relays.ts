@@ -1,7 +1,7 @@
 /** Which relays carry files now, and at what pace. All files of this client share it. */
 import { now, since, sleep, withTimeout } from '../base/time.ts'
 import { m2Live } from '../messaging/index.ts'
-import { relayOffers, type RelayEntry } from '../net/index.ts'
+import { relayOffers, turnOfFile, type RelayEntry } from '../net/index.ts'
 import { CAPABILITY } from '../wire/index.ts'
 
 /** Requests in flight each way. */
@@ -21,6 +21,7 @@ export const carried = (): boolean => asking > 0 || since(askedAt) < PAUSE_MS
 export async function ask(relay: RelayEntry, request: Uint8Array, label: string): Promise<Uint8Array> {
   asking++
   try {
+    await turnOfFile(relay)
     return await withTimeout(relay.anonCh.rpc(request), F2_RPC_MS, label)
   } finally {
     asking--

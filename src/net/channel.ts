@@ -10,6 +10,7 @@ import { messageOf } from '../base/errors.ts'
 import { NoiseSession } from '../core/index.ts'
 import { nextRequestId, pushFrame, requestFrame } from './frames.ts'
 import { openRelaySocket } from './sockets.ts'
+import { noteRequest } from './share.ts'
 import { shellEngine } from './shell.ts'
 import { isLoopbackUrl } from './transport.ts'
 import type {
@@ -282,6 +283,7 @@ export class Channel implements RelayChannel {
 
   async rpc(request: Uint8Array): Promise<Uint8Array> {
     if (!this.ready()) throw new Error('not connected')
+    noteRequest(this)
     const id = this.#spendId()
     const frame = requestFrame(id, request, this.ackGen === this.gen ? this.#acknowledged(id) : undefined)
     const sealed = this.noise!.encrypt(frame)

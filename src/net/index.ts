@@ -8,6 +8,7 @@ export { plugWorld, shuffled, world } from './world.ts'
 export type * from './types.ts'
 
 // The pool and its channels
+export { bearsFile, turnOfFile } from './share.ts'
 export { anyReady, ownRelays, relayOffers, relays, relayUp } from './relays.ts'
 export { bringUpAll, makeChannel, networkBack, networkGone } from './pool.ts'
 export { openRelaySocket, pageSocket } from './sockets.ts'

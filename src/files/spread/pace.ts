@@ -2,7 +2,7 @@
  * How many pieces are asked for at once. They share their connections with the chat, and an answer that is too late cuts one off:
  * so their number follows what the line bears, for all blobs together and for each relay.
  */
-import type { RelayEntry } from '../../net/index.ts'
+import { bearsFile, type RelayEntry } from '../../net/index.ts'
 
 /** All of the client. */
 export const PTX_INFLIGHT = 6
@@ -59,7 +59,7 @@ export function leastBusy(relays: readonly RelayEntry[], t: number, wake: (at: n
   for (const relay of relays) {
     const { flying, cap, nextAt, restsUntil } = laneOf(relay)
     if (flying.size >= cap || [...flying].some(({ since }) => t - since >= stuckAfterMs())) continue
-    const from = Math.max(nextAt, restsUntil)
+    const from = Math.max(nextAt, restsUntil, bearsFile(relay) ? 0 : t + PTX_GAP)
     const load = flying.size / cap
     if (from > t) wake(from)
     else if (!best || load < best.load) best = { relay, load }
