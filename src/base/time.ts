@@ -1,4 +1,7 @@
-/** The clock, local ids and waits of the client. Tests replace the clock or shorten the waits; nothing else reads the time. */
+/**
+ * The clock, local ids and waits of the client. Tests replace the clock or shorten the waits. The network and the writing of
+ * the record are handed a clock of their own, which a test moves by hand.
+ */
 
 export const MINUTE_MS = 60_000
 export const HOUR_MS = 60 * MINUTE_MS

@@ -62,8 +62,6 @@ export interface Neighbours {
   drainPendingFiles(peer: PeerKey): void
   /** An incoming transfer of this peer was touched less than `ms` ago. */
   xferFrom(peer: PeerKey, ms: number): boolean
-  /** The file behind a bubble reached a relay whole: the retained source may go. */
-  fileDeposited(peer: PeerKey, id: string): void
   /** Files by mail: the work of one poll tick, the member of the saved delivery record, its return, Invisible. */
   fileMailTick(): void
   fileMailSaved(): unknown
@@ -114,7 +112,6 @@ export interface Neighbours {
 const nobody: Neighbours = {
   drainPendingFiles() {},
   xferFrom: () => false,
-  fileDeposited() {},
   fileMailTick() {},
   fileMailSaved: () => undefined,
   fileMailLoaded() {},

@@ -18,14 +18,14 @@ export const nsIdb = {
       return null
     }
   },
-  /** True once it is stored. What is being locked or wiped takes nothing more. */
+  /** True once the disk has it: money may hang on it. What is being locked or wiped takes nothing more. */
   async put(key: string, bytes: Uint8Array): Promise<boolean> {
     if (run._wiped || run.locking) return false
     const sealed = seal_local(ensureFileKey(), bytes)
-    return (await idbRun(IDB_NS(), STORE, 'readwrite', (records) => void records.put(sealed, key))).ok
+    return (await idbRun(IDB_NS(), STORE, 'readwrite', (records) => void records.put(sealed, key), { strict: true })).ok
   },
   async del(key: string): Promise<boolean> {
-    return (await idbRun(IDB_NS(), STORE, 'readwrite', (records) => void records.delete(key))).ok
+    return (await idbRun(IDB_NS(), STORE, 'readwrite', (records) => void records.delete(key), { strict: true })).ok
   },
   /** In their order. */
   async keys(prefix = ''): Promise<string[] | null> {

@@ -12,8 +12,6 @@ export interface VaultPorts {
   handingOver(): void
   /** Somebody is on the phone in this tab, or it rings: another one could not go on with the call. */
   keepsRole(): boolean
-  /** Partial incoming files, whose pieces only the writer may complete. */
-  resumeFiles(): void
   /** The role or the state changed: the read-only banner follows. */
   roleChanged(readOnly: boolean): void
   /** Voice copies and posters of a file or a chat that another tab dropped. */
@@ -35,7 +33,6 @@ export const ports: VaultPorts = {
   catchUp() {},
   handingOver() {},
   keepsRole: () => false,
-  resumeFiles() {},
   roleChanged() {},
   fileDropped() {},
   originDropped() {},

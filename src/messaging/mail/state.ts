@@ -73,7 +73,10 @@ function planText(bytes: Uint8Array): Hex {
   return plan.text
 }
 
-/** The record's `m2` field; nothing leaves it out. */
+/**
+ * The record's `m2` field; nothing leaves it out. It also holds what has no field of its own and keeps its place: who hides
+ * (`inv`), and every file on its way (`f2`).
+ */
 export function m2Vault(): object | undefined {
   if (!delivery_v2()) return mail.raw as object | undefined
   const { m2 } = mail

@@ -190,7 +190,7 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
   const { fm, rs, cf, gm } = frame
   // The next save may come before the outbox pass is done with it.
   if (rs || cf) state.outbox = state.outbox.filter((item) => item.key !== key || !frameHit(item)(frame))
-  if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key, fm)
+  if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key)
   if (rs) settleTextDeposit(key, rs)
   if (cf) keepControl(key, cf, frame.n!, frame.t!)
   if (gm) keepCopy(key, gm, frame.n!)

@@ -5,7 +5,6 @@ import { state } from '../../state/state.ts'
 import type { Message, OutboxItem, PeerKey, ResendRecord } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { pskMisMark } from '../payload/psk-tag.ts'
-import { neighbours } from '../ports.ts'
 import { findMessage, itemHit, repaintChat, rsHit } from '../session/bubbles.ts'
 import { isMid } from '../session/mids.ts'
 
@@ -44,8 +43,7 @@ export function settleTextDeposit(key: PeerKey, rs: ResendRecord): void {
   markDirty('contacts')
 }
 
-export function settleFileDeposit(key: PeerKey, id: string): void {
-  neighbours.fileDeposited(key, id)
+export function settleFileDeposit(key: PeerKey): void {
   repaintChat(key)
 }
 

@@ -129,6 +129,8 @@ describe('the inner state', () => {
   it('carries the parts of features that are not here through unchanged', () => {
     const parts = { nsv: { root: 'r' }, m2: { q: '00', on: 3 } }
     load(parts)
+    // Names or money: such an account is not replaced without a question.
+    expect(state.nsVault).toEqual({ root: 'r' })
     expect(JSON.parse(stateToInner())).toMatchObject(parts)
     load()
     expect(stateToInner()).not.toMatch(/"nsv"|"m2"/)

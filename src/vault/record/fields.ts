@@ -43,7 +43,7 @@ function held<K extends keyof State>(name: K, check: (stored: unknown) => State[
   return { json: () => JSON.stringify(save()), check, load: (value) => void (state[name] = value) }
 }
 
-function carried(): RecordField<unknown> & { owner?: OwnedField } {
+function carried(seen?: (stored: unknown) => void): RecordField<unknown> & { owner?: OwnedField } {
   let stored: unknown
   let value: unknown
   const whole = remembered()
@@ -58,6 +58,7 @@ function carried(): RecordField<unknown> & { owner?: OwnedField } {
     check: (value) => value,
     load(value) {
       stored = value
+      seen?.(value)
       try {
         this.owner?.load(value)
       } catch (error) {
@@ -183,8 +184,8 @@ export const RECORD_FIELDS = {
   myAvatar: held('myAvatar', avMyFromJson),
   avPolicy: held('avPolicy', (stored) => (stored === 'nobody' ? 'nobody' : 'contacts')),
   avMig: held('avMig', Boolean),
-  /** The name service's fields; absent while it holds none. */
-  nsv: carried(),
+  /** The name service's fields; absent while it holds none. An account with names or money is not an empty one. */
+  nsv: carried((stored) => void (state.nsVault = table(stored))),
   /** Delivery v2 and files by mail. */
   m2: carried(),
 }

@@ -1,8 +1,6 @@
 /** The state in memory is replaced by what is stored: after another tab wrote, and before this one becomes the writer. */
 import { run } from '../../state/run.ts'
-import { ports } from '../ports.ts'
 import { openRecord, parseRecord } from '../record/record.ts'
-import { amSecondary } from '../role.ts'
 import { keys } from '../secrets.ts'
 import { adoptPick, vaultBootPick } from './copies.ts'
 import { readInner } from './inner.ts'
@@ -31,7 +29,5 @@ export async function rereadVault(): Promise<'read' | 'none' | 'foreign' | 'sile
   adoptPick(pick)
   tickets.forgive()
   replace()
-  // A read-only tab never completes or deletes shared pieces; it does so once it becomes the writer.
-  if (!amSecondary()) ports.resumeFiles()
   return 'read'
 }

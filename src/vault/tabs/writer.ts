@@ -99,7 +99,6 @@ async function holdWriterLock(reread: boolean): Promise<void> {
     run._yieldPending = false
     setRole('leader')
     settleRole()
-    if (promoted === 'read') ports.resumeFiles()
     setTimeout(catchUp, 0)
     await held
   } finally {
