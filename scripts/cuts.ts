@@ -1,6 +1,6 @@
 /**
  * `npm run cuts` takes the power from a browser twenty times while it imports an account, at moments that chance draws, and looks at
- * what the next start finds: the account that was there, whole, or the new one, usable. `npm run cuts 50` goes on for longer, and
+ * what the next start finds: the account that was there, whole, or the new one, usable, and told of what is missing. `npm run cuts 50` goes on for longer, and
  * SEED=… draws the same moments again.
  */
 import { mkdtempSync, rmSync } from 'node:fs'
@@ -60,17 +60,26 @@ async function importNow(page: Page, { name, file }: Account): Promise<void> {
 }
 
 /** Opened as its owner would; gives whose account it is. */
-async function enter(page: Page, accounts: readonly Account[]): Promise<Account> {
+async function enter(page: Page, accounts: readonly Account[], afterCut = false): Promise<{ account: Account; told: boolean }> {
   await unlock(page, PASSWORD)
   await page.waitForSelector('#mUnlock', { state: 'hidden' })
   await wired(page)
+  const told = afterCut && (await isTold(page))
   const address = await addressNow(page)
   const found = accounts.find((account) => account.address === address)
   if (!found) throw new Error(`an account that nobody made: ${address}`)
   await page.locator('#railChats').click()
   await openFirstChat(page)
   await bubble(page, 'Hello').waitFor()
-  return found
+  return { account: found, told }
+}
+
+/** What was cut off is said right after the start. */
+async function isTold(page: Page): Promise<boolean> {
+  const notice = page.locator('.dialog', { hasText: 'was cut off' })
+  const told = await notice.waitFor({ timeout: 5000 }).then(() => true, () => false)
+  if (told) await notice.locator('.btn.primary').click()
+  return told
 }
 
 async function photoOpens(page: Page): Promise<boolean> {
@@ -93,7 +102,7 @@ try {
     await importNow(device.page, account)
     await device.page.waitForSelector('#mUnlock.show')
     const took = performance.now() - from
-    if ((await enter(device.page, accounts)) !== account || !(await photoOpens(device.page))) throw new Error('an import without a cut failed')
+    if ((await enter(device.page, accounts)).account !== account || !(await photoOpens(device.page))) throw new Error('an import without a cut failed')
     there = account
     return took
   }
@@ -109,11 +118,11 @@ try {
     await sleep(share * tookMs)
     await device.kill()
     const page = await device.open()
-    const now = await enter(page, accounts)
+    const { account: now, told } = await enter(page, accounts, true)
     const opens = await photoOpens(page)
-    console.log(`cut ${cut} at ${(share * 100).toFixed(0)} %: ${now === there ? 'the old account' : 'the new account'}, its photo ${opens ? 'opens' : 'is missing'}`)
+    console.log(`cut ${cut} at ${(share * 100).toFixed(0)} %: ${now === there ? 'the old account' : 'the new account'}, its photo ${opens ? 'opens' : 'is missing'}${told ? ', and its owner is told' : ''}`)
+    if (told ? now === there : !opens) throw new Error(told ? 'an import that never landed is said to have been cut off' : 'nobody is told that a photo is missing')
     found[now === there ? 'old' : 'new']++
-    if (now === there && !opens) throw new Error('the old account has lost a photo')
     // Files come after the account: whoever was cut off there imports once more.
     if (!opens) await whole(now)
     there = now

@@ -3,11 +3,11 @@
  * a raw copy in the page's own store exists only on the way from an older build or past a chip that fails.
  */
 import { b64enc } from '../base/base64.ts'
-import { bytesEq, hex, unhex, wipeBytes } from '../base/bytes.ts'
+import { bytesEq, wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { shellOffers } from '../base/shell.ts'
 import { now, sleep, withTimeout } from '../base/time.ts'
-import { open_local, seal_local } from '../core/index.ts'
+import { sosFollow } from '../lock/index.ts'
 import { dropBoundPictureCode, idbDevPurge, idbKv, type idbDevRead } from '../vault/index.ts'
 import { bytesOf, codeOf, ksCall, switchedOn, type Answer } from './key-store.ts'
 import { countLost, DEV_LOST, foundAgain, isLost, noteStart } from './lost.ts'
@@ -216,45 +216,4 @@ async function moveStash(ts: number, secret: Uint8Array): Promise<boolean> {
   }
   if (!isLost(answer['state']) && answer['state'] !== 'corrupt') return false
   return (await into(String(answer['id'] ?? ''))) === 'ok'
-}
-
-const SOS = 'zelna_sos'
-interface Alert {
-  /** Under the device secret. */
-  a?: string
-  /** Under the device secret, and then the vault key: without a password these are one. */
-  m?: string
-}
-function alertRecord(): Alert | undefined {
-  try {
-    const found = JSON.parse(device.get(SOS) ?? '') as Alert
-    return found.a ? found : undefined
-  } catch {
-    return undefined
-  }
-}
-
-/** Undefined: there is no emergency alert to try it on. */
-export function opensAlert(secret: Uint8Array): boolean | undefined {
-  const alert = alertRecord()
-  if (!alert) return undefined
-  try {
-    wipeBytes(open_local(secret, unhex(alert.a!)))
-    return true
-  } catch {
-    return false
-  }
-}
-
-/** The emergency alert follows the secret under which it can still be read. Where it can't, it stays as it is. */
-function sosFollow(from: Uint8Array, to: Uint8Array): void {
-  const alert = alertRecord()
-  if (!alert || opensAlert(to)) return
-  try {
-    const a = hex(seal_local(to, open_local(from, unhex(alert.a!))))
-    const m = alert.m && hex(seal_local(to, seal_local(to, open_local(from, open_local(from, unhex(alert.m))))))
-    device.set(SOS, JSON.stringify({ ...alert, a, ...(m ? { m } : {}) }))
-  } catch {
-    // It belongs to neither.
-  }
 }

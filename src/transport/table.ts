@@ -7,8 +7,6 @@ import { device } from '../base/device.ts'
 import { coreRelays, defaultRelay, effectiveServerKey, world } from '../net/index.ts'
 
 const TABLE = 'zelna_ygg_relays'
-/** Tables of earlier builds, whole: who has a copy of one never edited it. */
-const YGG_LEGACY_BAKED: readonly string[] = []
 
 export interface YggLine {
   host: string
@@ -105,7 +103,7 @@ export function effectiveYggRelays(): string {
 
 function isBaked(text: string): boolean {
   const normal = (table: string): string => pieces(table).join('\n')
-  return ['', yggBaked(), ...YGG_LEGACY_BAKED].some((table) => normal(table) === normal(text))
+  return ['', yggBaked()].some((table) => normal(table) === normal(text))
 }
 
 /** Only what was really edited is kept: whoever follows the build gets its next table too. */

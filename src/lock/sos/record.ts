@@ -3,7 +3,7 @@
  * it goes to. Lies outside the sealed record, in two halves. The alert opens with the device secret alone, since at the
  * locked screen there is no other key, and names nobody. Whom it is for and what it says opens only with the account's key too.
  */
-import { dec, enc, hex, unhex } from '../../base/bytes.ts'
+import { dec, enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { currentServersText, netTransport, type NetTransport } from '../../net/index.ts'
@@ -83,7 +83,7 @@ export function loadSos({ soft = false } = {}): Sos | null {
   const { deviceSecret, vaultKey } = keys
   if (!deviceSecret || !stored) return null
   if (!stored.startsWith('{')) return openBare(stored, deviceSecret)
-  let halves: { a: Hex; m?: Hex }
+  let halves: Halves
   try {
     halves = JSON.parse(stored) as typeof halves
   } catch {
@@ -150,5 +150,47 @@ export function sosRebindNet(): void {
     if (record?.alert && record.addr) storeSos({ ...record, ygg: undefined, tr: undefined })
   } catch {
     // The wrong key was noted.
+  }
+}
+
+// ── Another device secret ────────────────────────────────────────────────────────────────────────────────────────
+
+interface Halves {
+  /** Under the device secret. */
+  a: Hex
+  /** Under the device secret, and then the account's key: without a password these are one. */
+  m?: Hex
+}
+function storedHalves(): Halves | undefined {
+  try {
+    const found = JSON.parse(device.get(SOS) ?? '') as Partial<Halves>
+    return found.a ? (found as Halves) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Undefined: there is no alert to try it on. */
+export function opensAlert(secret: Uint8Array): boolean | undefined {
+  const halves = storedHalves()
+  if (!halves) return undefined
+  try {
+    wipeBytes(open_local(secret, unhex(halves.a)))
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Of an account without a password: the alert follows the secret under which it can still be read, or stays as it is. */
+export function sosFollow(from: Uint8Array, to: Uint8Array): void {
+  const halves = storedHalves()
+  if (!halves || opensAlert(to)) return
+  try {
+    const a = hex(seal_local(to, open_local(from, unhex(halves.a))))
+    const m = halves.m && hex(seal_local(to, seal_local(to, open_local(from, open_local(from, unhex(halves.m))))))
+    device.set(SOS, JSON.stringify({ ...halves, a, ...(m ? { m } : {}) }))
+  } catch {
+    // It belongs to neither.
   }
 }
