@@ -4,6 +4,20 @@ import { Mishaps } from './mishaps.ts'
 import type { Person } from './world.ts'
 
 export class GroupActs extends Mishaps<GroupJudge> {
+  /** What people do in another group of theirs, and with each other alone. */
+  async beside(acts: GroupActs): Promise<void> {
+    const person = this.chance.pick(this.people.filter(({ client }) => client))
+    if (!person) return
+    const dice = this.chance.whole(10)
+    if (dice < 5) return acts.say(person)
+    if (dice < 8) return acts.#governs(person)
+    if (dice < 9) return acts.#takeBack(person)
+    const other = this.chance.pick(this.people)
+    if (other === person || !person.client!.state.contacts[other.key]) return
+    this.world.tell(`${person.name} deletes the chat with ${other.name} for both`)
+    await Promise.race([person.client!.deleteForBoth(other.key), this.world.pass(1000)])
+  }
+
   async one(): Promise<void> {
     const chance = this.chance
     if (chance.oneIn(120)) return this.night()

@@ -23,6 +23,8 @@ export class GroupJudge {
   readonly #takenBack = new Set<string>()
   disbanded = false
   putBackSome = false
+  /** Of another group of the same people. */
+  beside: GroupJudge | undefined
 
   constructor(people: readonly Person[]) {
     this.#people = people
@@ -56,6 +58,7 @@ export class GroupJudge {
   }
   /** An old copy knows neither what was said after it, nor what was asked for. */
   putBack(person: Person): void {
+    this.beside?.putBack(person)
     this.putBackSome = true
     this.#since.set(person, Infinity)
     for (const text of this.#takenBack) if (text.startsWith(person.name)) this.#takenBack.delete(text)
@@ -77,9 +80,11 @@ export class GroupJudge {
     }
   }
 
-  /** The most that anybody holds of what the creator signed. */
+  /** The most that anybody holds of what the creator signed. Who left keeps a record without its members. */
   get #truth(): GroupRecord {
-    return this.#people.flatMap((person) => this.groupOf(person) ?? []).reduce((one, other) => (other.headSeq > one.headSeq ? other : one))
+    const records = this.#people.flatMap((person) => this.groupOf(person) ?? [])
+    const held = records.filter(({ over }) => !over)
+    return (held.length ? held : records).reduce((one, other) => (other.headSeq > one.headSeq ? other : one))
   }
 
   faults(): string[] {

@@ -11,6 +11,8 @@ import { Person, World } from './world.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
+/** From this seed on people have two groups and delete private chats, and members invite in every second story. Those before keep theirs. */
+const RICHER = 6_000_000
 const NAMES = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
 
 export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story> {
@@ -19,7 +21,23 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
   const people = NAMES.slice(0, 3 + chance.whole(6)).map((name) => new Person(world, name))
   const judge = new GroupJudge(people)
   const acts = new GroupActs(world, people, judge, chance)
+  const judges = [judge]
+  const groups = [acts]
   const faults: string[] = []
+  /** Whoever comes second founds it, with all whom they know. */
+  const foundAnother = (): GroupActs | undefined => {
+    const [first, founder, ...rest] = people as [Person, Person, ...Person[]]
+    const known = [first, ...rest].filter(({ key }) => founder.client!.state.contacts[key])
+    const made = founder.client!.groups.create('Go', known.map(({ key }) => key))
+    if ('err' in made) throw new Error(made.err)
+    founder.disk.flush()
+    judge.beside = new GroupJudge([founder, first, ...rest])
+    judge.beside.id = made.id
+    judges.push(judge.beside)
+    groups.push(new GroupActs(world, people, judge.beside, chance))
+    world.tell(`${founder.name} founds another with ${known.map(({ name }) => name).join()}`)
+    return groups[1]
+  }
   try {
     const cards = new Map<Person, string>()
     for (const person of people) cards.set(person, (await person.open()).card())
@@ -36,9 +54,13 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     people[0]!.disk.flush() // A group that was lost with its device at once is nobody's.
     world.tell(`a founds the group with ${first.map(({ name }) => name).join()}`)
 
+    const others = seed < RICHER ? undefined : foundAnother()
+    if (others && seed % 2) people[0]!.client!.groups.policy(judge.id, 1)
+
     for (let step = 20 + chance.whole(60); step > 0; step--) {
-      judge.look()
-      await acts.one()
+      for (const one of judges) one.look()
+      if (others && chance.oneIn(4)) await acts.beside(others)
+      else await acts.one()
       await world.pass(chance.oneIn(3) ? chance.between(0, 300) : chance.between(0, 20 * SECOND))
     }
 
@@ -47,36 +69,38 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     const settle = async (patience: number): Promise<void> => {
       const end = world.clock.now + patience
       for (let good = 0; world.clock.now < end && good < 2;) {
-        for (const person of people) {
-          acts.accept(person)
-          acts.retry(person)
+        for (const one of groups) {
+          for (const person of people) {
+            one.accept(person)
+            one.retry(person)
+          }
         }
-        judge.look()
+        for (const one of judges) one.look()
         await world.pass(10 * SECOND)
-        judge.look()
-        const wrong = judge.faults()
+        for (const one of judges) one.look()
+        const wrong = judges.flatMap((one) => one.faults())
         good = wrong.length ? 0 : good + 1
         if (wrong[0] !== waitsFor && (waitsFor = wrong[0])) world.tell(`not yet: ${waitsFor}`)
       }
     }
     // Whom a device that was put back does not know any more notices by its silence, a day after they wrote to it.
     await settle((judge.putBackSome ? 10 : 60) * MINUTE)
-    for (const person of people) acts.say(person)
+    for (const one of groups) for (const person of people) one.say(person)
     await settle((judge.putBackSome ? 150 : 60) * MINUTE)
-    faults.push(...judge.faults())
+    faults.push(...judges.flatMap((one) => one.faults()))
     if (!faults.length && chance.oneIn(4)) {
       people[0]!.client!.groups.disband(judge.id)
       judge.disbanded = true
       await settle(60 * MINUTE)
-      faults.push(...judge.faults())
+      faults.push(...judges.flatMap((one) => one.faults()))
     }
   } catch (error) {
     faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error))
   }
   if (faults.length) {
-    for (const person of people) {
-      const g = judge.groupOf(person)
-      const lines = judge.linesOf(person).map((m) => `${m.text}${m.pending ? '…' : ''}${m.failed ? '!' : ''}`)
+    for (const [person, one] of people.flatMap((who) => judges.map((one) => [who, one] as const))) {
+      const g = one.groupOf(person)
+      const lines = one.linesOf(person).map((m) => `${m.text}${m.pending ? '…' : ''}${m.failed ? '!' : ''}`)
       const roster = people.filter(({ key }) => g?.roster.includes(key)).map(({ name }) => name).join('')
       world.tell(`-- ${person.name} (${g?.myRole}${g?.over ? ', over' : ''}) ${roster} ${g?.headSeq}: ${lines.join(' ')}`)
     }

@@ -57,9 +57,12 @@ export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord)
   }
 }
 
-/** Whoever leaves drops the sessions with members whom they know from the group alone. When they come back, new ones have to begin. */
+/**
+ * Whoever leaves drops the sessions with members whom they know from the group alone; whether this account is one of these, only they
+ * know. When they come back, new ones have to begin.
+ */
 memberReturned.on(({ key, session }) => {
-  if (session && sidOf(key) === session && !state.contacts[key]?.messages.length) dropSession(key)
+  if (session && sidOf(key) === session) dropSession(key)
 })
 
 /** The others did the same when this account was removed. Who tells of its return has a session that stands. */
