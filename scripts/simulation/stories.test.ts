@@ -13,7 +13,7 @@ test.each(SEEDS)('story %i ends with every text shown once and in order, or mark
   expect(faults, told.join('\n')).toEqual([])
 })
 
-test.each([19, 64, 74, 1250, 2198])('story %i of a group ends with one chain, one roster, and everything said read once and in order', async (seed) => {
+test.each([19, 64, 74, 1250, 2198, 777476, 777478, 777665, 6000001])('story %i of a group ends with one chain, one roster, and everything said read once and in order', async (seed) => {
   const { faults, told } = await playGroup(seed)
   expect(faults, told.join('\n')).toEqual([])
 })

@@ -20,7 +20,7 @@ import { flushGroups, oweChain, oweWord } from './duties.ts'
 import { hearMessage, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
 import { gParseEvent, type GroupEvent } from './events.ts'
 import {
-  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb,
+  G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembFrames, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb,
   type GroupFrame,
 } from './frames.ts'
 import { capBegun, invitedBy, isDeclined, staysDeclined, staysDeclinedFor, takesIn } from './invitations.ts'
@@ -45,11 +45,12 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
   if (isChain) return hearChain(sender, frame)
   const isMessage = gtype === G_MSG || gtype === G_MEDIA
   if (!g?.creator || !isListed(g)) {
-    if (Object.hasOwn(state.groupWiped, gid) || (isDeclined(gid) && gtype !== G_INVITE)) return
+    if (Object.hasOwn(state.groupWiped, gid) || (isMessage && isDeclined(gid))) return
+    if (g?.over && gtype === G_SYNCREQ && sender === g.creator) showWhatWasHeld(g, sender, readU64le(body))
     if (g?.over && gtype !== G_INVITE) tellOfEnd(g, sender)
     if (isMessage || gtype === G_DEL) keepEarly(sender, frame)
     else if (gtype === G_INVITE) hearEarlyInvite(g, sender, frame)
-    // Somebody takes this account for a member: its record may be older than the group.
+    // Somebody takes this account for a member: its record may be older than the group. And a creator who waits hears that nothing is known.
     else if (gtype === G_SYNCREQ && !g) askSync(gid, sender, 0)
     return
   }
@@ -273,6 +274,14 @@ function repeatLeave(g: GroupRecord, leaver: PeerKey, member: PeerKey): void {
   const leave = g.left[leaver]
   if (!leave || !inTime(answered, `${g.id}/${member}/left`)) return
   oweWord(g, gConcat(gFrameHead(G_LEAVE, g.id), unhex(leave.wire)), [member])
+  changed()
+}
+
+/** Whoever left may be the last who knows how the chain went on. */
+function showWhatWasHeld(g: GroupRecord, creator: PeerKey, have: number): void {
+  if (!inTime(answered, `${g.id}/${creator}`)) return
+  const tail = g.log.slice(Math.min(have, g.headSeq)).map(({ wire }) => wire)
+  for (const frame of gMembFrames(g.id, tail)) oweWord(g, frame, [creator])
   changed()
 }
 
