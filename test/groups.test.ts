@@ -48,12 +48,18 @@ test('a group is founded by the plus and joined on its card, a member brings som
   await accept(bert)
   await bubble(bert, 'Welcome').waitFor({ timeout: PATIENCE_MS })
   await write(bert, 'Thank you')
+  // On a phone the invitation stands in another list than the one that she looks at.
+  await clara.setViewportSize({ width: 390, height: 844 })
   await bert.click('#chContact')
   await bert.locator('#groupAddMember').click({ timeout: PATIENCE_MS })
   await bert.locator('#groupPicker .btn').first().click()
   await bert.locator('#mGroupList [data-close]').click()
+  await clara.locator('.incard', { hasText: 'Chess' }).locator('.inopen').click({ timeout: PATIENCE_MS })
+  await clara.locator('.group-invite.flash').waitFor()
+  if (process.env['PICTURES']) await clara.screenshot({ path: `${process.env['PICTURES']}/invite-phone.png` })
 
   await accept(clara)
+  await clara.setViewportSize({ width: 1280, height: 800 })
   await write(clara, 'Here I am')
   for (const page of [anna, bert]) await bubble(page, 'Here I am').waitFor({ timeout: 2 * PATIENCE_MS })
   expect(await talk(anna)).toEqual(['- Welcome', 'Thank you', 'Here I am'])

@@ -17,11 +17,13 @@ export function groupRow(chat: Conversation, { stop = true }: RowLook = {}): unk
   const { key, title, preview, unread, lastAt } = chat
   const time = chat.messages.length ? listTime(lastAt) : ''
   const chosen = state.selected === key
-  return guard([LANG, key, stop, chosen, title, preview, unread, time], () => html`
+  // Its creator told members different things: the head of the chat says more.
+  const { alarm } = chat.status
+  return guard([LANG, key, stop, chosen, title, preview, unread, time, alarm], () => html`
     <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
       ${face(title, chat.face)}
       ${rowLines({
-        title: html`<bdi class="clip">${title}</bdi>`,
+        title: html`<bdi class="clip">${alarm ? '⚠ ' : ''}${title}</bdi>`,
         time,
         last: drawnLine(preview),
         marks: unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing,

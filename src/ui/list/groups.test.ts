@@ -32,6 +32,9 @@ test('a new group takes its name and members from the sheet, stands in the list,
   expect(group).toMatchObject({ name: 'Chess', myRole: 'creator', roster: [state.myKey, hex(sign)] })
   renderContacts()
   expect(document.querySelector(`#contacts [data-k="g:${group!.id}"]`)!.textContent).toContain('Chess')
+  group!.forkSeen = true
+  renderContacts()
+  expect(document.querySelector(`#contacts [data-k="g:${group!.id}"]`)!.textContent).toContain('⚠ Chess')
   await openGroupManage(group!.id)
   expect(document.querySelector('#groupListBox')!.textContent).toContain('Bert')
   press('#groupListBox .people .danger')
