@@ -6,6 +6,7 @@ import { loadSelfHeal } from './healing/load.ts'
 import { abandonAllSessions, queueReinitAll } from './healing/reinit.ts'
 import { coverDeposit } from './mail/cover.ts'
 import { m2Load, m2Vault } from './mail/state.ts'
+import { olderMailWaits } from './polling/absence.ts'
 import { pollSessions } from './polling/poll.ts'
 import { pollStrangers, queuePad } from './polling/strangers.ts'
 import { neighbours } from './ports.ts'
@@ -22,7 +23,7 @@ export function joinMessaging(): void {
   plugNet({
     messaging: {
       pollIdentity, pollSessions, pollStrangers, flushOutbox, broadcastPresence, fcBackoffClear, queuePad, spoolEnvelopes, drainSpool,
-      coverDeposit,
+      coverDeposit, olderMailWaits,
     },
   })
   plugFields({

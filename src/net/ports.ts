@@ -18,6 +18,8 @@ export interface MessagingPort {
   /** Takes what a queue handed out into the saved spool; `via` is the queue's label. */
   spoolEnvelopes(envelopes: readonly Uint8Array[], via: number): void
   drainSpool(): Promise<void>
+  /** Since a longer absence, and not all of it has come. */
+  olderMailWaits(): boolean
   /** A deposit of junk for a tick without a real one, or null while cover is off. */
   coverDeposit(): Uint8Array | null
 }
@@ -72,6 +74,7 @@ export const ports: NetPorts = {
     queuePad: () => 0,
     spoolEnvelopes() {},
     drainSpool: nothing,
+    olderMailWaits: () => false,
     coverDeposit: () => null,
   },
   status: { setStatus() {}, netSummary() {}, znsStatusClickable() {} },

@@ -72,7 +72,7 @@ function paintStatus(): void {
   const { up, total } = poolCounts()
   const hint = up === 0 ? shellEngine()?.errorHint() ?? 0 : 0
   const yggOnly = netTransport() === 'ygg-only'
-  const text = up > 0 ? t('status.online', { up, total })
+  const text = up > 0 ? (ports.messaging.olderMailWaits() ? t('status.receiving') : t('status.online', { up, total }))
     : yggOnly ? t('status.noLinkYggOnly')
       : relays.length === 0 ? t('status.noServers')
         : t(hint === 3 ? 'status.noLinkProxy' : hint === 9 ? 'status.noLinkUnreach' : 'status.noLink')

@@ -4,6 +4,7 @@ import type { TextTable } from '../text.ts'
 export const net: TextTable = {
   'status.connecting': { ru: 'подключение…', en: 'connecting…' },
   'status.online': { ru: 'в сети · {up}/{total} серверов', en: 'online · {up}/{total} servers' },
+  'status.receiving': { ru: 'в сети · приходят сообщения…', en: 'online · messages are coming in…' },
   'status.noLink': { ru: 'нет связи', en: 'no connection' },
   'status.noServers': { ru: 'нет серверов', en: 'no servers' },
   'status.noLinkYggOnly': { ru: 'нет связи: ни один Ygg-релей не отвечает', en: 'no connection: no Ygg relay answers' },

@@ -17,6 +17,7 @@ import { memory } from '../memory.ts'
 import { neighbours } from '../ports.ts'
 import { drainSpool, spoolFull } from '../receiving/spool.ts'
 import { m2Tick } from '../upkeep/tick.ts'
+import { answerPad, noteWhatWaits } from './absence.ts'
 import { assembling, planPieces, prunePieces } from './pieces.ts'
 import { afterScan, boostFar, fillWindow, packStripes, planTick, prepScan, type PollBin, type WindowPlan } from './plan.ts'
 import { buildRequest, type PollRequest } from './request.ts'
@@ -75,7 +76,9 @@ async function askAll(live: readonly RelayEntry[]): Promise<void> {
   }
   const [first, ...others] = shuffled(live)
   // Its mail may have shown that nothing can be saved here any more; the others then keep their copies.
-  if (await ask(first!) && mayFetch()) await Promise.all(others.map(ask))
+  const answered = await ask(first!)
+  if (answered && mayFetch()) await Promise.all(others.map(ask))
+  if (answered) noteWhatWaits(plans)
   for (const one of plans) afterScan(one, live.length === relays.length)
   urgent = new Set(plans.filter(({ deferred }) => deferred).map(({ k }) => k))
   // Late answers still bind to these requests.
@@ -131,10 +134,12 @@ async function pollShare(relay: RelayEntry, requests: readonly PollRequest[], sh
   const classes = classRelay(relay)
   const lanePad = classes ? padWord(LANE_PAD, PAD_HOLD) : SESSION_POLL_PAD
   const answers = await Promise.all(requests.map((q) => {
-    const pad = classes && !q.lane ? padWord(SESSION_POLL_PAD, PAD_HOLD, q.sel) : lanePad
+    const pad = classes && !q.lane ? padWord(answerPad(), PAD_HOLD, q.sel) : lanePad
     return pollTake(relay, q, pad)
   }))
   if (!answers.some(Boolean)) return false
+  // Once for all that came: each save holds up a slow phone. What another relay adds meanwhile joins this drain.
+  if (answers.some((answer) => answer?.spooled)) void drainSpool()
   const bulk = [...new Set(requests.flatMap(({ parts }) => parts.filter((plan) => plan.bulk)))]
   if (bulk.length) shares.push(pollBulk(relay, bulk, lanePad))
   return true
@@ -161,7 +166,10 @@ async function drainTransfer(relay: RelayEntry, window: WindowPlan, pad: number)
     try {
       m.add(window.sess, window.c.sign!, state.mySign!, from, POLL_SLOTS, 0)
       m.mix()
-      if (!(await pollTake(relay, { m, parts: [window], lane: true, sel: 0 }, pad))?.fresh) return
+      const answer = await pollTake(relay, { m, parts: [window], lane: true, sel: 0 }, pad)
+      // At once: big envelopes must not pile up.
+      if (answer?.spooled) void drainSpool()
+      if (!answer?.fresh) return
     } catch {
       return // The core refuses this session.
     } finally {

@@ -13,7 +13,7 @@ import type { Hex, PeerKey } from '../../state/types.ts'
 import { mayFetch } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { stranger } from '../peers.ts'
-import { spoolFull } from '../receiving/spool.ts'
+import { drainSpool, spoolFull } from '../receiving/spool.ts'
 import { sidOf } from '../session/identity.ts'
 import { m2BigTake } from './big-frames.ts'
 import { ringTake, type PollRing, type WindowPlan } from './plan.ts'
@@ -36,7 +36,12 @@ export async function pollStrangers(): Promise<void> {
   try {
     // One first: a lost answer must not cost every relay's copy.
     const [first, ...others] = ready
-    if (await pollTake(first!, q, STR_PAD) && mayFetch()) await Promise.all(others.map((relay) => pollTake(relay, q, STR_PAD)))
+    const take = async (relay: RelayEntry): Promise<boolean> => {
+      const answer = await pollTake(relay, q, STR_PAD)
+      if (answer?.spooled) void drainSpool()
+      return !!answer
+    }
+    if (await take(first!) && mayFetch()) await Promise.all(others.map(take))
     for (const { k, got } of q.parts) {
       const held = memory.heldAt.get(k)
       if (!held) continue

@@ -6,7 +6,7 @@ import { POLL_RPS, type RelayEntry } from '../../net/index.ts'
 import { m2Reack } from '../mail/cells.ts'
 import { memory } from '../memory.ts'
 import { stranger } from '../peers.ts'
-import { drainSpool, FETCH_LIST_CAP, spoolAddOne } from '../receiving/spool.ts'
+import { FETCH_LIST_CAP, spoolAddOne } from '../receiving/spool.ts'
 import { m2Stated } from '../upkeep/old-mail.ts'
 import { m2Left } from './big-frames.ts'
 import { pieceIn, pieceMissed, pieceOf } from './pieces.ts'
@@ -42,6 +42,8 @@ export const isCaughtUp = (): boolean => now() - fetched.since > CATCH_UP_MS
 export interface Taken {
   /** Counters that were new. */
   fresh: number
+  /** Something new lies in the spool, and nobody has saved it yet. */
+  spooled: boolean
 }
 
 /** Nothing when the relay did not answer: the next tick asks again. */
@@ -55,20 +57,13 @@ export async function pollTake(relay: RelayEntry, q: PollRequest, pad: number): 
   } catch {
     return undefined
   }
-  if (resp_error(reply) !== undefined) return { fresh: 0 }
+  if (resp_error(reply) !== undefined) return { fresh: 0, spooled: false }
   noteAnswer()
   try {
-    const { fresh, spooled } = v2 ? takeMail(relay, q, pad, reply) : takeList(q, pad, reply)
-    // At once: big envelopes must not pile up, and a reload must not find them unsaved.
-    if (spooled) void drainSpool()
-    return { fresh }
+    return v2 ? takeMail(relay, q, pad, reply) : takeList(q, pad, reply)
   } catch {
-    return { fresh: 0 } // Not an answer to this request.
+    return { fresh: 0, spooled: false } // Not an answer to this request.
   }
-}
-
-interface Spooled extends Taken {
-  spooled: boolean
 }
 
 /** The slot an envelope answers; a relay is never trusted for its place. */
@@ -87,7 +82,7 @@ function note(plan: WindowPlan, counter: number): number {
 
 const originOf = ({ k, sd }: WindowPlan, counter: number) => ({ rk: k, rn: counter, ...(sd && { sd }) })
 
-function takeMail(relay: RelayEntry, q: PollRequest, pad: number, reply: Uint8Array): Spooled {
+function takeMail(relay: RelayEntry, q: PollRequest, pad: number, reply: Uint8Array): Taken {
   const answer = mail2_fetch(reply)
   try {
     if (!answer.isFetch2) return { fresh: 0, spooled: false }
@@ -111,7 +106,7 @@ function takeMail(relay: RelayEntry, q: PollRequest, pad: number, reply: Uint8Ar
   }
 }
 
-function takeList(q: PollRequest, pad: number, reply: Uint8Array): Spooled {
+function takeList(q: PollRequest, pad: number, reply: Uint8Array): Taken {
   const list = resp_envelopes(reply)
   try {
     const out = { fresh: 0, spooled: false }

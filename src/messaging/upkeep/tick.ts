@@ -4,6 +4,7 @@ import { now, since } from '../../base/time.ts'
 import { amSecondary, saveSoft } from '../../vault/index.ts'
 import { m2PlanHolds } from '../mail/holds.ts'
 import { m2Inv, mail, mailMoved, type MailState } from '../mail/state.ts'
+import { cameBack } from '../polling/absence.ts'
 import { awaySince, m2CameOnline, m2OldTry } from './old-mail.ts'
 import { m2Resend } from './resend.ts'
 
@@ -31,6 +32,7 @@ function lookAfter(m2: MailState, t: number): void {
   last.tick = t
   if (fresh) {
     m2CameOnline(awaySince(m2.on))
+    cameBack(awaySince(m2.on))
     last.online = t
     m2.keep.clear()
     m2.q.sessionStart(t)

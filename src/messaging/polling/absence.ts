@@ -1,0 +1,49 @@
+/**
+ * What a week brought comes in larger answers. How long they are asked for follows from the absence alone, which a relay sees
+ * anyway, and never from what waits: otherwise it would learn who has mail.
+ */
+import { DAY_MS, HOUR_MS, MINUTE_MS, now } from '../../base/time.ts'
+import { COVER_PAD, SESSION_POLL_PAD, updateStatus } from '../../net/index.ts'
+import { state } from '../../state/state.ts'
+import type { PeerKey } from '../../state/types.ts'
+import type { WindowPlan } from './plan.ts'
+
+const MOST_MINUTES = 20
+
+/** A minute for each day, one after more than an hour. */
+export function largeAnswersMs(awayMs: number): number {
+  return awayMs > HOUR_MS ? Math.min(Math.max(Math.floor(awayMs / DAY_MS), 1), MOST_MINUTES) * MINUTE_MS : 0
+}
+
+const back = { since: 0, largeMs: 0 }
+const isLarge = (): boolean => {
+  const passed = now() - back.since
+  return passed >= 0 && passed < back.largeMs
+}
+
+export function cameBack(awayMs: number): void {
+  Object.assign(back, { since: now(), largeMs: largeAnswersMs(awayMs) })
+}
+
+/** The class of an ordinary answer. */
+export const answerPad = (): number => (isLarge() ? COVER_PAD : SESSION_POLL_PAD)
+
+/** Whose mail filled all that was asked of them: more lies behind it. */
+const behind = new Set<PeerKey>()
+let told = false
+
+export const olderMailWaits = (): boolean => told
+
+/** After the answers of a tick. Only what an absence left is worth a word: a quick talk fills its window, too. */
+export function noteWhatWaits(plans: readonly WindowPlan[]): void {
+  for (const { k, ctrs, near, got, deferred } of plans) {
+    if (deferred || (near > 0 && ctrs.slice(0, near).every((counter) => got.has(counter)))) behind.add(k)
+    else behind.delete(k)
+  }
+  for (const k of behind) if (!state.sessions[k]) behind.delete(k)
+  if (!behind.size && !isLarge()) back.largeMs = 0
+  const tell = behind.size > 0 && back.largeMs > 0
+  if (tell === told) return
+  told = tell
+  updateStatus()
+}
