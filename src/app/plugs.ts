@@ -8,7 +8,7 @@ import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
 import { channelsPutBack, beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
 import { takeDraft } from '../chats/index.ts'
-import { avOnFrame, clearChatHistory, deleteContact, inviteOf, joinAvatars, plugFollow, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
+import { avOnFrame, clearChatHistory, deletedByPeer, inviteOf, joinAvatars, plugFollow, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
 import { groupsPutBack, handleGroupFrame, joinGroups } from '../groups/index.ts'
@@ -99,7 +99,7 @@ export function plugFloors(): void {
     CHANNEL: handleChannelForward,
     CALL: handleCall,
     AVATAR: avOnFrame,
-    WIPE: deleteContact,
+    WIPE: deletedByPeer,
     CLEARCHAT: (peer) => void clearChatHistory(peer),
   })
   plugNet({

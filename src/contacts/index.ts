@@ -11,7 +11,7 @@ export { readCard, type Card } from './add.ts'
 
 // Marks on a chat, and the ways to part
 export { blockContact, personBlocked, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
-export { clearChatHistory, deleteContact } from './remove.ts'
+export { clearChatHistory, deletedByPeer, deleteContact } from './remove.ts'
 
 // Invitations
 export { inviteOf, siteOrigin } from './weblinks.ts'

@@ -12,7 +12,7 @@ import { pending } from '../vault/saving/pending.ts'
 import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 import { selectContact } from './select.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
-import { clearChatHistory, deleteContact, deleteForBoth } from './remove.ts'
+import { clearChatHistory, deleteContact, deletedByPeer, deleteForBoth } from './remove.ts'
 
 let notices: string[]
 let key: PeerKey
@@ -115,4 +115,12 @@ it('a tab that only reads changes nobody, and says so each time', async () => {
   for (const change of [togglePin, toggleMute, toggleUnreadMark, blockContact, unblockContact, deleteContact, clearChatHistory]) await change(key)
   expect(everything()).toBe(before)
   expect(notices).toHaveLength(7)
+})
+
+it('a chat that the other side deleted leaves one line among the own notes, which names nobody', () => {
+  deletedByPeer(key)
+  expect(state.contacts[SAVED_KEY]!.messages.map(({ who, text }) => [who, text])).toEqual([['sys', 'Somebody deleted your chat on both devices, with its files.']])
+  expect(state.contacts[key]).toBeUndefined()
+  deletedByPeer(key)
+  expect(state.contacts[SAVED_KEY]!.messages).toHaveLength(1)
 })

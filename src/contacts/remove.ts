@@ -1,13 +1,15 @@
 /** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
 import { markDirty } from '../base/screens.ts'
+import { t } from '../base/text.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
 import { dropSession, established, purgePeerState, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
-import { archForget } from '../store/index.ts'
+import { addMessage, archForget } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { avDropBlob } from './avatars/stored.ts'
 import { changeable } from './flags.ts'
+import { ensureSaved } from './saved.ts'
 
 /** The stored files of what is still in view; archived messages leave theirs to the store's own collection. */
 function dropFiles(c: Contact): void {
@@ -54,6 +56,19 @@ export function deleteContact(key: PeerKey): void {
   }
   save('delete-contact')
   markDirty('contacts', 'chat')
+}
+
+/**
+ * The peer asked for it. A line among the own notes, above the list, says that a chat went; it names nobody, since whoever
+ * deletes on both sides wants nobody to find them here.
+ */
+export function deletedByPeer(key: PeerKey): void {
+  const c = state.contacts[key]
+  deleteContact(key)
+  if (!c || c.unknown || c.groupOnly || state.contacts[key] === c) return
+  ensureSaved()
+  addMessage(SAVED_KEY, 'sys', t('saved.peerDeleted'))
+  save('peer-deleted')
 }
 
 /** The peer can be asked only over a session that stands on both sides. */

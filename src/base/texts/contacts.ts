@@ -94,6 +94,10 @@ export const contacts: TextTable = {
     ru: 'С этого устройства исчезнут {name} и вся переписка. Вернуть их будет нельзя.',
     en: 'Deletes {name} and the whole chat from this device. It cannot be undone.',
   },
+  'saved.peerDeleted': {
+    ru: 'Собеседник удалил вашу переписку на обоих устройствах, вместе с файлами.',
+    en: 'Somebody deleted your chat on both devices, with its files.',
+  },
   'del.local': { ru: '🗑 Удалить только у меня', en: '🗑 Delete only here' },
   'del.both': { ru: '🔥 Удалить у обоих', en: '🔥 Delete on both sides' },
   'del.both_warn': {
