@@ -232,7 +232,8 @@ export class Queues {
     const { envelopes, taken } = serving
     if (request.kind === 'FetchQueueAck') client.lend(requestId, taken, this.letGo)
     else this.letGo(taken)
-    return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) }
+    // There is more: the owner of a flooded queue comes again at once.
+    return { kind: 'Envelopes', envelopes, deferred: new Uint8Array(serving.isFull ? 1 : 0), held: new Uint8Array(0) }
   }
 
   async expire(): Promise<void> {

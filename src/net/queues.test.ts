@@ -9,7 +9,7 @@ import { plugNet, plugWorld, pollQueues, pushSecret, registerQueues, type RelayE
 import { ports } from './ports.ts'
 import { qregArm } from './queues.ts'
 import { replacePool } from './relays.ts'
-import { COVER_PAD, SPOOL_MAX } from './tuning.ts'
+import { SPOOL_MAX } from './tuning.ts'
 
 const vault = vi.hoisted(() => ({ keys: { deviceSecret: null as Uint8Array | null }, yieldWriterLock: vi.fn() }))
 vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), ...vault }))
@@ -95,16 +95,15 @@ test('a queue that somebody fills is emptied at once, and one text more or less 
     asked.push(decodeRequest(request))
     const envelopes = Array.from({ length: Math.min(4, waiting) }, () => randomBytes(400))
     waiting -= envelopes.length
-    return encodeResponse({ kind: 'Envelopes', envelopes, deferred: new Uint8Array(0), held: new Uint8Array(0) })
+    return encodeResponse({ kind: 'Envelopes', envelopes, deferred: new Uint8Array(waiting ? 1 : 0), held: new Uint8Array(0) })
   }
   const spooled = () => state.spool.length
   plugNet({ messaging: {
     ...ports.messaging,
     spoolEnvelopes: (envelopes) => void (state.spool.length = most = spooled() + envelopes.length),
     drainSpool: async () => void (state.spool.length = 0),
-    queuePad: () => COVER_PAD,
   } })
-  for (const [texts, looks] of [[0, 1], [1, 1], [3, 1], [1024, 257]] as const) {
+  for (const [texts, looks] of [[0, 1], [1, 1], [3, 1], [1024, 256]] as const) {
     asked = []
     waiting = texts
     expect([await pollQueues(), asked.length, waiting]).toEqual([false, looks, 0])

@@ -16,7 +16,7 @@ import { keys, may, yieldWriterLock } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { ownsPrekeys } from './prekeys.ts'
 import { anyReady, relays } from './relays.ts'
-import { COVER_PAD, SPOOL_MAX, verSettled } from './tuning.ts'
+import { SPOOL_MAX, verSettled } from './tuning.ts'
 import type { RelayEntry } from './types.ts'
 import { world, type Timer } from './world.ts'
 
@@ -128,10 +128,6 @@ const mayFetch = (): boolean => may('fetch') && !!state.account
 
 /** Of one queue at one relay in one pass: a full queue is empty then. */
 const MOST_LOOKS = 300
-/** An answer with so many first texts is full, and so is one that has no room for another: most are smaller than this. */
-const MOST_TEXTS = { small: 4, large: 16 }
-const TEXT_BYTES = 4000
-const LARGE_ANSWER = 65_519
 
 /**
  * Every own queue from every ready relay, into the spool, which is then drained. Never fails. True when a queue fills faster
@@ -160,7 +156,7 @@ export async function pollQueues(): Promise<boolean> {
   return isFlooded
 }
 
-/** Asks again at once wherever an answer came back full: who fills a queue must not keep others out. True when it goes on. */
+/** Asks again at once wherever an answer had no room for all: who fills a queue must not keep others out. True when it goes on. */
 async function emptyQueue(label: number, pads: ReadonlyMap<RelayEntry, number>): Promise<boolean> {
   let full: readonly RelayEntry[] = relays
   for (let looks = 0; full.length && looks < MOST_LOOKS; looks++) {
@@ -174,7 +170,7 @@ async function emptyQueue(label: number, pads: ReadonlyMap<RelayEntry, number>):
 
 const spoolFull = (): boolean => state.spool.length >= SPOOL_MAX
 
-/** True when the relay may have more. */
+/** True when the relay has more. */
 async function fetchQueue(relay: RelayEntry, label: number, pad: number): Promise<boolean> {
   if (!relay.anonCh.ready() || !verSettled(relay)) return false
   try {
@@ -184,9 +180,7 @@ async function fetchQueue(relay: RelayEntry, label: number, pad: number): Promis
       const envelopes = Array.from({ length: Math.min(list.len, FETCH_LIST_CAP) }, (_, at) => list.get(at))
         .filter((envelope) => envelope !== undefined)
       ports.messaging.spoolEnvelopes(envelopes, label)
-      const isSmall = (pad & 0xffff) === COVER_PAD
-      const room = (isSmall ? COVER_PAD : LARGE_ANSWER) - envelopes.reduce((sum, { length }) => sum + length, 0)
-      return envelopes.length >= MOST_TEXTS[isSmall ? 'small' : 'large'] || room < TEXT_BYTES
+      return list.deferred.length > 0
     } finally {
       list.free()
     }
