@@ -11,7 +11,7 @@ export interface RelaySocket {
   readonly readyState: number
   onopen: (() => void) | null
   onmessage: ((event: { data: ArrayBuffer }) => void) | null
-  onerror: (() => void) | null
+  onerror: ((event?: object) => void) | null
   onclose: ((event: { code: number; reason: string; wasClean: boolean }) => void) | null
   send(message: Uint8Array | ArrayBuffer): void
   close(): void

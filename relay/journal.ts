@@ -1,5 +1,5 @@
 /**
- * The log of a relay: how often what kind of thing happened. No ids, keys, addresses or texts of errors, which may carry
+ * The log of a relay: how often what kind of thing happened, and which links stand. No ids, keys, addresses or texts of errors, which may carry
  * any of them.
  */
 export class Journal {
@@ -9,6 +9,11 @@ export class Journal {
 
   count(kind: string): void {
     this.counts.set(kind, (this.counts.get(kind) ?? 0) + 1)
+  }
+
+  /** One thing that its operator should hear of at once, and about nobody else. */
+  tell(line: string): void {
+    this.write(line)
   }
 
   /** Something that should not have happened here. */

@@ -13,7 +13,7 @@ export interface Keys {
  * replaced, since every client would take the relay for another one.
  */
 export async function relayKeys(
-  folder: string, random: (length: number) => Uint8Array, log: (line: string) => void,
+  folder: string, isNew: boolean, random: (length: number) => Uint8Array, log: (line: string) => void,
 ): Promise<Keys> {
   const file = join(folder, 'relay.key')
   const known = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
@@ -22,8 +22,9 @@ export async function relayKeys(
   })
   if (known === undefined) {
     await write(file, hex(random(32)))
-    // A disk that is not mounted, or a slip in the name of the folder, looks just like this.
-    log(`New key in ${folder}: clients that know this relay by another one will refuse it.`)
+    // A disk that is not mounted, or a slip in the name of the folder, looks just like a new relay: so the folder is named.
+    log(isNew ? `New relay in ${folder}. Keep its relay.key: clients know the relay by it.`
+      : `New key in ${folder}, where the old one is missing: clients that know this relay by that one will refuse it.`)
   }
   const text = (known ?? (await readFile(file, 'utf8'))).trim()
   if (!HEX32.test(text)) {

@@ -39,7 +39,7 @@ test('a relay that cannot start says why, and leaves nothing open behind it', as
 
 test('an address has its share of connections, and gets it back', async () => {
   const [first] = await Promise.all([from('2001:db8::1'), from('2001:db8::2')])
-  await expect(from('2001:db8::3')).rejects.toThrow('no connection')
+  await expect(from('2001:db8::3')).rejects.toThrow('429')
   await from('2001:db8:1::1')
   first!.close()
   await expect.poll(() => from('2001:db8::3').then(() => true, () => false)).toBe(true)

@@ -85,13 +85,17 @@ async function main(): Promise<void> {
 
 /** A network grows by one line in one file, which all of its relays may share. What cannot be read changes nothing. */
 async function followLinks(file: string, relay: Relay, log: (line: string) => void): Promise<void> {
+  let isMissing = false
   const read = async () => {
     try {
       const lines = (await readFile(file, 'utf8')).split('\n').map((line) => line.trim())
       await relay.link(lines.filter((line) => line && !line.startsWith('#')))
     } catch (error) {
       // It may be written later.
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') log(`links: ${(error as Error).message}`)
+      const isAbsent = (error as NodeJS.ErrnoException).code === 'ENOENT'
+      if (!isAbsent) log(`links: ${(error as Error).message}`)
+      else if (!isMissing) log(`links: there is no ${file} yet. It is read as soon as it is there.`)
+      isMissing = isAbsent
     }
   }
   watchFile(file, { interval: LINKS_LOOK_MS }, () => void read())
@@ -105,6 +109,10 @@ main().catch((error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }) 
 
 function reason(error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }): string {
   if (error.code === 'EADDRINUSE') return 'The port is in use: another program listens there. Choose one with --port.'
+  if (error.code === 'EACCES') {
+    return error.syscall === 'listen' ? 'This user may not listen on that port: choose one above 1023 with --port.'
+      : `This user may not use ${error.path}: give the folder to the user that the relay runs as.`
+  }
   if (error.cause?.code === 'LEVEL_LOCKED') return 'Another relay works in this data folder. Choose one with --data.'
   const { cause } = error
   return `The relay did not start: ${error.message}${cause?.message ? ` (${cause.message})` : ''}`

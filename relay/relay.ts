@@ -90,10 +90,11 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
   }
   try {
     await mkdir(data, { recursive: true, mode: 0o700 })
+    const isNew = !(await readdir(data)).length
     for (const name of ['accounts', 'mail', 'feeds']) stores.push(await Store.open(join(data, name)))
     // On this machine nobody has known it before.
     const log = isLocal(options.name) ? () => {} : (options.log ?? (() => {}))
-    const keys = await relayKeys(data, options.random ?? randomBytes, log)
+    const keys = await relayKeys(data, isNew, options.random ?? randomBytes, log)
     return await serve(options, limits, keys, stores as [Store, Store, Store], join(data, 'files'), close)
   } catch (error) {
     await close()

@@ -5,6 +5,7 @@ import {
   decodeResponse, encodeRequest, frame, ID_SIZE, requestSizes, sizeClass, type Request, type Response,
 } from '../../src/wire/index.ts'
 import type { RelaySocket } from '../direct.ts'
+import { notReached, OTHER_KEY } from './reasons.ts'
 
 const LOOPBACK = '127.0.0.1'
 
@@ -37,11 +38,11 @@ export class Line {
     const noise = this.noise = new NoiseSession(relayKey)
     this.opened = new Promise((resolve, reject) => {
       socket.onopen = () => socket.send(noise.handshake_write())
-      socket.onerror = () => reject(new Error('no connection'))
+      socket.onerror = (event) => reject(notReached(event))
       socket.onclose = () => {
         this.isOpen = false
+        const error = new Error(noise.ready ? 'closed' : OTHER_KEY)
         noise.free()
-        const error = new Error('closed')
         reject(error)
         for (const { reject } of this.waiting.values()) reject(error)
         this.waiting.clear()

@@ -3,6 +3,7 @@
  * it needs to know. What the other relay wants comes over a line of its own, so a large file never stands before a call.
  */
 import { hex } from '../../src/base/bytes.ts'
+import { messageOf } from '../../src/base/errors.ts'
 import { span, withTimeout } from '../../src/base/time.ts'
 import { WireError } from '../../src/wire/index.ts'
 import type { BridgedRelay } from '../calls/conduits.ts'
@@ -13,6 +14,7 @@ import {
   KINDS, MAX_WANTED, OUTBOXES, readReply, writeMessage, type AnnouncedLine, type Kind, type Message, type Reply,
 } from './messages.ts'
 import { nameOf } from './outbox.ts'
+import { NOT_NAMED, placeOf, SILENT } from './reasons.ts'
 
 const ANSWER_MS = 12_000
 const FIRST_PAUSE_MS = 500
@@ -22,6 +24,8 @@ const LIE_PAUSE_MS = 10 * 60_000
 /** News are announced by a knock; this is for a knock that was lost, and for what leaves later than its commit. */
 const LOOK_MS = 20_000
 const KNOCK_EVERY_MS = 50
+/** A restart of the other relay is nothing to speak of. */
+const TOLD_AFTER_MS = 60_000
 
 /** What all links of a relay share. */
 export interface LinkHouse {
@@ -38,10 +42,16 @@ export interface LinkHouse {
 
 class Lie extends Error {}
 
+const whyNot = (error: unknown): string => (/^timeout/.test(messageOf(error)) ? SILENT : messageOf(error))
+
 export class Link implements BridgedRelay {
   readonly name: string
   private line: Line | undefined
   private isOver = false
+  /** Since when it does not stand. */
+  private downSince = performance.now()
+  /** What its operator was told last. */
+  private told: 'nothing' | 'stands' | 'down' = 'nothing'
   /** Waits that end early when there are news, or none to come. */
   private readonly waits = new Set<() => void>()
   private knocks = 0
@@ -72,7 +82,7 @@ export class Link implements BridgedRelay {
       throw error
     })
     const reply = answer.kind === 'Link' ? readReply(answer.body) : undefined
-    if (reply?.kind !== kind) throw new Error('refused by the other relay')
+    if (reply?.kind !== kind) throw new Error(message.kind === 'Hello' || message.kind === 'Prove' ? NOT_NAMED : 'refused by the other relay')
     return reply as Extract<Reply, { kind: K }>
   }
 
@@ -123,6 +133,7 @@ export class Link implements BridgedRelay {
         line.onEnd = () => this.wake()
         await this.house.introduce(this, line)
         this.line = line
+        if (this.told !== 'stands') this.tellOperator('stands', `linked to ${placeOf(this.address)}`)
         // No knock reached it while the line was down.
         this.knockIn(0)
         await Promise.all(OUTBOXES.map((_, outbox) => this.follow(line, outbox)))
@@ -133,6 +144,10 @@ export class Link implements BridgedRelay {
           this.house.journal.count('a linked relay passed on what proves nothing')
           pause = LIE_PAUSE_MS
         }
+        if (this.line) this.downSince = performance.now()
+        else if (this.told !== 'down' && performance.now() - this.downSince > span(TOLD_AFTER_MS)) {
+          this.tellOperator('down', `not linked to ${placeOf(this.address)}: ${whyNot(error)}`)
+        }
       }
       this.line = undefined
       socket.close()
@@ -142,6 +157,11 @@ export class Link implements BridgedRelay {
       await this.wait(pause * (0.5 + this.house.chance()), () => this.isOver || (this.isCalled && pause < LIE_PAUSE_MS))
       pause = Math.min(pause * 2, LONGEST_PAUSE_MS)
     }
+  }
+
+  private tellOperator(what: 'stands' | 'down', line: string): void {
+    this.told = what
+    this.house.journal.tell(line)
   }
 
   /** Fetches what one store of the other relay has for this one, for as long as the line stands. */

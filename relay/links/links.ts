@@ -182,6 +182,6 @@ export class Links {
 
 function keyIn(line: string): Uint8Array {
   const key = /^wss?:\/\/[^?\s]+\?key=([0-9a-f]{64})$/.exec(line)?.[1]
-  if (!key) throw new Error(`"${line}" is no line of a relay`)
+  if (!key) throw new Error(`"${line}" is no line of a relay. They look like wss://r1.example.org?key=…, with 64 digits. No link was changed.`)
   return unhex(key)
 }

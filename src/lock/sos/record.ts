@@ -1,7 +1,8 @@
 /**
  * What the emergency password needs to warn somebody: an alert that was sealed while the account was open, and the relays
  * it goes to. Lies outside the sealed record, in two halves. The alert opens with the device secret alone, since at the
- * locked screen there is no other key, and names nobody. Whom it is for and what it says opens only with the account's key too.
+ * locked screen there is no other key. It shows the contact's queue and its write token: whoever knows their address knows who
+ * they are. The address itself and what the alert says open only with the account's key too.
  */
 import { dec, enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
