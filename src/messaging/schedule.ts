@@ -24,7 +24,10 @@ const CATCHUP_MS = 1000
 
 const ID_POLL: Draw = [20_000, 20_000]
 const ID_POLL_HIDDEN_MULT = 6
-const FLOODED: Draw = [1000, 1000]
+/** While somebody floods an own queue: who else writes for the first time would wait behind all that came since. */
+const FLOODED: Draw = [4000, 4000]
+const FLOOD_MS = 600_000
+let floodedUntil = 0
 /** A driven browser need not wait so long for first texts, in the many tests that are about something else. */
 const idPollMs = (): number => draw(ID_POLL) / (globalThis.navigator?.webdriver && device.get('zelna_test_strangers') ? 10 : 1)
 const HEAL: Draw = [10_000, 10_000]
@@ -52,14 +55,15 @@ function scheduleSessionPoll(): void {
   }, catchUp ? CATCHUP_MS : draw(!away ? POLL_FG : bgFast() ? POLL_BG_FAST : POLL_BG))
 }
 
-/** `flooded`: somebody fills an own queue without end. A single first text changes nothing here. */
-function scheduleQueuePoll(flooded = false): void {
-  const wait = flooded ? draw(FLOODED) : idPollMs() * (hidden() && !bgFast() ? ID_POLL_HIDDEN_MULT : 1)
+/** A single first text changes nothing here. */
+function scheduleQueuePoll(): void {
+  const wait = now() < floodedUntil ? draw(FLOODED) : idPollMs() * (hidden() && !bgFast() ? ID_POLL_HIDDEN_MULT : 1)
   armed.queueAt = now() + wait
   armed.queue = setTimeout(() => {
     armed.queue = undefined
     void pollQueues().then((flooded) => {
-      if (running) scheduleQueuePoll(flooded)
+      if (flooded) floodedUntil = now() + FLOOD_MS
+      if (running) scheduleQueuePoll()
     })
   }, wait)
 }

@@ -103,10 +103,10 @@ test('a queue that somebody fills is emptied at once, and one text more or less 
     spoolEnvelopes: (envelopes) => void (state.spool.length = most = spooled() + envelopes.length),
     drainSpool: async () => void (state.spool.length = 0),
   } })
-  for (const [texts, looks] of [[0, 1], [1, 1], [3, 1], [1024, 256]] as const) {
+  for (const [texts, looks, isFlood] of [[0, 1, false], [1, 1, false], [3, 1, false], [12, 3, false], [1024, 256, true]] as const) {
     asked = []
     waiting = texts
-    expect([await pollQueues(), asked.length, waiting]).toEqual([false, looks, 0])
+    expect([await pollQueues(), asked.length, waiting]).toEqual([isFlood, looks, 0])
   }
   expect(most).toBeLessThan(SPOOL_MAX)
   waiting = 1e6

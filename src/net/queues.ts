@@ -128,10 +128,12 @@ const mayFetch = (): boolean => may('fetch') && !!state.account
 
 /** Of one queue at one relay in one pass: a full queue is empty then. */
 const MOST_LOOKS = 300
+/** So many first texts since the last pass come from nobody who wants to talk. */
+const FLOOD_LOOKS = 20
 
 /**
- * Every own queue from every ready relay, into the spool, which is then drained. Never fails. True when a queue fills faster
- * than this pass emptied it: then the next one should come soon.
+ * Every own queue from every ready relay, into the spool, which is then drained. Never fails. True when somebody floods a queue:
+ * then the next pass should come soon.
  */
 export async function pollQueues(): Promise<boolean> {
   if (!mayFetch() || run.pollingQueues || !anyReady('anonCh')) return false
@@ -156,16 +158,17 @@ export async function pollQueues(): Promise<boolean> {
   return isFlooded
 }
 
-/** Asks again at once wherever an answer had no room for all: who fills a queue must not keep others out. True when it goes on. */
+/** Asks again at once wherever an answer had no room for all: who fills a queue must not keep others out. True for a flood. */
 async function emptyQueue(label: number, pads: ReadonlyMap<RelayEntry, number>): Promise<boolean> {
   let full: readonly RelayEntry[] = relays
-  for (let looks = 0; full.length && looks < MOST_LOOKS; looks++) {
+  let looks = 0
+  for (; full.length && looks < MOST_LOOKS; looks++) {
     if (state.spool.length >= SPOOL_MAX / 4) await ports.messaging.drainSpool()
     if (spoolFull() || !mayFetch()) return false
     const answers = await Promise.all(full.map((relay) => fetchQueue(relay, label, pads.get(relay) ?? 0)))
     full = full.filter((_, at) => answers[at])
   }
-  return full.length > 0
+  return looks >= FLOOD_LOOKS
 }
 
 const spoolFull = (): boolean => state.spool.length >= SPOOL_MAX
