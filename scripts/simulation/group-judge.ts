@@ -81,10 +81,10 @@ export class GroupJudge {
   }
 
   /** The most that anybody holds of what the creator signed. Who left keeps a record without its members. */
-  get #truth(): GroupRecord {
+  get #truth(): GroupRecord | undefined {
     const records = this.#people.flatMap((person) => this.groupOf(person) ?? [])
     const held = records.filter(({ over }) => !over)
-    return (held.length ? held : records).reduce((one, other) => (other.headSeq > one.headSeq ? other : one))
+    return (held.length ? held : records).reduce<GroupRecord | undefined>((one, other) => (one && one.headSeq >= other.headSeq ? one : other), undefined)
   }
 
   faults(): string[] {
@@ -93,6 +93,7 @@ export class GroupJudge {
         .map(({ name }) => `${name} still has the group that was disbanded`)
     }
     const truth = this.#truth
+    if (!truth) return [] // Its founder went back to before it, and nobody had joined.
     const members = this.#people.filter((person) => truth.roster.includes(person.key) && this.isIn(person))
     return [
       ...this.#people.flatMap((person) => this.#standing(person, truth)),

@@ -6,19 +6,19 @@
 import { hex, unhex } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
 import { markDirty } from '../base/screens.ts'
-import { DAY_MS, isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
+import { isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { anyReady } from '../net/index.ts'
 import {
   established, firstContactBundle, flushAllFrames, handingOver, holdFull, maySeal, queueGroupInit, sealBatch, sealWhenFree, startSession,
   wirePlain, type FrameTags,
 } from '../messaging/index.ts'
-import { groupKey } from '../state/keys.ts'
 import { pfObj } from '../state/ledgers.ts'
 import { conversationGone, recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
 import { isBehind } from './behind.ts'
+import { isLongOver, layDown } from './ending.ts'
 import { gMembFrames, gOverlayFrames, gSyncReqFrame } from './frames.ts'
 import { dropStrangers, recipients } from './members.ts'
 import { messageFrame } from './wording.ts'
@@ -234,28 +234,7 @@ function settle(): void {
   markDirty('chat', 'contacts')
 }
 
-const OVER_MS = 30 * DAY_MS
-function isLongOver(g: GroupRecord): boolean {
-  g.over = Math.min(g.over!, now()) // The clock was set back since: that must not cost the others the word of the end.
-  return since(g.over) > span(OVER_MS)
-}
 const isToldOff = (g: GroupRecord): boolean => isLongOver(g) || !recipients(g).some((k) => isOwed(g, k) && !isGone(k))
-
-/**
- * One that was left keeps its chain for a while, and nobody in it: a member who had not heard of it sends the chain once more, and
- * that must not look like a new invitation.
- */
-function layDown(g: GroupRecord): boolean {
-  if (!g.wiped && !isLongOver(g)) {
-    const had = g.roster.length > 0
-    g.roster = []
-    delete g.told
-    return had
-  }
-  delete state.groups[g.id]
-  conversationGone.emit(groupKey(g.id))
-  return true
-}
 
 // ── What becomes due ─────────────────────────────────────────────────────────────────────────────────────────────
 

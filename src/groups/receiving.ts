@@ -9,7 +9,7 @@ import { MINUTE_MS, now, since, span } from '../base/time.ts'
 import { group_verify } from '../core/index.ts'
 import { announce, established } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
-import { hasJoined } from '../state/membership.ts'
+import { hasJoined, membershipIn } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
@@ -168,9 +168,8 @@ function passOn(g: GroupRecord, sender: PeerKey, before: number, shown: number):
 }
 
 function endWith(g: GroupRecord, sender: PeerKey, before: number, shown: number): void {
-  const joined = g.myRole === 'member' || g.myRole === 'creator'
   blacklist(g.id)
-  if (joined) passOn(g, sender, before, shown)
+  if (membershipIn(g) === 'joined') passOn(g, sender, before, shown)
   else delete g.told
   deleteGroup(g.id)
 }
