@@ -560,3 +560,37 @@ test('when all relays are gone for ten seconds, a text, a photo and a group’s 
   })
   expect(Object.entries(took).filter(([, ms]) => ms > 10 * SECOND)).toEqual([])
 })
+
+test('one evening: five groups, guests of guests, a private chat deleted, another rule, and in the end everybody reads everybody', async () => {
+  const four = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
+  const [anna, bert, clara, david] = four
+  bert.client!.add(anna.client!.card(), 'anna', false)
+  bert.client!.add(clara.client!.card(), 'clara', false)
+  clara.client!.add(david.client!.card(), 'david', false)
+  for (const one of [clara, david]) delete anna.client!.state.contacts[one.key]
+  const ids = [1, 2, 3, 4, 5].map((n) => (anna.client!.groups.create(`Group ${n}`, [bert.key]) as { id: string }).id)
+  const brings = async (by: Person, whom: Person): Promise<void> => {
+    await until(() => ids.every((id) => by.client!.state.groups[id]?.invitePolicy === 1))
+    for (const id of ids) expect(by.client!.groups.add(id, whom.key)).toBeUndefined()
+    // Whom they do not know well is asked by three at a time.
+    await until(() => ids.every((id) => {
+      whom.client!.groups.accept(id)
+      return whom.client!.state.groups[id]?.myRole === 'member'
+    }), 20 * MINUTE)
+  }
+  for (const id of ids) anna.client!.groups.policy(id, 1)
+  await until(() => ids.every((id) => bert.client!.state.groups[id]?.myRole === 'invited'))
+  for (const id of ids) bert.client!.groups.accept(id)
+  await brings(bert, clara)
+  await brings(clara, david)
+  void bert.client!.deleteForBoth(clara.key)
+  await world.pass(MINUTE)
+  for (const id of ids) anna.client!.groups.policy(id, 2)
+  await world.pass(3 * MINUTE)
+  for (const id of ids) for (const person of four) expect(person.client!.groups.say(id, person.name)).toBeUndefined()
+  const isDone = (person: Person) => ids.every((id) => {
+    const g = person.client!.state.groups[id]!
+    return g.roster.length === 4 && four.every(({ name }) => g.messages.some(({ text }) => text === name))
+  })
+  await until(() => all(...four)(isDone), 20 * MINUTE)
+})
