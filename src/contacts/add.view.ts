@@ -1,6 +1,6 @@
 /** The sheet into which an address is pasted. It says what the text is while it is typed, and offers only what works. */
 import { t } from '../base/text.ts'
-import { closeModal, el, openModal } from '../kit/index.view.ts'
+import { closeModal, el, hasTouch, openModal, showText } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { canon, cardOf, linkAddr } from '../store/index.ts'
@@ -9,14 +9,19 @@ import { addContact, addressVerdict, detectAddCandidate } from './add.ts'
 const CHECK_PAUSE_MS = 150
 
 const field = (): HTMLTextAreaElement => el<HTMLTextAreaElement>('addAddr')!
+const nameField = (): HTMLInputElement => el<HTMLInputElement>('addName')!
 let pause: ReturnType<typeof setTimeout> | undefined
 
 export function openUnifiedAdd(prefill = ''): void {
   field().value = canon(prefill) || unwrapped(prefill)
+  nameField().value = ''
   el('addRelays')!.hidden = true
+  const found = prefill ? detectAddCandidate(field().value) : null
+  const isGiven = !!found && !('err' in found)
+  el('mAdd')!.toggleAttribute('data-given', isGiven)
   openModal('mAdd')
   live()
-  requestAnimationFrame(() => field().focus())
+  requestAnimationFrame(() => (!isGiven ? field() : found.kind === 'channel' || hasTouch() ? el('addOk')! : nameField()).focus())
 }
 export const openAddContact = (): void => openUnifiedAdd()
 
@@ -49,12 +54,18 @@ function live(): void {
 
 function refreshAddOk(): void {
   const found = detectAddCandidate(field().value)
-  el('addOk')!.hidden = !found || 'err' in found
+  const kind = found && 'kind' in found ? found.kind : null
+  el('addOk')!.hidden = !kind
+  // People are known by the names that one gives them.
+  el('addNameRow')!.hidden = kind !== 'contact'
+  showText(el('addOk')!, kind === 'channel' ? 'add.subscribe' : 'common.add')
+  if (found && 'kind' in found && found.kind === 'channel') el('addTitle')!.textContent = found.name
+  else showText(el('addTitle')!, 'contacts.add')
 }
 
 function doAddUnified(): void {
   const found = detectAddCandidate(field().value)
-  const problem = !found || 'err' in found ? (found?.err ?? t('addr.invalid')) : addContact(found.value, '')
+  const problem = !found || 'err' in found ? (found?.err ?? t('addr.invalid')) : addContact(found.value, nameField().value.trim())
   if (problem) showAddErr(problem)
   else closeModal('mAdd')
   refreshAddOk()
@@ -87,6 +98,9 @@ export function wireAdd(): void {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     doAddUnified()
+  })
+  nameField().addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' && !event.isComposing && !event.repeat) doAddUnified()
   })
   el('btnPasteAddr')!.addEventListener('click', () => void paste())
   el('addOk')!.addEventListener('click', doAddUnified)

@@ -88,6 +88,8 @@ function openSheet(done: () => void): void {
     if (await sound()) go(steps, at + 1)
   })
   const finish = (): Promise<void> => work(async () => {
+    // Nobody has to invent one: an empty step is left out, as "Skip" does.
+    if (first && !field('suP').value && !field('suP2').value) return commit()
     if (await sound()) await commit(first ? field('suP').value : undefined)
   })
 

@@ -23,6 +23,8 @@ export const calls: TextTable = {
   'call.outputHint': { ru: 'Выберите устройство для звука в настройках системы', en: 'Choose where the sound goes in your system’s settings' },
 
   'set.tab.calls': { ru: 'Звонки', en: 'Calls' },
+  'rail.callsOff': { ru: 'Звонки выключены', en: 'Calls are off' },
+  'rail.callsAllow': { ru: 'Разрешить звонки', en: 'Allow calls' },
   'rail.callsNone': { ru: 'Звонков пока нет', en: 'No calls yet' },
   'set.calls': { ru: 'Разрешить аудиозвонки', en: 'Allow audio calls' },
   'set.callsHint': {
@@ -37,7 +39,7 @@ export const calls: TextTable = {
     ru: 'Звонки приходят за секунды, но серверы видят запросы чаще.', en: 'Calls ring within seconds, and servers see you ask more often.',
   },
 
-  'call.errNoAnswer': { ru: 'Нет ответа', en: 'No answer' },
+  'call.errNoAnswer': { ru: 'Нет ответа. Возможно, звонки там ещё не разрешены.', en: 'No answer. They may not have allowed calls yet.' },
   'call.errNoMedia': { ru: 'Не удалось передать звук. Попробуйте ещё раз', en: 'No sound came through. Try again' },
   'call.errNoRelay': { ru: 'Нет общего сервера для звонка', en: 'You have no server in common for a call' },
   'call.errGeneric': { ru: 'Звонок не удался. Попробуйте ещё раз', en: 'The call failed. Try again' },

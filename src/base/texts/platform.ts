@@ -22,8 +22,8 @@ export const platform: TextTable = {
   },
   'rel.reload': { ru: 'Перезагрузить', en: 'Reload' },
   'rel.unverified': {
-    ru: 'Подпись этой версии не удалось проверить, хотя раньше она была верна. Сайт могли подменить.',
-    en: 'The signature of this version cannot be verified, though it was sound before. The site may have been tampered with.',
+    ru: 'Подпись этой версии не удалось проверить, хотя раньше она была верна. Сайт могли подменить. Не пишите ничего личного и спросите того, кто его держит.',
+    en: 'The signature of this version cannot be verified, though it was sound before. The site may have been tampered with. Do not write anything private. Ask whoever runs this site.',
   },
   'rel.retry': { ru: 'Проверить снова', en: 'Check again' },
 

@@ -4,8 +4,8 @@ import type { TextTable } from '../text.ts'
 export const sos: TextTable = {
   'set.emergency_contact': { ru: 'Экстренный контакт', en: 'Emergency contact' },
   'set.emergency_contact_hint': {
-    ru: 'Адрес доверенного контакта. При вводе панического пароля ему уходит сообщение о компрометации устройства. Сигнал готовится заранее — он уйдёт даже с заблокированного экрана.',
-    en: 'The address of a contact you trust. When the emergency password is entered, they are told that your device is compromised. The alert is prepared in advance — it leaves even from the locked screen.',
+    ru: 'Адрес доверенного контакта. Когда введён экстренный пароль, ему уходит сообщение, что вас заставили открыть Zelna. Сигнал готовится заранее — он уйдёт даже с заблокированного экрана.',
+    en: 'The address of a contact you trust. When the emergency password is entered, they are told that somebody forced you to open Zelna. The alert is prepared in advance — it leaves even from the locked screen.',
   },
   'set.emergency_msg': { ru: 'Экстренное сообщение', en: 'Emergency message' },
   'set.emergency_msg_hint': {
@@ -18,8 +18,8 @@ export const sos: TextTable = {
     en: 'The emergency password is set. Now say who gets the alert, and write a message — it goes to this contact if you are forced to open the app.',
   },
   'sos.gate': {
-    ru: 'Контакт уже задан. Чтобы увидеть или изменить его, введите пароль устройства.',
-    en: 'A contact is set. To see or change it, enter the device password.',
+    ru: 'Контакт уже задан. Чтобы увидеть или изменить его, введите ваш пароль от Zelna.',
+    en: 'A contact is set. To see or change it, enter your Zelna password.',
   },
   'sos.enterAddr': { ru: 'укажите адрес', en: 'enter an address' },
   'sos.preparing': { ru: 'готовим сигнал тревоги…', en: 'preparing the alert…' },

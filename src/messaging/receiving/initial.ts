@@ -213,7 +213,8 @@ function nameInvite(peer: PeerKey, c: Contact, label: number): void {
   const invite = neighbours.invite(label)
   if (!invite) return
   c.viaLabel = label
-  const name = invite.name || (invite.web ? t('wl.defaultName') : `#${label.toString(16)}`)
-  addMessage(peer, 'sys', t(invite.web ? 'wl.cameVia' : 'inv.firstVia', { name }))
+  const isNamed = invite.name && invite.name !== t('wl.defaultName')
+  const name = isNamed ? invite.name : `#${label.toString(16)}`
+  addMessage(peer, 'sys', invite.web && !isNamed ? t('wl.cameViaLink') : t(invite.web ? 'wl.cameVia' : 'inv.firstVia', { name }))
   save('invite')
 }

@@ -1,20 +1,24 @@
-/** The strip below the head: what to do with a stranger, and the way back for somebody who is ignored. */
+/** The strip below the head: what to do with a stranger, the way back for somebody who is ignored, and a name for who has none. */
 import { t } from '../../base/text.ts'
 import { paintBanner } from '../../chats/index.view.ts'
 import { blockContact, unblockContact } from '../../contacts/index.ts'
-import { addFromUnknown } from '../../contacts/index.view.ts'
+import { addFromUnknown, openContact } from '../../contacts/index.view.ts'
 import { applyI18n, drawnText, iconNode, make } from '../../kit/index.view.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 
 export function renderChatBanner(c: Contact, key: PeerKey): void {
-  const kind = c.blocked ? 'blocked' : c.unknown ? 'unknown' : ''
+  const isNameless = !c.name && !c.bot && !c.saved && c.messages.length > 0
+  const kind = c.blocked ? 'blocked' : c.unknown ? 'unknown' : isNameless ? 'nameless' : ''
   const facts = [kind, key, c.viaNick ?? '', t('banner.add')].join(' ')
-  paintBanner(facts, () => (kind === 'blocked' ? blocked(key) : kind === 'unknown' ? unknown(c, key) : []))
+  paintBanner(facts, () => (kind === 'blocked' ? blocked(key) : kind === 'unknown' ? unknown(c, key) : kind ? nameless() : []))
 }
 
 function blocked(key: PeerKey): Node[] {
   return [...drawnText(t('banner.blocked'), 'words'), actions(['bnUnblock', 'banner.unblock', () => unblockContact(key)])]
 }
+
+/** Whoever answered a stranger was never asked; in groups and calls they would stay a row of letters. */
+const nameless = (): Node[] => [actions(['bnName', 'chat.giveName', () => openContact({ rename: true })])]
 
 function unknown(c: Contact, key: PeerKey): Node[] {
   const text = make('p', 'words')

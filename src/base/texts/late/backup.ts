@@ -11,7 +11,7 @@ export const backup: TextTable = {
   },
   'back.descImport': { ru: 'Тот, которым файл был запечатан.', en: 'The one that the file was sealed with.' },
   'back.enterPw': { ru: 'введите пароль', en: 'enter the password' },
-  'back.accPwTitle': { ru: 'Пароль аккаунта', en: 'Account password' },
+  'back.accPwTitle': { ru: 'Ваш пароль от Zelna', en: 'Your Zelna password' },
   'back.setAccPwTitle': { ru: 'Задайте пароль аккаунта', en: 'Set an account password' },
   'back.importPwDesc': {
     ru: 'Тот, которым аккаунт открывался, когда его сохраняли. Он останется паролем и на этом устройстве.',
