@@ -34,7 +34,10 @@ function panel(): { msg: HTMLElement; restore: HTMLElement; erase: HTMLElement; 
   return { box, msg, restore, erase }
 }
 
-/** Over the password field, which stays: the emergency password works in every state. */
+/**
+ * Over the password field, which stays: the key may answer at the next try. Until then no password that is bound to it does anything,
+ * nor does the emergency one.
+ */
 export async function showKeyTrouble(code: string): Promise<void> {
   let { msg, lost } = await verdictOn(code)
   if ((code === 'absent' || code === 'invalid') && dev.held?.udr && !dev.held.canUdr) {
