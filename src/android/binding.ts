@@ -7,8 +7,8 @@ import { now } from '../base/time.ts'
 import { lockBusy } from '../lock/index.ts'
 import { run } from '../state/run.ts'
 import {
-  activeHeader, amSecondary, dropPictureCode, forgetBaseline, keys, ksOf, loadSos, noteBinding, rekeyStaged, saveKeySwap, sosReseal,
-  unboundByFault,
+  activeHeader, dropPictureCode, forgetBaseline, keys, ksOf, loadSos, may, noteBinding, rekeyStaged, saveKeySwap,
+  sosReseal, unboundByFault,
 } from '../vault/index.ts'
 import { ACKNOWLEDGED } from './accounts.ts'
 import { phoneKeys } from './key-store.ts'
@@ -65,7 +65,7 @@ function sayUnbound(): boolean {
 }
 
 const mayBind = (): boolean => phoneKeys.on() && !!keys.vaultKey && !!keys.vaultSaltHex && !keys.vaultKdfLegacy && !ksOf(keys.vaultKey)
-  && !rekeyStaged() && !run.locking && !run._wiped && !amSecondary()
+  && !rekeyStaged() && may('change')
 
 let binding = false
 

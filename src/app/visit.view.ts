@@ -3,9 +3,8 @@ import { device } from '../base/device.ts'
 import { openTransfer } from '../backup/index.view.ts'
 import { selectContact } from '../contacts/index.ts'
 import { openAddContact, openLaunchAddress, openProfile } from '../contacts/index.view.ts'
-import { run } from '../state/run.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
-import { amSecondary, keys } from '../vault/index.ts'
+import { keys, may } from '../vault/index.ts'
 
 const CALLS = 'zelna_calls'
 const QUIET = 'zelna_quiet_boot'
@@ -44,7 +43,7 @@ export function endVisit({ quiet }: Visit, fresh: boolean): void {
   else if (target === 'new') openAddContact()
   else if (!target && reopened && state.contacts[reopened] && !sheetOpen()) selectContact(reopened)
   // Without a saved account there is no address to give away.
-  const welcome = fresh && !quiet && !driven() && !sheetOpen() && !!keys.vaultKey && !amSecondary() && !run.saveWedged
+  const welcome = fresh && !quiet && !driven() && !sheetOpen() && !!keys.vaultKey && may('seal')
   const restoring = fresh && device.isOn(RESTORING)
   if (fresh) device.remove(RESTORING)
   if (welcome && restoring) openTransfer(true)

@@ -6,9 +6,8 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { depositAll, orderedRelays, type RelayEntry } from '../net/index.ts'
-import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
-import { amSecondary, save } from '../vault/index.ts'
+import { may, save } from '../vault/index.ts'
 import { avatarCopy, healAvatar, keepAvatarAfloat, type AvatarHealed } from './avatar.ts'
 import { memoryOf } from './memory.ts'
 import { bytesOf, flushChannelOutbox } from './outbox.ts'
@@ -58,7 +57,7 @@ async function missingAt(relay: RelayEntry, c: ChannelRecord, wanted: readonly n
 export async function healChannelOnRelays(
   c: ChannelRecord, { auto = false, relays }: { auto?: boolean; relays?: readonly RelayEntry[] } = {},
 ): Promise<HealResult | null> {
-  if (!c.owned || c.purge || healing.has(c.id) || amSecondary() || state.migrated) return null
+  if (!c.owned || c.purge || healing.has(c.id) || !may('represent')) return null
   if (!readyRelays().length) {
     if (!auto) toast(t('ch.resyncFail'))
     return null

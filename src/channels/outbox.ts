@@ -13,7 +13,7 @@ import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import type { ChannelOutboxEntry, ChannelPost, ChannelRecord, Hex } from '../state/types.ts'
 import { activeDownloads, deleteOnceSaved, fileKeysState, loadFileBytes, putSealed } from '../store/index.ts'
-import { amSecondary, may, save, saveAhead, yieldWriterLock } from '../vault/index.ts'
+import { may, save, saveAhead, yieldWriterLock } from '../vault/index.ts'
 import { REFUSAL } from '../wire/index.ts'
 import { archAvKeep, archPush, foKey } from './archive.ts'
 import { _chOwnerSynced, chPubLock, ensureOwnerSynced } from './owner.ts'
@@ -98,7 +98,7 @@ async function leave(c: ChannelRecord, head: ChannelOutboxEntry): Promise<boolea
   }
   const done = await depositAll('anonCh', bytes).catch(() => false)
   // The bytes may be out. Whoever writes now sends them again, which does no harm; without a save they must not be let go.
-  if (amSecondary() || run.saveWedged || !isCurrent(c) || c.outq?.[0] !== head) return false
+  if (!may('seal') || !isCurrent(c) || c.outq?.[0] !== head) return false
   if (done) {
     acknowledged(c, head)
     return true

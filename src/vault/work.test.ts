@@ -21,7 +21,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 const all = WORK
-const SEALS: Work[] = ['seal', 'fetch', 'publish', 'upload', 'keys', 'archive']
+const SEALS: Work[] = ['seal', 'fetch', 'publish', 'upload', 'keys', 'archive', 'presence', 'outbox']
 /** Each with what must not run then, whatever else may. */
 const CONDITIONS: [Obstacle, () => void, readonly Work[]][] = [
   ['reading', () => void device.set('zelna_liveness', JSON.stringify({ id: 'another tab', ts: Date.now() })), all.filter((work) => work !== 'begin')],
@@ -29,8 +29,8 @@ const CONDITIONS: [Obstacle, () => void, readonly Work[]][] = [
   ['stuck', () => void (run.saveWedged = true), ['seal', 'fetch', 'publish', 'upload', 'collect', 'post']],
   ['locking', () => void (run.locking = true), all],
   ['wiped', () => void (run._wiped = true), all],
-  ['handingOver', () => void (run._yieldPending = true), ['begin', 'fetch', 'download', 'publish', 'upload', 'archive']],
-  ['importing', () => void (run._adopting = true), ['begin', 'fetch', 'download', 'publish', 'upload', 'archive', 'keys', 'collect']],
+  ['handingOver', () => void (run._yieldPending = true), ['begin', 'fetch', 'download', 'publish', 'upload', 'archive', 'outbox']],
+  ['importing', () => void (run._adopting = true), ['begin', 'fetch', 'download', 'publish', 'upload', 'archive', 'outbox', 'keys', 'presence', 'collect']],
   ['installing', () => void (run.nupInstalling = true), ['begin', 'publish', 'upload', 'post']],
   ['leaving', () => void (run._fetchFrozen = true), ['fetch']],
 ]

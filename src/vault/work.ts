@@ -48,6 +48,10 @@ const STOPPED_BY = {
   read: ['reading', 'moved'],
   /** The own keys at the relays are looked after. */
   keys: ['reading', 'moved', 'importing'],
+  /** Others learn that the account is there. */
+  presence: ['reading', 'moved', 'importing'],
+  /** What waits to be sent is this page's to send. */
+  outbox: ['reading', 'moved', 'handingOver', 'importing'],
   /** Messages go to the archive, out of the record. */
   archive: ['reading', 'moved', 'handingOver', 'importing'],
   /** Files that nothing names any more are deleted. */

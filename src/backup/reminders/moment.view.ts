@@ -7,7 +7,7 @@ import { callOverlayOpen } from '../../calls/index.view.ts'
 import { el, menuOpen } from '../../kit/index.view.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
-import { amSecondary, keys } from '../../vault/index.ts'
+import { keys, may } from '../../vault/index.ts'
 import { lightboxOpen } from '../../viewer/index.view.ts'
 
 export type Obstacle = 'acct' | 'lock' | 'call' | 'hidden' | 'ui' | 'typing' | 'media' | 'boot' | 'input'
@@ -32,7 +32,7 @@ const sounds = (): boolean => onScreen('#miniPlay')
   || [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(({ paused, ended, muted }) => !paused && !ended && !muted)
 
 const obstacles: Record<Obstacle, () => boolean> = {
-  acct: () => !run._stateLoaded || !state.account || !keys.vaultKey || run.locking || run._wiped || state.migrated || amSecondary(),
+  acct: () => !run._stateLoaded || !state.account || !keys.vaultKey || !may('represent'),
   lock: () => onScreen('#mUnlock.show'),
   call: () => inCall() || callOverlayOpen(),
   hidden: () => document.hidden,

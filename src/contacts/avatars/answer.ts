@@ -6,7 +6,7 @@ import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
 import { loadFileBytes } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { may, save } from '../../vault/index.ts'
 import { AV_CHUNKS, chunkFrame, packPicture } from './frames.ts'
 import { avDelay, avServedRefund, avStats, exchange, servedKey, type Answer } from './memory.ts'
 import { avShareOk } from './rules.ts'
@@ -24,7 +24,7 @@ const DEFER_MS = 30_000
 const DEFERS = 20
 
 const mayAnswer = (key: PeerKey, tag: Hex): boolean =>
-  state.myAvatar?.tag === tag && !state.myAvatar.review && avShareOk(key) && !state.migrated && !amSecondary()
+  state.myAvatar?.tag === tag && !state.myAvatar.review && avShareOk(key) && may('represent')
 
 export function avOnReq(key: PeerKey, tag: Hex): void {
   if (!mayAnswer(key, tag) || !state._avHere) return

@@ -8,7 +8,7 @@ import { avCheckImage } from '../../media/index.ts'
 import { sendFrame, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey } from '../../state/types.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { may, save } from '../../vault/index.ts'
 import { AV_CHUNKS, requestFrame, unpackPicture, type AvatarFrame } from './frames.ts'
 import { AV_RX_TTL, avDelay, avReqForget, avReqLive, avStats, exchange, type Asking } from './memory.ts'
 import { AV_ZERO_HEX, avPeerOk } from './rules.ts'
@@ -47,7 +47,7 @@ function wanted(key: PeerKey): [Contact, Hex] | undefined {
   const c = state.contacts[key]
   const tag = exchange._avAdv.get(key)
   if (!tag || !avPeerOk(c) || (c.avBlob && c.avTag === tag)) return undefined
-  return state.selfStatus === 'invisible' || state.migrated || amSecondary() ? undefined : [c, tag]
+  return state.selfStatus === 'invisible' || !may('represent') ? undefined : [c, tag]
 }
 
 function askingFor(key: PeerKey, tag: Hex): Asking {

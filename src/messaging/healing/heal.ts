@@ -7,11 +7,10 @@ import { unhex } from '../../base/bytes.ts'
 import { DAY_MS, HOUR_MS, isDue, MINUTE_MS, now, since, span } from '../../base/time.ts'
 import { peer_bundle_info, req_bundle_info_for, reseal_initial } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, orderedRelays } from '../../net/index.ts'
-import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, InitiateRecord, Message, PeerKey } from '../../state/types.ts'
 import { REQ_AGE } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { may, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { SX_SPK_KEEP } from '../sending/first-contact.ts'
 import { RK_GAP, rkOk } from '../session/budget.ts'
@@ -35,7 +34,7 @@ const LONGEST_CARRIER_WAIT = 3 * DAY_MS
 const lookGap = (): number => span((10 + Math.random() * 50) * MINUTE_MS)
 
 export async function healTick(): Promise<void> {
-  if (state._healBusy || state.migrated || run._adopting || amSecondary() || run.saveWedged || run._yieldPending || !state.account) return
+  if (state._healBusy || !may('fetch') || !state.account) return
   state._healBusy = true
   try {
     const t = now()

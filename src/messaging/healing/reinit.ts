@@ -11,7 +11,7 @@ import { becomeOnlyDevice } from '../../net/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
 import { addMessage, ensureContact } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { may, save } from '../../vault/index.ts'
 import { noteDrop } from '../drops.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { RK_PEER_DAY, rkOk, rkSpend, rkToday } from '../session/budget.ts'
@@ -52,7 +52,7 @@ export async function reinitiate(
   key: PeerKey, claim: Claim, why: Why, o: { force?: boolean; fresh?: boolean } = {},
 ): Promise<boolean> {
   const c = state.contacts[key]
-  if (!c || c.saved || c.blocked || c.unknown || c.dhHold || c.bot || !c.q || state.migrated || amSecondary()) return false
+  if (!c || c.saved || c.blocked || c.unknown || c.dhHold || c.bot || !c.q || !may('represent')) return false
   if (!o.force && !rkOk(c)) return false
   const sid = sidOf(key)
   const done = await withSendLock(key, () => {
@@ -114,7 +114,7 @@ const answerDelay = (): number => span(120_000 + Math.random() * 1_680_000)
 export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
   noteDrop(error, 'initAccept')
   state.sxStats.deadInits++
-  if (state.migrated || amSecondary() || key === state.myKey || key === SAVED_KEY) return
+  if (!may('represent') || key === state.myKey || key === SAVED_KEY) return
   let c = state.contacts[key]
   if (c?.blocked) return
   const eph = hex(peek.eph)

@@ -20,7 +20,7 @@ vi.mock('../../net/index.ts', async (load) => ({
   fetchBundleAny: async () => ({ bundle: new Uint8Array(1), reached: true }),
 }))
 vi.mock('../session/peer-keys.ts', async (load) => ({ ...(await load<object>()), readBundle: () => shown }))
-vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => reading }))
+vi.mock('../../vault/role.ts', async (load) => ({ ...(await load<object>()), amSecondary: () => reading }))
 
 beforeEach(() => {
   vi.useFakeTimers()

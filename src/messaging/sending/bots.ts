@@ -9,7 +9,7 @@ import { anyReady, fetchBundleAny } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { may, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { allMessages } from '../session/bubbles.ts'
 import { retireSession } from '../session/identity.ts'
@@ -39,7 +39,7 @@ export function markAsBot(key: PeerKey): void {
 }
 
 export async function kickBotProbe(key: PeerKey): Promise<void> {
-  if (state.migrated || amSecondary()) return // Its session is someone else's now.
+  if (!may('represent')) return // Its session is someone else's now.
   const c = state.contacts[key]
   const last = memory.botProbeAt.get(key)
   const soon = last !== undefined && since(last) < BOT_PROBE_MIN_MS

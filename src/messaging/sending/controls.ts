@@ -1,7 +1,7 @@
 /** Small frames that change the peer's copy of the conversation. All go plain, so it reads them whatever key it holds. */
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { may, save } from '../../vault/index.ts'
 import { CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
 import { takeBack } from '../session/whereabouts.ts'
 import { sendControl } from './frames.ts'
@@ -12,7 +12,7 @@ export const sendClearChat = (key: PeerKey): Promise<boolean> => sendControl(key
 
 /** The peer's copy of a message goes too, whoever wrote it. Saved by whoever removes it here. False: the peer cannot be asked. */
 export async function sendMsgDelete(key: PeerKey, m: Message): Promise<boolean> {
-  if (state.migrated || amSecondary() || !takeBack(key, m)) return false
+  if (!may('represent') || !takeBack(key, m)) return false
   flushOutboxSoon()
   return true
 }

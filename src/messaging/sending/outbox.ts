@@ -12,7 +12,7 @@ import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, OutboxItem, OutFrame, PeerKey, Quote } from '../../state/types.ts'
 import { armSweep, capMessages } from '../../store/index.ts'
-import { amSecondary, save, saveNow, saveSoft } from '../../vault/index.ts'
+import { may, save, saveNow, saveSoft } from '../../vault/index.ts'
 import { handingOver, yieldIfAsked } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { plainText } from '../payload/format.ts'
@@ -116,7 +116,7 @@ export function flushOutboxSoon(): void {
 
 /** One pass. Never fails; a pass that moves nothing writes nothing, however often it runs. */
 export async function flushOutbox(): Promise<void> {
-  const away = (): boolean => amSecondary() || run._yieldPending || state.migrated || run._adopting
+  const away = (): boolean => !may('outbox')
   if (away()) return
   neighbours.flushGroups()
   await flushAllFrames()

@@ -10,7 +10,7 @@ import { run } from '../../state/run.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { relTime } from '../../store/index.ts'
-import { amSecondary } from '../../vault/index.ts'
+import { may } from '../../vault/index.ts'
 import { yieldIfAsked } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { wirePlain } from '../payload/layer.ts'
@@ -111,7 +111,7 @@ let pending: 0 | 1 | 2 = 0
 
 /** One sweep over all contacts, in random order and under one write-ahead. `force`: the own status or avatar changed. */
 export async function broadcastPresence(force = false): Promise<void> {
-  if (state.migrated || run._adopting || amSecondary()) return
+  if (!may('presence')) return
   if (broadcasting) {
     pending = force ? 2 : pending || 1
     return
