@@ -1,5 +1,5 @@
 /** Somebody followed a friend's link: who invites them, why it takes an account, and whether to add the friend. */
-import { toast } from '../base/screens.ts'
+import { uiAlert } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, copyText, el, hasTouch, onIos, openModal, showText } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
@@ -37,7 +37,7 @@ export async function maybeOpenWebAdd(): Promise<void> {
   const arrival = takeWebAdd()
   switch (arrival?.kind) {
     case undefined: return
-    case 'say': return toast(arrival.text)
+    case 'say': return uiAlert(arrival.text)
     case 'name': return openNameRef(arrival.link)
     case 'channel': return openUnifiedAdd(arrival.address)
     case 'known': return openKnown(arrival.card)

@@ -36,7 +36,7 @@ function paint(chosen: Set<PeerKey>, problem: string): void {
   showSheet(t('grp.newTitle'), html`
     <input class="field" id="groupName" type="text" dir="auto" maxlength="48" autocomplete="off" placeholder=${t('grp.newNamePh')}
       aria-label=${t('grp.newNamePh')} @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && create()}>
-    <p class="hint">${t(people.length ? 'grp.pickMembers' : 'grp.noFullCardContacts')}</p>
+    <p class="hint">${people.length ? `${t('grp.namesShown')} ${t('grp.pickMembers')}` : t('grp.noFullCardContacts')}</p>
     <div class="group people">${people.map((k) => html`
       <label class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
         <input class="check" type="checkbox" @change=${(event: Event) => choose(k, event.target)}></label>`)}</div>

@@ -25,6 +25,7 @@ export const channels: TextTable = {
   },
   'chan.clear': { ru: 'Удалить загруженные посты', en: 'Remove loaded posts' },
   'chan.noPosts': { ru: 'Постов ещё нет', en: 'No posts yet' },
+  'chan.inviteReaders': { ru: 'Пригласить читателей', en: 'Invite readers' },
   'chan.noPostsOwner': { ru: 'Постов пока нет. Напишите первый.', en: 'No posts yet. Write the first one.' },
   'chan.empty': { ru: 'Здесь пока ничего нет.', en: 'Nothing here yet.' },
   'chan.chainBroken': {

@@ -111,6 +111,5 @@ export const list: TextTable = {
   'presence.onlineLc': { ru: 'в сети', en: 'online' },
   'presence.awayLc': { ru: 'отошёл', en: 'away' },
   'presence.dndLc': { ru: 'не беспокоить', en: 'do not disturb' },
-  'presence.offline': { ru: 'не в сети', en: 'offline' },
   'presence.lastSeen': { ru: 'был(а): {rel}', en: 'last seen: {rel}' },
 }

@@ -37,6 +37,10 @@ export const platform: TextTable = {
   'bkc.do': { ru: 'Сохранить', en: 'Save a copy' },
 
   'gate.sub': { ru: 'Установите приложение: в браузере аккаунт может пропасть.', en: 'Install the application: in a browser your account may get lost.' },
+  'gate.iosCopy': {
+    ru: 'Установленная Zelna начинает заново. Сначала сохраните здесь копию аккаунта, потом откройте её там.',
+    en: 'An installed Zelna starts anew. Save a copy of your account here first, then open it in the installed one.',
+  },
   'gate.install': { ru: 'Установить', en: 'Install' },
   'gate.copy': { ru: 'Скопировать ссылку', en: 'Copy the link' },
   'gate.copied': { ru: 'Ссылка скопирована', en: 'Link copied' },

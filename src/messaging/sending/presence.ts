@@ -190,5 +190,6 @@ export function presenceInfo(c: Contact, key?: PeerKey): PresenceInfo {
     const failing = key !== undefined && (memory.presenceDeliveryFailures.get(key) ?? 0) >= FAILS_SHOWN
     return { cls: known ? c.presence : 'recent', label: (known ? t(labels[c.presence]) : seen()) + (failing ? ' ⚠' : '') }
   }
-  return { cls: '', label: c.lastSeen ? seen() : t('presence.offline') }
+  // Before the first answer nobody knows.
+  return { cls: '', label: c.lastSeen ? seen() : '' }
 }

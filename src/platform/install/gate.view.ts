@@ -4,7 +4,8 @@
  */
 import { html, nothing, render } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { copyText, el } from '../../kit/index.view.ts'
+import { copyText, el, onIos } from '../../kit/index.view.ts'
+import { acctBorn } from '../../store/index.ts'
 import { inShell } from '../shell.ts'
 import { wayToInstall } from './environment.view.ts'
 import { askToInstall, installed, promptCame, promptHeld } from './prompt.ts'
@@ -37,6 +38,7 @@ export function showInstallGate(): void {
       ${mark}
       <h1>Zelna</h1>
       <p id="gateSub">${t(done ? 'gate.installed' : way.sub)}</p>
+      ${onIos() && acctBorn() ? html`<p>${t('gate.iosCopy')}</p>` : nothing}
       ${steps.length ? html`<ol id="gateSteps">${steps.map((step) => html`<li>${t(step)}</li>`)}</ol>` : nothing}
       <div class="choices">
         ${offered ? html`<button type="button" class="btn primary" id="gateInstall" @click=${install}>${t('gate.install')}</button>` : nothing}

@@ -3,6 +3,7 @@ import type { TextTable } from '../../text.ts'
 /** The sheets of groups. */
 export const groups: TextTable = {
   'grp.timerOff': { ru: 'выключены', en: 'off' },
+  'grp.namesShown': { ru: 'Участники увидят имена, которые вы дали остальным.', en: 'Members see the names that you gave to the others.' },
   'grp.newNamePh': { ru: 'Название группы', en: 'Group name' },
   'grp.pickMembers': {
     ru: 'Выберите участников (только контакты, которым уже можно писать):',

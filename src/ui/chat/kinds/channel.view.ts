@@ -108,7 +108,11 @@ class Channel implements Conversation {
   about(): void { void openChannelMenu(this.c.id) }
   readonly members: readonly PeerKey[] = []
   speaker(m: Message): string { return m.who === 'me' ? t('reply.you') : this.title }
-  none(): Node[] { return [iconNode('channel'), make('p', '', t(this.c.ended ? 'chan.ended' : this.c.owned ? 'chan.noPostsOwner' : 'chan.empty'))] }
+  none(): Node[] {
+    const { ended, owned } = this.c
+    const words = make('p', '', t(ended ? 'chan.ended' : owned ? 'chan.noPostsOwner' : 'chan.empty'))
+    return [iconNode('channel'), words, ...(owned && !ended ? [press('chan.inviteReaders', () => this.about())] : [])]
+  }
 
   /** To its owner, until it ends. */
   get #isOpen(): boolean { return this.c.owned && !this.c.ended }
