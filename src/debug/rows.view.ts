@@ -19,7 +19,7 @@ import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { nameOfKey } from '../store/index.ts'
 import { _safeFit, safeInsets } from '../ui/index.view.ts'
-import { amSecondary, keys, keyStore, saveStats, stateToInner } from '../vault/index.ts'
+import { amSecondary, jobStates, keys, keyStore, saveStats, stateToInner } from '../vault/index.ts'
 
 export interface Row {
   label: string
@@ -67,6 +67,8 @@ function connection(): Section {
       row(t('dbg.frozen'), () => state.migrated),
       row(t('dbg.polling'), () => Object.entries(polls).flatMap(([name, on]) => (on ? name : [])).join(',') || null),
       row(t('dbg.my_status'), () => state.selfStatus),
+      row(t('dbg.jobs'), () => jobStates().map(({ name, running, waiting, next }) =>
+        `${name} ${running} / ${waiting}${next ? ` (${Math.ceil((next - now()) / 1000)} s)` : ''}`).join(', ')),
       row(t('dbg.queues'), () => ownedLabels().length),
       row(t('dbg.version'), () => CLIENT_VERSION),
       ...(netPane?.engine ? [row(t('dbg.engine'), () => netPane!.engine!() || null)] : []),
