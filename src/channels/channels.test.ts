@@ -10,6 +10,7 @@ import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import type { ChannelRecord } from '../state/types.ts'
 import { loadFileWhole } from '../store/index.ts'
+import { relayBusy } from '../vault/index.ts'
 import { decodeResponse, encodeResponse, readFeedItem, REFUSAL, type Request } from '../wire/index.ts'
 import { openHouses, type House } from '../../test/houses.ts'
 import { lacksPosts } from './holes.ts'
@@ -84,6 +85,16 @@ test('words are not published without the file that they speak of', async () => 
   const note = { bytes: new Blob(['x']), name: 'a.txt', mime: 'text/plain' }
   expect(await sendPost(own().id, 'Look', [note, film])).toBe(false)
   expect([own().posts, own().outq]).toEqual([[], undefined])
+})
+
+test('no other tab takes over before a post is saved: it would be gone, and look published', async () => {
+  createChannel('News')
+  const post = sendPost(own().id, 'Look', file(400_000))
+  await sleep(0)
+  expect([own().outq, relayBusy()]).toEqual([undefined, true])
+  await post
+  await drained()
+  expect(relayBusy()).toBe(false)
 })
 
 /** The record as it lay on the disk at this moment. */

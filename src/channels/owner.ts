@@ -4,6 +4,7 @@
  */
 import { hex, unhex } from '../base/bytes.ts'
 import { feed_item_hash_of, feed_owner_fast_forward, feed_owner_next_i } from '../core/index.ts'
+import { inFlight } from '../messaging/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
@@ -13,9 +14,13 @@ import { chPubBytes } from './view.ts'
 
 const locks = new Map<Hex, Promise<unknown>>()
 
-/** One after the other in the order of the calls. Not for use inside of itself: it would wait for its own end. */
+/**
+ * One after the other in the order of the calls. Not for use inside of itself: it would wait for its own end. The role to write stays
+ * with this tab meanwhile: what the next one reads has to hold the post.
+ */
 export function chPubLock<T>(id: Hex, section: () => Promise<T>): Promise<T> {
-  const run = (locks.get(id) ?? Promise.resolve()).then(section)
+  const before = locks.get(id) ?? Promise.resolve()
+  const run = inFlight(() => before.then(section))
   const tail = run.then(() => {}, () => {}).then(() => {
     if (locks.get(id) === tail) locks.delete(id)
   })

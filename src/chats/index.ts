@@ -3,7 +3,7 @@ export {
   conversation, conversations, noConversations, openConversation, plugConversations, shownConversation,
   type Conversation, type ConversationOwner, type Face, type MenuPlace, type RowLook, type Typed,
 } from './conversations.ts'
-export { bringIn, closeChat, keepDraft, noteDraft, takeDraft } from './open.ts'
+export { bringIn, closeChat, dropDraft, keepDraft, noteDraft, takeDraft } from './open.ts'
 export { chatScreen, plugChatScreen } from './ports.ts'
 export { bodyOf, plugBodies, previewText, type Body, type Bubble, type Deeds } from './bodies.ts'
 export type { FileKind, PreparedFile } from './prepared.ts'

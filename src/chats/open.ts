@@ -5,7 +5,7 @@ import { conversationKind, idIn } from '../state/keys.ts'
 import { state } from '../state/state.ts'
 import type { ConversationKey } from '../state/types.ts'
 import { jot, save, saveSoft } from '../vault/index.ts'
-import { shownConversation } from './conversations.ts'
+import { conversation, shownConversation } from './conversations.ts'
 import { chatScreen } from './ports.ts'
 
 /** `seen` marks it as read, after the one before was left. Every kind's own way in leads here. */
@@ -43,6 +43,16 @@ export function noteDraft(): boolean {
   jot('draft', chat.key, chat.draft)
   saveSoft('draft')
   return true
+}
+
+/** It was sent, and its chat left before that was done. */
+export function dropDraft(key: ConversationKey, sent: string): void {
+  const chat = conversation(key)
+  if (!sent || chat?.draft !== sent) return
+  chat.draft = ''
+  jot('draft', key, '')
+  saveSoft('draft')
+  markDirty('contacts')
 }
 
 /** A record was read that may not know of it yet. */

@@ -41,7 +41,7 @@ export { pskChanged, pskTagCheck } from './receiving/locked.ts'
 export { retryLocked } from './receiving/retry-locked.ts'
 
 // Sessions
-export { handingOver, maySeal } from './gates.ts'
+export { handingOver, inFlight, maySeal } from './gates.ts'
 export { firstContactBundle, startSession } from './sending/first-contact.ts'
 export { fcBackoffClear, learnRoute, pfDrop } from './session/cached-first.ts'
 export { established, holdFull, pushSeedHist, sessionSeedHex, sidOf } from './session/identity.ts'

@@ -10,6 +10,7 @@ import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { archPutAll, archRead } from '../../store/archive.ts'
 import { gcFiles, loadFileWhole, storeFile } from '../../store/index.ts'
+import { relayBusy } from '../../vault/index.ts'
 import { CAPABILITY, encodeResponse } from '../../wire/index.ts'
 import { f2, loadFiles, recordOf } from '../records.ts'
 import { fileState } from '../state.ts'
@@ -34,6 +35,13 @@ beforeEach(async () => {
   clearRun()
   clearState()
   state.account = new Uint8Array(1)
+})
+
+test('no other tab takes over while a picked file is copied: nobody would send it', async () => {
+  const c = (state.contacts[SAVED_KEY] = { name: '', lastSeen: 0, unread: 0, messages: [], saved: true })
+  const sending = sendFile(SAVED_KEY, new File(['x'.repeat(999)], 'a.txt'))
+  expect([c.messages.length, relayBusy()]).toEqual([1, true])
+  expect([await sending, relayBusy()]).toEqual([true, false])
 })
 
 test('a power cut right after a failed file is tried again, before that was saved, costs no recording', async () => {

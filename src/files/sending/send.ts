@@ -5,6 +5,7 @@
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { file2_max } from '../../core/index.ts'
+import { inFlight } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { FileRef, Message } from '../../state/types.ts'
 import { blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, posterKey } from '../../store/index.ts'
@@ -52,11 +53,7 @@ export const isPreparing = ({ id }: Message): boolean => preparing.has(id)
 export async function sendTo(to: Addressee, file: PreparedFile, again?: Message): Promise<boolean> {
   if (isTooLarge(to, file.bytes)) return false
   const turn = takeTurn(to.k, file.bytes.size)
-  try {
-    return await leave(to, bubbleFor(to, file, again), file, turn, !!file.own || !!again)
-  } finally {
-    ended(turn)
-  }
+  return inFlight(() => leave(to, bubbleFor(to, file, again), file, turn, !!file.own || !!again)).finally(() => ended(turn))
 }
 
 /** One after another: each may be as large as the memory allows. */
@@ -71,7 +68,8 @@ export async function sendPicked(to: Addressee, picked: File): Promise<boolean> 
   const turn = takeTurn(to.k, picked.size)
   const m = bubbleFor(to, picked)
   preparing.add(m.id)
-  const mine = before.then(async () => {
+  // Another tab could not read what was picked in this one.
+  const mine = inFlight(() => before.then(async () => {
     const file = await prepareFile(picked)
     if (!to.messages()?.includes(m)) return false
     const why = file === 'unreadable' ? t('sys.fileUnreadable') : 'msg' in file ? file.msg : undefined
@@ -80,7 +78,7 @@ export async function sendPicked(to: Addressee, picked: File): Promise<boolean> 
     if (!ready) return takeAway(to, m, why!)
     m.file = shownFile(ready)
     return leave(to, m, ready, turn, false)
-  }).finally(() => {
+  })).finally(() => {
     preparing.delete(m.id)
     ended(turn)
   })

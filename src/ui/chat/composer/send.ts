@@ -1,6 +1,7 @@
 /** The press of the send button: the typed text goes where the pane says, or stays in the field because it may not go. */
-import { shownConversation, type Conversation } from '../../../chats/index.ts'
+import { dropDraft, shownConversation, type Conversation } from '../../../chats/index.ts'
 import { plainText } from '../../../messaging/index.ts'
+import type { ConversationKey } from '../../../state/types.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { chPending, takeAway } from '../files/waiting.ts'
 import { armedForward, confirmForward } from '../forward/forward.ts'
@@ -24,24 +25,31 @@ export async function doSend(composer: Composer): Promise<void> {
     if (composer.text() !== typed || shownConversation()?.key !== chat?.key) return
   }
   const taken = (): void => {
-    if (composer.text() === typed) composer.clear()
+    if (chat) tookText(composer, chat.key, typed)
     composer.sent()
   }
-  if (chat?.sendTogether) await sendTogether(chat.sendTogether, text, taken)
+  if (chat?.sendTogether) await sendTogether(chat, text, taken)
   else if (text) await chat?.send?.({ text, taken })
 }
 
-let leaving = false
+/** What was typed has left, unless it was changed since. Whoever opened another chat meanwhile finds no draft of it. */
+export function tookText(composer: Composer, key: ConversationKey, typed: string): void {
+  if (shownConversation()?.key !== key) dropDraft(key, typed)
+  else if (composer.text() === typed) composer.clear()
+}
+
+const leaving = new Set<ConversationKey>()
 /** All stays in the composer until it is kept as a message. A second press meanwhile is no second message. */
-async function sendTogether(send: NonNullable<Conversation['sendTogether']>, text: string, taken: () => void): Promise<void> {
+async function sendTogether(chat: Conversation, text: string, taken: () => void): Promise<void> {
+  const { key } = chat
   const files = chPending
-  if (leaving || (!text && !files.length)) return
-  leaving = true
+  if (leaving.has(key) || (!text && !files.length)) return
+  leaving.add(key)
   try {
-    if (!(await send(text, files))) return
+    if (!(await chat.sendTogether!(text, files))) return
     takeAway(files)
     taken()
   } finally {
-    leaving = false
+    leaving.delete(key)
   }
 }

@@ -10,6 +10,7 @@ import { chPending } from './waiting.ts'
 
 const ANNA = 'a'.repeat(64)
 const NEWS = channelKey('c'.repeat(64))
+const SPORT = channelKey('d'.repeat(64))
 let field = ''
 const composer = { text: () => field, clear: () => void (field = ''), sent() {} }
 const confirm = vi.fn<Screens['uiConfirm']>()
@@ -58,6 +59,31 @@ test('for a channel files wait beside the words, leave with them as one post, an
   refuses = false
   await Promise.all([doSend(composer), doSend(composer)])
   expect([posts, field, waiting()]).toEqual([[['Look', 'plans.pdf', 'map.txt']], '', []])
+})
+
+test('a post that goes out after its channel was left is no draft there any more, and holds up no other channel', async () => {
+  const held: ((went: boolean) => void)[] = []
+  const drafts: Record<string, string> = { [NEWS]: '', [SPORT]: '' }
+  const chat = (key: string): Conversation => ({
+    key, get draft() { return drafts[key] }, set draft(text) { drafts[key] = text! },
+    sendTogether: () => new Promise<boolean>((done) => held.push(done)),
+  }) as unknown as Conversation
+  plugConversations({ notes: noConversations, person: noConversations, group: noConversations, channel: { ...noConversations, find: chat } })
+  state.selected = NEWS
+  field = 'Look'
+  const first = doSend(composer)
+  // Whoever leaves finds as a draft what stood in the field.
+  drafts[NEWS] = field
+  state.selected = SPORT
+  field = 'Goal'
+  const second = doSend(composer)
+  expect(held).toHaveLength(2)
+  held[0]!(true)
+  await first
+  expect([drafts, field]).toEqual([{ [NEWS]: '', [SPORT]: '' }, 'Goal'])
+  held[1]!(true)
+  await second
+  expect(field).toBe('')
 })
 
 test.each([['became the caption', 'Look', 'Look', ''], ['is too long for one', 'A long story', '', 'A long story']])('a text that %s', async (_why, draft, taken, left) => {

@@ -10,7 +10,7 @@ import { lockWhile } from '../../../lock/index.ts'
 import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
-import type { Composer } from '../composer/send.ts'
+import { tookText, type Composer } from '../composer/send.ts'
 import { chPending, putBeside, takeAway } from './waiting.ts'
 
 let editPhotos: PhotoEditor | undefined
@@ -49,7 +49,7 @@ async function openEditor(photos: readonly File[], { key }: Conversation, compos
     to: key, draft,
     along: () => (shownConversation()?.key === key ? chPending : []),
     sent(taken, along) {
-      if (taken && composer.text() === taken) composer.clear()
+      if (taken) tookText(composer, key, taken)
       takeAway(along)
       composer.sent()
     },
