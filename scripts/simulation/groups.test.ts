@@ -553,7 +553,7 @@ test('when all relays are gone for ten seconds, a text, a photo and a group’s 
   const back = world.clock.now
   const took: Record<string, number> = {}
   await until(() => {
-    if (privately().length === 2) took['text'] ??= world.clock.now - back
+    if (privately().includes('still there?')) took['text'] ??= world.clock.now - back
     if (photos().length) took['photo'] ??= world.clock.now - back
     if (group(bert)!.messages.some(({ file }) => file?.id)) took['group file'] ??= world.clock.now - back
     return Object.keys(took).length === 3
