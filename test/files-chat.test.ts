@@ -50,6 +50,14 @@ test('a text and three photos pressed in one go arrive whole and in order', asyn
   await bert.locator('.lightbox').waitFor({ state: 'detached' })
 }, 3 * PATIENCE_MS)
 
+test('a photo that its author takes back leaves the viewer as well', async () => {
+  await named(bert, 'photo-2.jpg').locator('img').click()
+  await bert.locator('#lightbox img[alt="photo-2.jpg"]').waitFor()
+  await choose(anna, named(anna, 'photo-2.jpg'), 'common.delete')
+  await anna.click('#delMsgOk')
+  await bert.locator('.lightbox').waitFor({ state: 'detached' })
+})
+
 test('a file is saved on the other side under its name and with the same bytes', async () => {
   const buffer = randomBytes(2 * 2 ** 20)
   await anna.setInputFiles('#fileInput', { name: 'plans.dat', mimeType: 'text/html', buffer })

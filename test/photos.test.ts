@@ -3,7 +3,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { overflowOf } from './barriers.ts'
-import { acquaint, bubble, PATIENCE_MS } from './steps.ts'
+import { acquaint, bubble, openSaved, PATIENCE_MS } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
@@ -118,4 +118,43 @@ test('who thinks better of it finds the way out with the largest text too, leave
   await anna.click('#peDiscardYes')
   await anna.locator('#peHouse').waitFor({ state: 'detached' })
   expect([await anna.inputValue('#text'), await anna.locator('#log .msg').count()]).toEqual(['Later', before])
+})
+
+test('a photo that cannot be read leaves the editor, also when it was sent before that was known', async () => {
+  const { buffer, ...rest } = await striped(anna)
+  await anna.evaluate(() => {
+    const decode = createImageBitmap
+    globalThis.createImageBitmap = async (...args: unknown[]) => {
+      await new Promise((done) => setTimeout(done, 500))
+      return (decode as (...all: unknown[]) => Promise<ImageBitmap>)(...args)
+    }
+  })
+  // Its head is whole, and nothing follows.
+  await anna.setInputFiles('#fileInput', { ...rest, buffer: buffer.subarray(0, 400) })
+  await anna.click('#peSend')
+  await anna.locator('.toast', { hasText: rest.name }).waitFor()
+  await anna.locator('#peHouse').waitFor({ state: 'detached' })
+})
+
+test('where a browser spoils what pages draw, the editor says so at once, and again when an edited photo is sent', async () => {
+  const { page } = await world.person('clara', {
+    before: [() => {
+      const read = CanvasRenderingContext2D.prototype.getImageData
+      CanvasRenderingContext2D.prototype.getImageData = function (...args) {
+        const image = read.apply(this, args)
+        for (let i = 0; i < image.data.length; i += 4) image.data[i]! ^= 1
+        return image
+      }
+      Object.defineProperty(globalThis, 'OffscreenCanvas', { value: undefined })
+    }],
+  })
+  await openSaved(page, world.url)
+  await page.setInputFiles('#fileInput', await striped(page))
+  await page.locator('#peNote', { hasText: 'canvas' }).waitFor()
+  await page.click('[data-tool=draw]')
+  await stroke(page, 0.3, 0.7)
+  await page.locator('#peUndo:enabled').waitFor()
+  await page.click('#peSend')
+  await page.locator('.toast', { hasText: 'canvas' }).waitFor()
+  expect(await page.locator('#peHouse').count()).toBe(1)
 })

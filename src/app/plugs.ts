@@ -25,6 +25,7 @@ import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/i
 import { plugChat, plugList, plugShellBrowser, sayTrouble } from '../ui/index.view.ts'
 import { plugNote, plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
+import { forgetPicture } from '../viewer/index.view.ts'
 import { vidForget, vidOnIncoming, vidRevokeAll } from '../video/index.view.ts'
 import { joinVoice, voiceClipForget, voiceClipsClear, voiceForgetOrigin } from '../voice/index.ts'
 import { stampBirth } from './account.ts'
@@ -63,9 +64,10 @@ export function plugFloors(): void {
     ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, leaveOnlyPage,
   })
   plugStore({
-    forgetFile(id) {
+    forgetFile(id, url) {
       voiceClipForget(id)
       vidForget(id)
+      if (url) forgetPicture(url)
     },
     stopMedia() {
       voiceClipsClear()

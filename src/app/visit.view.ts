@@ -1,6 +1,7 @@
 /** What kind of start this is, and what the person is shown at its end. */
 import { device } from '../base/device.ts'
 import { openTransfer } from '../backup/index.view.ts'
+import { isCovered } from '../kit/index.view.ts'
 import { selectContact } from '../contacts/index.ts'
 import { openAddContact, openLaunchAddress, openProfile } from '../contacts/index.view.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
@@ -30,7 +31,6 @@ export function callsDecided(): void {
   device.get(CALLS) ?? device.set(CALLS, '0')
 }
 
-const sheetOpen = (): boolean => document.querySelector('.modal.show') !== null
 const driven = (): boolean => navigator.webdriver && device.get('zelna_test_onboard') !== '1'
 
 /** Where the start leads: a shortcut's target, the chat that a lock closed, or the own address for a new account. */
@@ -41,9 +41,9 @@ export function endVisit({ quiet }: Visit, fresh: boolean): void {
   state._bootSel = null
   if (target === 'saved') selectContact(SAVED_KEY)
   else if (target === 'new') openAddContact()
-  else if (!target && reopened && state.contacts[reopened] && !sheetOpen()) selectContact(reopened)
+  else if (!target && reopened && state.contacts[reopened] && !isCovered()) selectContact(reopened)
   // Without a saved account there is no address to give away.
-  const welcome = fresh && !quiet && !driven() && !sheetOpen() && !!keys.vaultKey && may('seal')
+  const welcome = fresh && !quiet && !driven() && !isCovered() && !!keys.vaultKey && may('seal')
   const restoring = fresh && device.isOn(RESTORING)
   if (fresh) device.remove(RESTORING)
   if (welcome && restoring) openTransfer(true)

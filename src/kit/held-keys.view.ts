@@ -3,6 +3,9 @@
 const LINES = 'textarea, [contenteditable]:not([contenteditable="false"])'
 const FIELDS = `${LINES}, input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=submit], [type=file])`
 
+/** Whether a button was pressed without a pointer: then nobody sees where on the screen it led. */
+export const byKeys = (event: Event): boolean => event instanceof KeyboardEvent || (event instanceof MouseEvent && event.detail === 0)
+
 /** Once, for the life of the page, and before anybody else listens. */
 export function pressOnce(): void {
   addEventListener('keydown', (event) => {

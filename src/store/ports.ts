@@ -3,8 +3,8 @@
 export interface StorePorts {
   /** Starts to fade the bubble with this local id; false when it isn't on screen. */
   fadeBubble(id: string): boolean
-  /** Decoded copies of a stored file that was deleted: its voice clip, its poster. */
-  forgetFile(id: string): void
+  /** Decoded copies of a stored file that was deleted: its voice clip, its poster, and what is shown from this address. */
+  forgetFile(id: string, url: string | undefined): void
   /** A lock ends what plays, and every decoded copy that the store itself doesn't know. */
   stopMedia(): void
   /** Records of the file store that features keep without naming them in a message: the state of their transfers. */

@@ -18,4 +18,5 @@ export const openLightbox = (url: string, name: string, gallery?: Gallery): Prom
   viewer.enter((room) => room.openLightbox(url, name, gallery), 'lb.noLoad')
 
 export const closeLightbox = (): void => viewer.room?.closeLightbox()
+export const forgetPicture = (url: string): void => viewer.room?.forgetPicture(url)
 export const lightboxOpen = (): boolean => !!el('lightbox')

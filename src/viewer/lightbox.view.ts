@@ -24,6 +24,7 @@ export function openLightbox(url: string, name: string, gallery?: Gallery): void
   const root = make('div', 'lightbox')
   root.id = 'lightbox'
   root.dataset.look = 'dark'
+  root.dataset.covers = ''
   root.tabIndex = -1
   root.setAttribute('role', 'dialog')
   root.setAttribute('aria-modal', 'true')
@@ -78,11 +79,18 @@ export function closeLightbox(): void {
   document.removeEventListener('keydown', _lbKey)
   // Whoever looks for the viewer from now on finds none, or the next one.
   root.removeAttribute('id')
+  delete root.dataset.covers
   root.classList.remove('show')
   setLightbox(null)
   if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true })
   opener = null
   setTimeout(() => root.remove(), isStill() ? 0 : FADE_MS)
+}
+
+/** Of a file that is gone: a photo that disappears must not stay before somebody's eyes. */
+export function forgetPicture(url: string): void {
+  const item = _lb && shownItem(_lb)
+  if (item && !item.type && item.url === url) closeLightbox()
 }
 
 function _lbKey(event: KeyboardEvent): void {

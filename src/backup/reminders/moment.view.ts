@@ -4,11 +4,10 @@ import { device } from '../../base/device.ts'
 import { since, now } from '../../base/time.ts'
 import { inCall } from '../../calls/index.ts'
 import { callOverlayOpen } from '../../calls/index.view.ts'
-import { el, menuOpen } from '../../kit/index.view.ts'
+import { el, isCovered } from '../../kit/index.view.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { keys, may } from '../../vault/index.ts'
-import { lightboxOpen } from '../../viewer/index.view.ts'
 
 export type Obstacle = 'acct' | 'lock' | 'call' | 'hidden' | 'ui' | 'typing' | 'media' | 'boot' | 'input'
 
@@ -21,9 +20,8 @@ function calm(): { back: number; input: number } {
   return back! >= 0 && input! >= 0 ? { back: back!, input: input! } : { back: 15_000, input: 10_000 }
 }
 
-const COVERS = [
-  '.modal.show', '#mSet.open', '#peHouse', '#pwaDurability', '#installGate', '#relWarn', '.menu.floating', '#ttlDial', '.incard',
-].join()
+/** They cover little, but ask for something as well. */
+const NOTICES = '#pwaDurability, #installGate, #relWarn, .incard'
 const EDITABLE = '[contenteditable], textarea, select, input:not([type=checkbox], [type=radio], [type=range], [type=button])'
 
 const onScreen = (selector: string): boolean =>
@@ -36,7 +34,7 @@ const obstacles: Record<Obstacle, () => boolean> = {
   lock: () => onScreen('#mUnlock.show'),
   call: () => inCall() || callOverlayOpen(),
   hidden: () => document.hidden,
-  ui: () => menuOpen() || lightboxOpen() || onScreen(COVERS),
+  ui: () => isCovered() || onScreen(NOTICES),
   typing: () => !!el<HTMLTextAreaElement>('text')?.value.trim() || !!document.activeElement?.matches(EDITABLE) || isRecording(),
   media: sounds,
   boot: () => since(last.back) < calm().back,

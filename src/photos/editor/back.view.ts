@@ -3,13 +3,13 @@ import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { pe, peDirty } from '../edits/session.ts'
 import { changed, screen } from './screen.ts'
 import { emptied } from './strip.view.ts'
-import { dropGesture, finishTool, focusEditor } from './tools.view.ts'
+import { endGesture, finishTool, focusEditor } from './tools.view.ts'
 
 const SHEETS = { more: 'mPeMore', discard: 'mPeDiscard' } as const
 
 export function openSheet(kind: keyof typeof SHEETS): void {
   if (!pe || pe.busy) return
-  dropGesture()
+  endGesture()
   screen.sheet = kind
   changed.emit()
   openModal(SHEETS[kind])

@@ -1,6 +1,7 @@
 /** Everything around the photo, drawn from the session: whatever changes, all of it is brought in step at once. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
+import { conversation } from '../../chats/index.ts'
 import { fsNow, holdTab, icon } from '../../kit/index.view.ts'
 import { canRedo, canUndo } from '../edits/history.ts'
 import { PE_COLOR_KEYS, PE_COLORS, PE_MAX_PHOTOS, PE_TEXT_MAX, type Quality } from '../edits/limits.ts'
@@ -50,7 +51,7 @@ export function editor(deeds: Deeds): TemplateResult {
           </div>
           <div class="glass round">${press(t('pe.more'), icon('more'), () => openSheet('more'), { id: 'peMore', off: s.busy })}</div>
         </div>
-        <div id="peNote" role="status">${screen.note}</div>
+        <div id="peNote" role="status">${screen.byKeys && (s.mode === 'draw' || s.mode === 'mask') ? t('pe.keys') : screen.note}</div>
       </div>
       <div id="peBottom">
         ${strip(s)}
@@ -174,11 +175,14 @@ function setQuality(quality: Quality): void {
 function caption(s: PeState, deeds: Deeds): unknown {
   const n = s.photos.length
   const label = s.busy ? t('pe.preparing', { i: s.busyI, n: s.busyN }) : n > 1 ? t('pe.sendN', { n }) : t('common.send')
+  // Whoever was led elsewhere meanwhile sees where the photos go.
+  const to = conversation(s.ctx.key)?.title
+  const words = to ? t('pe.caption.to', { name: to }) : t('pe.caption.ph')
   const count = s.busy ? `${s.busyI} / ${s.busyN}` : n > 1 ? String(n) : ''
   return html`<div id="peCap" class="glass">
     ${qualities(s)}
-    <textarea id="peCaption" rows="1" maxlength=${captionMax(s)} dir="auto" enterkeyhint="send" autocomplete="off" placeholder=${t('pe.caption.ph')}
-      aria-label=${t('pe.caption.ph')} @input=${typed} @focus=${refit} @blur=${refit}></textarea>
+    <textarea id="peCaption" rows="1" maxlength=${captionMax(s)} dir="auto" enterkeyhint="send" autocomplete="off" placeholder=${words}
+      aria-label=${words} @input=${typed} @focus=${refit} @blur=${refit}></textarea>
     <button type="button" id="peSend" class="iconbtn primary" title=${label} aria-label=${label} ?disabled=${s.busy} @click=${() => deeds.send(false)}>
       ${s.busy ? html`<span class="spinner"></span>` : icon('send')}${count ? html`<span class="badge">${count}</span>` : nothing}
     </button>

@@ -41,6 +41,7 @@ export function edit(photos: readonly File[], batch: Batch): void {
   opener = document.activeElement
   house = make('div')
   house.id = 'peHouse'
+  house.dataset.covers = ''
   document.body.append(house)
   draw()
   const caption = el<HTMLTextAreaElement>('peCaption')!
@@ -103,6 +104,7 @@ function close(): void {
   const hadFocus = leaving.contains(document.activeElement) || document.activeElement === document.body
   leaving.inert = true
   leaving.classList.add('gone')
+  delete leaving.dataset.covers
   setTimeout(() => leaving.remove(), FADE_MS)
   house = undefined
   // A phone must not get its keyboard back because the editor closed.

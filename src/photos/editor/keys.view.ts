@@ -7,7 +7,8 @@ import { changed, opened, screen } from './screen.ts'
 import { send } from './send.view.ts'
 import { unzoom, zoomBy } from './stage.view.ts'
 import { select } from './strip.view.ts'
-import { chosenText, deleteText, finishTool, redo, rotate, setMode, undo } from './tools.view.ts'
+import { strokeByKeys } from './strokes.ts'
+import { chosenText, deleteText, endGesture, finishTool, redo, rotate, setMode, undo } from './tools.view.ts'
 
 const TOOLS = { Digit1: 'crop', Digit2: 'draw', Digit3: 'mask', Digit4: 'text' } as const
 const ARROWS: Record<string, [x: number, y: number]> = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] }
@@ -41,6 +42,7 @@ function act(event: KeyboardEvent): boolean {
     if (event.code === 'KeyZ') return did(shiftKey ? redo : undo)
     return event.code === 'KeyY' && did(redo)
   }
+  if (isEnter && screen.keyed) return did(endGesture)
   // Only where nothing is being edited: whoever is about to hide a face must not send it by the same key.
   if (key === 'Enter') return isEnter && !focused?.matches('#pe button') && did(pe!.mode === 'preview' ? send : finishTool)
   return !!opened() && onPhoto(event)
@@ -49,7 +51,13 @@ function act(event: KeyboardEvent): boolean {
 function onPhoto(event: KeyboardEvent): boolean {
   const { key, code, shiftKey, altKey } = event
   const { mode, cropLive, photos, cur } = pe!
-  if (key === 'Delete' || key === 'Backspace') return !!chosenText() && did(deleteText)
+  if (key === 'Delete' || key === 'Backspace') return screen.keyed ? did(dropKeyed) : !!chosenText() && did(deleteText)
+  if ((mode === 'draw' || mode === 'mask') && ARROWS[key]) {
+    return did(() => {
+      strokeByKeys(opened()!, ARROWS[key]!, shiftKey ? 40 : 8, altKey)
+      repaint()
+    })
+  }
   if (mode === 'crop' && cropLive) {
     if (code === 'KeyR' && !altKey) return did(rotate)
     if (ARROWS[key]) return did(() => nudge(cropLive, ARROWS[key]!, shiftKey ? 10 : 1, altKey))
@@ -62,6 +70,11 @@ function onPhoto(event: KeyboardEvent): boolean {
   if (key === '+' || key === '=') return did(() => zoomBy(1.25))
   if (key === '-' || key === '_') return did(() => zoomBy(1 / 1.25))
   return key === '0' && did(unzoom)
+}
+
+function dropKeyed(): void {
+  screen.keyed = null
+  endGesture()
 }
 
 function nudge({ x, y, w, h }: Rect, [dx, dy]: [number, number], step: number, resizes: boolean): void {

@@ -1,19 +1,17 @@
 /** Finger, pen, mouse and wheel on the stage: one works with the tool, two always move the view. */
 import { now } from '../../base/time.ts'
 import { el } from '../../kit/index.view.ts'
-import { peCommitOp, peNormRect } from '../edits/history.ts'
-import { PE_COLORS } from '../edits/limits.ts'
-import { peClampText, peLineW, type PePhoto } from '../edits/photo.ts'
+import { peClampText, type PePhoto } from '../edits/photo.ts'
 import { pe } from '../edits/session.ts'
 import { moveFrame, peCropHit, pullFrame } from './crop.ts'
 import { repaint } from './paint.view.ts'
 import { changed, onPhoto, onStage, opened, screen, viewMatrix, type Gesture, type Touch } from './screen.ts'
 import { holdPan, moving, readCorner, toggleZoom, zoomAt } from './stage.view.ts'
-import { changeText, choose, chosenText, dropGesture, finishText, placeText, showControls } from './tools.view.ts'
+import { beginStroke, isStroke, keepStroke } from './strokes.ts'
+import { changeText, choose, chosenText, endGesture, finishText, placeText, showControls } from './tools.view.ts'
 import { textAt } from './text-place.ts'
 
 const STEP = 2, TEXT_SLOP = 4, PAN_SLOP = 6
-const ARROW_MIN = 8, FILL_MIN = 4
 const TAP_MS = 300, TAP_REACH = 24
 
 const isBlocked = (): boolean => !pe || pe.busy || !!screen.sheet
@@ -35,7 +33,7 @@ export function pointerDown(event: PointerEvent): void {
   // Some releases never come: a hand's first finger proves that its earlier ones are gone.
   const { pointerType: hand } = event
   if (event.isPrimary) for (const [id, touch] of screen.touches) if (touch.hand === hand) screen.touches.delete(id)
-  if (!screen.touches.size && screen.live) dropGesture()
+  if (!screen.touches.size && screen.live) endGesture()
   screen.touches.set(event.pointerId, { x: event.clientX, y: event.clientY, hand })
   if (screen.touches.size === 2) startPinch()
   else if (screen.touches.size === 1 && !screen.live) start(p, ...onStage(event))
@@ -46,7 +44,7 @@ function start(p: PePhoto, x: number, y: number): void {
   const [px, py] = onPhoto(p, x, y)
   const { mode } = pe!
   if (mode === 'draw' || mode === 'mask') {
-    screen.live = drawn(p, x, y, px, py)
+    screen.live = beginStroke(p, x, y, [px, py])
     screen.isStroking = true
     return changed.emit()
   }
@@ -68,18 +66,9 @@ function start(p: PePhoto, x: number, y: number): void {
   screen.live = text ? { kind: 'textDrag', x, y, textX: text.x, textY: text.y, moved: false } : pan(true)
 }
 
-function drawn(p: PePhoto, x: number, y: number, px: number, py: number): Gesture {
-  const { mode, tool } = pe!
-  if (mode === 'mask' && tool.mask === 'fill') return { kind: 'rect', x1: px, y1: py }
-  const t = mode === 'mask' ? 'pix' : tool.draw
-  const w = peLineW(p, t, tool.width)
-  const c = t === 'pix' ? '#fff' : PE_COLORS[tool.color[t]]!
-  return t === 'arrow' ? { kind: 'arrow', c, w, x1: px, y1: py } : { kind: 'stroke', t, c, w, pts: [px, py], x, y }
-}
-
 function startPinch(): void {
   // A stroke under way was the first finger of this.
-  dropGesture()
+  endGesture()
   const { d, x, y } = between()
   screen.live = { kind: 'pinch', d0: d, z0: screen.view.zoom, x, y, size0: chosenText()?.size ?? 0 }
 }
@@ -178,18 +167,8 @@ export function pointerUp(event: PointerEvent): void {
 }
 
 function end(p: PePhoto, live: Exclude<Gesture, { kind: 'pinch' | 'dead' }>, x: number, y: number): void {
-  if (live.kind === 'stroke') {
-    const { t, c, w, pts } = live
-    // A press without a move leaves a dot.
-    const all = pts.length === 2 ? [...pts, ...pts] : pts
-    peCommitOp(p, t === 'pix' ? { t, w, pts: all } : { t, c, w, pts: all })
-  } else if (live.kind === 'arrow') {
-    const { c, w, x1, y1, x2, y2 } = live
-    if (x2 !== undefined && y2 !== undefined && Math.hypot(x2 - x1, y2 - y1) >= ARROW_MIN) peCommitOp(p, { t: 'arrow', c, w, x1, y1, x2, y2 })
-  } else if (live.kind === 'rect') {
-    const box = peNormRect(live)
-    if (box.w >= FILL_MIN && box.h >= FILL_MIN) peCommitOp(p, { t: 'fill', ...box })
-  } else if (live.kind === 'pan' && live.taps && !live.moved) tap(p, x, y)
+  if (isStroke(live)) keepStroke(p, live)
+  else if (live.kind === 'pan' && live.taps && !live.moved) tap(p, x, y)
 }
 
 function tap(p: PePhoto, x: number, y: number): void {

@@ -31,6 +31,10 @@ const fresh = () => ({
   /** In pixels of the device: the stage, the middle of what its controls leave free, and where the photo lies around it. */
   view: { sw: 0, sh: 0, dpr: 1, left: 0, top: 0, middleX: 0, middleY: 0, fit: 1, zoom: 1, tx: 0, ty: 0 },
   live: null as Gesture | null,
+  /** Both ends on the stage of a stroke that keys lead. */
+  keyed: null as readonly number[] | null,
+  /** The tool was chosen by a key: it says which ones it has. */
+  byKeys: false,
   touches: new Map<number, Touch>(),
   lastTap: null as { x: number; y: number; at: number } | null,
   lastToggle: 0,

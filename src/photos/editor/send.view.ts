@@ -17,10 +17,10 @@ import { amSecondary } from '../../vault/index.ts'
 import { peBake, peMakeFile, peStripForFile, type ContextKind } from '../edits/bake.ts'
 import { peDecode } from '../edits/decode.ts'
 import { PE_Q, PE_WORK_LONG } from '../edits/limits.ts'
-import { peEdited, peErr, PeError, peRelease, type PePhoto } from '../edits/photo.ts'
+import { peEdited, peErr, PeError, peRelease, type PeErrorCode, type PePhoto } from '../edits/photo.ts'
 import { pe, type PeState } from '../edits/session.ts'
 import { changed, current, screen } from './screen.ts'
-import { emptied, select } from './strip.view.ts'
+import { drop, emptied, select } from './strip.view.ts'
 import { finishTool } from './tools.view.ts'
 
 export const KINDS: Record<ConversationKind, ContextKind> = { notes: 'saved', person: '1:1', group: 'group', channel: 'channel' }
@@ -61,8 +61,11 @@ async function sendAll(session: PeState, to: ConversationKey, asFile: boolean): 
       files.push(await prepare(session, p, asFile && !session.photos.some(peEdited), i))
     } catch (error) {
       if (pe !== session) return false
-      refuse(session, wordsFor(error, p, i))
-      select(i)
+      const code = error instanceof PeError ? error.code : 'bakeFail'
+      const isUnreadable = code === 'undecodable' || code === 'tooBig'
+      refuse(session, isUnreadable ? undefined : wordsFor(code, error, p, i))
+      if (isUnreadable) drop(p, code)
+      else select(i)
       return false
     }
     if (pe !== session) return false
@@ -80,8 +83,8 @@ function refuse(session: PeState, why?: string): false {
   return false
 }
 
-function wordsFor(error: unknown, { name }: PePhoto, i: number): string {
-  const code = error instanceof PeError ? error.code : 'bakeFail'
+function wordsFor(code: PeErrorCode, error: unknown, { name }: PePhoto, i: number): string {
+  if (canvasTampered()) return t('pe.spoilt')
   if (code === 'bakeFail') console.warn('Zelna: a photo was not prepared:', messageOf(error))
   return t(`pe.${code}`, { name, i: i + 1 })
 }

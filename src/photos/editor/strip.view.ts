@@ -7,7 +7,7 @@ import { messageOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { now, sleep } from '../../base/time.ts'
-import { avcFree, type Surface } from '../../media/index.ts'
+import { avcFree, canvasTampered, type Surface } from '../../media/index.ts'
 import { peThumbFrom } from '../edits/composite.ts'
 import { peDecode, peResampleOriented } from '../edits/decode.ts'
 import { PE_MAX_PHOTOS, PE_Q, PE_THUMB, PE_WORK_LONG } from '../edits/limits.ts'
@@ -65,8 +65,9 @@ export function remove(at: number): void {
 }
 
 /** What cannot be read is never sent, in no form. */
-function drop(p: PePhoto, code: PeErrorCode): void {
-  if (!pe?.photos.includes(p)) return
+export function drop(p: PePhoto, code: PeErrorCode): void {
+  // While a send prepares the batch nothing leaves it: the send finds the same, and ends.
+  if (!pe?.photos.includes(p) || pe.busy) return
   const hint = code !== 'tooBig' && p.kind === 'heif' ? ` — ${t('pe.heicHint')}` : ''
   toast(t(code === 'tooBig' ? 'pe.tooBig' : 'pe.undecodable', { name: p.name }) + hint)
   remove(pe.photos.indexOf(p))
@@ -85,7 +86,7 @@ export function load(): Promise<boolean> {
   const mine = nextLoad()
   Object.assign(pe, { mode: 'preview', cropLive: null })
   choose(-1)
-  Object.assign(screen, { live: null, note: '' })
+  Object.assign(screen, { live: null, note: canvasTampered() ? t('pe.spoilt') : '' })
   const loading = peDecode(p, PE_WORK_LONG).then(() => undefined, codeOf).then((failure) => {
     if (mine !== peSeq || pe !== session) {
       if (pe !== session || p !== current()) peRelease(p)

@@ -9,6 +9,7 @@ import { pe, type DrawTool } from '../edits/session.ts'
 import { paintNow, repaint } from './paint.view.ts'
 import { changed, opened, screen, type Mode } from './screen.ts'
 import { fit, swing } from './stage.view.ts'
+import { isStroke, keepStroke } from './strokes.ts'
 import { liveText, type TextOp } from './text-place.ts'
 
 const textField = () => el<HTMLTextAreaElement>('peTextIn')
@@ -22,6 +23,8 @@ export function setMode(mode: Mode): void {
   if (mode === 'preview') return
   enter(mode, p)
   focusTool(mode === 'text' ? '#peTextIn' : 'button')
+  screen.byKeys = !!el('peTools')?.querySelector('button:focus-visible')
+  if (screen.byKeys) changed.emit()
 }
 
 /** The pressed control gave its place to others, and keys would go nowhere. */
@@ -40,7 +43,7 @@ function enter(mode: Mode, p: PePhoto | undefined): void {
 /** The frame, the turns or the text become one step; strokes are steps already. */
 export function finishTool(): void {
   if (!pe || pe.mode === 'preview') return
-  dropGesture()
+  endGesture()
   const p = opened()
   if (p && pe.mode === 'crop' && pe.cropLive) keepFrame(p)
   if (pe.mode === 'text') finishText()
@@ -59,9 +62,13 @@ function keepFrame(p: PePhoto): void {
   if (step && (p.crop !== step.crop || p.rot !== step.rot)) pePush(p)
 }
 
-export function dropGesture(): void {
+/** What a finger had not finished is dropped. A stroke that keys led lies where it was wanted, and stays. */
+export function endGesture(): void {
   if (!pe) return
-  screen.live = null
+  const { live, keyed } = screen
+  const p = opened()
+  Object.assign(screen, { live: null, keyed: null })
+  if (keyed && p && isStroke(live)) keepStroke(p, live)
   showControls()
   repaint()
 }
@@ -71,7 +78,7 @@ const CONTROLS_MS = 250
 /** They slide away under a stroke, and come back shortly after the last one. */
 export function showControls(): void {
   setTimeout(() => {
-    if (!screen.isStroking || /^(stroke|arrow|rect)$/.test(screen.live?.kind ?? '')) return
+    if (!screen.isStroking || isStroke(screen.live)) return
     screen.isStroking = false
     changed.emit()
   }, CONTROLS_MS)
@@ -86,7 +93,7 @@ function go(step: (p: PePhoto) => boolean): void {
   const p = opened()
   if (!pe || !p || pe.busy) return
   const { rot, crop } = p
-  dropGesture()
+  endGesture()
   if (!step(p)) return
   if (pe.mode === 'crop') pe.cropLive = { ...cropOf(p) }
   choose(-1)
@@ -100,7 +107,7 @@ function go(step: (p: PePhoto) => boolean): void {
 export function resetFrame(): void {
   const p = opened()
   if (pe?.mode !== 'crop' || !p) return
-  dropGesture()
+  endGesture()
   pe.cropLive = { x: 0, y: 0, w: p.w, h: p.h }
   changed.emit()
 }
@@ -108,7 +115,7 @@ export function resetFrame(): void {
 export function rotate(): void {
   const p = opened()
   if (pe?.mode !== 'crop' || pe.busy || !p) return
-  dropGesture()
+  endGesture()
   p.rot = ((p.rot + 90) % 360) as PePhoto['rot']
   fit()
   paintNow()
@@ -120,7 +127,7 @@ export function rotate(): void {
 
 export function setSub(tool: DrawTool | 'pixel' | 'fill'): void {
   if (!pe) return
-  dropGesture()
+  endGesture()
   if (tool === 'pixel' || tool === 'fill') pe.tool.mask = tool
   else pe.tool.draw = tool
   changed.emit()

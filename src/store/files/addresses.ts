@@ -42,8 +42,9 @@ export function releaseBlobUrl(id: string): void {
 
 /** The stored file is gone, here or by another tab: every decoded copy goes too. */
 export function forgetFile(id: string): void {
+  const url = blobCache.get(id)
   releaseBlobUrl(id)
-  ports.forgetFile(id)
+  ports.forgetFile(id, url)
 }
 
 /** At a lock: nothing decrypted stays to be shown. */

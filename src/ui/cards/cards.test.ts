@@ -35,6 +35,19 @@ test('a card leaves when its conversation is opened by another way, and no other
   expect(await cards()).toEqual(['borishi'])
 })
 
+test.each([
+  ['a sheet', '<div class="modal show"></div>'], ['the settings, the photo editor, a call, the viewer', '<div data-covers></div>'],
+])('no card leads to a chat behind %s', async (_what, markup) => {
+  await vi.runAllTimersAsync()
+  document.body.insertAdjacentHTML('beforeend', markup)
+  const cover = document.body.lastElementChild!
+  inAppNotify('contact', 'anna', 'anna', 'hi')
+  expect(await cards()).toEqual([])
+  cover.remove()
+  inAppNotify('contact', 'anna', 'anna', 'hi')
+  expect(await cards()).toEqual(['annahi'])
+})
+
 test('what was taken back while nobody looked shows on no card', async () => {
   hidden = true
   for (const name of ['Anna', 'Boris', 'Clara']) hears(name, 'Hello', 'a slip')

@@ -4,7 +4,7 @@
  */
 import { t } from '../../base/text.ts'
 import { paintPersonAvatar } from '../../contacts/index.view.ts'
-import { drawnLine, el, iconButton, isStill, LG2, make } from '../../kit/index.view.ts'
+import { drawnLine, el, iconButton, isCovered, isStill, LG2, make } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { colorOf, initials } from '../../store/index.ts'
@@ -27,8 +27,8 @@ export function inAppNotify(
 ): void {
   const notice: Notice = { kind, id, title, body, ...(onOpen && { onOpen }), ...(later && { later }) }
   if (document.hidden) return defer(notice)
-  // A card above a sheet would catch its presses; the unread count tells of the message anyway.
-  if (document.querySelector('.modal.show:not(.reminder), #mSet.open')) return
+  // Pressed there, it would open its chat behind what a person looks at; the unread count tells of the message anyway.
+  if (isCovered('.reminder')) return
   show(notice)
 }
 

@@ -34,6 +34,7 @@ export const photos: TextTable = {
   'pe.text.delete': { ru: 'Удалить текст', en: 'Delete the text' },
 
   'pe.caption.ph': { ru: 'Подпись…', en: 'Caption…' },
+  'pe.caption.to': { ru: 'Подпись для «{name}»', en: 'Caption for “{name}”' },
   'pe.q.label': { ru: 'Качество', en: 'Quality' },
   'pe.q.sdAria': { ru: 'Стандартное качество — до 1280 px', en: 'Standard quality: up to 1280 px' },
   'pe.q.hdAria': { ru: 'Высокое качество — до 2560 px', en: 'High quality: up to 2560 px' },
@@ -65,6 +66,14 @@ export const photos: TextTable = {
   'pe.discard.yes': { ru: 'Отменить изменения', en: 'Discard' },
   'pe.discard.no': { ru: 'Продолжить', en: 'Go on editing' },
 
+  'pe.keys': {
+    ru: 'Стрелки кладут линию и двигают её, с Alt — тянут за конец. Enter оставляет её, Delete убирает',
+    en: 'Arrows lay a stroke and move it, with Alt they pull its end. Enter keeps it, Delete drops it',
+  },
+  'pe.spoilt': {
+    ru: 'Защита браузера от слежки портит обработанные фото, поэтому они не уйдут. Разрешите этой странице читать изображения (canvas) и откройте её заново.',
+    en: 'Your browser’s anti-tracking spoils edited photos, so they can’t be sent. Allow this page to read images (canvas), then open it again.',
+  },
   'pe.drop': { ru: 'Отпустите, чтобы добавить фото', en: 'Drop to add photos' },
   'pe.notImage': { ru: 'Сюда можно добавить только фото', en: 'Only photos can be added here' },
   'pe.limit': { ru: 'Не больше 10 фото за раз', en: '10 photos at most at a time' },

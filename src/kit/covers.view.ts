@@ -1,0 +1,9 @@
+/**
+ * What lies over the page: sheets, menus, and whatever marks itself with `data-covers`. Who wants to put something up or to
+ * lead elsewhere asks here first, or it happens behind what a person looks at.
+ */
+const COVERS = '.modal.show, .menu.floating, [data-covers]'
+
+/** `unless`: a cover that is none to who asks. */
+export const isCovered = (unless = ':not(*)'): boolean =>
+  [...document.querySelectorAll(COVERS)].some((cover) => !cover.matches(unless) && cover.checkVisibility())
