@@ -95,7 +95,10 @@ export function wireAdd(): void {
     pause = setTimeout(live, CHECK_PAUSE_MS)
   })
   field().addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    if (event.key !== 'Enter' || event.isComposing) return
+    // An address may come in several lines; once it is whole, there is nothing to go on with.
+    const found = detectAddCandidate(field().value)
+    if (!(event.ctrlKey || event.metaKey) && (!found || 'err' in found)) return
     event.preventDefault()
     doAddUnified()
   })

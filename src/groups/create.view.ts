@@ -33,9 +33,16 @@ function paint(chosen: Set<PeerKey>, problem: string): void {
     if ((box as HTMLInputElement).checked) chosen.add(k)
     else chosen.delete(k)
   }
+  /** With nobody chosen the name is only the first half: on to the people. */
+  const named = ({ key }: KeyboardEvent): void => {
+    if (key !== 'Enter') return
+    const next = chosen.size ? null : el('groupListBox')!.querySelector<HTMLElement>('.people input')
+    if (next) next.focus()
+    else create()
+  }
   showSheet(t('grp.newTitle'), html`
     <input class="field" id="groupName" type="text" dir="auto" maxlength="48" autocomplete="off" placeholder=${t('grp.newNamePh')}
-      aria-label=${t('grp.newNamePh')} @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && create()}>
+      aria-label=${t('grp.newNamePh')} @keydown=${named}>
     <p class="hint">${people.length ? `${t('grp.namesShown')} ${t('grp.pickMembers')}` : t('grp.noFullCardContacts')}</p>
     <div class="group people">${people.map((k) => html`
       <label class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>

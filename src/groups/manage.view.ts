@@ -52,7 +52,10 @@ function paint(gid: Hex): void {
 /** What was refused is said, and what was done shows. */
 function done(gid: Hex, refusal: Refusal, word?: string): void {
   if (refusal ?? word) toast((refusal ?? word)!)
-  if (!refusal) paint(gid)
+  if (refusal) return
+  paint(gid)
+  // The pressed button went with its row.
+  if (document.activeElement === document.body) el(SHEET)?.querySelector<HTMLElement>('.card')?.focus({ preventScroll: true })
 }
 
 function settings(g: GroupRecord): TemplateResult {
@@ -102,7 +105,8 @@ function adding(g: GroupRecord): TemplateResult {
     <button class="btn" id="groupAddMember" type="button" ?disabled=${isFull || !people.length} aria-expanded=${picking} @click=${unfold}>${label}</button>
     ${picking && people.length ? html`<div class="group people" id="groupPicker">${people.map((k) => html`
       <div class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
-        <button class="btn" type="button" @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>` : nothing}`
+        <button class="btn" type="button" aria-label=${of(t('grp.add'), k)}
+          @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>` : nothing}`
 }
 
 function member(g: GroupRecord, k: PeerKey): TemplateResult {
@@ -122,9 +126,16 @@ function member(g: GroupRecord, k: PeerKey): TemplateResult {
 }
 
 const rights = (g: GroupRecord, k: PeerKey, isAdmin: boolean): TemplateResult => html`
-  ${g.invitePolicy === POL_ALL ? nothing : html`<label class="tick"><input class="check" type="checkbox" .checked=${isAdmin}
+  ${g.invitePolicy === POL_ALL ? nothing : html`<label class="tick"><input class="check" type="checkbox" aria-label=${of(t('grp.canInvite'), k)} .checked=${isAdmin}
     @change=${({ target }: Event) => allow(g, k, isAdmin, target as HTMLInputElement)}>${t('grp.canInvite')}</label>`}
-  <button class="btn quiet danger" type="button" @click=${() => done(g.id, groupRemove(g.id, k))}>${t('grp.remove')}</button>`
+  <button class="btn quiet danger" type="button" aria-label=${of(t('grp.remove'), k)} @click=${() => void remove(g, k)}>${t('grp.remove')}</button>`
+
+/** A sheet has the same button for each member, and not everybody sees beside whom it stands. */
+const of = (deed: string, k: PeerKey): string => `${deed}: ${nameOfKey(k)}`
+
+async function remove(g: GroupRecord, k: PeerKey): Promise<void> {
+  if (await uiConfirm(t('grp.removeConfirm', { name: nameOfKey(k) }), { danger: true, ok: t('grp.remove') })) done(g.id, groupRemove(g.id, k))
+}
 
 /** The mark moves with the group's rule, which may refuse. */
 function allow(g: GroupRecord, k: PeerKey, isAdmin: boolean, box: HTMLInputElement): void {

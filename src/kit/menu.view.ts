@@ -20,6 +20,8 @@ export type MenuItem = readonly [label: string, action: () => void, options?: Me
 export interface MenuOptions {
   /** What opened the menu gets the focus back; a button also says that it is expanded. */
   owner?: HTMLElement
+  /** Where that stands now, if it may be drawn anew while the menu is open. */
+  ownerNow?: () => HTMLElement | undefined
   /** Opened from the keyboard: the first item takes the focus. */
   focus?: boolean
   cls?: string
@@ -31,6 +33,7 @@ export interface MenuOptions {
 const MARGIN = 8
 let menu: HTMLElement | null = null
 let owner: HTMLElement | null = null
+let ownerNow: MenuOptions['ownerNow']
 
 export function showListMenu(x: number | undefined, y: number | undefined, items: readonly MenuItem[], options: MenuOptions = {}): void {
   closeMsgMenu()
@@ -53,6 +56,7 @@ export function showListMenu(x: number | undefined, y: number | undefined, items
   // On the next task, or the press that opens the menu would close it.
   setTimeout(() => { if (menu === surface) addEventListener('pointerdown', _msgMenuOutside, true) })
   owner = options.owner ?? null
+  ownerNow = options.ownerNow
   sayExpanded(true)
   if (options.focus) surface.querySelector('button')?.focus()
 }
@@ -114,8 +118,9 @@ export function closeMsgMenu(): void {
   menu?.remove()
   menu = null
   sayExpanded(false)
-  if (held && owner?.isConnected) owner.focus()
+  if (held) (owner?.isConnected ? owner : ownerNow?.())?.focus()
   owner = null
+  ownerNow = undefined
 }
 
 /** When each opener was last pressed while its menu was open. */

@@ -76,6 +76,10 @@ export const list: TextTable = {
 
   'search.contacts': { ru: 'Люди', en: 'People' },
   'search.messages': { ru: 'Сообщения', en: 'Messages' },
+  'search.found': {
+    ru: { one: 'Найден {n} результат', few: 'Найдено {n} результата', many: 'Найдено {n} результатов', other: 'Найдено: {n}' },
+    en: { one: '{n} result', other: '{n} results' },
+  },
   'search.nothing': { ru: 'Ничего не найдено', en: 'Nothing found' },
   'search.ph': { ru: 'Поиск', en: 'Search' },
 

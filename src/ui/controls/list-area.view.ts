@@ -1,7 +1,7 @@
 /** What can be done in the list area. Its rows hold no handlers: they are built anew at every change. */
 import { conversation, openConversation, type MenuPlace } from '../../chats/index.ts'
 import { openAddContact, openProfile } from '../../contacts/index.view.ts'
-import { el, wireHold } from '../../kit/index.view.ts'
+import { byKeys, el, wireHold } from '../../kit/index.view.ts'
 import { openUpdate } from '../../platform/index.view.ts'
 import { SAVED_KEY } from '../../state/state.ts'
 import type { ConversationKey } from '../../state/types.ts'
@@ -48,10 +48,10 @@ function foldSaved(on: boolean): void {
 
 export function wireListArea(): void {
   const area = el('sideScroll')
-  area?.addEventListener('click', ({ target }) => {
-    const { act, k, mid } = (target as Element).closest<HTMLElement>('[data-act], [data-k]')?.dataset ?? {}
+  area?.addEventListener('click', (event) => {
+    const { act, k, mid } = (event.target as Element).closest<HTMLElement>('[data-act], [data-k]')?.dataset ?? {}
     if (act) actions[act as ListAction]()
-    else if (k && mid) openAndJump(k, mid)
+    else if (k && mid) openAndJump(k, mid, byKeys(event))
     else if (k) openConversation(k)
   })
   area?.addEventListener('contextmenu', (event) => {

@@ -21,6 +21,9 @@ export function renderSearch(query: string): void {
       ${chats.length ? section('search.contacts', repeat(chats, ({ key }) => key, (chat) => chat.row())) : nothing}
       ${messages.length ? section('search.messages', repeat(messages, ({ m }) => m.id, (hit) => messageRow(hit, query))) : nothing}`
     : html`<div class="empty">${icon('search')}<p>${t('search.nothing')}</p></div>`, results)
+  const said = el('searchSaid')
+  const count = chats.length + messages.length
+  if (said) said.textContent = count ? t('search.found', { n: count }) : t('search.nothing')
   // The best hits come first, wherever the list under them was left.
   el('sideScroll')!.scrollTop = 0
 }
@@ -42,6 +45,7 @@ export function _clearSearchOverlay(): void {
   cover(false)
   const results = el('searchResults')
   if (results) render(nothing, results)
+  el('searchSaid')?.replaceChildren()
 }
 
 function cover(on: boolean): void {
@@ -62,9 +66,9 @@ export function _exitSearchIfOpen(): void {
 }
 
 /** Opens the chat of a found message and brings the message into view. */
-export function openAndJump(key: ConversationKey, id?: string): void {
+export function openAndJump(key: ConversationKey, id?: string, focus = false): void {
   endSearch()
   openConversation(key)
   // The phone's layout brings the chat in with the next frame, and only then there is something to scroll.
-  if (id) requestAnimationFrame(() => jumpToMessage(id))
+  if (id) requestAnimationFrame(() => jumpToMessage(id, { focus }))
 }

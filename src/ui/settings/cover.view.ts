@@ -8,13 +8,20 @@ import { place } from '../nav/place.ts'
 export const settingsClosed = signal()
 
 export function openSetPage(): void {
+  if (!place.settings) opener = document.activeElement
   cover(true)
 }
+let opener: Element | null = null
 
 /** Asks nothing: what was typed and not saved is gone when the page opens again. */
 export function closeSetPage(): void {
   if (!place.settings) return
+  const focused = document.activeElement
+  const isFree = focused === document.body || !!el('mSet')?.contains(focused)
   cover(false)
+  // Back to what opened them, or the next Tab would begin at the top of the page.
+  if (isFree && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  opener = null
   settingsClosed.emit()
 }
 

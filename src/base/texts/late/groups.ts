@@ -35,6 +35,7 @@ export const groups: TextTable = {
   'grp.canInvite': { ru: 'может приглашать', en: 'can invite' },
   'grp.remove': { ru: 'Удалить', en: 'Remove' },
   'grp.disband': { ru: 'Распустить группу для всех', en: 'Disband the group for everyone' },
+  'grp.removeConfirm': { ru: '{name} больше не увидит новых сообщений этой группы. Удалить?', en: '{name} will see no new messages of this group. Remove them?' },
   'grp.disbandConfirm': {
     ru: 'Распустить «{name}» для всех? История чата будет стёрта у всех участников. Отменить это нельзя.',
     en: 'Disband «{name}» for everyone? Chat history will be erased for all members. This can’t be undone.',

@@ -6,8 +6,8 @@ export function focusComposer(): void {
   const before = document.activeElement
   setTimeout(() => {
     const now = document.activeElement
-    // Who went on to another field or sheet meanwhile stays there. A button only has the focus back from a sheet that closed.
-    if (now !== before && now?.closest('.modal, input, textarea, select')) return
+    // Who went on to another field, sheet or message meanwhile stays there. A button only has the focus back from a sheet that closed.
+    if (now !== before && now?.closest('.modal, input, textarea, select, .msg')) return
     const field = el('text')
     if (field?.offsetParent) field.focus({ preventScroll: true })
   }, 50)

@@ -42,11 +42,20 @@ const SWIPE_PX = 30
 export function wireRecord(): void {
   for (const id of ['btnRec', 'btnCircle', 'btnSend']) {
     if (id !== 'btnSend') el(id)?.addEventListener('click', () => void (lpEat() || startRec()))
-    onSwipe(el(id), () => (id !== 'btnSend' || recordsNow()) && circleBtnAllowed(), ({ dx, dy }) => {
+    const offersBoth = (): boolean => (id !== 'btnSend' || recordsNow()) && circleBtnAllowed()
+    onSwipe(el(id), offersBoth, ({ dx, dy }) => {
       if (Math.abs(dx) <= SWIPE_PX || Math.abs(dx) <= 1.5 * Math.abs(dy)) return false
       toggleRecKind(true)
       vibrateTick()
       return true
+    })
+    // What a swipe does, for those who have none.
+    el(id)?.addEventListener('keydown', (event) => {
+      if ((event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') || !offersBoth()) return
+      event.preventDefault()
+      toggleRecKind(true)
+      // The other button took the place of this one.
+      if (id !== 'btnSend') el(isCircle() ? 'btnCircle' : 'btnRec')?.focus()
     })
   }
   recKindChanged.on(() => syncComposerButtons())

@@ -1,7 +1,7 @@
 /** One set of handlers for the whole log: menus, chips, quotes, and the keyboard's way through the messages. */
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
-import { el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
+import { byKeys, el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
 import { sendText } from '../composer/say.ts'
@@ -68,7 +68,7 @@ function press(event: Event): void {
   if (zelcard) openZelnaLink(zelk ?? 'u', zelcard)
   else if (weburl) openWebCard(weburl)
   else if (cmd) sendCommand(cmd)
-  else if (pressed.matches('.qref')) showQuoted(pressed)
+  else if (pressed.matches('.qref')) showQuoted(pressed, byKeys(event))
   else openEnc()
 }
 
@@ -80,9 +80,9 @@ function sendCommand(text: string): void {
   sentCue()
 }
 
-function showQuoted(quote: Element): void {
+function showQuoted(quote: Element, focus: boolean): void {
   const id = messageOf(quote)?.reply?.id
-  if (!id || !jumpToMessage(id, true)) toast(t('ctx.replyGone'))
+  if (!id || !jumpToMessage(id, { glide: true, focus })) toast(t('ctx.replyGone'))
 }
 
 /** The log is one stop of the Tab key; arrows lead from message to message, Enter opens the menu of one. */
@@ -98,11 +98,15 @@ function keys(event: KeyboardEvent): void {
     }
     return
   }
-  const bubbles = [...log.querySelectorAll<HTMLElement>('.msg[data-mid]')]
-  if (target === log && (event.key === 'ArrowUp' || event.key === 'ArrowDown')) {
+  const stops = [...log.querySelectorAll<HTMLElement>('.showearlier, .msg[data-mid]')]
+  const end = event.key === 'ArrowUp' ? stops[0] : event.key === 'ArrowDown' ? stops.at(-1) : undefined
+  if (target === log && end) {
     event.preventDefault()
-    bubbles.at(-1)?.focus()
-  } else if (target.matches('.msg')) {
-    walk(event, bubbles)
+    stops.at(-1)?.focus()
+  } else if (target === end) {
+    // Around the end lies no neighbour, but a message of another day.
+    event.preventDefault()
+  } else if (stops.includes(target)) {
+    walk(event, stops)
   }
 }

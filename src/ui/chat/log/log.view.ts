@@ -220,8 +220,11 @@ export async function showEarlier(key: ConversationKey): Promise<void> {
   if (isPressed && first) bubbleOf(first)?.focus({ preventScroll: true })
 }
 
-/** Brings a loaded message to the middle of the screen and points at it; false when it is gone. `glide`: the way there is seen. */
-export function jumpToMessage(id: string, glide = false): boolean {
+/**
+ * Brings a loaded message to the middle of the screen and points at it; false when it is gone. `glide`: the way there is seen.
+ * `focus`: who came by keys goes on from there.
+ */
+export function jumpToMessage(id: string, { glide = false, focus = false } = {}): boolean {
   const chat = shownConversation()
   const m = chat && messageIn(chat, id)
   if (!m) return false
@@ -234,6 +237,7 @@ export function jumpToMessage(id: string, glide = false): boolean {
   }
   const bubble = bubbleOf(m.id)
   if (!bubble) return false
+  if (focus) bubble.focus({ preventScroll: true })
   goTo(m.id, { glide })
   bubble.classList.add('flash')
   setTimeout(() => bubble.classList.remove('flash'), 1200)

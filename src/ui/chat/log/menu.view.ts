@@ -2,6 +2,7 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { bodyOf, previewText, shownConversation, type MenuPlace } from '../../../chats/index.ts'
+import { bubbleOf } from '../../../chats/index.view.ts'
 import { copyText, showListMenu, type MenuItem } from '../../../kit/index.view.ts'
 import { startReply } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
@@ -28,7 +29,7 @@ export function showMsgMenu(m: Message, { x, y, owner }: MenuPlace): void {
   if (forward && !chat.contact?.saved) items.push([t('menu.forward'), () => openMsgForwardPicker(m, forward), { icon: 'forward' }])
   if (save) items.push([t('common.save'), () => void save(), { icon: 'download' }])
   if (chat.remove) items.push([t('common.delete'), () => chat.remove!(m), { icon: 'bin', danger: true }])
-  if (items.length) showListMenu(x, y, items, { focus: !!owner, ...(owner && { owner }) })
+  if (items.length) showListMenu(x, y, items, { focus: !!owner, ...(owner && { owner, ownerNow: () => bubbleOf(m.id) }) })
 }
 
 /** False when there is nothing to quote. */

@@ -5,7 +5,9 @@ import { state } from '../../../state/state.ts'
 import type { Contact, Message } from '../../../state/types.ts'
 import { joinChats } from '../../../app/chats.ts'
 import { conversation } from '../../../chats/index.ts'
+import { closeMsgMenu } from '../../../kit/index.view.ts'
 import { clearLog, paintLog } from './log.view.ts'
+import { showMsgMenu } from './menu.view.ts'
 
 const PEER = 'a'.repeat(64)
 const line = (text: string): Message => ({ who: 'them', text, ts: 1_700_000_000_000, id: text })
@@ -93,4 +95,15 @@ test('the focus stays at a message whose state changes, and goes to its neighbou
   c.messages.pop()
   paint()
   expect(document.activeElement?.id).toBe('log')
+})
+
+test('the menu of a message gives the focus back to it, also when it was drawn anew under the open menu', () => {
+  const own: Message = { ...line('Hello'), who: 'me', pending: true }
+  const c = opened(own)
+  state.selected = PEER
+  showMsgMenu(own, { x: 0, y: 0, owner: bubbleOf(own.id) })
+  c.messages[0] = { ...own, pending: false, st: 1 }
+  paint()
+  closeMsgMenu()
+  expect(document.activeElement).toBe(bubbleOf(own.id))
 })
