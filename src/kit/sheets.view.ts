@@ -4,6 +4,7 @@
  * back to where it was.
  */
 import { el } from './element.view.ts'
+import { focusBack } from './focus.view.ts'
 import { hasTouch } from './screen.view.ts'
 
 const STOPS = 'a[href], summary, button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"]'
@@ -35,8 +36,7 @@ export function closeModal(which: string | HTMLElement): void {
   const opener = openers.get(sheet)
   openers.delete(sheet)
   // Only when nobody else took it meanwhile; and on a touch screen a field would raise the keyboard again.
-  const isFree = document.activeElement === document.body
-  if (isFree && opener?.isConnected && !(opener.matches(TYPING) && hasTouch())) opener.focus({ preventScroll: true })
+  if (document.activeElement === document.body) focusBack(opener?.matches(TYPING) && hasTouch() ? null : opener)
 }
 
 /** From the last control on to the first, and back: for any surface that covers the page. */

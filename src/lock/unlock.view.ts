@@ -30,8 +30,8 @@ export function openUnlockScreen(): void {
 /** Also after the remembered key opened the record. */
 export function closeUnlockScreen(): void {
   part<HTMLInputElement>('unlockPass').value = ''
-  closeModal('mUnlock')
   lockInert(false)
+  closeModal('mUnlock')
 }
 
 /** Gives the inner text once a password opened the record. Null: a record that nothing opens, where only a reset leads on. */

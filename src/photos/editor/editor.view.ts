@@ -3,7 +3,7 @@ import { render } from 'lit-html'
 import { toast } from '../../base/screens.ts'
 import { addTexts, t } from '../../base/text.ts'
 import { photos as words } from '../../base/texts/late/photos.ts'
-import { el, hasTouch, make } from '../../kit/index.view.ts'
+import { el, focusBack, hasTouch, make } from '../../kit/index.view.ts'
 import { avcFree } from '../../media/index.ts'
 import { conversationKind } from '../../state/keys.ts'
 import type { Batch } from '../batch.ts'
@@ -109,7 +109,7 @@ function close(): void {
   house = undefined
   // A phone must not get its keyboard back because the editor closed.
   const isField = opener?.matches('input, textarea') && hasTouch()
-  if (hadFocus && opener instanceof HTMLElement && opener.isConnected && !isField) opener.focus({ preventScroll: true })
+  if (hadFocus) focusBack(isField ? null : opener)
   opener = null
 }
 emptied.close = close

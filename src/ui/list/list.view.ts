@@ -4,7 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { conversation, type Conversation } from '../../chats/index.ts'
-import { el, isNarrow, showText } from '../../kit/index.view.ts'
+import { el, isFocusFree, isNarrow, showText } from '../../kit/index.view.ts'
 import { updateAppBadge } from '../../platform/index.ts'
 import { state } from '../../state/state.ts'
 import type { ConversationKey } from '../../state/types.ts'
@@ -71,7 +71,7 @@ const rowOf = (key: ConversationKey): HTMLElement | null | undefined =>
 
 /** After a chat was left, whoever goes by keyboard or by ear goes on from its row. */
 function focusRow(key: ConversationKey): void {
-  if (document.activeElement !== document.body) return
+  if (!isFocusFree()) return
   rowOf(key)?.focus({ preventScroll: true })
 }
 

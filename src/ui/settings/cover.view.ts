@@ -1,6 +1,6 @@
 /** The settings lie over the lists and, on a wide screen, over the conversation: whatever opens beneath them closes them. */
 import { signal } from '../../base/signal.ts'
-import { el } from '../../kit/index.view.ts'
+import { el, focusBack } from '../../kit/index.view.ts'
 import { renderNav } from '../nav/bars.view.ts'
 import { place } from '../nav/place.ts'
 
@@ -20,7 +20,7 @@ export function closeSetPage(): void {
   const isFree = focused === document.body || !!el('mSet')?.contains(focused)
   cover(false)
   // Back to what opened them, or the next Tab would begin at the top of the page.
-  if (isFree && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  if (isFree) focusBack(opener)
   opener = null
   settingsClosed.emit()
 }
