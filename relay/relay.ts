@@ -74,7 +74,7 @@ export interface Relay {
 const UPKEEP_MS = 10 * 60_000
 /** Of the disk: without it a store could not even write down what was removed, and a full relay would stay full. */
 const LEAVE_FREE = 2 ** 28
-/** A full store is compacted once so much of it was removed. */
+/** A store is written anew, some 20 MB a second, once so much of it was removed. */
 const WORTH_COMPACTING = 1 / 32
 /** A clock that is played may stand still for a thousand requests: nothing is then counted by the second, unless asked for. */
 const TIMELESS: Partial<Limits> = { requestsPerSecond: 1e9, signatureChecksPerSecond: 1e9 }
@@ -173,7 +173,7 @@ async function serve(
     if (isNewDay) for (const part of [prekeys, queues, mailboxes, deposits, channels]) await part.expire()
     day = today
     for (const store of stores) {
-      if (isNewDay || (wasFull && store.freed > store.bytes * WORTH_COMPACTING)) await store.compact()
+      if ((isNewDay || wasFull) && store.freed > store.bytes * WORTH_COMPACTING) await store.compact()
     }
     await measure()
   }

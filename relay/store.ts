@@ -48,8 +48,8 @@ const PARTS = 64
 const MAX_LATER = 10_000
 
 export class Store {
-  /** Bytes of what was removed and may still lie in the files, as far as those who removed it say. */
-  freed = 0
+  /** Bytes of what was removed and may still lie in the files: who removes single records says how much. Nobody knows it at a start. */
+  freed = Infinity
   private size = 0
   private growth = 0
   private next = newGroup()
@@ -154,6 +154,7 @@ export class Store {
 
   /** Removes every written record from one key up to another, without that one. */
   async clear(from: Uint8Array, to: Uint8Array): Promise<void> {
+    this.freed += await this.db.approximateSize(from, to)
     await this.db.clear({ gte: from, lt: to })
   }
 
