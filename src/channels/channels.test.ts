@@ -247,6 +247,25 @@ test('a file on its way out is not loaded by those who wait for its post', async
   expect([texts(c), c.holes]).toEqual([['one', 'two'], undefined])
 })
 
+test('who comes back reads what is out, also while its owner is gone in the middle of the next file', async () => {
+  createChannel('News')
+  const { c, be } = reader(own().card)
+  for (const text of ['one', 'two', 'three']) await sendPost(own().id, text, file(1_500_000))
+  await drained()
+  await sendPost(own().id, 'never out', file(400_000))
+  own().outq = own().outq!.slice(0, 6)
+  state._outqTotal = 6
+  await drained()
+  // From relays that have it from others.
+  for (const house of houses) house.lies = (_request, answer) => {
+    const read = decodeResponse(answer)
+    return read.kind === 'FeedItems' ? encodeResponse({ ...read, head: undefined }) : answer
+  }
+  be()
+  await pollOneChannel(c)
+  expect(texts(c)).toEqual(['one', 'two', 'three'])
+}, 60_000)
+
 test('a reader is not warned when only the pieces of a file are lost, and no longer once missing posts came', async () => {
   createChannel('News')
   const { c, be } = reader(own().card)

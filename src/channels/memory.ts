@@ -15,6 +15,8 @@ export interface ChannelMemory {
   filesSince?: number
   /** How far these pieces went when relays were last asked. */
   filesEnd?: number
+  /** How far they went at the first look. Up to there whole posts may lie among them, and the row is read piece by piece. */
+  filesFirst?: number
 }
 
 const channels = new Map<Hex, ChannelMemory>()
@@ -24,5 +26,11 @@ export function memoryOf({ id }: { id: Hex }): ChannelMemory {
   const known = channels.get(id) ?? { heads: new Map(), givenAt: new Map() }
   channels.set(id, known)
   return known
+}
+/** The row goes on with something that is read. */
+export function passedFiles(memory: ChannelMemory): void {
+  delete memory.filesSince
+  delete memory.filesEnd
+  delete memory.filesFirst
 }
 export const forgetChannel = (id: Hex): void => void channels.delete(id)

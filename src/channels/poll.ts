@@ -14,7 +14,7 @@ import { endOfItems, isRead, readBack } from './back.ts'
 import { healAutoTick, noteHeads } from './heal.ts'
 import { addHole, fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
-import { memoryOf } from './memory.ts'
+import { memoryOf, passedFiles } from './memory.ts'
 import { flushChannelOutboxes } from './outbox.ts'
 import { askAll, askMost, joinPages, nextPage, type FeedItem } from './pages.ts'
 import { flushPurges } from './remove.ts'
@@ -74,10 +74,12 @@ async function follow(c: ChannelRecord): Promise<boolean> {
     markDirty('chat', 'contacts')
   }
   for (let pages = 0; pages < MOST_PAGES && isCurrent(); pages++) {
-    if (memory.filesSince) {
+    /** What was published before a file that is still coming out must not wait for it. */
+    const isAmong = (): boolean => (memory.filesFirst ?? -1) >= c.cursor
+    if (memory.filesSince && !(pages && isAmong())) {
       isHeard = true
       if (await passFile(c, pages === 0, isCurrent, take)) continue
-      break
+      if (!isCurrent() || !isAmong()) break
     }
     const from = c.cursor
     let items = pages ? await nextPage(c, from) : []
@@ -95,7 +97,9 @@ async function follow(c: ChannelRecord): Promise<boolean> {
     noteHoles(c, from, items)
     const last = items.at(-1)!.i
     c.cursor = Math.max(c.cursor, last + 1)
-    if (!isRead(c, last)) memory.filesSince = now()
+    if (!isRead(c, last)) memory.filesSince ??= now()
+    else if (isAmong()) delete memory.filesSince
+    else passedFiles(memory)
     saveSoft('chan-in')
   }
   if (isHeard && now() - (c.readAt ?? 0) > NOTED_MS) c.readAt = now()
@@ -136,11 +140,11 @@ async function passFile(c: ChannelRecord, isNewRound: boolean, goesOn: () => boo
   if (!goesOn()) return false
   if (!isThere) {
     memory.filesEnd = end
+    memory.filesFirst ??= end
     if (!isLate) return false
     addHole(c, c.cursor, end + 1)
   }
-  delete memory.filesSince
-  delete memory.filesEnd
+  passedFiles(memory)
   c.cursor = Math.max(c.cursor, end + 1)
   saveSoft('chan-in')
   return true
