@@ -17,7 +17,7 @@ export const disguise: TextTable = {
     en: 'Digits only, at least four. This is not the password: Zelna asks for that as usual.',
   },
   'set.disguise.install': { ru: 'Открыть страницу установки', en: 'Open the installation page' },
-  'set.disguise.needpw': { ru: 'Маскировке нужен пароль Zelna.', en: 'The disguise needs a Zelna password.' },
+  'set.disguise.needpw': { ru: 'Маскировке нужен пароль от Zelna.', en: 'The disguise needs a Zelna password.' },
   'set.disguise.needcode': { ru: 'Сначала сохраните код: не меньше четырёх цифр', en: 'First save a code: at least four digits' },
   'set.disguise.field.gate': {
     ru: 'Код вводят в поле «Номер» и нажимают «Сохранить»',

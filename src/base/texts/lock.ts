@@ -58,7 +58,7 @@ export const lock: TextTable = {
   'ss.enterEmergPw': { ru: 'введите экстренный пароль', en: 'enter the emergency password' },
   'ss.pwMismatch': { ru: 'пароли не совпадают', en: 'passwords don’t match' },
   'ss.tooAlike': {
-    ru: 'слишком похож на пароль Zelna: опечатка стёрла бы аккаунт', en: 'too much like your Zelna password: a slip would erase the account',
+    ru: 'слишком похож на пароль от Zelna: опечатка стёрла бы аккаунт', en: 'too much like your Zelna password: a slip would erase the account',
   },
   'ss.panicStays': {
     ru: 'Экстренный пароль остаётся прежним. Новый не должен быть на него похож: опечатка стёрла бы аккаунт.',
@@ -99,7 +99,7 @@ export const lock: TextTable = {
     ru: 'После перезагрузки страницы пароль не спрашивается, после блокировки — спрашивается. Защита слабее: войдёт каждый, кто откроет этот браузер.',
     en: 'A reload does not ask for the password, a lock does. Weaker protection: everybody who opens this browser gets in.',
   },
-  'set.remember_needpw': { ru: 'Для входа без пароля сначала задайте пароль Zelna.', en: 'Set a Zelna password first.' },
+  'set.remember_needpw': { ru: 'Для входа без пароля сначала задайте пароль от Zelna.', en: 'Set a Zelna password first.' },
   'set.remember_needlock': {
     ru: 'Вход без пароля работает только с автоблокировкой.',
     en: 'Opening without the password needs auto-lock.',

@@ -11,13 +11,13 @@ export const pictures: TextTable = {
   'set.emoji_off': { ru: 'Код из картинок выключен', en: 'Picture code is off' },
   'set.emoji_setup': { ru: 'Настроить', en: 'Set up' },
   'set.emoji_remove': { ru: 'Убрать', en: 'Remove' },
-  'set.emoji_needpass': { ru: 'Для кода из картинок сначала задайте пароль Zelna.', en: 'The picture code needs a Zelna password. Set one first.' },
+  'set.emoji_needpass': { ru: 'Для кода из картинок сначала задайте пароль от Zelna.', en: 'The picture code needs a Zelna password. Set one first.' },
   'set.emoji_remove_confirm': {
     ru: 'Убрать код из картинок? Zelna будет открываться только паролем.',
     en: 'Remove the picture code? Only the password will open Zelna then.',
   },
-  'em.gate': { ru: 'Сначала введите пароль Zelna.', en: 'First enter your Zelna password.' },
-  'em.gateRemove': { ru: 'Чтобы убрать код, введите пароль Zelna.', en: 'To remove the code, enter your Zelna password.' },
+  'em.gate': { ru: 'Сначала введите пароль от Zelna.', en: 'First enter your Zelna password.' },
+  'em.gateRemove': { ru: 'Чтобы убрать код, введите пароль от Zelna.', en: 'To remove the code, enter your Zelna password.' },
   'em.continue': { ru: 'Продолжить', en: 'Continue' },
   'em.pick': {
     ru: 'Выберите 8 картинок и запомните их порядок. Проще всего придумать из них историю.',
