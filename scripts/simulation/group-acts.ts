@@ -74,7 +74,7 @@ export class GroupActs extends Mishaps<GroupJudge> {
     const dice = chance.whole(10)
     const other = chance.pick(this.people)
     const isMember = g.roster.includes(other.key)
-    if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => this.judge.apart(other, false))
+    if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => this.judge.broughtIn(other, person))
     if (g.myRole !== 'creator') {
       if (dice < 3) this.#done(`${person.name} leaves`, groups.leave(id))
     } else if (dice < 3) {

@@ -56,6 +56,10 @@ export class GroupJudge {
     if (is) this.#apart.add(person)
     else this.#apart.delete(person)
   }
+  /** Who was sent away does not know, and those whom they bring in know no better. */
+  broughtIn(person: Person, by: Person): void {
+    this.apart(person, this.#apart.has(by))
+  }
   /** An old copy knows neither what was said after it, nor what was asked for. */
   putBack(person: Person): void {
     this.beside?.putBack(person)
