@@ -2,7 +2,7 @@
 import { markDirty } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
-import { dropSession, established, purgePeerState, sendWipe } from '../messaging/index.ts'
+import { keepGroupsOnly, established, purgePeerState, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { addMessage, archForget } from '../store/index.ts'
@@ -44,11 +44,13 @@ export function deleteContact(key: PeerKey): void {
   dropFiles(c)
   if (c.avBlob) avDropBlob(c.avBlob)
   void archForget(key)
-  const shared = isInGroupWith(key)
-  if (shared) dropSession(key) // What the group had on its way to them goes again on the next one.
-  delete state.contacts[key]
-  purgePeerState(key)
-  if (shared) state.contacts[key] = bare(c)
+  if (isInGroupWith(key)) {
+    keepGroupsOnly(key)
+    state.contacts[key] = bare(c)
+  } else {
+    delete state.contacts[key]
+    purgePeerState(key)
+  }
   for (const [id, transfer] of Object.entries(state.incomingFiles)) if (transfer.sk === key) delete state.incomingFiles[id]
   if (state.selected === key) {
     state.selected = null

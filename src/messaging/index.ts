@@ -49,7 +49,7 @@ export { queueGroupInit } from './session/places.ts'
 export { resetCounters } from './session/reset.ts'
 export { purgePeerState } from './session/purge.ts'
 export { fetchBundleFreshest } from './session/peer-keys.ts'
-export { abandonAllSessions, dropSession, queueReinit, queueReinitAll } from './healing/reinit.ts'
+export { abandonAllSessions, dropSession, keepGroupsOnly, queueReinit, queueReinitAll } from './healing/reinit.ts'
 
 // Bots
 export { isBot } from './session/peer-keys.ts'

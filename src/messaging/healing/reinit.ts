@@ -2,17 +2,18 @@
  * Broken sessions heal without anybody pressing anything. The old one is retired, what the peer has not acknowledged is
  * queued again, and the next initiate says which session or initiate it replaces.
  */
-import { hex, HEX32 } from '../../base/bytes.ts'
+import { hex, HEX32, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, HOUR_MS, now, since, span } from '../../base/time.ts'
 import type { Peek } from '../../core/index.ts'
 import { becomeOnlyDevice } from '../../net/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
-import type { Contact, Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
+import type { Contact, Hex, OutboxItem, PeerKey, RekeyClaim } from '../../state/types.ts'
 import { addMessage, ensureContact } from '../../store/index.ts'
 import { may, save } from '../../vault/index.ts'
 import { noteDrop } from '../drops.ts'
+import { GROUP } from '../payload/markers.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { RK_PEER_DAY, rkOk, rkSpend, rkToday } from '../session/budget.ts'
 import { repaintChat } from '../session/bubbles.ts'
@@ -20,6 +21,7 @@ import { learnRoute } from '../session/cached-first.ts'
 import { deadAdd, deadHas, retireSession, sidOf, sxHold } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid } from '../session/mids.ts'
+import { purgePeerState } from '../session/purge.ts'
 import { resetCounters } from '../session/reset.ts'
 
 export type Why = 'rollback' | 'dead' | 'dead-gen' | 'gone' | 'carrier-cap' | 'glare' | 'lost' | 'probe'
@@ -33,6 +35,15 @@ export function dropSession(key: PeerKey): void {
   }
   state.pendingInit.delete(key)
   delete state.contacts[key]?.sx
+}
+
+const isOfGroup = ({ p }: OutboxItem): boolean => !!p && unhex(p)[0] === GROUP
+/** The chat with somebody is deleted, and a group with them is not: what it had on its way to them goes again on the next session. */
+export function keepGroupsOnly(key: PeerKey): void {
+  dropSession(key)
+  const owed = state.outbox.filter((item) => item.key === key && isOfGroup(item))
+  purgePeerState(key)
+  state.outbox.push(...owed)
 }
 
 /** The control item that starts a session without a text. One that waits for its moment becomes this one, now. */
