@@ -39,11 +39,17 @@ function tallyOf(args: readonly string[]): Tally {
 
 /** Only a machine that exists for one run gets a browser unasked. */
 function installChromium(): string {
-  const command = 'apt-get update && apt-get install --yes --no-install-recommends chromium'
+  const command = installing('chromium')
   if (!process.env.CI) throw new Plain(`The tests need Chromium: set CHROMIUM to its path, or on Debian run: sudo sh -c '${command}'`)
   console.log('Installing Chromium…')
-  spawnSync('sh', ['-c', `${command} >/dev/null`], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
+  install('chromium')
   const path = findChromium()
   if (!path) throw new Plain('Chromium could not be installed.')
   return path
+}
+
+const installing = (packages: string): string => `apt-get update && apt-get install --yes --no-install-recommends ${packages}`
+
+export function install(packages: string): void {
+  spawnSync('sh', ['-c', `${installing(packages)} >/dev/null`], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
 }

@@ -28,7 +28,12 @@ export function lockInert(on: boolean): void {
   for (const id of ['app', 'mSet']) document.getElementById(id)?.toggleAttribute('inert', on)
 }
 
-/** Where the platform can't draw dots over plain text, the field becomes a password field after all. */
+/**
+ * No password field where that can be helped: browsers offer to keep what stands in one, whatever it asks of them. The price is
+ * that screen readers speak each letter, which the settings say.
+ *
+ * Where the platform can't draw dots over plain text, the field becomes a password field after all.
+ */
 export function maskField(field: HTMLInputElement): void {
   field.type = CSS.supports('-webkit-text-security', 'disc') ? 'text' : 'password'
 }

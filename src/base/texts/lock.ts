@@ -75,6 +75,10 @@ export const lock: TextTable = {
 
   // The security settings
   'set.passwords': { ru: 'Пароли', en: 'Passwords' },
+  'set.passwords_spoken': {
+    ru: 'Программа экранного доступа произносит каждую букву пароля: вводите его в наушниках.',
+    en: 'A screen reader speaks each letter of a password: type it with headphones on.',
+  },
   'set.passwords_hint': {
     ru: 'Без пароля переписку на этом устройстве откроет каждый, кто им воспользуется.',
     en: 'Without a password, everybody who uses this device can open your messages.',

@@ -24,7 +24,10 @@ export function setMode(mode: Mode): void {
   enter(mode, p)
   focusTool(mode === 'text' ? '#peTextIn' : 'button')
   screen.byKeys = !!el('peTools')?.querySelector('button:focus-visible')
-  if (screen.byKeys) changed.emit()
+  if (!screen.byKeys) return
+  changed.emit()
+  // The note takes room from the photo.
+  fit()
 }
 
 /** The pressed control gave its place to others, and keys would go nowhere. */
