@@ -22,7 +22,15 @@ vi.mock('../../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true,
 }))
 
-const relays = vi.hoisted(() => ({ live: [] as object[] }))
+const relays = vi.hoisted(() => ({ live: [] as object[], begins: undefined as (() => Promise<void>) | undefined }))
+vi.mock('../thread.ts', async (real) => {
+  const { engine } = await real<typeof import('../thread.ts')>()
+  const openFetch = async (fm: string): Promise<unknown> => {
+    await relays.begins?.()
+    return engine.openFetch(fm)
+  }
+  return { ...(await real<object>()), engine: new Proxy(engine, { get: (real, name) => (name === 'openFetch' ? openFetch : real[name as keyof typeof real]) }) }
+})
 vi.mock('../relays.ts', async (real) => ({ ...(await real<object>()), fileRelays: () => relays.live }))
 
 const anna = 'a'.repeat(64)
@@ -142,6 +150,23 @@ test('a press without a connection shows that the file waits for a server, and a
   lookAtJobs()
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(fileState(m)).toEqual({ kind: 'partial', have: 5, of: 6, wanted: false })
+})
+
+test('a press is remembered before its turn comes, and one that was called off can be pressed again at once', async () => {
+  const held: (() => void)[] = []
+  relays.begins = () => new Promise<void>((go) => held.push(go))
+  for (let i = 0; i < 4; i++) c.messages.push(Object.assign(await offered(), { id: `m${i}` }))
+  const last = c.messages[3]!
+  for (const m of c.messages) void fetchFile(m)
+  await vi.waitFor(() => expect(held).toHaveLength(3))
+  expect(savedFiles()).toMatchObject({ downloads: { m3: { wanted: true } } })
+  cancelFetch(last)
+  expect(fileState(last).kind).toBe('offered')
+  const again = fetchFile(last)
+  expect(fileState(last).kind).toBe('fetching')
+  relays.begins = undefined
+  for (const go of held) go()
+  expect(await again).toBe(true)
 })
 
 test('a download goes on where an older version of the page left it', async () => {

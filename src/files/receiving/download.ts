@@ -63,8 +63,14 @@ export function fetchFile(m: Message, auto = false): Promise<boolean> {
     downloads.soon(m.id)
     missing.delete(m.id)
   }
-  // Asked for again while the one that was called off still ends.
-  if (known) return known.halted && !auto ? known.end.then(() => fetchFile(m)) : known.end
+  if (known?.halted && !auto) {
+    // The one that was called off still ends.
+    if (!known.queued) return known.end.then(() => fetchFile(m))
+    delete known.halted
+    want(m)
+    repaint(m)
+  }
+  if (known) return known.end
   const run = {} as Run
   runs.set(m.id, run)
   run.end = begin(m, run, auto).catch(() => false).finally(() => {
@@ -87,6 +93,17 @@ export function cancelFetch(m: Message): boolean {
   return true
 }
 
+/** From now on it goes on by itself, also after a start. */
+function want(m: Message): Download | undefined {
+  const download = recordFor(m)
+  if (!download || download.wanted || !m.loc?.['fm']) return download
+  download.wanted = true
+  // Its time begins once it is here.
+  if (m.ttlView) delete m.expiry
+  save('f2')
+  return download
+}
+
 /** It goes on by itself no longer. */
 function unwant(download: Download): void {
   downloads.soon(download.id)
@@ -102,13 +119,14 @@ async function begin(m: Message, run: Run, auto: boolean): Promise<boolean> {
     await Promise.race([sleep(span(Math.random() * GROUP_WAIT_MS)), hurry])
   }
   if (!m.loc || !m.file || m.file.id || run.halted || !may('download') || !isTrusted(m) || !isKept(m)) return false
-  const download = recordFor(m)
-  if (!download || (auto && download.trouble)) return false
+  if ((auto && f2.downloads[m.id]?.trouble) || !want(m)) return false
   const line = (m.file.size ?? 0) <= SMALL && large.full ? small : large
   run.queued = line.full
   fileMoved.emit(m)
   return line.with(async () => {
     run.queued = false
+    const download = run.halted ? undefined : recordFor(m)
+    if (!download) return false
     return m.loc!['fm'] ? pull(m, download, run) : byChannel(m, download, run)
   })
 }
@@ -137,12 +155,6 @@ async function pull(m: Message, download: Download, run: Run): Promise<boolean> 
   const link = m.loc as unknown as FileLink
   const stopped = (): boolean => !!run.halted || !may('download') || isOver(download)
   if (stopped()) return false
-  if (!download.wanted) {
-    download.wanted = true
-    // Its time begins once it is here.
-    if (m.ttlView) delete m.expiry
-    save('f2')
-  }
   const switches = mail.invisibleSwitches
   const unseen = (): boolean => invisible() || switches !== mail.invisibleSwitches
   if (unseen()) download.unseen = true
