@@ -2,8 +2,8 @@
 /** Without a mouse: everything by keys, and at every step the keys have a place to go on from. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { addressOf, bubble, openFirstChat, PATIENCE_MS, photo, setPassword, unlock, wired, write } from './steps.ts'
-import { openWorld, type World } from './world.ts'
+import { addressOf, bubble, choose, openFirstChat, PATIENCE_MS, photo, setPassword, unlock, wired, write, writeNotes } from './steps.ts'
+import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
 let anna: Page
@@ -99,6 +99,18 @@ test('a call is answered, and ended', async () => {
   expect(await focused()).not.toMatch(/^BODY/)
 }, 2 * PATIENCE_MS)
 
+test('what its author deletes for everybody is not left for a screen reader either', async () => {
+  const tree = await anna.context().newCDPSession(anna)
+  const told = async () => JSON.stringify(await tree.send('Accessibility.getFullAXTree'))
+  await write(bert, 'my PIN is 4711')
+  await bubble(anna, '4711').waitFor()
+  expect(await told()).toContain('4711')
+  await choose(bert, bubble(bert, '4711'), 'common.delete')
+  await bert.click('#delMsgOk')
+  await bubble(anna, '4711').waitFor({ state: 'detached' })
+  await expect.poll(told).not.toContain('4711')
+}, 2 * PATIENCE_MS)
+
 test('messages are walked through, and none leads around the end; the settings give the focus back', async () => {
   await anna.locator('#log').focus()
   await anna.keyboard.press('ArrowUp')
@@ -131,4 +143,21 @@ test('whoever unlocks goes on from the list', async () => {
   await anna.locator('#contacts .contact').first().waitFor()
   expect(await focused()).not.toMatch(/^BODY/)
   await tabTo('#contacts .contact')
+})
+
+test('on a phone no message that has the focus lies under the head or the field', async () => {
+  await anna.setViewportSize(PHONE)
+  await openFirstChat(anna)
+  await writeNotes(anna, 25)
+  await bubble(anna, 'Note 24').waitFor()
+  await anna.locator('#log').focus()
+  for (let step = 0; step < 25; step++) {
+    await anna.keyboard.press('ArrowUp')
+    const [above, below] = await anna.evaluate(() => {
+      const box = (one: Element) => one.getBoundingClientRect()
+      const { top, bottom } = box(document.activeElement!)
+      return [top - box(document.querySelector('#chTop')!).bottom, box(document.querySelector('#text')!).top - bottom]
+    })
+    expect([above! >= 0, below! >= 0], `step ${step}`).toEqual([true, true])
+  }
 })
