@@ -68,6 +68,7 @@ test('a group is founded by the plus and joined on its card, a member brings som
   await bert.context().setOffline(true)
   await anna.click('#chContact')
   await anna.locator('#groupListBox .people .row', { hasNot: anna.locator('.dim') }).first().locator('.danger').click()
+  await anna.click('.dialog .btn.danger')
   await anna.locator('#mGroupList [data-close]').click()
   await write(anna, 'Your move')
   await bubble(clara, 'Your move').waitFor({ timeout: 2 * PATIENCE_MS })
