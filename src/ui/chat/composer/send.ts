@@ -3,7 +3,7 @@ import { dropDraft, shownConversation, type Conversation } from '../../../chats/
 import { plainText } from '../../../messaging/index.ts'
 import type { ConversationKey } from '../../../state/types.ts'
 import { mayChange } from '../../../vault/index.ts'
-import { chPending, takeAway } from '../files/waiting.ts'
+import { chPending, giveBack, takeAway } from '../files/waiting.ts'
 import { armedForward, confirmForward } from '../forward/forward.ts'
 
 export interface Composer {
@@ -38,18 +38,26 @@ export function tookText(composer: Composer, key: ConversationKey, typed: string
   else if (composer.text() === typed) composer.clear()
 }
 
-const leaving = new Set<ConversationKey>()
-/** All stays in the composer until it is kept as a message. A second press meanwhile is no second message. */
-async function sendTogether(chat: Conversation, text: string, taken: () => void): Promise<void> {
+interface Leaving {
+  key: ConversationKey
+  text: string
+}
+const leaving = new Set<Leaving>()
+/** The words stay in the composer until they are kept as a message. A second press meanwhile sends only what came since. */
+async function sendTogether(chat: Conversation, typed: string, taken: () => void): Promise<void> {
   const { key } = chat
+  const text = [...leaving].some((one) => one.key === key && one.text === typed) ? '' : typed
   const files = chPending
-  if (leaving.has(key) || (!text && !files.length)) return
-  leaving.add(key)
+  if (!text && !files.length) return
+  const mine = { key, text }
+  leaving.add(mine)
+  takeAway(files)
+  let went = false
   try {
-    if (!(await chat.sendTogether!(text, files))) return
-    takeAway(files)
-    taken()
+    went = await chat.sendTogether!(text, files)
+    if (went) taken()
   } finally {
-    leaving.delete(key)
+    leaving.delete(mine)
+    if (!went) giveBack(files, key)
   }
 }

@@ -61,6 +61,26 @@ test('for a channel files wait beside the words, leave with them as one post, an
   expect([posts, field, waiting()]).toEqual([[['Look', 'plans.pdf', 'map.txt']], '', []])
 })
 
+test('the next post can be sent while one is still made ready, and takes nothing of it along', async () => {
+  const held: (() => void)[] = []
+  const hold: Conversation['sendTogether'] = (text, files) => {
+    posts.push([text, ...files.map(({ name }) => name)])
+    return new Promise<boolean>((done) => held.push(() => done(true)))
+  }
+  const chat = { key: NEWS, sendFile: async () => true, sendTogether: hold } as unknown as Conversation
+  plugConversations({ notes: noConversations, person: noConversations, group: noConversations, channel: { ...noConversations, find: () => chat } })
+  state.selected = NEWS
+  await attachFiles([plans()], composer)
+  field = 'Look'
+  const all = [doSend(composer), doSend(composer)]
+  field = 'Tomorrow'
+  all.push(doSend(composer), doSend(composer))
+  expect([posts, chPending]).toEqual([[['Look', 'plans.pdf'], ['Tomorrow']], []])
+  for (const go of held) go()
+  await Promise.all(all)
+  expect([field, chPending]).toEqual(['', []])
+})
+
 test('a post that goes out after its channel was left is no draft there any more, and holds up no other channel', async () => {
   const held: ((went: boolean) => void)[] = []
   const drafts: Record<string, string> = { [NEWS]: '', [SPORT]: '' }

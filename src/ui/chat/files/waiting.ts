@@ -6,6 +6,7 @@ import { toast } from '../../../base/screens.ts'
 import { signal } from '../../../base/signal.ts'
 import { t } from '../../../base/text.ts'
 import { shownConversation, type Conversation, type PreparedFile } from '../../../chats/index.ts'
+import type { ConversationKey } from '../../../state/types.ts'
 
 export let chPending: readonly PreparedFile[] = []
 export const pendingChanged = signal()
@@ -21,4 +22,8 @@ export function putBeside(file: PreparedFile, { key, fileMax = Infinity }: Conve
   if (shownConversation()?.key === key) keep([...chPending, file])
 }
 export const takeAway = (files: readonly PreparedFile[]): void => keep(chPending.filter((file) => !files.includes(file)))
+/** They were refused, and stand first again. */
+export function giveBack(files: readonly PreparedFile[], key: ConversationKey): void {
+  if (files.length && shownConversation()?.key === key) keep([...files, ...chPending])
+}
 export const forgetPending = (): void => keep([])
