@@ -100,6 +100,8 @@ test('films and large files arrive as they were', { tags: 'long', timeout: FILE_
   await owner.setInputFiles('#fileInput', { name: 'old timetable.dat', mimeType: 'application/octet-stream', buffer: Buffer.from('1') })
   await owner.locator('#chPending .chip', { hasText: 'old' }).getByRole('button').click()
   await owner.fill('#text', 'From Monday on')
+  // It is open already.
+  await owner.locator('#contacts .contact', { hasText: 'Harbour News' }).click()
   await owner.click('#btnSend')
   const file = bubble(reader, 'From Monday on')
   await file.waitFor({ timeout: FILE_MS })

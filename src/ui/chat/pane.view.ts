@@ -127,10 +127,10 @@ export function wireChat(): void {
       _exitSearchIfOpen()
       closeTtlDial()
       clearFwdConfirm()
-      forgetPending()
     },
     show(draft) {
       if (state.selected) cardRead(state.selected)
+      forgetPending(state.selected)
       resetView()
       follow()
       hideSearchBar()
@@ -142,6 +142,7 @@ export function wireChat(): void {
       focusComposer()
     },
     clear() {
+      forgetPending()
       setComposer('')
       el('app')?.classList.remove('chatopen')
       renderChat()

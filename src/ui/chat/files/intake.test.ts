@@ -6,7 +6,7 @@ import { channelKey } from '../../../state/keys.ts'
 import { clearState, state } from '../../../state/state.ts'
 import { doSend } from '../composer/send.ts'
 import { attachFiles, plugPhotoEditor } from './intake.ts'
-import { chPending } from './waiting.ts'
+import { chPending, forgetPending } from './waiting.ts'
 
 const ANNA = 'a'.repeat(64)
 const NEWS = channelKey('c'.repeat(64))
@@ -59,6 +59,15 @@ test('for a channel files wait beside the words, leave with them as one post, an
   refuses = false
   await Promise.all([doSend(composer), doSend(composer)])
   expect([posts, field, waiting()]).toEqual([[['Look', 'plans.pdf', 'map.txt']], '', []])
+})
+
+test('what waits stays while its chat is opened once more, and goes with another one', async () => {
+  state.selected = NEWS
+  await attachFiles([plans()], composer)
+  forgetPending(NEWS)
+  expect(chPending).toHaveLength(1)
+  forgetPending(SPORT)
+  expect(chPending).toEqual([])
 })
 
 test('the next post can be sent while one is still made ready, and takes nothing of it along', async () => {

@@ -1,6 +1,6 @@
 /**
- * Where words and files are one message, what was attached waits over the composer and leaves with the words. It goes with the
- * pane: whoever opens another chat picks it again.
+ * Where words and files are one message, what was attached waits over the composer and leaves with the words. Whoever opens
+ * another chat picks it again.
  */
 import { toast } from '../../../base/screens.ts'
 import { signal } from '../../../base/signal.ts'
@@ -10,6 +10,7 @@ import type { ConversationKey } from '../../../state/types.ts'
 
 export let chPending: readonly PreparedFile[] = []
 export const pendingChanged = signal()
+let home: ConversationKey | undefined
 
 function keep(files: readonly PreparedFile[]): void {
   chPending = files
@@ -19,11 +20,18 @@ function keep(files: readonly PreparedFile[]): void {
 export function putBeside(file: PreparedFile, { key, fileMax = Infinity }: Conversation): void {
   if (file.bytes.size > fileMax) return toast(t('feed.mediaTooBig', { name: file.name }))
   // It may have taken a while to make it ready.
-  if (shownConversation()?.key === key) keep([...chPending, file])
+  if (shownConversation()?.key === key) add([...chPending, file], key)
+}
+function add(files: readonly PreparedFile[], key: ConversationKey): void {
+  home = key
+  keep(files)
 }
 export const takeAway = (files: readonly PreparedFile[]): void => keep(chPending.filter((file) => !files.includes(file)))
 /** They were refused, and stand first again. */
 export function giveBack(files: readonly PreparedFile[], key: ConversationKey): void {
-  if (files.length && shownConversation()?.key === key) keep([...files, ...chPending])
+  if (files.length && shownConversation()?.key === key) add([...files, ...chPending], key)
 }
-export const forgetPending = (): void => keep([])
+/** `key` is shown now, perhaps again. */
+export function forgetPending(key?: ConversationKey | null): void {
+  if (key !== home) keep([])
+}
