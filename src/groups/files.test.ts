@@ -5,9 +5,11 @@ import { plugIndexedDB } from '../base/indexed.ts'
 import type { PreparedFile } from '../chats/index.ts'
 import { addRecord, f2, loadFiles } from '../files/records.ts'
 import { onFileFrame } from '../files/index.ts'
+import { ports } from '../files/ports.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Message } from '../state/types.ts'
-import { retryGroupFile, sendGroupFile } from './files.ts'
+import { sweepExpired } from '../store/index.ts'
+import { joinGroupFiles, retryGroupFile, sendGroupFile } from './files.ts'
 import { OP_ADD } from './layout.ts'
 import { adding, freshGroup, say, signer, type Signer } from './people.fixture.ts'
 import { clearGroupChat, deleteGroupMessage } from './talk.ts'
@@ -52,4 +54,23 @@ test('a voice message to a group is kept when the device is full, and goes once 
   plugIndexedDB(new IDBFactory())
   await retryGroupFile(g.id, m)
   expect([m.failed, m.prog, f2.out[fid]!.id, Object.values(f2.out).some(({ id }) => id === m.id)]).toEqual([undefined, 0, 'm1', true])
+})
+
+test('a file does not disappear before it went: its time begins with its link', async () => {
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  plugIndexedDB(new IDBFactory())
+  g.disappearTtl = 1
+  expect(await sendGroupFile(g.id, { bytes: new Blob(['hello']), name: 'a', mime: 'text/plain' })).toBe(true)
+  const m = g.messages.at(-1)!
+  const record = Object.values(f2.out).find(({ id }) => id === m.id)!
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 40 * 86_400_000 })
+  try {
+    sweepExpired()
+    expect(g.messages).toContain(m)
+    joinGroupFiles()
+    await ports.groupLink(record, 'ab')
+    expect(m.expiry! - Date.now()).toBe(m.ttlMs)
+  } finally {
+    vi.useRealTimers()
+  }
 })

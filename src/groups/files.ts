@@ -17,7 +17,7 @@ import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { safeMeta, save } from '../vault/index.ts'
 import type { GroupFrame } from './frames.ts'
 import { recipients } from './members.ts'
-import { append, hear, number, owe, retryGroupMessage, silenced, stampTimer } from './talk.ts'
+import { append, hear, number, owe, retryGroupMessage, silenced, stampTimer, startTimer } from './talk.ts'
 import { flushGroups } from './duties.ts'
 
 /** True once it is on its way. False: nothing left, and the person was told why. A picked file is cleaned first. */
@@ -38,6 +38,8 @@ const groupOfFiles = (g: GroupRecord): Addressee => ({
   dress(m) {
     m.from = state.myKey
     stampTimer(g, m)
+    // It may take longer to go than it is to be seen.
+    delete m.expiry
   },
   tell: (why) => toast(why),
   timer: g.disappearTtl ?? 0,
@@ -77,6 +79,7 @@ async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> 
   record.need = members
   delete m.prog
   number(g, m)
+  startTimer(m)
   owe(m, members)
   save('group-file')
   markDirty('chat', 'contacts')

@@ -86,7 +86,13 @@ export function takeSaid(_id: string, { gid, m }: { gid: Hex; m: Message }): voi
 export function stampTimer(g: GroupRecord, m: Message): void {
   const timer = g.disappearTtl ?? 0
   if (!timer) return
-  Object.assign(m, { expiry: expiryFor(timer), ttlMs: secsForTtl(timer), gttl: timer })
+  Object.assign(m, { ttlMs: secsForTtl(timer), gttl: timer })
+  startTimer(m)
+}
+
+export function startTimer(m: Message): void {
+  if (!m.gttl) return
+  m.expiry = expiryFor(m.gttl)
   armSweep(m.expiry)
 }
 
