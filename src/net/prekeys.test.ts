@@ -4,6 +4,7 @@ import { sleep } from '../base/time.ts'
 import { account_new, account_sign, coreInit, mint_otks, peer_bundle_info, req_bundle_info_for, req_publish, rotate_spk_force } from '../core/index.ts'
 import { run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
+import { decodeResponse, encodeResponse } from '../wire/index.ts'
 import {
   accountDurable, becomeOnlyDevice, bundleHealthLabel, bundleSelfCheck, fetchBundleAny, makeChannel, markDurable, maybeRotateSpk, maybeTopUp,
   plugWorld, registerId, republish, type RelayEntry,
@@ -125,6 +126,21 @@ test('the one that is to have the account takes it with keys above all others, a
   await elsewhere()
   await maybeTopUp(relay)
   expect(state.migrated).toBe(true)
+})
+
+test('a relay that makes up a last generation does not end the making of new keys', async () => {
+  await registerId(relay)
+  const ask = relay.idCh.rpc.bind(relay.idCh)
+  relay.idCh.rpc = async (request) => {
+    const reply = decodeResponse(await ask(request))
+    if (reply.kind === 'BundleInfo') reply.base!.prekeyId = 0xffff_fffe
+    return encodeResponse(reply)
+  }
+  becomeOnlyDevice()
+  await republish()
+  relay.idCh.rpc = ask
+  await bundleSelfCheck(relay)
+  expect([relay.bchk, relay.bchkRes!.localGen, state.newKeys]).toEqual(['ok', 2, undefined])
 })
 
 test('a pool of one-time keys that runs low is filled up', async () => {

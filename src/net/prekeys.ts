@@ -197,8 +197,11 @@ async function replaceKeys(): Promise<void> {
   const known = served.filter((found) => !!found && found !== 'old')
   if (!known.length || !ownsPrekeys()) return
   if (state.newKeys === 'due' || known.some((found) => found.needRotate)) {
+    // A relay could make up the highest generation that there is, and no later key would ever follow.
+    const above = Math.max(0, ...known.map(({ verified, relayGen }) => (verified ? relayGen : 0)))
+    const made = rotate_spk_force(state.account!, world.now(), above)
     state.newKeys = 'made'
-    adopt(rotate_spk_force(state.account!, world.now(), Math.max(...known.map((found) => found.relayGen))), 'new-keys')
+    adopt(made, 'new-keys')
   }
   await publishAll('new-keys')
   for (const relay of relays) await isStillHere(relay)
