@@ -28,6 +28,17 @@ const colour = (page: Page): Promise<string> => player(page).evaluate((video: HT
 
 const pressed = (page: Page, icon: string) => page.locator('.lightbox button', { has: page.locator(`use[href="#i-${icon}"]`) }).click()
 
+test('what a swipe changes, voice or film, the arrows change as well', async () => {
+  const button = anna.locator('#btnSend.rec')
+  await button.focus()
+  const names = []
+  for (const key of ['ArrowRight', 'ArrowLeft']) {
+    await anna.keyboard.press(key)
+    names.push(await button.getAttribute('class'))
+  }
+  expect(names.map((one) => one!.includes('circle'))).toEqual([false, true])
+})
+
 test('films are fetched by a press, play, go where the slider is put, fill the screen, and are saved as what they are', async () => {
   // Whatever its sender called it.
   await anna.setInputFiles('#fileInput', [{ ...webm, name: 'Holiday at home.avi' }, mp4, mov])
