@@ -66,7 +66,7 @@ export function backupPassFlow(create: boolean, question: PasswordQuestion = {})
       field.onkeydown = (event) => {
         if (event.key !== 'Enter' || event.isComposing) return
         event.preventDefault()
-        if (!event.repeat) void submit()
+        void submit()
       }
     }
     openModal('mBackup')

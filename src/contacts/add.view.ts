@@ -103,7 +103,7 @@ export function wireAdd(): void {
     doAddUnified()
   })
   nameField().addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && !event.isComposing && !event.repeat) doAddUnified()
+    if (event.key === 'Enter' && !event.isComposing) doAddUnified()
   })
   el('btnPasteAddr')!.addEventListener('click', () => void paste())
   el('addOk')!.addEventListener('click', doAddUnified)

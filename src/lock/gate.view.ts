@@ -32,7 +32,7 @@ export function passwordGate(host: HTMLElement, next: () => void): void {
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.isComposing) return
     event.preventDefault()
-    if (!event.repeat) void check()
+    void check()
   })
   const line = make('div', 'withbtn')
   line.append(field, go)

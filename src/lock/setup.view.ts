@@ -100,7 +100,7 @@ function openSheet(done: () => void): void {
     input.onkeydown = (event) => {
       if (event.key !== 'Enter' || event.isComposing) return
       event.preventDefault()
-      if (!event.repeat) void (button('suNext').hidden ? finish() : next())
+      void (button('suNext').hidden ? finish() : next())
     }
   }
   part('suPanicStays').hidden = !hasPanic()

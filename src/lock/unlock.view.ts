@@ -112,7 +112,7 @@ function askPassword(record: StoredRecord): Promise<string> {
     field.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter') return
       event.preventDefault()
-      if (!event.repeat && !event.isComposing) void attempt()
+      if (!event.isComposing) void attempt()
     })
     go.addEventListener('click', () => void attempt())
     show()
