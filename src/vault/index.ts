@@ -49,7 +49,7 @@ export { job, jobStates, lookAtJobs, may, mayChange, refusal, standsInTheWay, ty
 // One writer among the open tabs
 export { amSecondary } from './role.ts'
 export { migratedChanged, setMigrated } from './moved.ts'
-export { awaitWriterRole, ensureWriterLock, relayBusy, workEnded, yieldIfAsked, yieldWriterLock } from './tabs/writer.ts'
+export { awaitWriterRole, ensureWriterLock, keepingRole, relayBusy, workEnded, yieldIfAsked, yieldWriterLock } from './tabs/writer.ts'
 export { postToTabs } from './tabs/channel.ts'
 export {
   broadcastWipe, deleteIndexedStores, finishWipe, forgetKeys, vaultClearNative, wipeReload, wipeSessionTraces,

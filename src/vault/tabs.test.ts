@@ -192,6 +192,19 @@ describe('two tabs', () => {
     await vi.waitFor(() => expect(isWriter(other)).toBe(true))
   })
 
+  it('a hidden one in which a picked file is copied keeps the role as long, and goes on receiving', async () => {
+    const [writer, other] = await twoTabs(browser())
+    let copied = () => {}
+    const copying = writer.vault.keepingRole(() => new Promise<void>((done) => (copied = done)))
+    writer.show(false)
+    other.show(true)
+    await settled(300)
+    expect([isWriter(writer), isWriter(other), writer.vault.may('fetch')]).toEqual([true, false, true])
+    copied()
+    await copying
+    await vi.waitFor(() => expect(isWriter(other)).toBe(true))
+  })
+
   it('a hidden writer that cannot save keeps the role, and what only it knows, until it can; it asks the disk in its own time', async () => {
     const [writer, other] = await twoTabs(browser())
     const { file } = writer.tickets

@@ -10,7 +10,6 @@ import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { archPutAll, archRead } from '../../store/archive.ts'
 import { gcFiles, loadFileWhole, storeFile } from '../../store/index.ts'
-import { relayBusy } from '../../vault/index.ts'
 import { CAPABILITY, encodeResponse } from '../../wire/index.ts'
 import { f2, loadFiles, recordOf } from '../records.ts'
 import { fileState } from '../state.ts'
@@ -21,9 +20,13 @@ import { retrySend, sendFile } from './person.ts'
 import { failInterrupted } from './send.ts'
 
 const disk = vi.hoisted(() => ({ isDead: false }))
-const tab = vi.hoisted(() => ({ onlyReads: false }))
+const tab = vi.hoisted(() => ({ onlyReads: false, keepsRole: false }))
 vi.mock('../../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => tab.onlyReads, save() {}, saveSoft() {}, saveAhead: async () => !disk.isDead,
+  async keepingRole(work: () => Promise<unknown>) {
+    tab.keepsRole = true
+    return work().finally(() => (tab.keepsRole = false))
+  },
 }))
 
 beforeEach(async () => {
@@ -40,8 +43,8 @@ beforeEach(async () => {
 test('no other tab takes over while a picked file is copied: nobody would send it', async () => {
   const c = (state.contacts[SAVED_KEY] = { name: '', lastSeen: 0, unread: 0, messages: [], saved: true })
   const sending = sendFile(SAVED_KEY, new File(['x'.repeat(999)], 'a.txt'))
-  expect([c.messages.length, relayBusy()]).toEqual([1, true])
-  expect([await sending, relayBusy()]).toEqual([true, false])
+  expect([c.messages.length, tab.keepsRole]).toEqual([1, true])
+  expect([await sending, tab.keepsRole]).toEqual([true, false])
 })
 
 test('a power cut right after a failed file is tried again, before that was saved, costs no recording', async () => {

@@ -5,11 +5,10 @@
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { file2_max } from '../../core/index.ts'
-import { inFlight } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { FileRef, Message } from '../../state/types.ts'
 import { blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, posterKey } from '../../store/index.ts'
-import { mayChange, save } from '../../vault/index.ts'
+import { keepingRole, mayChange, save } from '../../vault/index.ts'
 import { prepareFile } from '../cleaning.ts'
 import { recordOf, repaint } from '../records.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
@@ -53,7 +52,7 @@ export const isPreparing = ({ id }: Message): boolean => preparing.has(id)
 export async function sendTo(to: Addressee, file: PreparedFile, again?: Message): Promise<boolean> {
   if (isTooLarge(to, file.bytes)) return false
   const turn = takeTurn(to.k, file.bytes.size)
-  return inFlight(() => leave(to, bubbleFor(to, file, again), file, turn, !!file.own || !!again)).finally(() => ended(turn))
+  return keepingRole(() => leave(to, bubbleFor(to, file, again), file, turn, !!file.own || !!again)).finally(() => ended(turn))
 }
 
 /** One after another: each may be as large as the memory allows. */
@@ -69,7 +68,7 @@ export async function sendPicked(to: Addressee, picked: File): Promise<boolean> 
   const m = bubbleFor(to, picked)
   preparing.add(m.id)
   // Another tab could not read what was picked in this one.
-  const mine = inFlight(() => before.then(async () => {
+  const mine = keepingRole(() => before.then(async () => {
     const file = await prepareFile(picked)
     if (!to.messages()?.includes(m)) return false
     const why = file === 'unreadable' ? t('sys.fileUnreadable') : 'msg' in file ? file.msg : undefined

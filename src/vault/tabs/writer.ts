@@ -182,6 +182,17 @@ export async function workEnded(): Promise<boolean> {
 let requeue = true
 let settling = false
 
+let keeping = 0
+/** Work that no other tab could go on with, however long it takes. Meanwhile this one does all that a writer does. */
+export async function keepingRole<T>(work: () => Promise<T>): Promise<T> {
+  keeping++
+  try {
+    return await work()
+  } finally {
+    if (!--keeping) void yieldIfAsked()
+  }
+}
+
 /**
  * Hands the role to a waiting tab. While something is in flight, or this tab alone knows what it could not save, it only
  * marks the wish; every such work calls this again when it ends, and so does the beat. A call may take an hour: until it is
@@ -189,7 +200,7 @@ let settling = false
  * the lock.
  */
 export function yieldWriterLock(again?: boolean): void {
-  if (!page.locks || role._lockRole !== 'leader' || !release || ports.keepsRole()) {
+  if (!page.locks || role._lockRole !== 'leader' || !release || keeping || ports.keepsRole()) {
     run._yieldPending = false
     return
   }
