@@ -92,3 +92,44 @@ test('a disk that refuses a change is no disk that has it, and gets it with the 
   put.mockRestore()
   expect(await device.kept()).toBe(true)
 })
+
+test('a start that gets no answer from the second place leaves what the browser forgot for the next one', async () => {
+  const first = await start()
+  await first.device.kept()
+  const minutesAgo = copyOf(browser)
+  first.device.put('zelna_panic', 'the new one')
+  await first.device.kept()
+  browser = minutesAgo
+  const open = vi.spyOn(disk, 'open').mockImplementation(() => {
+    throw new DOMException('', 'UnknownError')
+  })
+  const silent = await start()
+  silent.device.set('zelna_theme', 'light')
+  open.mockRestore()
+  silent.device.set('zelna_calls', '1')
+  await silent.device.kept()
+  const { device } = await start()
+  expect(['zelna_panic', 'zelna_theme', 'zelna_calls'].map((name) => device.get(name as 'zelna_panic'))).toEqual(['the new one', 'light', '1'])
+})
+
+test('a browser that has no room for one more number loses no setting', async () => {
+  browser.setItem('zelna_panic', 'set')
+  browser.setItem('zelna_theme', 'dark')
+  const { setItem } = browser
+  browser.setItem = (key, value) => {
+    if (key === 'zelna_n') throw new DOMException('', 'QuotaExceededError')
+    setItem(key, value)
+  }
+  await (await start()).device.kept()
+  const { device } = await start()
+  expect([device.get('zelna_panic'), device.get('zelna_theme')]).toEqual(['set', 'dark'])
+})
+
+test('a wipe by a tab that knows of no second place is not undone', async () => {
+  const before = await start()
+  before.device.set('zelna_panic', 'of the wiped account')
+  await before.device.kept()
+  browser = memoryStore()
+  browser.setItem('zelna_wipe_sw', '1')
+  expect((await start()).device.get('zelna_panic')).toBeNull()
+})

@@ -114,6 +114,9 @@ export const valueChanged = signal<ValueName>()
 class DeviceStore extends GuardedStore {
   /** From the first `recall` on: threads and tests have a store in memory, of which nothing is written down. */
   #keeps = false
+  /** Until a start has heard what is written down, the number stays: what the browser forgot is still news to the next start. */
+  #isRecalled = false
+  #last = 0
   #due = new Map<string, Written>()
   #writing: Promise<boolean> | undefined
 
@@ -174,6 +177,8 @@ class DeviceStore extends GuardedStore {
   /** At a start, before anything is read. True when the browser had forgotten something. */
   async recall(): Promise<boolean> {
     this.#keeps = true
+    // Older tabs, which know of no second place, may have wiped this one: the end of the wipe begins it anew.
+    if (super.get('zelna_wipe_sw') === '1') return false
     const found = await idbRun<Map<string, Written>>(IDB_VALUES, STORE, 'readonly', (records, give) => {
       const held = new Map<string, Written>()
       const request = records.openCursor()
@@ -185,6 +190,7 @@ class DeviceStore extends GuardedStore {
       }
     })
     if (!found.ok) return false
+    this.#isRecalled = true
     const written = found.value!
     const known = this.#number()
     const begun = written.get(BEGINNING)?.n
@@ -204,6 +210,7 @@ class DeviceStore extends GuardedStore {
 
   /** Writes down all that there is: at the first start, and at the first after a wipe, whose values must not come back. */
   begin(): void {
+    this.#isRecalled = true
     this.#note(BEGINNING, null)
     for (const key of this.keys()) if (isValue(key)) this.#note(key, this.get(key))
   }
@@ -220,8 +227,8 @@ class DeviceStore extends GuardedStore {
   #note(key: string, value: string | null): void {
     if (!this.#keeps || !(isValue(key) || key === BEGINNING)) return
     // Read anew: all tabs count in it.
-    const n = Math.max(this.#number() + 1, now())
-    super.set(NUMBER, String(n))
+    const n = this.#last = Math.max(this.#number() + 1, this.#last + 1, now())
+    if (this.#isRecalled) super.set(NUMBER, String(n))
     this.#due.set(key, { n, value })
     void this.#write()
   }
