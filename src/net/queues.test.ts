@@ -113,6 +113,19 @@ test('a queue that somebody fills is emptied at once, and one text more or less 
   expect(await pollQueues()).toBe(true)
 })
 
+test('a slow relay that always claims to have more does not keep the others from being asked', async () => {
+  let time = 0
+  const clockOnTheWall = vi.spyOn(performance, 'now').mockImplementation(() => time)
+  relay.anonCh.rpc = async (request: Uint8Array) => {
+    asked.push(decodeRequest(request))
+    time += 10_000
+    return encodeResponse({ kind: 'Envelopes', envelopes: [randomBytes(400)], deferred: new Uint8Array(1), held: new Uint8Array(0) })
+  }
+  await pollQueues()
+  clockOnTheWall.mockRestore()
+  expect([asked.length, run.pollingQueues]).toEqual([2, false])
+})
+
 test('a second poll waits for nobody, and the writer role passes on when the first has ended', async () => {
   state.invites = [{ label: 7 }]
   const first = pollQueues()

@@ -130,6 +130,8 @@ const mayFetch = (): boolean => may('fetch') && !!state.account
 const MOST_LOOKS = 300
 /** So many first texts since the last pass come from nobody who wants to talk. */
 const FLOOD_LOOKS = 20
+/** Of one pass, beyond the first look into each queue: a relay that answers slowly and always claims to have more holds up nobody. */
+const MORE_MS = 20_000
 
 /**
  * Every own queue from every ready relay, into the spool, which is then drained. Never fails. True when somebody floods a queue:
@@ -143,9 +145,10 @@ export async function pollQueues(): Promise<boolean> {
     // A full spool would push out saved mail for new.
     if (spoolFull()) await ports.messaging.drainSpool()
     const pads = new Map(relays.map((relay) => [relay, verSettled(relay) ? ports.messaging.queuePad(relay) : 0]))
+    const until = performance.now() + MORE_MS
     for (const label of ownedLabels()) {
       if (spoolFull() || !mayFetch()) break
-      isFlooded = await emptyQueue(label, pads) || isFlooded
+      isFlooded = await emptyQueue(label, pads, until) || isFlooded
     }
     await ports.messaging.drainSpool()
     await ports.messaging.pollStrangers()
@@ -159,10 +162,10 @@ export async function pollQueues(): Promise<boolean> {
 }
 
 /** Asks again at once wherever an answer had no room for all: who fills a queue must not keep others out. True for a flood. */
-async function emptyQueue(label: number, pads: ReadonlyMap<RelayEntry, number>): Promise<boolean> {
+async function emptyQueue(label: number, pads: ReadonlyMap<RelayEntry, number>, until: number): Promise<boolean> {
   let full: readonly RelayEntry[] = relays
   let looks = 0
-  for (; full.length && looks < MOST_LOOKS; looks++) {
+  for (; full.length && looks < MOST_LOOKS && (!looks || performance.now() < until); looks++) {
     if (state.spool.length >= SPOOL_MAX / 4) await ports.messaging.drainSpool()
     if (spoolFull() || !mayFetch()) return false
     const answers = await Promise.all(full.map((relay) => fetchQueue(relay, label, pads.get(relay) ?? 0)))
