@@ -1,17 +1,19 @@
 /**
  * `npm run simulate 10000` plays that many seeded stories on every processor and prints the seeds that failed: most are of two
- * people, every eighth of a group. `npm run simulate 100 g0` plays groups only. `npm run simulate 1 315` and `npm run simulate 1 g315`
+ * people, every eighth of a group. Beside them a week and a month pass at their real length. `npm run simulate 100 g0` plays groups only. `npm run simulate 1 315` and `npm run simulate 1 g315`
  * tell one story from beginning to end.
  */
 import { spawn } from 'node:child_process'
 import { availableParallelism } from 'node:os'
 import { createInterface } from 'node:readline'
+import { ABSENCES } from './simulation/absences.ts'
 
 const [count = '1000', from = '0'] = process.argv.slice(2)
 const stories = Number(count)
 const kind = from.startsWith('g') ? 'group' : stories === 1 ? 'pair' : 'both'
 const first = Number(from.replace('g', ''))
 const processes = Math.min(stories, availableParallelism())
+const absences = kind === 'both' ? Object.keys(ABSENCES) : []
 const began = performance.now()
 let played = 0
 let failed = 0
@@ -20,9 +22,11 @@ const report = (): void => {
   console.log(`${played} stories, ${failed} failed; ${Math.round(played / minutes)} a minute`)
 }
 const progress = setInterval(report, 60_000)
-await Promise.all(Array.from({ length: processes }, (_, i) => new Promise((resolve) => {
+const kinds = [...absences, ...Array.from({ length: processes }, () => kind)]
+await Promise.all(kinds.map((one, i) => new Promise((resolve) => {
+  const from = first + Math.max(0, i - absences.length)
   const child = spawn(
-    process.execPath, ['--import', 'tsx', 'scripts/simulation/stories.ts', String(first + i), String(first + stories), String(processes), kind],
+    process.execPath, ['--import', 'tsx', 'scripts/simulation/stories.ts', String(from), String(first + stories), String(processes), one],
     { stdio: ['ignore', 'pipe', 'inherit'] },
   )
   createInterface(child.stdout).on('line', (line) => {
@@ -34,4 +38,4 @@ await Promise.all(Array.from({ length: processes }, (_, i) => new Promise((resol
 })))
 clearInterval(progress)
 report()
-if (failed || played < stories) process.exitCode = 1
+if (failed || played < stories + absences.length) process.exitCode = 1

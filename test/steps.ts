@@ -190,10 +190,15 @@ export async function choose(page: Page, message: Locator, key: string): Promise
 /** Sideways, by so many pixels. */
 export async function drag(page: Page, row: Locator, by: number): Promise<void> {
   const { x, y, width, height } = (await row.boundingBox())!
-  await page.mouse.move(x + width / 2, y + height / 2)
-  await page.mouse.down()
-  await page.mouse.move(x + width / 2 + by, y + height / 2, { steps: 4 })
-  await page.mouse.up()
+  // A finger: the browser binds it to the element under it, which a mouse is not.
+  const device = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', moved = 0) => device.send('Input.dispatchTouchEvent', {
+    type, touchPoints: type === 'touchEnd' ? [] : [{ x: x + width / 2 + moved, y: y + height / 2 }],
+  })
+  await touch('touchStart')
+  for (const part of [0.25, 0.5, 0.75, 1]) await touch('touchMove', by * part)
+  await touch('touchEnd')
+  await device.detach()
 }
 
 /** How many of the servers answer, as the list's header says it: "2/3". */

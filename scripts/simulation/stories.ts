@@ -1,10 +1,20 @@
-/** One process of `scripts/simulate.ts`: plays every `step`th seed from the first to the last and writes a line for each. */
+/**
+ * One process of `scripts/simulate.ts`: plays every `step`th seed from the first to the last, or the one absence that is named, and
+ * writes a line for each.
+ */
+import { playAbsence } from './absence.ts'
+import { ABSENCES } from './absences.ts'
 import { playGroup } from './group-play.ts'
 import { play } from './play.ts'
 
 const [first, end, step] = process.argv.slice(2, 5).map(Number) as [number, number, number]
 const kind = process.argv[5]
 const alone = end - first === 1
+if (kind && kind in ABSENCES) {
+  const [fault] = await playAbsence(ABSENCES[kind as keyof typeof ABSENCES])
+  console.log(fault ? `seed ${kind}: ${fault}\n.` : '.')
+  process.exit()
+}
 for (let seed = first; seed < end; seed += step) {
   // The seeds of two people stay theirs: a group takes the place of a story of its own.
   const isGroup = kind === 'group' || (kind === 'both' && seed % 8 === 7)

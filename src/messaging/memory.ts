@@ -32,6 +32,8 @@ const empty = () => ({
   lastPresenceAt: new Map<PeerKey, number>(),
   presenceFailed: new Set<PeerKey>(),
   presenceDeliveryFailures: new Map<PeerKey, number>(),
+  /** The beacon that waits was tried, and no relay took it. */
+  beaconRefused: new Set<PeerKey>(),
   /** Beacons since the peer's last frame, and when that frame came. */
   beaconUnacked: new Map<PeerKey, number>(),
   lastFrameAt: new Map<PeerKey, number>(),

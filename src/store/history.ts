@@ -19,6 +19,8 @@ const ARCH_PAGE = 100
 const UNREAD_MS = DAY_MS
 /** Until this age an own text that never arrived may go again. */
 export const REQ_AGE = 30 * DAY_MS
+/** So long it waits in the live list for the word of its reader, who may be away for two months. */
+const UNCONFIRMED_MS = 3 * REQ_AGE
 
 /** They stand there by their `archSeq` from now on; the save that says so follows. */
 export const wentToArchive = signal<{ k: PeerKey; messages: Message[] }>()
@@ -65,7 +67,7 @@ export async function archiveOverflow(c: Contact, k: PeerKey, cap: number): Prom
 
 /** What the periodic trim leaves live: it is still timed, under way, or waits for its mark. Only live texts go again. */
 function isLiveExempt(m: Message, at: number): boolean {
-  const waitsFor = m.st === 1 ? REQ_AGE : UNREAD_MS
+  const waitsFor = m.st === 1 ? UNCONFIRMED_MS : UNREAD_MS
   return isTimed(m) || isUnderWay(m) || (m.who === 'me' && !m.read && at - m.ts < waitsFor)
 }
 

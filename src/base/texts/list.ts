@@ -32,6 +32,7 @@ export const list: TextTable = {
   'ctx.unpin': { ru: 'Открепить', en: 'Unpin' },
   'ctx.mute': { ru: 'Выключить звук', en: 'Mute' },
   'ctx.unmute': { ru: 'Включить звук', en: 'Unmute' },
+  'ctx.markRead': { ru: 'Отметить прочитанным', en: 'Mark as read' },
   'ctx.markUnread': { ru: 'Отметить непрочитанным', en: 'Mark as unread' },
   'ctx.pinned': { ru: 'Закреплён', en: 'Pinned' },
   'ctx.clear': { ru: 'Очистить переписку…', en: 'Clear chat…' },
@@ -79,6 +80,9 @@ export const list: TextTable = {
   'search.found': {
     ru: { one: 'Найден {n} результат', few: 'Найдено {n} результата', many: 'Найдено {n} результатов', other: 'Найдено: {n}' },
     en: { one: '{n} result', other: '{n} results' },
+  },
+  'search.newestOnly': {
+    ru: 'Поиск идёт только по новейшим сообщениям каждого чата', en: 'Only the newest messages of each chat are searched',
   },
   'search.nothing': { ru: 'Ничего не найдено', en: 'Nothing found' },
   'search.ph': { ru: 'Поиск', en: 'Search' },

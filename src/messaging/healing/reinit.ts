@@ -190,6 +190,8 @@ export const isSilent = (c: Contact): boolean => since(c.lastIn ?? 0) > span(TIE
 export function recoveredLine(key: PeerKey): void {
   const c = state.contacts[key]
   if (!c || c.blocked || c.unknown || (c.rlAt && since(c.rlAt) < span(DAY_MS))) return
+  // Two who know each other from a group alone have no chat, and none must begin by this.
+  if (!c.messages.some(({ who }) => who === 'me' || who === 'them')) return
   c.rlAt = now()
   addMessage(key, 'sys', t('sys.secureRestored'))
   repaintChat(key)

@@ -61,6 +61,19 @@ describe('an acknowledgement', () => {
     expect([delivered(), again()]).toEqual([settled, resent])
   })
 
+  test('shows a text as lost that is older than a month and was not confirmed, while a later one was, until it is', () => {
+    const lost = sent(1)
+    Object.assign(lost, { ts: Date.now() - 31 * DAY })
+    delete lost.sctr
+    const recent: Message = { ...sent(1), id: 'recent', ts: Date.now() - 29 * DAY }
+    delete recent.sctr
+    anna.messages.unshift(lost, recent)
+    hear({ n: 3 })
+    expect([lost.failed, recent.failed]).toEqual([true, undefined])
+    handleExt(ANNA, gConcat(Uint8Array.of(3, 8), new Uint8Array(8).fill(0x11)))
+    expect([lost.failed, lost.st]).toEqual([undefined, 2])
+  })
+
   test('with an earlier report missing sends each deletion again that may be lost', () => {
     const deletion = (n: number) => ({ p: `0f0${n}`, n, s: '01'.repeat(8), t: 1 })
     anna.ctlU = [0, 1, 2, 3, 4].map(deletion)

@@ -7,6 +7,7 @@ import { DAY_MS, now, since, span } from '../../base/time.ts'
 import { becomeOnlyDevice } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
+import { REQ_AGE } from '../../store/index.ts'
 import { tripwire } from '../healing/reinit.ts'
 import { neighbours } from '../ports.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
@@ -107,6 +108,7 @@ function textsAcked(peer: PeerKey, c: Contact, sid: Hex, { initialCame, came, is
     if (counter === undefined || m.st === 2) return
     if (counter === 0 ? initialCame : came(counter - 1)) {
       m.st = 2
+      delete m.failed
       changed = true
     } else if (isLost(counter - 1) && isMid(m.mid) && m.text && !m.file) {
       const once = `${sid}:${counter}`
@@ -119,7 +121,22 @@ function textsAcked(peer: PeerKey, c: Contact, sid: Hex, { initialCame, came, is
     requeueMsgs(peer, again)
     flushOutboxSoon()
   }
+  if (changed) giveUpLost(c)
   if (changed || again.length) repaintChat(peer)
+}
+
+/**
+ * Relays keep mail for a month, and the last copy of a text leaves after two weeks. One that is older and was not confirmed, while
+ * a later one is, was lost on the way: its author is told, and may send it again.
+ */
+function giveUpLost(c: Contact): void {
+  let confirmed = 0
+  eachMine(c, (m) => void (m.st === 2 && (confirmed = Math.max(confirmed, m.ts))))
+  eachMine(c, (m) => {
+    if (m.st !== 1 || m.read || m.pending || !isMid(m.mid) || !m.text || m.file || m.ts >= confirmed || now() - m.ts <= REQ_AGE) return
+    m.failed = true
+    state._mut++
+  })
 }
 
 function controlsAcked(peer: PeerKey, c: Contact, sid: Hex, { came, isLost }: Fate): void {

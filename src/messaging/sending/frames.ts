@@ -13,6 +13,7 @@ import { state } from '../../state/state.ts'
 import type { Contact, Hex, OutFrame, PeerKey, ResendRecord } from '../../state/types.ts'
 import { save, saveAhead, saveSoft, vgenBump } from '../../vault/index.ts'
 import { handingOver, inFlight, maySeal } from '../gates.ts'
+import { memory } from '../memory.ts'
 import { markHot } from '../peers.ts'
 import { PSK_PLAIN, unpad } from '../payload/format.ts'
 import { wirePlain } from '../payload/layer.ts'
@@ -162,6 +163,7 @@ export async function flushFrames(key: PeerKey, saved = false, most = Infinity):
     } catch {
       break // The peer's key is being renewed: the same frame goes on the next pass.
     }
+    if (frame.pr) memory.beaconRefused[accepted ? 'delete' : 'add'](key)
     if (!accepted || !current()) break
     queue.shift()
     if (!frame.pr) landed = 'frames'

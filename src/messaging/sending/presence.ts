@@ -152,7 +152,8 @@ function duePeers(force: boolean): PeerKey[] {
     }
     // Stacking beacons behind an undelivered one only lengthens the peer's chain.
     if (state.outFrames[key]?.some((frame) => frame.pr)) {
-      noteFailure(key)
+      // With many people a beacon waits for minutes until it is its turn.
+      if (memory.beaconRefused.delete(key)) noteFailure(key)
       return false
     }
     return true

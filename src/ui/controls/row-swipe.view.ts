@@ -1,12 +1,12 @@
 /** A chat's row, dragged sideways, uncovers what can be done with it. Up and down stays the list's own scrolling. */
 import { t } from '../../base/text.ts'
 import { conversation } from '../../chats/index.ts'
-import { toggleMute, togglePin, toggleUnreadMark } from '../../contacts/index.ts'
 import { openDeleteChoice } from '../../contacts/index.view.ts'
 import { buzz } from '../../kit/index.ts'
-import { el, iconButton, make, type IconName } from '../../kit/index.view.ts'
+import { el, iconButton, make } from '../../kit/index.view.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { holdList } from '../list/list.view.ts'
+import { personDeeds, type Deed } from './person-deeds.ts'
 import { isSideways, offsetOf, restOf, sideAfter, type Side } from './row-swipe.ts'
 
 interface Drag {
@@ -38,15 +38,16 @@ export function closeSwipeRows(except?: HTMLElement): void {
 /** Made for the row that needs them: a long list would otherwise carry four buttons a row for nothing. */
 function addActions(row: HTMLElement, key: PeerKey, c: Contact): void {
   if (row.querySelector('.rowacts')) return
-  const part = (place: string, ...buttons: [icon: IconName, label: string, act: (key: PeerKey) => void][]): HTMLElement => {
+  const deeds = personDeeds(key, c)
+  const part = (place: string, ...buttons: Deed[]): HTMLElement => {
     const node = make('div', `rowacts ${place}`)
     // The row's menu offers the same to the keyboard and to screen readers.
     node.setAttribute('aria-hidden', 'true')
-    node.append(...buttons.map(([icon, label, act]) => {
-      const button = iconButton(icon, t(label), (event) => {
+    node.append(...buttons.map(({ icon, label, act }) => {
+      const button = iconButton(icon, label, (event) => {
         event.stopPropagation()
         closeSwipeRows()
-        act(key)
+        act()
       })
       button.tabIndex = -1
       return button
@@ -54,9 +55,8 @@ function addActions(row: HTMLElement, key: PeerKey, c: Contact): void {
     return node
   }
   row.append(
-    part('start', ['eye', 'ctx.markUnread', toggleUnreadMark]),
-    part('end', c.pinned ? ['unpin', 'ctx.unpin', togglePin] : ['pin', 'ctx.pin', togglePin],
-      ['bell-off', c.muted ? 'ctx.unmute' : 'ctx.mute', toggleMute], ['bin', 'common.delete', openDeleteChoice]),
+    part('start', deeds.unread),
+    part('end', deeds.pin, deeds.mute, { icon: 'bin', label: t('common.delete'), act: () => openDeleteChoice(key) }),
   )
 }
 
@@ -121,7 +121,8 @@ export function wireRowSwipe(): void {
   }
   list.addEventListener('pointerup', release(false))
   list.addEventListener('pointercancel', release(true))
-  list.addEventListener('lostpointercapture', release(false))
+  // The element under the finger loses it to the list at the beginning of every swipe, and that says nothing.
+  list.addEventListener('lostpointercapture', (event) => event.target === list && release(false)(event))
 
   list.addEventListener('click', (event) => {
     const swiped = spent

@@ -16,11 +16,11 @@ export function renderSearch(query: string): void {
   const chats = findByName(query)
   const messages = findMessages(query)
   cover(true)
-  render(chats.length || messages.length
+  render(html`${chats.length || messages.length
     ? html`
       ${chats.length ? section('search.contacts', repeat(chats, ({ key }) => key, (chat) => chat.row())) : nothing}
       ${messages.length ? section('search.messages', repeat(messages, ({ m }) => m.id, (hit) => messageRow(hit, query))) : nothing}`
-    : html`<div class="empty">${icon('search')}<p>${t('search.nothing')}</p></div>`, results)
+    : html`<div class="empty">${icon('search')}<p>${t('search.nothing')}</p></div>`}<p class="search-reach">${t('search.newestOnly')}</p>`, results)
   const said = el('searchSaid')
   const count = chats.length + messages.length
   if (said) said.textContent = count ? t('search.found', { n: count }) : t('search.nothing')

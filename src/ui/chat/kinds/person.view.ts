@@ -1,16 +1,17 @@
 /** The chat with one other person, or with a bot. */
 import { t } from '../../../base/text.ts'
 import type { Conversation, ConversationOwner, Face, MenuPlace, PreparedFile, RowLook, Typed } from '../../../chats/index.ts'
-import { personPicture, selectContact, togglePin } from '../../../contacts/index.ts'
+import { personPicture, selectContact } from '../../../contacts/index.ts'
 import { openContact, openDeleteChoice } from '../../../contacts/index.view.ts'
 import { sendFile } from '../../../files/index.ts'
-import { el, iconNode, make, showListMenu } from '../../../kit/index.view.ts'
+import { el, iconNode, make, showListMenu, type MenuItem } from '../../../kit/index.view.ts'
 import { established, presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { addrOf, cardOf, colorOf, nameOf } from '../../../store/index.ts'
 import { lastLine } from '../../list/last-line.ts'
 import { contactRow } from '../../list/row.view.ts'
+import { personDeeds } from '../../controls/person-deeds.ts'
 import { unreadOf } from '../../nav/unread.ts'
 import { cutOffReason } from '../../own/connection.view.ts'
 import { renderChatBanner } from '../banner.view.ts'
@@ -53,9 +54,10 @@ class Person implements Conversation {
   get preview(): string { return lastLine(this.messages) }
   row(look?: RowLook): unknown { return contactRow(this.key, this.contact, look) }
   rowMenu({ x, y, owner }: MenuPlace): void {
-    const { key, pinned } = this
+    const { key } = this
+    const { pin, mute, unread } = personDeeds(key, this.contact)
     showListMenu(x, y, [
-      [t(pinned ? 'ctx.unpin' : 'ctx.pin'), () => togglePin(key), { icon: pinned ? 'unpin' : 'pin' }],
+      ...[pin, mute, unread].map(({ icon, label, act }): MenuItem => [label, act, { icon }]),
       [t('ctx.clear'), () => openClearChatModal(key), { icon: 'clear' }],
       [t('ctx.info'), () => {
         selectContact(key)

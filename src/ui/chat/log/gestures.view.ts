@@ -2,6 +2,8 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { byKeys, el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
+import { state } from '../../../state/state.ts'
+import { loadOlder } from '../../../store/index.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
 import { sendText } from '../composer/say.ts'
@@ -68,7 +70,7 @@ function press(event: Event): void {
   if (zelcard) openZelnaLink(zelk ?? 'u', zelcard)
   else if (weburl) openWebCard(weburl)
   else if (cmd) sendCommand(cmd)
-  else if (pressed.matches('.qref')) showQuoted(pressed, byKeys(event))
+  else if (pressed.matches('.qref')) void showQuoted(pressed, byKeys(event))
   else openEnc()
 }
 
@@ -80,9 +82,17 @@ function sendCommand(text: string): void {
   sentCue()
 }
 
-function showQuoted(quote: Element, focus: boolean): void {
+/** It may stand in older history, which comes page by page. */
+async function showQuoted(quote: Element, focus: boolean): Promise<void> {
   const id = messageOf(quote)?.reply?.id
-  if (!id || !jumpToMessage(id, { glide: true, focus })) toast(t('ctx.replyGone'))
+  const key = state.selected
+  if (!id || !key) return toast(t('ctx.replyGone'))
+  while (!jumpToMessage(id, { glide: true, focus })) {
+    const isThere = await loadOlder(key)
+    if (state.selected !== key) return undefined
+    if (!isThere) return toast(t('ctx.replyGone'))
+  }
+  return undefined
 }
 
 /** The log is one stop of the Tab key; arrows lead from message to message, Enter opens the menu of one. */

@@ -6,8 +6,7 @@ import { shownConversation } from '../../../chats/index.ts'
 import { el, isNarrow } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
 import { focusComposer } from '../composer/focus.view.ts'
-import { RENDER_WINDOW, view } from '../view.ts'
-import { paintLog } from './log.view.ts'
+import { forgetHistory, paintLog } from './log.view.ts'
 import { follow, letGo } from './place.view.ts'
 
 /** Two thresholds, so that the button does not flicker at one. */
@@ -119,12 +118,9 @@ function jtlGo(event: MouseEvent): void {
   const log = el('log')
   const chat = shownConversation()
   if (!log || !chat) return
-  const paged = view.renderLimit > RENDER_WINDOW || !!chat.contact?._older?.length
+  const paged = forgetHistory(chat)
   if (paged) {
     follow()
-    // As opening the chat does: the history that was paged in goes.
-    if (chat.contact) Object.assign(chat.contact, { _older: null, _archCursor: chat.contact.archSeq ?? 0 })
-    view.renderLimit = RENDER_WINDOW
     paintLog(chat)
   }
   follow({ glide: true, afar: paged })

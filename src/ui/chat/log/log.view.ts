@@ -66,10 +66,20 @@ async function pageAgain(c: Contact, key: ConversationKey, to: number, isWanted:
   markDirty('chat')
 }
 
+/** As opening the chat does: history that was read back goes. False: there was none. */
+export function forgetHistory({ contact: c }: Conversation): boolean {
+  if (view.renderLimit <= RENDER_WINDOW && !c?._older?.length) return false
+  if (c) Object.assign(c, { _older: null, _archCursor: c.archSeq ?? 0 })
+  view.renderLimit = RENDER_WINDOW
+  return true
+}
+
 export function paintLog(chat: Conversation): void {
   const log = el('log')
   if (!log) return
   const { key } = chat
+  // Thousands of bubbles would hold up each new one, and whoever is back at the end looks at none of them.
+  if (shown?.key === key && shown.painted.size > 2 * RENDER_WINDOW && follows()) forgetHistory(chat)
   const history = historyOf(chat)
   view.pagedTo = history._archCursor ?? view.pagedTo
   const before = shown?.key === key ? shown : undefined
@@ -231,8 +241,9 @@ export function jumpToMessage(id: string, { glide = false, focus = false } = {})
   hold()
   const all = loadedMessages(historyOf(chat))
   const wanted = Math.min(all.length, all.length - all.indexOf(m) + 5)
-  if (wanted > view.renderLimit) {
-    view.renderLimit = wanted
+  // Also one that came from the archive just now.
+  if (wanted > view.renderLimit || !bubbleOf(m.id)) {
+    view.renderLimit = Math.max(view.renderLimit, wanted)
     paintLog(chat)
   }
   const bubble = bubbleOf(m.id)

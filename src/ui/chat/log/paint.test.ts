@@ -6,8 +6,10 @@ import type { Contact, Message } from '../../../state/types.ts'
 import { joinChats } from '../../../app/chats.ts'
 import { conversation } from '../../../chats/index.ts'
 import { closeMsgMenu } from '../../../kit/index.view.ts'
+import { view } from '../view.ts'
 import { clearLog, paintLog } from './log.view.ts'
 import { showMsgMenu } from './menu.view.ts'
+import { follow, hold } from './place.view.ts'
 
 const PEER = 'a'.repeat(64)
 const line = (text: string): Message => ({ who: 'them', text, ts: 1_700_000_000_000, id: text })
@@ -106,4 +108,22 @@ test('the menu of a message gives the focus back to it, also when it was drawn a
   paint()
   closeMsgMenu()
   expect(document.activeElement).toBe(bubbleOf(own.id))
+})
+
+test('whoever stands at the end again, after reading back far, has only the newest messages on the screen', () => {
+  joinChats()
+  document.body.innerHTML = '<div id="log"></div><div id="chatSaid"></div>'
+  const c: Contact = { name: 'Anna', lastSeen: 0, unread: 0, messages: Array.from({ length: 900 }, (_, at) => line(String(at))) }
+  state.contacts[PEER] = c
+  const bubbles = (): number => document.querySelectorAll('#log .msg').length
+  hold()
+  view.renderLimit = 900
+  paintLog(conversation(PEER)!)
+  c.messages.push(line('while reading'))
+  paintLog(conversation(PEER)!)
+  expect(bubbles()).toBe(901)
+  follow()
+  c.messages.push(line('back at the end'))
+  paintLog(conversation(PEER)!)
+  expect(bubbles()).toBe(120)
 })
