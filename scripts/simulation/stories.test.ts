@@ -6,7 +6,7 @@ import { play } from './play.ts'
 vi.setConfig({ testTimeout: 300_000 })
 
 /** A short run, so that every test run plays some. A seed that failed is added here with its mend. */
-const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 855, 60180, 201028, 501795, 508452, 2383, 2913]
+const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 855, 60180, 201028, 501795, 508452, 2383, 2913, 5001506]
 
 test.each(SEEDS)('story %i ends with every text shown once and in order, or marked as failed', async (seed) => {
   const { faults, told } = await play(seed)

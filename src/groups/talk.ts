@@ -4,7 +4,7 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { mid, now } from '../base/time.ts'
 import { eraseSent } from '../files/index.ts'
-import { announce, expiryFor, incoming, isInSight, isLookedAt, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
+import { announce, expiryFor, incoming, isInSight, isLookedAt, markWaited, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
@@ -158,6 +158,7 @@ export function hear(
     m.ttlMs = Math.min(...timers)
     startLifetime(m)
   }
+  markWaited(m)
   // One that had to go again stands where its author said it.
   const at = g.messages.findIndex((other) => other.from === sender && other.ctr! >= next)
   g.messages.splice(at < 0 || !isInSight(g.messages, at, g.unread) ? g.messages.length : at, 0, m)

@@ -61,6 +61,8 @@ export interface Message {
   /** Shared id, the same for every resend: receivers drop duplicates by it. */
   mid?: string
   pending?: boolean
+  /** It came right after an absence: `ts` may be days behind its writing. */
+  waited?: boolean
   failed?: boolean
   /** Sending it again cannot help. */
   noRetry?: boolean

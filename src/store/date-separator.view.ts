@@ -8,7 +8,12 @@ const loadedLabel = (time: number): string =>
 
 /** The row between two days of a conversation, with its chip. `loaded`: of what follows only that day is known. */
 export function dateSepNode(time: number, loaded = false): HTMLElement {
+  return lineNode(loaded ? loadedLabel(time) : dateSepLabel(time))
+}
+
+/** Between messages, and about those that follow. */
+export function lineNode(text: string): HTMLElement {
   const row = make('div', 'datesep')
-  row.append(make('span', 'chip', loaded ? loadedLabel(time) : dateSepLabel(time)))
+  row.append(make('span', 'chip', text))
   return row
 }

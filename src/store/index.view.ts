@@ -1,2 +1,2 @@
 /** What stored times look like on every screen that lists them. */
-export { dateSepNode } from './date-separator.view.ts'
+export { dateSepNode, lineNode } from './date-separator.view.ts'

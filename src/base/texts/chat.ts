@@ -22,6 +22,10 @@ export const chat: TextTable = {
   'chat.bot': { ru: 'Бот', en: 'Bot' },
   'chat.unverified': { ru: 'Код безопасности ещё не сверен', en: 'Safety code not compared yet' },
   'chat.log': { ru: 'Сообщения', en: 'Messages' },
+  'chat.waited': {
+    ru: 'Пришло, пока вас не было: время здесь показывает приход, а не отправку',
+    en: 'Came while you were away: the times are those of arrival, not of writing',
+  },
   'chat.showEarlier': { ru: 'Показать более ранние', en: 'Show earlier messages' },
   'chat.showEarlierN': {
     ru: { one: 'Показать ещё {n} раннее', few: 'Показать ещё {n} ранних', many: 'Показать ещё {n} ранних' },

@@ -249,7 +249,10 @@ async function probeCheck(key: PeerKey, c: Contact, t: number): Promise<void> {
     delete c.prB
     return
   }
-  if (c.prB === waiting.name || since(waiting.at) < span(waiting.wait)) return
+  if (since(waiting.at) < span(waiting.wait)) return
+  // Whoever answered after the last one and then fell silent may have lost the new session, too, whatever text waits longest.
+  const lost = (c.lastIn ?? 0) > (c.sx?.t0 ?? Infinity) && since(c.lastIn!) >= span(waiting.wait)
+  if (c.prB === waiting.name && !lost) return
   if (!(await reinitiate(key, sessionClaim(key), 'probe'))) return
   c.prB = waiting.name
   state.sxStats.probes++

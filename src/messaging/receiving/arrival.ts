@@ -3,6 +3,7 @@ import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { ConversationKey, PeerKey } from '../../state/types.ts'
 import { surroundings } from '../ports.ts'
+import { markWaited } from './absence.ts'
 import { scheduleRead } from '../sending/receipts.ts'
 
 export const isLookedAt = (key: ConversationKey): boolean => surroundings.onScreen(key) && !surroundings.pageHidden()
@@ -12,6 +13,7 @@ export function incoming(key: PeerKey, fromGroup = false): void {
   const c = state.contacts[key]
   if (!c) return
   c.lastSeen = now()
+  if (!fromGroup) markWaited(c.messages.at(-1))
   if (fromGroup) return
   if (!isLookedAt(key)) {
     c.unread = (c.unread || 0) + 1

@@ -8,12 +8,18 @@ let made = 0
 const line = (ts: number, more: Partial<Message> = {}): Message => ({ who: 'them', text: 'x', ts, id: `m${made++}`, ...more })
 beforeEach(() => { made = 0 })
 const shown = (rows: Row[]): string => rows.map((row) =>
-  row.kind === 'message' ? row.m.id : row.kind === 'earlier' ? `earlier ${row.n}` : row.kind === 'day' ? (row.loaded ? 'loaded' : 'day') : 'none').join(' ')
+  row.kind === 'message' ? row.m.id : row.kind === 'earlier' ? `earlier ${row.n}` : row.kind === 'day' ? (row.loaded ? 'loaded' : 'day') : row.kind).join(' ')
 
 test('a day begins before its first message, and one without a time begins none', () => {
   const messages = [line(day(1, 23)), line(day(2, 0)), line(0), line(day(2, 5)), line(day(3))]
   expect(shown(rowsOf({ messages }, 120))).toBe('day m0 day m1 m2 m3 day m4')
   expect(shown(rowsOf({ messages: [] }, 120))).toBe('none')
+})
+
+test('one line stands above what came after an absence, whatever was answered in between', () => {
+  const waited = { waited: true }
+  const messages = [line(day(1)), line(day(1), waited), line(day(1), { who: 'me' }), line(day(1), waited), line(day(1))]
+  expect(shown(rowsOf({ messages }, 120))).toBe('day m0 waited m1 m2 m3 m4')
 })
 
 test('the newest messages are shown, and the way to the older ones only where there are any', () => {

@@ -10,7 +10,7 @@ import { bubbleOf } from '../../../chats/index.view.ts'
 import { el, make } from '../../../kit/index.view.ts'
 import type { Contact, ConversationKey, Message } from '../../../state/types.ts'
 import { dayKey, loadOlder } from '../../../store/index.ts'
-import { dateSepNode } from '../../../store/index.view.ts'
+import { dateSepNode, lineNode } from '../../../store/index.view.ts'
 import { RENDER_WINDOW, view } from '../view.ts'
 import { bubbleFacts, messageNode } from './bubble.view.ts'
 import { failure } from './failed.view.ts'
@@ -143,6 +143,7 @@ function describe(row: Row, chat: Conversation): [name: string, facts: readonly 
     case 'earlier': return ['earlier', [row.n, t('chat.showEarlier')]]
     // Today is yesterday tomorrow.
     case 'day': return [`day ${dayKey(row.time)}${row.loaded ? ' loaded' : ''}`, [dayKey(now()), t('date.today')]]
+    case 'waited': return [`waited ${row.id}`, [t('chat.waited')]]
     case 'message': return [row.m.id, [row.joined, ...bubbleFacts(row.m, chat)]]
     case 'none': return ['none', [chat.title, !chat.send, t('chat.noneTitle')]]
     default: return row satisfies never
@@ -156,6 +157,7 @@ function build(row: Row, chat: Conversation): HTMLElement {
   switch (row.kind) {
     case 'earlier': return earlierButton(row.n, chat.key)
     case 'day': return dateSepNode(row.time, row.loaded)
+    case 'waited': return lineNode(t('chat.waited'))
     case 'message': return messageNode(row, chat)
     case 'none': {
       const note = make('div', 'empty')

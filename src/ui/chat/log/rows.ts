@@ -8,6 +8,8 @@ export type Row =
   | { kind: 'earlier'; n: number }
   /** `loaded`: what follows came then, and was written nobody knows when. */
   | { kind: 'day'; time: number; loaded: boolean }
+  /** What follows came after an absence: it may have been written long before. */
+  | { kind: 'waited'; id: string }
   /** `joined`: it goes on where the same person just spoke. */
   | { kind: 'message'; m: Message; joined: boolean }
   /** Nobody has written yet. */
@@ -33,6 +35,7 @@ export function rowsOf(c: History, limit: number): Row[] {
   if (start > 0 || (c._archCursor ?? 0) > 0) rows.push({ kind: 'earlier', n: start })
   let day: number | undefined
   let before = false
+  let waited = false
   for (const m of all.slice(start)) {
     // A message without a time stands where it is, and starts no day.
     const its = m.ts ? dayKey(m.ts) : day
@@ -40,6 +43,10 @@ export function rowsOf(c: History, limit: number): Row[] {
     if (its !== day || loaded !== before) rows.push({ kind: 'day', time: m.ts, loaded })
     day = its
     before = loaded
+    if (m.who === 'them') {
+      if (m.waited && !waited) rows.push({ kind: 'waited', id: m.id })
+      waited = !!m.waited
+    }
     const last = rows.at(-1)
     rows.push({ kind: 'message', m, joined: last?.kind === 'message' && last.m.who === m.who && last.m.from === m.from })
   }
