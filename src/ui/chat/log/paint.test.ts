@@ -111,19 +111,16 @@ test('the menu of a message gives the focus back to it, also when it was drawn a
 })
 
 test('whoever stands at the end again, after reading back far, has only the newest messages on the screen', () => {
-  joinChats()
-  document.body.innerHTML = '<div id="log"></div><div id="chatSaid"></div>'
-  const c: Contact = { name: 'Anna', lastSeen: 0, unread: 0, messages: Array.from({ length: 900 }, (_, at) => line(String(at))) }
-  state.contacts[PEER] = c
+  const c = opened(...Array.from({ length: 600 }, (_, at) => line(String(at))))
   const bubbles = (): number => document.querySelectorAll('#log .msg').length
   hold()
-  view.renderLimit = 900
-  paintLog(conversation(PEER)!)
+  view.renderLimit = 600
+  paint()
   c.messages.push(line('while reading'))
-  paintLog(conversation(PEER)!)
-  expect(bubbles()).toBe(901)
+  paint()
+  expect(bubbles()).toBe(601)
   follow()
   c.messages.push(line('back at the end'))
-  paintLog(conversation(PEER)!)
+  paint()
   expect(bubbles()).toBe(120)
 })
