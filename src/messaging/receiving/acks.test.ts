@@ -40,11 +40,11 @@ interface Report {
   skipped?: number
   flags?: number
 }
-function hear({ session = 1, n, bits = 0, skip = [0, 0], skipped = 0, flags = 0 }: Report): void {
+function hear({ session = 1, n, bits = 0, skip = [0, 0], skipped = 0, flags = 0 }: Report, peer = ANNA): void {
   const body = gConcat(
     new Uint8Array(8).fill(session), u32le(n), u32le(bits), u32le(skip[0]), Uint8Array.of(skip[1], 0, skipped, 0, flags),
   )
-  handleExt(ANNA, gConcat(Uint8Array.of(2, body.length), body))
+  handleExt(peer, gConcat(Uint8Array.of(2, body.length), body))
 }
 const delivered = () => anna.messages.flatMap(({ st, sctr }) => (st === 2 ? sctr : []))
 const again = () => state.outbox.map(({ text }) => text)
@@ -112,6 +112,21 @@ describe('an acknowledgement', () => {
     vi.advanceTimersByTime(2 * DAY)
     state.contacts['b'] = { ...anna, twAt: Date.now() }
     expect(claim()).toBe(3)
+  })
+
+  test('for a frame that never left makes new keys once a day, however many contacts claim it: relays serve, and friends have sealed to, the few before', () => {
+    const others = Array.from({ length: 9 }, (_, at) => String(at).repeat(64))
+    for (const key of others) Object.assign(state, { contacts: { ...state.contacts, [key]: { ...anna, messages: [] } } })
+    const made = (): number => [ANNA, ...others].filter((key) => {
+      delete state.newKeys
+      state.sessions[key] = Uint8Array.of(1)
+      hear({ n: 6 }, key)
+      vi.advanceTimersByTime(DAY / 24)
+      return state.newKeys === 'due'
+    }).length
+    expect(made()).toBe(1)
+    vi.advanceTimersByTime(31 * DAY)
+    expect(made()).toBe(1)
   })
 
   test('and a read receipt say nothing about archived texts of an earlier session, whose counters were the same', () => {

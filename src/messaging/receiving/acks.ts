@@ -53,9 +53,11 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
   if (ack.retired) deadAdd(peer, hex(ack.retired))
   if (ack.n > leftCount(peer)) {
     const isBelieved = mayHoldUpGroups(c)
+    // After an old copy all say so, one after the other. Few earlier keys are kept, and what is sealed to an older one never opens.
+    const isKnown = Object.values(state.contacts).some((other) => saidSince(other, DAY_MS))
     tripwire(peer)
     if (isBelieved) {
-      becomeOnlyDevice()
+      if (!isKnown) becomeOnlyDevice()
       neighbours.recordPutBack(true)
     }
     return
@@ -67,9 +69,9 @@ function handleAck(peer: PeerKey, body: Uint8Array): void {
 }
 
 const BELIEVED_AGAIN_MS = 30 * DAY_MS
+const saidSince = ({ twAt, unknown }: Contact, ms: number): boolean => !unknown && !!twAt && since(twAt) <= span(ms)
 /** A word without proof, and it holds up every group: said each day, nobody could ever send its speaker away. Two may say it any time. */
 function mayHoldUpGroups(c: Contact): boolean {
-  const saidSince = ({ twAt, unknown }: Contact, ms: number): boolean => !unknown && !!twAt && since(twAt) <= span(ms)
   return !c.unknown && (!saidSince(c, BELIEVED_AGAIN_MS) || Object.values(state.contacts).some((other) => other !== c && saidSince(other, DAY_MS)))
 }
 
