@@ -63,6 +63,7 @@ test('after a wipe a killed browser brings no setting of the wiped account to th
   await before.device.kept()
   const older = copyOf(browser)
   for (const key of before.device.keys()) before.device.erase(key)
+  browser.setItem('zelna_wipe_sw', '1')
   const wiped = copyOf(browser)
 
   // Its second place could not be deleted at once.

@@ -177,8 +177,8 @@ class DeviceStore extends GuardedStore {
   /** At a start, before anything is read. True when the browser had forgotten something. */
   async recall(): Promise<boolean> {
     this.#keeps = true
-    // Older tabs, which know of no second place, may have wiped this one: the end of the wipe begins it anew.
-    if (super.get('zelna_wipe_sw') === '1') return false
+    // An older tab, which knows of no second place, wiped this one, its number too: the end of the wipe begins it anew.
+    if (super.get('zelna_wipe_sw') === '1' && super.get(NUMBER) === null) return false
     const found = await idbRun<Map<string, Written>>(IDB_VALUES, STORE, 'readonly', (records, give) => {
       const held = new Map<string, Written>()
       const request = records.openCursor()
