@@ -89,3 +89,20 @@ test('work that is refused rests longer each time; what was stopped goes on as s
   lookAtJobs()
   expect(begun.length).toBe(2)
 })
+
+test('a clock that is set back holds up no work', async () => {
+  let tries = 0
+  const clock = job({
+    name: 'late', needs: 'upload', due: () => (tries < 2 ? ['a'] : []),
+    run: async (item) => {
+      tries++
+      clock.later(item, [3000, 10_000])
+    },
+  })
+  clock.look()
+  await vi.advanceTimersByTimeAsync(0)
+  vi.setSystemTime(Date.now() - 30 * 86_400_000)
+  await vi.advanceTimersByTimeAsync(13_000)
+  clock.look()
+  expect(tries).toBe(2)
+})

@@ -5,7 +5,7 @@
 import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { now, span } from '../base/time.ts'
+import { isDue, now, span } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { amSecondary } from './role.ts'
@@ -109,6 +109,7 @@ export interface Job {
 
 interface Rest {
   at: number
+  wait: number
   tries: Map<Tempo, number>
 }
 
@@ -133,7 +134,7 @@ export class Clock {
     const before = tries.get(tempo) ?? 0
     tries.set(tempo, before + 1)
     const wait = span(Math.min(tempo[1], tempo[0] * 2 ** before) * (0.75 + Math.random() / 2))
-    this.#rests.set(item, { at: now() + wait, tries })
+    this.#rests.set(item, { at: now() + wait, wait, tries })
     return wait
   }
 
@@ -143,7 +144,8 @@ export class Clock {
   }
 
   isRested(item: string): boolean {
-    return (this.#rests.get(item)?.at ?? 0) <= now()
+    const rest = this.#rests.get(item)
+    return !rest || isDue(rest.at, rest.wait)
   }
 
   /** Refusals in a row. */
