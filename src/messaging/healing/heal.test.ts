@@ -3,6 +3,7 @@ import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact } from '../../state/types.ts'
 import { healTick } from './heal.ts'
+import { recoveredLine } from './reinit.ts'
 
 vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), save() {} }))
 
@@ -51,4 +52,12 @@ test('a deletion that waits for a session does not keep a lost one from being re
   state.outbox = [{ key: ANNA, ctrl: 'frame', p: '0f', ts: 1, rq: 1 }]
   await healTick()
   await vi.waitFor(() => expect(state.outbox.map(({ ctrl }) => ctrl)).toEqual(['frame', 'reinit']))
+})
+
+test('a repaired session is told where two people write to each other, and begins no chat where they do not', () => {
+  recoveredLine(ANNA)
+  expect(anna.messages).toEqual([])
+  anna.messages = [{ who: 'them', text: 'hi', ts: 1, id: '1' }]
+  recoveredLine(ANNA)
+  expect(anna.messages.map(({ who }) => who)).toEqual(['them', 'sys'])
 })
