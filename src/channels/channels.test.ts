@@ -247,9 +247,15 @@ test('a file on its way out is not loaded by those who wait for its post', async
   expect([texts(c), c.holes]).toEqual([['one', 'two'], undefined])
 })
 
-test('who comes back reads what is out, also while its owner is gone in the middle of the next file', async () => {
+test.each([['new there', []], ['coming back', ['zero']]])('who is %s reads what is out, also while its owner is gone in the middle of the next file', async (_who, before) => {
   createChannel('News')
   const { c, be } = reader(own().card)
+  const mine = state.channels
+  for (const text of before) await sendPost(own().id, text)
+  await drained()
+  be()
+  await pollOneChannel(c)
+  state.channels = mine
   for (const text of ['one', 'two', 'three']) await sendPost(own().id, text, file(1_500_000))
   await drained()
   await sendPost(own().id, 'never out', file(400_000))
@@ -263,7 +269,7 @@ test('who comes back reads what is out, also while its owner is gone in the midd
   }
   be()
   await pollOneChannel(c)
-  expect(texts(c)).toEqual(['one', 'two', 'three'])
+  expect(texts(c)).toEqual([...before, 'one', 'two', 'three'])
 }, 60_000)
 
 test('a reader is not warned when only the pieces of a file are lost, and no longer once missing posts came', async () => {

@@ -15,8 +15,11 @@ export interface ChannelMemory {
   filesSince?: number
   /** How far these pieces went when relays were last asked. */
   filesEnd?: number
-  /** How far they went at the first look. Up to there whole posts may lie among them, and the row is read piece by piece. */
+  /** How far they went at an earlier look. Up to there whole posts may lie among them, and the row is read piece by piece. */
   filesFirst?: number
+  filesFirstAt?: number
+  /** Some relay has the owner's word on the newest post. */
+  hasWord?: boolean
 }
 
 const channels = new Map<Hex, ChannelMemory>()
@@ -32,5 +35,6 @@ export function passedFiles(memory: ChannelMemory): void {
   delete memory.filesSince
   delete memory.filesEnd
   delete memory.filesFirst
+  delete memory.filesFirstAt
 }
 export const forgetChannel = (id: Hex): void => void channels.delete(id)

@@ -16,7 +16,7 @@ import { addHole, fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
 import { memoryOf, passedFiles } from './memory.ts'
 import { flushChannelOutboxes } from './outbox.ts'
-import { askAll, askMost, joinPages, nextPage, type FeedItem } from './pages.ts'
+import { askAll, askMost, joinPages, nextPage, type Answer, type FeedItem } from './pages.ts'
 import { flushPurges } from './remove.ts'
 import { channelView, chIdBytes, feedRpcOne } from './view.ts'
 
@@ -87,7 +87,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
       const answers = await askMost(c, from, slow)
       if (!isCurrent()) return news
       if (c.owned) noteHeads(c, answers)
-      pinHead(c, answers)
+      hearWord(c, answers)
       isHeard ||= answers.length > 0
       if (answers.some(({ ended }) => ended)) return hearEnd(c)
       items = joinPages(c, answers)
@@ -107,6 +107,11 @@ async function follow(c: ChannelRecord): Promise<boolean> {
   return news
 }
 
+function hearWord(c: ChannelRecord, answers: readonly Answer[]): void {
+  memoryOf(c).hasWord = answers.some(({ head }) => head)
+  pinHead(c, answers)
+}
+
 function hearEnd(c: ChannelRecord): true {
   c.ended = 1
   save('chan-in')
@@ -116,6 +121,8 @@ function hearEnd(c: ChannelRecord): true {
 
 /** So long the owner's last word is taken for the newest. Then one looks what relays have from each other, without that word. */
 const WORD_MS = 120_000
+/** So often the pieces that came meanwhile are searched for posts. */
+const LOOK_MS = 300_000
 /** So long the owner may take to bring out the post that names the pieces. */
 const UPLOAD_MS = 1_800_000
 /** Behind every item: who asks from there on hears only how far the owner says that the row goes. */
@@ -126,21 +133,21 @@ async function passFile(c: ChannelRecord, isNewRound: boolean, goesOn: () => boo
   if (isNewRound) {
     const answers = await askAll(c, BEHIND_ALL)
     if (answers.some(({ ended }) => ended)) hearEnd(c)
-    pinHead(c, answers)
+    hearWord(c, answers)
   }
   const memory = memoryOf(c)
   const waitedMs = now() - memory.filesSince!
   const isLate = waitedMs > UPLOAD_MS
   let end = c.headPin ?? -1
-  if (end < c.cursor && (end < 0 || waitedMs > WORD_MS)) {
+  if (end < c.cursor && (!memory.hasWord || waitedMs > WORD_MS)) {
     end = await endOfItems(c, Math.max(c.cursor - 1, memory.filesEnd ?? -1))
+    if (now() - (memory.filesFirstAt ?? 0) > LOOK_MS) Object.assign(memory, { filesFirst: end, filesFirstAt: now() })
     if (end === memory.filesEnd && !isLate) return false
   }
   const isThere = end >= c.cursor && (await readBack(c, c.cursor, end, goesOn, take))
   if (!goesOn()) return false
   if (!isThere) {
     memory.filesEnd = end
-    memory.filesFirst ??= end
     if (!isLate) return false
     addHole(c, c.cursor, end + 1)
   }
