@@ -41,11 +41,23 @@ const freePort = (): Promise<number> => new Promise((found) => {
 export async function openWebKit(): Promise<WebKitPage> {
   const home = mkdtempSync(join(tmpdir(), 'zelna-webkit-'))
   const started: ChildProcess[] = []
-  const screen = spawn(SCREEN, ['-displayfd', '3', '-screen', '0', '1280x900x24', '-nolisten', 'tcp'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  /** With all that each has started: what still runs would still write. */
+  const killAll = (): void => {
+    for (const { pid } of started.splice(0).reverse()) {
+      try {
+        process.kill(-pid!, 'SIGKILL')
+      } catch {
+        // Already gone.
+      }
+    }
+  }
+  process.once('exit', killAll)
+  const screen = spawn(SCREEN, ['-displayfd', '3', '-screen', '0', '1280x900x24', '-nolisten', 'tcp'], { detached: true, stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   started.push(screen)
   const display = await new Promise<string>((told) => (screen.stdio[3] as NodeJS.ReadableStream).once('data', (text) => told(`:${String(text).trim()}`)))
   const port = await freePort()
   started.push(spawn(DRIVER, [`--port=${port}`], {
+    detached: true,
     stdio: 'ignore',
     env: {
       ...process.env, DISPLAY: display, GDK_BACKEND: 'x11', HOME: home, XDG_RUNTIME_DIR: home, XDG_DATA_HOME: home, XDG_CACHE_HOME: home,
@@ -98,8 +110,8 @@ export async function openWebKit(): Promise<WebKitPage> {
     },
     async end() {
       await ask('DELETE', session).catch(() => {})
-      for (const one of started.reverse()) one.kill()
-      rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+      killAll()
+      rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
     },
   }
   return page
