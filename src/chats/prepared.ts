@@ -12,6 +12,8 @@ export interface PreparedFile {
   w?: number
   h?: number
   as?: FileKind
+  /** A photo that disappears so many seconds after it was seen. */
+  seconds?: number
   /** A video's still picture for this device. */
   poster?: Uint8Array
   /** Exists nowhere else, as a recording does: it is never dropped, at worst it stays as a failed message. */

@@ -19,6 +19,7 @@ export { qrevokeRetry } from './invites.ts'
 
 // Pictures of people
 export { avOnFrame, joinAvatars } from './avatars/joints.ts'
+export { acceptStranger } from './avatars/rules.ts'
 export { avBootCheck } from './avatars/here.ts'
 export { revokeAvatars } from './avatars/addresses.ts'
 export { myPicture, personPicture } from './avatars/faces.ts'

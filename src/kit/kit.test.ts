@@ -232,18 +232,19 @@ test('a finger that rests opens a menu, and its release chooses nothing; one tha
   const clicked = vi.fn()
   wireHold(find('ul')!, 'li', (target) => opened.push(target.textContent) > 0)
   find('ul')!.addEventListener('click', clicked)
-  const touch = (type: string) => find('b')!.dispatchEvent(new PointerEvent(type, { pointerId: 7, pointerType: 'touch', bubbles: true }))
-  const finger = async (heldMs: number, moved = false) => {
+  const touch = (type: string, clientX = 0) => find('b')!.dispatchEvent(new PointerEvent(type, { pointerId: 7, pointerType: 'touch', bubbles: true, clientX }))
+  const finger = async (heldMs: number, moved = 0) => {
     touch('pointerdown')
-    if (moved) touch('pointermove')
+    if (moved) touch('pointermove', moved)
     await vi.advanceTimersByTimeAsync(heldMs)
     touch('pointerup')
     find('b')!.click()
   }
   await finger(100)
-  await finger(900, true)
+  await finger(900, 30)
   expect([opened, clicked.mock.calls.length]).toEqual([[], 2])
-  await finger(900)
+  // As a hand trembles.
+  await finger(900, 3)
   expect([opened, clicked.mock.calls.length]).toEqual([['Anna'], 2])
   await finger(100)
   expect(clicked).toHaveBeenCalledTimes(3)

@@ -10,6 +10,7 @@ export const avatars: TextTable = {
     ru: 'Удалить ваше фото? У контактов оно исчезнет, когда они в следующий раз будут в сети.',
     en: 'Delete your photo? It disappears for your contacts when they are next online.',
   },
+  'av.keptWhileInvisible': { ru: 'Пока вы невидимы, оно остаётся у них.', en: 'While you are invisible, they keep it.' },
   'av.updated': { ru: 'Фото обновлено', en: 'Photo updated' },
   'av.removed': { ru: 'Фото удалено', en: 'Photo deleted' },
   'av.notHere': {

@@ -65,7 +65,8 @@ export function avReviewDone(): void {
 
 export async function removeMyAvatar(): Promise<void> {
   if (!mayChange('represent') || !state.myAvatar) return
-  if (!(await uiConfirm(t('av.removeConfirm'), { danger: true, ok: t('common.delete') }))) return
+  const later = state.selfStatus === 'invisible' ? ` ${t('av.keptWhileInvisible')}` : ''
+  if (!(await uiConfirm(t('av.removeConfirm') + later, { danger: true, ok: t('common.delete') }))) return
   const mine = state.myAvatar
   if (!mine || !mayChange('represent')) return
   Object.assign(state, { myAvatar: null, _avHere: null })

@@ -6,6 +6,13 @@ import { hex, unhex } from '../../base/bytes.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey } from '../../state/types.ts'
 
+/** To answer a stranger is to accept them: their picture may be seen. Whether they see the own one stays its owner's word. */
+export function acceptStranger(c: Contact): void {
+  if (!c.unknown) return
+  delete c.unknown
+  Object.assign(c, { avOk: true, avMute: true })
+}
+
 /** Says: there is nothing for you. */
 const AV_ZERO = new Uint8Array(8)
 export const AV_ZERO_HEX = hex(AV_ZERO)

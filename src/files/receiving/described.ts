@@ -47,4 +47,4 @@ export function fileOf(meta: Record<string, unknown>): FileRef {
 
 /** How long the file is seen, in milliseconds; 0 for always. */
 export const lifetimeOf = ({ vnote, vttl, ttl }: Record<string, unknown>): number =>
-  vnote ? clamped(vttl || VN_VIEW_SECS, 10, 60) * 1000 : secsForTtl(clamped(ttl, 0, 5))
+  vnote || vttl ? clamped(vttl || VN_VIEW_SECS, 10, 60) * 1000 : secsForTtl(clamped(ttl, 0, 5))

@@ -36,5 +36,7 @@ export function metaOf(file: PreparedFile, ttl = 0): Record<string, unknown> {
     name: fitName(file.name), mime: file.mime, size: file.bytes.size, ttl, ...sizeOf(file),
     ...kindFields(as), ...(as?.kind === 'video' && { vid: 1 }),
     ...(as?.kind === 'note' && { vttl: secondsSeen(as) }),
+    // Older clients know no seconds: for them it is the chat's next longer time.
+    ...(file.seconds && { ttl: file.seconds <= 30 ? 1 : 2, vttl: file.seconds }),
   }
 }

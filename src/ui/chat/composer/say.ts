@@ -3,6 +3,7 @@ import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { mid, now } from '../../../base/time.ts'
 import type { Typed } from '../../../chats/index.ts'
+import { acceptStranger } from '../../../contacts/index.ts'
 import {
   cancelReply, established, jotText, replyTarget, sendTo, showPendingMe, textFits, ttlWireFor,
 } from '../../../messaging/index.ts'
@@ -45,8 +46,9 @@ async function check(key: PeerKey, c: Contact, compareCode: () => void): Promise
 
 /** Paints the bubble at the press; the text travels behind it, and what becomes of it stands in the bubble. */
 export function sendText(key: PeerKey, c: Contact, text: string, beside = false): void {
-  delete c.unknown // To answer a stranger is to accept them.
-  const viewTtl = beside ? 0 : view.armedViewTtl
+  acceptStranger(c)
+  // Words beside photos take the time that was chosen for them; the photos follow, and then it is spent.
+  const viewTtl = view.armedViewTtl
   if (!beside) view.armedViewTtl = 0
   const { ttlWire, useView } = ttlWireFor(key, viewTtl)
   const quote = beside ? null : takeQuote(key)

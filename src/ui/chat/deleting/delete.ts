@@ -49,7 +49,7 @@ function isUnread(c: Contact, m: Message): boolean {
 
 export const freeFileBytes = (m: Message): void => bodyOf(m).forget?.(m)
 
-/** A note to oneself goes at once. */
+/** A note to oneself. */
 export async function delSavedItem(id: string): Promise<void> {
   await deleteSingleMessage(SAVED_KEY, id)
   markDirty('chat', 'contacts')

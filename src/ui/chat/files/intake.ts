@@ -12,6 +12,7 @@ import { mayChange } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
 import { tookText, type Composer } from '../composer/send.ts'
 import { chPending, putBeside, takeAway } from './waiting.ts'
+import { view } from '../view.ts'
 
 let editPhotos: PhotoEditor | undefined
 export const plugPhotoEditor = (editor: PhotoEditor): void => void (editPhotos = editor)
@@ -51,6 +52,7 @@ async function openEditor(photos: readonly File[], { key }: Conversation, compos
     sent(taken, along) {
       if (taken) tookText(composer, key, taken)
       takeAway(along)
+      view.armedViewTtl = 0
       composer.sent()
     },
   })

@@ -1,4 +1,5 @@
 /** The chat with oneself. Nothing in it leaves the device. */
+import { uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { previewText, type Conversation, type ConversationOwner, type Face, type PreparedFile, type Typed } from '../../../chats/index.ts'
 import { selectContact } from '../../../contacts/index.ts'
@@ -51,7 +52,10 @@ class Notes implements Conversation {
   /** What is kept has a way of its own. */
   takes(): boolean { return false }
   readonly canReply = true
-  remove(m: Message): void { void delSavedItem(m.id) }
+  /** There is no other copy. */
+  remove(m: Message): void {
+    void uiConfirm(t('saved.delConfirm'), { danger: true, ok: t('common.delete') }).then((yes) => (yes ? delSavedItem(m.id) : undefined))
+  }
 }
 
 const find = (): Conversation | undefined => {

@@ -1,7 +1,7 @@
 /** The chat with one other person, or with a bot. */
 import { t } from '../../../base/text.ts'
 import type { Conversation, ConversationOwner, Face, MenuPlace, PreparedFile, RowLook, Typed } from '../../../chats/index.ts'
-import { personPicture, selectContact } from '../../../contacts/index.ts'
+import { acceptStranger, personPicture, selectContact } from '../../../contacts/index.ts'
 import { openContact, openDeleteChoice } from '../../../contacts/index.view.ts'
 import { sendFile } from '../../../files/index.ts'
 import { el, iconNode, make, showListMenu, type MenuItem } from '../../../kit/index.view.ts'
@@ -18,6 +18,7 @@ import { renderChatBanner } from '../banner.view.ts'
 import { maySay, sayTo } from '../composer/say.ts'
 import { openClearChatModal, openDelMsgModal } from '../deleting/sheets.view.ts'
 import { openEnc } from '../encryption/panel.view.ts'
+import { view } from '../view.ts'
 import { paintTools, toolsOf } from './person-tools.view.ts'
 
 class Person implements Conversation {
@@ -102,8 +103,9 @@ class Person implements Conversation {
   get #send(): ((file: PreparedFile | File) => Promise<boolean>) | undefined {
     const { key, contact: c } = this
     return c.blocked ? undefined : (file) => {
-      delete c.unknown // As an answer in words does.
-      return sendFile(key, file)
+      acceptStranger(c)
+      const isPhoto = !(file instanceof File) && !file.as && !!file.w
+      return sendFile(key, isPhoto && view.armedViewTtl ? { ...file, seconds: view.armedViewTtl } : file)
     }
   }
   maySend(): boolean | Promise<boolean> { return maySay(this.key, this.contact, openEnc) }
