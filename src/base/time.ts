@@ -59,6 +59,12 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms))
 }
 
+/** Once nothing else is to be done, at the latest after this time. Not every browser says when that is. */
+export function whenIdle(work: () => void, latestMs: number): void {
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: latestMs })
+  else setTimeout(work, latestMs / 2)
+}
+
 const LAST_TURN_MS = 200
 
 /**

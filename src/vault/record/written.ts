@@ -44,11 +44,17 @@ function follow(value: object, values: readonly unknown[], from: number): number
   return values[at] === END ? at + 1 : -1
 }
 
+/** As `follow`, which engines run at half the speed since it meets every kind of object: these are tens of thousands at each save. */
 function isSame(messages: readonly Message[], values: readonly unknown[]): boolean {
   let at = 0
   for (const message of messages) {
-    at = follow(message, values, at)
-    if (at < 0) return false
+    for (const key in message) {
+      if (values[at++] !== key) return false
+      const held = message[key as keyof Message]
+      if (held === values[at]) at++
+      else if (isPlainValue(held) || (at = follow(held as object, values, at)) < 0) return false
+    }
+    if (values[at++] !== END) return false
   }
   return at === values.length
 }
@@ -91,16 +97,31 @@ export function rememberedTable<T>(table: () => Record<string, T>, write?: (entr
 
 const isEqual = (a: readonly unknown[], b: readonly unknown[]): boolean => a.length === b.length && a.every((value, at) => value === b[at])
 
+const isBeside = (key: string): boolean => key !== 'messages' && !key.startsWith('_')
+
+function isSameBeside(c: Contact, open: boolean, values: readonly unknown[]): boolean {
+  if (values[0] !== open) return false
+  let at = 1
+  for (const key in c) {
+    if (!isBeside(key)) continue
+    if (values[at++] !== key) return false
+    const held = c[key as keyof Contact]
+    if (held === values[at]) at++
+    else if (isPlainValue(held) || (at = follow(held as object, values, at)) < 0) return false
+  }
+  return at === values.length
+}
+
 /** What stands before and behind the messages: all other fields, as `write` gives them for a contact that is `open` or not. */
 export function aroundMessages(c: Contact, open: boolean, write: () => [string, string]): [Uint8Array, Uint8Array] {
+  const before = fieldsOf.get(c)
+  if (before && isSameBeside(c, open, before.values)) return before.json
   const values: unknown[] = [open]
   for (const key in c) {
-    if (key === 'messages' || key.startsWith('_')) continue
+    if (!isBeside(key)) continue
     values.push(key)
     collect(c[key as keyof Contact], values)
   }
-  const before = fieldsOf.get(c)
-  if (before && isEqual(before.values, values)) return before.json
   const [head, tail] = write()
   const json: [Uint8Array, Uint8Array] = [enc(head), enc(tail)]
   fieldsOf.set(c, { values, json })

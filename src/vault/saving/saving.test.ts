@@ -27,6 +27,9 @@ describe('saving', () => {
     const start = tab.tickets.issued
     change()
     tab.vault.save()
+    // Whoever pressed does not wait for it.
+    expect(tab.tickets.issued).toBe(start)
+    vi.advanceTimersByTime(100)
     expect(tab.tickets.issued).toBe(start + 1)
     vi.advanceTimersByTime(200)
     change()
@@ -43,7 +46,7 @@ describe('saving', () => {
     tab.vault.saveSoft()
     vi.advanceTimersByTime(29_000)
     expect(tab.tickets.issued).toBe(start + 2)
-    vi.advanceTimersByTime(1001)
+    vi.advanceTimersByTime(1100)
     expect(tab.tickets.issued).toBe(start + 3)
   })
 
@@ -65,6 +68,7 @@ describe('saving', () => {
     const start = tab.tickets.issued
     change()
     tab.vault.save()
+    vi.advanceTimersByTime(100)
     expect(tab.tickets.issued).toBe(start + 1)
   })
 

@@ -30,6 +30,8 @@ import { noteWrite, saveTimes, writeCensus } from './stats.ts'
 import { tickets, type DueRecord, type Landing } from './tickets.ts'
 
 const SAVE_COALESCE_MS = 1000
+/** A press is answered first, and does not wait for its own save. What it put into a chat already stands in the note. */
+const AFTER_PRESS_MS = 30
 const SOFT_MS = 30_000
 const HANDLER_STEP_MS = 50
 const MIRROR_WAIT_MS = 400
@@ -62,9 +64,7 @@ export function save(tag?: string): void {
   pending.dirty = true
   if (page.hidden() && page.killedWhenHidden && run._envBusy === 0) return saveNow(tag)
   if (pending.coalesce) return
-  const wait = SAVE_COALESCE_MS - since(pending.lastAt)
-  if (wait <= 0 && run._envBusy === 0) return saveNow(tag)
-  pending.coalesce = setTimeout(writeWhenIdle, Math.max(wait, 0))
+  pending.coalesce = setTimeout(writeWhenIdle, Math.max(SAVE_COALESCE_MS - since(pending.lastAt), AFTER_PRESS_MS))
 }
 
 /** A timer never writes between an envelope's session advance and its leaving the spool. */

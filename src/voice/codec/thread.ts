@@ -1,5 +1,6 @@
 /** The page's side of the codec's thread. It starts with the first chat that offers voice, or with the first note. */
 import opusCode from '@evan/opus/wasm/opus.wasm?url'
+import { whenIdle } from '../../base/time.ts'
 import { sriCode, sriWorkerUrl } from '../../base/verified.ts'
 import codecWorker from './codec.worker.ts?worker&url'
 import type { CodecAnswer, CodecOrder } from './codec.worker.ts'
@@ -67,14 +68,11 @@ async function start(): Promise<Codec> {
 }
 
 const IDLE_MS = 3000
-const LATER_MS = 1200
 let warmed = false
 
 /** Once a run, while nothing else happens: the first press then finds the codec ready. */
 export function prewarmVoice(): void {
   if (warmed) return
   warmed = true
-  const warm = (): void => void codec().catch(() => {})
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(warm, { timeout: IDLE_MS })
-  else setTimeout(warm, LATER_MS)
+  whenIdle(() => void codec().catch(() => {}), IDLE_MS)
 }

@@ -2,6 +2,7 @@
 import { markDirty, toast } from '../../../base/screens.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
+import { sleep } from '../../../base/time.ts'
 import type { Body, Bubble, Conversation, Deeds } from '../../../chats/index.ts'
 import { cleanAgain, fetchFile, fileLocalLost, fileState, forgetFetch, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
@@ -9,13 +10,14 @@ import { isShowable } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
-import { blobUrlFor, idbDelFile } from '../../../store/index.ts'
+import { blobUrlFor, fileKeysState, idbDelFile } from '../../../store/index.ts'
 import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
 import { vidSrcMsg } from '../../../video/index.ts'
 import { renderVideoNoteCard, videoTile, vidSaveSrc } from '../../../video/index.view.ts'
 import { voiceCard } from '../../../voice/index.view.ts'
 import { filePreview } from '../bodies/preview.ts'
 import { fileCard, isMoving, status, type Press } from './card.view.ts'
+import { openInTurn } from './in-sight.view.ts'
 import { canFetch } from './words.ts'
 
 const SAVE: Press = {
@@ -127,6 +129,17 @@ function imgDimStyle({ w = 0, h = 0 }: FileRef): { width: number; height: number
   return { width: Math.round(w * scale), height: Math.round(h * scale) }
 }
 
+/** A store that gives no answer may give one in a moment: only what is surely gone is given up at once. */
+async function urlOf({ id, mime, chunks }: FileRef): Promise<string | undefined> {
+  for (const waitMs of AGAIN_MS) {
+    const url = await blobUrlFor(id!, mime)
+    if (url || (await fileKeysState(id, chunks)) === 'gone') return url
+    await sleep(waitMs)
+  }
+  return blobUrlFor(id!, mime)
+}
+const AGAIN_MS = [500, 3000]
+
 function picture(m: Message, { node, time }: Bubble): Node[] {
   const file = m.file!
   node.classList.add('imgmsg')
@@ -144,7 +157,8 @@ function picture(m: Message, { node, time }: Bubble): Node[] {
   frame.append(image)
   frame.addEventListener('click', () => image.src && void openLightbox(image.src, image.alt, lbGalleryFor(image.src)))
   void warmLightbox().catch(() => {})
-  void blobUrlFor(file.id!, file.mime).then(async (url) => {
+  openInTurn(frame, async () => {
+    const url = await urlOf(file)
     if (url && (m.who === 'me' || wanted.has(m.id) || (await isShowable(url)))) image.src = url
     else if (url) {
       node.classList.remove('imgmsg')

@@ -4,14 +4,14 @@
  */
 import { markDirty } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
-import { now } from '../../../base/time.ts'
+import { now, whenIdle } from '../../../base/time.ts'
 import { conversation, previewText, shownConversation, type Conversation } from '../../../chats/index.ts'
 import { bubbleOf } from '../../../chats/index.view.ts'
 import { el, make } from '../../../kit/index.view.ts'
 import type { Contact, ConversationKey, Message } from '../../../state/types.ts'
 import { dayKey, loadOlder } from '../../../store/index.ts'
 import { dateSepNode, lineNode } from '../../../store/index.view.ts'
-import { RENDER_WINDOW, view } from '../view.ts'
+import { FIRST_WINDOW, RENDER_WINDOW, view } from '../view.ts'
 import { bubbleFacts, messageNode } from './bubble.view.ts'
 import { failure } from './failed.view.ts'
 import { follows, goTo, hold, settle } from './place.view.ts'
@@ -31,6 +31,8 @@ interface Shown {
   failed: ReadonlySet<string>
 }
 let shown: Shown | undefined
+
+const FILL_MS = 300
 
 /** Older messages on their way back into a record that another tab's save put here. */
 let returning: { c: Contact; done: Promise<void> } | undefined
@@ -87,14 +89,16 @@ export function paintLog(chat: Conversation): void {
 
   const rows = rowsOf(history, view.renderLimit)
   const painted = new Map<string, Painted>()
+  let isBelow = !before?.first
   const nodes = rows.map((row) => {
     let [name, facts] = describe(row, chat)
     while (painted.has(name)) name += "'"
     const known = before?.painted.get(name)
     const kept = known && same(known.facts, facts) ? known : { node: build(row, chat), facts }
     painted.set(name, kept)
+    isBelow ||= !!known && row.kind === 'message'
     // Said just now, before the reader's eyes.
-    if (before && !known && row.kind === 'message' && follows()) kept.node.classList.add('arrives')
+    if (before && !known && isBelow && row.kind === 'message' && follows()) kept.node.classList.add('arrives')
     return kept.node
   })
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
@@ -108,6 +112,21 @@ export function paintLog(chat: Conversation): void {
   if (held && !log.contains(document.activeElement)) focusNear(held, [...before.painted.keys()], painted)
   if (before) announce(chat, before, messages)
   else el('chatSaid')?.replaceChildren()
+  if (rows[0]?.kind === 'earlier' && rows[0].n > 0) fillSoon()
+}
+
+let filling = false
+/** The rest of what an opened chat shows, a part at a time, so that presses are answered meanwhile. */
+function fillSoon(): void {
+  if (filling || view.renderLimit >= RENDER_WINDOW) return
+  filling = true
+  whenIdle(() => {
+    filling = false
+    const chat = shown && conversation(shown.key)
+    if (!chat || view.renderLimit >= RENDER_WINDOW) return
+    view.renderLimit = Math.min(view.renderLimit + FIRST_WINDOW, RENDER_WINDOW)
+    renderLog(chat)
+  }, FILL_MS)
 }
 
 function rowWithFocus(log: HTMLElement, painted: Shown['painted']): string | undefined {
@@ -221,6 +240,7 @@ export async function showEarlier(key: ConversationKey): Promise<void> {
   await returning?.done
   const before = conversation(key)
   if (!before) return
+  view.renderLimit = Math.max(view.renderLimit, RENDER_WINDOW)
   if (loadedMessages(historyOf(before)).length <= view.renderLimit) await loadOlder(key)
   const chat = conversation(key)
   if (!chat || shown?.key !== key) return

@@ -6,7 +6,7 @@ import type { Contact, Message } from '../../../state/types.ts'
 import { joinChats } from '../../../app/chats.ts'
 import { conversation } from '../../../chats/index.ts'
 import { closeMsgMenu } from '../../../kit/index.view.ts'
-import { view } from '../view.ts'
+import { resetView, view } from '../view.ts'
 import { clearLog, paintLog } from './log.view.ts'
 import { showMsgMenu } from './menu.view.ts'
 import { follow, hold } from './place.view.ts'
@@ -123,4 +123,17 @@ test('whoever stands at the end again, after reading back far, has only the newe
   c.messages.push(line('back at the end'))
   paint()
   expect(bubbles()).toBe(120)
+})
+
+test('a chat opens with what a screen shows, and older messages follow above it as nothing new', () => {
+  resetView()
+  opened(...Array.from({ length: 150 }, (_, at) => line(`line ${at}`)))
+  const bubbles = () => document.querySelectorAll('#log .msg')
+  expect(bubbles()).toHaveLength(40)
+  const newest = bubbleOf('line 149')
+  vi.advanceTimersByTime(2000)
+  expect(bubbles()).toHaveLength(120)
+  expect(bubbleOf('line 149')).toBe(newest)
+  expect(document.querySelector('#log .arrives')).toBeNull()
+  expect(spoken()).toEqual([])
 })
