@@ -12,6 +12,7 @@ import type { Contact, InitiateRecord, Message, PeerKey } from '../../state/type
 import { REQ_AGE } from '../../store/index.ts'
 import { may, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
+import { isCatchingUp } from '../polling/absence.ts'
 import { SX_SPK_KEEP } from '../sending/first-contact.ts'
 import { RK_GAP, rkOk } from '../session/budget.ts'
 import { eachMine } from '../session/bubbles.ts'
@@ -249,7 +250,7 @@ async function probeCheck(key: PeerKey, c: Contact, t: number): Promise<void> {
     delete c.prB
     return
   }
-  if (since(waiting.at) < span(waiting.wait)) return
+  if (since(waiting.at) < span(waiting.wait) || isCatchingUp()) return
   // Whoever answered after the last one and then fell silent may have lost the new session, too, whatever text waits longest.
   const lost = (c.lastIn ?? 0) > (c.sx?.t0 ?? Infinity) && since(c.lastIn!) >= span(waiting.wait)
   if (c.prB === waiting.name && !lost) return

@@ -7,6 +7,7 @@ import { COVER_PAD, SESSION_POLL_PAD, updateStatus } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import type { WindowPlan } from './plan.ts'
+import { isCaughtUp } from './take.ts'
 
 const MOST_MINUTES = 20
 
@@ -33,6 +34,13 @@ const behind = new Set<PeerKey>()
 let told = false
 
 export const olderMailWaits = (): boolean => told
+
+/**
+ * What was laid meanwhile may still lie at the relays, so nobody's silence means anything yet: a new session would leave all of it
+ * unread. No relay holds that up for longer than an hour.
+ */
+export const isCatchingUp = (): boolean =>
+  !isCaughtUp() || isLarge() || (behind.size > 0 && Math.abs(now() - back.since) < HOUR_MS)
 
 /** After the answers of a tick. Only what an absence left is worth a word: a quick talk fills its window, too. */
 export function noteWhatWaits(plans: readonly WindowPlan[]): void {
