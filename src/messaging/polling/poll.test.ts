@@ -1,10 +1,11 @@
-import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { coreInit, set_delivery_v2 } from '../../core/index.ts'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { coreInit, MultiFetch, set_delivery_v2 } from '../../core/index.ts'
 import { person } from '../../core/people.fixture.ts'
-import { COVER_PAD_TOP, relays, type RelayEntry } from '../../net/index.ts'
+import { COVER_PAD, COVER_PAD_TOP, relays, SESSION_POLL_PAD, type RelayEntry } from '../../net/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { encodeResponse } from '../../wire/index.ts'
+import { cameBack } from './absence.ts'
 import { pollSessions } from './poll.ts'
 import { pollStrangers, queuePad } from './strangers.ts'
 
@@ -52,6 +53,18 @@ test.each([['contacts', pollSessions], ['strangers', pollStrangers]])(
     expect(asked.size).toBe(0)
   },
 )
+
+test.each([['with', true], ['without', false]])('relays %s classes of answers are asked for larger ones after an absence, whether mail waits or not', async (_with, cap_class) => {
+  for (const relay of relays) Object.assign(relay, { relVer: { cap_class } })
+  const asks = vi.spyOn(MultiFetch.prototype, 'request2')
+  const classes = () => new Set(asks.mock.calls.splice(0).map(([, pad]) => pad & 0xffff))
+  cameBack(0)
+  await pollSessions()
+  expect(classes()).toEqual(new Set([SESSION_POLL_PAD]))
+  cameBack(7 * 86_400_000)
+  await pollSessions()
+  expect(classes()).toEqual(new Set([COVER_PAD]))
+})
 
 test('a long first text is fetched within the hour, also after the clock was set back', () => {
   const relay = relays[0]!

@@ -7,7 +7,7 @@ import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { MultiFetch, delivery_v2 } from '../../core/index.ts'
 import {
-  anyReady, classRelay, LANE_PAD, POLL_SLOTS, relays, SESSION_POLL_PAD, shuffled, STRANGER_EVERY, verSettled, type RelayEntry,
+  anyReady, classRelay, LANE_PAD, POLL_SLOTS, relays, shuffled, STRANGER_EVERY, verSettled, type RelayEntry,
 } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -134,7 +134,7 @@ function heldElsewhere(window: WindowPlan, accepted: boolean): (counter: number)
 /** True when the relay answered at least one of the requests. */
 async function pollShare(relay: RelayEntry, requests: readonly PollRequest[], shares: Promise<unknown>[]): Promise<boolean> {
   const classes = classRelay(relay)
-  const lanePad = classes ? padWord(LANE_PAD, PAD_HOLD) : SESSION_POLL_PAD
+  const lanePad = classes ? padWord(LANE_PAD, PAD_HOLD) : answerPad()
   const answers = await Promise.all(requests.map((q) => {
     const pad = classes && !q.lane ? padWord(answerPad(), PAD_HOLD, q.sel) : lanePad
     return pollTake(relay, q, pad)
