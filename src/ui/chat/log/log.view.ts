@@ -146,6 +146,7 @@ const STOPS = '.msg[data-mid], .showearlier'
 
 export function clearLog(): void {
   shown = undefined
+  filling = false
   el('log')?.replaceChildren()
   el('chatSaid')?.replaceChildren()
 }
