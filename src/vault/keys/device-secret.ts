@@ -5,6 +5,7 @@
 import { wipeBytes } from '../../base/bytes.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
 import { giveUpAfter } from '../../base/time.ts'
+import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { ports } from '../ports.ts'
 import { amSecondary } from '../role.ts'
@@ -102,8 +103,17 @@ export async function idbDevPurge(names: readonly string[]): Promise<boolean> {
 const keepHere = async (secret: Uint8Array): Promise<boolean> =>
   (await idbRun(KV_NAME, KV_STORE, 'readwrite', (store) => void store.put(secret, SECRET), { strict: true })).ok
 
-/** Again, after the browser threw its store away under a running page. True also where there is none to keep. */
-export const keepDeviceSecret = async (): Promise<boolean> => !keys.deviceSecret || (keyStore.keep ?? keepHere)(keys.deviceSecret)
+/**
+ * For a write that may outlast a lock, which clears the secret in memory: zeros in its place would shut the account for ever.
+ * `keep` stores it again, after the browser threw its store away under a running page; true also where there is none to keep.
+ */
+export function holdDeviceSecret(): { keep(): Promise<boolean>; end(): void } {
+  const secret = keys.deviceSecret?.some(Boolean) ? keys.deviceSecret.slice() : undefined
+  return {
+    keep: async () => !keys.deviceSecret || (!!secret && !run._wiped && (keyStore.keep ?? keepHere)(secret)),
+    end: () => wipeBytes(secret),
+  }
+}
 
 /**
  * Replaces the device secret after the record moved to another key, so that old copies which it still opens are dead.

@@ -1,11 +1,13 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { wipeBytes } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { idbOpen, idbRun, plugIndexedDB } from '../../base/indexed.ts'
 import { sleep } from '../../base/time.ts'
 import { coreInit } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import { sealRecord, setHeader, withText } from '../record/record.ts'
+import { indexedFile } from '../saving/file.ts'
 import { keys } from '../secrets.ts'
 import { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './device-secret.ts'
 import { sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './session-key.ts'
@@ -36,6 +38,15 @@ describe('the device secret', () => {
     await idbKv('put', 'sesskek', 'k')
     await idbDevPurge(['devsecret'])
     expect((await idbDevRead()).keys).toEqual(['sesskek', 'vgen'])
+  })
+
+  it('comes back with the record after the browser threw both away, also when the page locks meanwhile', async () => {
+    const secret = (keys.deviceSecret = (await idbDeviceSecret())!.slice())
+    const before = secret.slice()
+    plugIndexedDB(new IDBFactory())
+    const writing = indexedFile.write({ ver: 1, lineage: 'a', data: 'record' }, '')
+    wipeBytes(secret)
+    expect([(await writing).ok, (await idbDevRead()).v]).toEqual([true, before])
   })
 
   it('is replaced when the record moved to a password, and only then', async () => {

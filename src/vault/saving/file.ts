@@ -5,7 +5,7 @@
  */
 import { hex } from '../../base/bytes.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
-import { keepDeviceSecret } from '../keys/device-secret.ts'
+import { holdDeviceSecret } from '../keys/device-secret.ts'
 import { recordText, withText, type SealedRecord } from '../record/record.ts'
 
 export const NAME = 'zelna-vault'
@@ -101,11 +101,15 @@ export const indexedFile: VaultFile = {
     }
   },
   async write(copy) {
-    const landed = await put(copy)
-    if (!landed.ok) return { ok: false, code: landed.err !== 'QuotaExceededError' ? 'io' : landed.shut ? 'full' : 'too-large' }
-    // On a full disk a browser may throw away every store of the site, also the one without which this record does not open.
-    if (landed.anew && !(await keepDeviceSecret())) return { ok: false, code: 'io' }
-    return { ok: true, r: copy.ver }
+    const secret = holdDeviceSecret()
+    try {
+      const landed = await put(copy)
+      if (!landed.ok) return { ok: false, code: landed.err !== 'QuotaExceededError' ? 'io' : landed.shut ? 'full' : 'too-large' }
+      // On a full disk a browser may throw away every store of the site, also the one without which this record does not open.
+      return landed.anew && !(await secret.keep()) ? { ok: false, code: 'io' } : { ok: true, r: copy.ver }
+    } finally {
+      secret.end()
+    }
   },
   async clear() {
     const mark: Gone = { next: newLineage(), unswept: true }
