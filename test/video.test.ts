@@ -91,7 +91,8 @@ test('a film that this browser cannot decode gets a card that names its format, 
 test('a file that lacks its end is refused with a sentence, and nothing of it leaves', async () => {
   const before = await anna.locator('#log .vtile').count()
   await glimpse(anna, '.toast', '', () => anna.setInputFiles('#fileInput', { ...mp4, buffer: mp4.buffer.subarray(0, mp4.buffer.length / 2) }))
-  expect(await anna.locator('#log .vtile').count()).toBe(before)
+  // It stood there from the press on.
+  await expect.poll(() => anna.locator('#log .vtile').count()).toBe(before)
 })
 
 test('a round film of oneself arrives, plays to its end, and is gone on both sides after its time', async () => {
