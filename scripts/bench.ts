@@ -1,14 +1,14 @@
 /**
  * `npm run bench` prints one table: every figure beside one to compare it with, measured in the same run. It takes some
- * ten minutes; `npm run bench core` runs one part.
+ * twenty minutes; `npm run bench core` runs one part.
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { Plain } from './setting.ts'
 
 const parts = [
-  'text', 'page', 'saving', 'typing', 'messaging', 'groups', 'channels', 'core', 'backup', 'codes', 'media', 'photos', 'files', 'voice', 'calls',
-  'relay', 'updates',
+  'text', 'page', 'saving', 'typing', 'use', 'absence', 'messaging', 'groups', 'channels', 'core', 'backup', 'codes', 'media',
+  'photos', 'files', 'voice', 'calls', 'relay', 'updates',
 ]
 const wanted = process.argv.slice(2)
 for (const part of wanted.length ? wanted : parts) {

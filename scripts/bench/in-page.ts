@@ -7,7 +7,8 @@ import { build } from 'vite'
 import { openChromium } from '../../test/chromium.ts'
 import { servePage } from '../serve.ts'
 
-export async function figuresInPage<T>(module: string): Promise<T> {
+/** `beside`: files that the page finds next to it. */
+export async function figuresInPage<T>(module: string, beside: Record<string, string> = {}): Promise<T> {
   const folder = mkdtempSync(join(tmpdir(), 'zelna-bench-'))
   try {
     writeFileSync(join(folder, 'index.html'), '<!doctype html><title>bench</title><script type="module" src="/page.ts"></script>')
@@ -19,6 +20,7 @@ export async function figuresInPage<T>(module: string): Promise<T> {
       root: folder, configFile: false, logLevel: 'error', worker: { format: 'es' },
       build: { target: 'es2022', outDir: join(folder, 'built'), assetsInlineLimit: 0 },
     })
+    for (const [name, text] of Object.entries(beside)) writeFileSync(join(folder, 'built', name), text)
     const server = await servePage(join(folder, 'built'), 0)
     const browser = await openChromium(join(folder, 'profile'))
     try {

@@ -4,7 +4,7 @@ import { account_new, coreInit, randomBytes } from '../../src/core/index.ts'
 import { run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import {
-  adoptPick, awaitWriterRole, idbDeviceSecret, keys, plugPage, plugVault, plugWorker, saveNow, startVault, syncIdentity, vaultBootPick,
+  adoptPick, awaitWriterRole, idbDeviceSecret, keys, loadInner, plugPage, plugVault, plugWorker, saveNow, startVault, syncIdentity, vaultBootPick,
   vaultSettle,
 } from '../../src/vault/index.ts'
 import { realPage, realWorker } from '../../src/vault/index.view.ts'
@@ -15,6 +15,8 @@ const SAVES = 15
 
 export interface SavingFigure {
   contacts: number
+  /** With groups, channels and pictures as well. */
+  old?: true
   /** The save itself, up to the moment when the caller goes on. */
   held: number
   /** The longest that the page stood still until the disk had it. */
@@ -66,21 +68,29 @@ export async function figures(): Promise<SavingFigure[]> {
   const all: SavingFigure[] = []
   for (const contacts of [10, 100, 300]) {
     while (Object.keys(state.contacts).length < contacts) befriend(Object.keys(state.contacts).length, chatter(MESSAGES))
-    const held: number[] = []
-    const later: number[] = []
-    const everyMessage: number[] = []
-    for (let i = 0; i < SAVES; i++) {
-      const [key, c] = Object.entries(state.contacts)[i % contacts]!
-      c.messages.push(...chatter(1))
-      c.lastSeen = Date.now()
-      state.sessions[key] = randomBytes(state.sessions[key]!.length)
-      everyMessage.push(taken(() => Object.values(state.contacts).map((one) => JSON.stringify(one.messages))))
-      await sleep(50)
-      held.push(taken(saveNow))
-      later.push(await longestStill(vaultSettle()))
-      await sleep(50)
-    }
-    all.push({ contacts, held: median(held), later: median(later), everyMessage: median(everyMessage) })
+    all.push(await saves())
   }
+  loadInner(await (await fetch('old.json')).text())
+  syncIdentity()
+  all.push({ ...await saves(), old: true })
   return all
+}
+
+async function saves(): Promise<SavingFigure> {
+  const contacts = Object.keys(state.contacts).length
+  const held: number[] = []
+  const later: number[] = []
+  const everyMessage: number[] = []
+  for (let i = 0; i < SAVES; i++) {
+    const [key, c] = Object.entries(state.contacts)[i % contacts]!
+    c.messages.push(...chatter(1))
+    c.lastSeen = Date.now()
+    state.sessions[key] = randomBytes(state.sessions[key]!.length)
+    everyMessage.push(taken(() => Object.values(state.contacts).map((one) => JSON.stringify(one.messages))))
+    await sleep(50)
+    held.push(taken(saveNow))
+    later.push(await longestStill(vaultSettle()))
+    await sleep(50)
+  }
+  return { contacts, held: median(held), later: median(later), everyMessage: median(everyMessage) }
 }
