@@ -81,7 +81,7 @@ export const photos: TextTable = {
 
   'pe.tooBig': { ru: '«{name}»: фото слишком большое', en: '“{name}” is too large' },
   'pe.undecodable': { ru: '«{name}»: фото не открывается', en: '“{name}” can’t be opened' },
-  'pe.heicHint': { ru: 'этот браузер не читает HEIC и AVIF', en: 'this browser doesn’t read HEIC and AVIF' },
+  'pe.heicHint': { ru: 'этот браузер не читает такой формат', en: 'this browser doesn’t read this format' },
   'pe.bakeFail': { ru: 'Фото {i} не удалось подготовить. Ничего не отправлено', en: 'Photo {i} could not be prepared. Nothing was sent' },
   'pe.verifyFail': {
     ru: 'Не удалось убедиться, что в фото нет скрытых данных. Ничего не отправлено',
