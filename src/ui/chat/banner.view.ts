@@ -6,9 +6,11 @@ import { addFromUnknown, openContact } from '../../contacts/index.view.ts'
 import { applyI18n, drawnText, iconNode, make } from '../../kit/index.view.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 
+/** Before the first message the empty chat offers it. */
+export const isNameless = (c: Contact): boolean => !c.name && !c.bot && !c.saved && c.messages.length > 0
+
 export function renderChatBanner(c: Contact, key: PeerKey): void {
-  const isNameless = !c.name && !c.bot && !c.saved && c.messages.length > 0
-  const kind = c.blocked ? 'blocked' : c.unknown ? 'unknown' : isNameless ? 'nameless' : ''
+  const kind = c.blocked ? 'blocked' : c.unknown ? 'unknown' : isNameless(c) ? 'nameless' : ''
   const facts = [kind, key, c.viaNick ?? '', t('banner.add')].join(' ')
   paintBanner(facts, () => (kind === 'blocked' ? blocked(key) : kind === 'unknown' ? unknown(c, key) : kind ? nameless() : []))
 }

@@ -6,6 +6,7 @@ import { shownConversation } from '../../../chats/index.ts'
 import { caption, el, isNarrow, justClosed, showListMenu, type MenuItem } from '../../../kit/index.view.ts'
 import { TTL_SECS } from '../../../messaging/index.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
+import { isNameless } from '../banner.view.ts'
 import { layerState } from '../encryption/layer.ts'
 import { openEnc } from '../encryption/panel.view.ts'
 import { openChat } from '../open-chat.ts'
@@ -16,7 +17,7 @@ export const toolsOf = (c: Contact, key: PeerKey): string[] => [
   'chTimer',
   ...(c.bot ? ['chBot'] : ['chEnc']),
   ...(c.verified ? ['chVerified'] : c.bot || c.unknown ? [] : ['chUnverified']),
-  ...(c.blocked || c.unknown ? ['chBanner'] : []),
+  ...(c.blocked || c.unknown || isNameless(c) ? ['chBanner'] : []),
   ...(isFolded() ? ['chMore'] : []),
 ]
 
