@@ -350,15 +350,7 @@ test.each([
   ['at once', false],
   ['once they may sign again after an old copy', true],
 ])('whom somebody brought in stays when that one leaves, with all that was said: the creator vouches for them %s', async (_when, isPutBack) => {
-  const [anna, bert, clara, david] = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
-  bert.client!.add(clara.client!.card(), 'Clara', false)
-  delete anna.client!.state.contacts[clara.key]
-  const { id } = anna.client!.groups.create('Chess', [bert.key, david.key]) as { id: string }
-  anna.client!.groups.policy(id, 1)
-  await until(() => all(bert, david)((person) => group(person)?.invitePolicy === 1))
-  for (const person of [bert, david]) person.client!.groups.accept(id)
-  for (const person of [anna, bert, david]) person.client!.groups.say(id, person.name)
-  await until(() => all(anna, bert, david)((person) => texts(person).length === 3))
+  const { id, all: [anna, bert, clara, david] } = await withGuest()
   if (isPutBack) {
     const old = anna.disk.copy()
     for (const person of [anna, david]) person.kill()

@@ -1,0 +1,22 @@
+/** What a name is, and how its proof is checked: the rules that clients and relays share. No clock, no store, no page. */
+export {
+  isPush, makeStemKey, NO_HOLD, openAnswer, openCall, PushParts, pushIdOf, readStemKey, rowHeadOf, sealAnswer, sealCall, sealPush, SHORT_HOLD,
+} from './cells.ts'
+export type { Hold, OpenCall, OpenPush, SealedCall, SealedPush, StemSecret } from './cells.ts'
+export { commitId, drawHolders, isKey, isShare, keyFrom, needed, openBox, openRecord, openShare, sealClaim, sealedHash } from './claim.ts'
+export type { Claim, SealedClaim } from './claim.ts'
+export { isSignedBy, signEntry, signerOf, writeBody } from './entries.ts'
+export { bookHash, readGenesis } from './genesis.ts'
+export { blockId, chainId, digest, entryId, GRID_S, LINE_S, NET, operatorId, rowId, STEP_S, T0, tableHash, weekOf } from './hashes.ts'
+export { openHint, openOrigin, originTag, ownerPin, sealHint, sealOrigin } from './hints.ts'
+export { LANE, ownerKey, ownerSeed, REQUESTS } from './keys.ts'
+export type { OwnerKey } from './keys.ts'
+export { blind, mapKey, parseName, tierOf } from './names.ts'
+export type { Blind, Name } from './names.ts'
+export { bucketOf, checkCertificate, isEnough, NamesTree, sealStatement, stateHash, weightOf, writeCertificate } from './proofs.ts'
+export { checkRecord, isNewer, openPayload, sealRecord, slotsFrom } from './records.ts'
+export type { Payload, Profile } from './records.ts'
+export { Refusal } from './refusal.ts'
+export { isWorked, search, stampKey, writeStamp } from './stamps.ts'
+export { Trust } from './trust.ts'
+export type { Head, Pin, Proven } from './trust.ts'
