@@ -11,7 +11,7 @@ const FLOORS = [
   'base', 'decoys', 'wire', 'core', 'registry', 'kit', 'glass', 'optical', 'state', 'vault', 'store', 'media', 'net', 'messaging', 'chats', 'contacts', 'lock', 'viewer',
   // The features' own line: where one needs another, the needed one stands first.
   // What people edit, record and watch stands below the files it is sent with; `media`, bytes in and clean bytes out, above all.
-  'files', 'groups', 'channels', 'photos', 'voice', 'calls', 'video', 'backup', 'platform', 'transport', 'updater', 'android', 'desktop', 'ns',
+  'files', 'groups', 'channels', 'photos', 'voice', 'calls', 'video', 'backup', 'platform', 'transport', 'updater', 'android', 'desktop', 'names', 'wallet',
   'ui', 'debug', 'app',
 ]
 

@@ -1,0 +1,37 @@
+/**
+ * The two halves of the registry meet here. One half orders entries: it knows blocks, votes and signers, and nothing of names.
+ * The other carries out what is final, and knows nothing of votes.
+ */
+import type { Signal } from '../../src/base/signal.ts'
+import type { Header, Row } from '../../src/wire/names/index.ts'
+
+export interface Block {
+  id: Uint8Array
+  header: Header
+  /** Whole frames, in their order. */
+  entries: readonly Uint8Array[]
+}
+
+/** Whoever orders entries. */
+export interface Order {
+  give(entry: Uint8Array): void
+  /** Each block once, parents first. */
+  readonly final: Signal<Block>
+}
+
+/** What a line block's header says of the state after all blocks that its own chain has made final. */
+export type Roots = Pick<Header, 'book' | 'namesRoot' | 'names' | 'rest' | 'notesRoot' | 'notesSize' | 'encRoot' | 'nullifiersRoot'>
+
+/** The state, as whoever orders entries needs it. Blocks that are handed in follow on what is written. */
+export interface Outcome {
+  /** Nothing of it is kept: another chain may become final. `turn`: the week whose table comes next, with its rows. */
+  after(blocks: readonly Block[], slot: number, turn?: number): { roots: Roots; table?: readonly Row[] }
+  /** Form, size, signatures, stamps and proofs: whether an entry may stand in a block of this slot. */
+  isSound(entry: Uint8Array, slot: number): Promise<boolean>
+  /** Whether it would have an effect on the newest state: only that waits for a block. */
+  isOfUse(entry: Uint8Array): boolean
+  /** Keys of claims whose shares have come, ready to go into the next block. */
+  keys(): readonly Uint8Array[]
+  /** Signers stand behind this line block: changes, header and certificate go to the disk in one commit. */
+  certified(line: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void>
+}
