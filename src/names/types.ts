@@ -43,6 +43,14 @@ export interface OwnName {
     step: 'work' | 'sent' | 'confirming'
     /** Of the work, in hundredths. */
     pct: number
+    /** Seconds that the work takes this device on average, once it is known. */
+    usualS?: number
+    /** How many of how many relays have taken it. */
+    took?: readonly [count: number, of: number]
+    /** Unix seconds: since when nothing is left but to wait for the network. */
+    since?: number
+    /** It gets lost if the page closes now. */
+    keepOpen?: boolean
     /** Why nothing moves just now. */
     waits?: Reason
     /** Why it ended. It stays until it was read. */
@@ -53,6 +61,29 @@ export interface OwnName {
   autoRenew: boolean
   /** Unix seconds. */
   expiresAt?: number
+  /** The username that the profile shows, where there are several. */
+  main?: boolean
+  /** A change of `reach` or `about` that others do not see yet. */
+  unpublished?: boolean
+}
+
+/** How far this device follows the registry. */
+export interface Sync {
+  stage: 'relays' | 'chain' | 'done'
+  relays: { up: number; of: number }
+  /** Of the newest proven block, and of the newest one there should be. */
+  height: number
+  target?: number
+  /** Seconds until the stage ends, where that can be told. */
+  leftS?: number
+  /** No new block is final: Unix seconds of the last one. */
+  stalledSince?: number
+  /** Who signed the newest block. */
+  signed?: { count: number; of: number; pct: number }
+  /** Relays that lag behind and are not asked, and how many of those heard do not. */
+  lagging?: number
+  agree?: { count: number; of: number }
+  errors?: { count: number; lastAgoS: number; why: 'noEntry' | 'netBusy' | 'noBlocks' | 'noNet' | 'relayBad' }
 }
 
 export interface NamesState {
@@ -61,6 +92,7 @@ export interface NamesState {
   network: 'none' | 'tooFew' | 'behind' | 'ready'
   /** A stamp that is being worked on before anybody chose a name. */
   prepared?: { pct: number }
+  sync?: Sync
 }
 
 /** What a written name leads to. */
@@ -94,4 +126,24 @@ export interface Deeds {
   nsRegister(claim: { label: string; reach: Reach }): Promise<Done>
   cancel(name: string): Promise<Done>
   dismiss(name: string): void
+  // What is missing is offered nowhere.
+  /** The work for a name that is being typed, before anybody pressed; null ends it. */
+  prepare?(label: string | null): void
+  renew?(name: string): Promise<Done>
+  setAutoRenew?(name: string, on: boolean): Promise<Done>
+  setReach?(name: string, reach: Reach): Promise<Done>
+  setAbout?(name: string, text: string): Promise<Done>
+  setMain?(name: string): Promise<Done>
+  /** Asks to be let in by somebody whose name hides the address. `cap` is the one of `NameResult`. */
+  ask?(cap: unknown, text: string): Promise<Done>
+}
+
+/** What this device remembers of names. Nobody is asked for it. */
+export interface Known {
+  /** The person that a username led to; nobody once it has a new owner. */
+  personOf(name: string): string | undefined
+  /** The username through which somebody came, with its "@". `newOwnerSince` in milliseconds. */
+  nameOf(person: string): { name: string; newOwnerSince?: number } | undefined
+  /** Usernames that begin like this, those of contacts first. */
+  like(prefix: string): readonly { name: string; called: string }[]
 }
