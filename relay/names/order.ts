@@ -22,8 +22,23 @@ export interface Order {
 /** What a line block's header says of the state after all blocks that its own chain has made final. */
 export type Roots = Pick<Header, 'book' | 'namesRoot' | 'names' | 'rest' | 'notesRoot' | 'notesSize' | 'encRoot' | 'nullifiersRoot'>
 
-/** The state, as whoever orders entries needs it. Blocks that are handed in follow on what is written. */
+/** Where the state on the disk stands. In a new registry both are its first block, and the certificate is empty. */
+export interface Written {
+  /** The newest line block that was certified: its roots are those of this state. */
+  line: Pick<Block, 'id' | 'header'>
+  certificate: Uint8Array
+  /** The last block that this state shows. */
+  shown: { id: Uint8Array; number: number }
+}
+
+/**
+ * The state, as whoever orders entries needs it. Blocks that are handed in follow each other; those that the disk shows already
+ * (by their number) are skipped, since it may have moved on meanwhile.
+ */
 export interface Outcome {
+  readonly written: Written
+  /** Who signs the blocks of a week: the rows of the genesis, or of the certified turn that brought them. */
+  table(week: number): readonly Row[] | undefined
   /** Nothing of it is kept: another chain may become final. `turn`: the week whose table comes next, with its rows. */
   after(blocks: readonly Block[], slot: number, turn?: number): { roots: Roots; table?: readonly Row[] }
   /** Form, size, signatures, stamps and proofs: whether an entry may stand in a block of this slot. */
