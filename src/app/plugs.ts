@@ -17,6 +17,7 @@ import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
+import { joinRecord, maybeNames, namesMoved, netMoved, wipeNames } from '../names/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { plugCodes } from '../optical/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
@@ -45,6 +46,7 @@ export function plugFloors(): void {
   joinMessaging()
   plugNote('draft', takeDraft)
   joinFiles()
+  joinRecord()
   joinGroups()
   plugFilesThread(realFilesThread())
   plugVault({
@@ -58,10 +60,12 @@ export function plugFloors(): void {
     roleChanged(readOnly) {
       showRole(readOnly)
       stampBirth()
+      maybeNames()
+      namesMoved.emit()
     },
   })
   plugLock({
-    ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, leaveOnlyPage,
+    ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, wipeNames, leaveOnlyPage,
   })
   plugStore({
     forgetFile(id, url) {
@@ -106,7 +110,7 @@ export function plugFloors(): void {
   })
   plugNet({
     features: {
-      qrevokeRetry, mediaReachable, beaconOpenChannel, netChanged() {}, nsMaybeBoot() {},
+      qrevokeRetry, mediaReachable, beaconOpenChannel, netChanged: netMoved, nsMaybeBoot: maybeNames,
       queuesRegistered: (labels) => void subscribeQueues(labels),
     },
   })

@@ -5,6 +5,7 @@
 import { relayOffers, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import { standsInTheWay } from '../vault/index.ts'
+import { namesMoved } from './now.ts'
 
 export const NS_RELAY_CAP_NAMES = 2n
 export const NS_RELAY_CAP_V2 = 8n
@@ -28,11 +29,11 @@ export const nsGates = () => ({
 let announced = ''
 
 /** Tells the open screens when one of the gates moved; called every moment or two. */
-export function nsGatesPoke(target: EventTarget = globalThis as unknown as EventTarget): void {
+export function nsGatesPoke(): void {
   const now = JSON.stringify(nsGates())
   if (now === announced) return
   announced = now
-  target.dispatchEvent(new Event('ns:state'))
+  namesMoved.emit()
 }
 
 export interface NameLink {

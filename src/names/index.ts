@@ -1,4 +1,5 @@
-/** What a name service will ask of the client. There is none yet, so nobody comes in here. */
+/** What others may ask of names before anything of them is there. What a press leads to stands in index.view.ts. */
 export { NS_INTRO_MAX, nsCapOf, nsGates, nsGatesPoke, nsRefOf, nsV2CapOf, type NameLink } from './gates.ts'
-export { nsIdb } from './store.ts'
+export { maybeNames, namesRoom, namesRoomNow, netMoved, wipeNames } from './late.ts'
 export { namesMoved, namesState } from './now.ts'
+export { joinRecord } from './record.ts'

@@ -6,8 +6,9 @@ import { coreInit } from '../core/index.ts'
 import type { RelayEntry } from '../net/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { state } from '../state/state.ts'
+import { nsIdb } from '../store/index.ts'
 import { nsCapOf, nsGatesPoke, nsRefOf, nsV2CapOf } from './gates.ts'
-import { nsIdb } from './store.ts'
+import { namesMoved } from './now.ts'
 
 beforeAll(() => coreInit())
 beforeEach(() => {
@@ -23,14 +24,13 @@ test('a relay offers names by its bits, however large their number', () => {
 })
 
 test('a gate that moves is announced once', () => {
-  const heard = new EventTarget()
   let count = 0
-  heard.addEventListener('ns:state', () => count++)
-  nsGatesPoke(heard)
-  nsGatesPoke(heard)
+  namesMoved.on(() => count++)
+  nsGatesPoke()
+  nsGatesPoke()
   run.saveWedged = true
-  nsGatesPoke(heard)
-  nsGatesPoke(heard)
+  nsGatesPoke()
+  nsGatesPoke()
   expect(count).toBe(2)
 })
 

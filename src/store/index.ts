@@ -27,6 +27,9 @@ export { collectArch, collectFileBlobs, dropFilesBut, idbStoreBytes, restoreArch
 export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, type PutOptions } from './files/records.ts'
 export { INLINE_IMG, safeType } from './files/types.ts'
 
+// Large records of the name service
+export { nsIdb } from './ns.ts'
+
 // People: names, addresses, colours
 export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short, shortOfKey } from './names.ts'
 export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, type ParsedLink } from './links.ts'

@@ -3,7 +3,7 @@ import { idbGet, idbRun } from '../base/indexed.ts'
 import { IDB_NS } from '../base/store-names.ts'
 import { open_local, seal_local } from '../core/index.ts'
 import { run } from '../state/run.ts'
-import { ensureFileKey } from '../store/index.ts'
+import { ensureFileKey } from './files/key.ts'
 
 const STORE = 'kv'
 
