@@ -10,6 +10,8 @@ export interface Block {
   header: Header
   /** Whole frames, in their order. */
   entries: readonly Uint8Array[]
+  /** Number of the last block that this one's own ancestors make final: from there on a claim before it waits for its key. */
+  settled: number
 }
 
 /** Whoever orders entries. */
@@ -47,6 +49,8 @@ export interface Outcome {
   isOfUse(entry: Uint8Array): boolean
   /** Keys of claims whose shares have come, ready to go into the next block. */
   keys(): readonly Uint8Array[]
+  /** A claim stands in the chain and is not settled: that takes its key, or some blocks more. */
+  isWaiting(): boolean
   /** Signers stand behind this line block: changes, header and certificate go to the disk in one commit. */
   certified(line: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void>
 }
