@@ -1,11 +1,13 @@
 import { chmod, open, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { HEX32, hex, unhex } from '../src/base/bytes.ts'
-import { x25519Public } from '../src/core/index.ts'
+import { enc, HEX32, hex, unhex } from '../src/base/bytes.ts'
+import { ed25519Public, hkdfSha256, x25519Public } from '../src/core/index.ts'
 
 export interface Keys {
   secret: Uint8Array
   publicKey: Uint8Array
+  /** By which it signs for the registry of names. Made from the same secret, so that one file is all there is to keep. */
+  vote: { secret: Uint8Array; publicKey: Uint8Array }
 }
 
 /**
@@ -31,7 +33,8 @@ export async function relayKeys(
     throw new Error(`${file} is not a relay key; put back the one that was there, or remove it for a new one`)
   }
   const secret = unhex(text)
-  return { secret, publicKey: x25519Public(secret) }
+  const vote = hkdfSha256(secret, new Uint8Array(0), enc('vote'), 32)
+  return { secret, publicKey: x25519Public(secret), vote: { secret: vote, publicKey: ed25519Public(vote) } }
 }
 
 /** Whole or not at all, and readable by the relay's own user only. */

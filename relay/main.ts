@@ -1,10 +1,7 @@
 /** Starts a relay from the command line. The one line on the standard output is what clients need to know of it. */
-import { watchFile } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { parseArgs } from 'node:util'
-import { startRelay, type Relay, type RelayOptions } from './index.ts'
-
-const LINKS_LOOK_MS = 1000
+import { follow, startRelay, type RelayOptions } from './index.ts'
 
 const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--config FILE]
 
@@ -14,12 +11,13 @@ const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--confi
   --listen  address to listen on: all of them, or only this machine for a local name
   --proxy   a proxy stands in front and names each visitor's address in x-forwarded-for
   --links   file with the lines of all relays of the network, read again whenever it changes
+  --genesis  file that the network's registry of names begins with, the same for all of its relays
   --releases  folder with a release of the installed clients, to hand out
   --wake    address of a notifier, which gets the tag of whoever has new mail by POST
   --config  JSON file with any of these and with limits
   --cert, --key  certificate and key files, to serve wss itself`
 
-const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'links', 'releases', 'wake', 'limits'] as const
+const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'links', 'genesis', 'releases', 'wake', 'limits'] as const
 
 interface Config {
   data?: string
@@ -30,6 +28,7 @@ interface Config {
   key?: string
   proxy?: boolean
   links?: string
+  genesis?: string
   releases?: string
   wake?: string
   limits?: RelayOptions['limits']
@@ -39,8 +38,8 @@ async function settings(): Promise<Config & { help?: boolean }> {
   const text = { type: 'string' } as const
   const { values } = parseArgs({
     options: {
-      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, links: text, releases: text,
-      wake: text,
+      data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, links: text, genesis: text,
+      releases: text, wake: text,
       proxy: { type: 'boolean' }, help: { type: 'boolean', short: 'h' },
     },
   })
@@ -57,7 +56,7 @@ const defined = <T extends object>(of: T): Partial<T> =>
   Object.fromEntries(Object.entries(of).filter(([, value]) => value !== undefined)) as Partial<T>
 
 async function main(): Promise<void> {
-  const { help, cert, key, port, links, ...options } = await settings()
+  const { help, cert, key, port, links, genesis, ...options } = await settings()
   if (help) return console.log(USAGE)
   if (!cert !== !key) throw new Error('a certificate needs its key file beside it: give both --cert and --key')
   if (!/^\d{1,5}$/.test(String(port))) throw new Error(`"${port}" is no port`)
@@ -70,7 +69,7 @@ async function main(): Promise<void> {
 
   const relay = await startRelay({ ...options, port: Number(port), tls, log })
   console.log(relay.line)
-  if (links) await followLinks(links, relay, log)
+  await follow({ links, genesis }, relay, log)
 
   let isStopping = false
   const stop = () => {
@@ -81,25 +80,6 @@ async function main(): Promise<void> {
   }
   process.on('SIGINT', stop)
   process.on('SIGTERM', stop)
-}
-
-/** A network grows by one line in one file, which all of its relays may share. What cannot be read changes nothing. */
-async function followLinks(file: string, relay: Relay, log: (line: string) => void): Promise<void> {
-  let isMissing = false
-  const read = async () => {
-    try {
-      const lines = (await readFile(file, 'utf8')).split('\n').map((line) => line.trim())
-      await relay.link(lines.filter((line) => line && !line.startsWith('#')))
-    } catch (error) {
-      // It may be written later.
-      const isAbsent = (error as NodeJS.ErrnoException).code === 'ENOENT'
-      if (!isAbsent) log(`links: ${(error as Error).message}`)
-      else if (!isMissing) log(`links: there is no ${file} yet. It is read as soon as it is there.`)
-      isMissing = isAbsent
-    }
-  }
-  watchFile(file, { interval: LINKS_LOOK_MS }, () => void read())
-  await read()
 }
 
 main().catch((error: NodeJS.ErrnoException & { cause?: NodeJS.ErrnoException }) => {

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { hex } from '../src/base/bytes.ts'
 import { span } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
+import { readGenesis } from '../src/registry/index.ts'
 import { dayOf } from '../src/wire/index.ts'
 import { Addresses } from './addresses.ts'
 import { Answers } from './answers.ts'
@@ -65,6 +66,8 @@ export interface Relay {
   connect(): RelaySocket
   /** Links it to the other relays of its network, a line each; its own may be among them. Each must name the other. */
   link(lines: readonly string[]): Promise<void>
+  /** From then on it takes part in the registry of names that begins with this file. */
+  names(genesis: Uint8Array): Promise<void>
   /** Runs what is otherwise done every few minutes (expiry above all), by the relay's clock. */
   upkeep(): Promise<void>
   /** Ends every connection, finishes what was promised and closes the store. The same `data` can be started again. */
@@ -205,6 +208,9 @@ async function serve(
     },
     upkeep,
     link: (lines) => links.set(lines),
+    async names(genesis) {
+      log(`names: this relay knows the network ${hex(readGenesis(genesis).block.chain)}`)
+    },
     stop: () => (stopped ??= stop()),
   }
 }

@@ -6,6 +6,8 @@ export type { Hold, OpenCall, OpenPush, SealedCall, SealedPush, StemSecret } fro
 export { commitId, drawHolders, isKey, isShare, keyFrom, needed, openBox, openRecord, openShare, sealClaim, sealedHash } from './claim.ts'
 export type { Claim, SealedClaim } from './claim.ts'
 export { isSignedBy, signEntry, signerOf, writeBody } from './entries.ts'
+export { bookRowOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding.ts'
+export type { Founding, Station } from './founding.ts'
 export { bookHash, readGenesis } from './genesis.ts'
 export { blockId, chainId, digest, entryId, GRID_S, LINE_S, NET, operatorId, rowId, STEP_S, T0, tableHash, weekOf } from './hashes.ts'
 export { openHint, openOrigin, originTag, ownerPin, sealHint, sealOrigin } from './hints.ts'

@@ -4,12 +4,13 @@ import { coreInit, randomBytes, x25519Public } from '../core/index.ts'
 import { ed25519Public, ed25519Sign } from '../core/index.ts'
 import { encode } from '../wire/index.ts'
 import {
-  box, BOX_SIZE, callContent, ENTRY, genesis, header, HEADER_SIZE, lookupAnswer, nameState, readBody, readEntry, row, ROW_SIZE, turnAnswer,
+  book, box, BOX_SIZE, callContent, decodeWhole, ENTRY, genesis, header, HEADER_SIZE, lookupAnswer, nameState, readBody, readEntry, row, ROW_SIZE, turnAnswer,
   type Box, type Header, type NameState, type Row,
 } from '../wire/names/index.ts'
 import { makeStemKey, openAnswer, openCall, PushParts, readStemKey, sealAnswer, sealCall, sealPush } from './cells.ts'
 import { drawHolders, isShare, keyFrom, openBox, openRecord, openShare, sealClaim } from './claim.ts'
 import { signerOf } from './entries.ts'
+import { weigh, writeGenesis } from './founding.ts'
 import { readGenesis } from './genesis.ts'
 import { blockId, rowId, T0, tableHash } from './hashes.ts'
 import { openHint, openOrigin, originTag, sealHint, sealOrigin } from './hints.ts'
@@ -292,4 +293,27 @@ test('a record opens for whoever knows the name, if one of its lanes signed it',
   expect(sealRecord(place, recordKey, { display: '', profile: { about: 'A'.repeat(280), mode: 1 } }, lane).length).toBe(bytes.length)
   const slots = slotsFrom(index, SLOT, 3)
   expect([slots[0]! >= SLOT - T0, slots[2]! - slots[0]!]).toEqual([true, 2 * 86_400])
+})
+
+describe('a network', () => {
+  test('begins with rows that every relay of it computes alike, and no operator has more to say than another', () => {
+    const secrets = Array.from({ length: 9 }, () => randomBytes(32))
+    const stations = secrets.map((secret, i) => ({
+      key: x25519Public(secret), voteKey: ed25519Public(secret), operator: `o${Math.max(0, i - 2)}`, host: i < 8 ? `r${i}.example.org` : '192.0.2.77',
+      port: 443, keepMailDays: [30, 60, 97][i % 3]!,
+    }))
+    const bytes = writeGenesis({ stations, now: SLOT + 59 })
+    const { file, block } = readGenesis(bytes)
+    expect(writeGenesis({ stations: stations.toReversed(), now: SLOT })).toEqual(bytes)
+    expect([block.slot, file.table.map(({ weight }) => weight).sort()]).toEqual([SLOT - 3600, [1000, 1000, 1000, 1000, 1000, 1000, 333, 333, 333]])
+    const rows = decodeWhole(book, file.book)
+    expect(rows.map(({ key }) => key)).toEqual(file.table.map(({ key }) => key))
+    const last = rows.find(({ key }) => bytesEq(key, stations[8]!.key))!
+    expect([last.level, hex(last.group), last.addresses]).toEqual([3, '04c0000200000000', [{ kind: 1, tls: 0, port: 443, host: '192.0.2.77' }]])
+    // Where clients read the price of a name of four letters, and the distance of grid points.
+    expect([hex(file.money.subarray(18, 26)), hex(file.tech.subarray(33, 35))]).toEqual(['0000000002faf080', '012c'])
+    // Who is away leaves its share to the operator's others.
+    const away = weigh(file.table, (row) => bytesEq(row.key, stations[0]!.key))
+    expect(away.map(({ weight }) => weight).sort()).toEqual([0, 1000, 1000, 1000, 1000, 1000, 1000, 500, 500])
+  })
 })

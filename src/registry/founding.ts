@@ -1,0 +1,92 @@
+/** What a network begins with, made from what each of its relays says of itself. The same rows come to it later, by votes. */
+import { enc, gConcat } from '../base/bytes.ts'
+import { encode } from '../wire/index.ts'
+import { book, genesis, ROLE, ROW, type BookRow, type Row, type Work } from '../wire/names/index.ts'
+import { digest, GRID_S, NET, operatorId } from './hashes.ts'
+import { compareKeys } from './proofs.ts'
+
+/** Of each operator, however many relays it has: nobody outvotes the others by buying machines. */
+const OPERATOR_WEIGHT = 1000
+const HOUR_S = 3600
+
+/** A relay, as its operator tells of it. */
+export interface Station {
+  key: Uint8Array
+  voteKey: Uint8Array
+  /** A word that all relays of one operator share. */
+  operator: string
+  host: string
+  port: number
+  keepMailDays: number
+  /** Where its income goes. */
+  reward?: Uint8Array
+}
+
+/** Without weight: that follows from who else is there. */
+export const tableRow = ({ key, voteKey, operator }: Pick<Station, 'key' | 'voteKey' | 'operator'>): Row =>
+  ({ key, voteKey, weight: 0, flags: 0, operator: operatorId(operator), room: undefined })
+
+export function bookRowOf({ key, host, port, keepMailDays, reward = new Uint8Array(32) }: Omit<Station, 'voteKey' | 'operator'>): BookRow {
+  return {
+    key, roles: ROLE.clients | ROLE.resolver | ROLE.keeper | ROLE.entry, level: keepMailDays >= 97 ? 3 : keepMailDays >= 60 ? 2 : 1,
+    group: groupOf(host), reward, overlay: '', addresses: [{ kind: 1, tls: 0, port, host }],
+  }
+}
+
+/** Relays whose addresses lie this close count as one operator's, whatever they say. */
+function groupOf(host: string): Uint8Array {
+  const numbers = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.\d{1,3}$/.exec(host)?.slice(1).map(Number)
+  return numbers ? Uint8Array.of(4, ...numbers, 0, 0, 0, 0) : gConcat(Uint8Array.of(5), digest('group', enc(host)).subarray(0, 7))
+}
+
+/** `isAway`: a relay that signs nothing, and counts for nothing until it does again. */
+export function weigh(rows: readonly Row[], isAway: (row: Row) => boolean = () => false): Row[] {
+  const operatorOf = ({ operator }: Row): string => operator.join()
+  const present = new Map<string, number>()
+  for (const row of rows) if (!isAway(row)) present.set(operatorOf(row), (present.get(operatorOf(row)) ?? 0) + 1)
+  return rows.map((row) => isAway(row)
+    ? { ...row, weight: 0, flags: ROW.signs | ROW.inactive }
+    : { ...row, weight: Math.floor(OPERATOR_WEIGHT / present.get(operatorOf(row))!), flags: ROW.signs })
+}
+
+/** For free claims, and for all else. It never changes while a network lives. */
+export const WORK: readonly [Work, Work] = [40_000, 3000].map((difficulty) =>
+  ({ memoryKiB: 1024, passes: 1, difficulty, preBits: 8 })) as [Work, Work]
+/** On one's own machine, where nobody takes a million names. */
+export const TRIAL_WORK: readonly [Work, Work] = [{ ...WORK[0], difficulty: 50 }, { ...WORK[1], difficulty: 50 }]
+
+export interface Founding {
+  stations: readonly Station[]
+  /** Unix seconds. The network is dated back by an hour or two: clients ask one that is younger than some minutes for nothing. */
+  now: number
+  work?: readonly [Work, Work]
+  /** A certified header of a network that lost its signers: its names go on. */
+  older?: Uint8Array
+}
+
+export function writeGenesis({ stations, now, work = WORK, older }: Founding): Uint8Array {
+  const sorted = [...stations].sort((a, b) => compareKeys(a.key, b.key))
+  return encode(genesis, {
+    magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table: weigh(sorted.map(tableRow)),
+    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: moneyParams(), grants: [], older,
+  })
+}
+
+function techParams(): Uint8Array {
+  const bytes = new Uint8Array(82)
+  bytes.set([1, NET])
+  new DataView(bytes.buffer).setUint16(33, GRID_S)
+  return bytes
+}
+
+/** Millionths of a V: what a name costs by its tier, the steps of fees, and what a paid claim that came too late keeps, in percent. */
+function moneyParams(): Uint8Array {
+  const bytes = new Uint8Array(212)
+  const view = new DataView(bytes.buffer)
+  const V = 1_000_000n
+  bytes.set([1, NET])
+  for (const [tier, price] of [5000n * V, 500n * V, 50n * V, 10n * V, 0n].entries()) view.setBigUint64(2 + 8 * tier, price)
+  for (const [step, fee] of [V / 100n, V / 10n, V].entries()) view.setBigUint64(52 + 8 * step, fee)
+  view.setUint8(76, 5)
+  return bytes
+}
