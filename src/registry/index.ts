@@ -20,5 +20,6 @@ export { checkRecord, isNewer, openPayload, sealRecord, slotsFrom } from './reco
 export type { Payload, Profile } from './records.ts'
 export { Refusal } from './refusal.ts'
 export { isWorked, search, stampKey, writeStamp } from './stamps.ts'
+export type { Stamp, Task, Work } from './stamps.ts'
 export { Trust } from './trust.ts'
 export type { Head, Pin, Proven } from './trust.ts'
