@@ -1,5 +1,6 @@
 /** What the rooms of names agree on. Each type has one maker, and is of use to all others. */
-import type { Blind, Hold, Proven, Trust } from '../registry/index.ts'
+import type { Blind, Hold, Proven, Trust, Work } from '../registry/index.ts'
+import type { Workers } from './work/miner.ts'
 
 type Hex = string
 
@@ -18,6 +19,8 @@ export interface Road {
 /** What is proven of the registry. */
 export interface Chain {
   readonly trust: Trust
+  /** What stamps cost, as the network's first block says: of claims, and of all else. */
+  readonly works: { claim: Work; entry: Work }
   /** Asks for the newest block. True once one is proven that is younger than three minutes. */
   prove(): Promise<boolean>
   /** What the registry holds of a name. `guarded`: nobody is told which name it is unless it has an owner already. */
@@ -29,6 +32,10 @@ export interface Chain {
 export interface Ground {
   road: Road
   chain: Chain
+  /** This device's threads for names: stamps, and what relays know a name by. */
+  work: Workers
+  /** Own names changed: screens shall hear of it. */
+  moved(): void
 }
 
 /** What this account has of names of its own. */
@@ -65,19 +72,6 @@ export interface NamesRecord {
   siteMaster?: Hex
   siteLogin?: unknown
 }
-
-/** What a stamp costs, as the network's first block says. */
-export interface Cost {
-  memoryKiB: number
-  passes: number
-  difficulty: number
-  preBits: number
-}
-
-/** Finds the number of a stamp. `awaited`: whether somebody looks on, so that a weak battery does not hold it. */
-export type Mine = (
-  work: { key: Uint8Array; height: number; block: Uint8Array; cost: Cost }, how: { signal: AbortSignal; awaited(): boolean },
-) => Promise<Uint8Array>
 
 /** A word that the texts have a sentence for. */
 export type Reason = string

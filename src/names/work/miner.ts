@@ -40,13 +40,13 @@ const REST_AFTER_FAILURES = 3
 const REST_MS = 60_000
 const MOST_BLINDS = 64
 
-export interface Worker {
+export interface Workers {
   mine: Mine
   blind(name: string): Promise<Blind>
   end(): void
 }
 
-export function startWork(start = startThread, facts = deviceFacts): Worker {
+export function startWork(start = startThread, facts = deviceFacts): Workers {
   const jobs: Job[] = []
   const threads: Thread[] = []
   const busy = new Set<Thread>()
