@@ -2,10 +2,11 @@
 import { defineConfig } from 'vite'
 import { coreImage } from './scripts/core-image.ts'
 import { pictures } from './scripts/pictures.ts'
+import { proving } from './scripts/proving.ts'
 
 export default defineConfig({
   appType: 'custom',
-  plugins: [coreImage(), pictures()],
+  plugins: [coreImage(), pictures(), proving()],
   build: {
     target: 'es2022',
     // A small file turned into a data: address is one that the page's policy refuses.

@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 
-const LIBRARY = join(createRequire(import.meta.url).resolve('o1js'), '../../web/index.js')
+export const LIBRARY = join(createRequire(import.meta.url).resolve('o1js'), '../../web/index.js')
 
 /** The circuit has 1,481 rows; the setup needs a point for each, up to the next power of two. */
 const POINTS = 2048

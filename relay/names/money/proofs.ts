@@ -1,7 +1,7 @@
 /** Whether a proof of a payment is written in its one way. Nothing else may reach the library: it breaks at what is damaged. */
 import { sha256 } from '../../../src/core/index.ts'
 import { hex } from '../../../src/base/bytes.ts'
-import { ORDER } from '../../../src/registry/index.ts'
+import { ORDER } from '../../../src/registry/money/index.ts'
 import { PROOF_SIZE } from '../../../src/wire/names/index.ts'
 
 /** Of the field that points have their coordinates in. */
