@@ -8,6 +8,10 @@ import { refusal } from './refusal.ts'
 export class Answers {
   constructor(private readonly handlers: Handlers<Request['kind']>) {}
 
+  isApart(request: Request): boolean {
+    return this.handlers[request.kind].isApart === true
+  }
+
   to(request: Request, client: Client, requestId: number): Answer | Promise<Answer> {
     const { only, price, answer } = this.handlers[request.kind] as Handler<Request>
     if (only === 'identity' && client.anonymous) return refusal(REFUSAL.identityOnly)

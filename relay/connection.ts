@@ -3,7 +3,7 @@
  */
 import { acceptNoise, type NoiseChannel } from '../src/core/index.ts'
 import {
-  answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, MAIL_REFUSAL, PAD_B, PAD_CALL, REFUSAL, sizeClass, WireError,
+  answerSize, decodeRequest, encodeResponse, frame, ID_SIZE, MAIL_REFUSAL, PAD_B, PAD_CALL, PAD_V2, REFUSAL, sizeClass, WireError,
   type Request, type Response,
 } from '../src/wire/index.ts'
 import { tooDear, type Answers } from './answers.ts'
@@ -37,12 +37,15 @@ const CALL_FRAME = 19
 const ONE_REQUEST = { request: 1 }
 /** Messages that may wait while one is worked on. */
 const MAX_WAITING = 16
+/** Requests that wait for others, while the next are served. */
+const MAX_APART = 64
 
 export class Connection {
   private channel: NoiseChannel | undefined
   private waiting: Uint8Array[] | undefined
   private isWorking = false
   private isOver = false
+  private apart = 0
 
   /** Until what was sent has found room. */
   private isFull = false
@@ -137,8 +140,11 @@ export class Connection {
       plaintext.fill(0)
       return busy
     }
-    if (answer instanceof Promise) return answer.catch((error) => this.failure(error, request)).then(give)
-    return give(answer)
+    if (!(answer instanceof Promise)) return give(answer)
+    const given = answer.catch((error) => this.failure(error, request)).then(give)
+    if (!request || !this.house.answers.isApart(request) || this.apart >= MAX_APART) return given
+    this.apart++
+    given.catch((error) => this.giveUp(error)).finally(() => this.apart--)
   }
 
   private failure(error: unknown, request: Request | undefined): Answer {
@@ -167,7 +173,7 @@ export class Connection {
   private push(push: Response): void {
     if (!this.channel || this.isOver || (this.isFull && push.kind === 'ConduitPush')) return
     const bytes = encodeResponse(push)
-    const room = this.road.send(this.channel.encrypt(frame(0, bytes, sizeClass(ID_SIZE + bytes.length, PAD_CALL))))
+    const room = this.road.send(this.channel.encrypt(frame(0, bytes, sizeClass(ID_SIZE + bytes.length, push.kind === 'Stem' ? PAD_V2 : PAD_CALL))))
     if (!room) return
     this.isFull = true
     void room.then(() => { this.isFull = false })

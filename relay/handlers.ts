@@ -14,6 +14,8 @@ export interface Handler<R extends Request> {
   price?: Price | ((request: R) => Price)
   /** Only on connections that name an account, or only on those that said that they never will. Missing: on both. */
   only?: 'identity' | 'anonymous'
+  /** It may wait for others: what this client asks next is not held up by it. */
+  isApart?: true
   answer(request: R, client: Client, requestId: number): Answer | Promise<Answer>
 }
 

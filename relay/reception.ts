@@ -15,7 +15,7 @@ export interface About {
 /** The same for as long as the process runs: clients bind what they may ask to what was said on their connection. */
 const CAPABILITIES = CAPABILITY.fetchAck | CAPABILITY.readByPlace
 
-export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
+export const reception = (about: About, offersNames: () => boolean): Handlers<'Hello' | 'Version'> => ({
   Hello: {
     answer(request, client) {
       client.anonymous ||= request.anonymous
@@ -23,11 +23,14 @@ export const reception = (about: About): Handlers<'Hello' | 'Version'> => ({
     },
   },
   Version: {
-    answer: () => ({ kind: 'Version', ...about, capabilities: CAPABILITIES | (about.release ? CAPABILITY.releases : 0n) }),
+    answer: () => {
+      const more = (about.release ? CAPABILITY.releases : 0n) | (offersNames() ? CAPABILITY.names2 : 0n)
+      return { kind: 'Version', ...about, capabilities: CAPABILITIES | more }
+    },
   },
 })
 
 /** What an older relay says to a request it has never heard of. Clients go elsewhere, or do without. */
-const unknown = { answer: () => refusal(REFUSAL.badRequest) }
+export const unknown = refusal(REFUSAL.badRequest)
 
-export const DECLINED: Handlers<'FetchMany' | 'Names' | 'Stem'> = { FetchMany: unknown, Names: unknown, Stem: unknown }
+export const DECLINED: Handlers<'FetchMany'> = { FetchMany: { answer: () => unknown } }

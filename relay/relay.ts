@@ -6,7 +6,6 @@ import { fileURLToPath } from 'node:url'
 import { hex } from '../src/base/bytes.ts'
 import { span } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
-import { readGenesis } from '../src/registry/index.ts'
 import { dayOf } from '../src/wire/index.ts'
 import { Addresses } from './addresses.ts'
 import { Answers } from './answers.ts'
@@ -22,6 +21,7 @@ import { relayKeys, type Keys } from './keys.ts'
 import { Links } from './links/links.ts'
 import { listen } from './listener.ts'
 import { Mail } from './mail.ts'
+import { Names } from './names/index.ts'
 import { Prekeys } from './prekeys.ts'
 import { relayShare } from './prices.ts'
 import { Releases } from './releases/releases.ts'
@@ -98,7 +98,7 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
     // On this machine nobody has known it before.
     const log = isLocal(options.name) ? () => {} : (options.log ?? (() => {}))
     const keys = await relayKeys(data, isNew, options.random ?? randomBytes, log)
-    return await serve(options, limits, keys, stores as [Store, Store, Store], join(data, 'files'), close)
+    return await serve(options, limits, keys, stores as [Store, Store, Store], data, close)
   } catch (error) {
     await close()
     throw error
@@ -106,11 +106,12 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
 }
 
 async function serve(
-  options: RelayOptions, limits: Limits, keys: Keys, stores: [Store, Store, Store], chunks: string, close: () => Promise<void>,
+  options: RelayOptions, limits: Limits, keys: Keys, stores: [Store, Store, Store], data: string, close: () => Promise<void>,
 ): Promise<Relay> {
   const { name = '127.0.0.1', clock = Date.now, random = randomBytes, log = () => {} } = options
   const word = () => new DataView(random(4).slice().buffer).getUint32(0)
   const [accounts, mail, feeds] = stores
+  const chunks = join(data, 'files')
   const journal = new Journal(log)
   const share = relayShare(limits, clock, (good, bytes) => {
     if (held() + bytes >= room) {
@@ -145,8 +146,9 @@ async function serve(
   const channels = new Feeds(setting)
   await measure()
   const conduits = new Conduits(setting, (id) => links.find(id))
+  const names = new Names({ folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key) })
   const visits = links.open({
-    conduits, goods: {
+    conduits, heard: (word, from) => names.heard(word, from), goods: {
       mail: { ...queues.goods, ...mailboxes.goods }, files: mailboxes.fileGoods, feeds: channels.goods, accounts: prekeys.goods,
     },
     baseOf: (account) => prekeys.baseOf(account), vouches: (queue, tokenHash) => queues.vouches(queue, tokenHash),
@@ -154,8 +156,8 @@ async function serve(
 
   const addresses = new Addresses(limits, clock, share)
   const answers = new Answers({
-    ...reception({ ...(await about()), release: releases.current }), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers,
-    ...deposits.handlers, ...channels.handlers, ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...DECLINED,
+    ...reception({ ...(await about()), release: releases.current }, () => names.isOffered), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers,
+    ...deposits.handlers, ...channels.handlers, ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...names.handlers, ...DECLINED,
   })
   const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
   const house: House = { keys, journal, answers, newClient }
@@ -185,6 +187,7 @@ async function serve(
     links.stop()
     for (const socket of direct) socket.close()
     await listening?.stop()
+    await names.stop()
     journal.report()
     await releases.close()
     await close()
@@ -208,9 +211,7 @@ async function serve(
     },
     upkeep,
     link: (lines) => links.set(lines),
-    async names(genesis) {
-      log(`names: this relay knows the network ${hex(readGenesis(genesis).block.chain)}`)
-    },
+    names: (genesis) => names.begin(genesis),
     stop: () => (stopped ??= stop()),
   }
 }

@@ -11,7 +11,7 @@ import type { Journal } from '../journal.ts'
 import type { Goods, Reference } from './goods.ts'
 import { dial, Line } from './line.ts'
 import {
-  KINDS, MAX_WANTED, OUTBOXES, readReply, writeMessage, type AnnouncedLine, type Kind, type Message, type Reply,
+  KINDS, MAX_WANTED, OUTBOXES, readReply, writeMessage, type AnnouncedLine, type Kind, type Message, type RegistryWord, type Reply,
 } from './messages.ts'
 import { nameOf } from './outbox.ts'
 import { NOT_NAMED, placeOf, SILENT } from './reasons.ts'
@@ -46,6 +46,7 @@ const whyNot = (error: unknown): string => (/^timeout/.test(messageOf(error)) ? 
 
 export class Link implements BridgedRelay {
   readonly name: string
+  knowsNames = false
   private line: Line | undefined
   private isOver = false
   /** Since when it does not stand. */
@@ -89,6 +90,13 @@ export class Link implements BridgedRelay {
   /** For what is not answered, and lost when the link is down. */
   private say(message: Message): void {
     if (this.line?.isOpen) this.line.send(this.line.nextId++, { kind: 'Link', body: writeMessage(message) })
+  }
+
+  /** False when it cannot get there now. */
+  pass(word: RegistryWord): boolean {
+    if (!this.line?.isOpen || !this.knowsNames) return false
+    this.say(word)
+    return true
   }
 
   async tell(conduit: Uint8Array, isTaken: boolean): Promise<boolean> {

@@ -169,12 +169,14 @@ export class Links {
     const { setting, keys } = this
     const { nonce } = await link.ask({ kind: 'Hello', key: setting.relayKey }, 'Nonce', line)
     const stores = await Promise.all(OUTBOXES.map((name) => lifeOf(storeOf(setting, name))))
-    await link.ask({ kind: 'Prove', proof: linkProof(keys.secret, link.key, setting.relayKey, nonce), stores }, 'Done', line)
+    const proof = linkProof(keys.secret, link.key, setting.relayKey, nonce)
+    const { knowsNames } = await link.ask({ kind: 'Prove', proof, stores }, 'Done', line)
+    link.knowsNames = knowsNames === true
     // Whoever was away has forgotten what it was asked for; people who read ask again within seconds.
     this.asked.forget('')
   }
 
-  private linkTo(key: Uint8Array): Link | undefined {
+  linkTo(key: Uint8Array): Link | undefined {
     const link = this.links.get(nameOf(key))
     return link && bytesEq(link.key, key) ? link : undefined
   }

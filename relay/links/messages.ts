@@ -1,5 +1,5 @@
 /** What linked relays say to each other, inside the one request and the one answer that all of it travels in. */
-import { bytes, count, decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
+import { added, bytes, count, decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
 
 /** So much of a request or an answer may be its content. */
 export const MAX_BODY = 65_000
@@ -42,11 +42,20 @@ const message = variants({
   Slot: [9, { conduit: id, isTaken: flag }],
   /** Never answered. */
   Frame: [10, { conduit: id, sequence: count, frame: bytes(272) }],
+
+  // For the registry of names. None is answered on its line, where whatever is slow would stand before a call.
+  /** A sealed cell for the relay that this goes to. */
+  Stem: [11, { number: count, cell: bytes(8192) }],
+  Names: [12, { number: count, body: bytes(MAX_BODY - 16) }],
+  /** The answer to one of these two, by its number. */
+  Back: [13, { number: count, body: bytes(MAX_BODY - 16) }],
 })
 export type Message = ValueOf<typeof message>
+export type RegistryWord = Extract<Message, { kind: 'Stem' | 'Names' | 'Back' }>
 
 const reply = variants({
-  Done: [1, {}],
+  /** To `Prove` also whether the relay knows the words for the registry of names: one of an older build would hang up. */
+  Done: [1, { knowsNames: added(flag) }],
   Refused: [2, {}],
   Nonce: [3, { nonce: key }],
   News: [4, { announced: list(announced, 2000) }],

@@ -12,7 +12,7 @@ import { recordKey, type Store } from '../store.ts'
 import type { Goods } from './goods.ts'
 import type { Link } from './link.ts'
 import {
-  KINDS, MAX_BODY, OUTBOXES, readMessage, writeReply, type Kind, type Message, type OutboxName, type Reply,
+  KINDS, MAX_BODY, OUTBOXES, readMessage, writeReply, type Kind, type Message, type OutboxName, type RegistryWord, type Reply,
 } from './messages.ts'
 import type { Line, Outbox } from './outbox.ts'
 
@@ -33,6 +33,8 @@ export interface Offer {
   baseOf(account: Uint8Array): Uint8Array | undefined
   /** Whether this token opens a queue without work, as far as this relay knows. */
   vouches(queue: Uint8Array, tokenHash: Uint8Array): boolean
+  /** What another relay says of the registry of names. It lies in memory that is wiped afterwards. */
+  heard(word: RegistryWord, from: Uint8Array): void
 }
 
 export interface VisitHouse extends Offer {
@@ -88,6 +90,9 @@ export class Visits {
       case 'Vouch': return { kind: 'Vouched', holds: this.house.vouches(message.queue, message.tokenHash) }
       case 'Slot': return { kind: 'Slot', isTaken: conduits.seen(link, message.conduit, message.isTaken) }
       case 'Frame': return void conduits.heard(link, message.conduit, message)
+      case 'Stem':
+      case 'Names':
+      case 'Back': return void this.house.heard(message, link.key)
       default: return message satisfies never
     }
   }
@@ -112,7 +117,7 @@ export class Visits {
     for (const [i, name] of OUTBOXES.entries()) {
       void this.fill(link, name, stores[i] ?? NOTHING).catch((error) => this.house.journal.trouble(error))
     }
-    return DONE
+    return { kind: 'Done', knowsNames: true }
   }
 
   /** A store that is new, or was lost with its disk, gets everything that it should have. */

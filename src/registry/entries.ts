@@ -1,7 +1,7 @@
 /** Entries as both sides make, sign and read them. */
 import { bytesEq, gConcat, NOTHING } from '../base/bytes.ts'
 import { ed25519Verify } from '../core/index.ts'
-import { encode, type Field } from '../wire/index.ts'
+import { decode, encode, type Field } from '../wire/index.ts'
 import {
   BODY, decodeWhole, ENTRY, OWNER_AUTH_SIZE, ownerAuth, writeEntry, type BodyOf,
 } from '../wire/names/index.ts'
@@ -17,6 +17,12 @@ export const writeBody = <T extends keyof typeof BODY>(type: T, value: BodyOf<T>
 /** `proof`: of the payment, where there is one. */
 export function signEntry(chain: Uint8Array, type: OwnedType, body: Uint8Array, owner: OwnerKey, proof: Uint8Array = NOTHING): Uint8Array {
   return writeEntry({ type, body, auth: gConcat(signAsOwner(owner, entryStatement(chain, type, body)), proof) })
+}
+
+/** The key hash of whoever claims to have signed. Counts only where the signature was checked. */
+export function ownerIn(auth: Uint8Array): Uint8Array {
+  const { key, laterKeyHash } = decode(ownerAuth, auth)
+  return keyHash(key, laterKeyHash)
 }
 
 /** The key hash of whoever signed, or nothing. */

@@ -1,5 +1,5 @@
 /** What a network begins with, made from what each of its relays says of itself. The same rows come to it later, by votes. */
-import { enc, gConcat } from '../base/bytes.ts'
+import { bytesEq, enc, gConcat } from '../base/bytes.ts'
 import { encode } from '../wire/index.ts'
 import { book, genesis, ROLE, ROW, type BookRow, type Row, type Work } from '../wire/names/index.ts'
 import { digest, GRID_S, NET, operatorId } from './hashes.ts'
@@ -62,12 +62,16 @@ export interface Founding {
   work?: readonly [Work, Work]
   /** A certified header of a network that lost its signers: its names go on. */
   older?: Uint8Array
+  /** One relay that orders everything alone: with its weight nobody else is needed. */
+  soloist?: Uint8Array
 }
 
-export function writeGenesis({ stations, now, work = WORK, older }: Founding): Uint8Array {
+export function writeGenesis({ stations, now, work = WORK, older, soloist }: Founding): Uint8Array {
   const sorted = [...stations].sort((a, b) => compareKeys(a.key, b.key))
+  const rows = weigh(sorted.map(tableRow))
+  const table = soloist ? rows.map((row) => ({ ...row, weight: bytesEq(row.key, soloist) ? 60_000 : 1 })) : rows
   return encode(genesis, {
-    magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table: weigh(sorted.map(tableRow)),
+    magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table,
     book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: moneyParams(), grants: [], older,
   })
 }

@@ -2,7 +2,7 @@
 
 // The serialisation itself, which the core's own records use too
 export {
-  bigEndian, bytes, count, decode, encode, fixed, flag, list, optional, Reader, record, u16, u32, u64, u8, utf8,
+  added, bigEndian, bytes, count, decode, encode, fixed, flag, list, optional, Reader, record, u16, u32, u64, u8, utf8,
   variants, WireError,
 } from './codec.ts'
 export type { Field, ValueOf } from './codec.ts'

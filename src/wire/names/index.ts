@@ -6,7 +6,7 @@ export {
 } from './chain.ts'
 export type { BookRow, Genesis, Header, Row, Work } from './chain.ts'
 export {
-  BODY, box, BOX_SIZE, claimPayment, ENTRY, MAX_HOLDERS, OWNER_AUTH_SIZE, ownerAuth, payment, PROOF_SIZE, readBody, readEntry, stamp,
+  BODY, box, BOX_SIZE, claimPayment, ENTRY, entryFrame, MAX_HOLDERS, OWNER_AUTH_SIZE, ownerAuth, payment, PROOF_SIZE, readBody, readEntry, stamp,
   STAMP_SIZE, writeEntry,
 } from './entries.ts'
 export type { BodyOf, Box, ClaimBody, Entry, Share, Stamp } from './entries.ts'

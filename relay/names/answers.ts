@@ -1,0 +1,136 @@
+/** What this relay answers about the registry: openly to whoever is connected, and under seal to whoever asks through another relay. */
+import { bytesEq, gConcat } from '../../src/base/bytes.ts'
+import { bookHash, NET, type Hold } from '../../src/registry/index.ts'
+import { decode, encode, type Response } from '../../src/wire/index.ts'
+import {
+  bookAnswer, CODE, decodeWhole, directoryQuestion, headAnswer, header, lookupAnswer, n16, nameState, OPEN, ownersAnswer, query,
+  signersQuestion, WRAP, type Query,
+} from '../../src/wire/names/index.ts'
+import { recordKey, type Store } from '../store.ts'
+import type { Intake } from './intake.ts'
+import type { State } from './state.ts'
+
+const code = (value: number): Uint8Array => encode(n16, value)
+/** The form of `SIGNERS` that asks for the turn of a week. */
+const TURN = 3
+const MAX_OWNERS = 371
+/** So many rows hide whom a search is for. */
+const LEAST_OWNERS = 64
+
+const begin = { version: undefined, net: NET }
+
+export interface AnswersHouse {
+  state: State
+  intake: Intake
+  store: Store
+}
+
+export class NameAnswers {
+  constructor(private readonly house: AnswersHouse) {}
+
+  // Open questions
+
+  async open(version: number, type: number, body: Uint8Array): Promise<Response> {
+    await this.house.state.settled()
+    const answer = version === WRAP ? this.#open(type, body) : CODE.unsupported
+    return typeof answer === 'number'
+      ? { kind: 'Names', version: WRAP, type: OPEN.refusal, body: code(answer) }
+      : { kind: 'Names', version: WRAP, ...answer }
+  }
+
+  #open(type: number, body: Uint8Array): { type: number; body: Uint8Array } | number {
+    const { state } = this.house
+    try {
+      if (type === OPEN.signers) {
+        const { net, form, week } = decodeWhole(signersQuestion, body)
+        const turn = net === NET && form === TURN ? state.turn(week) : undefined
+        return turn ? { type: OPEN.signersAnswer, body: turn } : CODE.stale
+      }
+      if (type !== OPEN.directory) return CODE.unsupported
+      const { net, what } = decodeWhole(directoryQuestion, body)
+      if (net !== NET) return CODE.unsupported
+      if (what.kind === 'Head') {
+        const { block, certificate } = state.head
+        return { type: OPEN.directoryAnswer, body: encode(headAnswer, { ...begin, header: encode(header, block), certificate }) }
+      }
+      if (!bytesEq(what.hash, bookHash(state.book))) return CODE.stale
+      return { type: OPEN.directoryAnswer, body: encode(bookAnswer, { ...begin, book: state.book }) }
+    } catch {
+      return CODE.bad
+    }
+  }
+
+  // Sealed ones
+
+  /** Two bytes are a refusal. */
+  async answer(asked: Uint8Array): Promise<Uint8Array> {
+    const question = read(asked)
+    if (!question) return code(CODE.bad)
+    await this.house.state.settled()
+    switch (question.kind) {
+      case 'Lookup': return this.#lookup(question)
+      case 'Owners': return this.#owners(question)
+      case 'Claim':
+      case 'Submit': return this.take(asked, { kind: 0, a: 0, b: 0 })
+      default: return code(CODE.unsupported)
+    }
+  }
+
+  /** Something to keep or to pass on. The answer is a receipt, or says why there is none. */
+  async take(thing: Uint8Array, hold: Hold): Promise<Uint8Array> {
+    const brought = read(thing)
+    switch (brought?.kind) {
+      case 'Claim': return this.house.intake.claim(brought.claim, hold)
+      case 'Submit': return this.house.intake.submit(brought.entry, hold)
+      case undefined: return code(CODE.bad)
+      default: return code(CODE.unsupported)
+    }
+  }
+
+  #lookup({ height, mapKey }: Extract<Query, { kind: 'Lookup' }>): Uint8Array {
+    const { state } = this.house
+    const { block, certificate } = state.head
+    if (height > block.height) return code(CODE.stale)
+    const { bucket, path } = state.proof(mapKey)
+    const known = state.name(mapKey)
+    return encode(lookupAnswer, {
+      form: undefined, header: encode(header, block), certificate, bucket, path, state: known ? encode(nameState, known) : new Uint8Array(0),
+      records: [],
+    })
+  }
+
+  /** A page of the index of owners, from one prefix of their key hashes on. */
+  async #owners({ bits, prefix, after }: Extract<Query, { kind: 'Owners' }>): Promise<Uint8Array> {
+    if (bits > 16 || (after.length !== 0 && after.length !== 64)) return code(CODE.bad)
+    const pages = async (width: number) => {
+      const first = width ? (prefix >>> (16 - width)) << (16 - width) : 0
+      const end = first + 2 ** (16 - width)
+      const from = gConcat(recordKey('o', code(first)), new Uint8Array(0))
+      const to = end > 0xffff ? recordKey('p') : recordKey('o', code(end))
+      return this.#rows(after.length ? gConcat(recordKey('o', after), Uint8Array.of(0)) : from, to)
+    }
+    let width = bits
+    let rows = await pages(width)
+    while (width > 0 && !after.length && rows.length < LEAST_OWNERS) rows = await pages(--width)
+    return encode(ownersAnswer, { bits: width, more: rows.length > MAX_OWNERS ? 1 : 0, rows: rows.slice(0, MAX_OWNERS) })
+  }
+
+  async #rows(from: Uint8Array, to: Uint8Array) {
+    const rows: { ownerKeyHash: Uint8Array; mapKey: Uint8Array; hint: Uint8Array }[] = []
+    for await (const some of this.house.store.between(from, to, 2 ** 16)) {
+      for (const [key, hint] of some) {
+        rows.push({ ownerKeyHash: key.slice(1, 33), mapKey: key.slice(33), hint: hint.slice() })
+        if (rows.length > MAX_OWNERS) return rows
+      }
+    }
+    return rows
+  }
+}
+
+function read(from: Uint8Array): Query | undefined {
+  try {
+    return decode(query, from)
+  } catch {
+    return undefined
+  }
+}

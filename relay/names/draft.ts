@@ -1,0 +1,164 @@
+/**
+ * What final blocks do to the registry. A draft lies over the written state and changes nothing of it: it says what a line
+ * block's roots must be, and becomes the state once signers stand behind that block.
+ */
+import { bytesEq, hex } from '../../src/base/bytes.ts'
+import {
+  canRenew, firstLease, isKey, mapKey, openBox, ownerIn, releaseAt, renewedLease, standingOf,
+} from '../../src/registry/index.ts'
+import { BLOCK, ENTRY, readBody, readEntry, type Entry, type NameState } from '../../src/wire/names/index.ts'
+import { readClaim } from './claim.ts'
+import type { Block } from './order.ts'
+import type { Rest, WaitingClaim } from './rest.ts'
+
+const HOUR = 3600
+const DAY = 86_400
+/** Blocks in which a claim's key may still come once its place is final. Then those behind it go on. */
+const KEY_BLOCKS = 12
+/** From its stamp's block to its own. */
+const CLAIM_S = 1320
+/** Paid by work alone. */
+const FREE_TIER = 5
+const MAX_CERTIFICATE_DAYS = 90
+/** A client that lost count may leave some numbers out. */
+const MAX_GAP = 16
+
+/** What is written. */
+export interface Ground {
+  rest: Rest
+  name(mapKey: Uint8Array): NameState | undefined
+  isClaimed(id: Uint8Array): boolean
+}
+
+export class Draft {
+  /** Changed names, by the hex of their map keys. */
+  readonly names = new Map<string, { mapKey: Uint8Array; state: NameState }>()
+  readonly #claimed = new Set<string>()
+  #rest: Rest
+
+  constructor(private readonly ground: Ground) {
+    this.#rest = ground.rest
+  }
+
+  get rest(): Rest {
+    return this.#rest
+  }
+
+  name(key: Uint8Array): NameState | undefined {
+    return this.names.get(hex(key))?.state ?? this.ground.name(key)
+  }
+
+  carryOut({ id, header, entries, settled }: Block): void {
+    const { slot, number, height, flags, notesRoot } = header
+    const { lines, claims } = this.#rest
+    this.#rest = {
+      ...this.#rest, number, id,
+      lines: [...lines, ...(flags & BLOCK.line ? [{ height, id, slot, notesRoot }] : [])].filter((line) => line.slot > slot - HOUR),
+      claims: claims.filter((claim) => claim.slot > slot - HOUR),
+    }
+    for (const frame of entries) this.#apply(frame, slot, height)
+    this.#rest.waiting = this.#rest.waiting.map((claim) =>
+      claim.last || claim.number > settled ? claim : { ...claim, last: number + KEY_BLOCKS })
+    this.#settle(slot, height)
+  }
+
+  /** Whether an entry would change anything now. Nobody asks this of claims, whose names nobody knows. */
+  isOfUse(frame: Uint8Array, slot: number): boolean {
+    const entry = readEntry(frame)
+    switch (entry.type) {
+      case ENTRY.claim: {
+        const { id } = readClaim(frame)
+        return !this.#isClaimed(id)
+      }
+      case ENTRY.alive: return this.#renewed(entry, slot) !== undefined
+      case ENTRY.certificate: return this.#certified(entry, slot) !== undefined
+      default: return false
+    }
+  }
+
+  #apply(frame: Uint8Array, slot: number, height: number): void {
+    const entry = readEntry(frame)
+    switch (entry.type) {
+      case ENTRY.claim: return this.#queue(frame, slot)
+      case ENTRY.key: {
+        const { claim, key } = readBody(ENTRY.key, entry.body)
+        this.#rest.waiting = this.#rest.waiting.map((waiting) => (fits(waiting, claim, key) ? { ...waiting, key } : waiting))
+        return this.#settle(slot, height)
+      }
+      case ENTRY.alive: return this.#put(this.#renewed(entry, slot))
+      case ENTRY.certificate: return this.#put(this.#certified(entry, slot))
+    }
+  }
+
+  #queue(frame: Uint8Array, slot: number): void {
+    const { id, body } = readClaim(frame)
+    const stamped = this.#rest.lines.find(({ height }) => height === body.stamp.height)
+    if (this.#isClaimed(id) || !stamped || slot - stamped.slot > CLAIM_S) return
+    this.#claimed.add(hex(id))
+    this.#rest.claims.push({ id, slot })
+    this.#rest.waiting = [...this.#rest.waiting, { id, frame, number: this.#rest.number, last: 0, key: undefined }]
+  }
+
+  /** Names are given in the order of places: nothing overtakes a claim that may still open. */
+  #settle(slot: number, height: number): void {
+    for (;;) {
+      const [front, ...others] = this.#rest.waiting
+      if (!front || (!front.key && (!front.last || this.#rest.number < front.last))) return
+      this.#rest.waiting = others
+      if (front.key) this.#give(front.frame, front.key, slot, height)
+    }
+  }
+
+  /** The first gets it, if the box holds what was claimed. */
+  #give(frame: Uint8Array, key: Uint8Array, slot: number, height: number): void {
+    const { id, body, owner } = readClaim(frame)
+    const box = openBox(body, key, owner)
+    if (!box || box.tier !== FREE_TIER) return
+    const place = mapKey(box.index, box.tier)
+    const known = this.name(place)
+    if (known && slot < releaseAt(known.leaseUntil)) return
+    const { notAfter, renewKeyHash, lanes } = box.certificate
+    this.#put({
+      mapKey: place,
+      state: {
+        ownerKeyHash: owner, nextKeyHash: box.nextKeyHash, line: id, created: height, leaseUntil: firstLease(slot), rotationSerial: 0,
+        certificateSerial: 1, certificateEnd: Math.min(notAfter, slot + MAX_CERTIFICATE_DAYS * DAY), certificateTime: slot, rotationTime: 0,
+        renewKeyHash, lanes, origin: box.origin, hint: box.hint,
+      },
+    })
+  }
+
+  #renewed({ body, auth }: Entry, slot: number): Named | undefined {
+    const { mapKey, serial, signer } = readBody(ENTRY.alive, body)
+    const state = this.name(mapKey)
+    if (!state || serial !== state.rotationSerial + 1 || !canRenew(state.leaseUntil, slot)) return undefined
+    if (signer > 1 || !bytesEq(ownerIn(auth), signer ? state.renewKeyHash : state.ownerKeyHash)) return undefined
+    return { mapKey, state: { ...state, rotationSerial: serial, rotationTime: slot, leaseUntil: renewedLease(state.leaseUntil) } }
+  }
+
+  #certified({ body, auth }: Entry, slot: number): Named | undefined {
+    const { mapKey, serial, notAfter, renewKeyHash, lanes } = readBody(ENTRY.certificate, body)
+    const state = this.name(mapKey)
+    if (!state || !bytesEq(ownerIn(auth), state.ownerKeyHash) || !['lease', 'grace'].includes(standingOf(state.leaseUntil, slot))) return undefined
+    const step = serial - state.certificateSerial
+    const isTimely = notAfter <= slot + MAX_CERTIFICATE_DAYS * DAY && slot - state.certificateTime >= HOUR
+    if (step < 1 || step > MAX_GAP + 1 || !isTimely) return undefined
+    return { mapKey, state: { ...state, certificateSerial: serial, certificateEnd: notAfter, certificateTime: slot, renewKeyHash, lanes } }
+  }
+
+  #put(named: Named | undefined): void {
+    if (named) this.names.set(hex(named.mapKey), named)
+  }
+
+  #isClaimed(id: Uint8Array): boolean {
+    return this.#claimed.has(hex(id)) || this.ground.isClaimed(id)
+  }
+}
+
+interface Named {
+  mapKey: Uint8Array
+  state: NameState
+}
+
+const fits = (waiting: WaitingClaim, claim: Uint8Array, key: Uint8Array): boolean =>
+  !waiting.key && bytesEq(waiting.id, claim) && isKey(readClaim(waiting.frame).body, key)

@@ -1,0 +1,93 @@
+/** Whether an entry may stand in a block: everything about it that does not depend on what other entries do. */
+import { bytesEq, hex } from '../../src/base/bytes.ts'
+import { entryId, isWorked, needed, signerOf, stampKey } from '../../src/registry/index.ts'
+import {
+  CLAIM_REFUSAL, CODE, ENTRY, MAX_HOLDERS, OWNER_AUTH_SIZE, readBody, readEntry, ROW, type ClaimBody, type Entry, type Row, type Stamp,
+} from '../../src/wire/names/index.ts'
+import type { State } from './state.ts'
+
+/** From its stamp's block to the block that an entry stands in, in seconds. */
+const STAMP_S = { claim: 1320, other: 3600 }
+/** A receiver keeps a minute for the way. */
+const TAKEN_S = 1260
+const MAX_CHECKED = 20_000
+
+export class Entries {
+  /** What proved itself once: each relay sees the same entry several times. */
+  readonly #checked = new Set<string>()
+
+  constructor(private readonly state: State) {}
+
+  /** For an entry from outside: nothing when it holds, else why not, in the code of its kind. */
+  fault(frame: Uint8Array, slot: number, maxAge = STAMP_S): number | undefined {
+    let entry: Entry
+    try {
+      entry = readEntry(frame)
+      switch (entry.type) {
+        case ENTRY.claim: return this.#claim(frame, entry, slot, maxAge.claim)
+        case ENTRY.key: return readBody(ENTRY.key, entry.body) && !entry.auth.length ? undefined : CODE.bad
+        case ENTRY.alive:
+        case ENTRY.certificate: return this.#owned(frame, entry, entry.type, slot, maxAge.other)
+        // Payments and Rolls have no effect yet.
+        default: return CODE.bad
+      }
+    } catch {
+      return frame[0] === ENTRY.claim ? CLAIM_REFUSAL.Malformed : CODE.bad
+    }
+  }
+
+  /** For what a client hands in: it must still reach a block in time. */
+  faultAtDoor(frame: Uint8Array, now: number): number | undefined {
+    return this.fault(frame, now, { ...STAMP_S, claim: TAKEN_S })
+  }
+
+  #claim(frame: Uint8Array, { type, body: bytes, auth }: Entry, slot: number, maxAge: number): number | undefined {
+    const body = readBody(ENTRY.claim, bytes)
+    const { week, stamp } = body
+    if (week !== this.state.week && week !== this.state.lastWeek) return CLAIM_REFUSAL.StaleCe
+    const line = this.state.line(stamp.height)
+    if (!line) return stamp.height > this.state.head.block.height ? CLAIM_REFUSAL.Busy : CLAIM_REFUSAL.StaleCe
+    if (slot - line.slot > maxAge) return CLAIM_REFUSAL.StaleCe
+    if (!areHolders(body, this.state.table(week)!)) return CLAIM_REFUSAL.BadHolder
+    // Until relays know money.
+    if (body.payment.length || auth.length !== OWNER_AUTH_SIZE) return CLAIM_REFUSAL.BadPayment
+    return this.#once(frame, () => {
+      if (!signerOf(this.state.chain, type, bytes, auth)) return CLAIM_REFUSAL.BadSignature
+      return this.#isStamped(type, bytes, stamp, line.id, this.state.genesis.claimWork) ? undefined : CLAIM_REFUSAL.MinWork
+    })
+  }
+
+  #owned(frame: Uint8Array, { body: bytes, auth }: Entry, type: typeof ENTRY.alive | typeof ENTRY.certificate, slot: number, maxAge: number) {
+    const body = readBody(type, bytes)
+    const line = this.state.line(body.stamp.height)
+    if (!line || slot - line.slot > maxAge) return CODE.stale
+    if ('block' in body && !bytesEq(body.block, line.id)) return CODE.stale
+    return this.#once(frame, () => {
+      if (auth.length !== OWNER_AUTH_SIZE || !signerOf(this.state.chain, type, bytes, auth)) return CODE.bad
+      return this.#isStamped(type, bytes, body.stamp, line.id, this.state.genesis.entryWork) ? undefined : CODE.policy
+    })
+  }
+
+  #isStamped(type: number, body: Uint8Array, { height, number }: Stamp, block: Uint8Array, work: State['genesis']['claimWork']): boolean {
+    return isWorked({ key: stampKey(type, body), height, block, work }, number)
+  }
+
+  #once(frame: Uint8Array, check: () => number | undefined): number | undefined {
+    const id = hex(entryId(frame))
+    if (this.#checked.has(id)) return undefined
+    const fault = check()
+    if (fault === undefined) {
+      this.#checked.add(id)
+      if (this.#checked.size > MAX_CHECKED) this.#checked.delete(this.#checked.values().next().value!)
+    }
+    return fault
+  }
+}
+
+/** One relay of each operator, among those with weight, and no more than half of them may be silent. */
+function areHolders({ holders: { need, shares } }: ClaimBody, rows: readonly Row[]): boolean {
+  const present = rows.filter(({ weight, flags }) => weight > 0 && !(flags & ROW.inactive))
+  const operators = new Set(present.map(({ operator }) => hex(operator)))
+  const named = shares.flatMap(({ row }) => (present.includes(rows[row]!) ? [hex(rows[row]!.operator)] : []))
+  return shares.length === Math.min(operators.size, MAX_HOLDERS) && need === needed(shares.length) && new Set(named).size === shares.length
+}

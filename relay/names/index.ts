@@ -1,0 +1,51 @@
+/** The registry of names in a relay: nothing until it is given the file that the network's registry begins with. */
+import { bytesEq, hex } from '../../src/base/bytes.ts'
+import { chainId } from '../../src/registry/index.ts'
+import type { Handlers } from '../handlers.ts'
+import type { RegistryWord } from '../links/messages.ts'
+import { unknown } from '../reception.ts'
+import { Registry, type RegistryHouse } from './registry.ts'
+
+export class Names {
+  private registry: Registry | undefined
+  private change: Promise<void> = Promise.resolve()
+
+  constructor(private readonly house: RegistryHouse) {}
+
+  get isOffered(): boolean {
+    return this.registry !== undefined
+  }
+
+  readonly handlers: Handlers<'Names' | 'Stem'> = {
+    Names: {
+      isApart: true,
+      answer: async ({ version, type, body }) => this.registry ? this.registry.answers.open(version, type, body) : unknown,
+    },
+    Stem: {
+      price: { 'signature check': 1 },
+      isApart: true,
+      answer: async (request, client) => this.registry ? this.registry.stems.answer(request, client) : unknown,
+    },
+  }
+
+  heard(word: RegistryWord, from: Uint8Array): void {
+    this.registry?.peers.heard(word, from)
+  }
+
+  /** Another file is another network: what was kept of the one before stays where it is. */
+  begin(genesis: Uint8Array): Promise<void> {
+    return (this.change = this.change.catch(() => {}).then(async () => {
+      const before = this.registry
+      if (before && bytesEq(before.chain, chainId(genesis))) return
+      this.registry = undefined
+      await before?.stop()
+      this.registry = await Registry.open(genesis, this.house)
+      this.house.journal.tell(`names: this relay takes part in the registry ${hex(this.registry.chain).slice(0, 16)}`)
+    }))
+  }
+
+  async stop(): Promise<void> {
+    await this.change.catch(() => {})
+    await this.registry?.stop()
+  }
+}

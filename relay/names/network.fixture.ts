@@ -1,0 +1,164 @@
+/** Relays that keep a registry of names together, and a client that asks them as one of the page does. */
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { bytesEq, gConcat } from '../../src/base/bytes.ts'
+import { grind, hkdfSha256 } from '../../src/core/binding.ts'
+import { coreInit, randomBytes } from '../../src/core/index.ts'
+import {
+  blind, digest, drawHolders, LANE, mapKey, openAnswer, ownerKey, ownerSeed, readStemKey, rowId, sealCall, sealClaim, sealPush, sealRecord, search,
+  Trust, TRIAL_WORK, writeGenesis, type Blind, type OwnerKey, type Proven,
+} from '../../src/registry/index.ts'
+import { decode, encode, type Response } from '../../src/wire/index.ts'
+import {
+  decodeWhole, n16, n64, OPEN, query, STEM, STEM_ANSWER, stemKeys, taken, type Query, type StemKey,
+} from '../../src/wire/names/index.ts'
+import { Caller, dial } from '../caller.ts'
+import { startRelay, type Relay } from '../index.ts'
+import { relayKeys, type Keys } from '../keys.ts'
+
+export interface Network {
+  relays: Relay[]
+  keys: Keys[]
+  genesis: Uint8Array
+  /** Unix seconds. */
+  now(): number
+  restart(relay: number): Promise<void>
+  stop(): Promise<void>
+}
+
+/** `speed`: how much faster their clock runs than ours. */
+export async function startNetwork(many: number, speed = 1): Promise<Network> {
+  await coreInit()
+  const begun = Date.now()
+  const clock = () => begun + (Date.now() - begun) * speed
+  const folders = await Promise.all(Array.from({ length: many }, () => mkdtemp(join(tmpdir(), 'zelna-names-'))))
+  const keys = await Promise.all(folders.map((folder) => relayKeys(folder, false, randomBytes, () => {})))
+  const genesis = writeGenesis({
+    now: clock() / 1000, work: TRIAL_WORK, soloist: keys[0]!.publicKey,
+    stations: keys.map(({ publicKey, vote }, i) =>
+      ({ key: publicKey, voteKey: vote.publicKey, operator: `operator ${i}`, host: `r${i}.localhost`, port: 9000 + i, keepMailDays: 30 })),
+  })
+  const start = (i: number, port = 0) => startRelay({ data: folders[i]!, clock, port })
+  const relays = await Promise.all(folders.map((_, i) => start(i)))
+  const join_ = async (relay: Relay) => {
+    await relay.link(relays.map(({ line }) => line))
+    await relay.names(genesis)
+  }
+  await Promise.all(relays.map(join_))
+  return {
+    relays, keys, genesis, now: () => Math.floor(clock() / 1000),
+    async restart(i) {
+      const { port } = relays[i]!
+      await relays[i]!.stop()
+      await join_(relays[i] = await start(i, port))
+    },
+    async stop() {
+      await Promise.all(relays.map((relay) => relay.stop()))
+      await Promise.all(folders.map((folder) => rm(folder, { recursive: true })))
+    },
+  }
+}
+
+/** Everything that names need of a client, without its care for who learns what. */
+export class NamesCaller {
+  readonly trust: Trust
+  readonly receipts: Uint8Array[] = []
+
+  private constructor(private readonly network: Network, private readonly caller: Caller) {
+    this.trust = Trust.genesis(network.genesis)
+    caller.onPush = (push) => {
+      if (push.kind === 'Stem' && push.type === STEM_ANSWER.receipt) this.receipts.push(push.body.slice())
+    }
+  }
+
+  static async connect(network: Network, entry: number): Promise<NamesCaller> {
+    const caller = await Caller.connect(dial(network.relays[entry]!.line), network.keys[entry]!.publicKey)
+    await caller.ask({ kind: 'Hello', anonymous: true })
+    return new NamesCaller(network, caller)
+  }
+
+  close(): void {
+    this.caller.close()
+  }
+
+  async open(type: number, body: Uint8Array): Promise<{ type: number; body: Uint8Array }> {
+    return wrapped(await this.caller.ask({ kind: 'Names', version: 1, type, body }))
+  }
+
+  /** The newest block that the entry knows. */
+  async head(): Promise<void> {
+    const { body } = await this.open(OPEN.directory, Uint8Array.of(1, 1, 0))
+    this.trust.newest(body, this.network.now())
+  }
+
+  async stemKey(relay: number): Promise<StemKey> {
+    const row = this.trust.rows.find(({ key }) => bytesEq(key, this.network.keys[relay]!.publicKey))!
+    const { body } = wrapped(await this.caller.ask({ kind: 'Stem', version: 1, type: STEM.keys, body: rowId(row) }))
+    const [bytes] = decode(stemKeys, body)
+    return readStemKey(bytes!.slice(), rowId(row), row.voteKey, this.network.now())!
+  }
+
+  private async cell(type: number, cell: Uint8Array) {
+    const stamp = encode(n64, grind(digest('cell', cell), 8, 0, 2 ** 20))
+    return wrapped(await this.caller.ask({ kind: 'Stem', version: 1, type, body: gConcat(stamp, cell) }))
+  }
+
+  /** The answer of one relay; a number is the entry's refusal. */
+  async call(relay: number, asked: Query): Promise<Uint8Array | number> {
+    const { cell, responseKey } = sealCall(await this.stemKey(relay), encode(query, asked), 2)
+    const { type, body } = await this.cell(STEM.call, cell)
+    return type === STEM_ANSWER.reply ? openAnswer(responseKey, body)! : decodeWhole(n16, body)
+  }
+
+  /** Brings a thing to a relay, and gives its receipt. */
+  async push(relay: number, thing: Query, hold = { kind: 0, a: 0, b: 0 }): Promise<Uint8Array | number> {
+    const { cells, responseKey } = sealPush(await this.stemKey(relay), encode(query, thing), { receipt: true, hold, cells: thing.kind === 'Claim' ? 4 : undefined! })
+    for (const cell of cells) {
+      const { code } = decode(taken, (await this.cell(STEM.push, cell)).body)
+      if (code) return code
+    }
+    for (;;) {
+      const receipt = this.receipts.flatMap((one) => openAnswer(responseKey, one) ?? [])[0]
+      if (receipt) return receipt
+      await new Promise((resolve) => setTimeout(resolve, 5))
+    }
+  }
+
+  async lookup(relay: number, name: string | Blind): Promise<Proven> {
+    const key = mapKey((typeof name === 'string' ? blind(name) : name).index, 5)
+    const answer = await this.call(relay, { kind: 'Lookup', height: this.trust.pin.height, mapKey: key, held: [] })
+    if (typeof answer === 'number' || answer.length === 2) throw new Error(`refused: ${answer}`)
+    return this.trust.state(key, answer, this.network.now())
+  }
+}
+
+function wrapped(answer: Response): { type: number; body: Uint8Array } {
+  if (answer.kind !== 'Names' && answer.kind !== 'Stem') throw new Error(JSON.stringify(answer))
+  return { type: answer.type, body: answer.body.slice() }
+}
+
+export interface TestClaim {
+  name: Blind
+  owner: OwnerKey
+  lane: OwnerKey
+  id: Uint8Array
+  thing: Query
+}
+
+/** A finished claim of a free name, with the first record. */
+export function claimOf(text: string, { trust }: Pick<NamesCaller, 'trust'>, now: number, master = randomBytes(32)): TestClaim {
+  const name = blind(text)
+  const [owner, lane] = [ownerKey(ownerSeed(master, 0, 0)), ownerKey(ownerSeed(master, 0, LANE))]
+  const record = sealRecord(
+    { index: name.index, class: 2, serial: 1, lane: 0, revision: 1, slot: now - 1_793_577_600 }, name.recordKey,
+    { display: '', profile: { about: text, mode: 2, addr: 'an address' } }, lane,
+  )
+  const sealed = sealClaim({
+    index: name.index, tier: 5, sigma: randomBytes(32), nextKeyHash: randomBytes(32), origin: randomBytes(56), hint: hkdfSha256(master, new Uint8Array(0), name.index, 96),
+    certificate: { notAfter: now + 80 * 86_400, renewKeyHash: new Uint8Array(32), lanes: [lane.hash] }, owner, record,
+  }, trust, drawHolders(trust.rows, Math.random))
+  const { height, id: block } = trust.pin
+  const { found } = search({ key: sealed.stampKey, height, block, work: TRIAL_WORK[0] }, 0, 1e6)
+  return { name, owner, lane, id: sealed.id, thing: { kind: 'Claim', claim: sealed.finish(trust.chain, found!) } }
+}

@@ -1,0 +1,260 @@
+/**
+ * The registry as this relay keeps it: who owns which name, who signs, where the relays are, and what proves it. The disk moves
+ * from one certified line block to the next, each with all that it changes in one commit, so whoever asks never sees a half.
+ */
+import { bytesEq, hex } from '../../src/base/bytes.ts'
+import {
+  blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, stateHash, weekOf, type Leaf,
+} from '../../src/registry/index.ts'
+import { decode, encode, list, record, type ValueOf } from '../../src/wire/index.ts'
+import {
+  BLOCK, certificate, decodeWhole, hash, header, MAX_ROWS, n16, n32, nameState, row, series, turnAnswer, type Genesis, type Header,
+  type NameState, type Row,
+} from '../../src/wire/names/index.ts'
+import { recordKey, type Change, type Store } from '../store.ts'
+import { Draft, type Ground } from './draft.ts'
+import type { Block, Outcome, Roots, Written } from './order.ts'
+import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
+
+const NOTHING = new Uint8Array(0)
+const leaves = series(record({ mapKey: hash, hash }))
+const headField = record({ header, certificate })
+/** A table, and the week of the one before it: claims may still name that one's rows. */
+const weekly = record({ before: n32, rows: list(row, MAX_ROWS, n16) })
+
+type Weekly = ValueOf<typeof weekly>
+
+const u16 = (value: number): Uint8Array => encode(n16, value)
+const u32 = (value: number): Uint8Array => encode(n32, value)
+
+export interface Head {
+  block: Header
+  id: Uint8Array
+  certificate: Uint8Array
+}
+
+export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after' | 'certified'> {
+  readonly #tree = new NamesTree()
+  readonly #tables = new Map<number, Weekly>()
+  #claimed = new Set<string>()
+  #commit: Promise<void> = Promise.resolve()
+  /** The last draft, for whoever asks of the same blocks again. */
+  #last: { from: Uint8Array; to: Uint8Array; draft: Draft } | undefined
+  #rest: Rest
+  #head: Head
+  #week: number
+  #book: Uint8Array
+
+  private constructor(private readonly store: Store, readonly genesis: Genesis, begin: { head: Head; rest: Rest; book: Uint8Array; week: number }) {
+    this.#head = begin.head
+    this.#rest = begin.rest
+    this.#book = begin.book
+    this.#week = begin.week
+    this.#remember()
+  }
+
+  /** `store` holds this one chain. */
+  static async open(store: Store, genesisFile: Uint8Array): Promise<State> {
+    const { file, block } = readGenesis(genesisFile)
+    const [head, rest, book] = ['h', 'r', 'b'].map((mark) => store.get(recordKey(mark)))
+    const state = head && rest && book
+      ? new State(store, file, reopened(head, rest, book))
+      : new State(store, file, await founded(store, file, block))
+    for await (const some of store.entries(recordKey('k'))) {
+      state.#tree.set(new Map(some.map(([key, value]) => [key[1]! * 256 + key[2]!, decodeWhole(leaves, value.slice())])))
+    }
+    return state
+  }
+
+  get chain(): Uint8Array {
+    return this.#head.block.chain
+  }
+  /** The newest block that signers stand behind. In a new registry its first one, which needs nobody. */
+  get head(): Head {
+    return this.#head
+  }
+  get rest(): Rest {
+    return this.#rest
+  }
+  get week(): number {
+    return this.#week
+  }
+  get rows(): readonly Row[] {
+    return this.table(this.#week)!
+  }
+  /** Where the relays are, in the order of the table. */
+  get book(): Uint8Array {
+    return this.#book
+  }
+  get written(): Written {
+    const { block, id, certificate } = this.#head
+    return { line: { id, header: block }, certificate, shown: { id: this.#rest.id, number: this.#rest.number } }
+  }
+
+  table(week: number): readonly Row[] | undefined {
+    return this.#weekly(week)?.rows
+  }
+  /** Of the table before this week's. */
+  get lastWeek(): number {
+    return this.#weekly(this.#week)!.before
+  }
+
+  /** Resolves when what was certified last is written: nobody is shown what a power cut could take back. */
+  async settled(): Promise<void> {
+    await this.#commit.catch(() => {})
+  }
+
+  name(mapKey: Uint8Array): NameState | undefined {
+    const bytes = this.store.get(recordKey('n', mapKey))
+    return bytes && decode(nameState, bytes)
+  }
+
+  isClaimed(id: Uint8Array): boolean {
+    return this.#claimed.has(hex(id))
+  }
+
+  /** The whole bucket that a name would lie in, and the way from there up to the root. */
+  proof(mapKey: Uint8Array): { bucket: Leaf[]; path: Uint8Array } {
+    const bucket = bucketOf(mapKey)
+    return { bucket: this.#leaves(bucket), path: this.#tree.path(bucket) }
+  }
+
+  /** A certified line block of the last hour. */
+  line(height: number): Pick<Line, 'id' | 'slot'> | undefined {
+    const { block, id } = this.#head
+    return height === block.height ? { id, slot: block.slot } : this.#rest.lines.find((line) => line.height === height)
+  }
+
+  /** With which the signers of a week brought the next: as clients are answered. */
+  turn(week: number): Uint8Array | undefined {
+    return this.store.get(recordKey('t', u32(week)))
+  }
+
+  /** Of the newest state, with what is final but not certified yet left out. */
+  isOfUse(entry: Uint8Array, slot: number): boolean {
+    return new Draft(this).isOfUse(entry, slot)
+  }
+
+  after(blocks: readonly Block[], _slot: number, turn?: number): { roots: Roots; table?: readonly Row[] } {
+    const draft = this.#draft(blocks)
+    const { notesRoot, notesSize, encRoot, nullifiersRoot } = this.#head.block
+    const buckets = this.#changed(draft)
+    const roots: Roots = {
+      book: bookHash(this.#book), namesRoot: this.#rootWith(buckets), names: this.#count(draft), rest: restHash(writeRest(draft.rest)),
+      notesRoot, notesSize, encRoot, nullifiersRoot,
+    }
+    return { roots, ...(turn !== undefined && { table: this.rows }) }
+  }
+
+  certified(line: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void> {
+    return (this.#commit = this.#commit.catch(() => {}).then(() => this.#write(line, certificate, blocks)))
+  }
+
+  async #write({ header: block, id }: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void> {
+    if (block.height <= this.#head.block.height) return
+    const isTurn = (block.flags & BLOCK.turn) !== 0
+    const { roots, table } = this.after(blocks, block.slot, isTurn ? weekOf(block.slot) : undefined)
+    const draft = this.#draft(blocks)
+    if (!bytesEq(roots.namesRoot, block.namesRoot) || !bytesEq(roots.rest, block.rest)) throw new Error('the state here differs from what was signed')
+
+    const buckets = this.#changed(draft)
+    const changes: Change[] = [
+      { key: recordKey('h'), value: encode(headField, { header: block, certificate }) },
+      { key: recordKey('r'), value: writeRest(draft.rest) },
+      ...[...buckets].map(([bucket, some]) => ({ key: recordKey('k', u16(bucket)), value: encode(leaves, some) })),
+    ]
+    for (const { mapKey, state } of draft.names.values()) {
+      const before = this.name(mapKey)
+      if (before && !bytesEq(before.ownerKeyHash, state.ownerKeyHash)) changes.push({ key: recordKey('o', before.ownerKeyHash, mapKey) })
+      changes.push(
+        { key: recordKey('n', mapKey), value: encode(nameState, state) }, { key: recordKey('o', state.ownerKeyHash, mapKey), value: state.hint.slice() },
+      )
+    }
+    if (table) {
+      const rows = [...table]
+      changes.push(
+        { key: recordKey('t', u32(block.week)), value: encode(turnAnswer, { version: undefined, net: NET, header: encode(header, block), certificate, rows }) },
+        { key: recordKey('w', u32(weekOf(block.slot))), value: encode(weekly, { before: block.week, rows }) },
+      )
+    }
+    await this.store.commit(changes)
+    this.#tree.set(buckets)
+    this.#head = { block, id, certificate: certificate.slice() }
+    this.#rest = draft.rest
+    if (table) this.#week = weekOf(block.slot)
+    this.#last = undefined
+    this.#remember()
+  }
+
+  #draft(blocks: readonly Block[]): Draft {
+    const { number, id } = this.#rest
+    const open = blocks.filter(({ header }) => header.number > number)
+    const to = open.at(-1)?.id ?? id
+    if (this.#last && bytesEq(this.#last.from, id) && bytesEq(this.#last.to, to)) return this.#last.draft
+    const draft = new Draft(this)
+    for (const block of open) draft.carryOut(block)
+    this.#last = { from: id, to, draft }
+    return draft
+  }
+
+  /** Buckets as a draft leaves them. */
+  #changed(draft: Draft): Map<number, Leaf[]> {
+    const buckets = new Map<number, Leaf[]>()
+    for (const { mapKey, state } of draft.names.values()) {
+      const bucket = bucketOf(mapKey)
+      const others = (buckets.get(bucket) ?? this.#leaves(bucket)).filter((leaf) => !bytesEq(leaf.mapKey, mapKey))
+      buckets.set(bucket, [...others, { mapKey, hash: stateHash(encode(nameState, state)) }].sort((a, b) => compareKeys(a.mapKey, b.mapKey)))
+    }
+    return buckets
+  }
+
+  #rootWith(buckets: ReadonlyMap<number, Leaf[]>): Uint8Array {
+    if (!buckets.size) return this.#tree.root
+    this.#tree.set(buckets)
+    const { root } = this.#tree
+    this.#tree.set(new Map([...buckets.keys()].map((bucket) => [bucket, this.#leaves(bucket)])))
+    return root
+  }
+
+  #count(draft: Draft): number {
+    let many = this.#head.block.names
+    for (const { mapKey } of draft.names.values()) if (!this.name(mapKey)) many++
+    return many
+  }
+
+  #leaves(bucket: number): Leaf[] {
+    return decodeWhole(leaves, this.store.get(recordKey('k', u16(bucket))) ?? NOTHING)
+  }
+
+  #weekly(week: number): Weekly | undefined {
+    const known = this.#tables.get(week)
+    if (known) return known
+    const bytes = this.store.get(recordKey('w', u32(week)))
+    const read = bytes && decodeWhole(weekly, bytes)
+    if (read) this.#tables.set(week, read)
+    return read
+  }
+
+  #remember(): void {
+    this.#claimed = new Set(this.#rest.claims.map(({ id }) => hex(id)))
+  }
+}
+
+function reopened(head: Uint8Array, rest: Uint8Array, book: Uint8Array) {
+  const { header: block, certificate } = decodeWhole(headField, head)
+  const week = block.flags & BLOCK.turn ? weekOf(block.slot) : block.week
+  return { head: { block, id: blockId(block), certificate }, rest: decodeWhole(restField, rest), book, week }
+}
+
+async function founded(store: Store, file: Genesis, block: Header) {
+  const id = blockId(block)
+  const rest: Rest = {
+    number: 0, id, lines: [{ height: 0, id, slot: block.slot, notesRoot: block.notesRoot }], claims: [], waiting: [], rolls: [], pot: 0,
+  }
+  await store.commit([
+    { key: recordKey('w', u32(block.week)), value: encode(weekly, { before: block.week, rows: file.table }) },
+    { key: recordKey('b'), value: file.book }, { key: recordKey('r'), value: writeRest(rest) },
+    { key: recordKey('h'), value: encode(headField, { header: block, certificate: NOTHING }) },
+  ])
+  return { head: { block, id, certificate: NOTHING }, rest, book: file.book, week: block.week }
+}
