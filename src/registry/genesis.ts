@@ -1,7 +1,7 @@
 /** The first block of a network, with which every relay and every page of it begins. */
 import { decode } from '../wire/index.ts'
 import { BLOCK, decodeWhole, genesis, header, type Genesis, type Header } from '../wire/names/index.ts'
-import { chainId, digest, NET, paramsHash, tableHash, weekOf } from './hashes.ts'
+import { chainId, digest, NET, NO_LEAVES, NO_NOTES, paramsHash, tableHash, weekOf } from './hashes.ts'
 import { compareKeys, emptyRoot } from './proofs.ts'
 import { demand, Refusal } from './refusal.ts'
 
@@ -27,7 +27,7 @@ export function readGenesis(bytes: Uint8Array): Beginning {
   // A network that starts over keeps its names and its money.
   const { namesRoot, names, notesRoot, notesSize, encRoot, nullifiersRoot } = file.older
     ? decode(header, file.older)
-    : { namesRoot: emptyRoot(), names: 0, notesRoot: NONE, notesSize: 0, encRoot: NONE, nullifiersRoot: NONE }
+    : { namesRoot: emptyRoot(), names: 0, notesRoot: NO_NOTES, notesSize: 0, encRoot: NO_LEAVES, nullifiersRoot: NO_LEAVES }
   return {
     file,
     block: {

@@ -1,5 +1,5 @@
 /** How the registry hashes, signs and names things. Each use has a word of its own, so nothing made for one serves another. */
-import { enc, gConcat } from '../base/bytes.ts'
+import { enc, gConcat, unhex } from '../base/bytes.ts'
 import { sha256 } from '../core/index.ts'
 import { encode, type Field } from '../wire/index.ts'
 import { header, table, work, type Genesis, type Header, type Row } from '../wire/names/index.ts'
@@ -36,3 +36,7 @@ export const paramsHash = ({ claimWork, entryWork, tech, money }: Genesis): Uint
   digest('params', encode(work, claimWork), encode(work, entryWork), tech, money)
 export const entryId = (frame: Uint8Array): Uint8Array => digest('entry', frame)
 
+
+/** Roots of the logs of money while nothing stands in them: of notes, and of the others. Written out, since names need no more of money. */
+export const NO_NOTES = unhex('21afce36daa1a2d67391072035f4555a85aea7197e5830b128f121aa382770cd')
+export const NO_LEAVES = unhex('7458d7e936afb408ecdfabd989c40f714c6c7704897ba4fdc1d4f2e8dae6ada1')

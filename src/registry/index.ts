@@ -9,7 +9,7 @@ export { isSignedBy, ownerIn, signEntry, signerOf, writeBody } from './entries.t
 export { bookRowOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding.ts'
 export type { Founding, Station } from './founding.ts'
 export { bookHash, readGenesis } from './genesis.ts'
-export { blockId, chainId, digest, entryId, GRID_S, LINE_S, NET, operatorId, rowId, STEP_S, T0, tableHash, weekOf } from './hashes.ts'
+export { blockId, chainId, digest, entryId, GRID_S, LINE_S, NET, NO_LEAVES, NO_NOTES, operatorId, rowId, STEP_S, T0, tableHash, weekOf } from './hashes.ts'
 export { openHint, openOrigin, originTag, ownerPin, sealHint, sealOrigin } from './hints.ts'
 export { LANE, ownerKey, ownerSeed, REQUESTS } from './keys.ts'
 export type { OwnerKey } from './keys.ts'
