@@ -1,6 +1,16 @@
 /** Money: notes, the circuit that moves them, and what proves it. A door of its own, since it comes with the wallet. */
 export { circuit } from './circuit.ts'
 export type { Made, Public, Spent } from './circuit.ts'
+export { checkDigits, codeKind, grouped, isSameCode, readCode, writeCode } from './codes.ts'
+export type { CodeKind, CodeOf } from './codes.ts'
 export { address, bytesOf, commitment, isNumber, node, nullifier, numberOf, ORDER, owner } from './field.ts'
+export { DEPTH, grow, isZero, NO_EDGE, noteHash, plainHash, rootOf, rootWithin, sealedLeaf } from './log.ts'
+export type { Edge, Hash } from './log.ts'
+export {
+  derive, isMarked, markOf, nullifierOf, openNote, payTo, publicAddress, publicNote, purse, readPublic, SEALED_SIZE,
+} from './notes.ts'
+export type { Note, Output, Payee, Purse } from './notes.ts'
+export { contextOf, isInForm, proofHash, publicNumbers } from './payments.ts'
+export type { Payment } from './payments.ts'
 export { payRequest } from './request.ts'
 export type { PayRequest } from './request.ts'

@@ -15,7 +15,7 @@ export interface Hash {
 }
 
 function hashOf(join: Hash['join']): Hash {
-  const empty = [new Uint8Array(32)]
+  const empty: Uint8Array[] = [new Uint8Array(32)]
   while (empty.length <= DEPTH) empty.push(join(empty.at(-1)!, empty.at(-1)!))
   return { empty, join }
 }

@@ -67,7 +67,7 @@ export const box = record({
 export type Box = ValueOf<typeof box>
 export const BOX_SIZE = 434
 
-const paymentFields = {
+const unprovedFields = {
   /** Of the grid point whose logs the proof speaks of. */
   height: n32,
   nullifier1: hash,
@@ -77,8 +77,10 @@ const paymentFields = {
   out: n64,
   note1: fixed(122),
   note2: fixed(122),
-  proofHash: hash,
 }
+/** What the proof speaks of. */
+export const unproved = record(unprovedFields)
+const paymentFields = { ...unprovedFields, proofHash: hash }
 export const payment = record({ ...paymentFields, stamp })
 /** The payment of a claim: the claim's own stamp counts for both. */
 export const claimPayment = record(paymentFields)

@@ -7,7 +7,7 @@ export {
 export type { BookRow, Genesis, Header, Row, Work } from './chain.ts'
 export {
   BODY, box, BOX_SIZE, claimPayment, ENTRY, entryFrame, MAX_HOLDERS, OWNER_AUTH_SIZE, ownerAuth, payment, PROOF_SIZE, readBody, readEntry, stamp,
-  STAMP_SIZE, writeEntry,
+  STAMP_SIZE, unproved, writeEntry,
 } from './entries.ts'
 export type { BodyOf, Box, ClaimBody, Entry, Share, Stamp } from './entries.ts'
 export { nameRecord, nameState } from './states.ts'
