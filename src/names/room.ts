@@ -1,10 +1,14 @@
 /** Everything behind the door of names: it begins here, is told of the network here, and ends here. */
-import { b64dec } from '../base/base64.ts'
 import { sriText } from '../base/verified.ts'
-import { Trust } from '../registry/index.ts'
+import { job } from '../vault/index.ts'
+import { Registry } from './chain/index.ts'
+import { known } from './found/pins.ts'
+import { Found } from './found/resolve.ts'
+import { Unasked } from './found/unasked.ts'
 import { nsGatesPoke } from './gates.ts'
 import { tellNames } from './now.ts'
-import type { NamesRoom, Own } from './types.ts'
+import type { Ground, NamesRoom, Own } from './types.ts'
+import { startWork } from './work/miner.ts'
 
 const GATES_MS = 1500
 
@@ -13,25 +17,45 @@ const nobody: Own = {
   dismiss() {}, wipe() {},
 }
 
-/** `file`: where this page keeps the first block of its network, as base64. */
+/** `file`: where this page keeps the first block of its network. */
 export async function begin(file: string): Promise<NamesRoom> {
   if (!file) throw new Error('this page knows no network of names')
-  const trust = Trust.genesis(b64dec((await sriText(file)).trim()))
-  const own = nobody
-  const tell = (): void => tellNames({ names: own.names(), network: trust.rows.length ? 'behind' : 'none', prepared: own.prepared() })
+  let own = nobody
+  let isTold = false
+  // A burst of changes is one repaint.
+  const moved = (): void => {
+    if (isTold) return
+    isTold = true
+    queueMicrotask(() => {
+      isTold = false
+      tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), sync: chain.sync })
+    })
+  }
+  const chain = await Registry.open(await sriText(file), moved)
+  const work = startWork()
+  const ground: Ground = { road: chain.road, chain, work, moved }
+  const found = new Found(chain, work.blind)
+  const unasked = new Unasked(chain, found)
+  const schedule = job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) })
   const gates = setInterval(nsGatesPoke, GATES_MS)
-  tell()
+  void ground
+  moved()
   return {
     ...own,
-    resolveName: async () => ({ kind: 'offline', meta: {} }),
-    available: async () => 'unknown',
-    personOf: () => undefined,
-    nameOf: () => undefined,
-    like: () => [],
-    netMoved: tell,
+    ...known,
+    resolveName: (name) => found.resolve(name),
+    available: (label) => found.available(label),
+    netMoved() {
+      chain.netMoved()
+      moved()
+      schedule.look()
+    },
     wipe() {
       clearInterval(gates)
+      unasked.end()
       own.wipe()
+      work.end()
+      chain.close()
     },
   }
 }

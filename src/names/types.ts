@@ -1,5 +1,6 @@
 /** What the rooms of names agree on. Each type has one maker, and is of use to all others. */
 import type { Blind, Hold, Proven, Trust, Work } from '../registry/index.ts'
+import type { Pin } from './found/pins.ts'
 import type { Workers } from './work/miner.ts'
 
 type Hex = string
@@ -63,12 +64,13 @@ export interface NamesRecord {
   nsW2Hist?: false
   nsW2Hide?: true
   /** Whom a name led to first. */
-  nsPins?: unknown
+  nsPins?: Readonly<Record<string, Pin>>
   nsQueue?: unknown
   nsIdx?: unknown
   /** A stamp in work. */
   nsTicket?: unknown
-  stemRoutes?: unknown
+  /** The relays that questions left by on a day. */
+  stemRoutes?: { at: number; keys: readonly Hex[] }
   siteMaster?: Hex
   siteLogin?: unknown
 }

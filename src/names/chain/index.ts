@@ -1,0 +1,280 @@
+/**
+ * What the registry holds, as far as it is proven. Whoever answers is believed for what enough signers stand behind, and for
+ * nothing else; who shows something false is not asked again for a day.
+ */
+import { b64dec } from '../../base/base64.ts'
+import { gConcat, hex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
+import { DAY_MS, HOUR_MS, now, since } from '../../base/time.ts'
+import { randomBytes } from '../../core/index.ts'
+import { ownRelays, relayUp, shuffled } from '../../net/index.ts'
+import { LINE_S, mapKey, NET, readGenesis, Refusal, weekOf, type Head, type Proven, type Trust } from '../../registry/index.ts'
+import { encode } from '../../wire/index.ts'
+import { bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type Work } from '../../wire/names/index.ts'
+import type { Dial } from '../road/entry.ts'
+import { isApart, offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
+import type { Chain, NamesState, Sync } from '../types.ts'
+import { isWithheld, newestOf, versionsOf } from './records.ts'
+import { Standing } from './standing.ts'
+import { keepBook, readBook, readTrust, TrustKeeper, type Kept } from './trust.ts'
+
+type Hex = string
+
+/** A claim's stamp may stand over a block that is this old. */
+const FRESH_S = 180
+const BOOK_AGAIN_MS = HOUR_MS
+/** A name service that nobody uses makes no traffic. */
+const USED_MS = 30 * DAY_MS
+/** Further operators that are asked when one shows an old block, or a name without its profile. */
+const OTHERS = 2
+const MOST_REMEMBERED = 64
+/** With fewer operators than these nobody can take a name. */
+const LEAST_HOLDERS = 3
+const LEAST_RECEIVERS = 3
+
+const seconds = (): number => Math.floor(now() / 1000)
+const begin = { version: undefined, net: NET }
+
+type Answered = Proven & { from: Hex }
+interface Named {
+  index: Uint8Array
+  held: readonly Uint8Array[]
+}
+
+export class Registry implements Chain {
+  readonly trust: Trust
+  readonly works: { claim: Work; entry: Work }
+  readonly road: WayOut
+  readonly #genesisSlot: number
+  readonly #standing: Standing
+  readonly #keeper: TrustKeeper
+  readonly #moved: () => void
+  /** Milliseconds. */
+  #usedAt: number
+  #book: Kept['book']
+  #places: readonly Place[] = []
+  #bookTriedAt = -Infinity
+  /** Who answered for a name last: other names are asked of others. */
+  readonly #answered = new Map<Hex, Hex>()
+  #walking: Promise<void> | undefined
+  #proving: Promise<boolean> | undefined
+
+  /** `file`: what this page knows of its network, a line each: the first block, and perhaps where it stood when the page was built. */
+  static async open(file: string, moved: () => void, dial?: Dial): Promise<Registry> {
+    const [genesis, baked] = file.trim().split('\n').map((line) => b64dec(line.trim()))
+    if (!genesis?.length) throw new Error('this page knows no network of names')
+    return new Registry(genesis, await readTrust(genesis, baked), moved, dial)
+  }
+
+  private constructor(genesis: Uint8Array, { trust, liars, used, book }: Kept, moved: () => void, dial?: Dial) {
+    const { file } = readGenesis(genesis)
+    this.trust = trust
+    this.works = { claim: file.claimWork, entry: file.entryWork }
+    this.#genesisSlot = file.slot
+    this.#standing = new Standing(trust, file.slot)
+    this.#usedAt = used
+    this.#book = book
+    this.#moved = moved
+    this.#place()
+    this.road = new WayOut(() => this.#places, () => this.receivers(), dial)
+    this.road.reach.liars = liars
+    this.#keeper = new TrustKeeper(trust, () => ({ liars: this.road.reach.liars, used: this.#usedAt }))
+  }
+
+  // ── Asking ─────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Somebody wants something of names: from now on this device follows the registry for a while. */
+  use(): void {
+    if (since(this.#usedAt) < HOUR_MS) return
+    this.#usedAt = now()
+    this.#keeper.save()
+  }
+  get isUsed(): boolean {
+    return since(this.#usedAt) < USED_MS
+  }
+
+  async prove(): Promise<boolean> {
+    this.use()
+    const isFresh = (): boolean => seconds() - this.trust.pin.time <= FRESH_S
+    if (isFresh()) return true
+    return (await this.proveNewest()) && isFresh()
+  }
+
+  /** In the shape of any lookup: nobody can tell that only the block is wanted. */
+  proveNewest(): Promise<boolean> {
+    return (this.#proving ??= this.#ask(randomBytes(32)).then(() => true, () => false).finally(() => (this.#proving = undefined)))
+  }
+
+  /** `held`: profiles of this name that an earlier answer brought. `unasked`: nobody waits for it. */
+  async look(
+    { index, tier }: { index: Uint8Array; tier: number },
+    { guarded = false, held = [], unasked = false }: { guarded?: boolean; held?: readonly Uint8Array[]; unasked?: boolean } = {},
+  ): Promise<Proven> {
+    if (!unasked) this.use()
+    const key = mapKey(index, tier)
+    if (guarded) {
+      const around = await this.#ask(gConcat(key.subarray(0, 2), randomBytes(30)))
+      if (!around.isIn(key)) return around
+    }
+    return this.#ask(key, { index, held })
+  }
+
+  async #ask(key: Uint8Array, name?: Named): Promise<Proven> {
+    const id = hex(key)
+    const spare = [...this.#answered].flatMap(([other, relay]) => (other === id ? [] : [relay]))
+    let best = await this.#askOne(key, name, [], spare)
+    const asked = [best.from]
+    while (asked.length <= OTHERS && (best.head.pct < 100 || (name && asked.length === 1 && isWithheld(best, name.index)))) {
+      const operators = asked.map((relay) => this.#operatorOf(relay))
+      const avoid = this.#places.filter((place) => operators.includes(place.operator)).map((place) => place.id)
+      const other = await this.#askOne(key, name, avoid, spare).catch(() => undefined)
+      if (!other) break
+      asked.push(other.from)
+      const newer = other.head.block.height > best.head.block.height ? other : best
+      best = { ...newer, records: [...best.records, ...other.records] }
+    }
+    if (!name) return best
+    this.#answered.delete(id)
+    this.#answered.set(id, best.from)
+    if (this.#answered.size > MOST_REMEMBERED) this.#answered.delete(this.#answered.keys().next().value!)
+    const newest = newestOf(best.records, name.index, best.state)
+    return { ...best, records: newest ? [newest.bytes] : [] }
+  }
+
+  async #askOne(key: Uint8Array, name: Named | undefined, avoid: readonly Hex[], spare: readonly Hex[]): Promise<Answered> {
+    const held = name?.held ?? []
+    try {
+      const { answer, from } = await this.road.ask(
+        () => encode(query, { kind: 'Lookup', height: this.trust.pin.height, mapKey: key, held: versionsOf(held) }), { avoid, spare },
+        (answer, from) => this.#prove(key, answer, from))
+      this.#tellHead(answer.head, from)
+      return { ...answer, records: [...held, ...answer.records], from }
+    } catch (error) {
+      this.#standing.failed(error)
+      this.#moved()
+      throw error
+    }
+  }
+
+  async #prove(key: Uint8Array, answer: Uint8Array, from: Hex): Promise<Proven> {
+    if (answer.length === 2) {
+      this.road.reach.blame(from, false)
+      throw new Trouble(answer[1] === CODE.stale ? 'stale' : 'retry', `refused: ${answer[1]}`)
+    }
+    try {
+      return await this.#inItsWeek(() => this.trust.state(key, answer, seconds()))
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      // Nobody lied whose block only stands at another time than the clock here. Another block at a known height is for others to judge.
+      const isLie = !error.isClock && error.reason !== 'Pin'
+      this.road.reach.blame(from, isLie)
+      if (isLie) this.#keeper.save()
+      throw new Trouble(error.isClock ? 'stale' : 'bad', error.message)
+    }
+  }
+
+  /** A block of a later week is judged by that week's signers. */
+  async #inItsWeek<T>(prove: () => T): Promise<T> {
+    try {
+      return prove()
+    } catch (error) {
+      const week = error instanceof Refusal && error.reason === 'Week' ? error.detail! : Infinity
+      if (week > weekOf(seconds() + 60)) throw error
+      await this.#walk(week)
+      return prove()
+    }
+  }
+
+  /** From turn to turn, each certified by those whom the one before named. */
+  #walk(week: number): Promise<void> {
+    this.#walking ??= (async () => {
+      while (this.trust.week < week) {
+        await this.road.question(OPEN.signers, encode(signersQuestion, { ...begin, form: 3, week: this.trust.week }), (answer) =>
+          this.trust.turn(answer, seconds()))
+        this.#place()
+        this.#keeper.save()
+      }
+    })().finally(() => (this.#walking = undefined))
+    return this.#walking
+  }
+
+  // ── Who is who ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+  get places(): readonly Place[] {
+    return this.#places
+  }
+
+  #place(): void {
+    this.#places = placesOf(this.trust.rows, this.#book.rows)
+  }
+
+  #operatorOf(id: Hex): Hex {
+    return this.road.reach.byId(id)?.operator ?? id
+  }
+
+  /** Where the relays are. The book follows the table, so once a week; it rides a lookup that went well. */
+  async #refreshBook(): Promise<void> {
+    if (this.#book.week >= weekOf(seconds()) || now() - this.#bookTriedAt < BOOK_AGAIN_MS) return
+    this.#bookTriedAt = now()
+    const { block } = await this.road.question(OPEN.directory, encode(directoryQuestion, { ...begin, what: { kind: 'Head' } }), (answer) =>
+      this.#inItsWeek(() => this.trust.newest(answer, seconds())))
+    const what = { kind: 'Book', hash: block.book } as const
+    await this.road.question(OPEN.directory, encode(directoryQuestion, { ...begin, what }), async (answer) => {
+      const { book } = decodeWhole(bookAnswer, answer)
+      this.#book = { week: block.week, rows: readBook(book, block.book) }
+      this.#place()
+      await keepBook(this.trust.genesisId, block.week, book)
+    })
+  }
+
+  /** One relay of each operator that may take a claim: none that keeps this person's mail, or belongs to one that does. */
+  receivers(): Place[] {
+    const mine = ownRelays().filter(relayUp).flatMap(({ key }) => this.road.reach.placeOf(key) ?? [])
+    const chosen: Place[] = []
+    for (const place of shuffled(this.#signing)) if (isApart(place, mine) && isApart(place, chosen)) chosen.push(place)
+    return chosen
+  }
+
+  get #signing(): readonly Place[] {
+    return this.#places.filter(({ row }) => row.weight > 0 && !(row.flags & ROW.inactive))
+  }
+
+  // ── How it stands ──────────────────────────────────────────────────────────────────────────────────────────────
+
+  get network(): NamesState['network'] {
+    if (!offering().length) return 'none'
+    const holders = new Set(this.#signing.map(({ operator }) => operator)).size
+    if (holders < LEAST_HOLDERS || this.receivers().length < LEAST_RECEIVERS) return 'tooFew'
+    return this.#standing.isBehind ? 'behind' : 'ready'
+  }
+  get sync(): Sync {
+    return this.#standing.sync(this.network)
+  }
+  get isBehind(): boolean {
+    return this.#standing.isBehind
+  }
+  get failures(): number {
+    return this.#standing.failures
+  }
+
+  /** A relay connected or went. */
+  netMoved(): void {
+    const since = this.road.watch()
+    if (since !== undefined) this.road.reach.forgive(since)
+  }
+  close(): void {
+    this.road.close()
+  }
+
+  /** Unix milliseconds in which a block of this height was made: heights tell time. */
+  timeOf(height: number): number {
+    return (this.#genesisSlot + height * LINE_S) * 1000
+  }
+
+  #tellHead(head: Head, from: Hex): void {
+    if (!this.#standing.proven(head, hex(head.id), this.#operatorOf(from))) this.road.reach.blame(from, false)
+    this.#keeper.save()
+    this.#moved()
+    this.#refreshBook().catch((error: unknown) => console.info('Zelna: names: the book of relays stays as it is:', messageOf(error)))
+  }
+}

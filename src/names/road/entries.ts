@@ -1,0 +1,116 @@
+/**
+ * Which relays questions leave by. They are some of those that the page holds a line to anyway, the same few for a day, and each
+ * question takes any of them: none sees all, and none is missed when it falls silent.
+ */
+import { DAY_MS, now, sleep } from '../../base/time.ts'
+import { capParked, needRelay, overlayOnly, ownRelays, relayUp, shuffled, type RelayEntry } from '../../net/index.ts'
+import { nsV2CapOf } from '../gates.ts'
+import { keepField, namesRecord } from '../record.ts'
+import { Entry, type Dial } from './entry.ts'
+import { Health } from './health.ts'
+import { rather } from './relays.ts'
+import { Trouble } from './trouble.ts'
+
+const MOST_ENTRIES = 5
+const SESSION_MS = DAY_MS
+const NEEDED_MS = 3000
+
+/** Relays that may be entries, up or not. */
+export const offering = (): RelayEntry[] => ownRelays().filter((relay) => nsV2CapOf(relay) && (relay.ygg || !overlayOnly()))
+
+export interface Wish {
+  /** Relays that this question went by already: another one is taken as long as there is one. */
+  tried?: ReadonlySet<string>
+  /** Never one that fails this, by its key. */
+  may?(key: string): boolean
+  /** One that passes, where there is one. */
+  rather?(entry: { key: string }): boolean
+}
+
+export class Entries {
+  readonly health = new Health()
+  readonly #dial: Dial | undefined
+  readonly #open = new Map<string, { entry: Entry; until: number }>()
+
+  constructor(dial?: Dial) {
+    this.#dial = dial
+  }
+
+  async pick({ tried = new Set(), may = () => true, rather: wished = () => true }: Wish = {}): Promise<Entry> {
+    let usable = this.#usable().filter(({ key }) => may(key))
+    if (!usable.some(relayUp)) {
+      await this.#wake(usable)
+      usable = this.#usable().filter(({ key }) => may(key))
+    }
+    const up = usable.filter(relayUp)
+    const known = up.map(({ key }) => key)
+    const { health } = this
+    const good = [
+      ({ key }: RelayEntry) => health.isBanned(key) !== 'away',
+      ({ key }: RelayEntry) => !health.isSick(key),
+      ({ key }: RelayEntry) => !tried.has(key),
+      ({ key }: RelayEntry) => !health.isSlow(key, known),
+      wished,
+    ].reduce<readonly RelayEntry[]>(rather, this.#steady(up))
+    // Somebody waits for the second try: an open socket answers at once.
+    const [relay] = shuffled(tried.size ? rather(good, ({ key }) => !!this.#open.get(key)?.entry.isOpen) : good)
+    if (!relay) throw new Trouble('offline', 'no entry')
+    return this.#at(relay)
+  }
+
+  /** It broke a rule, or did not answer: what is under way on it ends there, and the next question goes elsewhere. */
+  failed(entry: Entry, trouble: Trouble): void {
+    this.health.ban(entry.relay.key, trouble.code === 'offline')
+    this.#drop(entry.relay.key)
+  }
+
+  /** Keys of the relays that questions may leave by now. */
+  get keys(): string[] {
+    return this.#usable().filter(relayUp).map(({ key }) => key)
+  }
+
+  close(): void {
+    for (const { entry } of this.#open.values()) entry.close()
+    this.#open.clear()
+  }
+
+  #usable(): RelayEntry[] {
+    return offering().filter(({ key }) => this.health.isBanned(key) !== 'hostile')
+  }
+
+  /** The same few for a day, also after a reload. */
+  #steady(up: readonly RelayEntry[]): readonly RelayEntry[] {
+    if (up.length <= MOST_ENTRIES) return up
+    const held = namesRecord().stemRoutes
+    const isToday = held && held.at <= now() && now() - held.at < SESSION_MS
+    const keys = isToday ? held.keys.filter((key) => up.some((relay) => relay.key === key)) : []
+    const more = shuffled(up.filter(({ key }) => !keys.includes(key))).slice(0, Math.max(0, MOST_ENTRIES - keys.length))
+    if (more.length) {
+      keys.push(...more.map(({ key }) => key))
+      keepField('stemRoutes', { at: isToday ? held.at : now(), keys: [...(isToday ? held.keys : []), ...more.map(({ key }) => key)].slice(-2 * MOST_ENTRIES) })
+    }
+    return up.filter(({ key }) => keys.includes(key))
+  }
+
+  #at(relay: RelayEntry): Entry {
+    const held = this.#open.get(relay.key)
+    if (held && held.until > now()) return held.entry
+    this.#drop(relay.key)
+    const entry = new Entry(relay, this.health, this.#dial)
+    this.#open.set(relay.key, { entry, until: now() + SESSION_MS })
+    return entry
+  }
+
+  #drop(key: string): void {
+    this.#open.get(key)?.entry.leave()
+    this.#open.delete(key)
+  }
+
+  /** Relays that rest because others are quicker: one of them is needed now. */
+  async #wake(usable: readonly RelayEntry[]): Promise<void> {
+    const resting = usable.find(capParked)
+    if (!resting) return
+    needRelay(resting.key)
+    for (let waited = 0; waited < NEEDED_MS && !relayUp(resting); waited += 100) await sleep(100)
+  }
+}

@@ -1,0 +1,187 @@
+/**
+ * The way out. Whoever sees the question does not see who asks, and whoever sees who asks carries a sealed cell. A question that
+ * came to nothing is asked again by another way; what is laid down leaves once, by one entry.
+ */
+import { messageOf } from '../../base/errors.ts'
+import { sleep } from '../../base/time.ts'
+import { relayUp } from '../../net/index.ts'
+import { openAnswer, sealCall, sealPush } from '../../registry/index.ts'
+import { STEM, STEM_CODE } from '../../wire/names/index.ts'
+import type { Road } from '../types.ts'
+import { sendCell } from './cells.ts'
+import { Entries, offering } from './entries.ts'
+import type { Dial, Entry } from './entry.ts'
+import { isBeside, Reach, type Place, type Target } from './relays.ts'
+import { Trouble } from './trouble.ts'
+
+export { offering } from './entries.ts'
+export { isBeside, placesOf, type Place } from './relays.ts'
+export { Trouble } from './trouble.ts'
+
+type Hex = string
+
+export interface Asking {
+  to?: Hex
+  /** Never these. */
+  avoid?: readonly Hex[]
+  /** These only where nobody else is left. */
+  spare?: readonly Hex[]
+}
+
+const TRIES = 3
+const BUSY_TRIES = 3
+/** An entry waits so long for a silent relay before it says "busy"; one that is itself busy says so at once. */
+const SILENT_MS = 4000
+const MOST_GARBLED = 3
+/** Claims and entries look alike: their first byte says that they fill as many cells. */
+const ALIKE = new Map([[0x08, 4], [0x0a, 4]])
+
+export class WayOut implements Road {
+  readonly entries: Entries
+  readonly reach: Reach
+  readonly #receivers: () => readonly Place[]
+  /** Who carried the last push: the next ones of the same claim go the same way, and no second entry can put them together. */
+  #carrier = ''
+
+  constructor(places: () => readonly Place[], receivers: () => readonly Place[], dial?: Dial) {
+    this.entries = new Entries(dial)
+    this.reach = new Reach(places)
+    this.#receivers = receivers
+  }
+
+  entry(kind: number, body: Uint8Array): Promise<Uint8Array> {
+    return this.question(kind, body, (answer) => answer)
+  }
+  /** `read` raises for an answer that does not hold: another entry is asked then. */
+  question<T>(kind: number, body: Uint8Array, read: (answer: Uint8Array) => T | Promise<T>): Promise<T> {
+    return this.#tries(async (entry) => holding(read, await entry.question(kind, body)))
+  }
+
+  call(query: Uint8Array | ((to: Hex) => Uint8Array), how?: Asking): Promise<{ answer: Uint8Array; from: Hex }> {
+    return this.ask(typeof query === 'function' ? query : () => query, how, (answer) => answer)
+  }
+  /** The same; another relay is asked by another way where `read` raises. */
+  ask<T>(
+    query: (to: Hex) => Uint8Array, { to, avoid = [], spare = [] }: Asking = {}, read: (answer: Uint8Array, from: Hex) => T | Promise<T>,
+  ): Promise<{ answer: T; from: Hex }> {
+    const asked = new Set(spare)
+    return this.#tries(async (entry) => {
+      const target = to ? await this.reach.fixed(entry, to) : await this.reach.choose(entry, new Set(avoid), asked)
+      const from = target.place.id
+      asked.add(from)
+      return { answer: await holding((answer) => read(answer, from), await this.#ask(entry, target, query(from))), from }
+    }, to)
+  }
+
+  /** In an order of chance, and only those that can be reached by the way that the next push takes. */
+  async receivers(): Promise<readonly Hex[]> {
+    const entry = await this.entries.pick({ rather: ({ key }) => key === this.#carrier })
+    this.#carrier = entry.relay.key
+    const reached = new Set(await this.reach.all(entry))
+    return this.#receivers().filter((place) => reached.has(place) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
+  }
+
+  /** Told when a relay connected or went. Gives since when the device itself was cut off, if it was. */
+  watch(): number | undefined {
+    return this.entries.health.watch(offering().map((relay) => ({ key: relay.key, isUp: relayUp(relay) })))
+  }
+  close(): void {
+    this.entries.close()
+  }
+
+  async push(thing: Uint8Array, { to, hold }: Parameters<Road['push']>[1]): Promise<{ receipt: Promise<Uint8Array> }> {
+    const entry = await this.entries.pick({ may: (key) => !this.#isOnSide(key, to), rather: ({ key }) => key === this.#carrier })
+    this.#carrier = entry.relay.key
+    try {
+      const { key, place } = await this.reach.fixed(entry, to)
+      const { cells, responseKey } = sealPush(key, thing, { hold, receipt: true, cells: ALIKE.get(thing[0]!) })
+      // Waited for before anything leaves: it may come before the last cell is acknowledged.
+      const receipt = entry.receipt(responseKey)
+      try {
+        for (const cell of cells) {
+          const answer = await sendCell(entry, STEM.push, cell)
+          if (answer.kind !== 'code' || answer.code !== STEM_CODE.taken) throw this.#refused(entry, place.id, answer.kind === 'code' ? answer.code : -1)
+        }
+      } catch (error) {
+        receipt.drop(error as Error)
+        throw error
+      }
+      return { receipt: receipt.came }
+    } catch (error) {
+      if (error instanceof Trouble && error.isEntrys) this.entries.failed(entry, error)
+      throw error
+    }
+  }
+
+  #isOnSide(entryKey: Hex, to: Hex | undefined): boolean {
+    const place = to === undefined ? undefined : this.reach.byId(to)
+    return !!place && this.reach.isOnSideOf(entryKey, place)
+  }
+
+  /** Each further try goes by another entry: one alone could refuse until a friend of its is drawn. */
+  async #tries<T>(ask: (entry: Entry) => Promise<T>, to?: Hex): Promise<T> {
+    const tried = new Set<string>()
+    let last: unknown
+    for (let i = 0; i < TRIES; i++) {
+      let entry: Entry
+      try {
+        entry = await this.entries.pick({ tried, may: (key) => !this.#isOnSide(key, to) })
+      } catch (error) {
+        throw last ?? error
+      }
+      try {
+        return await ask(entry)
+      } catch (error) {
+        last = error
+        if (!(error instanceof Trouble) || error.code === 'policy') throw error
+        if (error.isEntrys) this.entries.failed(entry, error)
+        tried.add(entry.relay.key)
+      }
+    }
+    throw last
+  }
+
+  async #ask(entry: Entry, { place: { id }, key }: Target, query: Uint8Array): Promise<Uint8Array> {
+    for (let busy = 1; ; busy++) {
+      const { cell, responseKey } = sealCall(key, query, 2)
+      try {
+        const began = performance.now()
+        const answer = await sendCell(entry, STEM.call, cell)
+        if (answer.kind === 'reply') return this.#opened(entry, id, openAnswer(responseKey, answer.sealed))
+        if (answer.code !== STEM_CODE.busy) throw this.#refused(entry, id, answer.code)
+        if (busy === BUSY_TRIES || performance.now() - began > SILENT_MS) {
+          this.reach.blame(id, false)
+          throw new Trouble('retry', 'silent')
+        }
+      } finally {
+        responseKey.fill(0)
+      }
+      await sleep(200 + Math.random() * 800)
+    }
+  }
+
+  /** One answer that does not open may be its relay's fault. Three, each of another relay, are the entry's. */
+  #opened(entry: Entry, id: Hex, answer: Uint8Array | undefined): Uint8Array {
+    if (answer) return answer.slice()
+    entry.unreachable.add(id)
+    const isEntrys = ++entry.garbled >= MOST_GARBLED
+    throw new Trouble(isEntrys ? 'hostile' : 'retry', 'does not open', isEntrys)
+  }
+
+  #refused(entry: Entry, id: Hex, code: number): Trouble {
+    if (code === STEM_CODE.staleKey) this.reach.dropKey(id)
+    if (code === STEM_CODE.noRoute || code === STEM_CODE.notOffered) entry.unreachable.add(id)
+    return new Trouble(code === STEM_CODE.busy ? 'busy' : code <= STEM_CODE.notOffered && code > 0 ? 'retry' : 'bad', `cell refused: ${code}`)
+  }
+}
+
+async function holding<T>(read: (answer: Uint8Array) => T | Promise<T>, answer: Uint8Array): Promise<T> {
+  try {
+    return await read(answer)
+  } catch (error) {
+    throw error instanceof Trouble ? error : new Trouble('bad', messageOf(error))
+  }
+}
+
+/** Apart from all of these. */
+export const isApart = (place: Place, others: readonly Place[]): boolean => !others.some((other) => isBeside(place, other))
