@@ -94,23 +94,25 @@ export async function startRelay(options: RelayOptions = {}): Promise<Relay> {
   try {
     await mkdir(data, { recursive: true, mode: 0o700 })
     const isNew = !(await readdir(data)).length
-    for (const name of ['accounts', 'mail', 'feeds']) stores.push(await Store.open(join(data, name)))
+    for (const name of ['accounts', 'mail', 'feeds', 'names/held']) stores.push(await Store.open(join(data, name)))
     // On this machine nobody has known it before.
     const log = isLocal(options.name) ? () => {} : (options.log ?? (() => {}))
     const keys = await relayKeys(data, isNew, options.random ?? randomBytes, log)
-    return await serve(options, limits, keys, stores as [Store, Store, Store], data, close)
+    return await serve(options, limits, keys, stores as Stores, data, close)
   } catch (error) {
     await close()
     throw error
   }
 }
 
+type Stores = [accounts: Store, mail: Store, feeds: Store, names: Store]
+
 async function serve(
-  options: RelayOptions, limits: Limits, keys: Keys, stores: [Store, Store, Store], data: string, close: () => Promise<void>,
+  options: RelayOptions, limits: Limits, keys: Keys, stores: Stores, data: string, close: () => Promise<void>,
 ): Promise<Relay> {
   const { name = '127.0.0.1', clock = Date.now, random = randomBytes, log = () => {} } = options
   const word = () => new DataView(random(4).slice().buffer).getUint32(0)
-  const [accounts, mail, feeds] = stores
+  const [accounts, mail, feeds, underNames] = stores
   const chunks = join(data, 'files')
   const journal = new Journal(log)
   const share = relayShare(limits, clock, (good, bytes) => {
@@ -133,7 +135,7 @@ async function serve(
   }
   const watches: Watches = new Watches(keys.publicKey, (box) => links.seek('mail', box))
   const ground = {
-    relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, feeds, chunks,
+    relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, feeds, names: underNames, chunks,
     wake: wakeBy(options.wake, clock, journal), ring: (envelope: Uint8Array) => watches.ring(envelope),
   }
   const links: Links = new Links(ground, keys, journal, share)
@@ -146,10 +148,16 @@ async function serve(
   const channels = new Feeds(setting)
   await measure()
   const conduits = new Conduits(setting, (id) => links.find(id))
-  const names = new Names({ folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key) })
+  const names = new Names({
+    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key),
+    held: {
+      store: ground.names, outbox: links.outboxes.names, homes: links.nameHomes, seed: ground.seed, storedBytes: limits.storedBytes,
+      hasRoom: (bytes) => links.payer.pays({ 'stored byte': bytes }),
+    },
+  })
   const visits = links.open({
     conduits, heard: (word, from) => names.heard(word, from), goods: {
-      mail: { ...queues.goods, ...mailboxes.goods }, files: mailboxes.fileGoods, feeds: channels.goods, accounts: prekeys.goods,
+      mail: { ...queues.goods, ...mailboxes.goods }, files: mailboxes.fileGoods, feeds: channels.goods, accounts: prekeys.goods, names: names.goods,
     },
     baseOf: (account) => prekeys.baseOf(account), vouches: (queue, tokenHash) => queues.vouches(queue, tokenHash),
   })
@@ -175,7 +183,7 @@ async function serve(
     await mail.flush()
     const today = dayOf(clock())
     const isNewDay = today !== day
-    if (isNewDay) for (const part of [prekeys, queues, mailboxes, deposits, channels]) await part.expire()
+    if (isNewDay) for (const part of [prekeys, queues, mailboxes, deposits, channels, names]) await part.expire()
     day = today
     for (const store of stores) {
       if ((isNewDay || wasFull) && store.freed > store.bytes * WORTH_COMPACTING) await store.compact()

@@ -24,6 +24,8 @@ export interface Setting {
   chunks: string
   /** Channels. */
   feeds: Store
+  /** What lies under names of the registry: records, and requests of strangers. */
+  names: Store
   links: Links
   /** Somebody has new mail whose client may be closed. */
   wake: Wake

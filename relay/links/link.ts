@@ -144,7 +144,7 @@ export class Link implements BridgedRelay {
         if (this.told !== 'stands') this.tellOperator('stands', `linked to ${placeOf(this.address)}`)
         // No knock reached it while the line was down.
         this.knockIn(0)
-        await Promise.all(OUTBOXES.map((_, outbox) => this.follow(line, outbox)))
+        await Promise.all(OUTBOXES.flatMap((name, outbox) => (name === 'names' && !this.knowsNames ? [] : [this.follow(line, outbox)])))
       } catch (error) {
         // A full disk, too, ends the line: what ends again and again is tried less and less often.
         if (performance.now() - since > span(LONGEST_PAUSE_MS)) pause = FIRST_PAUSE_MS

@@ -32,6 +32,8 @@ export class Links {
   private readonly asked = new Followers()
   private toAsk: { link: Link; outbox: OutboxName; box: Uint8Array }[] = []
   private readonly homes: Homes
+  /** Of what lies under names: chosen among the relays of their registry. */
+  readonly nameHomes: Homes
   /** What the parts of this relay have for others, by the store in which it lies. */
   readonly outboxes: Readonly<Record<OutboxName, Outbox>>
   /** Pays for what comes over a link. */
@@ -44,13 +46,14 @@ export class Links {
     private readonly setting: Omit<Setting, 'links'>, private readonly keys: Keys, private readonly journal: Journal, share: Share,
   ) {
     this.homes = new Homes(keys.publicKey)
+    this.nameHomes = new Homes(keys.publicKey)
     // Who sent it has paid; all it needs here is room.
     this.payer = {
       pays: ({ 'stored byte': stored, 'file byte': ofFile }) =>
         (!stored || share.takes('stored byte', stored)) && (!ofFile || share.takes('file byte', ofFile)),
     }
     const outboxes = OUTBOXES.map((name) => {
-      const outbox = new Outbox(storeOf(setting, name), name === 'files' ? '<' : '>', this.homes, setting.clock, setting.chance)
+      const outbox = new Outbox(storeOf(setting, name), name === 'files' ? '<' : '>', name === 'names' ? this.nameHomes : this.homes, setting.clock, setting.chance)
       outbox.onNews = (relays, inMs) => {
         if (inMs <= KNOCK_WITHIN_MS) for (const relay of relays) this.links.get(relay)?.knockIn(inMs)
       }
@@ -168,9 +171,10 @@ export class Links {
   private async introduce(link: Link, line: Line): Promise<void> {
     const { setting, keys } = this
     const { nonce } = await link.ask({ kind: 'Hello', key: setting.relayKey }, 'Nonce', line)
-    const stores = await Promise.all(OUTBOXES.map((name) => lifeOf(storeOf(setting, name))))
+    const lives = await Promise.all(OUTBOXES.map((name) => lifeOf(storeOf(setting, name))))
+    const names = lives.pop()
     const proof = linkProof(keys.secret, link.key, setting.relayKey, nonce)
-    const { knowsNames } = await link.ask({ kind: 'Prove', proof, stores }, 'Done', line)
+    const { knowsNames } = await link.ask({ kind: 'Prove', proof, stores: lives, names }, 'Done', line)
     link.knowsNames = knowsNames === true
     // Whoever was away has forgotten what it was asked for; people who read ask again within seconds.
     this.asked.forget('')

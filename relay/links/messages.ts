@@ -12,11 +12,15 @@ const id = fixed(16)
 const key = fixed(32)
 
 /** Kinds of things that are passed on. The number of each is its place here. */
-export const KINDS = ['envelope', 'acknowledgement', 'letter', 'registration', 'deletion', 'item', 'purge', 'base', 'hold', 'chunk'] as const
+export const KINDS = [
+  'envelope', 'acknowledgement', 'letter', 'registration', 'deletion', 'item', 'purge', 'base', 'hold', 'chunk', 'record', 'request', 'drain',
+] as const
 export type Kind = (typeof KINDS)[number]
 
 /** What is announced apart, so that no text waits for a file, and no account tells of its queues. */
-export const OUTBOXES = ['mail', 'files', 'feeds', 'accounts'] as const
+export const OUTBOXES = ['mail', 'files', 'feeds', 'accounts', 'names'] as const
+/** Relays of older builds know no more, and take no longer list. */
+const FIRST_OUTBOXES = 4
 export type OutboxName = (typeof OUTBOXES)[number]
 
 const announced = record({ kind: u8, box: id, id, bytes: optional(bytes(4096)) })
@@ -26,7 +30,7 @@ const message = variants({
   /** The first: who calls. The answer is a number to sign. */
   Hello: [1, { key }],
   /** That the caller has the secret half, and which stores it works with: new ones are empty. */
-  Prove: [2, { proof: key, stores: list(id, OUTBOXES.length) }],
+  Prove: [2, { proof: key, stores: list(id, FIRST_OUTBOXES), names: added(id) }],
   /** What is new for the caller. `done`: everything that the last answer announced is kept. */
   News: [3, { outbox: u8, done: flag }],
   Want: [4, { outbox: u8, what: u8, references: list(record({ box: id, id }), MAX_WANTED) }],

@@ -104,7 +104,7 @@ export class Visits {
     return { kind: 'Nonce', nonce }
   }
 
-  private admit({ proof, stores }: Extract<Message, { kind: 'Prove' }>, visit: Visit, link: Link, client: Client): Reply {
+  private admit({ proof, stores, names }: Extract<Message, { kind: 'Prove' }>, visit: Visit, link: Link, client: Client): Reply {
     if (!bytesEq(proof, linkProof(this.house.keys.secret, link.key, link.key, visit.nonce))) return REFUSED
     visit.isProven = true
     client.isRelay = true
@@ -114,8 +114,11 @@ export class Visits {
       this.house.conduits.lost(link)
     })
     if (!link.isUp) link.called()
+    const lives = [...stores, names]
     for (const [i, name] of OUTBOXES.entries()) {
-      void this.fill(link, name, stores[i] ?? NOTHING).catch((error) => this.house.journal.trouble(error))
+      // An older build keeps no such store.
+      const life = lives[i]
+      if (life) void this.fill(link, name, life).catch((error) => this.house.journal.trouble(error))
     }
     return { kind: 'Done', knowsNames: true }
   }

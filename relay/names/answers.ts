@@ -8,6 +8,8 @@ import {
 } from '../../src/wire/names/index.ts'
 import { recordKey, type Store } from '../store.ts'
 import type { Intake } from './intake.ts'
+import type { Records } from './records.ts'
+import type { Requests } from './requests.ts'
 import type { State } from './state.ts'
 
 const code = (value: number): Uint8Array => encode(n16, value)
@@ -17,11 +19,16 @@ const MAX_OWNERS = 371
 /** So many rows hide whom a search is for. */
 const LEAST_OWNERS = 64
 
+/** Nobody asks for these: senders do not even ask for a receipt. */
+const said = (isTaken: boolean): Uint8Array => code(isTaken ? 0 : CODE.policy)
+
 const begin = { version: undefined, net: NET }
 
 export interface AnswersHouse {
   state: State
   intake: Intake
+  records: Records
+  requests: Requests
   store: Store
 }
 
@@ -70,6 +77,9 @@ export class NameAnswers {
     switch (question.kind) {
       case 'Lookup': return this.#lookup(question)
       case 'Owners': return this.#owners(question)
+      case 'Drain': return this.house.requests.drain(question)
+      case 'Record':
+      case 'Request':
       case 'Claim':
       case 'Submit': return this.take(asked, { kind: 0, a: 0, b: 0 })
       default: return code(CODE.unsupported)
@@ -82,20 +92,23 @@ export class NameAnswers {
     switch (brought?.kind) {
       case 'Claim': return this.house.intake.claim(brought.claim, hold)
       case 'Submit': return this.house.intake.submit(brought.entry, hold)
+      case 'Record': return said(await this.house.records.bring(brought.record, hold))
+      case 'Request': return said(await this.house.requests.bring(brought, thing, hold))
       case undefined: return code(CODE.bad)
       default: return code(CODE.unsupported)
     }
   }
 
-  #lookup({ height, mapKey }: Extract<Query, { kind: 'Lookup' }>): Uint8Array {
+  async #lookup({ height, mapKey, held }: Extract<Query, { kind: 'Lookup' }>): Promise<Uint8Array> {
     const { state } = this.house
     const { block, certificate } = state.head
     if (height > block.height) return code(CODE.stale)
     const { bucket, path } = state.proof(mapKey)
     const known = state.name(mapKey)
+    const records = await this.house.records.of(mapKey, known, held)
     return encode(lookupAnswer, {
       form: undefined, header: encode(header, block), certificate, bucket, path, state: known ? encode(nameState, known) : new Uint8Array(0),
-      records: [],
+      records,
     })
   }
 

@@ -2,6 +2,7 @@
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { chainId } from '../../src/registry/index.ts'
 import type { Handlers } from '../handlers.ts'
+import { nothing, type Goods } from '../links/goods.ts'
 import type { RegistryWord } from '../links/messages.ts'
 import { unknown } from '../reception.ts'
 import { Registry, type RegistryHouse } from './registry.ts'
@@ -28,6 +29,9 @@ export class Names {
     },
   }
 
+  /** Without a registry nobody knows whose a record is: nothing is wanted. */
+  readonly goods = { record: this.goodsOf('record'), request: this.goodsOf('request'), drain: this.goodsOf('drain') }
+
   heard(word: RegistryWord, from: Uint8Array): void {
     this.registry?.peers.heard(word, from)
   }
@@ -44,8 +48,22 @@ export class Names {
     }))
   }
 
+  /** Once a day. */
+  async expire(): Promise<void> {
+    await this.registry?.expire()
+  }
+
   async stop(): Promise<void> {
     await this.change.catch(() => {})
     await this.registry?.stop()
+  }
+
+  private goodsOf(kind: 'record' | 'request' | 'drain'): Goods {
+    return {
+      knows: (reference) => this.registry?.goods[kind].knows(reference) ?? true,
+      ...(kind !== 'drain' && { read: (reference) => this.registry?.goods[kind].read?.(reference) }),
+      take: async (bytes, from) => this.registry?.goods[kind].take(bytes, from) ?? true,
+      held: (box) => this.registry?.goods[kind].held(box) ?? nothing(),
+    }
   }
 }

@@ -13,6 +13,7 @@ import { keysIn, readClaim } from './claim.ts'
 import type { Entries } from './entries.ts'
 import type { Block, Order } from './order.ts'
 import type { State } from './state.ts'
+import { waitOf } from './waits.ts'
 
 /** Longer than any claim may wait for its place and its key. */
 const KEEP_S = 3600
@@ -163,15 +164,6 @@ export class Intake {
     const unsigned = encode(receipt, { form: undefined, row: rowId({ key: publicKey }), claim, time: time - T0, signature: new Uint8Array(64) }).subarray(0, -64)
     return gConcat(unsigned, ed25519Sign(vote.secret, vote.publicKey, digest('receipt', state.chain, unsigned)))
   }
-}
-
-const MAX_WAIT_S = 40 * 86_400
-
-/** Seconds: at random around a mean, or until a moment. */
-function waitOf({ kind, a, b }: Hold, now: number, chance: () => number): number {
-  if (kind === 4) return Math.min(Math.max(0, a + T0 - now), MAX_WAIT_S)
-  const [mean, most] = kind === 1 ? [a, b] : kind === 2 || kind === 3 ? [20, 60] : [0, 0]
-  return Math.floor(Math.min(most, MAX_WAIT_S, -Math.log(1 - chance()) * mean))
 }
 
 function frameLength(thing: Uint8Array): number {

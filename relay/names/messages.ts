@@ -20,6 +20,9 @@ const message = variants({
   Tail: [4, { from: n32 }],
   /** The key that cells to this relay are sealed to. */
   StemKey: [5, {}],
+  /** What a home holds, for a relay that is asked and is none. */
+  Records: [6, { mapKey: hash }],
+  Requests: [7, { queue: fixed(16) }],
 })
 export type Message = ValueOf<typeof message>
 

@@ -70,7 +70,8 @@ function keyOf(shared: Uint8Array, kemShared: Uint8Array, clear: Uint8Array): Ui
   }
 }
 
-function agree(to: StemKey, head: Uint8Array): { clear: Uint8Array; key: Uint8Array } {
+/** `head`: what stands before the two public keys. */
+export function agree(to: Pick<StemKey, 'agreement' | 'kem'>, head: Uint8Array): { clear: Uint8Array; key: Uint8Array } {
   const ephemeral = randomBytes(32)
   const { ciphertext, shared } = kemEncapsulate(to.kem)
   const clear = gConcat(head, x25519Public(ephemeral), ciphertext)
@@ -147,7 +148,7 @@ export function sealPush(to: StemKey, thing: Uint8Array, how: { hold?: Hold; rec
 
 // Opening, at the relay
 
-function keyFor(secret: StemSecret, agreement: Uint8Array, kem: Uint8Array, clear: Uint8Array): Uint8Array {
+export function keyFor(secret: StemSecret, agreement: Uint8Array, kem: Uint8Array, clear: Uint8Array): Uint8Array {
   return keyOf(x25519(secret.agreement, agreement), kemDecapsulate(secret.kem, kem), clear)
 }
 

@@ -65,6 +65,17 @@ export function checkRecord(bytes: Uint8Array, index: Uint8Array, state: NameSta
   }
 }
 
+/** By some key: whether it is one of the name's lanes only the registry knows. */
+export function isSigned(bytes: Uint8Array): boolean {
+  try {
+    const record = decodeWhole(nameRecord, bytes)
+    const { key, signature } = decode(ownerAuth, record.auth)
+    return ed25519Verify(key, signature, signed(record))
+  } catch {
+    return false
+  }
+}
+
 /** Nothing for a record that does not open, or holds no object. */
 export function openPayload(record: NameRecord, recordKey: Uint8Array): Payload | undefined {
   const opened = aeadTryOpen(keyOf(recordKey, record.nonce), ZERO, record.payload)
@@ -76,8 +87,10 @@ export function openPayload(record: NameRecord, recordKey: Uint8Array): Payload 
   }
 }
 
+type Version = Pick<RecordPlace, 'serial' | 'revision' | 'slot'>
+
 /** The later of two versions of one lane. */
-export function isNewer(a: RecordPlace, b: RecordPlace): boolean {
+export function isNewer(a: Version, b: Version): boolean {
   return a.serial !== b.serial ? a.serial > b.serial : a.revision !== b.revision ? a.revision > b.revision : a.slot > b.slot
 }
 

@@ -1,0 +1,36 @@
+/** What relays of a registry keep beside it: nobody orders it, its makers sign it or work for it, and it is passed on like mail. */
+import type { Homes } from '../links/homes.ts'
+import type { Outbox } from '../links/outbox.ts'
+import type { Store } from '../store.ts'
+import type { Peers } from './peers.ts'
+
+export interface HeldHouse {
+  relayKey: Uint8Array
+  store: Store
+  outbox: Outbox
+  homes: Homes
+  peers: Peers
+  /** Secret and new at each start. */
+  seed: number
+  /** Of everything that this relay may hold. */
+  storedBytes: number
+  /** Unix seconds. */
+  now(): number
+  chance(): number
+  hasRoom(bytes: number): boolean
+}
+
+/** The answer of one home of a box, for whoever asks a relay that is none. Nothing when it is one itself. */
+export async function askHome(
+  { homes, peers, chance }: HeldHouse, box: Uint8Array, ask: (home: Uint8Array) => Promise<Uint8Array | undefined>,
+): Promise<Uint8Array | undefined> {
+  const { others, isOwn } = homes.of(box)
+  if (isOwn) return undefined
+  const linked = others.filter((home) => peers.isLinked(home))
+  const first = Math.floor(chance() * linked.length)
+  for (let i = 0; i < Math.min(2, linked.length); i++) {
+    const answer = await ask(linked[(first + i) % linked.length]!)
+    if (answer) return answer
+  }
+  return undefined
+}
