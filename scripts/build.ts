@@ -11,7 +11,7 @@ if (!lines.length) {
   throw new Plain('Name the relays of this page, as they print themselves when they start: RELAYS="wss://relay.example.org?key=…" npm run build')
 }
 const key = releaseKey()
-await deployPage('dist', flagsFor(lines), key)
+await deployPage('dist', flagsFor(lines), { releaseKey: key })
 // Packed with more patience than a server has while somebody waits. Not the page: its name outlives its content.
 for (const name of readdirSync('dist/assets').filter((file) => /\.(js|css|wasm)$/.test(file))) {
   writeFileSync(`dist/assets/${name}.br`, brotliCompressSync(readFileSync(`dist/assets/${name}`)))

@@ -9,16 +9,22 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, minifySync, type Plugin, type Rolldown } from 'vite'
 import { buildDecoys } from './decoys.ts'
-import { configScript, publisherKeys, type Flags } from './flags.ts'
+import { configScript, namesFile, publisherKeys, type Flags, type KnownNames } from './flags.ts'
 import { assemblePage } from './page.ts'
 import { signRelease } from './release.ts'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
 const HASHED = 'assets/[name]-[hash].js'
 
-/** `releaseKey`: the operator's secret one, as text; without it nothing is signed. */
-export async function deployPage(out: string, flags: Flags, releaseKey?: string): Promise<void> {
-  writePage(out, await buildFiles(out), flags, releaseKey)
+export interface Extras {
+  /** The operator's secret one, as text; without it nothing is signed. */
+  releaseKey?: string | undefined
+  /** Without them the page offers no names. */
+  names?: KnownNames | undefined
+}
+
+export async function deployPage(out: string, flags: Flags, extras?: Extras): Promise<void> {
+  writePage(out, await buildFiles(out), flags, extras)
 }
 
 const WORKER = 'zelna-sw.js'
@@ -65,15 +71,19 @@ export async function buildFiles(out: string): Promise<string[]> {
 }
 
 /** For files that are final: may be called again for other relays. */
-export function writePage(out: string, startFiles: readonly string[], flags: Flags, releaseKey?: string): void {
+export function writePage(out: string, startFiles: readonly string[], flags: Flags, { releaseKey, names }: Extras = {}): void {
   const { html, problems } = assemblePage()
   if (problems.length) throw new Error(problems.join('\n'))
-  const config = configScript(flags)
-  const configFile = `/assets/config-${createHash('sha256').update(config).digest('hex').slice(0, 8)}.js`
-  writeFileSync(join(out, configFile), config)
+  const write = (name: string, extension: string, text: string): string => {
+    const path = `/assets/${name}-${createHash('sha256').update(text).digest('hex').slice(0, 8)}.${extension}`
+    writeFileSync(join(out, path), text)
+    return path
+  }
+  // Not in the configuration, which every start reads: names come later, and not for everybody.
+  const configFile = write('config', 'js', configScript({ ...flags, ...(names && { ZELNA_NAMES: write('names', 'txt', namesFile(names)) }) }))
 
   const digests = new Map(readdirSync(join(out, 'assets')).map((name) => [`/assets/${name}`, digest(readFileSync(join(out, 'assets', name)), 'sha384')]))
-  const table = [...digests].filter(([path]) => /\.(js|wasm)$/.test(path))
+  const table = [...digests].filter(([path]) => /\.(js|wasm|txt)$/.test(path))
   const find = (name: RegExp) => [...digests.keys()].find((path) => name.test(path))
   const style = find(/\/style-[^/]*\.css$/)
   const core = find(/\/zelna_wasm_bg-/)

@@ -1,16 +1,16 @@
 /** `npm run dev`: the page from its sources with hot reload, beside relays of its own. The gallery of all pieces is /gallery. */
 import { createServer } from 'vite'
-import { configScript, flagsFor } from './flags.ts'
-import { startRelays } from './relays.ts'
+import { flagsFor } from './flags.ts'
+import { NETWORK, networkPorts, startRelays } from './relays.ts'
 import { freePorts, onEnd, port } from './setting.ts'
 import { sourcePage } from './source-page.ts'
 
 const pagePort = port('PORT', 5173)
 const relayPort = port('RELAY_PORT', 9099)
-await freePorts([['PORT', pagePort], ...[0, 1, 2].map((at) => ['RELAY_PORT', relayPort + at] as const)])
-const relays = await startRelays(process.env.DATA ?? 'data', relayPort)
+await freePorts([['PORT', pagePort], ...networkPorts(relayPort)])
+const relays = await startRelays(process.env.DATA ?? 'data', relayPort, NETWORK)
 const server = await createServer({
-  plugins: [sourcePage(configScript(flagsFor(relays.lines)))],
+  plugins: [sourcePage(flagsFor(relays.lines), { genesis: relays.genesis! })],
   server: { port: pagePort, strictPort: true },
 })
 await server.listen()

@@ -19,7 +19,17 @@ export interface Flags extends Partial<Record<(typeof SETTINGS)[number], string>
   ZELNA_SERVER_KEY: string
   /** The other relays, a line each. */
   ZELNA_CORE_RELAYS: string
+  /** Where the page keeps what it begins to trust the registry of names with. Without it there are no names. */
+  ZELNA_NAMES?: string
 }
+
+/** What a page knows of the registry of names before it asks anybody. */
+export interface KnownNames {
+  /** Its first block. */
+  genesis: Uint8Array
+}
+
+export const namesFile = ({ genesis }: KnownNames): string => `${Buffer.from(genesis).toString('base64')}\n`
 
 /** From relay lines as the relays print them: `wss://relay.example.org:9099?key=<64 hex digits>`. */
 export function flagsFor(lines: readonly string[], environment: NodeJS.ProcessEnv = process.env): Flags {
@@ -38,7 +48,7 @@ export function flagsFor(lines: readonly string[], environment: NodeJS.ProcessEn
   }
 }
 
-export function configScript(flags: Flags): string {
+export function configScript(flags: Partial<Flags>): string {
   return Object.entries(flags).map(([name, value]) => `window.${name} = ${JSON.stringify(value)};\n`).join('')
 }
 

@@ -5,8 +5,7 @@ import { createInterface } from 'node:readline'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Plain } from './setting.ts'
-
-const RELAY = fileURLToPath(new URL('../relay/main.ts', import.meta.url))
+import { trialGenesis } from './trial.ts'
 
 export interface RelayProcess {
   /** What clients need to know of it. The same after a restart. */
@@ -17,53 +16,82 @@ export interface RelayProcess {
 }
 
 export interface RelayProcesses {
-  /** A line each. */
+  /** A line for each relay that has a process of its own. */
   lines: string[]
   relays: RelayProcess[]
+  /** The first block of their registry of names. */
+  genesis: Uint8Array | undefined
   stop(): Promise<void>
 }
+
+interface Size {
+  /** Relays with a process each: those that a page knows. */
+  alone?: number
+  /** More of the same network, which share one process. */
+  together?: number
+  names?: boolean
+}
+
+/** A page that knows three relays, and as many operators beside them as it takes to register names. */
+export const NETWORK = { alone: 3, together: 4, names: true }
+export const networkPorts = (first: number) =>
+  Array.from({ length: NETWORK.alone + NETWORK.together }, (_, at) => ['RELAY_PORT', first + at] as const)
 
 /**
  * Keys and mail stay in `data`: a relay with a new key would look like an attack to everybody who knows the old one. With
  * 0 for the first port, each takes a free one.
  */
-export async function startRelays(data: string, firstPort: number, count = 3): Promise<RelayProcesses> {
-  const links = join(data, 'links')
-  const starts = await Promise.allSettled(Array.from({ length: count }, (_, at) =>
-    // Names of their own: plain localhost means a tunnel on the device to the client, and browsers know both.
-    startRelay(join(data, `relay-${at + 1}`), firstPort && firstPort + at, `r${at + 1}.localhost`, links)))
-  const relays = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []))
-  const stop = async (): Promise<void> => void (await Promise.all(relays.map((relay) => relay.stop())))
-  const failed = starts.find((start) => start.status === 'rejected')
-  if (failed) {
+export async function startRelays(data: string, firstPort: number, { alone = 3, together = 0, names = false }: Size = {}): Promise<RelayProcesses> {
+  const shared = { links: join(data, 'links'), ...(names && { genesis: join(data, 'genesis') }) }
+  const portOf = (at: number) => firstPort && firstPort + at
+  const starts = await Promise.allSettled([
+    ...Array.from({ length: alone }, (_, at) => startProcess('../relay/main.ts', portOf(at), 1, (port) =>
+      // Names of their own: plain localhost means a tunnel on the device to the client, and browsers know both.
+      ({ data: join(data, `relay-${at + 1}`), port, name: `r${at + 1}.localhost`, ...shared }))),
+    ...(together ? [startProcess('relays-together.ts', portOf(alone), together, (port) => ({ data, port, first: alone + 1, count: together, ...shared }))] : []),
+  ])
+  const houses = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []))
+  const stop = async (): Promise<void> => void (await Promise.all(houses.map((house) => house.stop())))
+  try {
+    const failed = starts.find((start) => start.status === 'rejected')
+    if (failed) throw failed.reason
+    const lines = houses.flatMap((house) => house.lines)
+    await writeFile(shared.links, `${lines.join('\n')}\n`)
+    const genesis = shared.genesis ? await trialGenesis(shared.genesis, lines.map((line, at) => ({ line, data: join(data, `relay-${at + 1}`) }))) : undefined
+    return { lines: lines.slice(0, alone), relays: houses.slice(0, alone).map((house) => ({ ...house, line: house.lines[0]! })), genesis, stop }
+  } catch (error) {
     await stop()
-    throw failed.reason
+    throw error
   }
-  const lines = relays.map(({ line }) => line)
-  await writeFile(links, `${lines.join('\n')}\n`)
-  return { lines, relays, stop }
 }
 
-async function startRelay(data: string, port: number, name: string, links: string): Promise<RelayProcess> {
+/** Where everything runs on one machine, it is no news that a network comes together. */
+const EXPECTED = /linked to ws:\/\/r\d+\.localhost|: there is no .* yet\.|names: this relay knows/
+
+/** It prints a line for each of its `count` relays. */
+async function startProcess(script: string, port: number, count: number, settings: (port: number) => Record<string, string | number>) {
   let child: ChildProcess | undefined
   const end = (): void => void child?.kill()
-  const start = (at: number): Promise<string> => {
+  const start = (at: number): Promise<string[]> => {
     // However this process ends, it leaves no relay behind.
     process.once('exit', end)
-    const starting = child = spawn(process.execPath, ['--import', 'tsx', RELAY, '--data', data, '--port', String(at), '--name', name, '--links', links], {
-      stdio: ['ignore', 'pipe', 'inherit'],
+    const words = Object.entries(settings(at)).flatMap(([name, value]) => [`--${name}`, String(value)])
+    const starting = child = spawn(process.execPath, ['--import', 'tsx', fileURLToPath(new URL(script, import.meta.url)), ...words], {
+      stdio: ['ignore', 'pipe', 'pipe'],
       // The page's own settings are not the relay's.
       env: { ...process.env, DATA: undefined, PORT: undefined, NAME: undefined },
     })
+    createInterface(starting.stderr!).on('line', (line) => { if (!EXPECTED.test(line)) console.error(line) })
     return new Promise((resolve, reject) => {
-      createInterface(starting.stdout!).once('line', resolve)
+      const lines: string[] = []
+      createInterface(starting.stdout!).on('line', (line) => { if (lines.push(line) === count) resolve(lines) })
       starting.once('exit', () => reject(new Plain(`The relay on port ${at} did not start.`)))
     })
   }
-  const line = await start(port)
+  const lines = await start(port)
   return {
-    line,
-    async stop(signal = 'SIGTERM') {
+    lines,
+    async stop(signal: NodeJS.Signals = 'SIGTERM') {
       const ending = child
       child = undefined
       process.off('exit', end)
@@ -73,7 +101,7 @@ async function startRelay(data: string, port: number, name: string, links: strin
       await gone
     },
     async restart() {
-      if (!child) await start(Number(new URL(line).port))
+      if (!child) await start(Number(new URL(lines[0]!).port))
     },
   }
 }

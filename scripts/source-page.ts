@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
 import { decoyManifest, decoyPage, DECOYS, type DecoyName } from './decoys.ts'
+import { configScript, namesFile, type Flags, type KnownNames } from './flags.ts'
 import { assemblePage } from './page.ts'
 
 const client = { folder: 'page/', styles: ['/page/style.css'], module: '/src/app/main.ts' }
@@ -12,8 +13,11 @@ const gallery = {
   module: '/test/gallery/gallery.ts',
 }
 
+const NAMES = '/names.txt'
+
 /** The page assembled anew for every request. It carries no policy and an empty table of digests: nothing is refused. */
-export function sourcePage(config: string): Plugin {
+export function sourcePage(flags?: Flags, names?: KnownNames): Plugin {
+  const config = configScript({ ...flags, ...(names && { ZELNA_NAMES: NAMES }) })
   return {
     name: 'zelna-source-page',
     configureServer(server) {
@@ -22,6 +26,7 @@ export function sourcePage(config: string): Plugin {
       })
       server.middlewares.use(async (request, response, next) => {
         const path = request.url?.split('?')[0]
+        if (names && path === NAMES) return response.end(namesFile(names))
         const [, decoy, manifest] = /^\/d\/(\w+)\/(?:(\w+)\.webmanifest)?$/.exec(path ?? '') ?? []
         if (decoy && Object.hasOwn(DECOYS, decoy)) {
           const app = decoy as DecoyName

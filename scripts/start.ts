@@ -1,12 +1,12 @@
 /**
- * `npm start`: three relays and the page, as an operator would run them, on this machine alone. With `--shell` and its name the
+ * `npm start`: a network of relays and the page, as operators would run them, on this machine alone. With `--shell` and its name the
  * page also opens inside a shell.
  */
 import { join } from 'node:path'
 import { messageOf } from '../src/base/errors.ts'
 import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
-import { startRelays } from './relays.ts'
+import { NETWORK, networkPorts, startRelays } from './relays.ts'
 import { servePage } from './serve.ts'
 import { freePorts, onEnd, Plain, port } from './setting.ts'
 
@@ -18,15 +18,15 @@ const shells = option === undefined ? undefined : await import('../shells/open.t
 if (shells && (option !== '--shell' || !Object.hasOwn(shells.SHELLS, shell))) {
   throw new Plain(`npm start takes nothing, or -- --shell ${Object.keys(shells.SHELLS).join(' | ')}`)
 }
-await freePorts([['PORT', pagePort], ...[0, 1, 2].map((at) => ['RELAY_PORT', relayPort + at] as const)])
+await freePorts([['PORT', pagePort], ...networkPorts(relayPort)])
 
-const relays = await startRelays(data, relayPort)
+const relays = await startRelays(data, relayPort, NETWORK)
 onEnd(relays.stop)
 
 const folder = join(data, 'page')
 try {
   const { overlay, table } = shells?.overlayOf(relays.lines) ?? {}
-  await deployPage(folder, flagsFor(relays.lines, { ...(table && { ZELNA_YGG_RELAYS: table }), ...process.env }))
+  await deployPage(folder, flagsFor(relays.lines, { ...(table && { ZELNA_YGG_RELAYS: table }), ...process.env }), { names: { genesis: relays.genesis! } })
   await servePage(folder, pagePort)
   const url = `http://localhost:${pagePort}`
   console.log(`Zelna is ready: ${url}`)

@@ -13,7 +13,7 @@ let browser: Browser
 
 beforeAll(async () => {
   server = await createServer({
-    cacheDir: join(home, 'vite'), logLevel: 'error', plugins: [sourcePage('')], server: { port: 0, hmr: false, watch: null },
+    cacheDir: join(home, 'vite'), logLevel: 'error', plugins: [sourcePage()], server: { port: 0, hmr: false, watch: null },
   })
   await server.listen()
   browser = await openChromium(join(home, 'browser'))

@@ -21,7 +21,7 @@ afterAll(() => world?.end())
 /** Another release: its page names another site. */
 function release(site: string): void {
   const { startFiles, releaseKey } = inject('built')
-  writePage(world.folder, startFiles, { ...flagsFor([world.relays[0]!.line], {}), ZELNA_SITE_URL: site }, releaseKey)
+  writePage(world.folder, startFiles, { ...flagsFor([world.relays[0]!.line], {}), ZELNA_SITE_URL: site }, { releaseKey })
 }
 const site = (page: Page) => page.evaluate(() => (globalThis as { ZELNA_SITE_URL?: string }).ZELNA_SITE_URL)
 const workers = (page: Page) => page.evaluate(async () => (await navigator.serviceWorker.getRegistrations()).length)

@@ -21,7 +21,7 @@ test('a first contact rings at a client that is closed: one notice, without a na
   try {
     const { startFiles, releaseKey } = inject('built')
     const push = { ZELNA_PUSH_URL: `${notifier.url}/`, ZELNA_PUSH_VAPID: 'BJ' }
-    writePage(world.folder, startFiles, { ...flagsFor([line], {}), ...push }, releaseKey)
+    writePage(world.folder, startFiles, { ...flagsFor([line], {}), ...push }, { releaseKey })
     await world.site.restart()
     // No browser here reaches its push service: this is what it would have answered.
     const anna = await world.person('anna', {

@@ -1,7 +1,7 @@
 /**
  * A world of its own: three real relays, the page as it is deployed, and people with browsers of their own.
  *
- *   const world = await openWorld()
+ *   const world = await openWorld()       // or openWorld(NAMED): seven relays, three of them known to the page, and names
  *   const anna = await world.person('anna')
  *   await anna.page.click('#btnAdd')
  *   await world.relays[0].stop()          // and restart(): same key, same mail, same port
@@ -19,6 +19,7 @@ import { startRelay, type Relay } from '../relay/index.ts'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
 import { servePage } from '../scripts/serve.ts'
+import { trialGenesis } from '../scripts/trial.ts'
 import { bridge, type ShellProcess } from '../shells/bridge.ts'
 import { openChromium, type Browser } from './chromium.ts'
 import { PATIENCE_MS } from './steps.ts'
@@ -85,18 +86,28 @@ export interface World {
   end(): Promise<void>
 }
 
+/** A network of which the page knows some relays only. */
+export interface Network {
+  count: number
+  known?: number
+  /** They keep a registry of names, which is new. */
+  names?: boolean
+}
+/** The least in which names can be registered. */
+export const NAMED: Network = { count: 7, known: 3, names: true }
+
 /** Those of this test file that still stand. */
 export const worlds = new Set<World>()
 
 /** `relayed`: how many relays to open, or those that stand already. Outside of a test the page has to be `built` by the caller. */
-export async function openWorld(relayed: number | readonly RelayHouse[] = 3, built: Built = inject('built')): Promise<World> {
+export async function openWorld(relayed: number | Network | readonly RelayHouse[] = 3, built: Built = inject('built')): Promise<World> {
   const home = mkdtempSync(join(tmpdir(), 'zelna-world-'))
-  const relays = typeof relayed === 'number'
-    ? await openRelays(home, relayed)
-    : relayed
+  const network = typeof relayed === 'number' ? { count: relayed } : 'count' in relayed ? relayed : undefined
+  const { relays, genesis } = network ? await openRelays(home, network) : { relays: relayed as readonly RelayHouse[], genesis: undefined }
+  const lines = relays.slice(0, network?.known).map(({ line }) => line)
   const folder = join(home, 'page')
   cpSync(built.folder, folder, { recursive: true })
-  writePage(folder, built.startFiles, flagsFor(relays.map(({ line }) => line), {}), built.releaseKey)
+  writePage(folder, built.startFiles, flagsFor(lines, {}), { releaseKey: built.releaseKey, names: genesis && { genesis } })
   let server: Server = await servePage(folder, 0)
   const { port } = server.address() as AddressInfo
   const url = `http://localhost:${port}`
@@ -136,34 +147,46 @@ export async function openWorld(relayed: number | readonly RelayHouse[] = 3, bui
   return opened
 }
 
-/** Each passes on to the others what people lay, as relays of one operator do. */
-async function openRelays(home: string, count: number): Promise<RelayHouse[]> {
-  const lines: string[] = []
-  const relays = await Promise.all(Array.from({ length: count }, (_, at) => openRelay(home, `r${at + 1}.localhost`, lines)))
-  lines.push(...relays.map(({ line }) => line))
-  for (const relay of relays) await relay.link()
-  return relays
+/** Each passes on to the others what people lay. */
+async function openRelays(home: string, { count, names }: Network): Promise<{ relays: RelayHouse[]; genesis: Uint8Array | undefined }> {
+  const shared: Shared = { lines: [], genesis: undefined }
+  const relays = await Promise.all(Array.from({ length: count }, (_, at) => openRelay(home, `r${at + 1}.localhost`, shared)))
+  shared.lines.push(...relays.map(({ line }) => line))
+  if (names) shared.genesis = await trialGenesis(join(home, 'genesis'), relays)
+  for (const relay of relays) await relay.join()
+  return { relays, genesis: shared.genesis }
 }
 
-async function openRelay(home: string, name: string, network: readonly string[]): Promise<RelayHouse & { link(): Promise<void> }> {
+/** What all relays of a network know of it. */
+interface Shared {
+  lines: string[]
+  genesis: Uint8Array | undefined
+}
+
+async function openRelay(home: string, name: string, shared: Shared): Promise<RelayHouse & { data: string; join(): Promise<void> }> {
   const data = join(home, name)
   let relay: Relay | undefined = await startRelay({ data, name })
   const { line, port } = relay
-  return {
+  const house = {
     line,
-    link: async () => relay?.link(network),
+    data,
+    async join() {
+      await relay?.link(shared.lines)
+      if (shared.genesis) await relay?.names(shared.genesis)
+    },
     async stop() {
       await relay?.stop()
       relay = undefined
     },
     async restart() {
       relay ??= await startRelay({ data, name, port })
-      await relay.link(network)
+      await house.join()
     },
     loseDisk() {
       for (const name of readdirSync(data)) if (name !== 'relay.key') rmSync(join(data, name), { recursive: true })
     },
   }
+  return house
 }
 
 /** The browser's own news of a relay or a site that is down, or a network that is gone: the page tries again, and tells people itself. */

@@ -44,7 +44,7 @@ export class Town {
 
   static async open(seed: number, built: Built): Promise<Town> {
     const home = mkdtempSync(join(tmpdir(), 'zelna-day-'))
-    const { relays, stop } = await startRelays(home, 0, 6)
+    const { relays, stop } = await startRelays(home, 0, { alone: 6 })
     const near = await openWorld(relays.slice(0, 3), built)
     const far = await openWorld(relays.slice(3), built)
     return new Town(seed, relays, { near, far }, async () => {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { createServer } from 'vite'
-import { configScript, flagsFor } from '../../scripts/flags.ts'
+import { flagsFor } from '../../scripts/flags.ts'
 import { startRelays } from '../../scripts/relays.ts'
 import { sourcePage } from '../../scripts/source-page.ts'
 import { openChromium } from '../chromium.ts'
@@ -14,7 +14,7 @@ export async function openPair(): Promise<{ anna: Page; bert: Page; relays: Awai
   const home = mkdtempSync(join(tmpdir(), 'zelna-pair-'))
   const { lines, relays, stop } = await startRelays(join(home, 'relays'), 0)
   const server = await createServer({
-    cacheDir: join(home, 'vite'), logLevel: 'error', plugins: [sourcePage(configScript(flagsFor(lines)))],
+    cacheDir: join(home, 'vite'), logLevel: 'error', plugins: [sourcePage(flagsFor(lines))],
     server: { port: 0, hmr: false, watch: null },
   })
   await server.listen()

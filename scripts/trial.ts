@@ -1,0 +1,32 @@
+/** A registry of names for relays on one's own machine. */
+import { readFile, rename, writeFile } from 'node:fs/promises'
+import { hex } from '../src/base/bytes.ts'
+import { coreInit, randomBytes } from '../src/core/index.ts'
+import { readGenesis, TRIAL_WORK, writeGenesis, type Station } from '../src/registry/index.ts'
+import { relayKeys } from '../relay/keys.ts'
+
+export interface Trial {
+  line: string
+  /** Its folder. */
+  data: string
+}
+
+/** Its first block. What lies in `file` is kept as long as it names these relays. */
+export async function trialGenesis(file: string, relays: readonly Trial[], now = Date.now() / 1000): Promise<Uint8Array> {
+  await coreInit()
+  const stations = await Promise.all(relays.map(async ({ line, data }): Promise<Station> => {
+    const { hostname, port } = new URL(line)
+    const { publicKey, vote } = await relayKeys(data, false, randomBytes, () => {})
+    // One machine would count as one operator.
+    return { key: publicKey, voteKey: vote.publicKey, operator: hostname, host: hostname, port: Number(port), keepMailDays: 30 }
+  }))
+  const before = await readFile(file).then((bytes) => new Uint8Array(bytes), () => undefined)
+  const known = before && readGenesis(before).file.table.map(({ voteKey }) => hex(voteKey)).sort().join()
+  if (before && known === stations.map(({ voteKey }) => hex(voteKey)).sort().join()) return before
+  const genesis = writeGenesis({ stations, now, work: TRIAL_WORK, soloist: stations[0]!.key })
+  // Whole or not at all: relays look at it every second.
+  await writeFile(`${file}.new`, genesis)
+  await rename(`${file}.new`, file)
+  if (before) console.log("A relay of this network has a new key, so names begin again.")
+  return genesis
+}
