@@ -66,7 +66,7 @@ export async function startRelays(data: string, firstPort: number, { alone = 3, 
 }
 
 /** Where everything runs on one machine, it is no news that a network comes together. */
-const EXPECTED = /linked to ws:\/\/r\d+\.localhost|: there is no .* yet\.|names: this relay knows/
+const EXPECTED = /linked to ws:\/\/r\d+\.localhost|: there is no .* yet\.|names: this relay takes part/
 
 /** It prints a line for each of its `count` relays. */
 async function startProcess(script: string, port: number, count: number, settings: (port: number) => Record<string, string | number>) {
