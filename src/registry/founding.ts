@@ -3,6 +3,7 @@ import { bytesEq, enc, gConcat } from '../base/bytes.ts'
 import { encode } from '../wire/index.ts'
 import { book, genesis, ROLE, ROW, type BookRow, type Row, type Work } from '../wire/names/index.ts'
 import { digest, GRID_S, NET, operatorId } from './hashes.ts'
+import { PRICES, writePrices } from './prices.ts'
 import { compareKeys } from './proofs.ts'
 
 /** Of each operator, however many relays it has: nobody outvotes the others by buying machines. */
@@ -72,7 +73,7 @@ export function writeGenesis({ stations, now, work = WORK, older, soloist }: Fou
   const table = soloist ? rows.map((row) => ({ ...row, weight: bytesEq(row.key, soloist) ? 60_000 : 1 })) : rows
   return encode(genesis, {
     magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table,
-    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: moneyParams(), grants: [], older,
+    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: writePrices(PRICES), grants: [], older,
   })
 }
 
@@ -80,17 +81,5 @@ function techParams(): Uint8Array {
   const bytes = new Uint8Array(82)
   bytes.set([1, NET])
   new DataView(bytes.buffer).setUint16(33, GRID_S)
-  return bytes
-}
-
-/** Millionths of a V: what a name costs by its tier, the steps of fees, and what a paid claim that came too late keeps, in percent. */
-function moneyParams(): Uint8Array {
-  const bytes = new Uint8Array(212)
-  const view = new DataView(bytes.buffer)
-  const V = 1_000_000n
-  bytes.set([1, NET])
-  for (const [tier, price] of [5000n * V, 500n * V, 50n * V, 10n * V, 0n].entries()) view.setBigUint64(2 + 8 * tier, price)
-  for (const [step, fee] of [V / 100n, V / 10n, V].entries()) view.setBigUint64(52 + 8 * step, fee)
-  view.setUint8(76, 5)
   return bytes
 }

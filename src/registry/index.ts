@@ -17,6 +17,8 @@ export { canRenew, firstLease, releaseAt, renewableFrom, renewedLease, standingO
 export type { Standing } from './leases.ts'
 export { blind, mapKey, parseName, tierOf } from './names.ts'
 export type { Blind, Name } from './names.ts'
+export { keptOf, priceOf, readPrices, V } from './prices.ts'
+export type { Prices } from './prices.ts'
 export { bucketOf, checkCertificate, compareKeys, isEnough, NamesTree, sealStatement, stateHash, weightOf, writeCertificate } from './proofs.ts'
 export type { Leaf, Signed } from './proofs.ts'
 export { checkRecord, isNewer, isSigned, openPayload, sealRecord, slotsFrom } from './records.ts'

@@ -90,3 +90,17 @@ export const CLAIM_REFUSAL = {
   Malformed: 0x10, BoxHash: 0x11, BundleHash: 0x12, StaleCe: 0x13, BadHolder: 0x14, Conflict: 0x15, BadSignature: 0x16, BadPayment: 0x17,
   Busy: 2, Forwarded: 0x18, MinWork: 0x19,
 } as const
+
+/** The logs of money, as wallets ask for them: a whole tile, or the newest grid point. */
+export const SET = { notes: 1, nullifiers: 2, grid: 3 } as const
+export const TILE = { [SET.notes]: { leaves: 256, size: 154 }, [SET.nullifiers]: { leaves: 1024, size: 32 } } as const
+export const tileAnswer = record({
+  set: u8,
+  tile: n32,
+  block: hash,
+  height: n32,
+  /** Of the whole log at this block. */
+  size: n32,
+  leaves: rest,
+})
+export const gridAnswer = record({ set: constant(Uint8Array.of(SET.grid)), header: fixed(HEADER_SIZE), certificate })
