@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
-import { Checker } from '../relay/names/money/checker.ts'
+import { checker } from '../relay/names/money/checker.ts'
 import { provingThread } from '../scripts/proving.ts'
 import { coreInit } from '../src/core/index.ts'
 import { address, bytesOf, commitment, node, nullifier, numberOf, owner, payRequest } from '../src/registry/money/index.ts'
@@ -26,7 +26,6 @@ test('a browser proves a payment, and relays take it', { tags: ['long'] }, async
   await new Promise<void>((done) => { server.listen(0, '127.0.0.1', done) })
   const profile = mkdtempSync(join(tmpdir(), 'zelna-proving-'))
   const browser = await openChromium(profile)
-  const checker = new Checker()
   try {
     const page = await browser.context.newPage()
     await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`)
@@ -62,7 +61,6 @@ test('a browser proves a payment, and relays take it', { tags: ['long'] }, async
     ]
     expect(await checker.check(Uint8Array.from(answer.proof!), input)).toBe(true)
   } finally {
-    await checker.stop()
     await browser.close()
     server.close()
     rmSync(profile, { recursive: true, force: true })

@@ -77,6 +77,7 @@ export class NameAnswers {
     switch (question.kind) {
       case 'Lookup': return this.#lookup(question)
       case 'Owners': return this.#owners(question)
+      case 'Tiles': return this.house.state.money.answer(question)
       case 'Drain': return this.house.requests.drain(question)
       case 'Record':
       case 'Request':

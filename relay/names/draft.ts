@@ -3,8 +3,10 @@
  * block's roots must be, and becomes the state once signers stand behind that block.
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
+import { readPayment } from './money/payments.ts'
+import { MoneyDraft, type MoneyGround } from './money/draft.ts'
 import {
-  canRenew, firstLease, isKey, mapKey, openBox, ownerIn, releaseAt, renewedLease, standingOf,
+  canRenew, firstLease, isKey, keptOf, mapKey, openBox, ownerIn, priceOf, releaseAt, renewedLease, standingOf, type Prices,
 } from '../../src/registry/index.ts'
 import { BLOCK, ENTRY, readBody, readEntry, type Entry, type NameState } from '../../src/wire/names/index.ts'
 import { readClaim } from './claim.ts'
@@ -28,16 +30,28 @@ export interface Ground {
   rest: Rest
   name(mapKey: Uint8Array): NameState | undefined
   isClaimed(id: Uint8Array): boolean
+  readonly money: MoneyGround
+  readonly prices: Prices
+  readonly grants: readonly Grant[]
+}
+
+/** Money of the network's first block, which comes at its time. */
+export interface Grant {
+  at: number
+  v: number
+  address: Uint8Array
 }
 
 export class Draft {
   /** Changed names, by the hex of their map keys. */
   readonly names = new Map<string, { mapKey: Uint8Array; state: NameState }>()
+  readonly money: MoneyDraft
   readonly #claimed = new Set<string>()
   #rest: Rest
 
   constructor(private readonly ground: Ground) {
     this.#rest = ground.rest
+    this.money = new MoneyDraft(ground.money)
   }
 
   get rest(): Rest {
@@ -51,6 +65,7 @@ export class Draft {
   carryOut({ id, header, entries, settled }: Block): void {
     const { slot, number, height, flags, notesRoot } = header
     const { lines, claims } = this.#rest
+    const since = lines.at(-1)!
     this.#rest = {
       ...this.#rest, number, id,
       lines: [...lines, ...(flags & BLOCK.line ? [{ height, id, slot, notesRoot }] : [])].filter((line) => line.slot > slot - HOUR),
@@ -60,6 +75,7 @@ export class Draft {
     this.#rest.waiting = this.#rest.waiting.map((claim) =>
       claim.last || claim.number > settled ? claim : { ...claim, last: number + KEY_BLOCKS })
     this.#settle(slot, height)
+    if (flags & BLOCK.line) this.#grant(since, slot)
   }
 
   /** Whether an entry would change anything now. Nobody asks this of claims, whose names nobody knows. */
@@ -72,6 +88,7 @@ export class Draft {
       }
       case ENTRY.alive: return this.#renewed(entry, slot) !== undefined
       case ENTRY.certificate: return this.#certified(entry, slot) !== undefined
+      case ENTRY.payment: return this.money.canPay(readPayment(frame)!)
       default: return false
     }
   }
@@ -87,6 +104,7 @@ export class Draft {
       }
       case ENTRY.alive: return this.#put(this.#renewed(entry, slot))
       case ENTRY.certificate: return this.#put(this.#certified(entry, slot))
+      case ENTRY.payment: return void this.#pay(frame)
     }
   }
 
@@ -96,7 +114,19 @@ export class Draft {
     if (this.#isClaimed(id) || !stamped || slot - stamped.slot > CLAIM_S) return
     this.#claimed.add(hex(id))
     this.#rest.claims.push({ id, slot })
-    this.#rest.waiting = [...this.#rest.waiting, { id, frame, number: this.#rest.number, last: 0, key: undefined }]
+    this.#rest.waiting = [...this.#rest.waiting, { id, frame, number: this.#rest.number, last: 0, key: undefined, paid: this.#pay(frame) }]
+  }
+
+  /** What leaves the payer's notes; nothing when another payment had one of them first. */
+  #pay(frame: Uint8Array): number {
+    const payment = readPayment(frame)
+    if (!payment || !this.money.pay(payment)) return 0
+    this.#rest.pot += payment.out
+    return payment.out
+  }
+
+  #grant({ slot: since, height }: Rest['lines'][number], slot: number): void {
+    for (const { at, v, address } of this.ground.grants) if (at <= slot && (at > since || height === 0)) this.money.make(v, address)
   }
 
   /** Names are given in the order of places: nothing overtakes a claim that may still open. */
@@ -105,18 +135,29 @@ export class Draft {
       const [front, ...others] = this.#rest.waiting
       if (!front || (!front.key && (!front.last || this.#rest.number < front.last))) return
       this.#rest.waiting = others
-      if (front.key) this.#give(front.frame, front.key, slot, height)
+      const kept = front.key ? this.#give(front, front.key, slot, height) : this.ground.prices.fees[0]!
+      this.#refund(front, kept)
     }
   }
 
-  /** The first gets it, if the box holds what was claimed. */
-  #give(frame: Uint8Array, key: Uint8Array, slot: number, height: number): void {
+  /** Never more than was paid, whatever the name costs. */
+  #refund({ frame, paid }: WaitingClaim, kept: number): void {
+    const back = Math.max(0, paid - kept)
+    if (!back) return
+    this.#rest.pot -= back
+    this.money.make(back, readClaim(frame).body.refund)
+  }
+
+  /** The first gets it, if the box holds what was claimed and its price was paid. Says what of the payment is not given back. */
+  #give({ frame, paid }: WaitingClaim, key: Uint8Array, slot: number, height: number): number {
+    const { prices } = this.ground
     const { id, body, owner } = readClaim(frame)
     const box = openBox(body, key, owner)
-    if (!box || box.tier !== FREE_TIER) return
+    if (!box) return prices.fees[0]!
     const place = mapKey(box.index, box.tier)
     const known = this.name(place)
-    if (known && slot < releaseAt(known.leaseUntil)) return
+    const isTaken = known !== undefined && slot < releaseAt(known.leaseUntil)
+    if (isTaken || box.tier < 1 || box.tier > FREE_TIER || paid < priceOf(prices, box.tier)) return Math.max(keptOf(prices, box.tier), prices.fees[0]!)
     const { notAfter, renewKeyHash, lanes } = box.certificate
     this.#put({
       mapKey: place,
@@ -126,6 +167,7 @@ export class Draft {
         renewKeyHash, lanes, origin: box.origin, hint: box.hint,
       },
     })
+    return paid
   }
 
   #renewed({ body, auth }: Entry, slot: number): Named | undefined {

@@ -4,6 +4,8 @@ import { entryId, isWorked, needed, signerOf, stampKey } from '../../src/registr
 import {
   CLAIM_REFUSAL, CODE, ENTRY, MAX_HOLDERS, OWNER_AUTH_SIZE, readBody, readEntry, ROW, type ClaimBody, type Entry, type Row, type Stamp,
 } from '../../src/wire/names/index.ts'
+import { checker } from './money/checker.ts'
+import { isPlausible, numbersOf, proofIn, readPayment } from './money/payments.ts'
 import type { State } from './state.ts'
 
 /** From its stamp's block to the block that an entry stands in, in seconds. */
@@ -18,6 +20,19 @@ export class Entries {
 
   constructor(private readonly state: State) {}
 
+  /** The same with the proof of a payment, which takes a tenth of a second. Nothing is remembered of one that fails: its payment may be copied. */
+  async faultIn(frame: Uint8Array, slot: number, maxAge = STAMP_S): Promise<number | undefined> {
+    const fault = this.fault(frame, slot, maxAge)
+    const payment = fault === undefined ? readPayment(frame) : undefined
+    if (!payment) return fault
+    const proven = `proof of ${hex(entryId(frame))}`
+    if (this.#checked.has(proven)) return undefined
+    const numbers = numbersOf(frame, payment, this.state)
+    if (!numbers || !(await checker.check(proofIn(frame), numbers))) return frame[0] === ENTRY.claim ? CLAIM_REFUSAL.BadPayment : CODE.bad
+    this.#remember(proven)
+    return undefined
+  }
+
   /** For an entry from outside: nothing when it holds, else why not, in the code of its kind. */
   fault(frame: Uint8Array, slot: number, maxAge = STAMP_S): number | undefined {
     let entry: Entry
@@ -28,7 +43,8 @@ export class Entries {
         case ENTRY.key: return readBody(ENTRY.key, entry.body) && !entry.auth.length ? undefined : CODE.bad
         case ENTRY.alive:
         case ENTRY.certificate: return this.#owned(frame, entry, entry.type, slot, maxAge.other)
-        // Payments and Rolls have no effect yet.
+        case ENTRY.payment: return this.#payment(frame, entry, slot, maxAge.other)
+        // Rolls have no effect yet.
         default: return CODE.bad
       }
     } catch {
@@ -37,8 +53,8 @@ export class Entries {
   }
 
   /** For what a client hands in: it must still reach a block in time. */
-  faultAtDoor(frame: Uint8Array, now: number): number | undefined {
-    return this.fault(frame, now, { ...STAMP_S, claim: TAKEN_S })
+  faultAtDoor(frame: Uint8Array, now: number): Promise<number | undefined> {
+    return this.faultIn(frame, now, { ...STAMP_S, claim: TAKEN_S })
   }
 
   #claim(frame: Uint8Array, { type, body: bytes, auth }: Entry, slot: number, maxAge: number): number | undefined {
@@ -49,11 +65,23 @@ export class Entries {
     if (!line) return stamp.height > this.state.head.block.height ? CLAIM_REFUSAL.Busy : CLAIM_REFUSAL.StaleCe
     if (slot - line.slot > maxAge) return CLAIM_REFUSAL.StaleCe
     if (!areHolders(body, this.state.table(week)!)) return CLAIM_REFUSAL.BadHolder
-    // Until relays know money.
-    if (body.payment.length || auth.length !== OWNER_AUTH_SIZE) return CLAIM_REFUSAL.BadPayment
+    const payment = readPayment(frame)
+    if (!payment && auth.length !== OWNER_AUTH_SIZE) return CLAIM_REFUSAL.BadPayment
     return this.#once(frame, () => {
       if (!signerOf(this.state.chain, type, bytes, auth)) return CLAIM_REFUSAL.BadSignature
-      return this.#isStamped(type, bytes, stamp, line.id, this.state.genesis.claimWork) ? undefined : CLAIM_REFUSAL.MinWork
+      const { claimWork, entryWork } = this.state.genesis
+      if (!this.#isStamped(type, bytes, stamp, line.id, payment ? entryWork : claimWork)) return CLAIM_REFUSAL.MinWork
+      return !payment || isPlausible(frame, payment, this.state) ? undefined : CLAIM_REFUSAL.BadPayment
+    })
+  }
+
+  #payment(frame: Uint8Array, { type, body: bytes }: Entry, slot: number, maxAge: number): number | undefined {
+    const body = readBody(ENTRY.payment, bytes)
+    const line = this.state.line(body.stamp.height)
+    if (!line || slot - line.slot > maxAge || !this.state.line(body.height)) return CODE.stale
+    return this.#once(frame, () => {
+      if (!this.#isStamped(type, bytes, body.stamp, line.id, this.state.genesis.entryWork)) return CODE.policy
+      return isPlausible(frame, body, this.state) ? undefined : CODE.bad
     })
   }
 
@@ -76,11 +104,13 @@ export class Entries {
     const id = hex(entryId(frame))
     if (this.#checked.has(id)) return undefined
     const fault = check()
-    if (fault === undefined) {
-      this.#checked.add(id)
-      if (this.#checked.size > MAX_CHECKED) this.#checked.delete(this.#checked.values().next().value!)
-    }
+    if (fault === undefined) this.#remember(id)
     return fault
+  }
+
+  #remember(what: string): void {
+    this.#checked.add(what)
+    if (this.#checked.size > MAX_CHECKED) this.#checked.delete(this.#checked.values().next().value!)
   }
 }
 

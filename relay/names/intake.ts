@@ -75,7 +75,7 @@ export class Intake {
     // Brought by another receiver: it has its place.
     if (state.isClaimed(id)) return this.#receipt(id, now())
     if (this.#isStuck || this.#kept.size >= MAX_KEPT) return word(CLAIM_REFUSAL.Busy)
-    const fault = entries.faultAtDoor(frame, now())
+    const fault = await entries.faultAtDoor(frame, now())
     if (fault !== undefined) return word(fault)
     const record = thing.subarray(frame.length)
     if (!bytesEq(sealedHash(record), readClaim(frame).body.recordHash)) return word(CLAIM_REFUSAL.BundleHash)
@@ -88,7 +88,7 @@ export class Intake {
     const id = entryId(frame)
     if (this.#kept.has(hex(id))) return id
     if (this.#isStuck || this.#kept.size >= MAX_KEPT) return word(CODE.busy)
-    const fault = entries.faultAtDoor(frame, now())
+    const fault = await entries.faultAtDoor(frame, now())
     if (fault !== undefined) return word(fault)
     if (!state.isOfUse(frame, now())) return word(CODE.policy)
     await this.#keep(id, frame, new Uint8Array(0), hold)

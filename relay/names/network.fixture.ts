@@ -28,14 +28,14 @@ export interface Network {
 }
 
 /** `speed`: how much faster their clock runs than ours. */
-export async function startNetwork(many: number, speed = 1): Promise<Network> {
+export async function startNetwork(many: number, speed = 1, grants: readonly Uint8Array[] = []): Promise<Network> {
   await coreInit()
   const begun = Date.now()
   const clock = () => begun + (Date.now() - begun) * speed
   const folders = await Promise.all(Array.from({ length: many }, () => mkdtemp(join(tmpdir(), 'zelna-names-'))))
   const keys = await Promise.all(folders.map((folder) => relayKeys(folder, false, randomBytes, () => {})))
   const genesis = writeGenesis({
-    now: clock() / 1000, work: TRIAL_WORK, soloist: keys[0]!.publicKey,
+    now: clock() / 1000, work: TRIAL_WORK, grants, soloist: keys[0]!.publicKey,
     stations: keys.map(({ publicKey, vote }, i) =>
       ({ key: publicKey, voteKey: vote.publicKey, operator: `operator ${i}`, host: `r${i}.localhost`, port: 9000 + i, keepMailDays: 30 })),
   })

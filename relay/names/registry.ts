@@ -67,7 +67,7 @@ export class Registry {
       },
       table: (week) => state.table(week),
       after: (blocks, slot, turn) => state.after(blocks, slot, turn),
-      isSound: async (entry, slot) => entries.fault(entry, slot) === undefined,
+      isSound: async (entry, slot) => (await entries.faultIn(entry, slot)) === undefined,
       isOfUse: (entry) => state.isOfUse(entry, now()),
       keys: () => shares.ready(),
       isWaiting: () => shares.isWaiting,

@@ -19,6 +19,8 @@ const rest = record({
     /** The block with which its time for a key is over; 0 while its place is not final. */
     last: n32,
     key: optional(hash),
+    /** What left the payer's notes for it, as its place became final. */
+    paid: n64,
   }), 2 ** 20, n32),
   /** What each signer asked for last, by its static key. */
   rolls: list(record({ signer: hash, week: n32, slot: n64, frame: sized(n32, 0x20000) }), 0xffff, n16),

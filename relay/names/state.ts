@@ -4,7 +4,7 @@
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import {
-  blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, stateHash, weekOf, type Leaf,
+  blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, readPrices, stateHash, weekOf, type Leaf, type Prices,
 } from '../../src/registry/index.ts'
 import { decode, encode, list, record, type ValueOf } from '../../src/wire/index.ts'
 import {
@@ -12,8 +12,10 @@ import {
   type NameState, type Row,
 } from '../../src/wire/names/index.ts'
 import { recordKey, type Change, type Store } from '../store.ts'
-import { Draft, type Ground } from './draft.ts'
+import { Draft, type Grant, type Ground } from './draft.ts'
 import type { Block, Outcome, Roots, Written } from './order.ts'
+import { Ledger } from './money/ledger.ts'
+import { readGrant } from './money/payments.ts'
 import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
 
 const NOTHING = new Uint8Array(0)
@@ -44,12 +46,20 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   #head: Head
   #week: number
   #book: Uint8Array
+  readonly money: Ledger
+  readonly prices: Prices
+  readonly grants: readonly Grant[]
 
-  private constructor(private readonly store: Store, readonly genesis: Genesis, begin: { head: Head; rest: Rest; book: Uint8Array; week: number }) {
+  private constructor(
+    private readonly store: Store, readonly genesis: Genesis, first: Header, begin: { head: Head; rest: Rest; book: Uint8Array; week: number },
+  ) {
     this.#head = begin.head
     this.#rest = begin.rest
     this.#book = begin.book
     this.#week = begin.week
+    this.money = new Ledger(store, { id: blockId(first), block: first })
+    this.prices = readPrices(genesis.money)
+    this.grants = genesis.grants.map(readGrant)
     this.#remember()
   }
 
@@ -58,8 +68,8 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     const { file, block } = readGenesis(genesisFile)
     const [head, rest, book] = ['h', 'r', 'b'].map((mark) => store.get(recordKey(mark)))
     const state = head && rest && book
-      ? new State(store, file, reopened(head, rest, book))
-      : new State(store, file, await founded(store, file, block))
+      ? new State(store, file, block, reopened(head, rest, book))
+      : new State(store, file, block, await founded(store, file, block))
     for await (const some of store.entries(recordKey('k'))) {
       state.#tree.set(new Map(some.map(([key, value]) => [key[1]! * 256 + key[2]!, decodeWhole(leaves, value.slice())])))
     }
@@ -120,9 +130,9 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   }
 
   /** A certified line block of the last hour. */
-  line(height: number): Pick<Line, 'id' | 'slot'> | undefined {
+  line(height: number): Pick<Line, 'id' | 'slot' | 'notesRoot'> | undefined {
     const { block, id } = this.#head
-    return height === block.height ? { id, slot: block.slot } : this.#rest.lines.find((line) => line.height === height)
+    return height === block.height ? { id, slot: block.slot, notesRoot: block.notesRoot } : this.#rest.lines.find((line) => line.height === height)
   }
 
   /** With which the signers of a week brought the next: as clients are answered. */
@@ -137,11 +147,10 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
 
   after(blocks: readonly Block[], _slot: number, turn?: number): { roots: Roots; table?: readonly Row[] } {
     const draft = this.#draft(blocks)
-    const { notesRoot, notesSize, encRoot, nullifiersRoot } = this.#head.block
     const buckets = this.#changed(draft)
     const roots: Roots = {
       book: bookHash(this.#book), namesRoot: this.#rootWith(buckets), names: this.#count(draft), rest: restHash(writeRest(draft.rest)),
-      notesRoot, notesSize, encRoot, nullifiersRoot,
+      ...draft.money.roots,
     }
     return { roots, ...(turn !== undefined && { table: this.rows }) }
   }
@@ -155,7 +164,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     const isTurn = (block.flags & BLOCK.turn) !== 0
     const { roots, table } = this.after(blocks, block.slot, isTurn ? weekOf(block.slot) : undefined)
     const draft = this.#draft(blocks)
-    if (!bytesEq(roots.namesRoot, block.namesRoot) || !bytesEq(roots.rest, block.rest)) throw new Error('the state here differs from what was signed')
+    if (!bytesEq(roots.namesRoot, block.namesRoot) || !bytesEq(roots.rest, block.rest) || !bytesEq(roots.notesRoot, block.notesRoot)) throw new Error('the state here differs from what was signed')
 
     const buckets = this.#changed(draft)
     const changes: Change[] = [
@@ -177,7 +186,10 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
         { key: recordKey('w', u32(weekOf(block.slot))), value: encode(weekly, { before: block.week, rows }) },
       )
     }
+    const money = this.money.changes(draft.money, id, block, certificate)
+    changes.push(...money.changes)
     await this.store.commit(changes)
+    money.done()
     this.#tree.set(buckets)
     this.#head = { block, id, certificate: certificate.slice() }
     this.#rest = draft.rest

@@ -63,17 +63,19 @@ export interface Founding {
   work?: readonly [Work, Work]
   /** A certified header of a network that lost its signers: its names go on. */
   older?: Uint8Array
+  /** Money that comes at its time, in 48 bytes each. */
+  grants?: readonly Uint8Array[]
   /** One relay that orders everything alone: with its weight nobody else is needed. */
   soloist?: Uint8Array
 }
 
-export function writeGenesis({ stations, now, work = WORK, older, soloist }: Founding): Uint8Array {
+export function writeGenesis({ stations, now, work = WORK, older, grants = [], soloist }: Founding): Uint8Array {
   const sorted = [...stations].sort((a, b) => compareKeys(a.key, b.key))
   const rows = weigh(sorted.map(tableRow))
   const table = soloist ? rows.map((row) => ({ ...row, weight: bytesEq(row.key, soloist) ? 60_000 : 1 })) : rows
   return encode(genesis, {
     magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table,
-    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: writePrices(PRICES), grants: [], older,
+    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: writePrices(PRICES), grants: [...grants], older,
   })
 }
 

@@ -3,7 +3,7 @@ export {
   isPush, makeStemKey, NO_HOLD, openAnswer, openCall, PushParts, pushIdOf, readStemKey, rowHeadOf, sealAnswer, sealCall, sealPush, SHORT_HOLD,
 } from './cells.ts'
 export type { Hold, OpenCall, OpenPush, SealedCall, SealedPush, StemSecret } from './cells.ts'
-export { commitId, drawHolders, isKey, isShare, keyFrom, needed, openBox, openRecord, openShare, sealClaim, sealedHash } from './claim.ts'
+export { commitId, drawHolders, hiddenName, isKey, isShare, keyFrom, needed, openBox, openRecord, openShare, sealClaim, sealedHash } from './claim.ts'
 export type { Claim, SealedClaim } from './claim.ts'
 export { isSignedBy, ownerIn, signEntry, signerOf, writeBody } from './entries.ts'
 export { bookRowOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding.ts'

@@ -14,18 +14,17 @@ const IDLE_MS = 10 * 60_000
 
 export const PAYMENT_KEY = readFileSync(new URL('key.txt', import.meta.url), 'utf8').trim()
 
-export class Checker {
+class Checker {
   #thread: Promise<Worker> | undefined
   #last: Promise<unknown> = Promise.resolve()
   #idle: NodeJS.Timeout | undefined
-  #isStopped = false
 
   /** `input`: the seven public numbers in their order. One at a time. */
   check(proof: Uint8Array, input: readonly bigint[]): Promise<boolean> {
     if (!isWellFormed(proof)) return Promise.resolve(false)
     const turn = this.#last.then(async () => {
       // What breaks a thread may be the thread's own trouble: only a second one's word counts.
-      for (let tries = 0; tries < 2 && !this.#isStopped; tries++) {
+      for (let tries = 0; tries < 2; tries++) {
         try {
           return await this.#ask(proof, input)
         } catch {
@@ -36,11 +35,6 @@ export class Checker {
     })
     this.#last = turn
     return turn
-  }
-
-  async stop(): Promise<void> {
-    this.#isStopped = true
-    await this.#end()
   }
 
   async #ask(proof: Uint8Array, input: readonly bigint[]): Promise<boolean> {
@@ -60,6 +54,9 @@ export class Checker {
     await thread?.then((running) => running.terminate(), () => {})
   }
 }
+
+/** One for all relays of a process. */
+export const checker = new Checker()
 
 async function begin(): Promise<Worker> {
   const thread = new Worker(new URL('checker.worker.mjs', import.meta.url), {

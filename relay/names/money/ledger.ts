@@ -19,7 +19,7 @@ const newest = record({ header: fixed(HEADER_SIZE), certificate })
 
 const u32 = (value: number): Uint8Array => encode(n32, value)
 /** All of money stands under one letter of the registry's store. */
-const key = (mark: string, ...parts: Uint8Array[]): Uint8Array => key('m', Uint8Array.of(mark.charCodeAt(0)), ...parts)
+const key = (mark: string, ...parts: Uint8Array[]): Uint8Array => recordKey('m', Uint8Array.of(mark.charCodeAt(0)), ...parts)
 
 export class Ledger implements MoneyGround {
   #edges: Edges

@@ -1,17 +1,15 @@
 import { readFileSync } from 'node:fs'
 import { createHash } from 'node:crypto'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test } from 'vitest'
 import { coreInit } from '../../../src/core/index.ts'
-import { Checker, PAYMENT_KEY } from './checker.ts'
+import { checker, PAYMENT_KEY } from './checker.ts'
 import { isWellFormed } from './proofs.ts'
 
 const fixture = JSON.parse(readFileSync(new URL('proof.fixture.json', import.meta.url), 'utf8')) as { proof: string; input: string[] }
 const proof = Uint8Array.from(Buffer.from(fixture.proof, 'base64'))
 const input = fixture.input.map(BigInt)
-const checker = new Checker()
 
 beforeAll(() => coreInit())
-afterAll(() => checker.stop())
 
 test("the circuit's key is the one that the chain's rules name", () => {
   expect(createHash('sha256').update(PAYMENT_KEY).digest('hex')).toBe('a516dc7bc9226758418db6defbc78036186d0c78696bbddc3938311e0f332de6')

@@ -6,6 +6,8 @@
  * The library is handed in: it is large, and page and relay load it in ways of their own.
  */
 import type { Bool as BoolValue, Field as FieldValue } from 'o1js'
+import { commitment, nullifier, numberOf, placeOf } from './field.ts'
+import type { PayRequest } from './request.ts'
 
 type Library = typeof import('o1js')
 
@@ -74,4 +76,26 @@ export function circuit({ Bool, Experimental, Field, Poseidon, Provable, Struct 
       name: 'payment', publicInputType: publicInput, privateInputTypes: [spent, spent, made, made], main: rules,
     }),
   }
+}
+
+/** A wallet's request, as the circuit takes it. */
+export function inputsOf({ Bool, Field }: Library, request: PayRequest): [Public, Spent, Spent, Made, Made] {
+  const spent = [request.spent1, request.spent2]
+  const made = [request.made1, request.made2]
+  const notes = spent.map((note): Spent => {
+    const place = placeOf(note.index, note.isReal)
+    return {
+      v: Field(note.v), nk: Field(numberOf(note.nk)), rho: Field(numberOf(note.rho)),
+      path: Array.from({ length: DEPTH }, (_, level) => Field(numberOf(note.path.subarray(level * 32, level * 32 + 32)))),
+      bits: Array.from({ length: DEPTH + 1 }, (_, bit) => Bool(((place >> BigInt(bit)) & 1n) === 1n)),
+    }
+  })
+  const nullifiers = spent.map(({ nk, rho, index, isReal }) => Field(nullifier(numberOf(nk), numberOf(rho), placeOf(index, isReal))))
+  const commitments = made.map(({ v, address }) => Field(commitment(BigInt(v), numberOf(address))))
+  const results = made.map(({ v, address }): Made => ({ v: Field(v), a: Field(numberOf(address)) }))
+  const pub: Public = {
+    root: Field(numberOf(request.root)), nf1: nullifiers[0]!, nf2: nullifiers[1]!, c1: commitments[0]!, c2: commitments[1]!,
+    out: Field(request.out), ctx: Field(numberOf(request.ctx)),
+  }
+  return [pub, notes[0]!, notes[1]!, results[0]!, results[1]!]
 }

@@ -68,4 +68,6 @@ export const owner = hashFor('owner')
 export const address = hashFor('address')
 export const commitment = hashFor('note')
 export const nullifier = hashFor('nullifier')
+/** A note's number in the log, and apart from that whether it is a real one: a dummy never has a real note's nullifier. */
+export const placeOf = (index: number, isReal: boolean): bigint => BigInt(index) + (isReal ? 1n << 32n : 0n)
 export const node = (left: bigint, right: bigint): bigint => poseidon([left, right])

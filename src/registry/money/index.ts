@@ -1,9 +1,9 @@
 /** Money: notes, the circuit that moves them, and what proves it. A door of its own, since it comes with the wallet. */
-export { circuit } from './circuit.ts'
+export { circuit, inputsOf } from './circuit.ts'
 export type { Made, Public, Spent } from './circuit.ts'
 export { checkDigits, codeKind, grouped, isSameCode, readCode, writeCode } from './codes.ts'
 export type { CodeKind, CodeOf } from './codes.ts'
-export { address, bytesOf, commitment, isNumber, node, nullifier, numberOf, ORDER, owner } from './field.ts'
+export { address, bytesOf, commitment, isNumber, node, nullifier, numberOf, ORDER, owner, placeOf } from './field.ts'
 export { DEPTH, grow, isZero, NO_EDGE, noteHash, plainHash, rootOf, rootWithin, sealedLeaf } from './log.ts'
 export type { Edge, Hash } from './log.ts'
 export {

@@ -1,7 +1,6 @@
-import { createRequire } from 'node:module'
 import type { Bool, Field } from 'o1js'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { libraryFile } from '../../../relay/names/money/library.ts'
+import { loadLibrary } from '../../../relay/names/money/prover.fixture.ts'
 import { circuit, type Made, type Spent } from './circuit.ts'
 import { address, commitment, node, nullifier, owner, poseidon } from './field.ts'
 
@@ -75,10 +74,7 @@ const REFUSED: Record<string, Case> = {
 describe('a payment', () => {
   let library: Library
   beforeAll(async () => {
-    Object.assign(globalThis, { self: globalThis, require: createRequire(import.meta.url) })
-    globalThis.navigator ??= { userAgent: '', hardwareConcurrency: 1 } as Navigator
-    library = (await import(/* @vite-ignore */ libraryFile())) as Library
-    await library.initializeBindings()
+    library = await loadLibrary()
   }, 60_000)
 
   const holds = async (one: Case): Promise<boolean> => {

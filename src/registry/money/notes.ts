@@ -7,16 +7,13 @@ import { enc, gConcat } from '../../base/bytes.ts'
 import { aeadSeal, aeadTryOpen, hkdfSha256 } from '../../core/index.ts'
 import { bigEndian, decode, encode, fixed, record, u8 } from '../../wire/index.ts'
 import { digest } from '../hashes.ts'
-import { address, bytesOf, commitment, isNumber, nullifier, numberOf, owner } from './field.ts'
+import { address, bytesOf, commitment, isNumber, nullifier, numberOf, owner, placeOf } from './field.ts'
 
 export const SEALED_SIZE = 122
 const KIND = { public: 1, sealed: 2 } as const
 const MARK = 8
 const MEMO = 88
 const NONCE = new Uint8Array(12)
-
-/** The rest of a note's place: a dummy never has the nullifier of a real note. */
-const REAL = 1n << 32n
 
 /** A number of 254 bits: below the field's order in any case. */
 const secretNumber = (bytes: Uint8Array): Uint8Array => {
@@ -110,4 +107,4 @@ export function readPublic(committed: Uint8Array, sealed: Uint8Array): { v: numb
 }
 
 export const nullifierOf = (nk: Uint8Array, rho: Uint8Array, index: number, isReal = true): Uint8Array =>
-  bytesOf(nullifier(numberOf(nk), numberOf(rho), BigInt(index) + (isReal ? REAL : 0n)))
+  bytesOf(nullifier(numberOf(nk), numberOf(rho), placeOf(index, isReal)))

@@ -11,7 +11,7 @@ export type Payment = ValueOf<typeof claimPayment>
 const NOBODY = new Uint8Array(32)
 
 /** Binds the proof to this very payment, and to the name that it pays for: nobody can move it to another. */
-export const contextOf = (chain: Uint8Array, payment: Omit<Payment, 'proofHash'>, name = NOBODY, ownerKeyHash = NOBODY): bigint =>
+export const contextOf = (chain: Uint8Array, payment: Omit<Payment, 'proofHash'>, name: Uint8Array = NOBODY, ownerKeyHash: Uint8Array = NOBODY): bigint =>
   numberOf(digest('pay', chain, encode(unproved, payment), name, ownerKeyHash)) >> 8n
 
 /** The seven public numbers, in the circuit's order. */

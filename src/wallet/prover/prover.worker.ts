@@ -4,7 +4,7 @@
  */
 import * as o1js from 'o1js'
 import { messageOf } from '../../base/errors.ts'
-import { circuit, commitment, nullifier, numberOf, payRequest, type PayRequest, type Spent } from '../../registry/money/index.ts'
+import { circuit, inputsOf, payRequest, type PayRequest } from '../../registry/money/index.ts'
 import { decodeWhole } from '../../wire/names/index.ts'
 
 export type ProverMessage = { id: number } & ({ op: 'payLoad' } | { op: 'payProve'; req: Uint8Array<ArrayBuffer> })
@@ -13,9 +13,6 @@ export type ProverAnswer = { id: number } & (
 )
 /** `bad`: no such request. `witness`: it proves nothing. */
 export type ProverError = 'bad' | 'witness' | 'oom' | 'internal'
-
-/** A note's place in the log, plus this for a real one: so a dummy never has a real note's nullifier. */
-const REAL = 1n << 32n
 
 class Failure extends Error {
   constructor(readonly code: ProverError, message: string) {
@@ -44,20 +41,10 @@ async function load(id: number): Promise<Payment> {
 
 async function prove(id: number, request: PayRequest): Promise<Uint8Array<ArrayBuffer>> {
   const payment = await load(id)
-  const { Bool, Field } = o1js
-  const places = [request.spent1, request.spent2].map((note) => BigInt(note.index) + (note.isReal ? REAL : 0n))
-  const notes = [request.spent1, request.spent2].map((note, i): Spent => ({
-    v: Field(note.v), nk: Field(numberOf(note.nk)), rho: Field(numberOf(note.rho)),
-    path: Array.from({ length: 32 }, (_, level) => Field(numberOf(note.path.subarray(level * 32, level * 32 + 32)))),
-    bits: Array.from({ length: 33 }, (_, bit) => Bool(((places[i]! >> BigInt(bit)) & 1n) === 1n)),
-  }))
-  const [nf1, nf2] = [request.spent1, request.spent2].map((note, i) => Field(nullifier(numberOf(note.nk), numberOf(note.rho), places[i]!)))
-  const made = [request.made1, request.made2].map(({ v, address }) => ({ v: Field(v), a: Field(numberOf(address)) }))
-  const [c1, c2] = [request.made1, request.made2].map(({ v, address }) => Field(commitment(BigInt(v), numberOf(address))))
-  const pub = { root: Field(numberOf(request.root)), nf1: nf1!, nf2: nf2!, c1: c1!, c2: c2!, out: Field(request.out), ctx: Field(numberOf(request.ctx)) }
+  const inputs = inputsOf(o1js, request)
   let proof: string
   try {
-    ({ proof } = (await payment.prove(pub, notes[0]!, notes[1]!, made[0]!, made[1]!)).toJSON())
+    ({ proof } = (await payment.prove(...inputs)).toJSON())
   } catch (error) {
     throw isOutOfMemory(error) ? error : new Failure('witness', messageOf(error))
   }
