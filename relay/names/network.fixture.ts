@@ -147,12 +147,12 @@ export interface TestClaim {
 }
 
 /** A finished claim of a free name, with the first record. */
-export function claimOf(text: string, { trust }: Pick<NamesCaller, 'trust'>, now: number, master = randomBytes(32)): TestClaim {
+export function claimOf(text: string, { trust }: Pick<NamesCaller, 'trust'>, now: number, master = randomBytes(32), addr = 'an address'): TestClaim {
   const name = blind(text)
   const [owner, lane] = [ownerKey(ownerSeed(master, 0, 0)), ownerKey(ownerSeed(master, 0, LANE))]
   const record = sealRecord(
     { index: name.index, class: 2, serial: 1, lane: 0, revision: 1, slot: now - 1_793_577_600 }, name.recordKey,
-    { display: '', profile: { about: text, mode: 2, addr: 'an address' } }, lane,
+    { display: '', profile: { about: text, mode: 2, addr } }, lane,
   )
   const sealed = sealClaim({
     index: name.index, tier: 5, sigma: randomBytes(32), nextKeyHash: randomBytes(32), origin: randomBytes(56), hint: hkdfSha256(master, new Uint8Array(0), name.index, 96),

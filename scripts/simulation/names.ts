@@ -1,18 +1,19 @@
 /** A client of names in Node, with relays that keep a registry, and a hand in each of its sockets. */
 import { IDBFactory } from 'fake-indexeddb'
 import { WebSocket } from 'ws'
-import { startNetwork, type Network } from '../../relay/names/network.fixture.ts'
+import { NamesCaller, startNetwork, type Network } from '../../relay/names/network.fixture.ts'
 import { b64enc } from '../../src/base/base64.ts'
-import { hex } from '../../src/base/bytes.ts'
+import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { plugIndexedDB } from '../../src/base/indexed.ts'
 import { waits } from '../../src/base/time.ts'
 import { makeChannel, plugWorld, type RelayEntry, type RelaySocket } from '../../src/net/index.ts'
 import { parseSpec } from '../../src/net/servers.ts'
 import { replacePool } from '../../src/net/relays.ts'
-import { blind } from '../../src/registry/index.ts'
+import { blind, makeStemKey, openCall, rowHeadOf, rowId, sealAnswer } from '../../src/registry/index.ts'
 import { clearRun } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
-import { CAPABILITY } from '../../src/wire/index.ts'
+import { CAPABILITY, decode, decodeRequest, decodeResponse, encode, encodeResponse, type ResponseOf } from '../../src/wire/index.ts'
+import { query, STEM, STEM_ANSWER, stampedCell, stemKeys } from '../../src/wire/names/index.ts'
 import { Registry } from '../../src/names/chain/index.ts'
 import { Found } from '../../src/names/found/resolve.ts'
 import type { Socket } from '../../src/names/road/entry.ts'
@@ -70,4 +71,33 @@ export async function connectNames(network: Network, own: readonly number[]): Pr
   }
   const registry = await Registry.open(b64enc(network.genesis), () => {}, dial)
   return { registry, found: new Found(registry, async (name) => blind(name)), meddlers, asked }
+}
+
+type Lie = (answer: Uint8Array, asked: Uint8Array) => Uint8Array | Promise<Uint8Array>
+
+/** A relay of the registry that lies to whoever asks it: it has its own key, so the entries can't tell, and it knows the truth. */
+export async function liar(network: Network, relay: number, lie: Lie): Promise<Meddle> {
+  const { publicKey, vote } = network.keys[relay]!
+  const row = rowId({ key: publicKey })
+  const { bytes, secret } = makeStemKey(row, { seed: vote.secret, key: vote.publicKey }, network.now() - 60, network.now() + 86_400)
+  const truth = await NamesCaller.connect(network, (relay + 1) % network.relays.length)
+  return (request, ask) => {
+    const asked = decodeRequest(request)
+    if (asked.kind !== 'Stem') return undefined
+    if (asked.type === STEM.keys) {
+      return ask(request).then((answer) => {
+        const reply = decodeResponse(answer) as ResponseOf<'Stem'>
+        const keys = decode(stemKeys, reply.body).map((key) => (bytesEq(key.subarray(0, 32), row) ? bytes : key))
+        return encodeResponse({ ...reply, body: encode(stemKeys, keys) })
+      })
+    }
+    const { cell } = decode(stampedCell, asked.body)
+    if (asked.type !== STEM.call || !bytesEq(rowHeadOf(cell), row.subarray(0, 8))) return undefined
+    return (async () => {
+      const opened = openCall(secret, cell)
+      const answer = await truth.call(relay, decode(query, opened.query))
+      const told = await lie(answer as Uint8Array, opened.query)
+      return encodeResponse({ kind: 'Stem', version: 1, type: STEM_ANSWER.reply, body: sealAnswer(opened.responseKey, told, opened.class) })
+    })()
+  }
 }

@@ -1,26 +1,79 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { claimOf, NamesCaller, type Network } from '../../relay/names/network.fixture.ts'
-import { connectNames, startNames, type Client } from '../../scripts/simulation/names.ts'
+import { connectNames, liar, startNames, type Client, type Meddle } from '../../scripts/simulation/names.ts'
+import { account_key_to_address, ed25519Public, randomBytes } from '../core/index.ts'
+import { blind, mapKey } from '../registry/index.ts'
+import { nsIdb } from '../store/index.ts'
+import { decodeRequest, encodeResponse } from '../wire/index.ts'
+import { STEM } from '../wire/names/index.ts'
 
 const SPEED = 20
 let network: Network
 let boris: Client
+const anna = randomBytes(32)
+const address = () => account_key_to_address(ed25519Public(anna))
+/** What a relay said of the name while it was free. */
+let yesterday: Uint8Array
 beforeAll(async () => {
   network = await startNames(7, SPEED)
   boris = await connectNames(network, [0, 1, 2])
+  const relay = await NamesCaller.connect(network, 1)
+  while (!relay.trust.pin.height) await relay.head()
+  yesterday = await relay.call(3, { kind: 'Lookup', height: 0, mapKey: mapKey(blind('@annabel').index, 5), held: [] }) as Uint8Array
+  relay.close()
 })
-afterAll(async () => {
-  boris.registry.close()
-  await network.stop()
-})
+afterEach(() => boris.registry.close())
+afterAll(() => network.stop())
 
 test('a free name is free, and then it leads to its owner', async () => {
   expect(await boris.found.available('annabel')).toBe('free')
   const relay = await NamesCaller.connect(network, 1)
-  await expect.poll(async () => (await relay.head(), relay.trust.pin.height), { timeout: 10_000 }).toBeGreaterThan(0)
-  await relay.push(4, claimOf('@annabel', relay, network.now()).thing)
+  await relay.head()
+  await relay.push(4, claimOf('@annabel', relay, network.now(), anna, address()).thing)
   relay.close()
   await expect.poll(() => boris.found.available('annabel'), { timeout: 20_000, interval: 300 }).toBe('taken')
-  expect((await boris.found.resolve('@Annabel')).kind).not.toBe('not_found')
+  const { kind, addr, meta } = await boris.found.resolve('@Annabel')
+  expect([kind, addr, meta.about, meta.days, meta.warn, meta.contact]).toEqual(['addr', address(), '@annabel', 0, [], undefined])
   expect(boris.registry.network).toBe('ready')
+})
+
+const cell = (answer: () => Uint8Array): Meddle => (request) =>
+  (decodeRequest(request) as { type?: number }).type === STEM.call ? Promise.resolve(answer()) : undefined
+
+describe('two of three entries', () => {
+  test.each<[string, Meddle]>([
+    ['fall silent', () => new Promise(() => {})],
+    ['want 27 bits of work', cell(() => encodeResponse({ kind: 'Stem', version: 1, type: STEM.refusal, body: Uint8Array.of(1, 27) }))],
+    ['answer with noise', () => Promise.resolve(crypto.getRandomValues(new Uint8Array(2000)))],
+    ['refuse every resolver', cell(() => encodeResponse({ kind: 'Stem', version: 1, type: STEM.refusal, body: Uint8Array.of(0, 1) }))],
+  ])('%s: the third one brings the answer', async (_how, meddle) => {
+    boris = await connectNames(network, [0, 1, 2])
+    for (const entry of [0, 1]) boris.meddlers.set(entry, meddle)
+    expect(await boris.found.available('annabel')).toBe('taken')
+    expect(await boris.found.available('nobody')).toBe('free')
+  })
+})
+
+test.each([
+  ['changes one byte', (answer: Uint8Array) => {
+    const told = answer.slice()
+    told[Math.floor(Math.random() * told.length)]! ^= 1
+    return told
+  }],
+  ['shows the state of yesterday', () => yesterday],
+])('a resolver %s: it is not believed, and another one answers', async (_how, lie) => {
+  let lies = 0
+  const lying = (answer: Uint8Array) => (lies++, lie(answer))
+  for (const liars of [[3, 4], [5, 6]]) {
+    boris = await connectNames(network, [0, 1, 2])
+    const meddlers = await Promise.all(liars.map((relay) => liar(network, relay, lying)))
+    for (const entry of [0, 1, 2]) {
+      boris.meddlers.set(entry, (request, ask) => meddlers.reduce<typeof ask>((next, meddle) => (asked) => meddle(asked, next) ?? next(asked), ask)(request))
+    }
+    for (let i = 0; i < 6; i++) {
+      for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
+      expect((await boris.found.resolve('@annabel')).addr).toBe(address())
+    }
+  }
+  expect(lies).toBeGreaterThan(0)
 })

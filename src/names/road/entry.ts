@@ -3,7 +3,7 @@
  * questions itself, and carries sealed ones to others without knowing what is asked.
  */
 import { messageOf } from '../../base/errors.ts'
-import { MINUTE_MS, withTimeout } from '../../base/time.ts'
+import { MINUTE_MS, span, withTimeout } from '../../base/time.ts'
 import { req_hello } from '../../core/index.ts'
 import { makeChannel, type RelayChannel, type RelayEntry } from '../../net/index.ts'
 import { openAnswer } from '../../registry/index.ts'
@@ -81,7 +81,7 @@ export class Entry {
       const isOwn = kind === 'Names' || type === STEM.keys
       const patience = isOwn ? this.#health.patienceMs(this.relay.key) : type === STEM.call ? CALL_MS : SOCKET_MS
       const began = performance.now()
-      const reply = await withTimeout(socket.rpc(encodeRequest({ kind, version: WRAP, type, body })), patience, 'entry').catch((error) => {
+      const reply = await withTimeout(socket.rpc(encodeRequest({ kind, version: WRAP, type, body })), span(patience), 'entry').catch((error) => {
         throw this.#silent(messageOf(error))
       })
       const answer = this.#read(reply)
@@ -104,7 +104,7 @@ export class Entry {
     // Whoever sent the push may have failed before anybody waits for its receipt.
     came.catch(() => {})
     this.#waiting.push(waiting)
-    const timer = setTimeout(() => this.#settle(waiting, (one) => one.reject(new Trouble('busy', 'no receipt'))), RECEIPT_MS)
+    const timer = setTimeout(() => this.#settle(waiting, (one) => one.reject(new Trouble('busy', 'no receipt'))), span(RECEIPT_MS))
     const stop = () => clearTimeout(timer)
     came.then(stop, stop)
     return { came, drop: (error) => this.#settle(waiting, (one) => one.reject(error)) }
@@ -138,7 +138,7 @@ export class Entry {
     socket.onConduit = (push) => this.#unaskedFor(push)
     try {
       await socket.connect()
-      await socket.rpc(req_hello(true))
+      await withTimeout(socket.rpc(req_hello(true)), span(this.#health.patienceMs(this.relay.key)), 'hello')
     } catch (error) {
       socket.close()
       if (this.#socket === socket) this.#socket = undefined

@@ -3,7 +3,7 @@
  * came to nothing is asked again by another way; what is laid down leaves once, by one entry.
  */
 import { messageOf } from '../../base/errors.ts'
-import { sleep } from '../../base/time.ts'
+import { sleep, span } from '../../base/time.ts'
 import { relayUp } from '../../net/index.ts'
 import { openAnswer, sealCall, sealPush } from '../../registry/index.ts'
 import { STEM, STEM_CODE } from '../../wire/names/index.ts'
@@ -149,14 +149,14 @@ export class WayOut implements Road {
         const answer = await sendCell(entry, STEM.call, cell)
         if (answer.kind === 'reply') return this.#opened(entry, id, openAnswer(responseKey, answer.sealed))
         if (answer.code !== STEM_CODE.busy) throw this.#refused(entry, id, answer.code)
-        if (busy === BUSY_TRIES || performance.now() - began > SILENT_MS) {
+        if (busy === BUSY_TRIES || performance.now() - began > span(SILENT_MS)) {
           this.reach.blame(id, false)
           throw new Trouble('retry', 'silent')
         }
       } finally {
         responseKey.fill(0)
       }
-      await sleep(200 + Math.random() * 800)
+      await sleep(span(200 + Math.random() * 800))
     }
   }
 
