@@ -23,6 +23,8 @@ export interface Network {
   genesis: Uint8Array
   /** Unix seconds. */
   now(): number
+  /** All clocks go on from so many seconds later. */
+  leap(seconds: number): void
   restart(relay: number): Promise<void>
   stop(): Promise<void>
 }
@@ -31,7 +33,8 @@ export interface Network {
 export async function startNetwork(many: number, speed = 1, grants: readonly Uint8Array[] = []): Promise<Network> {
   await coreInit()
   const begun = Date.now()
-  const clock = () => begun + (Date.now() - begun) * speed
+  let leapt = 0
+  const clock = () => begun + leapt + (Date.now() - begun) * speed
   const folders = await Promise.all(Array.from({ length: many }, () => mkdtemp(join(tmpdir(), 'zelna-names-'))))
   const keys = await Promise.all(folders.map((folder) => relayKeys(folder, false, randomBytes, () => {})))
   const genesis = writeGenesis({
@@ -47,7 +50,7 @@ export async function startNetwork(many: number, speed = 1, grants: readonly Uin
   }
   await Promise.all(relays.map(join_))
   return {
-    relays, keys, genesis, now: () => Math.floor(clock() / 1000),
+    relays, keys, genesis, now: () => Math.floor(clock() / 1000), leap: (seconds) => void (leapt += seconds * 1000),
     async restart(i) {
       const { port } = relays[i]!
       await relays[i]!.stop()

@@ -3,6 +3,7 @@ import { claimOf, NamesCaller, type Network } from '../../relay/names/network.fi
 import { connectNames, liar, startNames, type Client, type Meddle } from '../../scripts/simulation/names.ts'
 import { account_key_to_address, ed25519Public, randomBytes } from '../core/index.ts'
 import { blind, mapKey } from '../registry/index.ts'
+import { sleep } from '../base/time.ts'
 import { nsIdb } from '../store/index.ts'
 import { decodeRequest, encodeResponse } from '../wire/index.ts'
 import { STEM } from '../wire/names/index.ts'
@@ -76,4 +77,19 @@ test.each([
     }
   }
   expect(lies).toBeGreaterThan(0)
+})
+
+test('who was away for weeks follows the signers from turn to turn', async () => {
+  boris = await connectNames(network, [0, 1, 2])
+  for (let week = 0; week < 3; week++) {
+    network.leap(7 * 86_400)
+    await sleep(1500)
+  }
+  for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
+  const { trust } = boris.registry
+  const before = trust.week
+  expect((await boris.found.resolve('@annabel')).addr).toBe(address())
+  expect(trust.week - before).toBe(3)
+  const again = await connectNames(network, [0, 1, 2])
+  expect(again.registry.trust.pin).toEqual(trust.pin)
 })
