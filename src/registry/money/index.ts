@@ -1,4 +1,5 @@
 /** Money: notes, the circuit that moves them, and what proves it. A door of its own, since it comes with the wallet. */
+export { amountText, readAmount } from './amounts.ts'
 export { circuit, inputsOf } from './circuit.ts'
 export type { Made, Public, Spent } from './circuit.ts'
 export { checkDigits, codeKind, grouped, isSameCode, readCode, writeCode } from './codes.ts'

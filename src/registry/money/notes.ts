@@ -50,6 +50,8 @@ export interface Note {
 }
 export interface Output {
   v: number
+  /** Which only whoever is paid, and whoever pays, can know. */
+  rho?: Uint8Array
   address: Uint8Array
   commitment: Uint8Array
   sealed: Uint8Array
@@ -64,7 +66,7 @@ export function payTo(to: Payee, v: number, memo: Uint8Array): Output {
   const place = addressFor(to, plain)
   const committed = bytesOf(commitment(BigInt(v), numberOf(place)))
   const sealed = aeadSeal(sealKey(to, committed), NONCE, plain)
-  return { v, address: place, commitment: committed, sealed: gConcat(Uint8Array.of(KIND.sealed), markOf(to, committed), sealed) }
+  return { v, rho: rhoFor(to, plain), address: place, commitment: committed, sealed: gConcat(Uint8Array.of(KIND.sealed), markOf(to, committed), sealed) }
 }
 
 const rhoFor = (to: Payee, plain: Uint8Array): Uint8Array => secretNumber(digest('rho', to.view, to.owner, plain))

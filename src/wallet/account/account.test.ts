@@ -1,0 +1,174 @@
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { bytesEq } from '../../base/bytes.ts'
+import { coreInit } from '../../core/index.ts'
+import { V } from '../../registry/index.ts'
+import { noteHash, publicAddress, readAmount, rootWithin, writeCode } from '../../registry/money/index.ts'
+import { SET } from '../../wire/names/index.ts'
+import { Account, WARN, type Rules, type View } from './account.ts'
+import { Copy } from './copy.ts'
+import { logsOf, TestLedger } from './ledger.fixture.ts'
+
+beforeAll(() => coreInit())
+const NOW = 1_800_000_000
+const seed = new Uint8Array(32).fill(9)
+
+let ledger: TestLedger
+let rules: Rules
+beforeEach(() => {
+  ledger = new TestLedger()
+  const { address } = publicAddress(seed)
+  rules = { chain: new Uint8Array(32), prices: { prices: [5000, 500, 50, 10, 0].map((v) => v * V), fees: [V / 100, V / 10, V], keptPercent: 5 }, grants: [{ at: 1, v: 100 * V, address }] }
+})
+
+class Person {
+  readonly copy = new Copy()
+  readonly logs = logsOf(this.copy)
+  account: Account
+  now = NOW
+
+  constructor(readonly master: Uint8Array, backup?: Uint8Array) {
+    this.account = new Account(rules, master, backup, backup && NOW - 7200)
+  }
+  get view(): View {
+    return { point: { ...ledger.point, slot: this.now }, isWhole: true }
+  }
+  async look(): Promise<string> {
+    await this.account.scan(this.logs, ledger.follow(this.copy), this.now)
+    return this.account.balance().total
+  }
+  async send(to: Person, amount: string, land = true): Promise<string> {
+    const { code, check } = to.account.issue()
+    const spend = this.account.pay(this.view, code, check, amount, 'for the boat', 0, this.now)
+    this.account.markSent(spend.nf1, 1, this.now)
+    if (land) expect(await ledger.land(spend, this.logs)).toBe(true)
+    return spend.nf1
+  }
+  /** Enters the voucher of the first block, and moves it. */
+  async begin(): Promise<void> {
+    const code = writeCode('B', { seed, v: 100 * V })
+    ledger.give(100 * V, publicAddress(seed).address)
+    await this.look()
+    const sweep = this.account.sweep(this.view, await this.account.enter(code, this.logs, this.now), 0, this.now)
+    this.account.markSent(sweep.nf1, 1, this.now)
+    await ledger.land(sweep, this.logs)
+    await this.look()
+    expect(this.account.fate(code)).toEqual({ fate: 'ours', uv: 100 * V - V / 100 })
+  }
+}
+const person = (number: number) => new Person(new Uint8Array(32).fill(number))
+
+test('the copy of the logs is what one block proves, and gives the way to each note', () => {
+  for (let i = 1; i < 600; i++) ledger.give(i, publicAddress(new Uint8Array(32).fill(i % 250)).address)
+  const copy = new Copy()
+  const { notesRoot } = ledger.follow(copy)
+  const hash = noteHash()
+  for (const index of [0, 255, 256, 598]) {
+    let above: Uint8Array = ledger.notes[index]!.slice(0, 32)
+    const path = copy.path(index)
+    for (let level = 0; level < 32; level++) {
+      const beside = path.slice(level * 32, level * 32 + 32)
+      above = Math.floor(index / 2 ** level) % 2 ? hash.join(beside, above) : hash.join(above, beside)
+    }
+    expect(bytesEq(above, notesRoot)).toBe(true)
+  }
+  expect(bytesEq(rootWithin(hash, ledger.notes.map((leaf) => leaf.slice(0, 32)), 32), notesRoot)).toBe(true)
+  // One leaf that a relay made up: nothing of it counts.
+  const point = ledger.point
+  const other = new Copy()
+  const bent = ledger.tile(SET.notes, 0).map((byte, i) => (i === 200 ? byte ^ 1 : byte))
+  other.take(bent, point, SET.notes, 0, 599)
+  for (const tile of [1, 2]) other.take(ledger.tile(SET.notes, tile), point, SET.notes, tile, 599)
+  expect([other.check(point), other.checked.notes]).toEqual([false, 0])
+})
+
+describe('an account', () => {
+  test('pays and is paid, and no V is made or lost', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    let fees = V / 100
+    let [from, to] = [anna, boris]
+    for (let i = 0; i < 40; i++) {
+      const sum = readAmount(from.account.balance().available_now)! / V
+      const amount = Math.floor((sum - 0.01) * (0.2 + (i % 7) / 10) * 100) / 100
+      if (amount > 0.02) {
+        await from.send(to, amount.toFixed(2).replace('.', ','))
+        fees += V / 100
+      }
+      await Promise.all([anna.look(), boris.look()])
+      if (i % 3) [from, to] = [to, from]
+    }
+    const money = [anna, boris].reduce((all, { account }) => all + readAmount(account.balance().total)! + readAmount(account.balance().dust)!, 0)
+    expect(money + fees).toBe(100 * V)
+  })
+
+  test('finds all of its money again from its secret and a copy, also one from before the last codes', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const early = boris.account.backup()
+    for (const amount of ['1', '2', '3,50']) {
+      await anna.send(boris, amount)
+      await Promise.all([anna.look(), boris.look()])
+    }
+    const again = new Person(boris.master, early)
+    expect(() => again.account.issue()).toThrow('ScanPending')
+    expect(await again.look()).toBe('6,50')
+    expect(again.account.issue().code).toBe(boris.account.issue().code)
+  })
+
+  test('sends again only what it sent, and another device leaves those notes alone', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const nf1 = await anna.send(boris, '5', false)
+    const restored = new Person(anna.master, anna.account.backup())
+    await restored.look()
+    expect(restored.account.balance().total).toBe('0,00')
+    const [orphan] = restored.account.orphans()
+    expect(orphan!.v).toBe('99,98')
+
+    anna.now += 7200
+    await anna.look()
+    expect(anna.account.stateOf(nf1)).toBe('dead')
+    const back = restored.account.reclaim(orphan!.goal, 0, NOW)
+    expect(await ledger.land(anna.account.retry(nf1), anna.logs)).toBe(true)
+    expect(await ledger.land(back, restored.logs)).toBe(false)
+    await Promise.all([anna.look(), boris.look()])
+    expect([anna.account.stateOf(nf1), boris.account.balance().total]).toEqual(['included', '5,00'])
+  })
+
+  test('asks before others could learn something, and says what is missing', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const { code, check } = boris.account.issue()
+    const pay = (amount: string, digits = check, ack = 0, isWhole = true) => () =>
+      anna.account.pay({ ...anna.view, isWhole }, code, digits, amount, '', ack, NOW).nf1
+    expect(pay('1', '1'.repeat(20))).toThrow('NotConfirmed')
+    expect(pay('1,001')).toThrow('Amount')
+    expect(pay('500')).toThrow('Insufficient { available_now: 99990000, total: 99990000 }')
+    expect(pay('1', check, 0, false)).toThrow('NeedConsent(Pause)')
+    const nf1 = pay('1', check, WARN.pause, false)()
+    expect(pay('1')).toThrow('Insufficient')
+    anna.account.discard(nf1)
+    expect(pay('1')()).toBe(nf1)
+  })
+
+  test('gives money as a code, which only one can take', async () => {
+    const [anna, boris, clara] = [person(1), person(2), person(3)]
+    await anna.begin()
+    const gift = anna.account.give(anna.view, '20', 0, NOW)
+    expect(anna.account.giftCode(gift.nf1)).toBeUndefined()
+    anna.account.markSent(gift.nf1, 1, NOW)
+    const code = anna.account.giftCode(gift.nf1)!
+    await boris.look()
+    await expect(boris.account.enter(code, boris.logs, NOW)).rejects.toThrow('NotFound')
+    await ledger.land(gift, anna.logs)
+    await Promise.all([anna, boris, clara].map((one) => one.look()))
+    expect(anna.account.ownGifts()).toMatchObject([{ v: '20,00' }])
+    const [first, second] = await Promise.all([boris, clara].map(async (one) => one.account.sweep(one.view, await one.account.enter(code, one.logs, NOW), 0, NOW)))
+    boris.account.markSent(first!.nf1, 1, NOW)
+    clara.account.markSent(second!.nf1, 1, NOW)
+    expect([await ledger.land(first!, boris.logs), await ledger.land(second!, clara.logs)]).toEqual([true, false])
+    expect([await boris.look(), await clara.look(), await anna.look()]).toEqual(['19,99', '0,00', '79,98'])
+    expect([boris, clara].map(({ account }) => account.fate(code).fate)).toEqual(['ours', 'theirs'])
+    expect(anna.account.ownGifts()).toEqual([])
+  })
+})

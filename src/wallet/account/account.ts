@@ -1,0 +1,485 @@
+/**
+ * The rules of an account's money: which notes are its own, what a spend takes of them, and what a person must agree to first.
+ * A note feeds one spend at a time; what may have left the device goes out again only as itself.
+ */
+import { bytesEq, enc, hex } from '../../base/bytes.ts'
+import { randomBytes } from '../../core/index.ts'
+import { digest, priceOf, Refusal, type Prices } from '../../registry/index.ts'
+import {
+  amountText, checkDigits, nullifierOf, payTo, publicAddress, publicNote, purse, readAmount, readCode, writeCode, type CodeOf,
+  type Output,
+} from '../../registry/money/index.ts'
+import { decode, encode, list, record, utf8 } from '../../wire/index.ts'
+import { n32, n64 } from '../../wire/names/index.ts'
+import type { FoundNote, Logs, Point } from '../logs.ts'
+import { choose, goalOf, Keys, reach, readTag, tagOf, type OwnNote, type Pocket } from './notes.ts'
+import { Spend, type Plan, type SpendKind } from './spend.ts'
+
+/** Numbers that are looked for beyond those handed out: a copy may come from before the last ones. */
+const AHEAD = 20
+const AHEAD_RELAYS = 32
+const MOST_DEEP = 100_000
+const RESTORE_WARN_S = 3600
+/** Two vouchers moved one right after the other can be linked. */
+const GIFT_GAP_S = 1800
+/** A stamp counts for an hour, and a relay may hold what it takes for a minute. */
+const DEAD_S = 3900
+const NOTHING = new Uint8Array(0)
+
+/** What a person agreed to, before others could learn it by a spend. */
+export const WARN = {
+  pause: 1, recent_restore: 2, fee_step: 4, fast_merge: 8, gift_visible: 16, gift_linkable: 32, few_sources: 64, relay_income: 128,
+} as const
+export type Warning = keyof typeof WARN
+
+export interface Rules {
+  chain: Uint8Array
+  prices: Prices
+  grants: readonly { at: number; v: number; address: Uint8Array }[]
+}
+
+/** What may be spent now, and over which block. `isWhole`: all of the network takes part. */
+export interface View {
+  point: Point & { slot: number }
+  isWhole: boolean
+}
+
+export interface Voucher {
+  seed: Uint8Array
+  v: number
+}
+
+const saved = record({
+  issued: n32, gifts: n32, refunds: n32, relays: n32,
+  /** Notes of spends that may have left: nobody else may touch them before the log says how they ended. */
+  exposed: list(record({ kind: utf8(16), nullifiers: list(utf8(64), 2), at: n64 }), 256),
+})
+interface Exposed {
+  kind: string
+  nullifiers: string[]
+  at: number
+}
+
+function need(holds: boolean, reason: string): asserts holds {
+  if (!holds) throw new Refusal('wallet', reason)
+}
+
+/** From 0 to 1, by good randomness. */
+const chance = (): number => randomBytes(4).reduce((sum, byte) => sum * 256 + byte, 0) / 2 ** 32
+
+export class Account {
+  readonly #keys: Keys
+  #issued = 0
+  #gifts = 0
+  #refunds = 0
+  #relays = 0
+  #exposed: Exposed[] = []
+  #notes = new Map<number, OwnNote>()
+  #spent = new Set<string>()
+  readonly #vouchers = new Map<string, Voucher>()
+  readonly #spends = new Map<string, Spend>()
+  /** Purses that were looked for, and up to which leaf. */
+  readonly #looked = new Map<string, number>()
+  /** A taken-in copy builds nothing before one whole look. */
+  #isScanned: boolean
+  #lastGift = 0
+
+  /** `backup`: of this account on this chain. `restoredAt`: when a copy from elsewhere was taken in. */
+  constructor(private readonly rules: Rules, master: Uint8Array, backup?: Uint8Array, private readonly restoredAt = 0) {
+    this.#keys = new Keys(master.slice(), rules.chain)
+    this.#isScanned = !backup
+    if (!backup) return
+    const { issued, gifts, refunds, relays, exposed } = decode(saved, backup)
+    this.#issued = issued
+    this.#gifts = gifts
+    this.#refunds = refunds
+    this.#relays = relays
+    this.#exposed = exposed
+  }
+
+  /** Keys, counters and what is in flight: a restore finds everything else in the logs. */
+  backup(): Uint8Array {
+    return encode(saved, { issued: this.#issued, gifts: this.#gifts, refunds: this.#refunds, relays: this.#relays, exposed: this.#exposed })
+  }
+
+  wipe(): void {
+    this.#keys.wipe()
+    for (const { seed } of this.#vouchers.values()) seed.fill(0)
+    for (const { nk } of this.#notes.values()) nk.fill(0)
+    this.#notes.clear()
+  }
+
+  // Being paid
+
+  issue(): { code: string; check: string } {
+    need(this.#isScanned, 'ScanPending')
+    const { owner, view } = this.#keys.purse('receive', this.#issued++)
+    return { code: writeCode('A', { owner, view }), check: checkDigits({ owner, view }) }
+  }
+
+  /** Where a lost claim's money comes back: a fresh address for each. */
+  refundAddress(): Uint8Array {
+    return this.#keys.address('refund', this.#refunds++).address
+  }
+
+  /** The next address for a relay's income, bound by the operator's paper key. */
+  addRelay(paperKey: string): { i: number; line: string } {
+    let seed: Uint8Array
+    try {
+      ({ seed } = readCode('K', paperKey))
+    } catch {
+      throw new Refusal('wallet', 'BindSeed')
+    }
+    const { address } = this.#keys.address('reward', this.#relays)
+    const bond = digest('bond', seed, address).slice(0, 16)
+    return { i: this.#relays++, line: `ZELNA_REWARD_ADDR=${writeCode('P', { address, bond })}` }
+  }
+  get relays(): number {
+    return this.#relays
+  }
+
+  // Looking
+
+  /** Finds what came and what was spent since the last look. */
+  async scan(logs: Logs, point: Point, now: number, deeper = 0): Promise<number> {
+    const before = this.#notes.size
+    const depth = Math.min(Math.max(0, Math.trunc(deeper) || 0), MOST_DEEP)
+    for (let isMore = true; isMore;) {
+      const wanted = this.#wanted(depth)
+      const fresh = { purses: wanted.purses.filter(({ tag }) => !this.#looked.has(tag)), addresses: wanted.addresses.filter(({ tag }) => !this.#looked.has(tag)) }
+      const from = Math.min(point.notesSize, ...this.#looked.values())
+      const found = [...(fresh.purses.length || fresh.addresses.length ? await logs.find(fresh, 0) : []), ...(from < point.notesSize && this.#looked.size ? await logs.find(wanted, from) : [])]
+      for (const { tag } of [...wanted.purses, ...wanted.addresses]) this.#looked.set(tag, point.notesSize)
+      for (const note of found) this.#keep(note)
+      // A number that was paid moves the window.
+      isMore = this.#wanted(depth).purses.some(({ tag }) => !this.#looked.has(tag)) || this.#wanted(depth).addresses.some(({ tag }) => !this.#looked.has(tag))
+    }
+    const open = [...this.#notes.values()].map(({ nullifier }) => nullifier).filter((one) => !this.#spent.has(one))
+    const watched = [...new Set([...open, ...this.#exposed.flatMap(({ nullifiers }) => nullifiers)])]
+    const gone = await logs.spent(watched)
+    watched.forEach((one, i) => gone[i] && this.#spent.add(one))
+    for (const spend of this.#spends.values()) await this.#judge(spend, logs, now)
+    this.#exposed = this.#exposed.filter(({ nullifiers }) => !nullifiers.some((one) => this.#spent.has(one)))
+    this.#isScanned = true
+    return this.#notes.size - before
+  }
+
+  async #judge(spend: Spend, logs: Logs, now: number): Promise<void> {
+    if (spend.state !== 'sent' && spend.state !== 'dead') return
+    if (this.#spent.has(spend.nf1)) spend.state = (await logs.placeOf(spend.plan.made[0].commitment)) >= 0 ? 'included' : 'lost'
+    else if (now - spend.sentAt > DEAD_S) spend.state = 'dead'
+  }
+
+  #wanted(depth: number) {
+    const some = <P extends Pocket>(pocket: P, many: number) => Array.from({ length: many }, (_, i) => ({ pocket, i, tag: tagOf(pocket, i) }))
+    return {
+      purses: [
+        ...some('receive', this.#issued + AHEAD + depth), ...some('gift', this.#gifts + AHEAD), ...some('change', 1),
+      ].map(({ pocket, i, tag }) => ({ tag, owner: this.#keys.purse(pocket, i).owner, view: this.#keys.purse(pocket, i).view })),
+      addresses: [...some('refund', this.#refunds + AHEAD), ...some('reward', this.#relays + AHEAD_RELAYS + depth)]
+        .map(({ pocket, i, tag }) => ({ tag, address: this.#keys.address(pocket, i).address })),
+    }
+  }
+
+  #keep({ index, v, tag, rho }: FoundNote): void {
+    const { pocket, number } = readTag(tag)
+    if (this.#notes.has(index)) return
+    const isPublic = pocket === 'refund' || pocket === 'reward'
+    const { nk, rho: place } = isPublic ? this.#keys.address(pocket, number) : { nk: this.#keys.purse(pocket, number).nk, rho: rho! }
+    this.#notes.set(index, { index, v, nk, rho: place, nullifier: hex(nullifierOf(nk, place, index)), pocket, tag })
+    const next = number + 1
+    if (pocket === 'receive') this.#issued = Math.max(this.#issued, next)
+    if (pocket === 'gift') this.#gifts = Math.max(this.#gifts, next)
+    if (pocket === 'refund') this.#refunds = Math.max(this.#refunds, next)
+    if (pocket === 'reward') this.#relays = Math.max(this.#relays, next)
+  }
+
+  // What there is
+
+  /** Not taken by a spend, and not possibly on its way by one of another device. */
+  #free(pockets: readonly OwnNote['pocket'][]): OwnNote[] {
+    const held = new Set([
+      ...[...this.#spends.values()].flatMap((spend) => (['included', 'lost'].includes(spend.state) ? [] : spend.nullifiers)),
+      ...this.#exposed.flatMap(({ nullifiers }) => nullifiers),
+    ])
+    return [...this.#notes.values()].filter(({ pocket, nullifier }) => pockets.includes(pocket) && !held.has(nullifier) && !this.#spent.has(nullifier))
+  }
+  get #fee(): number {
+    return this.rules.prices.fees[0]!
+  }
+  get #money(): OwnNote[] {
+    return this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v > this.#fee)
+  }
+
+  balance(): Record<'total' | 'available_now' | 'preparing' | 'incoming' | 'gifts_in' | 'sending' | 'dust' | 'relay_income', string> {
+    const sum = (notes: readonly { v: number }[]) => notes.reduce((all, { v }) => all + v, 0)
+    const money = this.#money
+    const available = reach(money)
+    const flying = [...this.#spends.values()].filter(({ state }) => state === 'sent' || state === 'built')
+    const small = this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v <= this.#fee)
+    const parts = {
+      total: sum(money), available_now: available, preparing: sum(money) - available, incoming: 0, gifts_in: sum(this.#free(['voucher'])),
+      sending: sum(flying.flatMap(({ plan }) => plan.notes)), dust: sum(small), relay_income: sum(money.filter(({ pocket }) => pocket === 'reward')),
+    }
+    return Object.fromEntries(Object.entries(parts).map(([name, v]) => [name, amountText(v)])) as ReturnType<Account['balance']>
+  }
+
+  // Spending
+
+  #agreed(ack: number, warnings: readonly (Warning | false)[]): void {
+    for (const warning of warnings) {
+      if (!warning || ack & WARN[warning]) continue
+      const name = warning.replace(/(^|_)(\w)/g, (_all, _dash, letter: string) => letter.toUpperCase())
+      throw new Refusal('wallet', `NeedConsent(${name})`)
+    }
+  }
+
+  #usual(view: View, now: number, notes: readonly OwnNote[]): (Warning | false)[] {
+    return [
+      !view.isWhole && 'pause', this.restoredAt > now - RESTORE_WARN_S && 'recent_restore', notes.some(({ pocket }) => pocket === 'reward') && 'relay_income',
+    ]
+  }
+
+  /** To somebody, of the smallest notes that are enough. What is left comes back. */
+  #build(kind: SpendKind, notes: readonly OwnNote[], to: Output | undefined, out: number, extra: Partial<Plan> = {}): Spend {
+    const rest = notes.reduce((sum, { v }) => sum + v, 0) - (to?.v ?? 0) - out
+    need(rest >= 0, 'TooSmall')
+    // Two notes in each payment, whatever it does; equal ones would tell which.
+    const own = (v: number) => payTo(this.#keys.purse('change'), v, randomBytes(32))
+    const [there, change] = [to ?? own(0), own(rest)]
+    const changeAt = chance() < 0.5 ? 0 : 1
+    const made: [Output, Output] = changeAt ? [there, change] : [change, there]
+    const spend = new Spend({ kind, notes, made, changeAt, out, step: 0, ...extra }, this.rules.chain)
+    this.#spends.set(spend.nf1, spend)
+    return spend
+  }
+
+  #choose(v: number): OwnNote[] {
+    need(this.#isScanned, 'ScanPending')
+    const money = this.#money
+    const notes = choose(money, v)
+    if (notes) return notes
+    throw new Refusal('wallet', `Insufficient { available_now: ${reach(money)}, total: ${money.reduce((sum, note) => sum + note.v, 0)} }`)
+  }
+
+  #amount(text: string): number {
+    const v = readAmount(text)
+    need(v !== undefined && v > 0 && /^\d+(,\d{1,2})?$/.test(text.trim()), 'Amount')
+    return v
+  }
+
+  pay(view: View, code: string, digits: string, amount: string, memo: string, ack: number, now: number): Spend {
+    const payee = readCode('A', code)
+    need(checkDigits(payee) === digits.replace(/\D/g, ''), 'NotConfirmed')
+    const v = this.#amount(amount)
+    const words = enc(memo)
+    need(words.length <= 88, 'Memo')
+    const notes = this.#choose(v + this.#fee)
+    this.#agreed(ack, this.#usual(view, now, notes))
+    return this.#build('Pay', notes, payTo(payee, v, words), this.#fee)
+  }
+
+  /** Money as a code: whoever enters it first has it. */
+  give(view: View, amount: string, ack: number, now: number): Spend {
+    const v = this.#amount(amount)
+    const notes = this.#choose(v + this.#fee)
+    this.#agreed(ack, this.#usual(view, now, notes))
+    const gift = this.#gifts++
+    return this.#build('Gift', notes, payTo(this.#keys.purse('gift', gift), v, NOTHING), this.#fee, { gift })
+  }
+
+  /** Only once its spend may have left: before that it is worth nothing. */
+  giftCode(nf1: string): string | undefined {
+    const { plan, state } = this.#spends.get(nf1) ?? {}
+    if (plan?.gift !== undefined && state !== 'built') return writeCode('B', { seed: this.#keys.seed('gift', plan.gift), v: given(plan).v })
+    const note = [...this.#notes.values()].find(({ pocket, nullifier }) => pocket === 'gift' && nullifier === nf1)
+    return note && writeCode('B', { seed: this.#keys.seed('gift', readTag(note.tag).number), v: note.v })
+  }
+
+  /** Gifts of one's own that nobody took. Named by their notes once those are in the log. */
+  ownGifts(): { nf1: string; v: string; idx: number }[] {
+    const waiting = [...this.#spends.values()].filter(({ plan, state }) => plan.kind === 'Gift' && state === 'sent')
+    return [
+      ...waiting.map(({ nf1, plan }) => ({ nf1, v: amountText(given(plan).v), idx: -1 })),
+      ...this.#free(['gift']).map(({ nullifier, v, index }) => ({ nf1: nullifier, v: amountText(v), idx: index })),
+    ]
+  }
+
+  // Vouchers
+
+  /** Whether a code's note is in the log; it counts as a voucher until it was moved. */
+  async enter(code: string, logs: Logs, now: number): Promise<number> {
+    const voucher = readCode('B', code)
+    need(voucher.v > this.#fee, 'TooSmall')
+    const gift = purse(voucher.seed)
+    const grant = publicAddress(voucher.seed)
+    const asGift = payTo(gift, voucher.v, NOTHING)
+    const asGrant = publicNote(voucher.v, grant.address)
+    for (const [output, nk, rho] of [[asGift, gift.nk, undefined], [asGrant, grant.nk, grant.rho]] as const) {
+      const index = await logs.placeOf(output.commitment)
+      if (index < 0) continue
+      const place = rho ?? (await logs.find({ purses: [{ ...gift, tag: tagOf('gift', 0) }], addresses: [] }, index)).find((note) => note.index === index)?.rho
+      need(place !== undefined, 'NotFound')
+      const nullifier = hex(nullifierOf(nk, place, index))
+      if ((await logs.spent([nullifier]))[0]) this.#spent.add(nullifier)
+      const tag = voucherTag(voucher)
+      this.#vouchers.set(tag, voucher)
+      if (!this.#notes.has(index)) this.#notes.set(index, { index, v: voucher.v, nk, rho: place, nullifier, pocket: 'voucher', tag })
+      need(!this.#spent.has(nullifier), 'AlreadyUsed')
+      return index
+    }
+    const coming = this.rules.grants.find(({ address }) => bytesEq(address, grant.address))
+    throw coming && coming.at > now ? new Refusal('wallet', `Wait { until: ${coming.at} }`) : new Refusal('wallet', 'NotFound')
+  }
+
+  /** When the next voucher may be moved unasked. */
+  sweepAt(now: number): number {
+    return Math.max(now, this.#lastGift && this.#lastGift + GIFT_GAP_S + Math.floor(chance() * GIFT_GAP_S))
+  }
+
+  /** Moves a voucher, or a gift of one's own that nobody took, to the balance. */
+  sweep(view: View, index: number, ack: number, now: number): Spend {
+    need(this.#isScanned, 'ScanPending')
+    const note = this.#free(['voucher', 'gift']).find((one) => one.index === index)
+    need(note !== undefined, 'NotFound')
+    if (now < this.#lastGift + GIFT_GAP_S && !(ack & WARN.gift_linkable)) throw new Refusal('wallet', `Wait { until: ${this.sweepAt(now)} }`)
+    this.#agreed(ack, [!view.isWhole && 'pause'])
+    const spend = this.#build('Sweep', [note], undefined, this.#fee)
+    this.#lastGift = now
+    return spend
+  }
+
+  /** How a voucher ended, by the logs alone. */
+  fate(code: string): { fate: 'unseen' | 'free' | 'pending' | 'ours' | 'theirs'; uv?: number } {
+    const tag = voucherTag(readCode('B', code))
+    const note = [...this.#notes.values()].find((one) => one.tag === tag)
+    if (!note) return { fate: 'unseen' }
+    const spend = [...this.#spends.values()].find(({ nullifiers }) => nullifiers.includes(note.nullifier))
+    if (!this.#spent.has(note.nullifier)) return { fate: 'free' }
+    if (spend?.state === 'included' || this.#wasOurs(note)) return { fate: 'ours', uv: note.v - this.#fee }
+    return { fate: 'theirs' }
+  }
+  /** After a restart no spend is known; what it moved is. */
+  #wasOurs({ v }: OwnNote): boolean {
+    return this.#exposed.length > 0 && [...this.#notes.values()].some((note) => note.pocket === 'change' && note.v === v - this.#fee)
+  }
+
+  // Names
+
+  warningsOf(view: View, tier: number, now: number): Warning[] {
+    const notes = choose(this.#money, priceOf(this.rules.prices, tier)) ?? []
+    const many = this.rules.grants.filter(({ at, v }) => at <= view.point.slot && v >= priceOf(this.rules.prices, tier)).length
+    return [...this.#usual(view, now, notes), many > 0 && many < 3 && ('few_sources' as const)].filter((one) => one !== false)
+  }
+
+  /** Pays the price of a name, for one claim alone. */
+  payName(view: View, tier: number, claim: { name: Uint8Array; owner: Uint8Array }, ack: number, now: number): Spend {
+    const price = priceOf(this.rules.prices, tier)
+    const notes = this.#choose(price)
+    this.#agreed(ack, this.warningsOf(view, tier, now))
+    return this.#build('Claim', notes, undefined, price, { claim })
+  }
+
+  // What may have left
+
+  /** Right before the first byte leaves; the record is then written before it does. */
+  markSent(nf1: string, height: number, now: number): void {
+    const spend = this.#spends.get(nf1)
+    need(spend !== undefined, 'UnknownSpend')
+    spend.state = 'sent'
+    spend.sentAt = now
+    spend.sentHeight ||= height
+    if (!this.#exposed.some(({ nullifiers }) => nullifiers[0] === nf1)) this.#exposed.push({ kind: spend.plan.kind, nullifiers: spend.nullifiers, at: now })
+  }
+
+  /** Its notes are free again. Of what may have left only this try is dropped. */
+  discard(nf1: string): void {
+    if (this.#spends.get(nf1)?.state === 'built') this.#spends.delete(nf1)
+  }
+
+  stateOf(nf1: string): Spend['state'] {
+    return this.#spends.get(nf1)?.state ?? 'none'
+  }
+
+  /** The same notes to the same people: only one of all its tries can land. */
+  retry(nf1: string): Spend {
+    const spend = this.#spends.get(nf1)
+    need(spend !== undefined && (spend.state === 'sent' || spend.state === 'dead'), 'UnknownSpend')
+    return this.#again(spend, spend.plan)
+  }
+
+  /** With a higher fee, of the change. */
+  bump(nf1: string, step: number, ack: number): Spend {
+    const spend = this.#spends.get(nf1)
+    const fee = this.rules.prices.fees[step]
+    need(spend?.plan.kind === 'Pay' && spend.state === 'sent' && step > spend.plan.step && fee !== undefined, 'UnknownSpend')
+    this.#agreed(ack, ['fee_step'])
+    const { made, out, changeAt } = spend.plan
+    const rest = made[changeAt].v - (fee - out)
+    need(rest >= 0, 'TooSmall')
+    const change = payTo(this.#keys.purse('change'), rest, randomBytes(32))
+    return this.#again(spend, { ...spend.plan, made: changeAt ? [made[0], change] : [change, made[1]], out: fee, step })
+  }
+
+  #again(earlier: Spend, plan: Plan): Spend {
+    const spend = new Spend(plan, this.rules.chain, earlier)
+    spend.state = earlier.state
+    spend.sentAt = earlier.sentAt
+    spend.sentHeight = earlier.sentHeight
+    this.#spends.set(spend.nf1, spend)
+    return spend
+  }
+
+  /** Transfers of this run that are not in a block, with the fee of the next step. */
+  pending(): { nf1: string; kind: SpendKind; state: Spend['state']; step: number; height: number; next?: string }[] {
+    return [...this.#spends.values()].filter(({ state }) => state !== 'included' && state !== 'lost').map(({ nf1, state, sentHeight, plan }) => {
+      const next = plan.kind === 'Pay' ? this.rules.prices.fees[plan.step + 1] : undefined
+      return { nf1, kind: plan.kind, state, step: plan.step, height: sentHeight, ...(next !== undefined && { next: amountText(next) }) }
+    })
+  }
+
+  /** Notes of spends that this device knows nothing more of. */
+  orphans(): { goal: string; v: string }[] {
+    return this.#orphaned().map(({ goal, notes }) => ({ goal, v: amountText(notes.reduce((sum, { v }) => sum + v, 0) - this.#fee) }))
+  }
+  #orphaned(): { goal: string; notes: OwnNote[] }[] {
+    return this.#exposed.filter(({ kind, nullifiers }) => kind !== 'Claim' && !this.#spends.has(nullifiers[0]!)).flatMap(({ nullifiers }) => {
+      const notes = [...this.#notes.values()].filter(({ nullifier }) => nullifiers.includes(nullifier) && !this.#spent.has(nullifier))
+      return notes.length ? [{ goal: goalOf(nullifiers), notes }] : []
+    })
+  }
+
+  reclaim(goal: string, ack: number, now: number): Spend {
+    const found = this.#orphaned().find((one) => one.goal === goal)
+    need(found !== undefined, 'NotFound')
+    this.#agreed(ack, [this.restoredAt > now - RESTORE_WARN_S && 'recent_restore'])
+    return this.#build('Reclaim', found.notes, undefined, this.#fee)
+  }
+
+  /** A claim that was given up after it was sent: its notes may come back. */
+  dropClaim(nf1: string): void {
+    this.#spends.delete(nf1)
+    this.#exposed = this.#exposed.map((one) => (one.nullifiers[0] === nf1 ? { ...one, kind: 'Dropped' } : one))
+  }
+
+  /** Two small notes that should be one: so that the balance can be spent at once. */
+  merge(view: View): Spend | undefined {
+    const notes = this.#money.sort((a, b) => a.v - b.v).slice(0, 2)
+    return view.isWhole && this.#money.length > 2 ? this.#build('Merge', notes, undefined, this.#fee) : undefined
+  }
+
+  // Receipts
+
+  /** What shows a payee one payment, from what was typed for it. */
+  receipt(code: string, amount: string, memo: string): { text: string; commitment: Uint8Array } {
+    const payee = readCode('A', code)
+    const output = payTo(payee, this.#amount(amount), enc(memo))
+    return { text: writeCode('Q', { owner: payee.owner, rho: output.rho!, v: output.v }), commitment: output.commitment }
+  }
+}
+
+/** What a payment gives away, beside its change. */
+const given = ({ made, changeAt }: Plan): Output => made[changeAt ? 0 : 1]
+
+const voucherTag = ({ seed }: CodeOf<'B'>): string => `voucher ${hex(digest('voucher', seed))}`
+

@@ -1,0 +1,64 @@
+/** The logs of money without relays: payments are believed, and wallets read them as they would from a relay. */
+import { gConcat, hex } from '../../base/bytes.ts'
+import { grow, NO_EDGE, noteHash, plainHash, publicNote, rootOf, sealedLeaf } from '../../registry/money/index.ts'
+import { encode } from '../../wire/index.ts'
+import { SET, TILE, tileAnswer } from '../../wire/names/index.ts'
+import type { Logs, Point } from '../logs.ts'
+import { Copy } from './copy.ts'
+import type { Spend } from './spend.ts'
+
+export class TestLedger {
+  readonly notes: Uint8Array[] = []
+  readonly nullifiers: Uint8Array[] = []
+  #height = 0
+
+  give(v: number, address: Uint8Array): void {
+    const { commitment, sealed } = publicNote(v, address)
+    this.notes.push(gConcat(commitment, sealed))
+  }
+
+  /** As relays do: the first payment of a note counts. */
+  async land(spend: Spend, logs: Logs): Promise<boolean> {
+    await spend.request(logs, this.point)
+    spend.setProof(new Uint8Array(0))
+    const { payment } = spend.proved!
+    const spent = [payment.nullifier1, payment.nullifier2]
+    if (spent.some((one) => this.nullifiers.some((other) => hex(other) === hex(one)))) return false
+    this.nullifiers.push(...spent)
+    this.notes.push(gConcat(payment.commitment1, payment.note1), gConcat(payment.commitment2, payment.note2))
+    return true
+  }
+
+  get point(): Point {
+    const root = (hash: ReturnType<typeof noteHash>, leaves: Uint8Array[]) => rootOf(hash, grow(hash, NO_EDGE, leaves))
+    return {
+      id: new Uint8Array(32).fill(this.#height), height: this.#height, notesSize: this.notes.length,
+      notesRoot: root(noteHash(), this.notes.map((leaf) => leaf.slice(0, 32))), encRoot: root(plainHash(), this.notes.map((leaf) => sealedLeaf(leaf.slice(32)))),
+      nullifiersRoot: root(plainHash(), this.nullifiers),
+    }
+  }
+
+  tile(set: typeof SET.notes | typeof SET.nullifiers, tile: number): Uint8Array {
+    const leaves = set === SET.notes ? this.notes : this.nullifiers
+    const { leaves: per } = TILE[set]
+    const { id: block, height } = this.point
+    return encode(tileAnswer, { set, tile, block, height, size: leaves.length, leaves: gConcat(...leaves.slice(tile * per, (tile + 1) * per)) })
+  }
+
+  /** Brings a wallet's copy up to now. */
+  follow(copy: Copy): Point {
+    const { point } = this
+    for (const set of [SET.notes, SET.nullifiers] as const) {
+      for (let tile = copy.next(set), size = -1; size < 0 || tile * TILE[set].leaves < size; tile++) size = copy.take(this.tile(set, tile), point, set, tile, size)
+    }
+    if (!copy.check(point)) throw new Error('the copy does not fit its block')
+    return point
+  }
+}
+
+export const logsOf = (copy: Copy): Logs => ({
+  find: async (wanted, from) => copy.find(wanted, from),
+  path: async (index) => copy.path(index),
+  placeOf: async (commitment) => copy.placeOf(commitment),
+  spent: async (nullifiers) => copy.spent(nullifiers),
+})

@@ -1,0 +1,80 @@
+/** An account's own keys and notes, and which of them a spend takes. */
+import { gConcat, hex } from '../../base/bytes.ts'
+import { derive, publicAddress, purse, type Purse } from '../../registry/money/index.ts'
+import { encode } from '../../wire/index.ts'
+import { n32 } from '../../wire/names/index.ts'
+
+/** Where money of an account may lie. Each has keys of its own, by a number where there are many. */
+export type Pocket = 'receive' | 'change' | 'gift' | 'refund' | 'reward'
+
+export interface OwnNote {
+  index: number
+  v: number
+  nk: Uint8Array
+  rho: Uint8Array
+  nullifier: string
+  pocket: Pocket | 'voucher'
+  /** Of the pocket's keys; of an entered voucher, the digest of its code. */
+  tag: string
+}
+
+export class Keys {
+  readonly #purses = new Map<string, Purse>()
+  readonly #addresses = new Map<string, ReturnType<typeof publicAddress>>()
+
+  constructor(private readonly master: Uint8Array, private readonly chain: Uint8Array) {}
+
+  seed(pocket: Pocket, number = 0): Uint8Array {
+    return derive(this.master, this.chain, pocket, encode(n32, number))
+  }
+
+  purse(pocket: 'receive' | 'change' | 'gift', number = 0): Purse {
+    const tag = tagOf(pocket, number)
+    const known = this.#purses.get(tag) ?? purse(this.seed(pocket, number))
+    this.#purses.set(tag, known)
+    return known
+  }
+
+  address(pocket: 'refund' | 'reward', number: number): ReturnType<typeof publicAddress> {
+    const tag = tagOf(pocket, number)
+    const known = this.#addresses.get(tag) ?? publicAddress(this.seed(pocket, number))
+    this.#addresses.set(tag, known)
+    return known
+  }
+
+  wipe(): void {
+    this.master.fill(0)
+    for (const { nk } of [...this.#purses.values(), ...this.#addresses.values()]) nk.fill(0)
+    this.#purses.clear()
+    this.#addresses.clear()
+  }
+}
+
+export const tagOf = (pocket: Pocket, number: number): string => `${pocket} ${number}`
+export function readTag(tag: string): { pocket: Pocket; number: number } {
+  const [pocket, number] = tag.split(' ')
+  return { pocket: pocket as Pocket, number: Number(number) }
+}
+
+/** A payment takes two notes at most: the smallest that is enough, or the pair that leaves least over. */
+export function choose(notes: readonly OwnNote[], need: number): OwnNote[] | undefined {
+  const sorted = [...notes].sort((a, b) => a.v - b.v)
+  const one = sorted.find(({ v }) => v >= need)
+  if (one) return [one]
+  let best: OwnNote[] | undefined
+  for (let low = 0, high = sorted.length - 1; low < high;) {
+    const sum = sorted[low]!.v + sorted[high]!.v
+    if (sum < need) low++
+    else {
+      if (!best || sum < best[0]!.v + best[1]!.v) best = [sorted[low]!, sorted[high]!]
+      high--
+    }
+  }
+  return best
+}
+
+/** What two notes can pay at once. */
+export const reach = (notes: readonly OwnNote[]): number =>
+  [...notes].sort((a, b) => b.v - a.v).slice(0, 2).reduce((sum, { v }) => sum + v, 0)
+
+export const goalOf = (nullifiers: readonly string[]): string => hex(gConcat(...nullifiers.map((one) => Uint8Array.from(one.match(/../g)!, (pair) => parseInt(pair, 16)))).subarray(0, 8))
