@@ -39,7 +39,8 @@ export class NameAnswers {
 
   async open(version: number, type: number, body: Uint8Array): Promise<Response> {
     await this.house.state.settled()
-    const answer = version === WRAP ? this.#open(type, body) : CODE.unsupported
+    const isWhole = this.house.state.isWhole
+    const answer = version !== WRAP ? CODE.unsupported : isWhole ? this.#open(type, body) : CODE.busy
     return typeof answer === 'number'
       ? { kind: 'Names', version: WRAP, type: OPEN.refusal, body: code(answer) }
       : { kind: 'Names', version: WRAP, ...answer }
@@ -74,6 +75,7 @@ export class NameAnswers {
     const question = read(asked)
     if (!question) return code(CODE.bad)
     await this.house.state.settled()
+    if (!this.house.state.isWhole) return code(CODE.busy)
     switch (question.kind) {
       case 'Lookup': return this.#lookup(question)
       case 'Owners': return this.#owners(question)

@@ -1,6 +1,6 @@
 /** What the relays of a registry say to each other. How it gets there is the business of `Peers`. */
 import { decode, encode, fixed, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
-import { certificate, hash, header, n32, sized } from '../../src/wire/names/index.ts'
+import { certificate, hash, header, n16, n32, sized } from '../../src/wire/names/index.ts'
 
 /** Of one block. */
 export const MAX_ENTRIES = 60_000
@@ -23,10 +23,26 @@ const message = variants({
   /** What a home holds, for a relay that is asked and is none. */
   Records: [6, { mapKey: hash }],
   Requests: [7, { queue: fixed(16) }],
+
+  // For a relay that lacks more than blocks
+  /** The newest certified block. */
+  Head: [16, {}],
+  /** With which the signers of a week brought the next. */
+  Turn: [17, { week: n32 }],
+  /** 256 hashes of the tree of names. */
+  Row: [18, { group: optional(u8) }],
+  /** Names by their buckets, as many as fit. */
+  Buckets: [19, { buckets: list(n16, 256) }],
+  /** A part of what the state holds beside names. */
+  Rest: [20, { from: n32 }],
+  Book: [21, {}],
 })
 export type Message = ValueOf<typeof message>
 
 export const tail = list(writtenBlock, 2000, n32)
+export const head = record({ header, certificate })
+export const buckets = list(record({ bucket: n16, names: list(record({ mapKey: hash, state: sized(n16, 500) }), 4096) }), 256)
+export const restPart = record({ head: hash, size: n32, bytes: sized(n32, MAX_ENTRIES) })
 
 export const writeMessage = (value: Message): Uint8Array => encode(message, value)
 export const readMessage = (from: Uint8Array): Message => decode(message, from)

@@ -37,6 +37,8 @@ export interface SoloHouse {
   /** Unix seconds. */
   now(): number
   trouble(error: unknown): void
+  /** Takes the state of another relay, where its blocks do not reach back far enough. */
+  copyState(from: Uint8Array): Promise<void>
 }
 
 export class Solo implements Order {
@@ -78,8 +80,14 @@ export class Solo implements Order {
     return undefined
   }
 
+  /** The newest block; at a start perhaps one whose entries are still to come. */
   get #tip(): Pick<Block, 'id' | 'header'> {
     return this.#blocks.at(-1) ?? this.house.outcome.written.line
+  }
+  /** What the next block follows on. */
+  get #last(): { id: Uint8Array; number: number } {
+    const last = this.#blocks.at(-1)
+    return last ? { id: last.id, number: last.header.number } : this.house.outcome.written.shown
   }
   /** Of the table that signs the next block. */
   get #week(): number {
@@ -172,15 +180,21 @@ export class Solo implements Order {
   async #follow(block: WrittenBlock): Promise<void> {
     this.#heardAt = this.house.now()
     const { number } = block.header
-    if (number <= this.#tip.header.number) return
-    if (number > this.#tip.header.number + 1) return this.#catchUp()
+    if (number <= this.#last.number) return
+    if (number > this.#last.number + 1) return this.#catchUp()
     await this.#take(block)
   }
 
   async #catchUp(): Promise<void> {
     for (;;) {
-      const answer = await this.house.peers.ask(this.#soloist.key, { kind: 'Tail', from: this.#tip.header.number + 1 })
+      const next = this.#last.number + 1
+      const answer = await this.house.peers.ask(this.#soloist.key, { kind: 'Tail', from: next })
       const blocks = answer ? decode(tail, answer) : []
+      if (blocks.length && blocks[0]!.header.number > next) {
+        await this.house.copyState(this.#soloist.key)
+        this.#blocks = []
+        continue
+      }
       for (const block of blocks) await this.#take(block)
       if (!blocks.length) return
     }
@@ -189,11 +203,11 @@ export class Solo implements Order {
   /** The next block, as it is final. */
   async #take({ header, entries, certificate }: WrittenBlock): Promise<void> {
     const { outcome } = this.house
-    const tip = this.#tip
-    if (header.number !== tip.header.number + 1 || !bytesEq(header.parent, tip.id)) throw new Error('a block that does not follow')
+    const last = this.#last
+    if (header.number !== last.number + 1 || !bytesEq(header.parent, last.id)) throw new Error('a block that does not follow')
     const id = blockId(header)
     const block: Block = { id, header, entries, settled: header.number - 1 }
-    if (header.flags & BLOCK.line) checkCertificate('block', this.#rows, id, certificate ?? NONE)
+    if (header.flags & BLOCK.line) checkCertificate('block', outcome.table(header.week)!, id, certificate ?? NONE)
     const before = this.#blocks
     this.#blocks = [...before, block]
     for (const entry of entries) this.#pool.delete(hex(entryId(entry)))

@@ -3,15 +3,19 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { hex } from '../../src/base/bytes.ts'
-import { coreInit, ed25519Public, randomBytes, x25519Public } from '../../src/core/index.ts'
+import { coreInit, ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../src/core/index.ts'
 import {
-  blockId, digest, isShare, keyFrom, LINE_S, mapKey, openShare, ownerKey, ownerSeed, signEntry, Trust, TRIAL_WORK, weekOf, writeBody, writeGenesis,
+  blockId, digest, isShare, keyFrom, LINE_S, mapKey, openShare, ownerKey, ownerSeed, sealStatement, signEntry, tableHash, Trust, TRIAL_WORK,
+  weekOf, writeBody, writeCertificate, writeGenesis,
   type OwnerKey,
 } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
 import { BLOCK, ENTRY, header as headerField, writeEntry, type NameState } from '../../src/wire/names/index.ts'
 import { Store } from '../store.ts'
 import { readClaim } from './claim.ts'
+import { copyState, partOf } from './copying.ts'
+import type { Message } from './messages.ts'
+import type { Peers } from './peers.ts'
 import { claimOf, type TestClaim } from './network.fixture.ts'
 import type { Block } from './order.ts'
 import { writeRest } from './rest.ts'
@@ -54,8 +58,9 @@ class Chain {
     const isLine = height > before.height
     const week = before.flags & BLOCK.turn ? weekOf(before.slot) : before.week
     const turn = weekOf(slot) > week ? weekOf(slot) : undefined
+    const after = isLine ? this.state.after(this.blocks, slot, turn) : undefined
     const header = {
-      ...before, ...(isLine ? this.state.after(this.blocks, slot, turn).roots : {}), flags: isLine ? BLOCK.line | (turn ? BLOCK.turn : 0) : 0, week, height, slot,
+      ...before, ...after?.roots, nextTable: after?.table ? tableHash(after.table) : new Uint8Array(32), flags: isLine ? BLOCK.line | (turn ? BLOCK.turn : 0) : 0, week, height, slot,
       number: before.number + 1, parentSlot: before.slot, parent: this.tip.id, entries: digest('entries', ...entries),
     }
     const block: Block = { id: blockId(header), header, entries, settled: header.number - 1 }
@@ -63,10 +68,19 @@ class Chain {
     this.blocks = [...this.blocks, block]
     this.tip = block
     if (isLine) {
-      await this.state.certified(block, new Uint8Array(0), shown)
+      await this.state.certified(block, this.certify(block.id), shown)
       this.blocks = [block]
     }
     return block
+  }
+
+  private certify(id: Uint8Array): Uint8Array {
+    const rows = this.state.rows
+    const signatures = this.secrets.map((secret) => {
+      const key = ed25519Public(secret)
+      return [rows.findIndex(({ voteKey }) => hex(voteKey) === hex(key)), ed25519Sign(secret, key, sealStatement(id))] as const
+    })
+    return writeCertificate(rows, new Map(signatures))
   }
 
   /** A claim over the newest certified block. */
@@ -207,4 +221,48 @@ test('stays as it was certified, also after a power cut, and follows nobody who 
   const block = { id: blockId(false_), header: false_, entries: [], settled: header.number }
   await expect(chain.state.certified(block, new Uint8Array(0), [])).rejects.toThrow('differs')
   expect(all()).toEqual(before)
+})
+
+test('a relay that was away for weeks takes the state of another one, and notices each byte that is not certified', async () => {
+  const names = ['@annabel', '@boriska', '@catherine']
+  const take = async (slot: number, name: string) => {
+    await chain.add(slot)
+    const claim = chain.claim(name)
+    await chain.add(slot + 5, claim.frame)
+    await chain.add(slot + 10, chain.keyOf(claim))
+    await chain.add(slot + 30)
+    return claim
+  }
+  const first = await take(START + 30, names[0]!)
+  const store = await Store.open(join(folder, 'other'))
+  const other = await State.open(store, chain.genesis)
+  const peers = (give: (message: Message) => Promise<Uint8Array | undefined>) => ({ ask: (_: Uint8Array, message: Message) => give(message) }) as unknown as Peers
+  const honest = peers((message) => partOf(chain.state, message))
+  await copyState(other, honest, new Uint8Array(32))
+  expect(hex(other.name(mapKey(first.name.index, 5))!.ownerKeyHash)).toBe(hex(first.owner.hash))
+
+  // Two turns later, while the other one goes on.
+  const second = await take(START + 8 * DAY, names[1]!)
+  const third = await take(START + 20 * DAY, names[2]!)
+  const liar = peers(async (message) => {
+    const answer = await partOf(chain.state, message)
+    if (message.kind !== 'Buckets' || !answer) return answer
+    const changed = answer.slice()
+    changed[changed.length - 100]! ^= 1
+    return changed
+  })
+  await expect(copyState(other, liar, new Uint8Array(32))).rejects.toThrow('Moving')
+  expect(other.name(mapKey(third.name.index, 5))).toBeUndefined()
+  let asked = 0
+  const moving = peers(async (message) => {
+    if (message.kind === 'Buckets' && !asked++) await chain.add(START + 20 * DAY + 60)
+    return partOf(chain.state, message)
+  })
+  await copyState(other, moving, new Uint8Array(32))
+  expect([hex(other.head.id), other.week, other.isWhole]).toEqual([hex(chain.state.head.id), chain.state.week, true])
+  expect([first, second, third].map(({ name, owner }) => hex(other.name(mapKey(name.index, 5))!.ownerKeyHash) === hex(owner.hash))).toEqual([true, true, true])
+  await store.close()
+  const reopened = await Store.open(join(folder, 'other'))
+  expect((await State.open(reopened, chain.genesis)).isWhole).toBe(true)
+  await reopened.close()
 })

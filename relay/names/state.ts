@@ -8,11 +8,12 @@ import {
 } from '../../src/registry/index.ts'
 import { decode, encode, list, record, type ValueOf } from '../../src/wire/index.ts'
 import {
-  BLOCK, certificate, decodeWhole, hash, header, MAX_ROWS, n16, n32, nameState, row, series, turnAnswer, type Genesis, type Header,
+  BLOCK, decodeWhole, hash, header, MAX_ROWS, n16, n32, nameState, row, series, turnAnswer, type Genesis, type Header,
   type NameState, type Row,
 } from '../../src/wire/names/index.ts'
 import { recordKey, type Change, type Store } from '../store.ts'
 import { Draft, type Grant, type Ground } from './draft.ts'
+import { head as headField } from './messages.ts'
 import type { Block, Outcome, Roots, Written } from './order.ts'
 import { Ledger } from './money/ledger.ts'
 import { readGrant } from './money/payments.ts'
@@ -20,7 +21,6 @@ import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
 
 const NOTHING = new Uint8Array(0)
 const leaves = series(record({ mapKey: hash, hash }))
-const headField = record({ header, certificate })
 /** A table, and the week of the one before it: claims may still name that one's rows. */
 const weekly = record({ before: n32, rows: list(row, MAX_ROWS, n16) })
 
@@ -44,6 +44,8 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   #last: { from: Uint8Array; to: Uint8Array; draft: Draft } | undefined
   #rest: Rest
   #head: Head
+  /** False while names of a newer state come in: what lies here then is neither the old one nor the new. */
+  #isWhole = true
   #week: number
   #book: Uint8Array
   readonly money: Ledger
@@ -73,9 +75,15 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     for await (const some of store.entries(recordKey('k'))) {
       state.#tree.set(new Map(some.map(([key, value]) => [key[1]! * 256 + key[2]!, decodeWhole(leaves, value.slice())])))
     }
+    // What a power cut left half copied is copied again; a network that began with names needs them from others too.
+    state.#isWhole = !store.get(recordKey('!')) && bytesEq(state.#tree.root, state.#head.block.namesRoot)
     return state
   }
 
+  /** Nobody can be answered with a state that is not. */
+  get isWhole(): boolean {
+    return this.#isWhole
+  }
   get chain(): Uint8Array {
     return this.#head.block.chain
   }
@@ -170,21 +178,12 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     const changes: Change[] = [
       { key: recordKey('h'), value: encode(headField, { header: block, certificate }) },
       { key: recordKey('r'), value: writeRest(draft.rest) },
-      ...[...buckets].map(([bucket, some]) => ({ key: recordKey('k', u16(bucket)), value: encode(leaves, some) })),
+      ...bucketChanges(buckets), ...[...draft.names.values()].flatMap(({ mapKey, state }) => this.#nameChanges(mapKey, state)),
     ]
-    for (const { mapKey, state } of draft.names.values()) {
-      const before = this.name(mapKey)
-      if (before && !bytesEq(before.ownerKeyHash, state.ownerKeyHash)) changes.push({ key: recordKey('o', before.ownerKeyHash, mapKey) })
-      changes.push(
-        { key: recordKey('n', mapKey), value: encode(nameState, state) }, { key: recordKey('o', state.ownerKeyHash, mapKey), value: state.hint.slice() },
-      )
-    }
     if (table) {
       const rows = [...table]
-      changes.push(
-        { key: recordKey('t', u32(block.week)), value: encode(turnAnswer, { version: undefined, net: NET, header: encode(header, block), certificate, rows }) },
-        { key: recordKey('w', u32(weekOf(block.slot))), value: encode(weekly, { before: block.week, rows }) },
-      )
+      const turn = encode(turnAnswer, { version: undefined, net: NET, header: encode(header, block), certificate, rows })
+      changes.push(...turnChanges(block, turn, rows))
     }
     const money = this.money.changes(draft.money, id, block, certificate)
     changes.push(...money.changes)
@@ -193,9 +192,58 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     this.#tree.set(buckets)
     this.#head = { block, id, certificate: certificate.slice() }
     this.#rest = draft.rest
-    if (table) this.#week = weekOf(block.slot)
+    this.#week = weekAfter(block)
     this.#last = undefined
     this.#remember()
+  }
+
+  // For copies
+
+  row(group?: number): Uint8Array {
+    return this.#tree.row(group)
+  }
+
+  names(bucket: number): { mapKey: Uint8Array; state: Uint8Array }[] {
+    return this.#leaves(bucket).map(({ mapKey }) => ({ mapKey, state: this.store.get(recordKey('n', mapKey))! }))
+  }
+
+  /** A part of a newer state, which its tree was checked against. */
+  async replace(names: ReadonlyMap<number, readonly { mapKey: Uint8Array; state: Uint8Array }[]>): Promise<void> {
+    const buckets = new Map([...names].map(([bucket, some]) => [bucket, some.map(({ mapKey, state }) => ({ mapKey, hash: stateHash(state) }))]))
+    const changes = [...names.values()].flat().flatMap(({ mapKey, state }) => this.#nameChanges(mapKey, decode(nameState, state)))
+    this.#isWhole = false
+    await this.store.commit([{ key: recordKey('!'), value: NOTHING }, ...changes, ...bucketChanges(buckets)])
+    this.#tree.set(buckets)
+  }
+
+  async adoptTurn(turn: Uint8Array): Promise<void> {
+    const { header: bytes, rows } = decodeWhole(turnAnswer, turn)
+    const block = decode(header, bytes)
+    await this.store.commit(turnChanges(block, turn, rows))
+  }
+
+  /** All of its names lie here. */
+  async adopt(block: Header, certificate: Uint8Array, rest: Uint8Array, book: Uint8Array): Promise<void> {
+    await this.store.commit([
+      { key: recordKey('h'), value: encode(headField, { header: block, certificate }) }, { key: recordKey('r'), value: rest },
+      { key: recordKey('b'), value: book }, { key: recordKey('!') },
+    ])
+    this.#head = { block, id: blockId(block), certificate }
+    this.#rest = decodeWhole(restField, rest)
+    this.#book = book
+    this.#week = weekAfter(block)
+    this.#last = undefined
+    this.#isWhole = true
+    this.#remember()
+  }
+
+  #nameChanges(mapKey: Uint8Array, state: NameState): Change[] {
+    const before = this.name(mapKey)
+    const isMoved = before && !bytesEq(before.ownerKeyHash, state.ownerKeyHash)
+    return [
+      ...(isMoved ? [{ key: recordKey('o', before.ownerKeyHash, mapKey) }] : []),
+      { key: recordKey('n', mapKey), value: encode(nameState, state) }, { key: recordKey('o', state.ownerKeyHash, mapKey), value: state.hint.slice() },
+    ]
   }
 
   #draft(blocks: readonly Block[]): Draft {
@@ -252,10 +300,20 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   }
 }
 
+/** Of the table that signs what follows on a block. */
+const weekAfter = ({ flags, slot, week }: Header): number => (flags & BLOCK.turn ? weekOf(slot) : week)
+
+const bucketChanges = (buckets: ReadonlyMap<number, readonly Leaf[]>): Change[] =>
+  [...buckets].map(([bucket, some]) => ({ key: recordKey('k', u16(bucket)), value: encode(leaves, [...some]) }))
+
+const turnChanges = (block: Header, turn: Uint8Array, rows: Row[]): Change[] => [
+  { key: recordKey('t', u32(block.week)), value: turn },
+  { key: recordKey('w', u32(weekOf(block.slot))), value: encode(weekly, { before: block.week, rows }) },
+]
+
 function reopened(head: Uint8Array, rest: Uint8Array, book: Uint8Array) {
   const { header: block, certificate } = decodeWhole(headField, head)
-  const week = block.flags & BLOCK.turn ? weekOf(block.slot) : block.week
-  return { head: { block, id: blockId(block), certificate }, rest: decodeWhole(restField, rest), book, week }
+  return { head: { block, id: blockId(block), certificate }, rest: decodeWhole(restField, rest), book, week: weekAfter(block) }
 }
 
 async function founded(store: Store, file: Genesis, block: Header) {

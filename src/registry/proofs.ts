@@ -11,6 +11,7 @@ import { demand } from './refusal.ts'
 
 export const LEVELS = 16
 const BUCKETS = 2 ** LEVELS
+const ROW = 2 ** (LEVELS / 2)
 
 export interface Leaf {
   mapKey: Uint8Array
@@ -48,6 +49,13 @@ export function checkBucket(root: Uint8Array, mapKey: Uint8Array, leaves: readon
     bucketOf(leaf.mapKey) === bucket && (i === 0 || compareKeys(leaves[i - 1]!.mapKey, leaf.mapKey) < 0))
   demand(isSorted && bytesEq(rootAbove(bucket, leaves, path), root), 'lookup', 'Path')
   return leaves.find((leaf) => bytesEq(leaf.mapKey, mapKey))?.hash
+}
+
+/** What stands above such a row. */
+export function aboveRow(row: Uint8Array): Uint8Array {
+  let hashes = Array.from({ length: ROW }, (_, i) => row.subarray(i * 32, i * 32 + 32))
+  while (hashes.length > 1) hashes = hashes.flatMap((hash, i) => (i % 2 ? [] : [node(hash, hashes[i + 1]!)]))
+  return hashes[0]!
 }
 
 /** Of a registry without a name. */
@@ -89,6 +97,12 @@ export class NamesTree {
 
   path(bucket: number): Uint8Array {
     return gConcat(...Array.from({ length: LEVELS }, (_, level) => this.#read(level, (bucket >> level) ^ 1)))
+  }
+
+  /** 256 hashes: those half-way up, or the buckets below one of them. Whoever has another tree finds out where they differ. */
+  row(group?: number): Uint8Array {
+    const at = group === undefined ? this.#at(LEVELS / 2, 0) : this.#at(0, group * ROW)
+    return this.#nodes.slice(at, at + ROW * 32)
   }
 
   copy(): NamesTree {
