@@ -40,7 +40,7 @@ export interface Ground {
 }
 
 /** What this account has of names of its own. */
-export interface Own extends Pick<Deeds, 'nsRegister' | 'cancel' | 'dismiss'> {
+export interface Own extends Omit<Deeds, 'resolveName' | 'available'> {
   names(): readonly OwnName[]
   prepared(): NamesState['prepared']
   /** Memory and threads; the record goes with the account. */

@@ -1,0 +1,317 @@
+/**
+ * A claim from the press to "yours". What is finished lies in the record before its first byte leaves, and a restart sends the
+ * same bytes again. Relays only say that they have it; whose name it is, a proven lookup says alone.
+ */
+import { bytesEq, hex, unhex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
+import { now } from '../../base/time.ts'
+import { ed25519Verify } from '../../core/index.ts'
+import { digest, rowId, type Proven } from '../../registry/index.ts'
+import { decode, encode } from '../../wire/index.ts'
+import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/names/index.ts'
+import type { Ground, OwnName, Reason } from '../types.ts'
+import { isTaken, ownerOf, take } from './held.ts'
+import { blindOf, changeName, findOwn, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
+import { FREE, make, type Making } from './sealing.ts'
+
+type Hex = string
+
+/** Seconds. Receivers refuse a stamp after 21 minutes; it may have been begun over a block of three. */
+const SENT_FOR_S = 15 * 60
+/** After so long behind the stamp's block no key can come any more. */
+const DEAD_S = 30 * 60
+const AGAIN_S = 30
+const LOOK_S = 30
+const LOOK_LATE_S = 300
+const LOOK_OFTEN_FOR_S = 600
+const PREPARED_FOR_S = 300
+const RECEIVERS = 4
+const SILENT_MS = 25_000
+/** Times that the network may be the reason, half a minute apart. */
+const MOST_WAITS = 20
+const MOST_DEAD = 2
+const MOST_REFUSALS = 2
+
+const FINAL: readonly number[] = [
+  CLAIM_REFUSAL.Malformed, CLAIM_REFUSAL.BoxHash, CLAIM_REFUSAL.BundleHash, CLAIM_REFUSAL.StaleCe, CLAIM_REFUSAL.BadHolder, CLAIM_REFUSAL.Conflict,
+  CLAIM_REFUSAL.BadSignature, CLAIM_REFUSAL.BadPayment,
+]
+
+export interface Disk {
+  /** True once a killed browser cannot come back with less. */
+  saveAhead(): Promise<boolean>
+  /** The own address, as a profile may show it. */
+  address(): string
+}
+
+/** Of one claim, in this run. */
+interface Course {
+  making?: Making
+  /** Milliseconds. */
+  sendAt: number
+  lookAt: number
+  waits?: Reason
+  /** In a row. */
+  waited: number
+  /** Until when an answer is waited for. */
+  asked: Map<Hex, number>
+}
+
+export class Claiming {
+  readonly #ground: Ground
+  readonly #disk: Disk
+  readonly #courses = new Map<string, Course>()
+  #prepared: Making | undefined
+  /** Names that were won quickly are looked up for as long as others: the end tells nobody when. */
+  readonly #tails = new Map<string, { until: number; at: number }>()
+
+  constructor(ground: Ground, disk: Disk) {
+    this.#ground = ground
+    this.#disk = disk
+  }
+
+  /** Claims that something can be done for now. */
+  *due(): Iterable<string> {
+    const at = now()
+    for (const { ref, claim } of ownNames()) {
+      const { sendAt = 0, lookAt = 0 } = this.#courses.get(ref) ?? {}
+      if (at >= (claim ? Math.min(sendAt, claim.bytes ? lookAt : Infinity) : this.#tails.get(ref)?.at ?? Infinity)) yield ref
+    }
+  }
+
+  async step(ref: string, goesOn: () => boolean): Promise<void> {
+    const claim = findOwn(ref)?.claim
+    if (!claim) return this.#tail(ref)
+    if (!claim.bytes) return this.#build(ref, goesOn)
+    const course = this.#course(ref)
+    if (now() >= course.sendAt) await this.#send(ref, course)
+    if (now() >= course.lookAt) await this.#look(ref, course)
+  }
+
+  #course(ref: string): Course {
+    let course = this.#courses.get(ref)
+    if (!course) this.#courses.set(ref, course = { sendAt: 0, lookAt: 0, waited: 0, asked: new Map() })
+    return course
+  }
+
+  // ── Work ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Before the press, in memory alone. */
+  prepare(name: KeptName, master: Uint8Array): void {
+    this.unprepare()
+    this.#prepared = make(name, master, this.#disk.address(), 'prep', this.#ground, this.#ground.moved)
+  }
+  unprepare(): void {
+    this.#prepared?.stop()
+    this.#prepared = undefined
+  }
+  get prepared(): Making | undefined {
+    return this.#prepared
+  }
+
+  /** What was prepared is only good for the same name, key and profile. */
+  #takePrepared(name: KeptName): Making | undefined {
+    const prepared = this.#prepared
+    this.#prepared = undefined
+    if (!prepared) return undefined
+    const { ref, key, reach, about } = prepared.name
+    const fits = ref === name.ref && key === name.key && reach === name.reach && about === name.about && seconds() - prepared.at < PREPARED_FOR_S
+    if (fits) {
+      prepared.want = 'tap'
+      return prepared
+    }
+    prepared.stop()
+    return undefined
+  }
+
+  async #build(ref: string, goesOn: () => boolean): Promise<void> {
+    const course = this.#course(ref)
+    const wait = (why: Reason): void => this.#wait(ref, course, why)
+    const { chain } = this.#ground
+    const master = readMaster()
+    if (typeof master === 'string') return wait('save')
+    if (!(await chain.prove().catch(() => false))) return wait('noBlocks')
+    if (chain.network === 'tooFew') return wait('fewHolders')
+    const name = findOwn(ref)
+    if (!name?.claim || !goesOn()) return
+    delete course.waits
+    const making = course.making = this.#takePrepared(name) ?? make(name, master, this.#disk.address(), 'tap', this.#ground, this.#ground.moved)
+    // The press may be taken back, the name may come from another tab, and the account may close.
+    const watch = setInterval(() => {
+      if (!goesOn() || !findOwn(ref)?.claim || seconds() - making.at > SENT_FOR_S) making.stop()
+    }, 1000)
+    try {
+      const { id, bytes, over } = await making.done
+      if (!findOwn(ref)?.claim || !goesOn()) return
+      const before = { ...findOwn(ref)!.claim! }
+      changeName(ref, ({ claim }) => Object.assign(claim!, {
+        at: making.at, id: hex(id), bytes: hex(bytes), over, to: [], took: [], refused: {}, sentAt: seconds(), step: 'sent',
+      }))
+      if (await this.#disk.saveAhead()) {
+        Object.assign(course, { sendAt: 0, lookAt: now() + LOOK_S * 1000, waited: 0 })
+        return
+      }
+      // Nothing has left: whoever starts from the disk knows nothing of these bytes.
+      changeName(ref, (name) => void (name.claim = before))
+      wait('save')
+    } catch (error) {
+      if (seconds() - making.at > SENT_FOR_S) await this.#die(ref, 'late')
+      else if (goesOn() && findOwn(ref)?.claim) wait(messageOf(error) === 'abort' ? 'generic' : 'unsupported')
+    } finally {
+      clearInterval(watch)
+      delete course.making
+      this.#ground.moved()
+    }
+  }
+
+  /** Nothing was spent, and the network may come back. */
+  #wait(ref: string, course: Course, why: Reason): void {
+    course.waits = why
+    course.sendAt = now() + AGAIN_S * 1000
+    if (++course.waited >= MOST_WAITS) this.#lose(ref, why)
+    this.#ground.moved()
+  }
+
+  // ── On its way ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+  async #send(ref: string, course: Course): Promise<void> {
+    course.sendAt = now() + AGAIN_S * 1000
+    const { claim } = findOwn(ref)!
+    const { at, bytes, to = [], took = [], refused = {} } = claim!
+    if (seconds() - at > SENT_FOR_S) return void (course.sendAt = Infinity)
+    if (took.length >= Math.min(RECEIVERS, to.length) && to.length >= RECEIVERS) return
+    const thing = encode(query, { kind: 'Claim', claim: unhex(bytes!) })
+    const others = to.length < RECEIVERS ? await this.#ground.road.receivers().catch(() => []) : []
+    const chosen = [...to, ...others.filter((relay) => !to.includes(relay))].slice(0, RECEIVERS)
+    changeName(ref, ({ claim }) => void (claim && (claim.to = chosen)))
+    if (!chosen.length) return void (course.waits = 'noReceiver')
+    for (const relay of chosen) {
+      if (took.includes(relay) || relay in refused || now() < (course.asked.get(relay) ?? 0)) continue
+      if (findOwn(ref)?.claim?.bytes !== bytes) return
+      await this.#bring(ref, course, relay, thing, bytes!)
+    }
+  }
+
+  async #bring(ref: string, course: Course, relay: Hex, thing: Uint8Array, bytes: Hex): Promise<void> {
+    course.asked.set(relay, now() + SILENT_MS)
+    try {
+      const { receipt } = await this.#ground.road.push(thing, { to: relay })
+      delete course.waits
+      receipt.then((answer) => this.#heard(ref, relay, answer, bytes), () => course.asked.delete(relay))
+    } catch (error) {
+      course.asked.delete(relay)
+      course.waits = messageOf(error)
+      // It may be out of reach for good: the next round draws another in its place.
+      changeName(ref, ({ claim }) => void (claim && (claim.to = claim.to?.filter((other) => other !== relay) ?? [])))
+    }
+    this.#ground.moved()
+  }
+
+  #heard(ref: string, relay: Hex, answer: Uint8Array, bytes: Hex): void {
+    const claim = findOwn(ref)?.claim
+    // Of an earlier claim, or of one that was won meanwhile.
+    if (claim?.bytes !== bytes) return
+    if (answer.length === 2) {
+      const code = decode(n16, answer)
+      if (FINAL.includes(code)) changeName(ref, ({ claim }) => void (claim!.refused = { ...claim!.refused, [relay]: code }))
+      else this.#course(ref).asked.delete(relay)
+    } else if (this.#isReceipt(answer, relay, claim.id!)) {
+      changeName(ref, ({ claim }) => {
+        claim!.took = [...new Set([...claim!.took!, relay])]
+        claim!.step = 'confirming'
+      })
+    }
+    this.#ground.moved()
+  }
+
+  #isReceipt(answer: Uint8Array, relay: Hex, id: Hex): boolean {
+    const { trust } = this.#ground.chain
+    const signer = trust.rows.find((row) => hex(rowId(row)) === relay)
+    try {
+      const { row, claim, signature } = decodeWhole(receipt, answer)
+      return !!signer && hex(row) === relay && hex(claim) === id
+        && ed25519Verify(signer.voteKey, signature, digest('receipt', trust.chain, answer.subarray(0, -64)))
+    } catch {
+      return false
+    }
+  }
+
+  // ── Whose it is ────────────────────────────────────────────────────────────────────────────────────────────────
+
+  async #look(ref: string, course: Course): Promise<void> {
+    const { sentAt = 0, over = 0, took = [], refused = {} } = findOwn(ref)!.claim!
+    const isEarly = seconds() - sentAt < LOOK_OFTEN_FOR_S
+    course.lookAt = now() + (isEarly ? LOOK_S : LOOK_LATE_S) * 1000
+    let proven: Proven
+    try {
+      proven = await this.#ground.chain.look({ ...blindOf(findOwn(ref)!), tier: FREE }, { guarded: true })
+    } catch (error) {
+      course.waits = messageOf(error)
+      return this.#ground.moved()
+    }
+    const name = findOwn(ref)
+    const master = readMaster()
+    if (!name?.claim || typeof master === 'string') return
+    const { state, head: { block: { slot } } } = proven
+    if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name))) {
+      if (isEarly) this.#tails.set(ref, { until: (sentAt + LOOK_OFTEN_FOR_S) * 1000, at: course.lookAt })
+      this.#courses.delete(ref)
+      changeName(ref, (name) => take(name, state, slot))
+      await this.#disk.saveAhead()
+    } else if (state && isTaken(state, slot)) this.#lose(ref, 'taken')
+    else if (slot > over + DEAD_S) await this.#die(ref, 'late')
+    else if (Object.keys(refused).length >= MOST_REFUSALS && !took.length) await this.#die(ref, 'refused')
+    this.#ground.moved()
+  }
+
+  async #tail(ref: string): Promise<void> {
+    const tail = this.#tails.get(ref)
+    const name = findOwn(ref)
+    if (!tail || !name || now() > tail.until) return void this.#tails.delete(ref)
+    tail.at = now() + LOOK_S * 1000
+    await this.#ground.chain.look({ ...blindOf(name), tier: FREE }, { guarded: true }).catch(() => {})
+  }
+
+  /** It can't win any more. One more is made in its place, with the same key and for the same name. */
+  async #die(ref: string, why: Reason): Promise<void> {
+    const dead = (findOwn(ref)?.claim?.dead ?? 0) + 1
+    if (dead >= MOST_DEAD) return this.#lose(ref, why)
+    this.#courses.delete(ref)
+    changeName(ref, (name) => void (name.claim = { at: 0, dead, step: name.claim!.step }))
+  }
+
+  #lose(ref: string, why: Reason): void {
+    this.#courses.delete(ref)
+    changeName(ref, (name) => {
+      delete name.claim
+      name.lost = why
+    })
+  }
+
+  // ── For the screens, and the end ───────────────────────────────────────────────────────────────────────────────
+
+  shown(ref: string, { step, to = [], took = [], sentAt }: KeptClaim): NonNullable<OwnName['claim']> {
+    const { making, waits } = this.#course(ref)
+    const { pct = 0, usualS, waits: rests } = making?.progress ?? {}
+    const why = rests ?? waits
+    return {
+      step, pct: step === 'work' ? pct : 100,
+      ...(usualS ? { usualS } : {}),
+      ...(to.length ? { took: [took.length, to.length] as const } : {}),
+      ...(step === 'confirming' && sentAt ? { since: sentAt } : {}),
+      ...(why ? { waits: why } : {}),
+    }
+  }
+
+  forget(ref: string): void {
+    this.#courses.get(ref)?.making?.stop()
+    this.#courses.delete(ref)
+    this.#tails.delete(ref)
+  }
+
+  end(): void {
+    this.unprepare()
+    for (const ref of [...this.#courses.keys()]) this.forget(ref)
+  }
+}
+

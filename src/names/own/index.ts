@@ -1,0 +1,147 @@
+/** The account's own names: what a press asks of them, and what happens to them unasked. */
+import { hex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
+import { myCardText } from '../../contacts/index.ts'
+import { addr_canon_contact, randomBytes } from '../../core/index.ts'
+import { parseName, tierOf } from '../../registry/index.ts'
+import { recordReplaced } from '../../state/news.ts'
+import { job, may, saveAhead } from '../../vault/index.ts'
+import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
+import { Claiming, type Disk } from './claiming.ts'
+import { stateOf } from './held.ts'
+import { changeName, changeOwn, findOwn, keepMaster, ownRecord, readMaster, seconds, type KeptName } from './record.ts'
+import { FREE } from './sealing.ts'
+
+export type { Disk } from './claiming.ts'
+
+const realDisk: Disk = {
+  saveAhead: () => saveAhead('names'),
+  address: () => addr_canon_contact(myCardText()),
+}
+
+const OK: Done = { ok: true }
+
+export function beginOwn(ground: Ground, disk = realDisk): Own {
+  const claiming = new Claiming(ground, disk)
+  /** Looked at, and not taken yet. The secret of an account without one is only kept by the press. */
+  let looked: { label: string; master: Uint8Array } | undefined
+  let ended = false
+
+  const claims = job({ name: 'claims of names', needs: 'publish', due: () => (ended ? [] : claiming.due()), run: (ref, goesOn) => claiming.step(ref, goesOn) })
+  const unfollow = recordReplaced.on(() => ground.moved())
+
+  async function blank(label: string, reach: Reach): Promise<KeptName> {
+    const { text: ref } = parseName(`@${label}`)
+    const { index, recordKey } = await ground.work.blind(ref)
+    return {
+      ref, label, zone: 'nick', key: ownRecord()!.next, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '', autoRenew: true,
+      revision: 1, claim: { at: 0, dead: 0, step: 'work' },
+    }
+  }
+
+  /** Why no name can be taken now, before anything is worked. */
+  function obstacle(label: string): string | undefined {
+    if (!may('change')) return 'readonly'
+    if (!ownRecord() || readMaster() === 'unreadable') return 'unsupported'
+    if (tierOf(label) !== FREE) return 'pay'
+    const { network } = ground.chain
+    return network === 'tooFew' ? 'fewHolders' : network === 'none' ? 'noNet' : undefined
+  }
+
+  function readLabel(text: string): string | undefined {
+    try {
+      return parseName(`@${text.trim().replace(/^@/, '')}`).label
+    } catch {
+      return undefined
+    }
+  }
+
+  const shown = (name: KeptName): OwnName => {
+    const { label, zone, reach, about, autoRenew, claim, held, lost, ref, revision, seen } = name
+    return {
+      label, zone, reach, about, autoRenew, state: stateOf(name, seconds()),
+      ...(claim ? { claim: claiming.shown(ref, claim) } : lost ? { claim: { step: 'confirming', pct: 100, failed: lost } } : {}),
+      ...(held ? { expiresAt: held.leaseUntil } : {}),
+      ...(ownRecord()?.main === ref ? { main: true } : {}),
+      ...(held && (seen ?? 1) < revision ? { unpublished: true } : {}),
+    }
+  }
+
+  return {
+    names: () => ownRecord()?.names.map(shown) ?? [],
+    prepared() {
+      const { prepared } = claiming
+      return prepared && { pct: prepared.progress.pct }
+    },
+
+    async nsRegister({ label: text, reach }) {
+      const label = readLabel(text)
+      if (!label) return { err: 'bad' }
+      const err = obstacle(label)
+      if (err) return { err }
+      let name: KeptName
+      try {
+        name = await blank(label, reach)
+      } catch (error) {
+        console.warn('Zelna: names:', messageOf(error))
+        return { err: 'generic' }
+      }
+      const known = findOwn(name.ref)
+      if (known && !known.lost) return OK
+      if (!keepMaster(looked?.label === label ? looked.master : undefined)) return { err: 'readonly' }
+      const isKept = changeOwn((own) => {
+        own.names = [...own.names.filter(({ ref }) => ref !== name.ref), name]
+        // Read again: another name may have been taken since.
+        name.key = own.next++
+      })
+      if (!isKept || !(await disk.saveAhead())) {
+        changeOwn((own) => void (own.names = own.names.filter((other) => other !== name)))
+        return { err: isKept ? 'save' : 'readonly' }
+      }
+      looked = undefined
+      ground.moved()
+      claims.look()
+      return OK
+    },
+
+    async cancel(ref) {
+      const name = findOwn(ref)
+      if (!name?.claim || name.claim.sentAt) return { err: 'late' }
+      claiming.forget(ref)
+      // Its key's number is not given back: no doubt may arise whether an earlier try went out.
+      const done = changeOwn((own) => void (own.names = own.names.filter((other) => other.ref !== ref)))
+      ground.moved()
+      return done ? OK : { err: 'readonly' }
+    },
+
+    dismiss(ref) {
+      if (findOwn(ref)?.lost) changeOwn((own) => void (own.names = own.names.filter((other) => other.ref !== ref)))
+      ground.moved()
+    },
+
+    prepare(text) {
+      const label = text && readLabel(text)
+      if (!label || label !== looked?.label) {
+        claiming.unprepare()
+        looked = undefined
+      }
+      const isFree = label && !looked && !obstacle(label) && ground.chain.network === 'ready' && !ownRecord()!.names.some(({ claim }) => claim)
+      if (!isFree) return
+      const held = readMaster()
+      const mine = looked = { label, master: typeof held === 'string' ? randomBytes(32) : held }
+      void blank(label, 'addr').then((name) => looked === mine && claiming.prepare(name, mine.master), () => {})
+    },
+
+    async setAutoRenew(ref, on) {
+      if (!may('change')) return { err: 'readonly' }
+      return changeName(ref, (name) => void (name.autoRenew = on)) ? OK : { err: 'gone' }
+    },
+
+    wipe() {
+      ended = true
+      unfollow()
+      claiming.end()
+      looked?.master.fill(0)
+    },
+  }
+}

@@ -1,0 +1,139 @@
+/**
+ * The account's own names, as its record holds them. They are read anew at each use and after each wait: another tab may have
+ * written meanwhile. What nobody here can read is left as it is, and nothing is registered beside it.
+ */
+import { hex, HEX32, unhex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { randomBytes } from '../../core/index.ts'
+import type { Blind } from '../../registry/index.ts'
+import { keepField, namesRecord } from '../record.ts'
+import type { Reach, Reason } from '../types.ts'
+
+type Hex = string
+
+/** Times in Unix seconds. */
+export interface KeptClaim {
+  /** When the work for it began; 0 before. */
+  at: number
+  /** Claims of this name that ended without it. */
+  dead: number
+  /** The claim as it leaves. Nothing leaves before the disk has it, and a restart sends the same bytes. */
+  bytes?: Hex
+  /** By which receipts and the registry name it. */
+  id?: Hex
+  /** Of the block that its stamp stands over: too long after it no block takes the claim any more. */
+  over?: number
+  /** Rows of relays: who shall have it, who has signed for it, and who said for good that they won't take it. */
+  to?: Hex[]
+  took?: Hex[]
+  refused?: Record<Hex, number>
+  sentAt?: number
+  /** What the bar showed last. It never goes back. */
+  step: 'work' | 'sent' | 'confirming'
+}
+
+/** What was last proven of a name. */
+export interface Held {
+  at: number
+  /** One registration of a name from the next. */
+  line: Hex
+  leaseUntil: number
+  rotation: number
+  /** Of the certificate that says who writes the profile. */
+  serial: number
+  certificateEnd: number
+  certificateTime: number
+}
+
+export interface KeptName {
+  /** As it is written: "@anna". */
+  ref: string
+  label: string
+  zone: 'nick'
+  /** The number of its owner key. No other name ever has it. */
+  key: number
+  at: number
+  /** What relays know it by, and what opens its profile. */
+  index: Hex
+  recordKey: Hex
+  reach: Reach
+  about: string
+  autoRenew: boolean
+  /** Counts the changes of what others see. */
+  revision: number
+  claim?: KeptClaim
+  held?: Held
+  /** Why it is not the account's. It stays until it was read. */
+  lost?: Reason
+  /** It has to be looked up before anything is done with it: the record came from elsewhere. */
+  unsure?: true
+  /** The daily records of the profile: under which version they were signed, and the slots that are still owed to keepers. */
+  profile?: { revision: number; serial: number; upto: number; owed: [slot: number, keepers: number][] }
+  /** Entries that left and are not seen yet. */
+  certificate?: Sent
+  renewal?: Sent
+  /** The moment that was drawn for the next renewal. */
+  renewAt?: number
+  /** The version that a lookup has shown. */
+  seen?: number
+  queue?: { epoch: number; until: number }
+}
+export interface Sent {
+  serial: number
+  at: number
+  tries: number
+}
+
+export interface OwnRecord {
+  v: 1
+  /** The owner key of the next name. It only ever rises. */
+  next: number
+  names: KeptName[]
+  /** The one that the profile shows. */
+  main?: string
+  /** Counts the writes that something left behind: an older copy of the record is told by it. */
+  generation?: number
+}
+
+const isOwn = (stored: unknown): stored is OwnRecord => {
+  const { v, next, names } = (stored ?? {}) as Partial<OwnRecord>
+  return v === 1 && Number.isSafeInteger(next) && Array.isArray(names)
+}
+
+/** Nothing where the record holds what this version does not know. */
+export function ownRecord(): OwnRecord | undefined {
+  const { ns } = namesRecord()
+  return ns === undefined ? { v: 1, next: 0, names: [] } : isOwn(ns) ? ns : undefined
+}
+export const ownNames = (): readonly KeptName[] => ownRecord()?.names ?? []
+export const findOwn = (ref: string): KeptName | undefined => ownNames().find((name) => name.ref === ref)
+
+/** False where nothing may be written, or nothing could be read. */
+export function changeOwn(change: (own: OwnRecord) => void): boolean {
+  const own = ownRecord()
+  if (!own) return false
+  change(own)
+  return keepField('ns', own)
+}
+/** Of one name, if it is still there. */
+export const changeName = (ref: string, change: (name: KeptName) => void): boolean => {
+  const name = findOwn(ref)
+  return !!name && changeOwn(() => change(name))
+}
+
+export const seconds = (): number => Math.floor(now() / 1000)
+export const blindOf = ({ index, recordKey }: Pick<KeptName, 'index' | 'recordKey'>): Blind =>
+  ({ index: unhex(index), recordKey: unhex(recordKey) })
+
+/** All owner keys come from it. Made only where there is none: one that cannot be read must not be replaced. */
+export function readMaster(): Uint8Array | 'none' | 'unreadable' {
+  const { nsMaster } = namesRecord()
+  if (nsMaster === undefined) return 'none'
+  return HEX32.test(nsMaster) ? unhex(nsMaster) : 'unreadable'
+}
+export function keepMaster(made = randomBytes(32)): Uint8Array | undefined {
+  const held = readMaster()
+  if (held === 'unreadable') return undefined
+  if (held !== 'none') return held
+  return keepField('nsMaster', hex(made)) ? made : undefined
+}
