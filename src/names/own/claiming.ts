@@ -26,6 +26,8 @@ const LOOK_LATE_S = 300
 const LOOK_OFTEN_FOR_S = 600
 const PREPARED_FOR_S = 300
 const RECEIVERS = 4
+/** With so many the page may close: they bring the claim to whoever writes blocks. */
+const ENOUGH = 3
 const SILENT_MS = 25_000
 /** Times that the network may be the reason, half a minute apart. */
 const MOST_WAITS = 20
@@ -156,7 +158,10 @@ export class Claiming {
       wait('save')
     } catch (error) {
       if (seconds() - making.at > SENT_FOR_S) await this.#die(ref, 'late')
-      else if (goesOn() && findOwn(ref)?.claim) wait(messageOf(error) === 'abort' ? 'generic' : 'unsupported')
+      else if (goesOn() && findOwn(ref)?.claim) {
+        console.warn('Zelna: names: no claim was made:', messageOf(error))
+        wait('generic')
+      }
     } finally {
       clearInterval(watch)
       delete course.making
@@ -218,7 +223,7 @@ export class Claiming {
     } else if (this.#isReceipt(answer, relay, claim.id!)) {
       changeName(ref, ({ claim }) => {
         claim!.took = [...new Set([...claim!.took!, relay])]
-        claim!.step = 'confirming'
+        if (claim!.took.length >= Math.min(ENOUGH, claim!.to!.length)) claim!.step = 'confirming'
       })
     }
     this.#ground.moved()

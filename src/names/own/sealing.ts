@@ -54,19 +54,16 @@ export function make(name: KeptName, master: Uint8Array, address: string, want: 
   const { height, id: block, time: over } = trust.pin
   const stopping = new AbortController()
   const finish = (stamp: Stamp): Finished => ({ id: sealed.id, bytes: sealed.finish(trust.chain, stamp), over })
-  const making: Making = {
-    name, at: seconds(), want, progress: { pct: 0 }, stop: () => stopping.abort(),
-    done: work.mine({ key: sealed.stampKey, height, block, work: chain.works.claim }, {
-      signal: stopping.signal,
-      want: () => making.want,
-      told(progress) {
-        making.progress = progress
-        moved()
-      },
-    }).then(finish).finally(() => owner.seed.fill(0)),
-  }
+  const course = { want, progress: { pct: 0 } as Progress }
+  const done = work.mine({ key: sealed.stampKey, height, block, work: chain.works.claim }, {
+    signal: stopping.signal,
+    want: () => course.want,
+    told(progress) {
+      course.progress = progress
+      moved()
+    },
+  }).then(finish).finally(() => owner.seed.fill(0))
   // Whoever waits hears of it.
-  making.done.catch(() => {})
-  return making
+  done.catch(() => {})
+  return Object.assign(course, { name, at: seconds(), done, stop: () => stopping.abort() })
 }
-
