@@ -7,20 +7,16 @@ import { Found } from './found/resolve.ts'
 import { Unasked } from './found/unasked.ts'
 import { nsGatesPoke } from './gates.ts'
 import { tellNames } from './now.ts'
-import type { Ground, NamesRoom, Own } from './types.ts'
+import { beginOwn } from './own/index.ts'
+import type { NamesRoom, Own } from './types.ts'
 import { startWork } from './work/miner.ts'
 
 const GATES_MS = 1500
 
-const nobody: Own = {
-  names: () => [], prepared: () => undefined, nsRegister: async () => ({ err: 'unsupported' }), cancel: async () => ({ err: 'unsupported' }),
-  dismiss() {}, wipe() {},
-}
-
 /** `file`: where this page keeps the first block of its network. */
 export async function begin(file: string): Promise<NamesRoom> {
   if (!file) throw new Error('this page knows no network of names')
-  let own = nobody
+  let own: Own | undefined
   let isTold = false
   // A burst of changes is one repaint.
   const moved = (): void => {
@@ -28,20 +24,19 @@ export async function begin(file: string): Promise<NamesRoom> {
     isTold = true
     queueMicrotask(() => {
       isTold = false
-      tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), sync: chain.sync })
+      if (own) tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), sync: chain.sync })
     })
   }
   const chain = await Registry.open(await sriText(file), moved)
   const work = startWork()
-  const ground: Ground = { road: chain.road, chain, work, moved }
   const found = new Found(chain, work.blind)
   const unasked = new Unasked(chain, found)
   const schedule = job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) })
+  const mine = own = beginOwn({ road: chain.road, chain, work, moved })
   const gates = setInterval(nsGatesPoke, GATES_MS)
-  void ground
   moved()
   return {
-    ...own,
+    ...mine,
     ...known,
     resolveName: (name) => found.resolve(name),
     available: (label) => found.available(label),
@@ -53,7 +48,7 @@ export async function begin(file: string): Promise<NamesRoom> {
     wipe() {
       clearInterval(gates)
       unasked.end()
-      own.wipe()
+      mine.wipe()
       work.end()
       chain.close()
     },

@@ -6,11 +6,11 @@ import { bytesEq, hex, unhex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { ed25519Verify } from '../../core/index.ts'
-import { digest, rowId, type Proven } from '../../registry/index.ts'
+import { digest, rowId, standingOf, type Proven } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/names/index.ts'
 import type { Ground, OwnName, Reason } from '../types.ts'
-import { isTaken, ownerOf, take } from './held.ts'
+import { ownerOf, take } from './held.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
 import { FREE, make, type Making } from './sealing.ts'
 
@@ -263,7 +263,7 @@ export class Claiming {
       this.#courses.delete(ref)
       changeName(ref, (name) => take(name, state, slot))
       await this.#disk.saveAhead()
-    } else if (state && isTaken(state, slot)) this.#lose(ref, 'taken')
+    } else if (state && standingOf(state.leaseUntil, slot) !== 'free') this.#lose(ref, 'taken')
     else if (slot > over + DEAD_S) await this.#die(ref, 'late')
     else if (Object.keys(refused).length >= MOST_REFUSALS && !took.length) await this.#die(ref, 'refused')
     this.#ground.moved()

@@ -1,19 +1,12 @@
 /** What a proven lookup says of an own name, and what follows from it. */
 import { hex } from '../../base/bytes.ts'
+import { standingOf } from '../../registry/index.ts'
 import type { NameState } from '../../wire/names/index.ts'
 import type { OwnName } from '../types.ts'
 import { asOwner } from './keys.ts'
 import type { KeptName } from './record.ts'
 
-const DAY = 86_400
-/** After the lease: so long it works and can be renewed, then so long nobody has it. */
-export const GRACE_S = 60 * DAY
-const REST_S = 30 * DAY
-
 export const ownerOf = (master: Uint8Array, name: Pick<KeptName, 'key'>): Uint8Array => asOwner(master, name, ({ hash }) => hash)
-
-/** Whether anybody has a name at this moment of the registry. */
-export const isTaken = ({ leaseUntil }: Pick<NameState, 'leaseUntil'>, at: number): boolean => at < leaseUntil + GRACE_S + REST_S
 
 /** The registry says that it is ours. */
 export function take(name: KeptName, state: NameState, at: number): void {
@@ -34,5 +27,6 @@ export function take(name: KeptName, state: NameState, at: number): void {
 export function stateOf({ claim, held, lost }: KeptName, at: number): OwnName['state'] {
   if (claim) return 'registering'
   if (lost || !held) return 'lost'
-  return at < held.leaseUntil ? 'lease' : at < held.leaseUntil + GRACE_S ? 'grace' : 'lapsed'
+  const standing = standingOf(held.leaseUntil, at)
+  return standing === 'free' ? 'lost' : standing
 }
