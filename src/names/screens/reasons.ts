@@ -1,0 +1,43 @@
+/** One table from the word for what stands in the way to the sentence that people read. */
+import { t } from '../../base/text.ts'
+import type { Done, Reason } from '../types.ts'
+
+const SENTENCES: Readonly<Record<string, string>> = {
+  readonly: 'ns.err.readonly',
+  unsupported: 'ns.err.unsupported',
+  clock: 'ns.err.clock',
+  restoring: 'ns.restore.progress',
+  save: 'ns.err.save',
+  tooFew: 'ns.nick.tooFew',
+  taken: 'ns.st.lost',
+  // The network
+  offline: 'ns.err.offline',
+  paused: 'ns.err.paused',
+  sync: 'ns.w2.sync',
+  noEntry: 'ns.err.noEntry',
+  noNet: 'ns.err.noNet',
+  noBlocks: 'ns.err.noBlocks',
+  stale: 'ns.err.noBlocks',
+  netBusy: 'ns.err.netBusy',
+  noReceiver: 'ns.err.noReceiver',
+  relayBad: 'ns.err.relayBad',
+  oneRelay: 'ns.err.oneRelay',
+  fewHolders: 'ns.err.fewHolders',
+  refused: 'ns.err.refused',
+  missed: 'ns.err.late',
+  // What the device does instead of working
+  waitScreen: 'ns.err.waitScreen',
+  call: 'ns.pow.call',
+  voice: 'ns.pow.voice',
+  transfer: 'ns.pow.transfer',
+  heat: 'ns.pow.heat',
+  saver: 'ns.pow.saver',
+  battery: 'ns.pow.battery',
+  waitCharge: 'ns.pow.waitCharge',
+  waitIdle: 'ns.pow.waitIdle',
+}
+
+export const reasonText = (word: Reason): string => t((Object.hasOwn(SENTENCES, word) && SENTENCES[word]) || 'ns.err.generic')
+
+/** Nothing for what went well. */
+export const troubleOf = (done: Done): string | undefined => ('ok' in done ? undefined : reasonText(done.err))
