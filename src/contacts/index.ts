@@ -7,7 +7,7 @@ export { ensureSaved } from './saved.ts'
 
 // The own address, and the addresses of others
 export { myCardText, refreshMyCard } from './card.ts'
-export { readCard, type Card } from './add.ts'
+export { addContact, readCard, type Card } from './add.ts'
 
 // Marks on a chat, and the ways to part
 export { blockContact, personBlocked, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'

@@ -142,6 +142,8 @@ export interface NamesState {
   network: 'none' | 'tooFew' | 'behind' | 'ready'
   /** A stamp that is being worked on before anybody chose a name. */
   prepared?: { pct: number }
+  /** Strangers can lay a request under a name. */
+  requests?: boolean
   sync?: Sync
 }
 

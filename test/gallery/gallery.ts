@@ -59,3 +59,5 @@ const open: Record<string, () => void> = {
   long: () => toast('Сообщение не ушло: нет связи с серверами. Оно отправится само, как только соединение вернётся.'),
 }
 open[wanted.get('open') ?? '']?.()
+const named = wanted.get('names')
+if (named) void import('./names.ts').then(({ showNames }) => showNames(named))

@@ -1,0 +1,140 @@
+/** Somebody's name: who is behind it, how sure that is, and the one thing to do about it. */
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { enc } from '../../base/bytes.ts'
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { addContact, readCard, selectContact } from '../../contacts/index.ts'
+import { icon } from '../../kit/index.view.ts'
+import { state } from '../../state/state.ts'
+import { colorOfKey, linkParse } from '../../store/index.ts'
+import { namesState } from '../now.ts'
+import type { NameResult } from '../types.ts'
+import { fullDate } from './figures.ts'
+import { openNicks } from './nicks.view.ts'
+import { act, askNames, head, line, makeSheet, written, type Sheet } from './sheet.view.ts'
+
+interface Opened {
+  name: string
+  isNick: boolean
+  found?: NameResult
+  request?: 'sending' | 'sent'
+}
+
+const ID = 'mNameOpen'
+let sheet: Sheet
+/** Replaced by the next name: an answer for the one before is no news any more. */
+let shown: Opened = { name: '', isNick: true }
+
+export function makeNameCard(): void {
+  sheet = makeSheet(ID, card, () => { shown = { ...shown } })
+}
+
+/** Looks the name up. Somebody who is known opens at once. */
+export async function openName(text: string): Promise<void> {
+  const link = linkParse(text)
+  if (!link?.ok || link.kind !== 'name') return toast(t('addr.invalid'))
+  const name = link.canon
+  const isNick = link.zone === 'nick'
+  if (isNick && namesState().names.some(({ zone, label, state }) => zone === 'nick' && label === link.label && state === 'lease')) return openNicks(link.label)
+  const opened: Opened = shown = { name, isNick }
+  sheet.open()
+  const names = await askNames().catch(() => undefined)
+  if (opened !== shown) return
+  const known = isNick ? names?.personOf(name) : undefined
+  if (known && state.contacts[known]) return openChat(known)
+  const found: NameResult = await names?.resolveName(name).catch(() => undefined) ?? { kind: 'offline', meta: {} }
+  if (opened !== shown) return
+  const { contact, warn } = found.meta
+  if (isNick && contact && state.contacts[contact] && !warn?.includes('newOwner')) return openChat(contact)
+  opened.found = found
+  sheet.paint()
+}
+
+function openChat(key: string): void {
+  sheet.close()
+  selectContact(key)
+}
+
+/** The username is what this device calls them, until somebody finds a better one. */
+function add({ name, found }: Opened): void {
+  const trouble = addContact(found!.addr!, name)
+  if (trouble) toast(trouble)
+  else sheet.close()
+}
+
+async function ask(opened: Opened): Promise<void> {
+  opened.request = 'sending'
+  sheet.paint()
+  const sent = await act((names) => names.ask?.(opened.found!.cap, ''))
+  if (sent) opened.request = 'sent'
+  else delete opened.request
+  sheet.paint()
+}
+
+function card(): TemplateResult {
+  const { name, isNick, found } = shown
+  // Nothing to press where the answer puts its own button: a thumb on its way would press that.
+  if (!found) return frame(html`${isNick ? face(name) : nothing}<div class="looking" role="status">${line('wait', t('ns.open.finding', { name }))}</div>`, nothing)
+  switch (found.kind) {
+    case 'not_found': return frame(said('info', t(isNick ? 'ns.open.noUser' : 'ns.open.notFound', { name })), closing('common.done', true))
+    case 'offline': return frame(said('warning', t('ns.open.unverified', { name })), again())
+    case 'unverified': {
+      return frame(said('warning', t(found.why === 'relays' ? 'ns.err.fewRelays' : 'ns.open.unverifiedBad', { name })), again())
+    }
+    default: return isNick ? person(shown, found) : frame(html`${proof(found)}${warnings(shown, found)}${said('info', t('ns.site.pwa'))}`, closing('common.done', true))
+  }
+}
+
+const frame = (body: TemplateResult, end: TemplateResult | typeof nothing): TemplateResult => html`
+  <div class="card">${head(ID, written(shown.name))}${body}${end === nothing ? nothing : html`<div class="actions foot">${end}</div>`}</div>`
+
+/** In the colour that their chat will have, once it is known whose name it is. */
+const face = (name: string, key: Uint8Array = enc(name), words: unknown = nothing): TemplateResult => html`
+  <div class="person"><span class="avatar large" style="--face:${colorOfKey(key)}" aria-hidden="true">${name[1]!.toUpperCase()}</span>${words}</div>`
+
+const said = (sign: 'info' | 'warning', text: string): TemplateResult => html`<div role="status">${line(sign, text)}</div>`
+const closing = (word: string, isMain = false): TemplateResult => html`<button class="btn ${isMain ? 'primary' : ''}" type="button" data-close>${t(word)}</button>`
+const again = (): TemplateResult => html`
+  <button class="btn primary" type="button" @click=${() => void openName(shown.name)}>${icon('refresh')}<span>${t('ns.btn.retry')}</span></button>`
+
+function person(opened: Opened, found: NameResult): TemplateResult {
+  const { name, request } = opened
+  const { about, display } = found.meta
+  const behind = found.addr ? readCard(found.addr) : null
+  return frame(html`
+    ${face(name, behind?.sign, html`
+      ${display ? html`<bdi class="title">${display}</bdi>` : nothing}
+      ${about ? html`<p class="about" dir="auto">${about}</p>` : nothing}`)}
+    <div class="lines">${proof(found)}${warnings(opened, found)}</div>
+    ${found.addr || (found.cap && !request) ? html`<p class="hint">${t('ns.open.notIdentity')}</p>` : nothing}
+    <div role="status">${request === 'sent' ? html`${line('check', t('ns.open.requestSent'), 'good')}<p class="hint">${t('ns.open.requestWhen')}</p>`
+      : found.addr || found.cap ? nothing : line('info', t('ns.open.closed', { name }))}</div>`, deed(opened, found))
+}
+
+function deed(opened: Opened, found: NameResult): TemplateResult {
+  if (found.addr) {
+    return html`<button class="btn primary wide" type="button" @click=${() => add(opened)}>${icon('chat')}<span>${t('ns.open.addWrite')}</span></button>`
+  }
+  if (!found.cap || opened.request === 'sent') return closing('common.done', true)
+  const isSending = opened.request === 'sending'
+  return html`
+    <button class="btn primary wide" type="button" ?disabled=${isSending} @click=${() => void ask(opened)}>
+      ${isSending ? html`<i class="spinner"></i>` : icon('send')}<span>${t(isSending ? 'ns.open.sending' : 'ns.open.request')}</span></button>`
+}
+
+function proof({ meta: { since } }: NameResult): TemplateResult {
+  return line('shield', since ? t('ns.open.anchors', { date: fullDate(since) }) : t('ns.open.anchorsNick'), 'good')
+}
+
+const WARNINGS = {
+  newOwner: 'ns.open.newOwner', otherPerson: 'ns.open.otherPerson', young: 'ns.open.young', expired: 'ns.open.expired', stale: 'ns.open.stale',
+  settling: 'ns.open.settling', minority: 'ns.open.minority',
+} as const
+
+function warnings({ name }: Opened, { kind, meta }: NameResult): TemplateResult[] {
+  const marks = new Set(meta.warn)
+  if (kind === 'grace') marks.add('expired')
+  return Object.entries(WARNINGS).filter(([mark]) => marks.has(mark as keyof typeof WARNINGS)).map(([mark, key]) => line('warning',
+    mark === 'newOwner' && meta.newOwnerSince ? t('ns.open.newOwnerSince', { name, date: fullDate(meta.newOwnerSince) })
+      : t(key, { name: meta.contactName, n: meta.days ?? 0 }), 'warn'))
+}

@@ -1,0 +1,21 @@
+/** The screens of names, which come with the first press or once their network is there. */
+import { addTexts } from '../../base/text.ts'
+import { names } from '../../base/texts/late/names.ts'
+import { adoptStyle } from '../../kit/index.view.ts'
+import css from './names.css?inline'
+import { makeNewNick } from './nick.view.ts'
+import { makeNicks } from './nicks.view.ts'
+import { makeNameCard } from './open.view.ts'
+
+export { openName } from './open.view.ts'
+export { openNick } from './nick.view.ts'
+export { openNicks } from './nicks.view.ts'
+
+export function wire(): void {
+  addTexts(names)
+  adoptStyle(css)
+  // The later ones lie over the earlier ones.
+  makeNicks()
+  makeNewNick()
+  makeNameCard()
+}
