@@ -139,7 +139,7 @@ function lateModules(): Plugin {
   return {
     name: 'zelna-late-modules',
     transform(code) {
-      const marked = code.replace(/(\b(?:sriImport|lateRoom)\(\s*\(\)\s*=>\s*import\([^()]+\))\s*,?\s*\)/g, `$1, ${mark})`)
+      const marked = code.replace(/(\b(?:sriImport|lateRoom|rareRoom)\(\s*\(\)\s*=>\s*import\([^()]+\))\s*,?\s*\)/g, `$1, ${mark})`)
       return marked === code ? undefined : { code: marked, map: null }
     },
     renderChunk(code, chunk, _options, { chunks }) {

@@ -8,7 +8,7 @@ import { handleCall, joinCalls } from '../calls/index.ts'
 import { plugCallSound } from '../calls/index.view.ts'
 import { channelsPutBack, beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
 import { takeDraft } from '../chats/index.ts'
-import { avOnFrame, clearChatHistory, deletedByPeer, inviteOf, joinAvatars, plugFollow, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
+import { avOnFrame, clearChatHistory, deletedByPeer, inviteOf, joinAvatars, plugFollow, plugNameScreens, qrevokeRetry, revokeAvatars } from '../contacts/index.ts'
 import { joinFiles, onFileFrame, plugFiles, plugFilesThread } from '../files/index.ts'
 import { realFilesThread } from '../files/index.view.ts'
 import { groupsPutBack, handleGroupFrame, joinGroups } from '../groups/index.ts'
@@ -17,7 +17,8 @@ import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
-import { joinRecord, maybeNames, namesMoved, netMoved, wipeNames } from '../names/index.ts'
+import { hasNames, joinRecord, maybeNames, namesMoved, netMoved, wipeNames } from '../names/index.ts'
+import { nameWays, openName } from '../names/index.view.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { plugCodes } from '../optical/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
@@ -67,7 +68,9 @@ export function plugFloors(): void {
   plugLock({
     ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, wipeNames, leaveOnlyPage,
   })
+  plugNameScreens(nameWays)
   plugStore({
+    ...(hasNames() && { openName }),
     forgetFile(id, url) {
       voiceClipForget(id)
       vidForget(id)

@@ -12,6 +12,7 @@ import {
 } from '../kit/index.view.ts'
 import { wireSecurity } from '../lock/index.view.ts'
 import { wireFileRisk } from '../media/index.view.ts'
+import { awaitNames } from '../names/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
 import { editPhotos, editorLayer } from '../photos/index.view.ts'
@@ -35,7 +36,7 @@ export async function wireScreens(): Promise<void> {
   // A screen that fails leaves the others usable.
   const wires = [
     refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat, wireSecurity,
-    wireFileRisk, wireBackup, watchFront, wireBack,
+    wireFileRisk, wireBackup, watchFront, wireBack, awaitNames,
   ]
   for (const wire of wires) await guarded('the wiring', wire)
 }

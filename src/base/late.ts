@@ -22,6 +22,13 @@ const rooms: (() => Promise<unknown>)[] = []
  * its own exports `wire`, which is called once.
  */
 export function lateRoom<Room extends object>(from: () => Promise<Room>, files?: readonly string[]): LateRoom<Room> {
+  const late = rareRoom(from, files)
+  rooms.push(late.load)
+  return late
+}
+
+/** The same for what many never need: it waits for its press, or for whoever finds it of use. */
+export function rareRoom<Room extends object>(from: () => Promise<Room>, files?: readonly string[]): LateRoom<Room> {
   let room: Room | undefined
   let loading: Promise<Room> | undefined
   const load = (): Promise<Room> => (loading ??= sriImport(from, files).then((loaded) => {
@@ -32,7 +39,6 @@ export function lateRoom<Room extends object>(from: () => Promise<Room>, files?:
     console.warn('Zelna: a part of the page did not load:', messageOf(error))
     throw error
   }))
-  rooms.push(load)
   return {
     get room() {
       return room

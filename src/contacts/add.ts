@@ -10,7 +10,7 @@ import type { Contact, Hex, PeerKey, QueueRef } from '../state/types.ts'
 import { addrErrText, linkParse, short } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
 import { selectContact } from './select.ts'
-import { followChannel } from './ports.ts'
+import { followChannel, nameScreens } from './ports.ts'
 
 /** The person behind an address, as far as the address tells. */
 export interface Card {
@@ -40,6 +40,7 @@ export function readCard(address: string): Card | null {
 export type AddCandidate =
   | { kind: 'contact'; value: string; card: Card }
   | { kind: 'channel'; value: string; name: string }
+  | { kind: 'name'; label: string; go(): void }
   /** `bare`: a sound address of somebody unknown, but without a place for a first message. */
   | { err: string; bare?: string }
   | null
@@ -47,6 +48,8 @@ export type AddCandidate =
 export function detectAddCandidate(text: string): AddCandidate {
   if (!text.trim()) return null
   const link = linkParse(text)
+  const way = link?.kind === 'name' && nameScreens.way(text)
+  if (way) return { kind: 'name', ...way }
   const problem = addrErrText(link)
   if (!link || problem) return { err: problem ?? t('addr.invalid') }
   if (link.kind === 'locator') return { err: t('chan.errLocator') }
@@ -76,6 +79,7 @@ export function addressVerdict(text: string): Verdict | null {
   const found = detectAddCandidate(text)
   if (!found) return null
   if ('kind' in found) {
+    if (found.kind === 'name') return { tone: 'good', text: `→ ${found.label}` }
     if (found.kind === 'channel') return { tone: 'good', text: `✓ ${t('add.live.channel', { name: found.name })}` }
     const { q, bundle } = found.card
     const what = q ? `${t('add.live.ok')} · ${t(bundle ? 'add.type.ext' : 'add.type.queue')}` : t('add.live.known')
@@ -104,6 +108,7 @@ export function addContact(address: string, name: string): string | null {
   const found = detectAddCandidate(address)
   if (!found || 'err' in found) return found?.err ?? t('addr.invalid')
   if (found.kind === 'channel') return followChannel(found.value)
+  if (found.kind === 'name') return t('addr.invalid')
   const { key, sign, canon, q, bundle } = found.card
   const inPerson = scannedInPerson === key
   scannedInPerson = undefined

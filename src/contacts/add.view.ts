@@ -5,6 +5,7 @@ import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { canon, cardOf, linkAddr } from '../store/index.ts'
 import { addContact, addressVerdict, detectAddCandidate } from './add.ts'
+import { nameScreens } from './ports.ts'
 
 const CHECK_PAUSE_MS = 150
 
@@ -19,6 +20,7 @@ export function openUnifiedAdd(prefill = ''): void {
   const found = prefill ? detectAddCandidate(field().value) : null
   const isGiven = !!found && !('err' in found)
   el('mAdd')!.toggleAttribute('data-given', isGiven)
+  field().placeholder = nameScreens.hint() ?? t('common.zelna_addr_ph')
   openModal('mAdd')
   live()
   requestAnimationFrame(() => (!isGiven ? field() : found.kind === 'channel' || hasTouch() ? el('addOk')! : nameField()).focus())
@@ -59,12 +61,17 @@ function refreshAddOk(): void {
   // People are known by the names that one gives them.
   el('addNameRow')!.hidden = kind !== 'contact'
   showText(el('addOk')!, kind === 'channel' ? 'add.subscribe' : 'common.add')
+  if (found && 'kind' in found && found.kind === 'name') el('addOk')!.textContent = found.label
   if (found && 'kind' in found && found.kind === 'channel') el('addTitle')!.textContent = found.name
   else showText(el('addTitle')!, 'contacts.add')
 }
 
 function doAddUnified(): void {
   const found = detectAddCandidate(field().value)
+  if (found && 'kind' in found && found.kind === 'name') {
+    closeModal('mAdd')
+    return found.go()
+  }
   const problem = !found || 'err' in found ? (found?.err ?? t('addr.invalid')) : addContact(found.value, nameField().value.trim())
   if (problem) showAddErr(problem)
   else closeModal('mAdd')

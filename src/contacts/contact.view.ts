@@ -16,6 +16,7 @@ import { pictureChanged } from './avatars/stored.ts'
 import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { renderContactFiles } from './files.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
+import { nameScreens } from './ports.ts'
 import { clearChatHistory } from './remove.ts'
 
 /**
@@ -38,6 +39,7 @@ export function openContact({ rename = false } = {}): void {
   el<HTMLInputElement>('ctName')!.value = c.name
   el('ctBotBadge')!.hidden = !c.bot
   el('ctAddr')!.textContent = cardOf(c)
+  el('ctVia')!.textContent = nameScreens.linesOf(key).join('\n')
   setCopyHint('ctCopyHint')
   showText(el('ctBlockText')!, c.blocked ? 'contact.blockToggleUnblock' : 'contact.blockToggleBlock')
   openModal('mContact')

@@ -1,5 +1,5 @@
 /** People: finding, adding, showing, blocking, inviting and deleting them. Their screens are in index.view.ts. */
-export { plugFollow } from './ports.ts'
+export { plugFollow, plugNameScreens, type NameScreens } from './ports.ts'
 
 // Chats
 export { selectContact } from './select.ts'

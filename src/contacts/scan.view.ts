@@ -6,6 +6,7 @@ import { ensureQrDecoder, openCamera, openPicture, readPicture, stopCamera, watc
 import { addrErrText, linkParse } from '../store/index.ts'
 import { noteScanned, readCard } from './add.ts'
 import { openUnifiedAdd, setAddErr } from './add.view.ts'
+import { nameScreens } from './ports.ts'
 import { finishFountainContact, type SignedContact } from './signed-code.ts'
 
 /** A phone that looks more often only gets warm. */
@@ -74,6 +75,11 @@ async function scanImageFile(file: File): Promise<void> {
 
 function handleScanResult(text: string): void {
   const link = linkParse(text)
+  const way = nameScreens.way(text)
+  if (way) {
+    closeModal('mAdd')
+    return way.go()
+  }
   if (link?.ok && (link.kind === 'channel' || readCard(link.canon))) return openUnifiedAdd(link.canon)
   // A name, a damaged address and one of a newer version say so themselves; anything else is simply no address.
   const known = link?.ok || ['newer', 'damaged'].includes(link?.err ?? '')

@@ -21,6 +21,8 @@ export function namesRoom(): Promise<NamesRoom> {
       throw error
     }))
 }
+/** Whether the page was built for a network that has names. */
+export const hasNames = (): boolean => !!world.config('ZELNA_NAMES')
 export const namesRoomNow = (): NamesRoom | undefined => room
 
 /** Asked whenever a relay has said what it offers. A tab that only reads has no work for the room. */

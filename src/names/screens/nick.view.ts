@@ -133,10 +133,10 @@ function form(lost: OwnName | undefined): TemplateResult {
         sheet.paint()
       }, asked)}
       ${reach === 'addr' ? html`<p class="hint">${t('ns.nick.addrWarn')}</p>` : nothing}
-      ${isWaiting ? syncBlock() : nothing}
+      ${isWaiting ? syncBlock() : html`<p class="hint">${t('ns.freeHint.nick')}</p>`}
       <div class="actions foot">
         <button class="btn primary wide" type="submit" ?disabled=${!canTake(label)}>${t(label && !isFree(label) ? 'ns.btn.register' : 'ns.btn.free')}</button>
-        <p class="hint">${isWaiting ? syncWait() : t('ns.freeHint.nick')}</p>
+        ${isWaiting ? html`<p class="hint">${syncWait()}</p>` : nothing}
       </div>
     </form>`
 }

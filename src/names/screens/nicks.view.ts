@@ -5,6 +5,7 @@ import { toast, uiConfirm } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS } from '../../base/time.ts'
 import { icon } from '../../kit/index.view.ts'
+import { releaseAt } from '../../registry/index.ts'
 import { namesState } from '../now.ts'
 import type { NamesRoom, OwnName, Reach } from '../types.ts'
 import { dayAndMonth, fullDate } from './figures.ts'
@@ -14,14 +15,13 @@ import { progressOf, STEP_NAMES } from './progress.ts'
 import { progressBar, ring } from './progress.view.ts'
 import { reachChoice } from './reach.view.ts'
 import { act, askNames, head, line, makeSheet, shareRow, written, type Sheet } from './sheet.view.ts'
-import { syncBlock } from './sync.view.ts'
+import { syncFold } from './sync.view.ts'
 
 const ID = 'mNicks'
 const ABOUT_CHARS = 280
 const ABOUT_PAUSE_MS = 600
-/** After its end a name can still be renewed, and then rests, before anybody can take it. */
+/** After its end a name can still be renewed. */
 const GRACE_MS = 60 * DAY_MS
-const REST_MS = 30 * DAY_MS
 
 let sheet: Sheet
 /** The name whose page is open. */
@@ -55,7 +55,7 @@ export function standingOf(name: OwnName): string {
   switch (name.state) {
     case 'registering': return t(STEP_NAMES[progressOf(name)?.step ?? 0])
     case 'grace': return t('ns.st.graceShort', { date: dayAndMonth(end) })
-    case 'lapsed': return t('ns.st.lapsed', { date: dayAndMonth(end + GRACE_MS + REST_MS) })
+    case 'lapsed': return t('ns.st.lapsed', { date: dayAndMonth(freeFrom(name)) })
     case 'lost': return ''
     case 'lease': return end ? t('ns.st.lease', { date: fullDate(end) }) : ''
     default: return name.state satisfies never
@@ -74,10 +74,10 @@ function list(): TemplateResult {
     ${head(ID, t('ns.nicks.title'))}
     ${mine.length ? html`<div class="group">${mine.map(row)}</div>` : html`
       <div class="empty">${icon('at')}<h3>${t('ns.nicks.emptyTitle')}</h3><p>${t(namesState().requests ? 'ns.nick.lead' : 'ns.nick.leadPlain')}</p></div>`}
+    ${network === 'tooFew' ? nothing : syncFold()}
     <div class="actions foot">
       <button class="btn ${mine.length ? '' : 'primary'} wide" type="button" @click=${() => openNick()}>${icon('plus')}<span>${t('ns.nicks.new')}</span></button>
-    </div>
-    ${network === 'tooFew' ? nothing : syncBlock()}`
+    </div>`
 }
 
 const row = (name: OwnName): TemplateResult => html`
@@ -132,7 +132,8 @@ function status(name: OwnName): TemplateResult {
     </div>`
 }
 
-const freeFrom = ({ expiresAt = 0 }: OwnName): number => expiresAt * 1000 + GRACE_MS + REST_MS
+/** When anybody can take it. */
+const freeFrom = ({ expiresAt = 0 }: OwnName): number => releaseAt(expiresAt) * 1000
 
 function whileInvisible(reach: Reach): TemplateResult {
   if (!nsGates().invisible || reach === 'ignore') return html``

@@ -6,10 +6,12 @@ import css from './names.css?inline'
 import { makeNewNick } from './nick.view.ts'
 import { makeNicks } from './nicks.view.ts'
 import { makeNameCard } from './open.view.ts'
+import { wireRows } from './rows.view.ts'
 
 export { openName } from './open.view.ts'
 export { openNick } from './nick.view.ts'
 export { openNicks } from './nicks.view.ts'
+export { hint, linesOf, rows, way } from './rows.view.ts'
 
 export function wire(): void {
   addTexts(names)
@@ -18,4 +20,5 @@ export function wire(): void {
   makeNicks()
   makeNewNick()
   makeNameCard()
+  wireRows()
 }

@@ -22,6 +22,13 @@ function stageText({ stage, relays: { up, of }, height, target = 0 }: Sync): str
   return target > height ? t('ns.sync.chain', { ...places, m: count(target) }) : t('ns.sync.chain0', places)
 }
 
+/** One line, which says more to whoever presses it. What goes wrong stands there unasked. */
+export function syncFold(): TemplateResult {
+  const { sync } = namesState()
+  if (sync?.stage !== 'done' || sync.stalledSince) return syncBlock()
+  return html`<details class="sync"><summary class="hint">${stageText(sync)}</summary>${syncBlock()}</details>`
+}
+
 export function syncBlock(): TemplateResult {
   const { sync } = namesState()
   if (!sync) return html``

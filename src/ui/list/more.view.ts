@@ -4,6 +4,7 @@ import { t } from '../../base/text.ts'
 import { myCardText, myPicture } from '../../contacts/index.ts'
 import { pictureOver } from '../../contacts/index.view.ts'
 import { icon, type IconName } from '../../kit/index.view.ts'
+import { namesRows, type NamesRow } from '../../names/index.view.ts'
 import { state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
 import { presenceLabel } from '../own/self-status.ts'
@@ -43,7 +44,7 @@ export function renderMoreList(): TemplateResult {
   return html`
     <div class="more">
       ${profileCard()}
-      ${MORE_GROUPS.map((rows) => html`<div class="group">${rows.map(moreRow)}</div>`)}
+      ${MORE_GROUPS.map((rows) => html`<div class="group">${rows.map(moreRow)}${rows.some(({ act }) => act === 'channels') ? namesRows().map(nameRow) : nothing}</div>`)}
     </div>`
 }
 
@@ -61,6 +62,15 @@ function profileCard(): TemplateResult {
       </button>
     </div>`
 }
+
+const nameRow = ({ id, hue, icon: sign, label, value, care, open }: NamesRow): TemplateResult => html`
+  <button class="row" type="button" id=${id} @click=${open}>
+    <span class="tile" style="--hue:${hue}">${icon(sign)}</span>
+    <span class="words"><span>${label}</span></span>
+    ${value ? html`<span class="value">${value}</span>` : nothing}
+    ${care ? html`<i class="care" role="img" aria-label=${care}></i>` : nothing}
+    ${icon('chevron')}
+  </button>`
 
 function moreRow({ id, act, icon: sign, tile, label }: MoreRow): TemplateResult {
   return html`

@@ -1,9 +1,10 @@
 /** The two bars that lead through the client: under the list on a phone, at the edge of a wide window. */
 import { html, nothing, render } from 'lit-html'
 import { t } from '../../base/text.ts'
-import { caption, effectiveTheme, el, icon, isNarrow, type IconName } from '../../kit/index.view.ts'
+import { caption, effectiveTheme, el, icon, isNarrow, justClosed, showListMenu, type IconName } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
+import { namesRows } from '../../names/index.view.ts'
 import { hasVault } from '../../vault/index.ts'
 import { updatePresenceBtn } from '../own/presence.view.ts'
 import { setRailSubs } from '../settings/summaries.view.ts'
@@ -69,6 +70,7 @@ export function railSync(): void {
   }
   markCurrent(el('btnSettings'), place.settings)
   paintThemeButton()
+  paintMoreButton()
   el('railLock')?.toggleAttribute('hidden', !hasVault())
   el('btnProfile')?.style.setProperty('--face', myColor())
   updatePresenceBtn()
@@ -77,6 +79,24 @@ export function railSync(): void {
 function markCurrent(button: HTMLElement | null, on: boolean): void {
   if (on) button?.setAttribute('aria-current', 'page')
   else button?.removeAttribute('aria-current')
+}
+
+/** What a phone has in its list of everything. */
+function paintMoreButton(): void {
+  const button = el('railMoreBtn')
+  const rows = namesRows()
+  const [only] = rows
+  button?.toggleAttribute('hidden', !only)
+  if (!button || !only) return
+  const isMenu = rows.length > 1
+  caption(button, isMenu ? t('nav.more') : only.label)
+  render(html`${icon(isMenu ? 'more-circle' : only.icon)}${rows.some(({ care }) => care) ? html`<i class="care"></i>` : nothing}`, button)
+  button.onclick = (event) => {
+    if (!isMenu) return only.open()
+    if (justClosed(button, event)) return
+    const { right, top } = button.getBoundingClientRect()
+    showListMenu(right, top, rows.map(({ label, icon: sign, open }) => [label, open, { icon: sign }]), { owner: button, focus: !event.detail })
+  }
 }
 
 function paintThemeButton(): void {

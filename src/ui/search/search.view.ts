@@ -5,6 +5,7 @@ import { t } from '../../base/text.ts'
 import { hhmm } from '../../base/time.ts'
 import { openConversation } from '../../chats/index.ts'
 import { el, icon } from '../../kit/index.view.ts'
+import { nameWay } from '../../names/index.view.ts'
 import type { ConversationKey } from '../../state/types.ts'
 import { jumpToMessage } from '../chat/log/log.view.ts'
 import { face } from '../list/row.view.ts'
@@ -15,11 +16,14 @@ export function renderSearch(query: string): void {
   if (!results) return
   const chats = findByName(query)
   const messages = findMessages(query)
+  const way = nameWay(query)
   cover(true)
-  render(html`${chats.length || messages.length
+  render(html`${chats.length || messages.length || way
     ? html`
       ${chats.length ? section('search.contacts', repeat(chats, ({ key }) => key, (chat) => chat.row())) : nothing}
-      ${messages.length ? section('search.messages', repeat(messages, ({ m }) => m.id, (hit) => messageRow(hit, query))) : nothing}`
+      ${messages.length ? section('search.messages', repeat(messages, ({ m }) => m.id, (hit) => messageRow(hit, query))) : nothing}
+      ${way ? html`<h2 class="list-head">${way.where}</h2><button class="row" type="button" id="searchName" @click=${way.go}>
+        <span class="tile" style="--hue:275">${icon(way.icon)}</span><span class="words"><span>${way.label}</span></span>${icon('chevron')}</button>` : nothing}`
     : html`<div class="empty">${icon('search')}<p>${t('search.nothing')}</p></div>`}<p class="search-reach">${t('search.newestOnly')}</p>`, results)
   const said = el('searchSaid')
   const count = chats.length + messages.length

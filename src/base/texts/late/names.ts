@@ -57,6 +57,7 @@ export const names: TextTable = {
   'ns.site.pwa': { ru: 'Мини-сайты открываются в приложении для Android и Windows', en: 'Mini-sites open in the Android and Windows apps' },
   'ns.btn.retry': { ru: 'Повторить', en: 'Try again' },
   'ns.btn.copyName': { ru: 'Скопировать имя', en: 'Copy name' },
+  'ns.add.ph': { ru: 'Адрес, @ник или имя.zelna', en: 'Address, @username or name.zelna' },
   'ns.via': { ru: 'через @{name}', en: 'via @{name}' },
 
   // A name of one's own

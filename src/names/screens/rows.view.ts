@@ -1,0 +1,93 @@
+/** What the screens of others show of names. Nothing without a network that has them. */
+import { html, nothing, render, type TemplateResult } from 'lit-html'
+import { markDirty } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { el, icon, type IconName } from '../../kit/index.view.ts'
+import { linkParse } from '../../store/index.ts'
+import { namesRoomNow } from '../late.ts'
+import { namesMoved, namesState } from '../now.ts'
+import { count, fullDate } from './figures.ts'
+import { openNick } from './nick.view.ts'
+import { myNicks, needsCare, openNicks, standingOf } from './nicks.view.ts'
+import { openName } from './open.view.ts'
+import { ring } from './progress.view.ts'
+
+/** One row of the list of everything, or of the rail's menu. */
+export interface NamesRow {
+  id: string
+  icon: IconName
+  hue: number
+  label: string
+  value: string
+  /** What the dot at its end means. */
+  care?: string
+  open(): void
+}
+
+/** Where a written name leads. */
+export interface NameWay {
+  /** The title above it, among other results. */
+  where: string
+  label: string
+  icon: IconName
+  go(): void
+}
+
+const isThere = (): boolean => namesState().network !== 'none'
+
+export function rows(): readonly NamesRow[] {
+  if (!isThere()) return []
+  const mine = myNicks()
+  const owned = mine.filter(({ state }) => state !== 'registering').length
+  return [{
+    id: 'menuNicks', icon: 'at', hue: 275, label: t('ns.nicks.title'), value: owned ? count(owned) : '',
+    ...(mine.some(needsCare) && { care: t('ns.a11y.attention') }), open: () => openNicks(),
+  }]
+}
+
+export const hint = (): string | undefined => (isThere() ? t('ns.add.ph') : undefined)
+
+/** A bare word is none: it may become an address, or somebody's name on this device. */
+export function way(text: string): NameWay | undefined {
+  const link = isThere() ? linkParse(text) : null
+  if (!link?.ok || link.kind !== 'name') return undefined
+  const isNick = link.zone === 'nick'
+  if (isNick && link.form === 'bare' && !text.trim().startsWith('@')) return undefined
+  const name = link.canon
+  return { where: t('ns.open.online'), label: t('ns.open.find', { name }), icon: isNick ? 'at' : 'globe', go: () => void openName(name) }
+}
+
+export function linesOf(person: string): readonly string[] {
+  const known = isThere() ? namesRoomNow()?.nameOf(person) : undefined
+  if (!known) return []
+  const { name, newOwnerSince } = known
+  return [t('ns.via', { name: name.replace(/^@/, '') }), ...(newOwnerSince ? [t('ns.open.newOwnerSince', { name, date: fullDate(newOwnerSince) })] : [])]
+}
+
+/** Under the own address. */
+function pill(): TemplateResult | typeof nothing {
+  if (!isThere()) return nothing
+  const [name] = myNicks()
+  if (!name) return html`<button class="btn quiet" type="button" @click=${() => openNick()}>${icon('at')}<span>${t('ns.nick.add')}</span></button>`
+  const isUnderWay = name.state === 'registering'
+  const says = isUnderWay ? standingOf(name) : needsCare(name) ? t('ns.nick.renewDue') : ''
+  return html`
+    <button class="btn" type="button" @click=${() => (isUnderWay ? openNick(name.label) : openNicks(name.label))}>
+      ${isUnderWay ? ring(name) : icon('at')}<bdi class="clip" dir="ltr">${name.label}</bdi>
+      ${says ? html`<span class="dim small">${says}</span>` : nothing}${needsCare(name) ? html`<i class="care"></i>` : nothing}
+    </button>`
+}
+
+/** The lists are painted only when a row of theirs says something else. */
+export function wireRows(): void {
+  let said = ''
+  const look = (): void => {
+    const place = el('pfNick')
+    if (place) render(pill(), place)
+    const now = JSON.stringify(rows())
+    if (now !== said) markDirty('contacts', 'nav')
+    said = now
+  }
+  namesMoved.on(look)
+  look()
+}
