@@ -1,6 +1,7 @@
 /** What development and deployment have in common. The page around the modules is made by scripts/page.ts. */
 import { defineConfig } from 'vite'
 import { coreImage } from './scripts/core-image.ts'
+import { textsApart } from './scripts/languages.ts'
 import { pictures } from './scripts/pictures.ts'
 import { proving } from './scripts/proving.ts'
 
@@ -14,5 +15,5 @@ export default defineConfig({
     // The page starts from one file, and that is a large one: no news to whoever tries Zelna.
     chunkSizeWarningLimit: 2000,
   },
-  worker: { format: 'es', plugins: () => [coreImage()] },
+  worker: { format: 'es', plugins: () => [coreImage(), textsApart()] },
 })

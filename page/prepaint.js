@@ -53,6 +53,23 @@
     }
   } catch (_blocked) { /* text at its plain size */ }
 
+  // The words of the person's language come beside the code, not after it.
+  try {
+    var files = document.querySelector('script[type="importmap"]').textContent
+    var wordsOf = function (code) { return files.match('"(/assets/words-' + code + '-[^"]+)"') }
+    var chosen = null
+    try { chosen = localStorage.getItem('zelna_lang') } catch (_blocked) { /* the system's */ }
+    var found = (chosen && wordsOf(chosen)) || wordsOf(navigator.language.split('-')[0].toLowerCase()) || wordsOf('ru')
+    if (found) {
+      var ahead = document.createElement('link')
+      ahead.rel = 'preload'
+      ahead.as = 'fetch'
+      ahead.crossOrigin = 'anonymous'
+      ahead.href = found[1]
+      document.head.appendChild(ahead)
+    }
+  } catch (_odd) { /* they come a little later */ }
+
   window.__zelnaBootOk = function () {
     window.__zelnaBooted = true
     clearTimeout(window.__zelnaWatch)

@@ -13,7 +13,7 @@ if (!lines.length) {
 const key = releaseKey()
 await deployPage('dist', flagsFor(lines), { releaseKey: key })
 // Packed with more patience than a server has while somebody waits. Not the page: its name outlives its content.
-for (const name of readdirSync('dist/assets').filter((file) => /\.(js|css|wasm)$/.test(file))) {
+for (const name of readdirSync('dist/assets').filter((file) => /\.(js|json|css|wasm)$/.test(file))) {
   writeFileSync(`dist/assets/${name}.br`, brotliCompressSync(readFileSync(`dist/assets/${name}`)))
 }
 console.log('Ready to serve: dist/')

@@ -1,9 +1,11 @@
-/** Finds the keys that are used and have no text, the ones written twice, and rows whose languages disagree on values. */
+/** Finds the keys that are used and have no text, the ones written twice, and languages that disagree on values. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
-import type { TextEntry, TextTable } from '../src/base/text.ts'
+import { languages } from '../src/base/languages/index.ts'
+import type { TextEntry, TextTable, Words } from '../src/base/text.ts'
+import { allTexts, disguiseTexts } from './languages.ts'
 import { assemblePage } from './page.ts'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
@@ -11,38 +13,54 @@ const AREAS = join(ROOT, 'src/base/texts')
 
 export async function checkTexts(): Promise<string[]> {
   const problems: string[] = []
-  const texts: TextTable = {}
-  const late = new Set<string>()
-  for (const file of readdirSync(AREAS, { recursive: true, encoding: 'utf8' }).filter((name) => /^(?!index).*(?<!\.test)\.ts$/.test(name))) {
+  const texts: TextTable = { ...allTexts }
+  const written = new Set<string>()
+  for (const file of readdirSync(AREAS).filter((name) => /^(?!index).*(?<!\.test)\.ts$/.test(name))) {
     for (const table of Object.values((await import(join(AREAS, file))) as Record<string, TextTable>)) {
       for (const [key, row] of Object.entries(table)) {
-        if (isLate(file)) late.add(key)
-        if (Object.hasOwn(texts, key)) problems.push(`${key} is written twice, the second time in src/base/texts/${file}`)
+        if (written.has(key)) problems.push(`${key} is written twice, the second time in src/base/texts/${file}`)
+        else if (!Object.hasOwn(texts, key)) problems.push(`${key} is in no list: join its table in src/base/texts/index.ts`)
+        written.add(key)
         texts[key] = row
-        const values = new Set(Object.values(row).map(valuesOf))
-        if (values.size > 1) problems.push(`${key} takes other values in one language than in another: ${[...values].join(' | ')}`)
       }
     }
   }
-  const { texts: joined } = await import(join(AREAS, 'index.ts')) as { texts: TextTable }
-  for (const key of Object.keys(texts)) {
-    if (!late.has(key) && !Object.hasOwn(joined, key)) problems.push(`${key} is in no list: join its table in src/base/texts/index.ts`)
+  for (const [key, row] of Object.entries(texts)) {
+    const differs = otherValues(row.ru, row.en)
+    if (differs) problems.push(`${key} takes other values in Russian than in English: ${differs}`)
   }
+  for (const [code, words] of Object.entries(languages)) problems.push(...wrongWords(code, words, texts))
 
   const sources = readdirSync(join(ROOT, 'src'), { recursive: true, encoding: 'utf8' })
-    .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts') && !file.startsWith('base/texts'))
-  for (const file of sources) problems.push(...missingKeys(`src/${file}`, readFileSync(join(ROOT, 'src', file), 'utf8'), texts))
+    .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts') && !/^base\/(texts|languages)/.test(file))
+  for (const file of sources) problems.push(...missingKeys(`src/${file}`, readFileSync(join(ROOT, 'src', file), 'utf8'), { ...texts, ...disguiseTexts }))
   return [...problems, ...assemblePage().problems]
 }
 
-/** A table under late/ comes with the one screen that needs it. */
-const isLate = (file: string): boolean => /^late[/\\]/.test(file)
+/** What would show as a bare key, a hole in a sentence, or not at all. */
+export function wrongWords(code: string, words: Words, texts: TextTable): string[] {
+  return Object.entries(words).flatMap(([key, entry]) => {
+    const say = (problem: string): string[] => [`src/base/languages/${code}.ts: ${key} ${problem}`]
+    if (!Object.hasOwn(texts, key)) return say('does not exist')
+    const { en } = texts[key]!
+    const differs = otherValues(entry, en)
+    if (differs) return say(`takes other values than in English: ${differs}`)
+    const forms = typeof entry === 'string' ? [entry] : Object.values(entry)
+    if (!forms.length || forms.some((form) => !form.trim())) return say('is empty')
+    const marks = (text: TextEntry): string => (JSON.stringify(text).match(/<\/?\w+/g) ?? []).sort().join(' ')
+    return typeof entry === 'string' && marks(entry) !== marks(en) ? say(`needs the marks ${marks(en) || 'of none'}`) : []
+  })
+}
 
-/** `{n}` only counts in some forms of a plural, so it may be missing. */
-function valuesOf(entry: TextEntry): string {
-  const forms = typeof entry === 'string' ? [entry] : Object.values(entry)
-  const names = forms.flatMap((form) => form.match(/\{\w+\}/g) ?? []).filter((name) => name !== '{n}')
-  return [...new Set(names)].sort().join(' ')
+/** "{who} | {name}", or nothing where both take the same. `{n}` only counts in some forms of a plural, so there it may be missing. */
+function otherValues(one: TextEntry, other: TextEntry): string {
+  const counted = typeof one !== 'string' || typeof other !== 'string'
+  const [first, second] = [one, other].map((entry) => {
+    const forms = typeof entry === 'string' ? [entry] : Object.values(entry)
+    const names = forms.flatMap((form) => form.match(/\{\w+\}/g) ?? []).filter((name) => !counted || name !== '{n}')
+    return [...new Set(names)].sort().join(' ')
+  })
+  return first === second ? '' : `${first || 'none'} | ${second || 'none'}`
 }
 
 /**

@@ -6,17 +6,21 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, type Rolldown } from 'vite'
+import { intlLang, LANGS } from '../src/base/text.ts'
+import { inLanguage, textsApart } from './languages.ts'
 
 export const DECOYS = {
-  gate: { ru: 'Пульт доступа', en: 'Gate remote', colour: '#0f766e' },
-  bp: { ru: 'Дневник давления', en: 'Blood pressure diary', colour: '#c22f43' },
-  cycle: { ru: 'Женский календарь', en: 'Cycle calendar', colour: '#b03a80' },
+  gate: { colour: '#0f766e' },
+  bp: { colour: '#c22f43' },
+  cycle: { colour: '#b03a80' },
 } as const
 export type DecoyName = keyof typeof DECOYS
 
+const nameOf = (app: DecoyName, language: string): string => String(inLanguage(language, `set.disguise.${app}`))
+
 /** With `files` from a build; from the sources without. */
 export function decoyPage(app: DecoyName, files: { script: string; style: string; shared?: readonly string[] }): string {
-  const { ru, colour } = DECOYS[app]
+  const { colour } = DECOYS[app]
   return `<!doctype html>
 <html lang="ru" data-app="${app}">
 <head>
@@ -31,7 +35,7 @@ export function decoyPage(app: DecoyName, files: { script: string; style: string
   <link rel="icon" href="icon.svg" type="image/svg+xml">
   <link rel="apple-touch-icon" href="icon-180.png">
   <link rel="stylesheet" href="${files.style}">${(files.shared ?? []).map((file) => `\n  <link rel="modulepreload" href="${file}">`).join('')}
-  <title>${ru}</title>
+  <title>${nameOf(app, 'ru')}</title>
   <script type="module" src="${files.script}"></script>
 </head>
 <body></body>
@@ -40,11 +44,12 @@ export function decoyPage(app: DecoyName, files: { script: string; style: string
 }
 
 /** Its scope takes in the whole site: what the code opens stays in the same window, without an address. */
-export function decoyManifest(app: DecoyName, language: 'ru' | 'en'): string {
-  const { [language]: name, colour } = DECOYS[app]
+export function decoyManifest(app: DecoyName, language: string): string {
+  const { colour } = DECOYS[app]
+  const name = nameOf(app, language)
   const icons = [192, 512].map((size) => ({ src: `icon-${size}.png`, sizes: `${size}x${size}`, type: 'image/png', purpose: 'any maskable' }))
   return JSON.stringify({
-    id: `/d/${app}/`, name, short_name: name, lang: language, start_url: `/d/${app}/`, scope: '/', display: 'standalone',
+    id: `/d/${app}/`, name, short_name: name, lang: intlLang(language), start_url: `/d/${app}/`, scope: '/', display: 'standalone',
     theme_color: colour, background_color: colour, icons,
   })
 }
@@ -56,6 +61,7 @@ export async function buildDecoys(out: string): Promise<void> {
     configFile: false,
     publicDir: false,
     logLevel: 'warn',
+    plugins: [textsApart()],
     build: {
       target: 'es2022',
       outDir: join(out, 'd'),
@@ -77,6 +83,6 @@ export async function buildDecoys(out: string): Promise<void> {
     mkdirSync(folder, { recursive: true })
     writeFileSync(join(folder, 'index.html'), decoyPage(app, { script: fileOf(app), style: fileOf('style'), shared: sharedBy(app) }))
     writeFileSync(join(folder, 'app.webmanifest'), decoyManifest(app, 'ru'))
-    writeFileSync(join(folder, 'en.webmanifest'), decoyManifest(app, 'en'))
+    for (const [code] of LANGS) if (code !== 'ru') writeFileSync(join(folder, `${code}.webmanifest`), decoyManifest(app, code))
   }
 }

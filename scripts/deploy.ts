@@ -10,6 +10,7 @@ import { fileURLToPath } from 'node:url'
 import { build, minifySync, type Plugin, type Rolldown } from 'vite'
 import { buildDecoys } from './decoys.ts'
 import { configScript, namesFile, publisherKeys, type Flags, type KnownNames } from './flags.ts'
+import { languageFiles, textsApart } from './languages.ts'
 import { assemblePage } from './page.ts'
 import { signRelease } from './release.ts'
 
@@ -48,7 +49,7 @@ export async function buildFiles(out: string): Promise<string[]> {
     root: ROOT,
     logLevel: 'warn',
     define: { __DEPLOYED__: 'true', __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()), __SW_SHA256__: JSON.stringify(workerDigest) },
-    plugins: [lateModules()],
+    plugins: [lateModules(), textsApart(), languageFiles()],
     build: {
       outDir: out,
       emptyOutDir: true,
@@ -83,7 +84,7 @@ export function writePage(out: string, startFiles: readonly string[], flags: Fla
   const configFile = write('config', 'js', configScript({ ...flags, ...(names && { ZELNA_NAMES: write('names', 'txt', namesFile(names)) }) }))
 
   const digests = new Map(readdirSync(join(out, 'assets')).map((name) => [`/assets/${name}`, digest(readFileSync(join(out, 'assets', name)), 'sha384')]))
-  const table = [...digests].filter(([path]) => /\.(js|wasm|txt)$/.test(path))
+  const table = [...digests].filter(([path]) => /\.(js|json|wasm|txt)$/.test(path))
   const find = (name: RegExp) => [...digests.keys()].find((path) => name.test(path))
   const style = find(/\/style-[^/]*\.css$/)
   const core = find(/\/zelna_wasm_bg-/)

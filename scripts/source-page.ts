@@ -1,6 +1,7 @@
 /** The page as it is worked on: from its sources, with hot reload. */
 import { readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
+import type { Words } from '../src/base/text.ts'
 import { decoyManifest, decoyPage, DECOYS, type DecoyName } from './decoys.ts'
 import { configScript, namesFile, type Flags, type KnownNames } from './flags.ts'
 import { assemblePage } from './page.ts'
@@ -27,12 +28,19 @@ export function sourcePage(flags?: Flags, names?: KnownNames): Plugin {
       server.middlewares.use(async (request, response, next) => {
         const path = request.url?.split('?')[0]
         if (names && path === NAMES) return response.end(namesFile(names))
+        const [, language] = /^\/assets\/words-(\w+)\.json$/.exec(path ?? '') ?? []
+        if (language) {
+          // As the file is now, not as it was when the server started.
+          const { languages } = await server.ssrLoadModule('/src/base/languages/index.ts') as { languages: Record<string, Words> }
+          response.setHeader('Content-Type', 'application/json')
+          return response.end(JSON.stringify(languages[language] ?? {}))
+        }
         const [, decoy, manifest] = /^\/d\/(\w+)\/(?:(\w+)\.webmanifest)?$/.exec(path ?? '') ?? []
         if (decoy && Object.hasOwn(DECOYS, decoy)) {
           const app = decoy as DecoyName
           response.setHeader('Content-Type', manifest ? 'application/manifest+json' : 'text/html')
           return response.end(manifest
-            ? decoyManifest(app, manifest === 'en' ? 'en' : 'ru')
+            ? decoyManifest(app, manifest === 'app' ? 'ru' : manifest)
             : await server.transformIndexHtml(path!, decoyPage(app, { script: `/src/decoys/${app}.ts`, style: '/src/decoys/style.css' })))
         }
         const shown = path === '/gallery' ? gallery : path === '/' || path === '/add' ? client : undefined

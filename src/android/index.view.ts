@@ -4,8 +4,7 @@
  */
 import { exportAccount } from '../backup/index.view.ts'
 import { shell, shellOffers } from '../base/shell.ts'
-import { addTexts } from '../base/text.ts'
-import { network } from '../base/texts/late/network.ts'
+import { reword } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugLock, opensAlert } from '../lock/index.ts'
 import { plugNeighbours } from '../messaging/index.ts'
@@ -39,14 +38,14 @@ import { paintPhoneSecurity } from './security.view.ts'
 import { useUpdater } from './updates.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
 import { watchArm, watchKill, watchPush } from './watch.ts'
-import { phoneTexts } from './words.ts'
+import { PHONE_WORDS } from './words.ts'
 
 const PROBE_MS = 8000
 const UPKEEP_AFTER_MS = 4000
 
 /** Before the stored record is looked for. */
 export function enterAndroid(): void {
-  addTexts(phoneTexts())
+  reword(PHONE_WORDS)
   // With a copy of the account its key may ask for more: to lose it costs less.
   completeWebView(() => void devEnsure(true).then(paintPhoneSecurity))
   const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
@@ -82,7 +81,6 @@ export function enterAndroid(): void {
 }
 
 function enterNetwork(): void {
-  addTexts(network)
   yggTableUnpinBaked()
   nativeMigrateServers()
   joinSettings(znsPanel)

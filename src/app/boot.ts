@@ -6,13 +6,13 @@ import { tellLastImport } from '../backup/index.view.ts'
 import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
-import { t, useLanguage } from '../base/text.ts'
+import { t } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
 import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
-import { applyI18n, pressOnce, resolveLang, startLooks } from '../kit/index.view.ts'
+import { applyI18n, pressOnce, startLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, watchPickers, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
@@ -53,7 +53,8 @@ export async function boot(): Promise<void> {
   pressOnce()
   // Nothing is read before: a killed browser has forgotten what was chosen last.
   await device.recall()
-  useLanguage(resolveLang())
+  // Nobody here could say what failed: the page's own watch does.
+  if (!(await startLang())) return
   startLooks()
   // Whoever follows a link wants to see who invites them.
   if (!invited) await guarded('the way to install', showInstallGate)

@@ -1,15 +1,12 @@
 /** The page's own module: the last script of the page, and the only one it names. */
 import { plugScreens } from '../base/screens.ts'
-import { useLanguage } from '../base/text.ts'
 import { plugPageFiles } from '../base/verified.ts'
-import { pageFiles, resolveLang, screens } from '../kit/index.view.ts'
+import { pageFiles, screens } from '../kit/index.view.ts'
 import { boot } from './boot.ts'
 import { showBootError } from './failure.view.ts'
 
 plugPageFiles(pageFiles)
 plugScreens(screens)
-// For what may fail before the start has read which one was chosen.
-useLanguage(resolveLang())
 
 // The last net: says what escaped and lets the client run on. Only the error's own words, never what it was about.
 addEventListener('unhandledrejection', ({ reason }) => console.error('Zelna: unhandled rejection', reason?.message || reason))

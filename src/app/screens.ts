@@ -15,6 +15,7 @@ import { wireFileRisk } from '../media/index.view.ts'
 import { awaitNames } from '../names/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
 import { closeQrFullscreen } from '../optical/index.view.ts'
+import { rememberLanguage } from '../platform/index.ts'
 import { editPhotos, editorLayer } from '../photos/index.view.ts'
 import { recordReplaced } from '../state/news.ts'
 import {
@@ -30,7 +31,7 @@ import { guarded } from './guard.ts'
 export async function wireScreens(): Promise<void> {
   plugPainters({ renderContacts, renderNav, renderChat })
   recordReplaced.on(() => markDirty('contacts', 'chat'))
-  plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings])
+  plugRelabels([renderContacts, renderChat, updateStatus, relabelSettings, () => void rememberLanguage()])
   plugNet({ status: statusPort })
   plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.

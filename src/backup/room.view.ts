@@ -1,7 +1,6 @@
 /** Whatever takes the account out of this device or into it. Loaded late. */
 import { toast, uiAlert } from '../base/screens.ts'
-import { addTexts, t } from '../base/text.ts'
-import { backup } from '../base/texts/late/backup.ts'
+import { t } from '../base/text.ts'
 import { sleep } from '../base/time.ts'
 import { el } from '../kit/index.view.ts'
 import { importNewsTold, type ImportNews } from './importing/mark.ts'
@@ -24,7 +23,6 @@ export async function tellImport(news: ImportNews): Promise<void> {
 }
 
 export function wire(): void {
-  addTexts(backup)
   plugBackup({
     backupPassFlow,
     transferOpen: () => !!el('mTransfer')?.classList.contains('show'),

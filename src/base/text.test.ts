@@ -6,7 +6,6 @@ vi.mock('./texts/index.ts', () => ({
     'new': {
       ru: { one: 'Новое сообщение', few: 'Новых сообщения', many: 'Новых сообщений' },
       en: { one: 'New message', other: 'New messages' },
-      hr: { one: 'Nova poruka', other: 'Nove poruke' },
     },
     'hello': { ru: 'Привет, {who}! {mark}', en: 'Hello, {who}! {mark}' },
     'empty': { ru: '', en: 'not this' },
@@ -23,10 +22,16 @@ test.each([
   ['en', [1, 101], 'New message'],
   ['en', [0, 2, 5], 'New messages'],
   ['de', [1], 'New message'],
-  ['hr', [3], 'Nove poruke'],
 ])('counts in %s: %j', (language, counts, text) => {
   useLanguage(language)
   for (const n of counts) expect(t('new', { n })).toBe(text)
+})
+
+test('a language comes as one file, and lacks what that lacks', () => {
+  useLanguage('hr', { new: { one: 'Nova poruka', other: 'Nove poruke' } })
+  expect([t('new', { n: 3 }), t('hello', { who: 'Ana' })]).toEqual(['Nove poruke', 'Hello, Ana! '])
+  useLanguage('xx', { new: '?' })
+  expect(t('new', { n: 1 })).toBe('Nova poruka')
 })
 
 test('French counts nothing as one', () => {

@@ -1,15 +1,18 @@
 /**
- * Text lookup: every word the client shows has a key, and a key has one row. Rows live one file an area in texts/,
- * joined by texts/index.ts. The table is part of the code and trusted; what comes from outside is only ever a value.
+ * Text lookup: every word the client shows has a key. Russian and English stand side by side in texts/, one file an area; each
+ * other language is one file in languages/. The build makes one file of each of them all, filled in from English, and the page
+ * loads the one that it speaks: there the table below is empty. Texts are part of the release and trusted; what comes from
+ * outside is only ever a value.
  */
 import { texts } from './texts/index.ts'
 
 export type PluralCategory = 'one' | 'few' | 'many' | 'other'
 export type PluralSet = { [category in PluralCategory]?: string }
 export type TextEntry = string | PluralSet
-/** Russian and English always; a language that a row lacks shows the English text. */
 export type TextRow = { ru: TextEntry; en: TextEntry } & { [language: string]: TextEntry }
 export type TextTable = Record<string, TextRow>
+/** One language by itself, under the keys of the table. What it lacks shows the English text. */
+export type Words = Record<string, TextEntry>
 export type TextVars = Record<string, string | number | null | undefined>
 
 /** Code and own name, in the order of the language picker. */
@@ -23,14 +26,20 @@ export const I18N_DEFAULT = 'ru'
 
 /** The current language. Everybody reads it, `useLanguage` alone writes it. */
 export let LANG = I18N_DEFAULT
+let spoken: Words = {}
 
 export function isLanguage(code: unknown): code is string {
   return LANGS.some(([known]) => known === code)
 }
 
-/** Changes the words that `t` finds and nothing on the screen: the switch that people use is `setLang`. */
-export function useLanguage(code: string): void {
-  if (isLanguage(code)) LANG = code
+/**
+ * Changes the words that `t` finds and nothing on the screen: the switch that people use is `setLang`. `words` is the language's
+ * file; from the sources Russian and English need none.
+ */
+export function useLanguage(code: string, words: Words = {}): void {
+  if (!isLanguage(code)) return
+  LANG = code
+  spoken = words
 }
 
 /**
@@ -39,8 +48,13 @@ export function useLanguage(code: string): void {
  * result into markup escapes it first.
  */
 export function t(key: string, vars?: TextVars): string {
+  const instead = reworded.get(key)
+  return instead ? instead.map((one) => textOf(one, vars)).join(' ') : textOf(key, vars)
+}
+
+function textOf(key: string, vars?: TextVars): string {
   const row = own(texts, key)
-  const entry = row && (own(row, LANG) ?? own(row, 'en') ?? own(row, 'ru'))
+  const entry = own(spoken, key) ?? (row && (own(row, LANG) ?? own(row, 'en') ?? own(row, 'ru')))
   if (entry === undefined) return key
   const text = typeof entry === 'string' ? entry : pluralForm(entry, Number(vars?.n ?? 0)) ?? key
   if (!vars) return text
@@ -60,10 +74,11 @@ export const lineOf = (who: string, words: string): string => who + (FROM_RIGHT.
 /** `t` for places where a local value already has that name. */
 export const tr = t
 
-/** Texts of a screen that hardly anybody opens come with it. */
-export function addTexts(table: TextTable): void {
-  Object.assign(texts, table)
+/** What a shell says in other words: those of other keys, one after the other. */
+export function reword(instead: Record<string, readonly string[]>): void {
+  for (const [key, others] of Object.entries(instead)) reworded.set(key, others)
 }
+const reworded = new Map<string, readonly string[]>()
 
 const oneOther = new Set(
   ['en', 'es', 'it', 'de', 'el', 'sq', 'mk', 'eo', 'sw', 'pcm', 'ha', 'yo', 'om', 'am', 'ig', 'pt', 'tr'],
@@ -83,6 +98,10 @@ export function plCat(lang: string, n: number): PluralCategory {
 export function intlLang(code: string = LANG): string {
   return code === 'sr' || code === 'me' ? 'sr-Latn' : code
 }
+
+/** For figures. Engines that do not know a language would write them in the system's own. */
+export const numberLang = (): string[] => [intlLang(), COMMA.has(LANG) ? 'es' : 'en']
+const COMMA = new Set(['mk', 'sq', 'eo'])
 
 function pluralForm(set: PluralSet, n: number): string | undefined {
   return set[plCat(LANG, n)] ?? set.many ?? set.other ?? set.one

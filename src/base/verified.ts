@@ -56,6 +56,13 @@ function dynSri(path: string): string | undefined {
   }
 }
 
+/** The path of a file that the build named like this, with a digest behind it. */
+export function sriNamed(name: string): string {
+  table ??= readTable()
+  const start = absolute(`/assets/${name}-`)
+  return [...table.keys()].find((path) => path.startsWith(start)) ?? `/assets/${name}.json`
+}
+
 /** Fetches a file under its digest, so that a later load of the same immutable name finds the same bytes. */
 export async function sriPrefetch(path: string): Promise<boolean> {
   const integrity = dynSri(path)

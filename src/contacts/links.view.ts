@@ -2,10 +2,10 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { toast, uiConfirm } from '../base/screens.ts'
-import { intlLang, t } from '../base/text.ts'
+import { t } from '../base/text.ts'
 import { closeModal, copyText, el, hasTouch, icon, isNarrow, openModal } from '../kit/index.view.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
-import { colorOf, initials, nameOf } from '../store/index.ts'
+import { colorOf, formatTime, initials, nameOf } from '../store/index.ts'
 import { pictureOver } from './avatars/face.view.ts'
 import { personPicture } from './avatars/faces.ts'
 import { showCardQR } from './card-qr.view.ts'
@@ -54,7 +54,7 @@ function linkItem(link: WebLink): TemplateResult {
 function told(link: WebLink): string {
   const came = t('wl.came', { n: wlCame(link).length })
   const made = new Date(link.created)
-  return Number.isNaN(made.getTime()) ? came : `${came} · ${made.toLocaleDateString(intlLang(), { day: 'numeric', month: 'short' })}`
+  return Number.isNaN(made.getTime()) ? came : `${came} · ${formatTime(made, { day: 'numeric', month: 'short' })}`
 }
 
 function details(link: WebLink): TemplateResult {

@@ -7,8 +7,7 @@ import { device } from '../base/device.ts'
 import type { SwitchName } from '../base/values.ts'
 import { toast } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
-import { addTexts, t } from '../base/text.ts'
-import { debug } from '../base/texts/late/debug.ts'
+import { t } from '../base/text.ts'
 import { closeModal, copyText, icon, make, openModal } from '../kit/index.view.ts'
 import { netSample } from '../net/index.ts'
 import { netSectionHTML } from '../net/index.view.ts'
@@ -26,8 +25,6 @@ const atStart = SWITCHES.map(([, key]) => device.get(key))
 let panel: HTMLElement | undefined
 let _dbgTimer: ReturnType<typeof setInterval> | undefined
 let ticks = 0
-
-addTexts(debug)
 
 export function openDebugPanel(): void {
   panel ??= build()

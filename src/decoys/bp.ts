@@ -1,6 +1,7 @@
 /** A diary of blood pressure. */
 import { html, nothing, svg, type TemplateResult } from 'lit-html'
 import { confirmDrop, dayOf, format, kept, show, submit, words } from './frame.ts'
+import { bp } from './texts/bp.ts'
 
 interface Reading {
   at: number
@@ -9,22 +10,7 @@ interface Reading {
   pulse?: number
 }
 
-const word = words({
-  title: ['Дневник давления', 'Blood pressure diary'],
-  upper: ['Верхнее', 'Upper'],
-  lower: ['Нижнее', 'Lower'],
-  pulse: ['Пульс', 'Pulse'],
-  add: ['Записать', 'Save'],
-  wrong: ['Проверьте значения', 'Check the values'],
-  week: ['В среднем за 7 дней', 'Average of 7 days'],
-  empty: ['Здесь появятся ваши измерения. Измеряйте утром и вечером, сидя, после пяти минут покоя.', 'Your readings will appear here. Measure in the morning and the evening, seated, after five minutes of rest.'],
-  drop: ['Удалить измерение', 'Delete the reading'],
-  chart: ['График последних измерений', 'Chart of the latest readings'],
-  normal: ['норма', 'normal'],
-  raised: ['повышено', 'raised'],
-  high: ['высокое', 'high'],
-  low: ['низкое', 'low'],
-})
+const word = words(bp)
 
 const readings = kept<Reading[]>('bp', [])
 let trouble = ''
@@ -34,7 +20,7 @@ const within = (value: number, least: number, most: number): boolean => Number.i
 const add = submit(([upper, lower, pulse], form) => {
   const [high, low, beats] = [upper, lower, pulse].map(Number) as [number, number, number]
   const sound = within(high, 60, 280) && within(low, 30, 180) && high > low && (!pulse || within(beats, 30, 240))
-  trouble = sound ? '' : word('wrong')
+  trouble = sound ? '' : word('bp.wrong')
   if (sound) {
     readings.keep([{ at: Date.now(), upper: high, lower: low, ...(pulse && { pulse: beats }) }, ...readings.all])
     form.reset()
@@ -53,7 +39,7 @@ function average(): TemplateResult | typeof nothing {
   const week = readings.all.filter(({ at }) => at > Date.now() - 7 * 86_400_000)
   if (!week.length) return nothing
   const mean = (of: (one: Reading) => number): number => Math.round(week.reduce((sum, one) => sum + of(one), 0) / week.length)
-  return html`<section class="card mean"><span>${word('week')}</span><b>${mean((one) => one.upper)}/${mean((one) => one.lower)}</b>${chart()}</section>`
+  return html`<section class="card mean"><span>${word('bp.week')}</span><b>${mean((one) => one.upper)}/${mean((one) => one.lower)}</b>${chart()}</section>`
 }
 
 /** The latest fourteen, the oldest at the left. */
@@ -66,7 +52,7 @@ function chart(): TemplateResult | typeof nothing {
   const y = (value: number): number => 92 - ((value - least) * 84) / (most - least)
   const line = (of: (one: Reading) => number) => svg`<polyline points=${shown.map((one, at) => `${x(at)},${y(of(one))}`).join(' ')} />
     ${shown.map((one, at) => svg`<circle cx=${x(at)} cy=${y(of(one))} r="3" />`)}`
-  return html`<svg class="chart" viewBox="0 0 300 100" role="img" aria-label=${word('chart')}>
+  return html`<svg class="chart" viewBox="0 0 300 100" role="img" aria-label=${word('bp.chart')}>
     <g>${line((one) => one.upper)}</g><g class="second">${line((one) => one.lower)}</g>
   </svg>`
 }
@@ -80,9 +66,9 @@ function drop(reading: Reading): void {
 const row = (one: Reading): TemplateResult => html`<li>
   <time>${format(one.at, { hour: '2-digit', minute: '2-digit' })}</time>
   <b>${one.upper}/${one.lower}</b>
-  <span class="mark ${grade(one)}">${word(grade(one))}</span>
+  <span class="mark ${grade(one)}">${word(`bp.${grade(one)}`)}</span>
   <span class="side">${one.pulse ? `♥ ${one.pulse}` : ''}</span>
-  <button class="plain" aria-label=${word('drop')} @click=${() => drop(one)}>×</button>
+  <button class="plain" aria-label=${word('bp.drop')} @click=${() => drop(one)}>×</button>
 </li>`
 
 function days(): TemplateResult[] {
@@ -93,12 +79,12 @@ function days(): TemplateResult[] {
   </section>`)
 }
 
-const field = (name: 'upper' | 'lower' | 'pulse', sample: string): TemplateResult => html`<label>${word(name)}
+const field = (name: 'upper' | 'lower' | 'pulse', sample: string): TemplateResult => html`<label>${word(`bp.${name}`)}
   <input inputmode="numeric" autocomplete="off" placeholder=${sample} id=${name}></label>`
 
-const paint = show(word('title'), () => html`
+const paint = show(word('bp.title'), () => html`
   <form class="card fields" @submit=${add}>
     ${field('upper', '120')}${field('lower', '80')}${field('pulse', '70')}
-    <button>${word('add')}</button><p class="trouble" role="alert">${trouble}</p>
+    <button>${word('bp.add')}</button><p class="trouble" role="alert">${trouble}</p>
   </form>
-  ${average()}${readings.all.length ? days() : html`<p class="empty">${word('empty')}</p>`}`)
+  ${average()}${readings.all.length ? days() : html`<p class="empty">${word('bp.empty')}</p>`}`)

@@ -2,6 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { DAY_MS } from '../base/time.ts'
 import { dayOf, format, kept, show, submit, words } from './frame.ts'
+import { cycle } from './texts/cycle.ts'
 
 interface Diary {
   /** Marked days, as "2026-12-23". */
@@ -10,21 +11,7 @@ interface Diary {
   length: number
 }
 
-const word = words({
-  title: ['Женский календарь', 'Cycle calendar'],
-  hint: ['Отмечайте дни месячных нажатием', 'Press the days of your period'],
-  day: ['день цикла', 'day of the cycle'],
-  next: ['Следующие месячные', 'Next period'],
-  length: ['Длина цикла', 'Cycle length'],
-  save: ['Сохранить', 'Save'],
-  wrong: ['Обычно от 15 до 60 дней', 'Commonly 15 to 60 days'],
-  saved: ['Сохранено', 'Saved'],
-  before: ['Предыдущий месяц', 'Previous month'],
-  after: ['Следующий месяц', 'Next month'],
-  period: ['месячные', 'period'],
-  due: ['прогноз', 'forecast'],
-  fertile: ['возможна беременность', 'fertile days'],
-})
+const word = words(cycle)
 
 const diary = kept<Diary>('cycle', { days: [], length: 28 })
 let month = new Date(new Date().getFullYear(), new Date().getMonth(), 1)
@@ -58,7 +45,7 @@ function toggle(day: string): void {
 const setLength = submit(([typed], form) => {
   const length = Number(typed)
   const sound = Number.isInteger(length) && length >= 15 && length <= 60
-  said = word(sound ? 'saved' : 'wrong')
+  said = word(sound ? 'cycle.saved' : 'cycle.wrong')
   if (sound) diary.keep({ ...diary.all, length })
   form.querySelector('input')!.value = String(diary.all.length)
   paint()
@@ -71,13 +58,13 @@ function turn(months: number): void {
 
 function summary(): TemplateResult | typeof nothing {
   const last = starts().at(-1)
-  if (!last) return html`<p class="empty">${word('hint')}</p>`
+  if (!last) return html`<p class="empty">${word('cycle.hint')}</p>`
   const { length } = diary.all
   const now = apart(last, dayOf(Date.now()))
   if (now < 0) return nothing
   const next = noon(last) + Math.max(1, Math.ceil((now + 1) / length)) * length * DAY_MS
-  return html`<section class="card mean"><span><b>${(now % length) + 1}</b> ${word('day')}</span>
-    <span class="side">${word('next')}: ${format(next, { day: 'numeric', month: 'long' })}</span></section>`
+  return html`<section class="card mean"><span><b>${(now % length) + 1}</b> ${word('cycle.day')}</span>
+    <span class="side">${word('cycle.next')}: ${format(next, { day: 'numeric', month: 'long' })}</span></section>`
 }
 
 function grid(): TemplateResult {
@@ -97,18 +84,18 @@ function grid(): TemplateResult {
   </div>`
 }
 
-const paint = show(word('title'), () => html`
+const paint = show(word('cycle.title'), () => html`
   ${summary()}
   <section class="card">
     <div class="bar">
-      <button class="plain" aria-label=${word('before')} @click=${() => turn(-1)}>‹</button>
+      <button class="plain" aria-label=${word('cycle.before')} @click=${() => turn(-1)}>‹</button>
       <h2>${format(month, { month: 'long', year: 'numeric' })}</h2>
-      <button class="plain" aria-label=${word('after')} @click=${() => turn(1)}>›</button>
+      <button class="plain" aria-label=${word('cycle.after')} @click=${() => turn(1)}>›</button>
     </div>
     ${grid()}
-    <p class="legend"><span class="on">${word('period')}</span><span class="due">${word('due')}</span><span class="fertile">${word('fertile')}</span></p>
+    <p class="legend"><span class="on">${word('cycle.period')}</span><span class="due">${word('cycle.due')}</span><span class="fertile">${word('cycle.fertile')}</span></p>
   </section>
   <form class="card inline" @submit=${setLength}>
-    <label>${word('length')}<input id="length" inputmode="numeric" autocomplete="off" value=${String(diary.all.length)}></label>
-    <button>${word('save')}</button><p class="trouble" role="status">${said}</p>
+    <label>${word('cycle.length')}<input id="length" inputmode="numeric" autocomplete="off" value=${String(diary.all.length)}></label>
+    <button>${word('cycle.save')}</button><p class="trouble" role="status">${said}</p>
   </form>`)

@@ -2,8 +2,9 @@
  * Under which name and icon this client shows itself where others may look: in notices, on a locked screen. While a disguise
  * is set, under those of the disguise.
  */
-import { t } from '../base/text.ts'
 import { maskCfg, type Decoy } from './code.ts'
+import { inTheirs } from './language.ts'
+import { names } from './texts/names.ts'
 
 export const DECOYS: readonly Decoy[] = ['gate', 'bp', 'cycle']
 
@@ -18,6 +19,6 @@ export interface Face {
 export function outerFace(): Face {
   const { app, h } = maskCfg() ?? {}
   return app && h && DECOYS.includes(app)
-    ? { name: t(`set.disguise.${app}`), icon: `/d/${app}/icon-192.png`, home: `/d/${app}/`, disguised: true }
+    ? { name: inTheirs(names[app]), icon: `/d/${app}/icon-192.png`, home: `/d/${app}/`, disguised: true }
     : { name: 'Zelna', icon: '/icon-192.png', home: '/', disguised: false }
 }

@@ -1,15 +1,16 @@
 /** What the pages under /d/ have in common. None of them says whose they are. */
 import { html, render, type TemplateResult } from 'lit-html'
+import { dateParts, joined } from '../base/dates.ts'
 import { device, type GuardedStore } from '../base/device.ts'
+import { intlLang, type TextRow } from '../base/text.ts'
 import { cameDisguised, opens } from './code.ts'
+import { inTheirs, theirLanguage } from './language.ts'
+import { frame } from './texts/frame.ts'
 
-const russian = /^ru/i.test(navigator.language)
+export const words = <Key extends string>(table: Record<Key, TextRow>) => (key: Key): string => inTheirs(table[key])
 
-/** Each word in Russian and English. */
-export const words = <Key extends string>(table: Record<Key, readonly [string, string]>) => (key: Key): string =>
-  table[key][russian ? 0 : 1]
-
-const own = words({ full: ['Не удалось сохранить: на устройстве нет места', 'Could not save: the device is full'], drop: ['Удалить?', 'Delete?'] })
+const own = words(frame)
+const language = theirLanguage(frame['disp.drop'])
 
 /** Names of their own, beside those of the client. */
 const entries: GuardedStore = device
@@ -27,20 +28,20 @@ export function kept<T>(key: string, empty: T): { all: T; keep(next: T): void } 
       return all
     },
     keep(next) {
-      if (!entries.set(key, JSON.stringify(next))) return alert(own('full'))
+      if (!entries.set(key, JSON.stringify(next))) return alert(own('disp.full'))
       all = next
     },
   }
 }
 
-export const confirmDrop = (what: string): boolean => confirm(`${own('drop')} ${what}`)
+export const confirmDrop = (what: string): boolean => confirm(`${own('disp.drop')} ${what}`)
 
 export function show(title: string, content: () => TemplateResult): () => void {
   document.title = title
-  document.documentElement.lang = russian ? 'ru' : 'en'
-  if (!russian) {
+  document.documentElement.lang = intlLang(language)
+  if (language !== 'ru') {
     const manifest = document.querySelector<HTMLLinkElement>('link[rel=manifest]')
-    if (manifest) manifest.href = 'en.webmanifest'
+    if (manifest) manifest.href = `${language}.webmanifest`
   }
   const paint = (): void => void render(html`<header><h1>${title}</h1></header><main>${content()}</main>`, document.body)
   paint()
@@ -65,4 +66,4 @@ export const dayOf = (at: number | Date): string => {
   return [date.getFullYear(), date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
 }
 export const format = (at: number | Date, options: Intl.DateTimeFormatOptions): string =>
-  new Intl.DateTimeFormat(russian ? 'ru' : 'en', options).format(at)
+  joined(dateParts(intlLang(language), options, own)(at))

@@ -2,10 +2,6 @@
  * The page inside the desktop shell. Loaded there alone: it takes the vault's file, draws the window's frame, and keeps the
  * tray and the page of one mind.
  */
-import { addTexts } from '../base/text.ts'
-import { desktop } from '../base/texts/late/desktop.ts'
-import { desktopNetwork } from '../base/texts/late/desktop-network.ts'
-import { network } from '../base/texts/late/network.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugRingShell } from '../calls/index.ts'
 import { plugTextShell } from '../kit/index.view.ts'
@@ -32,7 +28,6 @@ const WIPE_MS = 700
 
 /** Before the stored record is looked for. */
 export function enterDesktop(): void {
-  addTexts({ ...desktop, ...network, ...desktopNetwork })
   initWindowChrome()
   plugTextShell({
     desktop: { scale: () => command('os_text_scale') as Promise<number>, onScale: async (listen) => onNews('os-text-scale', listen) },

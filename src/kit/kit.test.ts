@@ -201,23 +201,33 @@ test('a closed sheet keeps no focus', () => {
   expect(document.activeElement).toBe(find('#out'))
 })
 
-test('the language switches live, every text and every step, whatever fails on the way', () => {
+test('the language switches live, every text and every step, whatever fails on the way', async () => {
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('{}'))
   document.head.innerHTML = '<meta name="description" content="">'
   document.body.innerHTML = '<b data-i18n="common.close">x</b><input data-i18n-ph="common.send" data-i18n-title="common.copy" data-i18n-aria="common.add">'
   const steps: string[] = []
   plugRelabels([() => { throw new Error('broken') }, () => { steps.push('list') }])
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  setLang('xx')
+  await setLang('xx')
   expect([steps, localStorage.getItem('zelna_lang')]).toEqual([[], null])
-  setLang('en')
+  await setLang('en')
   const field = find<HTMLInputElement>('input')!
   expect([find('b')!.textContent, field.placeholder, field.title, field.ariaLabel ?? field.getAttribute('aria-label')])
     .toEqual(['Close', 'Send', 'Copy', 'Add'])
   expect([document.documentElement.lang, steps, resolveLang()]).toEqual(['en', ['list'], 'en'])
   expect(find('meta')!.getAttribute('content')).toContain('end-to-end')
-  setLang('ru')
+  fetched.mockImplementationOnce(async () => { throw new TypeError('offline') })
+  await setLang('de')
+  expect([document.documentElement.lang, localStorage.getItem('zelna_lang'), find('b')!.textContent]).toEqual(['en', 'en', 'Close'])
+  // The last press counts, whichever answers first.
+  let answer = (_late: Response): void => {}
+  fetched.mockImplementationOnce(() => new Promise((done) => { answer = done }))
+  const slow = setLang('uk')
+  await setLang('ru')
+  answer(new Response('{}'))
+  await slow
   applyI18n(document.body)
-  expect(find('b')!.textContent).toBe('Закрыть')
+  expect([document.documentElement.lang, find('b')!.textContent]).toEqual(['ru', 'Закрыть'])
 })
 
 test.each([['pcm-NG', 'pcm'], ['haw-US', 'ru'], ['pt-BR', 'pt'], ['ja', 'ru']])('a system in %s starts in %s', (tag, code) => {

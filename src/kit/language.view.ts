@@ -1,7 +1,12 @@
-/** The static screens speak the chosen language: one pass over their keys at start, and again on every switch. */
+/**
+ * The static screens speak the chosen language: one pass over their keys at start, and again on every switch. A page has one
+ * language with it, and fetches another when that is chosen.
+ */
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
-import { I18N_DEFAULT, isLanguage, LANG, t, useLanguage } from '../base/text.ts'
+import { toast } from '../base/screens.ts'
+import { I18N_DEFAULT, isLanguage, LANG, t, useLanguage, type Words } from '../base/text.ts'
+import { sriNamed, sriText } from '../base/verified.ts'
 
 const LANG_KEY = 'zelna_lang'
 
@@ -44,15 +49,44 @@ export function resolveLang(): string {
   return I18N_DEFAULT
 }
 
+/** False when no words came: a start needs them as it needs its code. */
+export async function startLang(): Promise<boolean> {
+  // Without a network another one may be at hand.
+  for (const code of new Set([resolveLang(), 'en', I18N_DEFAULT])) {
+    const words = await fetchWords(code)
+    if (!words) continue
+    useLanguage(code, words)
+    return true
+  }
+  return false
+}
+
+async function fetchWords(code: string): Promise<Words | undefined> {
+  try {
+    return JSON.parse(await sriText(sriNamed(`words-${code}`))) as Words
+  } catch (error) {
+    console.warn('Zelna: a language did not load:', messageOf(error))
+    return undefined
+  }
+}
+
 /** What code writes itself must be written again in the new language: the start names these steps, in their order. */
 let repaints: readonly (() => void)[] = []
 export function plugRelabels(steps: readonly (() => void)[]): void {
   repaints = steps
 }
 
-export function setLang(code: string): void {
+let asked = ''
+
+/** Settles once the page speaks it. If its words do not come, all stays as it was, and the screen says so. */
+export async function setLang(code: string): Promise<void> {
   if (!isLanguage(code)) return
-  useLanguage(code)
+  asked = code
+  const words = await fetchWords(code)
+  // Meanwhile somebody chose another one.
+  if (asked !== code) return
+  if (!words) return toast(t('common.notLoaded'))
+  useLanguage(code, words)
   device.set(LANG_KEY, code)
   applyI18n()
   for (const repaint of repaints) {

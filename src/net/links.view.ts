@@ -1,6 +1,6 @@
 /** The links to all relays, each with its last two minutes as a line. The monitor in the settings and the diagnosis show the same. */
 import { html, nothing, svg, type TemplateResult } from 'lit-html'
-import { LANG, t } from '../base/text.ts'
+import { numberLang, t } from '../base/text.ts'
 import { NM_CAP, nmSt, type LinkStats } from './links.ts'
 import { relays, relayUp } from './relays.ts'
 import type { RelayChannel, RelayEntry } from './types.ts'
@@ -83,7 +83,7 @@ export function relayScheme({ url, idCh, anonCh }: RelayEntry): string {
 
 function inUnits(ms: number): string {
   const unit = (value: number, name: string): string =>
-    new Intl.NumberFormat(LANG, { style: 'unit', unit: name, unitDisplay: 'narrow' }).format(value)
+    new Intl.NumberFormat(numberLang(), { style: 'unit', unit: name, unitDisplay: 'narrow' }).format(value)
   const seconds = Math.round(ms / 1000)
   return seconds < 60 ? unit(seconds, 'second') : `${unit(Math.floor(seconds / 60), 'minute')} ${unit(seconds % 60, 'second')}`
 }

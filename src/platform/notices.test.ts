@@ -17,7 +17,7 @@ beforeEach(() => {
   vi.resetModules()
   shown.length = 0
   vi.stubGlobal('Notification', Notice)
-  vi.stubGlobal('navigator', { userAgent: 'Desktop', ...badge })
+  vi.stubGlobal('navigator', { userAgent: 'Desktop', language: 'ru-RU', ...badge })
   vi.stubGlobal('focus', () => {})
 })
 afterEach(() => {

@@ -1,22 +1,19 @@
 /** Times in words. A day ends at this device's midnight, everywhere. */
+import { dateParts, joined, type DateParts } from '../base/dates.ts'
 import { intlLang, LANG, t } from '../base/text.ts'
 import { DAY_MS, hhmm, now } from '../base/time.ts'
 
 /** One formatter a language and kind for the life of the page: a list formats one for every row. */
-const formatters = new Map<string, Intl.DateTimeFormat>()
-function formatter(kind: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  const name = `${LANG} ${kind}`
+const formatters = new Map<string, DateParts>()
+function formatter(options: Intl.DateTimeFormatOptions): DateParts {
+  const name = LANG + JSON.stringify(options)
   let made = formatters.get(name)
-  if (!made) {
-    try {
-      made = new Intl.DateTimeFormat(intlLang(), options)
-    } catch {
-      made = new Intl.DateTimeFormat(undefined, options)
-    }
-    formatters.set(name, made)
-  }
+  if (!made) formatters.set(name, (made = dateParts(intlLang(), options, t)))
   return made
 }
+
+/** A date or a time in the client's language. */
+export const formatTime = (time: number | Date, options: Intl.DateTimeFormatOptions): string => joined(formatter(options)(time))
 
 const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
 /** Whole days between two dates; one of 23 or 25 hours counts as one. */
@@ -39,13 +36,13 @@ export function listTime(time: number): string {
   const days = daysBetween(time, now())
   if (days <= 0) return hhmm(time)
   if (days === 1) return t('time.yesterday')
-  if (days < 7) return formatter('weekday', { weekday: 'short' }).format(time)
-  if (sameYear(time, now())) return formatter('day', { day: 'numeric', month: 'short' }).format(time)
-  return formatter('date', { day: '2-digit', month: '2-digit', year: '2-digit' }).format(time)
+  if (days < 7) return formatTime(time, { weekday: 'short' })
+  if (sameYear(time, now())) return formatTime(time, { day: 'numeric', month: 'short' })
+  return formatTime(time, { day: '2-digit', month: '2-digit', year: '2-digit' })
 }
 
 /** For a list that reaches far back. */
-export const fmtDate = (time: number): string => formatter('plain date', { dateStyle: 'short' }).format(time)
+export const fmtDate = (time: number): string => formatTime(time, { dateStyle: 'short' })
 
 /** The line between two days of a conversation. */
 export function dateSepLabel(time: number, nowMs = now()): string {
@@ -56,10 +53,11 @@ export function dateSepLabel(time: number, nowMs = now()): string {
   return dayAndMonth(time, !sameYear(time, nowMs))
 }
 
+export const longDate = (time: number): string => dayAndMonth(time, true)
+
 /** "25 октября 2024": in the case a date takes, without what some languages put behind the year. */
 function dayAndMonth(time: number, withYear: boolean): string {
-  const parts = formatter(withYear ? 'long year' : 'long', { day: 'numeric', month: 'long', ...(withYear ? { year: 'numeric' } : {}) })
-    .formatToParts(time)
+  const parts = formatter({ day: 'numeric', month: 'long', ...(withYear ? { year: 'numeric' } : {}) })(time)
     .filter((part) => part.type !== 'era')
   const end = parts.findLastIndex((part) => part.type === 'day' || part.type === 'month' || part.type === 'year')
   return parts.slice(0, end + 1).map((part) => part.value).join('').trim()

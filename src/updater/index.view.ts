@@ -2,8 +2,6 @@
  * Releases of the shells. Loaded in a shell alone. Read offer.ts first: how a release is found; download/pump.ts fetches it,
  * policy.ts says when, and install.ts hands it over.
  */
-import { addTexts } from '../base/text.ts'
-import { updater } from '../base/texts/late/updater.ts'
 import { MINUTE_MS, now, since } from '../base/time.ts'
 import { callChanged, callUp } from '../calls/index.ts'
 import { adoptStyle, el } from '../kit/index.view.ts'
@@ -25,7 +23,6 @@ const ANSWERS_MS = 5000
 const NUP_VIS_REPOLL_MS = 30 * MINUTE_MS
 
 export function startUpdater(): void {
-  addTexts(updater)
   if (!nupActive() && !linUpdPlatform()) return
   adoptStyle(css)
   // A wide window has no list of everything: the way leads by what is said about the client.

@@ -1,10 +1,10 @@
 /** One calm card in the middle of the screen: for a copy of the account, or for a password. */
 import { device } from '../../base/device.ts'
-import { LANG, t } from '../../base/text.ts'
+import { t } from '../../base/text.ts'
 import { now, since } from '../../base/time.ts'
 import { closeModal, iconNode, make, openModal, type IconName } from '../../kit/index.view.ts'
 import { securitySetup } from '../../lock/index.view.ts'
-import { ageNow, bkLastCopy, bkSnoozeStep } from '../../store/index.ts'
+import { ageNow, bkLastCopy, bkSnoozeStep, longDate } from '../../store/index.ts'
 import { exportAccount } from '../late.view.ts'
 import { obstacle, watchCalm } from './moment.view.ts'
 import { dueReminder, noteShown, pwSnooze, pwWant, type Reminder } from './schedule.ts'
@@ -73,7 +73,7 @@ const cards: Record<Reminder, () => Card> = {
   backup: () => ({
     id: 'bkCard', icon: 'shield', title: t('ss.backupTitle'), why: t('bkc.why'), action: t('bkc.do'), later: bkSnoozeStep, go: exportAccount,
     line: bkLastCopy()
-      ? t('bkc.last', { date: new Intl.DateTimeFormat(LANG, { dateStyle: 'long' }).format(bkLastCopy()) }) : t('bkc.none'),
+      ? t('bkc.last', { date: longDate(bkLastCopy()) }) : t('bkc.none'),
   }),
   password: () => ({
     id: 'pwCard', icon: 'lock', title: t('pwc.title'), why: t('dev.pwBarWeb'), action: t('dev.pwBtn'), later: pwSnooze, go: securitySetup,

@@ -2,11 +2,7 @@ import type { TextTable } from '../text.ts'
 
 /** Words that every screen shares. */
 export const common: TextTable = {
-  'common.close': {
-    ru: 'Закрыть', uk: 'Закрити', en: 'Close', es: 'Cerrar', it: 'Chiudi', fr: 'Fermer', de: 'Schließen', sr: 'Zatvori',
-    hr: 'Zatvori', me: 'Zatvori', mk: 'Затвори', sq: 'Mbyll', el: 'Κλείσιμο', eo: 'Fermi', sw: 'Funga', pcm: 'Close',
-    ha: 'Rufe', yo: 'Ti', om: 'Cufi', am: 'ዝጋ', ig: 'Mechie', pt: 'Fechar', tr: 'Kapat',
-  },
+  'common.close': { ru: 'Закрыть', en: 'Close' },
   'unit.gb': { ru: 'ГБ', en: 'GB' },
   'common.apply': { ru: 'Применить', en: 'Apply' },
   'eta.hm': { ru: '{h} ч {m} мин', en: '{h} h {m} min' },

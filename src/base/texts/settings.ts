@@ -87,9 +87,9 @@ export const settings: TextTable = {
 
   // Interface
   'set.lang': { ru: 'Язык', en: 'Language' },
-  'set.langPartly': {
-    ru: 'Языки, показанные бледнее, ещё не переведены: на них Zelna говорит по-английски.',
-    en: 'Languages shown dimmed are not translated yet: Zelna speaks English in them.',
+  'set.ui.langHint': {
+    ru: 'Язык меняется сразу. Переписка и адреса остаются как есть.',
+    en: 'The language changes at once. Chats and addresses stay as they are.',
   },
   'set.theme': { ru: 'Тема', en: 'Theme' },
   'set.ui.thDefault': { ru: 'Основная', en: 'Default' },

@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest'
-import { addTexts, useLanguage } from '../../base/text.ts'
-import { desktopNetwork } from '../../base/texts/late/desktop-network.ts'
+import { useLanguage } from '../../base/text.ts'
 import { flowText, traceDnsLine, traceDocument } from './trace.ts'
 
 test('a trace to paste: every step of a connection, and no login', () => {
-  addTexts(desktopNetwork)
   useLanguage('en')
   const t = new Date(2033, 0, 2, 3, 4, 5).getTime()
   const flow = { c: 7, t, l: 'r1.example.org:443', ms: 31.6, stages: [{ at: 0, k: 'accept', m: 'r1' }, { at: 12.5, k: 'proxy', m: 'socks5://anna:tayna@h:1 ok' }] }

@@ -1,6 +1,4 @@
 /** The screens of names, which come with the first press or once their network is there. */
-import { addTexts } from '../../base/text.ts'
-import { names } from '../../base/texts/late/names.ts'
 import { adoptStyle } from '../../kit/index.view.ts'
 import css from './names.css?inline'
 import { makeNewNick } from './nick.view.ts'
@@ -14,7 +12,6 @@ export { openNicks } from './nicks.view.ts'
 export { hint, linesOf, rows, way } from './rows.view.ts'
 
 export function wire(): void {
-  addTexts(names)
   adoptStyle(css)
   // The later ones lie over the earlier ones.
   makeNicks()

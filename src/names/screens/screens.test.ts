@@ -1,15 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
-import { addTexts, useLanguage } from '../../base/text.ts'
-import { names } from '../../base/texts/late/names.ts'
+import { useLanguage } from '../../base/text.ts'
 import type { OwnName } from '../types.ts'
 import { clock, passed, roughly } from './figures.ts'
 import { labelTrouble, typedLabel } from './label.ts'
 import { progressOf } from './progress.ts'
 
-beforeAll(() => {
-  addTexts(names)
-  useLanguage('en')
-})
+beforeAll(() => useLanguage('en'))
 
 test.each([
   [' @@ Anna Bell ', 'annabell', undefined],

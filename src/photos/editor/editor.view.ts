@@ -1,8 +1,7 @@
 /** The photo editor: it opens on a batch, and closes without a trace. */
 import { render } from 'lit-html'
 import { toast } from '../../base/screens.ts'
-import { addTexts, t } from '../../base/text.ts'
-import { photos as words } from '../../base/texts/late/photos.ts'
+import { t } from '../../base/text.ts'
 import { el, focusBack, hasTouch, make } from '../../kit/index.view.ts'
 import { avcFree } from '../../media/index.ts'
 import { conversationKind } from '../../state/keys.ts'
@@ -22,7 +21,6 @@ import { measure } from './stage.view.ts'
 import { addPhotos, emptied, followEdits } from './strip.view.ts'
 
 export { back }
-export const wire = (): void => addTexts(words)
 
 let house: HTMLElement | undefined
 let opener: Element | null = null

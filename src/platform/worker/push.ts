@@ -70,7 +70,7 @@ export async function subscribeQueues(labels: readonly number[] = ownedLabels())
 }
 
 /** What the worker says when it rings, and under which name: it cannot look this up. */
-async function keepNotice(): Promise<void> {
+export async function keepNotice(): Promise<void> {
   const { disguised, name, icon, home } = outerFace()
   const notice = new Response(disguised ? '' : t('notify.body'), { headers: { name: encodeURIComponent(name), icon, home } })
   await caches.open(SHELL_CACHE).then((shell) => shell.put(NOTICE_WORDS, notice))

@@ -17,6 +17,29 @@ function filesOf(page: string): Map<string, string> {
   return new Map([...page.matchAll(/"(\/assets\/[^"]+)"(?::| integrity=)"(sha384-[^"]+)"/g)].map(([, path, digest]) => [path!, digest!]))
 }
 
+/** The code of a language, of a file that holds one. */
+const languageOf = (path: string): string | undefined => /^\/assets\/words-(\w+)-/.exec(path)?.[1]
+
+/** Of the languages only what is spoken here is kept. Before the page has said which one, that is the browser's. */
+async function languagesHere(shell: Cache): Promise<Set<string>> {
+  const kept = (await shell.keys()).flatMap(({ url }) => languageOf(new URL(url).pathname) ?? [])
+  return new Set(kept.length ? kept : [navigator.language.split('-')[0]!.toLowerCase(), 'ru'])
+}
+
+/** For the page, at each start and after a switch: the copy that opens without a network speaks this language. */
+export async function keepLanguage(code: string): Promise<void> {
+  if (!(await caches.has(SHELL_CACHE))) return
+  const shell = await caches.open(SHELL_CACHE)
+  const files = filesOf((await shell.match('/').then((page) => page?.text())) ?? '')
+  const found = [...files].find(([path]) => languageOf(path) === code)
+  if (!found) return
+  const [path, integrity] = found
+  await keepFile(shell, path, integrity)
+  for (const { url } of await shell.keys()) {
+    if ((languageOf(new URL(url).pathname) ?? code) !== code) await shell.delete(url)
+  }
+}
+
 const after = (ms: number): Promise<undefined> => new Promise((done) => { setTimeout(done, ms) })
 
 /** The network first. `lasting`: what may go on after the answer. */
@@ -52,6 +75,15 @@ export function take(fresh: Response, anew = false): Promise<boolean> {
   return taking
 }
 
+async function keepFile(shell: Cache, path: string, integrity: string, anew = false): Promise<void> {
+  if (!anew && (await shell.match(path))) return
+  const get = (cache: RequestCache) => fetch(path, { integrity, cache })
+  // What a browser once kept of a broken copy on the server, it would keep for a year.
+  const file = await (anew ? get('reload') : get('default').catch(() => get('reload')))
+  if (!file.ok) throw new Error(`HTTP ${file.status} ${path}`)
+  await shell.put(path, file)
+}
+
 async function takeNow(fresh: Response, anew: boolean): Promise<boolean> {
   const shell = await caches.open(SHELL_CACHE)
   const bytes = new Uint8Array(await fresh.clone().arrayBuffer())
@@ -63,13 +95,10 @@ async function takeNow(fresh: Response, anew: boolean): Promise<boolean> {
   if (!files.size) return false
   const verdict: Verdict = await mayReplace(bytes)
   if (!verdict.allowed) return false
+  const spoken = await languagesHere(shell)
   await Promise.all([...files].map(async ([path, integrity]) => {
-    if (!anew && (await shell.match(path))) return
-    const get = (cache: RequestCache) => fetch(path, { integrity, cache })
-    // What a browser once kept of a broken copy on the server, it would keep for a year.
-    const file = await (anew ? get('reload') : get('default').catch(() => get('reload')))
-    if (!file.ok) throw new Error(`HTTP ${file.status} ${path}`)
-    await shell.put(path, file)
+    const language = languageOf(path)
+    if (!language || spoken.has(language)) await keepFile(shell, path, integrity, anew)
   }))
   await shell.put('/', fresh)
   await verdict.remember()

@@ -1,10 +1,12 @@
+import { LANG } from '../../base/text.ts'
 import { sriEnforced } from '../../base/verified.ts'
 import { maskCfg } from '../../decoys/code.ts'
 import { disguiseChanged } from '../../lock/index.ts'
 import { noticeClicked } from '../notices.ts'
 import { forgetDisguises } from './disguise.ts'
-import { subscribeQueues } from './push.ts'
-import { heedWorker, registerPushSW } from './registration.ts'
+import { keepNotice, subscribeQueues } from './push.ts'
+import { _swReg, heedWorker, registerPushSW } from './registration.ts'
+import { keepLanguage } from './shell.ts'
 
 /** Once a start. A page in development changes under every copy that a worker would keep. */
 export async function startWorker(): Promise<void> {
@@ -13,5 +15,15 @@ export async function startWorker(): Promise<void> {
   await registerPushSW()
   if (!maskCfg()) await forgetDisguises().catch(() => {})
   disguiseChanged.on(() => void subscribeQueues())
+  void rememberLanguage()
   await subscribeQueues()
+}
+
+/** Also after a switch: what works while the page is closed speaks it too. */
+export async function rememberLanguage(): Promise<void> {
+  if (!_swReg) return
+  // Until then it takes the page, with the language that it guessed.
+  await navigator.serviceWorker.ready
+  await keepLanguage(LANG).catch(() => {})
+  if (await _swReg.pushManager?.getSubscription().catch(() => null)) await keepNotice()
 }

@@ -2,7 +2,6 @@
 import { html, render } from 'lit-html'
 import { device } from '../../base/device.ts'
 import { intlLang, LANG, LANGS } from '../../base/text.ts'
-import { texts } from '../../base/texts/index.ts'
 import {
   applyChatBg, chatBgPref, effectiveTheme, el, setLang, setThemePref, themeChosen, themePref, updateThemeHint,
   type ThemePref,
@@ -35,12 +34,6 @@ function paintChatBg(): void {
   }
 }
 
-/** Most texts exist in it. The others fall back to English: they are dimmed, and a line below says so. */
-function spoken(code: string): boolean {
-  const rows = Object.values(texts)
-  return rows.filter((row) => code in row).length > rows.length / 2
-}
-
 function paintLanguages(): void {
   const host = el('langPick')
   const now = el('langNow')
@@ -49,12 +42,16 @@ function paintLanguages(): void {
   render(LANGS.map(([code, name]) => html`
     <label class="row">
       <input class="radio" type="radio" name="lang" value=${code} .checked=${code === LANG}>
-      <span class="words ${spoken(code) ? '' : 'dim'}" lang=${intlLang(code)}>${name}</span>
+      <span class="words" lang=${intlLang(code)}>${name}</span>
     </label>`), host)
 }
 
 export function wireLooks(): void {
-  el('langPick')?.addEventListener('change', ({ target }) => setLang((target as HTMLInputElement).value))
+  el('langPick')?.addEventListener('change', async ({ target }) => {
+    await setLang((target as HTMLInputElement).value)
+    // Back to the one that is spoken, if the other did not come.
+    for (const radio of radios('lang')) radio.checked = radio.value === LANG
+  })
   // Also when the rail's own button changed it.
   themeChosen.on(() => {
     syncLooks()

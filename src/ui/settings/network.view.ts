@@ -1,7 +1,7 @@
 /** The relays that carry the mail, each with the fingerprint that its operator publishes, and the list behind them. */
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { LANG, t } from '../../base/text.ts'
+import { numberLang, t } from '../../base/text.ts'
 import { el, icon } from '../../kit/index.view.ts'
 import {
   bringUpAll, capParked, checkServers, currentServersText, isParked, keyFp, measureRelayPing, netPane, relays, relayUp, saveServers,
@@ -82,7 +82,7 @@ function sayUnusable(): void {
   const trouble = el('serversBad')
   if (!trouble) return
   trouble.textContent = unusable.length
-    ? t('set.serversBad', { n: unusable.length, list: new Intl.ListFormat(LANG).format(unusable.map(String)) }) : ''
+    ? t('set.serversBad', { n: unusable.length, list: new Intl.ListFormat(numberLang()).format(unusable.map(String)) }) : ''
   field()?.setAttribute('aria-invalid', String(unusable.length > 0))
 }
 

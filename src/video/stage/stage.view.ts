@@ -1,6 +1,4 @@
 /** A video in the place of the viewer's picture. It starts by a press alone: turning pages decrypts nothing. */
-import { addTexts } from '../../base/text.ts'
-import { video } from '../../base/texts/late/video.ts'
 import { iconNode, LG2, make } from '../../kit/index.view.ts'
 import { _lb, closeLightbox, type GalleryItem, type Lightbox } from '../../viewer/index.view.ts'
 import type { VidItem } from '../gallery.view.ts'
@@ -24,7 +22,6 @@ const LOOKED_S = 0.2
 
 /** Once, when the first video stands in a conversation. */
 export function wireStage(): void {
-  addTexts(video)
   wireElement()
   watchInput()
   retryAsked.on(vidLbRetry)

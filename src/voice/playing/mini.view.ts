@@ -1,5 +1,5 @@
 /** The note that plays, wherever the person is: below the head of the open conversation, or above the list's search. */
-import { LANG, t } from '../../base/text.ts'
+import { numberLang, t } from '../../base/text.ts'
 import { caption, el, iconNode } from '../../kit/index.view.ts'
 import { fmtDur } from '../../store/index.ts'
 import { place, showDragged } from './card.view.ts'
@@ -8,7 +8,7 @@ import { wireScrub } from './scrub.view.ts'
 
 const KEY_SECONDS = 5
 
-const fmtRate = (rate: number): string => `${new Intl.NumberFormat(LANG, { maximumFractionDigits: 1 }).format(rate)}×`
+const fmtRate = (rate: number): string => `${new Intl.NumberFormat(numberLang(), { maximumFractionDigits: 1 }).format(rate)}×`
 
 export function updateMiniPlayer(): void {
   const player = el('miniPlay')

@@ -1,4 +1,4 @@
-import type { TextTable } from '../../text.ts'
+import type { TextTable } from '../text.ts'
 
 /** The sheets of names. */
 export const names: TextTable = {

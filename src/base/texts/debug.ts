@@ -1,4 +1,4 @@
-import type { TextTable } from '../../text.ts'
+import type { TextTable } from '../text.ts'
 
 /** The diagnosis: for whoever has to find out why a device behaves oddly. */
 export const debug: TextTable = {

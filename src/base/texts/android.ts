@@ -1,4 +1,4 @@
-import type { TextTable } from '../../text.ts'
+import type { TextTable } from '../text.ts'
 
 /** What only a phone's shell says: its key store, and accounts that were set aside. */
 export const android: TextTable = {

@@ -1,4 +1,4 @@
-import type { TextTable } from '../../text.ts'
+import type { TextTable } from '../text.ts'
 
 /** The network of a shell: which ways out it takes, its proxy, and its logs. */
 export const network: TextTable = {

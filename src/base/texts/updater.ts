@@ -1,4 +1,4 @@
-import type { TextTable } from '../../text.ts'
+import type { TextTable } from '../text.ts'
 
 /** Releases of a shell, which come over the relays or are found on the site. */
 export const updater: TextTable = {

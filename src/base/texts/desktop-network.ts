@@ -1,4 +1,4 @@
-import type { TextTable } from '../../text.ts'
+import type { TextTable } from '../text.ts'
 
 /** The desktop's network engine. */
 export const desktopNetwork: TextTable = {

@@ -1,4 +1,4 @@
-import type { TextTable } from '../../text.ts'
+import type { TextTable } from '../text.ts'
 
 /** What only a desktop's shell says: its window, its tray and its downloads. */
 export const desktop: TextTable = {

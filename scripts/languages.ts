@@ -1,0 +1,56 @@
+/**
+ * What the sources hold in 23 places becomes one file a language, whole: the page loads the one that it speaks. The disguises
+ * bring their few words in all of them, since no file of theirs may lead to Zelna's.
+ */
+import type { Plugin } from 'vite'
+import { languages } from '../src/base/languages/index.ts'
+import { LANGS, type TextRow, type TextTable, type Words } from '../src/base/text.ts'
+import { texts } from '../src/base/texts/index.ts'
+import { bp } from '../src/decoys/texts/bp.ts'
+import { cycle } from '../src/decoys/texts/cycle.ts'
+import { frame } from '../src/decoys/texts/frame.ts'
+import { gate } from '../src/decoys/texts/gate.ts'
+import { names } from '../src/decoys/texts/names.ts'
+
+const disguises: Record<string, TextTable> = { bp, cycle, frame, gate, names }
+
+export const disguiseTexts = Object.assign({}, ...Object.values(disguises)) as TextTable
+const shared = new Set(Object.values(texts))
+
+/** Every key that a language needs. What a disguise says in the words of another key has none of its own. */
+export const allTexts: TextTable = { ...texts, ...Object.fromEntries(Object.entries(disguiseTexts).filter(([, row]) => !shared.has(row))) }
+
+export function inLanguage(code: string, key: string): TextRow['en'] {
+  const row = allTexts[key]!
+  return languages[code]?.[key] ?? row[code] ?? row.en
+}
+
+/** The file of a language. */
+export const wholeLanguage = (code: string): Words => Object.fromEntries(Object.keys(texts).map((key) => [key, inLanguage(code, key)]))
+
+const keys = new Map(Object.entries(allTexts).map(([key, row]) => [row, key]))
+const inAll = (table: TextTable): TextTable => Object.fromEntries(Object.entries(table).map(([name, row]) =>
+  [name, Object.fromEntries(LANGS.map(([code]) => [code, inLanguage(code, keys.get(row)!)])) as TextRow]))
+
+/** Takes the texts out of the code. */
+export function textsApart(): Plugin {
+  return {
+    name: 'zelna-texts-apart',
+    enforce: 'pre',
+    load(id) {
+      if (/\/src\/base\/texts\/index\.ts$/.test(id)) return 'export const texts = {}'
+      const [, name] = /\/src\/decoys\/texts\/(\w+)\.ts$/.exec(id) ?? []
+      return name && `export const ${name} = ${JSON.stringify(inAll(disguises[name]!))}`
+    },
+  }
+}
+
+/** And puts them beside it. */
+export function languageFiles(): Plugin {
+  return {
+    name: 'zelna-language-files',
+    generateBundle() {
+      for (const [code] of LANGS) this.emitFile({ type: 'asset', name: `words-${code}.json`, source: JSON.stringify(wholeLanguage(code)) })
+    },
+  }
+}

@@ -1,0 +1,6 @@
+import type { Words } from '../text.ts'
+
+/** Italian. */
+export const it: Words = {
+  'common.close': 'Chiudi',
+}

@@ -1,0 +1,6 @@
+import type { Words } from '../text.ts'
+
+/** Yoruba. */
+export const yo: Words = {
+  'common.close': 'Ti',
+}
