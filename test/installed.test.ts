@@ -31,6 +31,32 @@ const kept = (page: Page, path = '/') => page.evaluate(async (wanted) => {
   while (!(await caches.match(wanted))) await new Promise((done) => { setTimeout(done, 100) })
 }, path)
 
+test('without its server the client opens with its chats, in the language that was chosen last, and stays with that', async () => {
+  const languages = (page: Page) => page.evaluate(async () =>
+    (await (await caches.open('zelna-shell-v1')).keys()).flatMap(({ url }) => /words-(\w+)-/.exec(url)?.[1] ?? []))
+  const choose = async (page: Page, code: string) => {
+    await page.locator('#btnSettings').dispatchEvent('click')
+    await page.locator(`#langPick input[value="${code}"]`).dispatchEvent('click')
+  }
+  await kept(anna.page)
+  await choose(anna.page, 'de')
+  await anna.page.locator('html[lang="de"]').waitFor()
+  await expect.poll(() => languages(anna.page)).toEqual(['de'])
+  await anna.close()
+  await world.site.stop()
+  const page = await anna.open()
+  await openFirstChat(page)
+  await page.locator('html[lang="de"]').waitFor()
+  await choose(page, 'it')
+  await page.locator('.toast', { hasText: 'did not load' }).waitFor()
+  expect(await page.locator('#langPick input:checked').inputValue()).toBe('de')
+  await world.site.restart()
+  await choose(page, 'ru')
+  await page.locator('html[lang="ru"]').waitFor()
+  await expect.poll(() => languages(page)).toEqual(['ru'])
+  anna.troubles.length = 0
+})
+
 test('without its server the client opens with its chats, and a disguise as what it claims to be', async () => {
   await kept(anna.page)
   await anna.page.evaluate(() => localStorage.setItem('disp', '{"v":1,"app":"bp"}'))

@@ -5,7 +5,7 @@
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
-import { I18N_DEFAULT, isLanguage, LANG, t, useLanguage, type Words } from '../base/text.ts'
+import { I18N_DEFAULT, isLanguage, LANG, LANGS, t, useLanguage, type Words } from '../base/text.ts'
 import { sriNamed, sriText } from '../base/verified.ts'
 
 const LANG_KEY = 'zelna_lang'
@@ -52,7 +52,7 @@ export function resolveLang(): string {
 /** False when no words came: a start needs them as it needs its code. */
 export async function startLang(): Promise<boolean> {
   // Without a network another one may be at hand.
-  for (const code of new Set([resolveLang(), 'en', I18N_DEFAULT])) {
+  for (const code of new Set([resolveLang(), 'en', ...LANGS.map(([one]) => one)])) {
     const words = await fetchWords(code)
     if (!words) continue
     useLanguage(code, words)

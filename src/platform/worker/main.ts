@@ -16,7 +16,7 @@ scope.addEventListener('fetch', (event) => {
   if (request.method !== 'GET' || origin !== location.origin) return
   if (pathname.startsWith(EXPORT_PATH)) event.respondWith(answerExport(pathname))
   else if (request.mode === 'navigate' && /^\/(add)?$/.test(pathname)) event.respondWith(answerPage((work) => event.waitUntil(work)))
-  else if (pathname.startsWith('/assets/')) event.respondWith(answerFile(request))
+  else if (pathname.startsWith('/assets/')) event.respondWith(answerFile(request, (work) => event.waitUntil(work)))
   else if (pathname.startsWith('/d/')) event.respondWith(answerDisguise(request, (work) => event.waitUntil(work)))
 })
 

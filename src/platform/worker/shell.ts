@@ -17,26 +17,36 @@ function filesOf(page: string): Map<string, string> {
   return new Map([...page.matchAll(/"(\/assets\/[^"]+)"(?::| integrity=)"(sha384-[^"]+)"/g)].map(([, path, digest]) => [path!, digest!]))
 }
 
-/** The code of a language, of a file that holds one. */
-const languageOf = (path: string): string | undefined => /^\/assets\/words-(\w+)-/.exec(path)?.[1]
+/**
+ * What only some need, by the name that the build gives it, such as "words-uk". It is kept where it was asked for, and comes with
+ * each release from then on.
+ */
+const extraOf = (path: string): string | undefined => /^\/assets\/(words-\w+|prover)-/.exec(path)?.[1]
 
-/** Of the languages only what is spoken here is kept. Before the page has said which one, that is the browser's. */
-async function languagesHere(shell: Cache): Promise<Set<string>> {
-  const kept = (await shell.keys()).flatMap(({ url }) => languageOf(new URL(url).pathname) ?? [])
-  return new Set(kept.length ? kept : [navigator.language.split('-')[0]!.toLowerCase(), 'ru'])
+async function extrasHere(shell: Cache): Promise<Set<string>> {
+  const kept = (await shell.keys()).flatMap(({ url }) => extraOf(new URL(url).pathname) ?? [])
+  // Before the page has said which language it speaks, that is the browser's.
+  const speaks = kept.some((name) => name.startsWith('words-'))
+  return new Set([...kept, ...(speaks ? [] : [`words-${navigator.language.split('-')[0]!.toLowerCase()}`, 'words-ru'])])
 }
 
-/** For the page, at each start and after a switch: the copy that opens without a network speaks this language. */
-export async function keepLanguage(code: string): Promise<void> {
-  if (!(await caches.has(SHELL_CACHE))) return
+/** For the copy that opens without a network: under the digest that this very copy names. */
+async function keepExtra(name: string): Promise<Cache | undefined> {
+  if (!(await caches.has(SHELL_CACHE))) return undefined
   const shell = await caches.open(SHELL_CACHE)
   const files = filesOf((await shell.match('/').then((page) => page?.text())) ?? '')
-  const found = [...files].find(([path]) => languageOf(path) === code)
-  if (!found) return
-  const [path, integrity] = found
-  await keepFile(shell, path, integrity)
-  for (const { url } of await shell.keys()) {
-    if ((languageOf(new URL(url).pathname) ?? code) !== code) await shell.delete(url)
+  const found = [...files].find(([path]) => extraOf(path) === name)
+  if (!found) return undefined
+  await keepFile(shell, ...found)
+  return shell
+}
+
+/** For the page, at each start and after a switch. One language is enough. */
+export async function keepLanguage(code: string): Promise<void> {
+  const shell = await keepExtra(`words-${code}`)
+  for (const { url } of (await shell?.keys()) ?? []) {
+    const name = extraOf(new URL(url).pathname)
+    if (name?.startsWith('words-') && name !== `words-${code}`) await shell!.delete(url)
   }
 }
 
@@ -60,9 +70,15 @@ export async function answerPage(lasting: (work: Promise<unknown>) => void): Pro
 }
 
 /** What a page names by its digest never changes. Everything else is the network's. */
-export async function answerFile(request: Request): Promise<Response> {
+export async function answerFile(request: Request, lasting: (work: Promise<unknown>) => void): Promise<Response> {
   const shell = await caches.open(SHELL_CACHE)
-  return (await shell.match(request, { ignoreVary: true })) ?? fetch(request)
+  const kept = await shell.match(request, { ignoreVary: true })
+  if (kept) return kept
+  const fresh = await fetch(request)
+  const extra = extraOf(new URL(request.url).pathname)
+  // Of a language the page says itself that it speaks it.
+  if (extra && !extra.startsWith('words-')) lasting(keepExtra(extra).catch(() => {}))
+  return fresh
 }
 
 /** One at a time: two would clear away each other's files. */
@@ -95,10 +111,10 @@ async function takeNow(fresh: Response, anew: boolean): Promise<boolean> {
   if (!files.size) return false
   const verdict: Verdict = await mayReplace(bytes)
   if (!verdict.allowed) return false
-  const spoken = await languagesHere(shell)
+  const extras = await extrasHere(shell)
   await Promise.all([...files].map(async ([path, integrity]) => {
-    const language = languageOf(path)
-    if (!language || spoken.has(language)) await keepFile(shell, path, integrity, anew)
+    const extra = extraOf(path)
+    if (!extra || extras.has(extra)) await keepFile(shell, path, integrity, anew)
   }))
   await shell.put('/', fresh)
   await verdict.remember()

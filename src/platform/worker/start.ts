@@ -5,7 +5,7 @@ import { disguiseChanged } from '../../lock/index.ts'
 import { noticeClicked } from '../notices.ts'
 import { forgetDisguises } from './disguise.ts'
 import { keepNotice, subscribeQueues } from './push.ts'
-import { _swReg, heedWorker, registerPushSW } from './registration.ts'
+import { heedWorker, registerPushSW } from './registration.ts'
 import { keepLanguage } from './shell.ts'
 
 /** Once a start. A page in development changes under every copy that a worker would keep. */
@@ -21,9 +21,10 @@ export async function startWorker(): Promise<void> {
 
 /** Also after a switch: what works while the page is closed speaks it too. */
 export async function rememberLanguage(): Promise<void> {
-  if (!_swReg) return
+  const workers = globalThis.navigator?.serviceWorker
+  if (!(await workers?.getRegistration().catch(() => undefined))) return
   // Until then it takes the page, with the language that it guessed.
-  await navigator.serviceWorker.ready
+  const { pushManager } = await workers.ready
   await keepLanguage(LANG).catch(() => {})
-  if (await _swReg.pushManager?.getSubscription().catch(() => null)) await keepNotice()
+  if (await pushManager?.getSubscription().catch(() => null)) await keepNotice()
 }
