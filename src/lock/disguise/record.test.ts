@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../../base/device.ts'
 import { clearMaskCfg, mediaFace, setMaskCfg } from './record.ts'
+
+vi.stubGlobal('navigator', { language: 'ru' })
 
 test('a locked phone shows the name of the disguise alone, until it is taken off', async () => {
   device.plug(memoryStore())
