@@ -6,9 +6,11 @@ import { bytesEq } from '../../src/base/bytes.ts'
 import {
   aboveRow, blockId, bookHash, bucketHash, checkCertificate, compareKeys, Refusal, stateHash, tableHash, weekOf,
 } from '../../src/registry/index.ts'
+import { grow, noteHash, plainHash, rootOf, sealedLeaf } from '../../src/registry/money/index.ts'
 import { decode, encode, type Field } from '../../src/wire/index.ts'
 import { BLOCK, decodeWhole, header, turnAnswer, type Header } from '../../src/wire/names/index.ts'
-import { buckets, head, MAX_ENTRIES, restPart, type Message } from './messages.ts'
+import { buckets, head, leavesPart, MAX_ENTRIES, MAX_LEAVES, restPart, type Message } from './messages.ts'
+import { MoneyDraft } from './money/draft.ts'
 import type { Peers } from './peers.ts'
 import { restHash, writeRest } from './rest.ts'
 import type { State } from './state.ts'
@@ -33,6 +35,7 @@ export async function partOf(state: State, message: Message): Promise<Uint8Array
       const whole = writeRest(state.rest)
       return encode(restPart, { head: state.head.id, size: whole.length, bytes: whole.subarray(message.from, message.from + MAX_ENTRIES) })
     }
+    case 'Leaves': return encode(leavesPart, state.money.since(message.notes, message.nullifiers, MAX_LEAVES))
     case 'Buckets': {
       const some: { bucket: number; names: ReturnType<State['names']> }[] = []
       let left = MAX_ENTRIES
@@ -68,7 +71,8 @@ class Copy {
       if (!bytesEq(aboveRow(state.row()), block.namesRoot)) continue
       const rest = block.height ? await this.#rest(block) : writeRest(state.rest)
       const book = rest && (bytesEq(bookHash(state.book), block.book) ? state.book : await this.#whole({ kind: 'Book' }))
-      if (book && bytesEq(bookHash(book), block.book)) return state.adopt(block, certificate.slice(), rest, book)
+      const money = book && (await this.#money(block))
+      if (money && bytesEq(bookHash(book), block.book)) return state.adopt(block, certificate.slice(), rest, book, money)
     }
     throw new Refusal('copy', 'Moving')
   }
@@ -122,6 +126,33 @@ class Copy {
       })
       await this.state.replace(new Map(good.map(({ bucket, names }) => [bucket, names])))
       for (const { bucket } of given) hashes.delete(bucket)
+    }
+  }
+
+  /** All that was paid since, up to just this block. */
+  async #money(block: Header): Promise<MoneyDraft | undefined> {
+    const { money } = this.state
+    const draft = new MoneyDraft(money)
+    let { notes, sealed, nullifiers } = money.edges
+    for (;;) {
+      const missing = block.notesSize - notes.size
+      const isSpent = () => bytesEq(rootOf(plainHash(), nullifiers), block.nullifiersRoot)
+      if (missing <= 0 && isSpent()) {
+        return bytesEq(rootOf(noteHash(), notes), block.notesRoot) && bytesEq(rootOf(plainHash(), sealed), block.encRoot) ? draft : undefined
+      }
+      const given = await this.#ask({ kind: 'Leaves', notes: notes.size, nullifiers: nullifiers.size }, leavesPart)
+      const some = given.notes.slice(0, Math.max(0, missing)).map((leaf) => ({ commitment: leaf.slice(0, 32), sealed: leaf.slice(32) }))
+      draft.notes.push(...some)
+      notes = grow(noteHash(), notes, some.map(({ commitment }) => commitment))
+      sealed = grow(plainHash(), sealed, some.map((note) => sealedLeaf(note.sealed)))
+      // Only the root tells where this block's end.
+      const before = nullifiers.size
+      for (const nullifier of given.nullifiers) {
+        if (isSpent()) break
+        draft.nullifiers.push(nullifier.slice())
+        nullifiers = grow(plainHash(), nullifiers, [nullifier.slice()])
+      }
+      if (!some.length && nullifiers.size === before) return undefined
     }
   }
 

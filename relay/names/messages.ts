@@ -4,6 +4,7 @@ import { certificate, hash, header, n16, n32, sized } from '../../src/wire/names
 
 /** Of one block. */
 export const MAX_ENTRIES = 60_000
+export const MAX_LEAVES = 300
 export const number = n32
 /** A block as it travels and lies on the disk. */
 export const writtenBlock = record({ header, entries: list(sized(n32, MAX_ENTRIES), 2000, n32), certificate: optional(certificate) })
@@ -36,12 +37,16 @@ const message = variants({
   /** A part of what the state holds beside names. */
   Rest: [20, { from: n32 }],
   Book: [21, {}],
+  /** Of money, from these numbers on. */
+  Leaves: [22, { notes: n32, nullifiers: n32 }],
 })
 export type Message = ValueOf<typeof message>
 
 export const tail = list(writtenBlock, 2000, n32)
 export const head = record({ header, certificate })
 export const buckets = list(record({ bucket: n16, names: list(record({ mapKey: hash, state: sized(n16, 500) }), 4096) }), 256)
+/** A commitment and its sealed note; nullifiers. */
+export const leavesPart = record({ notes: list(fixed(154), MAX_LEAVES), nullifiers: list(hash, MAX_LEAVES) })
 export const restPart = record({ head: hash, size: n32, bytes: sized(n32, MAX_ENTRIES) })
 
 export const writeMessage = (value: Message): Uint8Array => encode(message, value)

@@ -99,7 +99,8 @@ export class Registry {
           case 'Row':
           case 'Buckets':
           case 'Rest':
-          case 'Book': return partOf(state, message)
+          case 'Book':
+          case 'Leaves': return partOf(state, message)
           default: return order.heard(message, from)
         }
       },

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { hex } from '../../src/base/bytes.ts'
+import { gConcat, hex } from '../../src/base/bytes.ts'
 import { coreInit, ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../src/core/index.ts'
 import {
   blockId, digest, isShare, keyFrom, LINE_S, mapKey, openShare, ownerKey, ownerSeed, sealStatement, signEntry, tableHash, Trust, TRIAL_WORK,
@@ -10,7 +10,7 @@ import {
   type OwnerKey,
 } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
-import { BLOCK, ENTRY, header as headerField, writeEntry, type NameState } from '../../src/wire/names/index.ts'
+import { BLOCK, BODY, ENTRY, header as headerField, writeEntry, type NameState } from '../../src/wire/names/index.ts'
 import { Store } from '../store.ts'
 import { readClaim } from './claim.ts'
 import { copyState, partOf } from './copying.ts'
@@ -242,6 +242,15 @@ test('a relay that was away for weeks takes the state of another one, and notice
   expect(hex(other.name(mapKey(first.name.index, 5))!.ownerKeyHash)).toBe(hex(first.owner.hash))
 
   // Two turns later, while the other one goes on.
+  const note = () => gConcat(new Uint8Array(1), randomBytes(31))
+  const payment = (height: number) => writeEntry({
+    type: ENTRY.payment, auth: new Uint8Array(4949),
+    body: encode(BODY[ENTRY.payment], {
+      height, nullifier1: note(), nullifier2: note(), commitment1: note(), commitment2: note(), out: 10_000, note1: randomBytes(122),
+      note2: randomBytes(122), proofHash: randomBytes(32), stamp: { height, number: 0 },
+    }),
+  })
+  await chain.add(START + 3600, payment(1), payment(1))
   const second = await take(START + 8 * DAY, names[1]!)
   const third = await take(START + 20 * DAY, names[2]!)
   const liar = peers(async (message) => {
@@ -261,6 +270,7 @@ test('a relay that was away for weeks takes the state of another one, and notice
   await copyState(other, moving, new Uint8Array(32))
   expect([hex(other.head.id), other.week, other.isWhole]).toEqual([hex(chain.state.head.id), chain.state.week, true])
   expect([first, second, third].map(({ name, owner }) => hex(other.name(mapKey(name.index, 5))!.ownerKeyHash) === hex(owner.hash))).toEqual([true, true, true])
+  expect([hex(other.after([], 0).roots.notesRoot), other.after([], 0).roots.notesSize]).toEqual([hex(chain.state.head.block.notesRoot), 4])
   await store.close()
   const reopened = await Store.open(join(folder, 'other'))
   expect((await State.open(reopened, chain.genesis)).isWhole).toBe(true)

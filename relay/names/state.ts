@@ -15,6 +15,7 @@ import { recordKey, type Change, type Store } from '../store.ts'
 import { Draft, type Grant, type Ground } from './draft.ts'
 import { head as headField } from './messages.ts'
 import type { Block, Outcome, Roots, Written } from './order.ts'
+import type { MoneyDraft } from './money/draft.ts'
 import { Ledger } from './money/ledger.ts'
 import { readGrant } from './money/payments.ts'
 import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
@@ -223,11 +224,13 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   }
 
   /** All of its names lie here. */
-  async adopt(block: Header, certificate: Uint8Array, rest: Uint8Array, book: Uint8Array): Promise<void> {
+  async adopt(block: Header, certificate: Uint8Array, rest: Uint8Array, book: Uint8Array, draft: MoneyDraft): Promise<void> {
+    const money = this.money.changes(draft, blockId(block), block, certificate)
     await this.store.commit([
       { key: recordKey('h'), value: encode(headField, { header: block, certificate }) }, { key: recordKey('r'), value: rest },
-      { key: recordKey('b'), value: book }, { key: recordKey('!') },
+      { key: recordKey('b'), value: book }, { key: recordKey('!') }, ...money.changes,
     ])
+    money.done()
     this.#head = { block, id: blockId(block), certificate }
     this.#rest = decodeWhole(restField, rest)
     this.#book = book

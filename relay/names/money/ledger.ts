@@ -42,6 +42,13 @@ export class Ledger implements MoneyGround {
     return this.store.get(key('x', nullifier)) !== undefined
   }
 
+  /** Notes and nullifiers from these numbers on, so many at most. */
+  since(notes: number, nullifiers: number, most: number): { notes: Uint8Array[]; nullifiers: Uint8Array[] } {
+    const some = (mark: string, from: number, size: number) =>
+      Array.from({ length: Math.max(0, Math.min(most, size - from)) }, (_, i) => this.store.get(key(mark, u32(from + i)))!)
+    return { notes: some('v', notes, this.#edges.notes.size), nullifiers: some('s', nullifiers, this.#edges.nullifiers.size) }
+  }
+
   /** What a certified line block writes, and what is then remembered. */
   changes(draft: MoneyDraft, id: Uint8Array, block: Header, certificate: Uint8Array): { changes: Change[]; done(): void } {
     const { edges } = draft
