@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import { hex } from '../src/base/bytes.ts'
 import { span } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
-import { dayOf } from '../src/wire/index.ts'
+import { dayOf, decodeRequest, encodeResponse } from '../src/wire/index.ts'
 import { Addresses } from './addresses.ts'
 import { Answers } from './answers.ts'
 import { Client } from './client.ts'
@@ -149,7 +149,7 @@ async function serve(
   await measure()
   const conduits = new Conduits(setting, (id) => links.find(id))
   const names = new Names({
-    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key),
+    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), mail: (request) => sealedMail(request),
     held: {
       store: ground.names, outbox: links.outboxes.names, homes: links.nameHomes, seed: ground.seed, storedBytes: limits.storedBytes,
       hasRoom: (bytes) => links.payer.pays({ 'stored byte': bytes }),
@@ -167,6 +167,15 @@ async function serve(
     ...reception({ ...(await about()), release: releases.current }, () => names.isOffered), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers,
     ...deposits.handlers, ...channels.handlers, ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...names.handlers, ...DECLINED,
   })
+  /** Marks and old mail, for whoever must not be seen asking here. */
+  const sealedMail = async (bytes: Uint8Array): Promise<Uint8Array | undefined> => {
+    const request = decodeRequest(bytes)
+    if (request.kind !== 'Mail' || !['Hold', 'Fetch'].includes(request.mail.kind)) return undefined
+    const client = newClient()
+    client.anonymous = true
+    const answer = await answers.to(request, client, 1)
+    return answer && encodeResponse(answer)
+  }
   const newClient = (one = share) => new Client(clock, one, limits.requestsPerSecond)
   const house: House = { keys, journal, answers, newClient }
   const listening = options.port === false ? undefined : await listen(house, addresses, {

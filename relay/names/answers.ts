@@ -1,7 +1,7 @@
 /** What this relay answers about the registry: openly to whoever is connected, and under seal to whoever asks through another relay. */
 import { bytesEq, gConcat } from '../../src/base/bytes.ts'
 import { bookHash, NET, type Hold } from '../../src/registry/index.ts'
-import { decode, encode, type Response } from '../../src/wire/index.ts'
+import { decode, encode, WireError, type Response } from '../../src/wire/index.ts'
 import {
   bookAnswer, CODE, decodeWhole, directoryQuestion, headAnswer, header, lookupAnswer, n16, nameState, OPEN, ownersAnswer, query,
   signersQuestion, WRAP, type Query,
@@ -24,11 +24,16 @@ const said = (isTaken: boolean): Uint8Array => code(isTaken ? 0 : CODE.policy)
 
 const begin = { version: undefined, net: NET }
 
+/** As a nameless client is answered, for the few requests of mail that may come under seal. */
+export type AskMail = (request: Uint8Array) => Promise<Uint8Array | undefined>
+
 export interface AnswersHouse {
   state: State
   intake: Intake
   records: Records
   requests: Requests
+  mail: AskMail
+  trouble(error: unknown): void
   store: Store
 }
 
@@ -72,6 +77,16 @@ export class NameAnswers {
 
   /** Two bytes are a refusal. */
   async answer(asked: Uint8Array): Promise<Uint8Array> {
+    try {
+      return await this.#answer(asked)
+    } catch (error) {
+      if (error instanceof WireError) return code(CODE.bad)
+      this.house.trouble(error)
+      return code(CODE.busy)
+    }
+  }
+
+  async #answer(asked: Uint8Array): Promise<Uint8Array> {
     const question = read(asked)
     if (!question) return code(CODE.bad)
     await this.house.state.settled()
@@ -80,6 +95,7 @@ export class NameAnswers {
       case 'Lookup': return this.#lookup(question)
       case 'Owners': return this.#owners(question)
       case 'Tiles': return this.house.state.money.answer(question)
+      case 'Mail': return (await this.house.mail(question.request)) ?? code(CODE.policy)
       case 'Drain': return this.house.requests.drain(question)
       case 'Record':
       case 'Request':
@@ -91,6 +107,15 @@ export class NameAnswers {
 
   /** Something to keep or to pass on. The answer is a receipt, or says why there is none. */
   async take(thing: Uint8Array, hold: Hold): Promise<Uint8Array> {
+    try {
+      return await this.#take(thing, hold)
+    } catch (error) {
+      this.house.trouble(error)
+      return code(CODE.busy)
+    }
+  }
+
+  async #take(thing: Uint8Array, hold: Hold): Promise<Uint8Array> {
     const brought = read(thing)
     switch (brought?.kind) {
       case 'Claim': return this.house.intake.claim(brought.claim, hold)
@@ -118,16 +143,16 @@ export class NameAnswers {
   /** A page of the index of owners, from one prefix of their key hashes on. */
   async #owners({ bits, prefix, after }: Extract<Query, { kind: 'Owners' }>): Promise<Uint8Array> {
     if (bits > 16 || (after.length !== 0 && after.length !== 64)) return code(CODE.bad)
-    const pages = async (width: number) => {
+    const within = (width: number): [from: Uint8Array, to: Uint8Array] => {
       const first = width ? (prefix >>> (16 - width)) << (16 - width) : 0
       const end = first + 2 ** (16 - width)
-      const from = gConcat(recordKey('o', code(first)), new Uint8Array(0))
-      const to = end > 0xffff ? recordKey('p') : recordKey('o', code(end))
-      return this.#rows(after.length ? gConcat(recordKey('o', after), Uint8Array.of(0)) : from, to)
+      return [recordKey('o', code(first)), end > 0xffff ? recordKey('p') : recordKey('o', code(end))]
     }
+    // Later pages are cut from the same bucket as the first one.
     let width = bits
-    let rows = await pages(width)
-    while (width > 0 && !after.length && rows.length < LEAST_OWNERS) rows = await pages(--width)
+    let rows = await this.#rows(...within(width))
+    while (width > 0 && rows.length < LEAST_OWNERS) rows = await this.#rows(...within(--width))
+    if (after.length) rows = await this.#rows(gConcat(recordKey('o', after), Uint8Array.of(0)), within(width)[1])
     return encode(ownersAnswer, { bits: width, more: rows.length > MAX_OWNERS ? 1 : 0, rows: rows.slice(0, MAX_OWNERS) })
   }
 

@@ -5,8 +5,9 @@ import { grind } from '../../src/core/binding.ts'
 import {
   checkRecord, openPayload, openRequest, requestKeys, requestToSign, rowId, sealDrain, sealRequest, T0, type Proven,
 } from '../../src/registry/index.ts'
-import { decode } from '../../src/wire/index.ts'
+import { dayOf, decode, decodeResponse, encodeRequest, type RequestOf } from '../../src/wire/index.ts'
 import { drainAnswer, query } from '../../src/wire/names/index.ts'
+import { Caller, dial, TestMailbox } from '../caller.ts'
 import { claimOf, NamesCaller, startNetwork, type Network, type TestClaim } from './network.fixture.ts'
 
 /** Their clock runs so much faster than ours. */
@@ -80,3 +81,18 @@ test('a stranger lays a request for a name’s owner, who reads it at another re
   }
   for (const relay of [0, 1, 3, 4]) await until(async () => ((await drain(relay)).length ? undefined : true))
 }, 30_000)
+
+test('old mail is fetched through a relay that does not see whose it is', async () => {
+  const caller = await call(1)
+  await linked(caller)
+  const box = new TestMailbox()
+  const key = network.keys[2]!.publicKey
+  const envelope = box.envelope(dayOf(network.now() * 1000), randomBytes(300))
+  const asked = async (mail: RequestOf<'Mail'>['mail']) =>
+    (await caller.call(2, { kind: 'Mail', request: encodeRequest({ kind: 'Mail', mail }) })) as Uint8Array
+  expect(await asked({ kind: 'Deposit', envelope })).toHaveLength(2)
+  const sender = await Caller.connect(dial(network.relays[2]!.line), key)
+  await sender.mail({ kind: 'Deposit', envelope })
+  sender.close()
+  expect(decodeResponse(await asked({ kind: 'Fetch', entries: box.entry(key), padTo: 2043 }))).toMatchObject({ mail: { envelopes: [envelope] } })
+})

@@ -17,6 +17,7 @@ import { copyState, partOf } from './copying.ts'
 import type { Message } from './messages.ts'
 import type { Peers } from './peers.ts'
 import { claimOf, type TestClaim } from './network.fixture.ts'
+import { inherit, storeOf } from './older.ts'
 import type { Block } from './order.ts'
 import { writeRest } from './rest.ts'
 import { State } from './state.ts'
@@ -26,23 +27,28 @@ const START = Date.UTC(2026, 11, 1) / 1000
 
 /** One signer and three holders, whose secrets the test has: blocks are made by hand, at any time. */
 class Chain {
-  readonly secrets = Array.from({ length: 3 }, () => randomBytes(32))
-  readonly genesis = writeGenesis({
-    now: START + 3600, work: TRIAL_WORK,
-    stations: this.secrets.map((secret, i) => ({
-      key: x25519Public(secret), voteKey: ed25519Public(secret), operator: `${i}`, host: 'localhost', port: i, keepMailDays: 30,
-    })),
-  })
-  readonly trust = Trust.genesis(this.genesis)
+  readonly secrets: Uint8Array[]
+  readonly genesis: Uint8Array
+  readonly trust: Trust
   state!: State
   private store!: Store
   private blocks: Block[] = []
   private tip!: Pick<Block, 'id' | 'header'>
 
-  constructor(private readonly folder: string) {}
+  constructor(private readonly folder: string, before?: Chain) {
+    this.secrets = before?.secrets ?? Array.from({ length: 3 }, () => randomBytes(32))
+    this.genesis = writeGenesis({
+      now: START + 3600, work: TRIAL_WORK, ...(before && { older: encode(headerField, before.state.head.block) }),
+      stations: this.secrets.map((secret, i) => ({
+        key: x25519Public(secret), voteKey: ed25519Public(secret), operator: `${i}`, host: 'localhost', port: i, keepMailDays: 30,
+      })),
+    })
+    this.trust = Trust.genesis(this.genesis)
+  }
 
   async open(): Promise<this> {
-    this.store = await Store.open(this.folder)
+    this.store = await Store.open(storeOf(this.folder, this.trust.chain))
+    await inherit(this.store, this.folder, this.genesis)
     this.state = await State.open(this.store, this.genesis)
     this.tip = this.state.written.line
     return this
@@ -275,4 +281,23 @@ test('a relay that was away for weeks takes the state of another one, and notice
   const reopened = await Store.open(join(folder, 'other'))
   expect((await State.open(reopened, chain.genesis)).isWhole).toBe(true)
   await reopened.close()
+})
+
+test('a network that starts over keeps its names', async () => {
+  await chain.add(START + 30)
+  const claim = chain.claim('@annabel')
+  await chain.add(START + 35, claim.frame)
+  await chain.add(START + 40, chain.keyOf(claim))
+  await chain.add(START + 60)
+  await chain.close()
+  const next = await new Chain(folder, chain).open()
+  chain = next
+  expect([next.state.isWhole, next.ownerOf(claim), next.state.head.block.names]).toEqual([true, hex(claim.owner.hash), 1])
+  // Its relays go on, and the name is still taken.
+  await next.add(START + 30)
+  const late = next.claim('@annabel')
+  await next.add(START + 35, late.frame)
+  await next.add(START + 40, next.keyOf(late))
+  await next.add(START + 60)
+  expect(next.ownerOf(claim)).toBe(hex(claim.owner.hash))
 })
