@@ -5,11 +5,16 @@
 import type { Signal } from '../../src/base/signal.ts'
 import type { Header, Row } from '../../src/wire/names/index.ts'
 
-export interface Block {
+/** As it travels. */
+export interface BareBlock {
   id: Uint8Array
   header: Header
   /** Whole frames, in their order. */
   entries: readonly Uint8Array[]
+}
+
+/** In its place in a chain. */
+export interface Block extends BareBlock {
   /** Number of the last block that this one's own ancestors make final: from there on a claim before it waits for its key. */
   settled: number
 }

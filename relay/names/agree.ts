@@ -1,0 +1,641 @@
+/**
+ * How the relays of a network agree on one order of entries. Time is cut into steps of five seconds, and each step has a leader.
+ * It puts a block on the longest notarised chain; whoever also takes that chain for the longest votes for it, once a step. Votes
+ * of enough weight make a block notarised, and three notarised neighbours of three steps in a row make the middle one final,
+ * with all before it. While less than a third of the weight lies there are never two truths, however late words are; while
+ * enough signers are there, it goes on.
+ *
+ * Nothing here knows a socket, a clock or a disk of its own: they are handed in, so that years can be played in minutes.
+ */
+import { bytesEq, hex, u64be } from '../../src/base/bytes.ts'
+import { signal } from '../../src/base/signal.ts'
+import { blockId, digest, entryId, GRID_S, isEnough, LINE_S, STEP_S, tableHash, weekOf, weightOf, writeCertificate } from '../../src/registry/index.ts'
+import { BLOCK, type Header, type Row } from '../../src/wire/names/index.ts'
+import { Blocks, groundIn, isLine, isTurn, tableOf, weekAbove, type Place, type Table, type Vote } from './blocks.ts'
+import type { BareBlock, Block, Order, Outcome } from './order.ts'
+import { fit, Pool } from './pool.ts'
+
+export interface Seal {
+  week: number
+  row: number
+  id: Uint8Array
+  signature: Uint8Array
+}
+
+/** What is said to others, and never answered. */
+export type Word =
+  | { kind: 'Propose'; block: BareBlock; signature: Uint8Array }
+  | { kind: 'Vote'; vote: Vote }
+  | { kind: 'Seal'; seal: Seal }
+  | { kind: 'Entry'; entry: Uint8Array }
+
+/** What another relay knows above a block. */
+export interface Tail {
+  /** Lower numbers first. */
+  blocks: KeptBlock[]
+  /** The newest vote of the asker that it saw. */
+  yours: Vote | undefined
+  /** Number of its newest notarised block. */
+  top: number
+}
+
+/** The key that this relay votes with. What is signed is told by a word, a block and a time, so that a play can do without curves. */
+export interface Pen {
+  sign(word: 'propose' | 'vote' | 'seal', id: Uint8Array, slot?: number): Uint8Array
+  isSigned(key: Uint8Array, signature: Uint8Array, word: 'propose' | 'vote' | 'seal', id: Uint8Array, slot?: number): boolean
+  isCertified(rows: readonly Row[], id: Uint8Array, certificate: Uint8Array): boolean
+}
+
+/** What the last own vote binds to: no second one in its step, and none for a block of a shorter chain. */
+export interface OwnVote {
+  week: number
+  slot: number
+  /** Of the block voted for. */
+  number: number
+}
+
+export interface KeptBlock {
+  block: BareBlock
+  /** By row. */
+  votes: ReadonlyMap<number, Uint8Array>
+  certificate: Uint8Array | undefined
+}
+/** What has to outlive this start. */
+export interface Kept {
+  blocks: KeptBlock[]
+  /** Missing in a store that is new. */
+  own: OwnVote | undefined
+}
+export interface Memory {
+  read(): Promise<Kept>
+  /** All or nothing. */
+  write(changes: { blocks?: readonly KeptBlock[]; own?: OwnVote; gone?: readonly Uint8Array[] }): Promise<void>
+}
+
+export interface Surroundings {
+  /** This relay's static key, by which others know its row. */
+  key: Uint8Array
+  genesis: BareBlock
+  outcome: Outcome
+  pen: Pen
+  memory: Memory
+  /** Seconds since 1970, with fractions. */
+  now(): number
+  at(time: number, run: () => void): () => void
+  chance(): number
+  /** To all others, or to one, by its key in hex. Lost where there is no link. */
+  say(word: Word, to?: string): void
+  /** Fails where there is no link. */
+  ask(to: string, from: number): Promise<Tail>
+  /** Brings the written state to the newest line that another relay can prove. */
+  fetchState(from: string): Promise<void>
+  /** Whoever can be asked now. */
+  linked(): readonly string[]
+  log(line: string): void
+  trouble(error: unknown): void
+}
+
+/** After every start a signer only listens for so long. */
+const LISTEN_S = 30
+/** Clocks may differ a little: what comes before its step waits for it. */
+const EARLY_S = 10
+/** In a step, when those who lack something ask for it. */
+const LOOK_S = 1.5
+/** What is certified and written stays for those who were away for a moment. */
+const KEEP_S = 600
+/** Without a final line for so long, others are asked what they know. */
+const BEHIND_S = 45
+const NONE = new Uint8Array(32)
+
+const lineOf = (time: number): number => Math.floor(time / LINE_S)
+const stepOf = (time: number): number => Math.floor(time / STEP_S) * STEP_S
+
+interface Proposal {
+  block: BareBlock
+  from: string
+  state: 'new' | 'checked' | 'sound' | 'unsound'
+}
+
+export class Agreement implements Order {
+  readonly final = signal<Block>()
+  #blocks!: Blocks
+  readonly #pool: Pool
+  readonly #tables = new Map<number, Table>()
+  /** The first proposal of each step's leader. */
+  readonly #proposals = new Map<number, Proposal>()
+  /** By step and signer: two votes of one in one step are a lie. */
+  readonly #seen = new Map<number, Map<string, Vote>>()
+  /** The last vote of each signer, for one that forgot. */
+  readonly #newest = new Map<string, Vote>()
+  /** What of a block is on the disk. */
+  readonly #kept = new WeakMap<Place, string>()
+  #own: OwnVote | undefined
+  #mode: 'listens' | 'waits' | 'signs' = 'listens'
+  #began = 0
+  readonly #answered = new Map<string, number>()
+  readonly #asking = new Set<string>()
+  #toSeal: Place[] = []
+  #isWriting = false
+  /** Hears and answers others. */
+  isRunning = false
+  #isOver = false
+  #cancel: () => void = () => {}
+
+  constructor(private readonly around: Surroundings) {
+    this.#pool = new Pool(around.outcome, () => around.now())
+  }
+
+  /** Goes on from what the disk holds. Resolves when this relay hears others: in an old or new store that may take them. */
+  async start(): Promise<void> {
+    const { around } = this
+    const { memory, outcome, genesis } = around
+    const { blocks, own } = await memory.read()
+    const known = [genesis, ...blocks.map(({ block }) => block)]
+    const ground = groundIn(known, outcome.written.shown.id) ?? (await this.#findGround())
+    if (!ground || this.#isOver) return
+    this.#own = own
+    this.#mode = 'listens'
+    this.#began = around.now()
+    this.#answered.clear()
+    this.#blocks = new Blocks(ground, (week) => this.#table(week), (place) => this.#onFinal(place), () => this.#onSplit())
+    this.isRunning = true
+    for (const kept of blocks.sort(inOrder)) if (kept.block.header.number > outcome.written.shown.number) this.#remember(kept)
+    const line = this.#blocks.find(outcome.written.line.id)
+    if (line) this.#blocks.certify(line, outcome.written.certificate)
+    const gone = blocks.filter(({ block }) => block.header.number < ground[0]!.header.number).map(({ block }) => block.id)
+    await memory.write({ blocks: ground.map((block) => ({ block, votes: new Map(), certificate: undefined })), gone })
+    this.#askAll()
+    this.#step()
+  }
+
+  #remember({ block, votes, certificate }: KeptBlock): void {
+    const { id, header: { week, slot } } = block
+    for (const [row, signature] of votes) {
+      const signer = this.#table(week)?.rows[row]
+      const vote = { week, row, id, slot, signature }
+      if (signer) this.#compare(vote, signer)
+      this.#blocks.vote(vote)
+    }
+    const place = this.#blocks.add(block)
+    if (place && certificate) this.#blocks.certify(place, certificate)
+  }
+
+  /** From another relay: this one has the state, and not the blocks that it was made by. */
+  async #findGround(): Promise<BareBlock[] | undefined> {
+    const { around } = this
+    while (!this.#isOver) {
+      for (const other of around.linked()) {
+        const { number } = around.outcome.written.shown
+        const tail = await around.ask(other, number).catch(() => undefined)
+        const ground = tail && groundIn(tail.blocks.map(({ block }) => block), around.outcome.written.shown.id)
+        if (ground) return ground
+        if (tail && lacks(tail, number)) await around.fetchState(other).catch(around.trouble)
+      }
+      await new Promise<void>((resolve) => void around.at(around.now() + STEP_S, resolve))
+    }
+    return undefined
+  }
+
+  /** Others have let go of the blocks that this relay lacks: it takes their state, and begins anew above it. */
+  async #catchUp(other: string): Promise<void> {
+    this.isRunning = false
+    this.#cancel()
+    await this.around.fetchState(other).catch(this.around.trouble)
+    if (!this.#isOver) await this.start()
+  }
+
+  stop(): void {
+    this.#isOver = true
+    this.isRunning = false
+    this.#cancel()
+  }
+
+  /** Whether this relay votes, or still finds out what it may have forgotten. */
+  get isSigning(): boolean {
+    return this.#mode === 'signs'
+  }
+
+  give(entry: Uint8Array): void {
+    if (!this.#pool.add(entry, true) || !this.isRunning) return
+    for (const ahead of [0, 1, 2, 3]) this.#tellLeader(stepOf(this.around.now()) + ahead * STEP_S, [entry])
+  }
+
+  // Steps
+
+  #step(): void {
+    if (!this.isRunning) return
+    const { around } = this
+    const slot = stepOf(around.now())
+    this.#forgetOld(slot)
+    if (this.#mode === 'listens') this.#judge()
+    void this.#propose(slot).catch(around.trouble)
+    void this.#consider().catch(around.trouble)
+    this.#tellLeader(slot + 3 * STEP_S, this.#pool.own())
+    if (slot % LINE_S === 0) this.#sealAgain()
+    void this.#write()
+    this.#cancel = around.at(slot + LOOK_S, () => {
+      this.#look(slot)
+      this.#cancel = around.at(slot + STEP_S, () => this.#step())
+    })
+  }
+
+  /** Drawn by weight, anew for each step: with fixed turns, the same absent ones could always break the three neighbours. */
+  #leader(week: number, slot: number): Row | undefined {
+    const table = this.#table(week)
+    if (!table?.weight) return undefined
+    const drawn = new DataView(digest('leader', this.around.genesis.header.chain, u32(week), u64be(slot)).slice().buffer).getBigUint64(0)
+    let at = Number(drawn % BigInt(table.weight))
+    return table.rows.find(({ weight }) => (at -= weight) < 0)
+  }
+
+  async #propose(slot: number): Promise<void> {
+    const { around } = this
+    const leader = this.#leader(this.#blocks.week, slot)
+    if (this.#mode !== 'signs' || !leader || !bytesEq(leader.key, around.key) || slot <= (this.#own?.slot ?? 0)) return
+    const parent = this.#blocks.tip
+    const entries = this.#isAboveTurn(parent) ? [] : await this.#pool.pick(slot, this.#idsAbove(parent))
+    if (!this.isRunning || parent !== this.#blocks.tip || !this.#isWorthIt(parent, slot, entries) || slot !== stepOf(around.now())) return
+    const header = this.#compose(parent, slot, entries)
+    const block = { id: blockId(header), header, entries }
+    const signature = around.pen.sign('propose', block.id)
+    around.say({ kind: 'Propose', block, signature })
+    this.#hearProposal(block, signature, hex(around.key))
+  }
+
+  /** An idle network makes three small blocks a line. */
+  #isWorthIt(parent: Place, slot: number, entries: readonly Uint8Array[]): boolean {
+    if (entries.length || lineOf(slot) > lineOf(parent.block.header.slot) || this.around.outcome.isWaiting()) return true
+    return this.#blocks.path(this.#blocks.final.block.header.number, parent).some(({ block }) => block.entries.length > 0 || isLine(block))
+  }
+
+  #isAboveTurn(parent: Place): boolean {
+    return parent.turn !== undefined && !parent.turn.isFinal
+  }
+
+  #idsAbove(top: Place): Set<string> {
+    const places = this.#blocks.path(this.around.outcome.written.shown.number, top)
+    return new Set(places.flatMap(({ block }) => block.entries.map((entry) => hex(entryId(entry)))))
+  }
+
+  /** The one header that a block of this step can have here. Whoever votes makes it too, and compares. */
+  #compose(parent: Place, slot: number, entries: readonly Uint8Array[]): Header {
+    const { genesis, outcome } = this.around
+    const below = parent.block.header
+    const { week } = this.#blocks
+    const isAbove = this.#isAboveTurn(parent)
+    const isLine = !isAbove && lineOf(slot) > lineOf(below.slot)
+    const isGrid = isLine && Math.floor(slot / GRID_S) > Math.floor(below.slot / GRID_S)
+    const next = isLine && weekOf(slot) > week ? weekOf(slot) : undefined
+    const after = isLine ? outcome.after(this.#blocksShownBy(parent), slot, next) : undefined
+    return {
+      ...below, ...after?.roots,
+      flags: (isLine ? BLOCK.line : 0) | (isGrid ? BLOCK.grid : 0) | (next === undefined ? 0 : BLOCK.turn),
+      week, height: lineOf(slot) - lineOf(genesis.header.slot), number: below.number + 1, slot, parentSlot: below.slot,
+      parent: parent.block.id, table: tableHash(this.#table(week)!.rows), nextTable: after?.table ? tableHash(after.table) : NONE,
+      entries: digest('entries', ...entries),
+    }
+  }
+
+  #blocksShownBy(top: Place): Block[] {
+    return this.#blocks.path(this.around.outcome.written.shown.number, this.#blocks.shownBy(top)!).map(({ block }) => block)
+  }
+
+  // Votes
+
+  #hearProposal(block: BareBlock, signature: Uint8Array, from: string): void {
+    const { around } = this
+    const { slot, week } = block.header
+    const now = around.now()
+    if (slot % STEP_S || slot > now + EARLY_S || slot < now - KEEP_S) return
+    // From a table that is not known here yet, or from somebody who lacks the turn.
+    if (week !== this.#blocks.week) return void (week > this.#blocks.week && this.#ask(from))
+    const leader = this.#leader(week, slot)
+    if (!leader || !around.pen.isSigned(leader.voteKey, signature, 'propose', block.id)) return
+    const first = this.#proposals.get(slot)
+    if (!first) this.#proposals.set(slot, { block, from, state: 'new' })
+    // A second one may have won the votes of others.
+    if (!this.#blocks.add(block)) this.#ask(from)
+    void this.#consider().catch(around.trouble)
+  }
+
+  #mayVote(place: Place): boolean {
+    const { week, slot, number } = place.block.header
+    const last = this.#own
+    if (this.#mode !== 'signs' || !this.isRunning || slot !== stepOf(this.around.now()) || week !== this.#blocks.week || this.#row(week) === undefined) return false
+    if (!place.parent?.isNotarised || place.parent.block.header.number < this.#blocks.tip.block.header.number) return false
+    // What made the last vote right is then still kept to, also by a relay that forgot the votes of others.
+    return !last || (slot > last.slot && (week > last.week || (week === last.week && number >= last.number)))
+  }
+
+  /** Votes for the present step's first proposal, as soon as all that it stands on is here. */
+  async #consider(): Promise<void> {
+    const { around } = this
+    const slot = stepOf(around.now())
+    const proposal = this.#proposals.get(slot)
+    const place = proposal && this.#blocks.find(proposal.block.id)
+    if (!place || !this.#mayVote(place)) return
+    if (proposal.state === 'new') {
+      proposal.state = 'checked'
+      proposal.state = (await this.#isSound(place)) ? 'sound' : 'unsound'
+    }
+    if (proposal.state !== 'sound' || !this.#mayVote(place)) return
+    const { week, number } = place.block.header
+    const vote = { week, row: this.#row(week)!, id: place.block.id, slot, signature: around.pen.sign('vote', place.block.id, slot) }
+    this.#own = { week, slot, number }
+    await this.#keep(place, new Map([...place.votes, [vote.row, vote.signature]]))
+    if (!this.isRunning) return
+    around.say({ kind: 'Vote', vote })
+    this.#hearVote(vote)
+  }
+
+  /**
+   * Brings a block to the disk, with all that it stands on above the written state, and with what made the newest final block
+   * final: after a power cut it is of use only with them. `votes`: for the block itself.
+   */
+  async #keep(top: Place, votes = top.votes): Promise<void> {
+    const { number } = this.around.outcome.written.shown
+    const places = new Set([...this.#blocks.path(number, top), ...this.#blocks.path(number, this.#blocks.proof)])
+    const blocks = [...places].map((place) => ({ place, ...place, votes: new Map(place === top ? votes : place.votes) }))
+      .filter((one) => this.#kept.get(one.place) !== stateOf(one))
+    await this.around.memory.write({ blocks, ...(this.#own && { own: this.#own }) })
+    for (const one of blocks) this.#kept.set(one.place, stateOf(one))
+  }
+
+  async #isSound({ parent, block }: Place): Promise<boolean> {
+    const { slot } = block.header
+    if (!bytesEq(blockId(this.#compose(parent!, slot, block.entries)), block.id)) return false
+    if (this.#isAboveTurn(parent!)) return block.entries.length === 0
+    return fit(block.entries) && (await Promise.all(block.entries.map((entry) => this.around.outcome.isSound(entry, slot)))).every(Boolean)
+  }
+
+  /** `isAsked`: it came with what this relay asked for, and may be old. */
+  #hearVote(vote: Vote, from?: string, isAsked = false): void {
+    const { around } = this
+    const row = this.#table(vote.week)?.rows[vote.row]
+    if (!row) return void (from && vote.week > this.#blocks.week && this.#ask(from))
+    const now = around.now()
+    const place = this.#blocks.find(vote.id)
+    if (place?.votes.has(vote.row) || vote.slot > now + EARLY_S || (vote.slot < now - KEEP_S && !isAsked)) return
+    if (!around.pen.isSigned(row.voteKey, vote.signature, 'vote', vote.id, vote.slot)) return
+    this.#compare(vote, row)
+    this.#blocks.vote(vote)
+    void this.#consider().catch(around.trouble)
+  }
+
+  /** Keeps the last vote of everybody, and finds those who vote twice. */
+  #compare(vote: Vote, row: Row): void {
+    const signer = hex(row.key)
+    let step = this.#seen.get(vote.slot)
+    if (!step) this.#seen.set(vote.slot, (step = new Map()))
+    const other = step.get(signer)
+    if (other && !bytesEq(other.id, vote.id)) this.around.log(`the relay ${signer} voted twice in one step: take its line out of the links file`)
+    step.set(signer, vote)
+    if (vote.slot >= (this.#newest.get(signer)?.slot ?? 0)) this.#newest.set(signer, vote)
+    // This relay voted, and does not know it any more: its store was lost, or an old copy was put back.
+    if (signer === hex(this.around.key) && vote.slot > (this.#own?.slot ?? 0) && this.#mode !== 'waits') {
+      this.#mode = 'waits'
+      this.#began = this.around.now()
+      this.around.log('the store lacks votes of this relay: it signs again once the others have made a new line')
+    }
+  }
+
+  // Seals
+
+  #onFinal(place: Place): void {
+    const { block } = place
+    this.#pool.drop(block.entries.map((entry) => hex(entryId(entry))))
+    if (isTurn(block)) this.#learnTable(place)
+    if (isLine(block)) {
+      if (!this.#toSeal.length) queueMicrotask(() => void this.#seal().catch(this.around.trouble))
+      this.#toSeal.push(place)
+    }
+    this.final.emit(block)
+  }
+
+  #learnTable({ parent, block }: Place): void {
+    const week = weekAbove(block)
+    if (this.#table(week)) return
+    const { table } = this.around.outcome.after(this.#blocksShownBy(parent!), block.header.slot, week)
+    if (!table || !bytesEq(tableHash(table), block.header.nextTable)) throw new Error('another table follows from the state here than from that of others')
+    this.#tables.set(week, tableOf(table))
+  }
+
+  /** After many blocks at once only the newest line counts, and every turn. */
+  async #seal(): Promise<void> {
+    const lines = this.#toSeal.filter((place, i, all) => isTurn(place.block) || i === all.length - 1)
+    this.#toSeal = []
+    for (const place of lines) await this.#sealOne(place)
+  }
+
+  async #sealOne(place: Place): Promise<void> {
+    const { around } = this
+    const { week } = place.block.header
+    const row = this.#row(week)
+    if (this.#mode !== 'signs' || row === undefined) return
+    if (!place.seals.has(row)) {
+      // The votes that made it final.
+      await this.#keep(this.#blocks.tip)
+      if (!this.isRunning) return
+    }
+    const seal = { week, row, id: place.block.id, signature: around.pen.sign('seal', place.block.id) }
+    around.say({ kind: 'Seal', seal })
+    this.#hearSeal(seal)
+  }
+
+  /** A seal that was lost is missing for good, and a turn without its certificate holds up everything. */
+  #sealAgain(): void {
+    const lines = this.#linesToWrite().filter(({ certificate }) => !certificate)
+    const newest = lines.at(-1)
+    for (const place of lines) if (isTurn(place.block) || place === newest) void this.#sealOne(place).catch(this.around.trouble)
+  }
+
+  #hearSeal(seal: Seal, from?: string): void {
+    const place = this.#blocks.find(seal.id)
+    const table = this.#table(seal.week)
+    const row = table?.rows[seal.row]
+    if (!place) return void (from && this.#isFarBehind() && this.#ask(from))
+    if (!row || place.certificate || place.seals.has(seal.row) || place.block.header.week !== seal.week || !isLine(place.block)) return
+    if (!this.around.pen.isSigned(row.voteKey, seal.signature, 'seal', seal.id)) return
+    place.seals.set(seal.row, seal.signature)
+    const weight = [...place.seals.keys()].reduce((sum, at) => sum + table.rows[at]!.weight, 0)
+    if (isEnough(weight, table.weight)) this.#certify(place, writeCertificate(table.rows, place.seals))
+  }
+
+  #certify(place: Place, certificate: Uint8Array): void {
+    this.#blocks.certify(place, certificate)
+    // Whatever this relay forgot of its own votes lies below, and nothing can hang on it any more.
+    const { week, slot, number } = place.block.header
+    if (this.#mode !== 'signs' && place.isFinal && slot > this.#began) this.#sign({ week, slot, number })
+    void this.#write()
+  }
+
+  /** Final line blocks that the disk does not show yet. */
+  #linesToWrite(): Place[] {
+    return this.#blocks.path(this.around.outcome.written.line.header.number, this.#blocks.final).filter(({ block }) => isLine(block))
+  }
+
+  /** Brings what is certified to the disk: the newest line, but no turn is passed over. */
+  async #write(): Promise<void> {
+    if (this.#isWriting) return
+    this.#isWriting = true
+    const { outcome, memory, now, trouble } = this.around
+    try {
+      for (;;) {
+        const lines = this.#linesToWrite()
+        const turn = lines.findIndex(({ block }) => isTurn(block))
+        const line = turn >= 0 && lines[turn]!.certificate ? lines[turn] : lines.slice(0, turn < 0 ? undefined : turn).findLast(({ certificate }) => certificate)
+        if (!line || !this.isRunning) break
+        await outcome.certified(line.block, line.certificate!, this.#blocksShownBy(line.parent!))
+        const gone = this.#blocks.forget(outcome.written.shown.id, now() - KEEP_S)
+        if (gone.length) await memory.write({ gone: gone.map(({ block }) => block.id) })
+      }
+    } catch (error) {
+      trouble(error)
+    } finally {
+      this.#isWriting = false
+    }
+  }
+
+  // Coming back, and what others know
+
+  /** Answers another relay. */
+  tail(asker: string, from: number): Tail {
+    if (!this.isRunning) throw new Error('not started')
+    const now = this.around.now()
+    const all = [...this.#blocks.all()]
+    const least = all.find(({ block, isFinal }) => isFinal && block.header.number === from)?.block.settled ?? from
+    const places = all.filter(({ block: { header }, isNotarised }) => header.number >= least && (isNotarised || header.slot > now - 4 * STEP_S))
+    return {
+      blocks: places.map(({ block, votes, certificate }) => ({ block, votes, certificate })).sort(inOrder),
+      yours: this.#newest.get(asker),
+      top: this.#blocks.tip.block.header.number,
+    }
+  }
+
+  #askAll(): void {
+    for (const other of this.around.linked()) if (!this.#answered.has(other)) this.#ask(other)
+  }
+
+  #ask(other: string): void {
+    if (this.#asking.has(other) || !this.isRunning) return
+    this.#asking.add(other)
+    const from = this.#blocks.final.block.header.number
+    void this.around.ask(other, from).then(
+      (tail) => {
+        this.#asking.delete(other)
+        if (this.isRunning) this.#take(tail, from, other)
+      },
+      // It is away: somebody else is asked next.
+      () => this.#asking.delete(other),
+    )
+  }
+
+  #take(tail: Tail, asked: number, from: string): void {
+    const { pen } = this.around
+    const { blocks, yours, top } = tail
+    this.#answered.set(from, top)
+    if (yours) this.#hearVote(yours, undefined, true)
+    for (const { block, votes, certificate } of blocks) {
+      const { id, header: { week, slot } } = block
+      const table = this.#table(week)
+      if (!table) continue
+      for (const [row, signature] of votes) {
+        if (!this.#blocks.find(id)?.isNotarised) this.#hearVote({ week, row, id, slot, signature }, undefined, true)
+      }
+      const isCertified = certificate !== undefined && pen.isCertified(table.rows, id, certificate)
+      const place = votes.size || isCertified ? this.#blocks.add(block) : undefined
+      if (place && isCertified && !place.certificate) this.#certify(place, certificate)
+    }
+    if (this.#mode === 'listens') this.#judge()
+    if (lacks(tail, asked) && this.#blocks.final.block.header.number === asked) void this.#catchUp(from).catch(this.around.trouble)
+  }
+
+  /** After a start: whether all that this relay ever voted for is known to it. */
+  #judge(): void {
+    const { around } = this
+    const table = this.#table(this.#blocks.week)!
+    const isLong = around.now() >= this.#began + LISTEN_S
+    // Others would have shown a later vote by now.
+    if (this.#own) return void (isLong && this.#sign(this.#own))
+    // A new store: only where nobody knows more than the first block is there nothing to forget.
+    const knowNothing = table.rows.filter(({ key }) => bytesEq(key, around.key) || this.#answered.get(hex(key)) === 0)
+    const isFirst = isLong ? isEnough(weightOf(knowNothing), table.weight) : knowNothing.length === table.rows.length
+    if (isFirst && this.#blocks.tip.block.header.number === 0) this.#sign({ week: 0, slot: 0, number: 0 })
+  }
+
+  #sign({ week, slot, number }: OwnVote): void {
+    this.#own = { week, number, slot: Math.max(slot, this.#newest.get(hex(this.around.key))?.slot ?? 0) }
+    this.#mode = 'signs'
+    void this.around.memory.write({ own: this.#own }).catch(this.around.trouble)
+  }
+
+  /** In the middle of a step: who lacks something asks whoever has it, and may still vote. */
+  #look(slot: number): void {
+    if (!this.isRunning) return
+    const proposal = this.#proposals.get(slot)
+    if (proposal && !this.#blocks.find(proposal.block.id)?.parent?.isNotarised) this.#ask(proposal.from)
+    const { missing } = this.#blocks
+    const voter = missing && this.#table(missing.week)?.rows[missing.row]
+    if (voter) this.#ask(hex(voter.key))
+    if (this.#mode === 'listens') this.#askAll()
+    else if (this.#isFarBehind()) {
+      const others = this.around.linked()
+      if (others.length) this.#ask(others[Math.floor(this.around.chance() * others.length)]!)
+    }
+  }
+
+  #isFarBehind(): boolean {
+    return this.#blocks.final.block.header.slot < this.around.now() - BEHIND_S
+  }
+
+  #onSplit(): void {
+    this.around.log('two blocks are final in one place: more than a third of the signers lie. Ask the other operators which line they know')
+  }
+
+  /** By another relay. */
+  hear(word: Word, from: string): void {
+    if (!this.isRunning) return
+    switch (word.kind) {
+      case 'Propose': return this.#hearProposal(word.block, word.signature, from)
+      case 'Vote': return this.#hearVote(word.vote, from)
+      case 'Seal': return this.#hearSeal(word.seal, from)
+      case 'Entry': return void this.#pool.add(word.entry, false)
+      default: return word satisfies never
+    }
+  }
+
+  #tellLeader(slot: number, entries: readonly Uint8Array[]): void {
+    if (!entries.length) return
+    const leader = this.#leader(this.#blocks.week, slot)
+    if (leader && !bytesEq(leader.key, this.around.key)) for (const entry of entries) this.around.say({ kind: 'Entry', entry }, hex(leader.key))
+  }
+
+  #table(week: number): Table | undefined {
+    let table = this.#tables.get(week)
+    const rows = table ? undefined : this.around.outcome.table(week)
+    if (rows) this.#tables.set(week, (table = tableOf(rows)))
+    return table
+  }
+
+  /** The place of this relay in a table, if its votes count there. */
+  #row(week: number): number | undefined {
+    const at = this.#table(week)?.rows.findIndex(({ key, weight }) => weight > 0 && bytesEq(key, this.around.key)) ?? -1
+    return at < 0 ? undefined : at
+  }
+
+  #forgetOld(slot: number): void {
+    for (const old of this.#proposals.keys()) if (old < slot - STEP_S) this.#proposals.delete(old)
+    for (const old of this.#seen.keys()) if (old < slot - KEEP_S) this.#seen.delete(old)
+    this.#blocks.forgetEarly(slot - 4 * STEP_S)
+  }
+}
+
+const stateOf = ({ votes, certificate }: KeptBlock): string => `${votes.size}${certificate ? ' certified' : ''}`
+
+/** Whether another relay has gone on, and no longer holds what stands on this block. */
+const lacks = ({ blocks, top }: Tail, from: number): boolean => top > from && !blocks.some(({ block }) => block.header.number <= from)
+
+const inOrder = (a: { block: BareBlock }, b: { block: BareBlock }): number =>
+  a.block.header.week - b.block.header.week || a.block.header.number - b.block.header.number
+
+const u32 = (value: number): Uint8Array => u64be(value).subarray(4)
