@@ -9,7 +9,7 @@ import { drawnLine, make } from '../../../kit/index.view.ts'
 import { quotedAuthor } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { dissolving } from '../../../store/index.ts'
-import { renderMsgText } from '../text/text.view.ts'
+import { mayName, renderMsgText } from '../text/text.view.ts'
 import { failure, markFailedUi } from './failed.view.ts'
 import { pendingMark, pskMark, readMark, timerStamp } from './marks.view.ts'
 import { retryBusy } from './retry.ts'
@@ -18,7 +18,7 @@ import { retryBusy } from './retry.ts'
 export function bubbleFacts(m: Message, chat: Conversation): unknown[] {
   const c = chat.contact
   return [
-    LANG, m.text, m.ts, m.pending, m.failed, m.noRetry, m.psk, m.st, m.read, m.sctr !== undefined, m.edited, m.expiry, m.ttlMs,
+    LANG, m.text, mayName(m.text), m.ts, m.pending, m.failed, m.noRetry, m.psk, m.st, m.read, m.sctr !== undefined, m.edited, m.expiry, m.ttlMs,
     m.reply?.id, m.reply?.text, m.reply?.unproven, c?.sync, c?.bot, chat.title, retryBusy.has(m.id), m.gFail?.length, ...(bodyOf(m).facts?.(m) ?? []),
   ]
 }

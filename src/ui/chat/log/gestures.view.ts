@@ -2,6 +2,7 @@
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { byKeys, el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
+import { openName } from '../../../names/index.view.ts'
 import { state } from '../../../state/state.ts'
 import { loadOlder } from '../../../store/index.ts'
 import { mayChange } from '../../../vault/index.ts'
@@ -62,12 +63,13 @@ function menuAt(bubble: HTMLElement): void {
 
 /** What can be pressed inside a message. */
 function press(event: Event): void {
-  const pressed = (event.target as Element).closest<HTMLElement>('.zellink, .weblink, .botcmd, .qref, [data-act=enc]')
+  const pressed = (event.target as Element).closest<HTMLElement>('.zellink, .namelink, .weblink, .botcmd, .qref, [data-act=enc]')
   if (!pressed) return
   event.preventDefault()
   event.stopPropagation()
-  const { zelk, zelcard, weburl, cmd } = pressed.dataset
+  const { zelk, zelcard, name, weburl, cmd } = pressed.dataset
   if (zelcard) openZelnaLink(zelk ?? 'u', zelcard)
+  else if (name) void openName(name)
   else if (weburl) openWebCard(weburl)
   else if (cmd) sendCommand(cmd)
   else if (pressed.matches('.qref')) void showQuoted(pressed, byKeys(event))

@@ -15,6 +15,7 @@ const shown = (parts: Part[]): string => parts.map((part) => {
     case 'contact': return '[person]'
     case 'channel': return '[channel]'
     case 'web': return `[${part.link.host}]`
+    case 'name': return `<${part.name}>`
     case 'command': return `[${part.text}]`
     default: return part satisfies never
   }
@@ -47,8 +48,30 @@ test('links become sites, except those that lead into the own network or to a na
   expect(messageParts(many).filter((part) => part.kind === 'web')).toHaveLength(32)
 })
 
+test.each([
+  ['Ask @Annabel, or (@anna-b).', 'Ask <@annabel>, or (<@anna-b>).'],
+  ['@annabel- @annabel! @annabel\n@annabel', '<@annabel>- <@annabel>! <@annabel>\n<@annabel>'],
+  ['me@anna.zelna x@annabel a.@annabel /@annabel +@annabel @anna_bel @annabel.zelna @annabel@x', ''],
+  ['при@annabel @annabelь \u200d@annabel @\u212aate @-anna @an--na', ''],
+  ['see Blog.Anna.zelna, anna.app.', 'see <blog.anna.zelna>, <anna.app>.'],
+  ['anna.a anna.apps приanna.app x/anna.zelna a.b.c.zelna anna.zelna_ readme.md', ''],
+  ['anna.zelna/bar', '<anna.zelna>/bar'],
+  ['zelna://annabel https://zelna.example/add#annabel', '<@annabel> <@annabel>'],
+  ['@annabel /start', '<@annabel> [/start]'],
+])('names in a text: %s', (text, parts) => {
+  expect(shown(messageParts(text, { names: true }))).toBe((parts || text).replace('[/start]', '/start'))
+  expect(messageParts(text)).not.toContainEqual(expect.objectContaining({ kind: 'name' }))
+  expect(shown(messageParts(text, { names: true, bot: true }))).toBe(parts || text)
+})
+
+test('a long run of letters and dots is read in one go', () => {
+  const began = performance.now()
+  for (const run of ['a'.repeat(60_000), 'a.'.repeat(30_000), 'a-'.repeat(30_000), '@'.repeat(60_000), '@a-'.repeat(20_000)]) messageParts(run, { names: true })
+  expect(performance.now() - began).toBeLessThan(1000)
+})
+
 test('commands count only towards a bot', () => {
   const text = '/start (/help), a/b "/no" /Up /very_long_command_that_goes_on_and_on x:/menu'
-  expect(shown(messageParts(text, true))).toBe('[/start] ([/help]), a/b "/no" /Up /very_long_command_that_goes_on_and_on x:[/menu]')
+  expect(shown(messageParts(text, { bot: true }))).toBe('[/start] ([/help]), a/b "/no" /Up /very_long_command_that_goes_on_and_on x:[/menu]')
   expect(shown(messageParts(text))).toBe(text)
 })

@@ -4,6 +4,7 @@
  */
 import { linkParse } from '../../../store/index.ts'
 import { ZELLINK_RE } from './address-tokens.ts'
+import { NAME_RE } from './name-tokens.ts'
 import { WEB_URL_RE, webInfo, webTrim, type WebLink } from './web-link.ts'
 
 export type Part =
@@ -11,24 +12,33 @@ export type Part =
   /** A person's or a bot's address. `title` is the link as it was written. */
   | { kind: 'contact' | 'channel'; address: string; title?: string }
   | { kind: 'web'; link: WebLink }
+  /** Somebody's name, as it was written; `title` is the link that held it. */
+  | { kind: 'name'; name: string; text: string; title?: string }
   /** A bot's command, with its slash. */
   | { kind: 'command'; text: string }
 
 const WEB_CHIPS_MAX = 32
 
-/** `bot`: slash commands count too. */
-export function messageParts(text: string, bot = false): Part[] {
+interface Wanted {
+  /** Slash commands count too. */
+  bot?: boolean
+  /** There is a network where names can be looked up. */
+  names?: boolean
+}
+
+export function messageParts(text: string, wanted: Wanted = {}): Part[] {
   const links = { left: WEB_CHIPS_MAX }
   return join(text.split(ZELLINK_RE).flatMap((piece, at) => {
     if (!piece) return []
-    return at % 2 ? [contactPart(piece) ?? plain(piece)] : plainParts(piece, bot, links)
+    return at % 2 ? [linkPart(piece, wanted) ?? plain(piece)] : plainParts(piece, wanted, links)
   }))
 }
 
 const plain = (text: string): Part => ({ kind: 'text', text })
 
-function plainParts(text: string, bot: boolean, links: { left: number }): Part[] {
-  const words = (piece: string): Part[] => (bot ? commandParts(piece) : [plain(piece)])
+function plainParts(text: string, wanted: Wanted, links: { left: number }): Part[] {
+  const commands = (piece: string): Part[] => (wanted.bot ? commandParts(piece) : [plain(piece)])
+  const words = (piece: string): Part[] => (wanted.names ? nameParts(piece, commands) : commands(piece))
   return text.split(WEB_URL_RE).flatMap((piece, at) => {
     if (!piece) return []
     if (at % 2 === 0 || links.left === 0) return words(piece)
@@ -37,7 +47,7 @@ function plainParts(text: string, bot: boolean, links: { left: number }): Part[]
     const withTail = (part: Part): Part[] => (tail ? [part, ...words(tail)] : [part])
     // A web link that carries an address behind its "#" leads to a person, not to a site.
     if (/\/add\/?(?:\?[^#]*)?#/i.test(trimmed) && linkParse(trimmed)?.ok) {
-      const person = contactPart(trimmed)
+      const person = linkPart(trimmed, wanted)
       return person ? withTail(person) : words(piece)
     }
     const link = webInfo(trimmed)
@@ -47,9 +57,20 @@ function plainParts(text: string, bot: boolean, links: { left: number }): Part[]
   })
 }
 
-function contactPart(token: string): Part | undefined {
+function nameParts(text: string, words: (piece: string) => Part[]): Part[] {
+  return text.split(NAME_RE).flatMap((piece, at) => {
+    if (!piece) return []
+    const link = at % 2 ? linkParse(piece) : null
+    if (link?.ok && link.kind === 'name') return [{ kind: 'name', name: link.canon, text: piece }]
+    // Right behind a name it is a path of it, and no command.
+    return at && piece.startsWith('/') ? [plain(piece)] : words(piece)
+  })
+}
+
+function linkPart(token: string, { names }: Wanted): Part | undefined {
   const link = linkParse(token)
-  if (!link?.ok || link.kind === 'name' || link.kind === 'locator') return undefined
+  if (!link?.ok || link.kind === 'locator') return undefined
+  if (link.kind === 'name') return names ? { kind: 'name', name: link.canon + link.path, text: link.canon + link.path, title: token } : undefined
   return { kind: link.kind === 'channel' ? 'channel' : 'contact', address: link.canon, ...(/^(?:https?|zelna):/i.test(token) && { title: token }) }
 }
 

@@ -1,13 +1,17 @@
 /** A message's text on the screen. The chips are no links: one handler of the log opens them, so nothing leads away by itself. */
 import { t } from '../../../base/text.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
+import { namesState } from '../../../names/index.ts'
 import type { Contact, Message } from '../../../state/types.ts'
 import { messageParts, type Part } from './parts.ts'
 import { webLabel } from './web-link.ts'
 
 export function renderMsgText(m: Pick<Message, 'text'>, c?: Pick<Contact, 'bot'>): Node[] {
-  return messageParts(m.text ?? '', c?.bot).map(nodeOf)
+  return messageParts(m.text ?? '', { bot: !!c?.bot, names: mayName(m.text) }).map(nodeOf)
 }
+
+/** A cheap look: only such a text is drawn anew when names can be looked up. */
+export const mayName = (text = ''): boolean => namesState().network !== 'none' && /@|\.[a-z]|zelna:|\/add#/i.test(text)
 
 function nodeOf(part: Part): Node {
   switch (part.kind) {
@@ -24,6 +28,13 @@ function nodeOf(part: Part): Node {
       const chip = linkChip('weblink', 'globe', webLabel(part.link))
       chip.dir = 'ltr'
       chip.dataset.weburl = chip.title = part.link.href
+      return chip
+    }
+    case 'name': {
+      const chip = pressable(make('span', 'namelink', part.text))
+      chip.dir = 'ltr'
+      chip.dataset.name = part.name
+      if (part.title) chip.title = part.title
       return chip
     }
     case 'command': {
