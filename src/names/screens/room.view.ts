@@ -5,6 +5,7 @@ import { makeNewNick } from './nick.view.ts'
 import { makeNicks } from './nicks.view.ts'
 import { makeNameCard } from './open.view.ts'
 import { wireRows } from './rows.view.ts'
+import { wireSuggestions } from './suggest.view.ts'
 
 export { openName } from './open.view.ts'
 export { openNick } from './nick.view.ts'
@@ -18,4 +19,5 @@ export function wire(): void {
   makeNewNick()
   makeNameCard()
   wireRows()
+  wireSuggestions()
 }
