@@ -133,7 +133,7 @@ export class Claiming {
     const master = readMaster()
     if (typeof master === 'string') return wait('save')
     if (!(await chain.prove().catch(() => false))) return wait('noBlocks')
-    if (chain.network === 'tooFew') return wait('fewHolders')
+    if (chain.network === 'tooFew') return wait('tooFew')
     const name = findOwn(ref)
     if (!name?.claim || !goesOn()) return
     delete course.waits
@@ -157,7 +157,7 @@ export class Claiming {
       changeName(ref, (name) => void (name.claim = before))
       wait('save')
     } catch (error) {
-      if (seconds() - making.at > SENT_FOR_S) await this.#die(ref, 'late')
+      if (seconds() - making.at > SENT_FOR_S) await this.#die(ref, 'missed')
       else if (goesOn() && findOwn(ref)?.claim) {
         console.warn('Zelna: names: no claim was made:', messageOf(error))
         wait('generic')
@@ -264,7 +264,7 @@ export class Claiming {
       changeName(ref, (name) => take(name, state, slot))
       await this.#disk.saveAhead()
     } else if (state && standingOf(state.leaseUntil, slot) !== 'free') this.#lose(ref, 'taken')
-    else if (slot > over + DEAD_S) await this.#die(ref, 'late')
+    else if (slot > over + DEAD_S) await this.#die(ref, 'missed')
     else if (Object.keys(refused).length >= MOST_REFUSALS && !took.length) await this.#die(ref, 'refused')
     this.#ground.moved()
   }

@@ -1,14 +1,15 @@
 /** The account's own names: what a press asks of them, and what happens to them unasked. */
-import { hex } from '../../base/bytes.ts'
+import { enc, hex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { myCardText } from '../../contacts/index.ts'
 import { addr_canon_contact, randomBytes } from '../../core/index.ts'
-import { parseName, tierOf } from '../../registry/index.ts'
+import { canRenew, parseName, tierOf } from '../../registry/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { job, may, saveAhead } from '../../vault/index.ts'
 import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
 import { Claiming, type Disk } from './claiming.ts'
 import { stateOf } from './held.ts'
+import { Upkeep } from './upkeep.ts'
 import { changeName, changeOwn, findOwn, keepMaster, ownRecord, readMaster, seconds, type KeptName } from './record.ts'
 import { FREE } from './sealing.ts'
 
@@ -20,14 +21,25 @@ const realDisk: Disk = {
 }
 
 const OK: Done = { ok: true }
+const ABOUT_BYTES = 280
+/** Marks that turn text around, and control characters. */
+const HIDDEN = /[\u0000-\u001f\u007f\u200e\u200f\u202a-\u202e\u2066-\u2069]/g
+
+function cleanAbout(text: string): string {
+  const characters = [...text.replace(HIDDEN, ' ').trim()]
+  while (enc(characters.join('')).length > ABOUT_BYTES) characters.pop()
+  return characters.join('')
+}
 
 export function beginOwn(ground: Ground, disk = realDisk): Own {
   const claiming = new Claiming(ground, disk)
+  const upkeep = new Upkeep(ground, disk)
   /** Looked at, and not taken yet. The secret of an account without one is only kept by the press. */
   let looked: { label: string; master: Uint8Array } | undefined
   let ended = false
 
   const claims = job({ name: 'claims of names', needs: 'publish', due: () => (ended ? [] : claiming.due()), run: (ref, goesOn) => claiming.step(ref, goesOn) })
+  job({ name: 'own names', needs: 'publish', due: () => (ended ? [] : upkeep.due()), run: (ref) => upkeep.step(ref) })
   const unfollow = recordReplaced.on(() => ground.moved())
 
   async function blank(label: string, reach: Reach): Promise<KeptName> {
@@ -45,7 +57,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     if (!ownRecord() || readMaster() === 'unreadable') return 'unsupported'
     if (tierOf(label) !== FREE) return 'pay'
     const { network } = ground.chain
-    return network === 'tooFew' ? 'fewHolders' : network === 'none' ? 'noNet' : undefined
+    return network === 'tooFew' ? 'tooFew' : network === 'none' ? 'noNet' : undefined
   }
 
   function readLabel(text: string): string | undefined {
@@ -54,6 +66,14 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     } catch {
       return undefined
     }
+  }
+
+  async function change(ref: string, edit: (name: KeptName) => void): Promise<Done> {
+    if (!may('change')) return { err: 'readonly' }
+    if (!changeName(ref, edit)) return { err: 'gone' }
+    upkeep.soon(ref)
+    ground.moved()
+    return OK
   }
 
   const shown = (name: KeptName): OwnName => {
@@ -132,15 +152,30 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       void blank(label, 'addr').then((name) => looked === mine && claiming.prepare(name, mine.master), () => {})
     },
 
-    async setAutoRenew(ref, on) {
+    async renew(ref) {
       if (!may('change')) return { err: 'readonly' }
-      return changeName(ref, (name) => void (name.autoRenew = on)) ? OK : { err: 'gone' }
+      const held = findOwn(ref)?.held
+      if (!held || !canRenew(held.leaseUntil, ground.chain.trust.pin.time)) return { err: 'gone' }
+      upkeep.renew(ref)
+      return OK
     },
+    setAutoRenew: (ref, on) => change(ref, (name) => void (name.autoRenew = on)),
+    setReach: (ref, reach) => change(ref, (name) => {
+      if (name.reach !== reach) name.revision++
+      name.reach = reach
+    }),
+    setAbout: (ref, text) => change(ref, (name) => {
+      const about = cleanAbout(text)
+      if (name.about !== about) name.revision++
+      name.about = about
+    }),
+    setMain: async (ref) => (findOwn(ref)?.held ? change(ref, () => void (ownRecord()!.main = ref)) : { err: 'gone' }),
 
     wipe() {
       ended = true
       unfollow()
       claiming.end()
+      upkeep.end()
       looked?.master.fill(0)
     },
   }

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
 import { coreInit, randomBytes } from '../../core/index.ts'
-import { blind, openPayload } from '../../registry/index.ts'
+import { blind, openPayload, T0 } from '../../registry/index.ts'
 import { decode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, nameRecord } from '../../wire/names/index.ts'
 import { clearRun } from '../../state/run.ts'
@@ -182,6 +182,50 @@ test('a browser that is killed at any moment of a claim leaves the name ours or 
   expect(new Set(owners).size).toBe(owners.length)
   const keys = ownRecord()!.names.map(({ key }) => key)
   expect(new Set(keys).size).toBe(keys.length)
+})
+
+describe('an own name', () => {
+  const DAY = 86_400
+  const record = () => decode(nameRecord, registry.find(blinds.get('annabel')!)!.records[0]!)
+  const shownProfile = () => openPayload(record(), blinds.get('annabel')!.recordKey)!.profile
+  beforeEach(async () => {
+    await register()
+    await pass(90)
+    ownerOf('annabel')
+    // Days pass in steps of some minutes.
+    clearInterval(beat)
+    beat = setInterval(lookAtJobs, 300_000)
+  })
+
+  test('shows a profile of the day, also while its owner is away for weeks, and what they changed within a day', async () => {
+    await pass(DAY)
+    own.wipe()
+    for (let day = 0; day < 25; day++) {
+      await pass(DAY)
+      registry.answer(randomBytes(32))
+      expect(Date.now() / 1000 - T0 - record().slot).toBeLessThan(DAY + 60)
+    }
+    start()
+    expect(await own.setAbout!('@annabel', 'Anna\u202e from\nhere ' + 'a'.repeat(300))).toEqual({ ok: true })
+    await own.setReach!('@annabel', 'ignore')
+    expect(annabel()!.unpublished).toBe(true)
+    await pass(2 * DAY)
+    expect(shownProfile()).toEqual({ about: `Anna  from here ${'a'.repeat(264)}`, mode: 1 })
+    expect(annabel()!.unpublished).toBeUndefined()
+  })
+
+  test('is renewed by itself before its lease ends, unless somebody wants it to end', async () => {
+    for (const [wanted, state] of [[true, 'lease'], [false, 'grace']] as const) {
+      await own.setAutoRenew!('@annabel', wanted)
+      registry.change([...registry.names.keys()][0]!, { leaseUntil: Math.floor(Date.now() / 1000) + 62 * DAY })
+      await pass(64 * DAY)
+      expect(annabel()!.state).toBe(state)
+    }
+    // A press does it in any case.
+    expect(await own.renew!('@annabel')).toEqual({ ok: true })
+    await pass(DAY)
+    expect(annabel()!.state).toBe('lease')
+  })
 })
 
 test('an account whose secret or names cannot be read registers nothing and changes nothing', async () => {

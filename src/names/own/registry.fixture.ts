@@ -6,12 +6,12 @@ import { bytesEq, gConcat, hex } from '../../base/bytes.ts'
 import { now, sleep } from '../../base/time.ts'
 import { ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../core/index.ts'
 import {
-  blind, blockId, bucketOf, digest, isWorked, keyFrom, LINE_S, mapKey, NamesTree, openBox, openRecord, openShare, readGenesis, rowId, sealedHash,
+  blind, blockId, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isSignedBy, isWorked, keyFrom, LINE_S, mapKey, NamesTree, openBox, openRecord, openShare, readGenesis, renewedLease, rowId, sealedHash,
   sealStatement, search, signerOf, stampKey, stateHash, T0, TRIAL_WORK, Trust, writeCertificate, writeGenesis, type Blind,
 } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import {
-  CLAIM_REFUSAL, ENTRY, header, lookupAnswer, nameState, query, readBody, readEntry, receipt, type Header, type NameState, type Row,
+  CLAIM_REFUSAL, CODE, decodeWhole, ENTRY, header, lookupAnswer, nameRecord, nameState, query, readBody, readEntry, receipt, type Header, type NameState, type Row,
 } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
 
@@ -98,7 +98,9 @@ export class TestRegistry {
   take(to: Hex, thing: Uint8Array): Uint8Array {
     if (this.refusal) return Uint8Array.of(0, this.refusal)
     const asked = decode(query, thing)
-    if (asked.kind !== 'Claim') throw new Error(`not here: ${asked.kind}`)
+    if (asked.kind === 'Record') this.#held.push(asked.record.slice())
+    if (asked.kind === 'Submit') return this.#submitted(asked.entry.slice())
+    if (asked.kind !== 'Claim') return new Uint8Array(0)
     const relay = this.relays.find(({ row }) => hex(rowId(row)) === to)!
     const length = 7 + 128 + asked.claim[1]! * 256 + asked.claim[2]!
     const [frame, record] = [asked.claim.slice(0, length), asked.claim.slice(length)]
@@ -118,6 +120,42 @@ export class TestRegistry {
     return gConcat(unsigned, ed25519Sign(relay.voteSeed, relay.row.voteKey, digest('receipt', this.#block.chain, unsigned)))
   }
 
+  /** A profile waits at its keepers for its day. */
+  readonly #held: Uint8Array[] = []
+
+  #publish(slot: number): void {
+    for (const record of this.#held.splice(0)) {
+      const { index, slot: from, serial, revision } = decodeWhole(nameRecord, record)
+      if (from + T0 > slot) this.#held.push(record)
+      const id = hex(mapKey(index, 5))
+      const known = this.names.get(id)
+      const before = known?.records[0] && decodeWhole(nameRecord, known.records[0])
+      if (from + T0 > slot || !known || !checkRecord(record, index, known.state)) continue
+      if (!before || isNewer({ serial, revision, slot: from }, before)) this.change(id, {}, [record])
+    }
+  }
+
+  #submitted(frame: Uint8Array): Uint8Array {
+    const { type, body, auth } = readEntry(frame)
+    const slot = now() / 1000
+    const refused = Uint8Array.of(0, CODE.policy)
+    const isAlive = type === ENTRY.alive
+    const { mapKey: place, serial, stamp, ...more } = isAlive ? readBody(ENTRY.alive, body) : readBody(ENTRY.certificate, body)
+    const known = this.names.get(hex(place))?.state
+    const block = this.#blocks.get(stamp.height)!
+    const task = { key: stampKey(type, body), height: stamp.height, block: blockId(block), work: this.#works[1]! }
+    if (!known || !isSignedBy(known.ownerKeyHash, this.#block.chain, type, body, auth) || !isWorked(task, stamp.number)) return refused
+    if (isAlive) {
+      if (serial !== known.rotationSerial + 1 || !canRenew(known.leaseUntil, slot)) return refused
+      this.change(hex(place), { rotationSerial: serial, leaseUntil: renewedLease(known.leaseUntil) })
+    } else {
+      const { notAfter, lanes } = more as { notAfter: number; lanes: Uint8Array[] }
+      if (serial <= known.certificateSerial || slot - known.certificateTime < 3600) return refused
+      this.change(hex(place), { certificateSerial: serial, certificateEnd: notAfter, certificateTime: Math.floor(slot), lanes })
+    }
+    return entryId(frame)
+  }
+
   readonly #blocks = new Map<number, Header>()
   readonly #opened = new Set<Uint8Array>()
 
@@ -130,6 +168,7 @@ export class TestRegistry {
       this.#opened.add(frame)
       this.#open(frame, record, slot)
     }
+    this.#publish(slot)
     const { slot: begun } = readGenesis(this.genesis).block
     this.#block = { ...this.#block, height: (slot - begun) / LINE_S, slot, parentSlot: this.#block.slot, namesRoot: this.#tree.root }
     this.#blocks.set(this.#block.height, this.#block)

@@ -1,0 +1,49 @@
+/** Entries of an owner beside claims: one stamp, one signature, and whoever takes it brings it into a block. */
+import { bytesEq } from '../../base/bytes.ts'
+import { withTimeout } from '../../base/time.ts'
+import { entryId, signEntry, stampKey, writeBody } from '../../registry/index.ts'
+import { encode } from '../../wire/index.ts'
+import { CODE, ENTRY, query, type BodyOf } from '../../wire/names/index.ts'
+import type { Ground } from '../types.ts'
+import type { Want } from '../work/pace.ts'
+import { asOwner } from './keys.ts'
+import type { KeptName } from './record.ts'
+
+type Owned = typeof ENTRY.alive | typeof ENTRY.certificate
+
+const RECEIVERS = 3
+const ANSWER_MS = 30_000
+const NO_STAMP = { height: 0, number: 0 }
+
+export interface Making<T extends Owned> {
+  type: T
+  body: Omit<BodyOf<T>, 'stamp' | 'block'>
+  want(): Want
+  signal: AbortSignal
+  /** Right before the first byte leaves: what it spends has to be on the disk. */
+  leaving(): Promise<boolean>
+}
+
+/** True once a relay has taken it. Only a lookup shows that it had an effect. */
+export async function submit<T extends Owned>(name: KeptName, master: Uint8Array, { type, body, want, signal, leaving }: Making<T>, { chain, road, work }: Ground): Promise<boolean> {
+  if (!(await chain.prove())) return false
+  const { height, id: block } = chain.trust.pin
+  const bodyWith = (stamp: typeof NO_STAMP): Uint8Array => writeBody(type, { ...body, block, stamp } as unknown as BodyOf<T>)
+  const stamp = await work.mine({ key: stampKey(type, bodyWith(NO_STAMP)), height, block, work: chain.works.entry }, { signal, want })
+  const frame = asOwner(master, name, (owner) => signEntry(chain.trust.chain, type, bodyWith(stamp), owner))
+  if (!(await leaving())) return false
+  const thing = encode(query, { kind: 'Submit', entry: frame })
+  const id = entryId(frame)
+  for (const to of (await road.receivers()).slice(0, RECEIVERS)) {
+    try {
+      const { receipt } = await road.push(thing, { to })
+      const answer = await withTimeout(receipt, ANSWER_MS)
+      if (bytesEq(answer, id)) return true
+      // The same answer from everybody: a lease too young, an hour that is not over.
+      if (answer.length === 2 && answer[1] === CODE.policy) return false
+    } catch {
+      // The next one may be there.
+    }
+  }
+  return false
+}

@@ -1,0 +1,228 @@
+/**
+ * What keeps an own name alive while nobody thinks of it: looked up now and then, renewed on a day of chance, its certificate made
+ * anew, and a profile signed for each of the coming thirty days. All of it is owed by the name's record, and worked off from there.
+ */
+import { bytesEq, unhex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
+import { now } from '../../base/time.ts'
+import { world } from '../../net/index.ts'
+import { canRenew, mapKey, releaseAt, renewableFrom, slotsFrom, standingOf, T0 } from '../../registry/index.ts'
+import { decodeWhole, ENTRY, nameRecord, query } from '../../wire/names/index.ts'
+import { encode } from '../../wire/index.ts'
+import type { Ground } from '../types.ts'
+import type { Disk } from './claiming.ts'
+import { ownerOf, take } from './held.ts'
+import { asWriter } from './keys.ts'
+import { payloadOf, sealProfile } from './profile.ts'
+import { blindOf, changeName, findOwn, ownNames, readMaster, type KeptName, type Sent } from './record.ts'
+import { CERTIFICATE_S, FREE } from './sealing.ts'
+import { submit } from './submit.ts'
+
+/** Seconds. */
+const MINUTE = 60
+const HOUR = 3600
+const DAY = 86_400
+const LOOK_S = 6 * HOUR
+/** While something sent is not seen yet. */
+const LOOK_SOON_S = 10 * MINUTE
+/** Two own names are never asked for close together: nobody shall learn that they are one person's. */
+const APART_S = MINUTE
+/** What was taken by a relay and is not seen by then was lost. */
+const LOST_S = 2 * HOUR
+const FAILED_S = 5 * MINUTE
+const REISSUE_S = 14 * DAY
+/** Renewals leave these last days for whoever was away. */
+const RENEW_LATE_S = 15 * DAY
+
+export const DAYS_AHEAD = 30
+const TOP_UP_S = 15 * DAY
+const KEEPERS = 2
+/** All days of a profile leave within half an hour, each for itself. */
+const LAY_S = 30
+const SLOT_HOLD = 4
+
+const expo = (mean: number): number => -Math.log(1 - world.random() * 0.999) * mean
+
+interface Plan {
+  /** Milliseconds. */
+  lookAt: number
+  layAt: number
+  sendAt: number
+}
+
+export class Upkeep {
+  readonly #ground: Ground
+  readonly #disk: Disk
+  readonly #plans = new Map<string, Plan>()
+  readonly #stopping = new AbortController()
+  #apartUntil = 0
+  /** A press waits for the renewal. */
+  readonly #pressed = new Set<string>()
+
+  constructor(ground: Ground, disk: Disk) {
+    this.#ground = ground
+    this.#disk = disk
+  }
+
+  /** By the network's clock: one of the device that is off by a week must not end a lease. */
+  get #now(): number {
+    return this.#ground.chain.trust.pin.time
+  }
+
+  #plan(ref: string): Plan {
+    let plan = this.#plans.get(ref)
+    if (!plan) this.#plans.set(ref, plan = { lookAt: now() + expo(5 * MINUTE) * 1000, layAt: 0, sendAt: 0 })
+    return plan
+  }
+
+  *due(): Iterable<string> {
+    const at = now()
+    for (const name of ownNames()) {
+      if (!name.held && !name.unsure) continue
+      const { lookAt, layAt, sendAt } = this.#plan(name.ref)
+      const mayLook = (name.unsure || at >= lookAt) && at >= this.#apartUntil
+      if (mayLook || (!name.unsure && ((at >= layAt && this.#isOwed(name)) || (at >= sendAt && this.#toSend(name))))) yield name.ref
+    }
+  }
+
+  async step(ref: string): Promise<void> {
+    const plan = this.#plan(ref)
+    const name = findOwn(ref)!
+    const master = readMaster()
+    if (typeof master === 'string') return
+    if (name.unsure || now() >= plan.lookAt) return this.#look(name, master, plan)
+    const entry = now() >= plan.sendAt && this.#toSend(name)
+    if (entry) return this.#send(name, master, plan, entry)
+    return this.#lay(name, master, plan)
+  }
+
+  /** Its own lookup at once, for whoever pressed or changed something. */
+  soon(ref: string): void {
+    const plan = this.#plan(ref)
+    Object.assign(plan, { layAt: 0, sendAt: 0 })
+  }
+  renew(ref: string): void {
+    this.#pressed.add(ref)
+    this.soon(ref)
+  }
+
+  // ── Looking ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  async #look({ ref }: KeptName, master: Uint8Array, plan: Plan): Promise<void> {
+    this.#apartUntil = now() + (APART_S + expo(APART_S)) * 1000
+    plan.lookAt = now() + LOOK_SOON_S * 1000
+    const { state, records, head: { block: { slot } } } = await this.#ground.chain.look({ ...blindOf(findOwn(ref)!), tier: FREE })
+    const name = findOwn(ref)
+    if (!name) return
+    if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
+      const shown = records[0] && decodeWhole(nameRecord, records[0]).revision
+      changeName(ref, (name) => {
+        take(name, state, slot)
+        if (shown !== undefined) name.seen = shown
+        // Another device, or a later copy of this record, has changed the profile.
+        if (shown !== undefined && shown > name.revision) name.revision = shown + 1
+      })
+    } else {
+      changeName(ref, (name) => {
+        name.lost = name.held && slot < releaseAt(name.held.leaseUntil) ? 'taken' : 'expired'
+        delete name.held
+        delete name.unsure
+      })
+    }
+    const { certificate, renewal } = findOwn(ref)!
+    plan.lookAt = now() + (certificate || renewal ? LOOK_SOON_S : LOOK_S + expo(HOUR)) * 1000
+    this.#ground.moved()
+  }
+
+  // ── Entries ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  #toSend(name: KeptName): 'renewal' | 'certificate' | undefined {
+    const { held, autoRenew, renewAt, renewal, certificate, ref } = name
+    if (!held || standingOf(held.leaseUntil, this.#now) === 'lapsed') return undefined
+    const isLost = (sent: Sent | undefined): boolean => !sent || now() / 1000 - sent.at > Math.min(DAY, LOST_S * 2 ** sent.tries)
+    if (canRenew(held.leaseUntil, this.#now) && isLost(renewal) && (this.#pressed.has(ref) || (autoRenew && this.#now >= (renewAt ?? 0)))) return 'renewal'
+    const isDue = this.#now > held.certificateEnd - REISSUE_S && held.certificateEnd < releaseAt(held.leaseUntil)
+    return isDue && this.#now - held.certificateTime > HOUR && isLost(certificate) ? 'certificate' : undefined
+  }
+
+  async #send({ ref }: KeptName, master: Uint8Array, plan: Plan, what: 'renewal' | 'certificate'): Promise<void> {
+    const name = findOwn(ref)!
+    const { held, [what]: before } = name
+    if (what === 'renewal' && !name.renewAt && !this.#pressed.has(ref)) {
+      // Drawn once, so that the names of one account are not renewed together.
+      const from = renewableFrom(held!.leaseUntil) + HOUR
+      const until = held!.leaseUntil - RENEW_LATE_S
+      return void changeName(ref, (name) => void (name.renewAt = Math.max(from, Math.floor(from + world.random() * (until - from)))))
+    }
+    plan.sendAt = now() + FAILED_S * 1000
+    // Certificates may leave numbers out, so one that left is never used again. Renewals may not.
+    const serial = what === 'renewal' ? held!.rotation + 1 : Math.max(held!.serial, before?.serial ?? 0) + 1
+    const how = {
+      want: () => (this.#pressed.has(ref) ? 'tap' as const : 'idle' as const), signal: this.#stopping.signal,
+      leaving: () => {
+        changeName(ref, (name) => void (name[what] = { serial, at: Math.floor(now() / 1000), tries: (before?.tries ?? -1) + 1 }))
+        return this.#disk.saveAhead()
+      },
+    }
+    const place = mapKey(blindOf(name).index, FREE)
+    const isTaken = what === 'renewal'
+      ? await submit(name, master, { ...how, type: ENTRY.alive, body: { mapKey: place, serial, signer: 0 } }, this.#ground)
+      : await submit(name, master, {
+        ...how, type: ENTRY.certificate, body: {
+          mapKey: place, serial, notAfter: this.#now + CERTIFICATE_S, renewKeyHash: new Uint8Array(32), lanes: [asWriter(master, name, ({ hash }) => hash)],
+        },
+      }, this.#ground)
+    if (isTaken) {
+      this.#pressed.delete(ref)
+      plan.lookAt = now() + 2 * MINUTE * 1000
+    }
+    this.#ground.moved()
+  }
+
+  // ── The profile ────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Signed as the name is now, for enough days to come. */
+  #isSigned({ held, revision, profile }: KeptName): boolean {
+    return profile?.revision === revision && profile.serial === held?.serial && T0 + profile.upto - TOP_UP_S >= this.#now
+  }
+  #isOwed(name: KeptName): boolean {
+    const { held, profile } = name
+    if (!held || standingOf(held.leaseUntil, this.#now) === 'lapsed' || this.#now > held.certificateEnd) return false
+    return !this.#isSigned(name) || profile!.owed.length > 0
+  }
+
+  /** One day to one keeper, who shows it when its day has come. The same day is always the same bytes. */
+  async #lay({ ref }: KeptName, master: Uint8Array, plan: Plan): Promise<void> {
+    plan.layAt = now() + expo(LAY_S) * 1000
+    const name = findOwn(ref)!
+    const { held, revision, profile } = name
+    if (!this.#isSigned(name)) {
+      const slots = slotsFrom(unhex(name.index), this.#now, DAYS_AHEAD)
+      return void changeName(ref, (name) => void (name.profile = { revision, serial: held!.serial, upto: slots.at(-1)!, owed: slots.map((slot) => [slot, KEEPERS]) }))
+    }
+    const [slot, left] = profile!.owed[0]!
+    const record = sealProfile(master, name, held!.serial, T0 + slot, payloadOf(name, this.#disk.address()))
+    const keepers = await this.#ground.road.receivers()
+    const to = keepers[Math.floor(world.random() * keepers.length)]
+    if (!to) return
+    try {
+      await this.#ground.road.push(encode(query, { kind: 'Record', record }), { to, hold: { kind: SLOT_HOLD, a: slot, b: 0 } })
+    } catch (error) {
+      return console.info('Zelna: names: a profile waits:', messageOf(error))
+    }
+    changeName(ref, ({ profile }) => {
+      if (!profile || profile.revision !== revision) return
+      const rest = profile.owed.slice(1)
+      profile.owed = left > 1 ? [[slot, left - 1], ...rest] : rest
+    })
+  }
+
+  forget(ref: string): void {
+    this.#plans.delete(ref)
+    this.#pressed.delete(ref)
+  }
+  end(): void {
+    this.#stopping.abort()
+  }
+}
+
