@@ -12,7 +12,7 @@ import { loadGlass } from '../glass/index.view.ts'
 import { startSos, warnOfOldPictures } from '../lock/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
-  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, nupScheduleVersionPoll, relayDirLoad,
+  bringUpAll, currentServersText, installNetHooks, maybeDirFallback, maybeFailover, maybeRotateSpk, nupScheduleVersionPoll,
   seedCachedFallback, slotLoop, startRelayProbe, tendKeys,
 } from '../net/index.ts'
 import { healLoopback, startWorker } from '../platform/index.ts'
@@ -34,7 +34,6 @@ export async function startRunning(): Promise<void> {
   await guarded('the expiry sweep', sweepExpired)
   await guarded('the relay pool', () => {
     seedCachedFallback()
-    void relayDirLoad()
     void bringUpAll(currentServersText())
     installNetHooks()
   })

@@ -67,6 +67,8 @@ export const VALUES = {
   zelna_test_pwcard: off,
 
   // net
+  /** Whether relays of the registry may step in. Untouched: as long as the list holds all that came with the page. */
+  zelna_relay_dir: text,
   zelna_servers: text,
   zelna_relay: text,
   zelna_key: text,

@@ -6,7 +6,7 @@ import { blind, mapKey } from '../registry/index.ts'
 import { sleep } from '../base/time.ts'
 import { nsIdb } from '../store/index.ts'
 import { decodeRequest, encodeResponse } from '../wire/index.ts'
-import { STEM } from '../wire/names/index.ts'
+import { STEM, type Query } from '../wire/names/index.ts'
 
 const SPEED = 20
 let network: Network
@@ -20,7 +20,12 @@ beforeAll(async () => {
   boris = await connectNames(network, [0, 1, 2])
   const relay = await NamesCaller.connect(network, 1)
   while (!relay.trust.pin.height) await relay.head()
-  yesterday = await relay.call(3, { kind: 'Lookup', height: 0, mapKey: mapKey(blind('@annabel').index, 5), held: [] }) as Uint8Array
+  // Relays tell each other their keys in their first moments.
+  const asked: Query = { kind: 'Lookup', height: 0, mapKey: mapKey(blind('@annabel').index, 5), held: [] }
+  for (let answer: unknown; !yesterday; await sleep(20)) {
+    answer = await relay.call(3, asked).catch(() => undefined)
+    if (answer instanceof Uint8Array && answer.length > 2) yesterday = answer
+  }
   relay.close()
 })
 afterEach(() => boris.registry.close())

@@ -1,5 +1,7 @@
 /** How things stand with names. Every screen reads it; only the names' room, which comes late, changes it. */
 import { signal } from '../base/signal.ts'
+import { state } from '../state/state.ts'
+import { plugFields } from '../vault/index.ts'
 import type { NamesState } from './types.ts'
 
 export const namesMoved = signal()
@@ -10,4 +12,11 @@ export const namesState = (): NamesState => now
 export function tellNames(next: NamesState): void {
   now = next
   namesMoved.emit()
+}
+
+/** The account's record carries what names keep in it (record.ts), whether or not their room ever comes. */
+export function joinRecord(): void {
+  plugFields({
+    nsv: { save: () => (Object.keys(state.nsVault).length ? state.nsVault : undefined), load: () => namesMoved.emit() },
+  })
 }

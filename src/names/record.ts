@@ -3,8 +3,7 @@
  * since, and a copy would put the old state over the new one.
  */
 import { state } from '../state/state.ts'
-import { may, plugFields, save } from '../vault/index.ts'
-import { namesMoved } from './now.ts'
+import { may, save } from '../vault/index.ts'
 import type { NamesRecord } from './types.ts'
 
 export const namesRecord = (): Readonly<NamesRecord> => state.nsVault
@@ -16,10 +15,4 @@ export function keepField<Name extends keyof NamesRecord>(name: Name, value: Nam
   else state.nsVault[name] = value
   save('names')
   return true
-}
-
-export function joinRecord(): void {
-  plugFields({
-    nsv: { save: () => (Object.keys(state.nsVault).length ? state.nsVault : undefined), load: () => namesMoved.emit() },
-  })
 }

@@ -4,8 +4,10 @@
  */
 import { b64dec } from '../base/base64.ts'
 import { device } from '../base/device.ts'
+import { lateRoom } from '../base/late.ts'
 import { span } from '../base/time.ts'
 import { verify_relay_list, type RelayList } from '../core/index.ts'
+import { FAILOVER_AFTER_MS, FB_BACKOFF, RELAY_FALLBACK_MAX } from './directory.ts'
 import { bringUpAll } from './pool.ts'
 import { _fbRelaySpecs, relays, relayUp } from './relays.ts'
 import { currentServersText, parseSpec } from './servers.ts'
@@ -15,10 +17,6 @@ import { world } from './world.ts'
 
 const VERSION = 'zelna_relaylist_ver'
 const CACHE = 'zelna_relaylist_cache'
-const FAILOVER_AFTER_MS = 25_000
-const RELAY_FALLBACK_MAX = 16
-/** Waits between attempts while the pool stays down; the last one repeats. */
-const FB_BACKOFF = [5000, 60_000, 300_000]
 
 let fetching = false
 let nextAt = 0
@@ -96,3 +94,8 @@ async function bootstrapFallback(): Promise<void> {
     fetching = false
   }
 }
+
+/** Relays of the registry, which need no publisher. They come once the page is idle: long before an outage lasts long enough. */
+export const borrowing = lateRoom(() => import('./borrowing.ts'))
+/** Run every few seconds beside `maybeFailover`. */
+export const maybeDirFallback = (): void => void borrowing.room?.watchPool()

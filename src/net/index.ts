@@ -52,8 +52,9 @@ export { installNetHooks } from './hooks.ts'
 export { relayPingMs } from './history.ts'
 export { measureRelayPing } from './ranking.ts'
 export { netDebug, netDebugSet, netSample, nmSt } from './links.ts'
-export { maybeFailover, seedCachedFallback } from './failover.ts'
-export { maybeDirFallback, relayDirLoad } from './directory.ts'
+export { borrowing, maybeDirFallback, maybeFailover, seedCachedFallback } from './failover.ts'
+export type { Listed } from './catalogue.ts'
+export { isDirRelay } from './directory.ts'
 
 // The server list
 export { mergeImportedServers, serversMerged } from './merge.ts'

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
+import { relayDefaultsKept } from './borrowing.ts'
 import {
   acceptServerKey, checkServers, currentServersText, defaultServersText, effectiveServerKey, isPlaceholderRelay,
-  parseServers, parseSpec, relayDefaultsKept, tofuKeyChanged,
+  parseServers, parseSpec, tofuKeyChanged,
 } from './servers.ts'
 import { newServers } from './merge.ts'
 import { plugWorld } from './world.ts'

@@ -85,7 +85,7 @@ export function parseServers(text: string, quiet = false): RelaySpec[] {
   return [...found.values()]
 }
 
-function scrubPlaceholderRelays(text: string | null | undefined): string {
+export function scrubPlaceholderRelays(text: string | null | undefined): string {
   return pieces(text ?? '').filter((line) => !isPlaceholderRelay(line)).join('\n')
 }
 
@@ -119,16 +119,6 @@ export function defaultServersText(): string {
   if (relay && relayKey) return mergeCore(`${relay}?key=${relayKey}`)
   const key = effectiveServerKey()
   return key ? mergeCore(`${defaultRelay()}?key=${key}`) : coreRelays()
-}
-
-/** Nothing saved, or every relay of the build still in the list: the person did not narrow it. */
-export function relayDefaultsKept(): boolean {
-  const saved = scrubPlaceholderRelays(device.get(SERVERS))
-  if (!saved) return true
-  const keys = (text: string) => parseServers(text, true).map((spec) => spec.key)
-  const kept = new Set(keys(saved))
-  const shipped = keys(defaultServersText())
-  return shipped.length > 0 && shipped.every((key) => kept.has(key))
 }
 
 /** The address of the build's main relay, without its key. */

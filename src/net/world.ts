@@ -20,6 +20,8 @@ export interface World {
   fetchText(url: string): Promise<string | null>
   /** The page is hidden, or a desktop shell hid its window to the tray. */
   hidden(): boolean
+  /** What the device says: false is certain, true is not. */
+  online(): boolean
   /** What the platform says of the line: "cellular", "wifi"… and "4g", "3g"…; empty where it says nothing. */
   connection(): { type: string; effectiveType: string }
   userAgent(): string
@@ -32,7 +34,7 @@ export interface World {
 interface PageGlobals {
   document?: { hidden: boolean }
   location?: { protocol: string; hostname: string }
-  navigator?: { userAgent?: string; connection?: { type?: string; effectiveType?: string } }
+  navigator?: { userAgent?: string; onLine?: boolean; connection?: { type?: string; effectiveType?: string } }
   WebSocket?: new (address: string) => RelaySocket & { binaryType: string }
   __zelnaHidden?: boolean
 }
@@ -59,6 +61,7 @@ export const world: World = {
     }
   },
   hidden: () => !!page.document?.hidden || !!page.__zelnaHidden,
+  online: () => page.navigator?.onLine !== false,
   connection: () => ({
     type: page.navigator?.connection?.type ?? '',
     effectiveType: page.navigator?.connection?.effectiveType ?? '',

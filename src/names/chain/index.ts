@@ -7,10 +7,10 @@ import { gConcat, hex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { DAY_MS, HOUR_MS, now, since } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
-import { ownRelays, relayUp, shuffled } from '../../net/index.ts'
-import { LINE_S, mapKey, NET, readGenesis, Refusal, weekOf, type Head, type Proven, type Trust } from '../../registry/index.ts'
+import { borrowing, ownRelays, relayUp, shuffled, type Listed } from '../../net/index.ts'
+import { bookHash, LINE_S, mapKey, NET, readGenesis, Refusal, weekOf, type Head, type Proven, type Trust } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
-import { bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type Work } from '../../wire/names/index.ts'
+import { book, bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type Work } from '../../wire/names/index.ts'
 import type { Dial } from '../road/entry.ts'
 import { isApart, offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
 import type { Chain, NamesState, Sync } from '../types.ts'
@@ -78,6 +78,7 @@ export class Registry implements Chain {
     this.#place()
     this.road = new WayOut(() => this.#places, () => this.receivers(), dial)
     this.road.reach.liars = liars
+    this.#tellBook()
     this.#keeper = new TrustKeeper(trust, () => ({ liars: this.road.reach.liars, used: this.#usedAt }))
   }
 
@@ -220,11 +221,24 @@ export class Registry implements Chain {
       this.#inItsWeek(() => this.trust.newest(answer, seconds())))
     const what = { kind: 'Book', hash: block.book } as const
     await this.road.question(OPEN.directory, encode(directoryQuestion, { ...begin, what }), async (answer) => {
-      const { book } = decodeWhole(bookAnswer, answer)
-      this.#book = { week: block.week, rows: readBook(book, block.book) }
+      const { book: rows } = decodeWhole(bookAnswer, answer)
+      this.#book = { week: block.week, rows: readBook(rows, block.book) }
       this.#place()
-      await keepBook(this.trust.genesisId, block.week, book)
+      this.#tellBook()
+      await keepBook(this.trust.genesisId, block.week, rows)
     })
+  }
+
+  /** The road to the relays keeps a copy of its own: it is of use when none of the person's own answers. */
+  #tellBook(): void {
+    const { rows } = this.#book
+    const operators = new Map(this.#places.map(({ key, operator }) => [key, operator]))
+    const listed = rows.map(({ key, group, level, addresses }): Listed => ({
+      key: hex(key), group: hex(group), operator: operators.get(hex(key)) ?? hex(key).slice(0, 32), level,
+      addresses: addresses.flatMap(({ kind, tls, host, port }) => (kind === 1 && tls === 0 ? [`${host}:${port}`] : [])),
+    }))
+    borrowing.load().then(({ keepBook }) => keepBook(hex(bookHash(encode(book, rows))).slice(0, 32), listed))
+      .catch((error: unknown) => console.info('Zelna: names: no copy of the book:', messageOf(error)))
   }
 
   /** One relay of each operator that may take a claim: none that keeps this person's mail, or belongs to one that does. */

@@ -4,9 +4,10 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { numberLang, t } from '../../base/text.ts'
 import { el, icon } from '../../kit/index.view.ts'
 import {
-  bringUpAll, capParked, checkServers, currentServersText, isParked, keyFp, measureRelayPing, netPane, relays, relayUp, saveServers,
+  borrowing, bringUpAll, capParked, checkServers, currentServersText, isDirRelay, isParked, keyFp, measureRelayPing, netPane, relays, relayUp, saveServers,
   type RelayEntry, type UnusedRelay,
 } from '../../net/index.ts'
+import { check, control } from './switches.view.ts'
 
 /** Last round trips, by address. A relay in reserve is never measured: looking at the list must not wake it. */
 const pings = new Map<string, number | null>()
@@ -15,6 +16,7 @@ const inReserve = (relay: RelayEntry): boolean => isParked(relay) || capParked(r
 
 export function refreshRelays(): void {
   paintRelays()
+  void paintBorrowing()
   for (const relay of relays) {
     if (inReserve(relay) || !relayUp(relay)) continue
     void measureRelayPing(relay).then((ms) => {
@@ -22,6 +24,15 @@ export function refreshRelays(): void {
       paintRelays()
     })
   }
+}
+
+/** Only where there is somebody to borrow from. */
+async function paintBorrowing(): Promise<void> {
+  const row = el('relayDirRow')
+  const room = borrowing.room
+  if (!row || !room) return
+  row.hidden = !(await room.canBorrow())
+  check('relayDirToggle', room.mayBorrow())
 }
 
 function paintRelays(): void {
@@ -40,7 +51,7 @@ function relayRow(relay: RelayEntry): TemplateResult {
       <span class="words">
         <span title=${relay.url}>${relay.ygg ? relay.url.replace(/^\w+:\/\//, '') : relay.url}</span>
         <span title=${`${t('net.relayKeyTitle')}\n${relay.key}`}>${icon('key')}${keyFp(relay.key)} · ${relay.ygg ? 'Yggdrasil · ' : ''}${
-          relay.relVer?.ver ? `v${relay.relVer.ver}` : t('ver.unknown')}</span>
+          relay.relVer?.ver ? `v${relay.relVer.ver}` : t('ver.unknown')}${isDirRelay(relay) ? ` · ${t('relay.dir')}` : ''}</span>
       </span>
       ${pingCell(relay, up)}
     </div>`
@@ -102,6 +113,7 @@ export function saveServersField(): boolean {
 /** `saved`: the list was taken. */
 export function wireNetwork(saved: () => void): void {
   field()?.addEventListener('input', sayUnusable)
+  control('relayDirToggle')?.addEventListener('change', ({ target }) => borrowing.room?.switchBorrowing((target as HTMLInputElement).checked))
   el('setOk')?.addEventListener('click', () => {
     if (saveServersField()) saved()
     else field()?.focus()
