@@ -29,8 +29,9 @@ async function until<T>(ask: () => Promise<T | undefined>): Promise<T> {
 }
 const linked = (caller: NamesCaller) => until(async () => (await caller.head(), caller.trust.pin.height || undefined))
 const found = (caller: NamesCaller, relay: number, { name }: TestClaim): Promise<Proven> => until(async () => {
-  const proven = await caller.lookup(relay, name)
-  return proven.state && proven.records.length ? proven : undefined
+  // A relay that has just started has another key.
+  const proven = await caller.lookup(relay, name).catch(() => undefined)
+  return proven?.state && proven.records.length ? proven : undefined
 })
 
 beforeEach(async () => {
@@ -96,3 +97,17 @@ test('old mail is fetched through a relay that does not see whose it is', async 
   sender.close()
   expect(decodeResponse(await asked({ kind: 'Fetch', entries: box.entry(key), padTo: 2043 }))).toMatchObject({ mail: { envelopes: [envelope] } })
 })
+
+test('whoever took a claim sees to it also after a restart, and so does whoever orders', async () => {
+  const anna = await call(1)
+  await linked(anna)
+  const claims: TestClaim[] = []
+  for (const [i, relay] of [2, 0, 3].entries()) {
+    const claim = claimOf(`@annabel${i}`, anna, network.now())
+    expect(await anna.push(relay === 0 ? 4 : relay, claim.thing)).toHaveLength(133)
+    claims.push(claim)
+    await network.restart(relay)
+  }
+  const boris = await call(1)
+  for (const claim of claims) expect((await found(boris, 3, claim)).state!.ownerKeyHash).toEqual(claim.owner.hash)
+}, 30_000)

@@ -122,7 +122,10 @@ export class Stems {
     this.#underWay++
     try {
       const back = await this.peers.cell(to.key, cell)
-      return back && back.length >= 2 ? { code: decodeWhole(n16, back.subarray(0, 2)), sealed: back.subarray(2) } : { code: STEM_CODE.busy, sealed: none }
+      const code = back && back.length >= 2 ? decodeWhole(n16, back.subarray(0, 2)) : STEM_CODE.busy
+      // It has started anew: the next who asks for its key must not get this one.
+      if (code === STEM_CODE.staleKey) this.#others.delete(hex(rowId(to)))
+      return { code, sealed: back?.subarray(2) ?? none }
     } finally {
       this.#underWay--
     }
