@@ -95,6 +95,11 @@ export class NamesCaller {
     this.trust.newest(body, this.network.now())
   }
 
+  /** Until the entry knows more than the first block. */
+  async linked(): Promise<void> {
+    for (await this.head(); !this.trust.pin.height; await this.head()) await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+
   async stemKey(relay: number): Promise<StemKey> {
     const row = this.trust.rows.find(({ key }) => bytesEq(key, this.network.keys[relay]!.publicKey))!
     const { body } = wrapped(await this.caller.ask({ kind: 'Stem', version: 1, type: STEM.keys, body: rowId(row) }))
@@ -102,15 +107,19 @@ export class NamesCaller {
     return readStemKey(bytes!.slice(), rowId(row), row.voteKey, this.network.now())!
   }
 
-  private async cell(type: number, cell: Uint8Array) {
+  raw(type: number, body: Uint8Array): Promise<Response> {
+    return this.caller.ask({ kind: 'Stem', version: 1, type, body })
+  }
+
+  async sealed(type: number, cell: Uint8Array) {
     const stamp = encode(n64, grind(digest('cell', cell), 8, 0, 2 ** 20))
-    return wrapped(await this.caller.ask({ kind: 'Stem', version: 1, type, body: gConcat(stamp, cell) }))
+    return wrapped(await this.raw(type, gConcat(stamp, cell)))
   }
 
   /** The answer of one relay; a number is the entry's refusal. */
   async call(relay: number, asked: Query): Promise<Uint8Array | number> {
     const { cell, responseKey } = sealCall(await this.stemKey(relay), encode(query, asked), 2)
-    const { type, body } = await this.cell(STEM.call, cell)
+    const { type, body } = await this.sealed(STEM.call, cell)
     return type === STEM_ANSWER.reply ? openAnswer(responseKey, body)! : decodeWhole(n16, body)
   }
 
@@ -118,7 +127,7 @@ export class NamesCaller {
   async push(relay: number, thing: Query, hold = { kind: 0, a: 0, b: 0 }): Promise<Uint8Array | number> {
     const { cells, responseKey } = sealPush(await this.stemKey(relay), encode(query, thing), { receipt: true, hold, cells: thing.kind === 'Claim' ? 4 : undefined! })
     for (const cell of cells) {
-      const { code } = decode(taken, (await this.cell(STEM.push, cell)).body)
+      const { code } = decode(taken, (await this.sealed(STEM.push, cell)).body)
       if (code) return code
     }
     for (;;) {

@@ -4,11 +4,14 @@
  */
 import { bytesEq } from '../../src/base/bytes.ts'
 import { span } from '../../src/base/time.ts'
+import { WireError } from '../../src/wire/index.ts'
 import type { RegistryWord } from '../links/messages.ts'
 import { readMessage, writeMessage, type Message } from './messages.ts'
 
 /** A client that waits for an answer gives up after 15 seconds, and blames whoever stands in between. */
 const ANSWER_MS = 9000
+/** Answers that are being made. */
+const MAX_UNDER_WAY = 2000
 
 /** The link to another relay, by its key. */
 export type Reach = (key: Uint8Array) => { pass(word: RegistryWord): boolean } | undefined
@@ -21,6 +24,7 @@ export interface Ears {
 
 export class Peers {
   #number = 0
+  #underWay = 0
   readonly #asked = new Map<number, { to: Uint8Array; done: (answer?: Uint8Array) => void }>()
   ears: Ears | undefined
 
@@ -65,13 +69,24 @@ export class Peers {
       if (asked && bytesEq(asked.to, from)) asked.done(word.body.slice())
       return
     }
-    const back = (answer: Uint8Array | undefined) => {
-      if (answer && word.number) this.reach(from)?.pass({ kind: 'Back', number, body: answer })
-    }
+    if (this.#underWay >= MAX_UNDER_WAY) return
     const { number } = word
-    const answer = word.kind === 'Stem' ? this.ears?.cell(word.cell.slice()) : this.ears?.heard(readMessage(word.body.slice()), from)
-    // Whoever waits for it hears nothing, and asks another relay.
-    void answer?.then(back).catch(() => {})
+    const answer = word.kind === 'Stem' ? this.ears?.cell(word.cell.slice()) : this.#hear(word.body.slice(), from)
+    if (!answer) return
+    this.#underWay++
+    // Whoever waits and hears nothing asks another relay.
+    void answer.then((answer) => {
+      if (answer && number) this.reach(from)?.pass({ kind: 'Back', number, body: answer })
+    }).catch(() => {}).finally(() => this.#underWay--)
+  }
+
+  #hear(body: Uint8Array, from: Uint8Array): Promise<Uint8Array | undefined> | undefined {
+    try {
+      return this.ears?.heard(readMessage(body), from)
+    } catch (error) {
+      // A relay of a newer build may know more words.
+      if (error instanceof WireError) return undefined
+      throw error
+    }
   }
 }
-

@@ -74,7 +74,7 @@ export class Solo implements Order {
   }
 
   heard(message: Message, from: Uint8Array): Promise<Uint8Array | undefined> | undefined {
-    if (message.kind === 'Entry' && this.#leads) void this.#admit(message.entry)
+    if (message.kind === 'Entry' && this.#leads) void this.#admit(message.entry).catch(this.house.trouble)
     if (message.kind === 'Tail') return this.#tail(message.from)
     if (message.kind === 'Final' && bytesEq(from, this.#soloist.key)) void this.#do(() => this.#follow(message.block))
     return undefined

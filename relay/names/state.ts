@@ -6,7 +6,7 @@ import { bytesEq, hex } from '../../src/base/bytes.ts'
 import {
   blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, readPrices, stateHash, weekOf, type Leaf, type Prices,
 } from '../../src/registry/index.ts'
-import { decode, encode, list, record, type ValueOf } from '../../src/wire/index.ts'
+import { decode, encode, list, record, WireError, type ValueOf } from '../../src/wire/index.ts'
 import {
   BLOCK, decodeWhole, hash, header, MAX_ROWS, n16, n32, nameState, row, series, turnAnswer, type Genesis, type Header,
   type NameState, type Row,
@@ -151,7 +151,12 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
 
   /** Of the newest state, with what is final but not certified yet left out. */
   isOfUse(entry: Uint8Array, slot: number): boolean {
-    return new Draft(this).isOfUse(entry, slot)
+    try {
+      return new Draft(this).isOfUse(entry, slot)
+    } catch (error) {
+      if (error instanceof WireError) return false
+      throw error
+    }
   }
 
   after(blocks: readonly Block[], _slot: number, turn?: number): { roots: Roots; table?: readonly Row[] } {
