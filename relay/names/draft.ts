@@ -6,7 +6,7 @@ import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { readPayment } from './money/payments.ts'
 import { MoneyDraft, type MoneyGround } from './money/draft.ts'
 import {
-  canRenew, firstLease, isKey, keptOf, mapKey, openBox, ownerIn, priceOf, releaseAt, renewedLease, standingOf, type Prices,
+  canRenew, firstLease, isKey, keptOf, mapKey, openBox, ownerIn, priceOf, releaseAt, renewedLease, standingOf, type Money,
 } from '../../src/registry/index.ts'
 import { BLOCK, ENTRY, readBody, readEntry, type Entry, type NameState } from '../../src/wire/names/index.ts'
 import { readClaim } from './claim.ts'
@@ -31,15 +31,7 @@ export interface Ground {
   name(mapKey: Uint8Array): NameState | undefined
   isClaimed(id: Uint8Array): boolean
   readonly money: MoneyGround
-  readonly prices: Prices
-  readonly grants: readonly Grant[]
-}
-
-/** Money of the network's first block, which comes at its time. */
-export interface Grant {
-  at: number
-  v: number
-  address: Uint8Array
+  readonly prices: Money
 }
 
 export class Draft {
@@ -126,7 +118,7 @@ export class Draft {
   }
 
   #grant({ slot: since, height }: Rest['lines'][number], slot: number): void {
-    for (const { at, v, address } of this.ground.grants) if (at <= slot && (at > since || height === 0)) this.money.make(v, address)
+    for (const { at, v, address } of this.ground.prices.grants) if (at <= slot && (at > since || height === 0)) this.money.make(v, address)
   }
 
   /** Names are given in the order of places: nothing overtakes a claim that may still open. */

@@ -4,7 +4,7 @@
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import {
-  blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, readPrices, stateHash, weekOf, type Leaf, type Prices,
+  blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, readMoney, stateHash, weekOf, type Leaf, type Money,
 } from '../../src/registry/index.ts'
 import { decode, encode, list, record, WireError, type ValueOf } from '../../src/wire/index.ts'
 import {
@@ -12,12 +12,11 @@ import {
   type NameState, type Row,
 } from '../../src/wire/names/index.ts'
 import { recordKey, type Change, type Store } from '../store.ts'
-import { Draft, type Grant, type Ground } from './draft.ts'
+import { Draft, type Ground } from './draft.ts'
 import { head as headField } from './messages.ts'
 import type { Block, Outcome, Roots, Written } from './order.ts'
 import type { MoneyDraft } from './money/draft.ts'
 import { Ledger } from './money/ledger.ts'
-import { readGrant } from './money/payments.ts'
 import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
 
 const NOTHING = new Uint8Array(0)
@@ -50,8 +49,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   #week: number
   #book: Uint8Array
   readonly money: Ledger
-  readonly prices: Prices
-  readonly grants: readonly Grant[]
+  readonly prices: Money
 
   private constructor(
     private readonly store: Store, readonly genesis: Genesis, first: Header, begin: { head: Head; rest: Rest; book: Uint8Array; week: number },
@@ -61,8 +59,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     this.#book = begin.book
     this.#week = begin.week
     this.money = new Ledger(store, { id: blockId(first), block: first })
-    this.prices = readPrices(genesis.money)
-    this.grants = genesis.grants.map(readGrant)
+    this.prices = readMoney(genesis)
     this.#remember()
   }
 

@@ -30,13 +30,13 @@ export interface Client {
   asked: number[]
 }
 
-export async function startNames(relays: number, speed: number): Promise<Network> {
+export async function startNames(relays: number, speed: number, grants: readonly Uint8Array[] = []): Promise<Network> {
   plugIndexedDB(new IDBFactory())
   clearRun()
   state.nsVault = {}
   state.fileKey = new Uint8Array(32).fill(7)
   waits.scale = 1 / speed
-  const network = await startNetwork(relays, speed)
+  const network = await startNetwork(relays, speed, grants)
   // The page's clock may be moved where a driver sits at it.
   Object.defineProperty(globalThis, 'navigator', { configurable: true, value: { webdriver: true } })
   Object.defineProperty(globalThis, '__skew', { configurable: true, get: () => network.now() * 1000 - Date.now() })

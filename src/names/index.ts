@@ -2,3 +2,5 @@
 export { NS_INTRO_MAX, nsCapOf, nsGates, nsGatesPoke, nsRefOf, nsV2CapOf, type NameLink } from './gates.ts'
 export { hasNames, maybeNames, namesRoom, namesRoomNow, netMoved, wipeNames } from './late.ts'
 export { joinRecord, namesMoved, namesState } from './now.ts'
+export { keepField, namesRecord } from './record.ts'
+export type { Chain, Ground, Road } from './types.ts'

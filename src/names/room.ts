@@ -8,7 +8,7 @@ import { Unasked } from './found/unasked.ts'
 import { nsGatesPoke } from './gates.ts'
 import { tellNames } from './now.ts'
 import { beginOwn } from './own/index.ts'
-import type { NamesRoom, Own } from './types.ts'
+import type { Ground, NamesRoom, Own } from './types.ts'
 import { startWork } from './work/miner.ts'
 
 const GATES_MS = 1500
@@ -32,12 +32,14 @@ export async function begin(file: string): Promise<NamesRoom> {
   const found = new Found(chain, work.blind)
   const unasked = new Unasked(chain, found)
   const schedule = job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) })
-  const mine = own = beginOwn({ road: chain.road, chain, work, moved })
+  const ground: Ground = { road: chain.road, chain, work, moved }
+  const mine = own = beginOwn(ground)
   const gates = setInterval(nsGatesPoke, GATES_MS)
   moved()
   return {
     ...mine,
     ...known,
+    ground,
     resolveName: (name) => found.resolve(name),
     available: (label) => found.available(label),
     netMoved() {

@@ -1,5 +1,5 @@
 /** What the rooms of names agree on. Each type has one maker, and is of use to all others. */
-import type { Blind, Hold, Proven, Trust, Work } from '../registry/index.ts'
+import type { Blind, Hold, Money, Proven, Trust, Work } from '../registry/index.ts'
 import type { Pin } from './found/pins.ts'
 import type { Workers } from './work/miner.ts'
 
@@ -22,6 +22,8 @@ export interface Chain {
   readonly trust: Trust
   /** What stamps cost, as the network's first block says: of claims, and of all else. */
   readonly works: { claim: Work; entry: Work }
+  /** What names cost, and money that comes at its time. */
+  readonly money: Money
   /** Asks for the newest block. True once one is proven that is younger than three minutes. */
   prove(): Promise<boolean>
   /** What the registry holds of a name. `guarded`: nobody is told which name it is unless it has an owner already. */
@@ -49,6 +51,8 @@ export interface Own extends Omit<Deeds, 'resolveName' | 'available'> {
 
 /** Everything behind the door, once it is there. */
 export interface NamesRoom extends Deeds, Known {
+  /** For money, which takes the same way out. Not in a gallery. */
+  ground?: Ground
   netMoved(): void
   wipe(): void
 }

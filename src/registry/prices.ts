@@ -1,6 +1,6 @@
 /** What names cost, in millionths of a V, as the first block of a network says for ever. */
-import { encode, record, u8, type Field } from '../wire/index.ts'
-import { constant, decodeWhole, n64, zeros } from '../wire/names/index.ts'
+import { encode, record, u8, type Field, type ValueOf } from '../wire/index.ts'
+import { constant, decodeWhole, hash, n64, zeros, type Genesis } from '../wire/names/index.ts'
 import { NET } from './hashes.ts'
 
 export const V = 1_000_000
@@ -34,7 +34,16 @@ export interface Prices {
 export const writePrices = ({ prices, fees, keptPercent }: Prices): Uint8Array =>
   encode(layout, { version: undefined, prices: [...prices], transferPercent: 0, transferLeast: 0, fundPercent: 0, fees: [...fees], keptPercent, room: undefined })
 
-export function readPrices(money: Uint8Array): Prices {
+const grant = record({ at: n64, v: n64, address: hash })
+/** Money that comes at its time. */
+export type Grant = ValueOf<typeof grant>
+
+export interface Money extends Prices {
+  grants: readonly Grant[]
+}
+export const readMoney = ({ money, grants }: Pick<Genesis, 'money' | 'grants'>): Money => ({ ...readPrices(money), grants: grants.map((one) => decodeWhole(grant, one)) })
+
+function readPrices(money: Uint8Array): Prices {
   const { prices, fees, keptPercent } = decodeWhole(layout, money)
   return { prices, fees, keptPercent }
 }

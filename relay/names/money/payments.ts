@@ -1,17 +1,12 @@
 /** Payments as relays read them from entries, and whether their proofs hold. */
 import { bytesEq } from '../../../src/base/bytes.ts'
 import { contextOf, isInForm, isNumber, proofHash, publicNumbers, type Payment } from '../../../src/registry/money/index.ts'
-import { decode, fixed, record } from '../../../src/wire/index.ts'
 import {
-  claimPayment, decodeWhole, ENTRY, n64, OWNER_AUTH_SIZE, PROOF_SIZE, readBody, readEntry,
+  claimPayment, decodeWhole, ENTRY, OWNER_AUTH_SIZE, PROOF_SIZE, readBody, readEntry,
 } from '../../../src/wire/names/index.ts'
 import { readClaim } from '../claim.ts'
-import type { Grant } from '../draft.ts'
 import type { State } from '../state.ts'
 import { isWellFormed } from './proofs.ts'
-
-const grant = record({ at: n64, v: n64, address: fixed(32) })
-export const readGrant = (bytes: Uint8Array): Grant => decode(grant, bytes)
 
 /** What an entry pays: a payment of its own, or a claim's. */
 export function readPayment(frame: Uint8Array): Payment | undefined {

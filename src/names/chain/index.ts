@@ -8,7 +8,9 @@ import { messageOf } from '../../base/errors.ts'
 import { DAY_MS, HOUR_MS, now, since } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
 import { borrowing, ownRelays, relayUp, shuffled, type Listed } from '../../net/index.ts'
-import { bookHash, LINE_S, mapKey, NET, readGenesis, Refusal, weekOf, type Head, type Proven, type Trust } from '../../registry/index.ts'
+import {
+  bookHash, LINE_S, mapKey, NET, readGenesis, readMoney, Refusal, weekOf, type Head, type Money, type Proven, type Trust,
+} from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { book, bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type Work } from '../../wire/names/index.ts'
 import type { Dial } from '../road/entry.ts'
@@ -44,6 +46,7 @@ interface Named {
 export class Registry implements Chain {
   readonly trust: Trust
   readonly works: { claim: Work; entry: Work }
+  readonly money: Money
   readonly road: WayOut
   readonly #genesisSlot: number
   readonly #standing: Standing
@@ -70,6 +73,7 @@ export class Registry implements Chain {
     const { file } = readGenesis(genesis)
     this.trust = trust
     this.works = { claim: file.claimWork, entry: file.entryWork }
+    this.money = readMoney(file)
     this.#genesisSlot = file.slot
     this.#standing = new Standing(trust, file.slot)
     this.#usedAt = used

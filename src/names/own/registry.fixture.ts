@@ -6,7 +6,8 @@ import { bytesEq, gConcat, hex } from '../../base/bytes.ts'
 import { now, sleep } from '../../base/time.ts'
 import { ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../core/index.ts'
 import {
-  blind, blockId, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isSignedBy, isWorked, keyFrom, LINE_S, mapKey, NamesTree, openBox, openRecord, openShare, readGenesis, renewedLease, rowId, sealedHash,
+  blind, blockId, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isSignedBy, isWorked, keyFrom, LINE_S, mapKey, NamesTree, openBox,
+  openRecord, openShare, readGenesis, readMoney, renewedLease, rowId, sealedHash,
   sealStatement, search, signerOf, stampKey, stateHash, T0, TRIAL_WORK, Trust, writeCertificate, writeGenesis, type Blind,
 } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
@@ -68,7 +69,7 @@ export class TestRegistry {
     return {
       work, moved() {},
       chain: {
-        trust, works: { claim: this.#works[0]!, entry: this.#works[1]! },
+        trust, works: { claim: this.#works[0]!, entry: this.#works[1]! }, money: readMoney(readGenesis(this.genesis).file),
         get network() {
           return registry.network
         },

@@ -196,6 +196,10 @@ export class Account {
 
   // What there is
 
+  valueOf(index: number): number {
+    return this.#notes.get(index)?.v ?? 0
+  }
+
   /** Not taken by a spend, and not possibly on its way by one of another device. */
   #free(pockets: readonly OwnNote['pocket'][]): OwnNote[] {
     const held = new Set([
@@ -361,7 +365,7 @@ export class Account {
   }
   /** After a restart no spend is known; what it moved is. */
   #wasOurs({ v }: OwnNote): boolean {
-    return this.#exposed.length > 0 && [...this.#notes.values()].some((note) => note.pocket === 'change' && note.v === v - this.#fee)
+    return [...this.#notes.values()].some((note) => note.pocket === 'change' && note.v === v - this.#fee)
   }
 
   // Names

@@ -1,0 +1,213 @@
+/**
+ * This account's money, open on this device: its record, its copy of the logs, and one lock around everything that touches a
+ * spend. It opens with the first press, or by itself when a transfer or a voucher waits from before.
+ */
+import { hex, unhex } from '../base/bytes.ts'
+import { signal } from '../base/signal.ts'
+import { MINUTE_MS, now, sleep } from '../base/time.ts'
+import type { Ground } from '../names/index.ts'
+import type { Money } from '../registry/index.ts'
+import { may } from '../vault/index.ts'
+import { Account, type View } from './account/account.ts'
+import type { LogsKeeper } from './logs.ts'
+import type { Prover } from './prover/prover.ts'
+import { isOwnCopy, readMaster, readRecord, writeRecord, type WalletRecord } from './record.ts'
+import { follow, isSamePoint, newestPoint, type GridPoint } from './sync.ts'
+
+export const seconds = (): number => Math.floor(now() / 1000)
+const RESTORE_WARN_S = 3600
+const AGAIN_MS = MINUTE_MS
+/** Points come every five minutes while enough relays agree. */
+const LATE_S = 900
+
+export interface House {
+  ground: Ground
+  logs: LogsKeeper
+  prover: Prover
+}
+
+/** The record beside the account itself: each list has one room that changes it. */
+export type Kept = Pick<WalletRecord, 'q' | 'p' | 'i' | 'x'>
+
+export class Wallet {
+  readonly moved = signal()
+  readonly prices: Money
+  kept: Required<Kept> = { q: [], p: [], i: [], x: [] }
+  #account: Account | undefined
+  #opening: Promise<Account> | undefined
+  #master: Uint8Array | undefined
+  #writes = 0
+  #restoredAt = 0
+  #point: GridPoint | undefined
+  #syncing: Promise<boolean> | undefined
+  #askedAt = -Infinity
+  #isBusy = false
+  #proving = 0
+  #isEnded = false
+  /** Why there is no balance. */
+  trouble = ''
+
+  constructor(readonly house: House) {
+    this.prices = house.ground.chain.money
+  }
+
+  get chain(): Uint8Array {
+    return this.house.ground.chain.trust.chain
+  }
+  get account(): Account | undefined {
+    return this.#account
+  }
+  /** The point that everything known of money belongs to. Nothing before the first whole look. */
+  get point(): GridPoint | undefined {
+    return this.#point
+  }
+  get isSyncing(): boolean {
+    return this.#syncing !== undefined
+  }
+  get isBusy(): boolean {
+    return this.#isBusy || this.#proving > 0
+  }
+  get isEnded(): boolean {
+    return this.#isEnded
+  }
+
+  // ── The record ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Raises "readonly", or "newer" for a record that only a later version can read. */
+  open(): Promise<Account> {
+    if (this.#account) return Promise.resolve(this.#account)
+    return (this.#opening ??= this.#open().finally(() => {
+      this.#opening = undefined
+      this.moved.emit()
+    }))
+  }
+
+  async #open(): Promise<Account> {
+    if (!may('change')) throw new Error('readonly')
+    const record = readRecord(this.chain)
+    if (record === 'newer') throw new Error('newer')
+    const master = readMaster()
+    if (!master) throw new Error('readonly')
+    const isOwn = record !== undefined && (await isOwnCopy(record, master, this.chain))
+    const at = seconds()
+    const restoredAt = !record ? 0 : !isOwn ? at : (record.r ?? 0) > at - RESTORE_WARN_S ? Math.min(record.r!, at) : 0
+    const rules = { chain: this.chain, prices: this.prices, grants: this.prices.grants }
+    const account = new Account(rules, master, record && unhex(record.b), restoredAt)
+    if (this.#isEnded) throw new Error('wiped')
+    this.#master = master
+    this.#writes = record?.g ?? 0
+    this.#restoredAt = restoredAt
+    this.#account = account
+    this.#point = undefined
+    // What waits in a copy from elsewhere may have been sent there.
+    this.kept = { q: record?.q ?? [], p: record?.p ?? [], x: record?.x ?? [], i: isOwn ? record.i ?? [] : [] }
+    if (!isOwn) await this.save()
+    return account
+  }
+
+  /** True once it is on the disk. `besides`: what must be written in the same breath, such as a paid claim. */
+  async save(besides?: () => void): Promise<boolean> {
+    if (!this.#account || !this.#master || !may('change')) return false
+    const some = Object.fromEntries(Object.entries(this.kept).filter(([, list]) => list.length)) as Kept
+    const record: WalletRecord = {
+      v: 1, chain: hex(this.chain), g: this.#writes + 1, ...(this.#restoredAt && { r: this.#restoredAt }), b: hex(this.#account.backup()), ...some,
+    }
+    const isWritten = await writeRecord(record, this.#master, this.chain, besides)
+    if (isWritten) this.#writes = record.g
+    this.moved.emit()
+    return isWritten
+  }
+
+  /** Memory got ahead of the disk: what is written counts. */
+  reload(): void {
+    this.#account?.wipe()
+    this.#account = this.#point = undefined
+  }
+
+  // ── The logs ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** True when the balance is known. */
+  sync(): Promise<boolean> {
+    return (this.#syncing ??= this.#sync().catch((error) => {
+      this.trouble = String((error as Error).message)
+      return false
+    }).finally(() => {
+      this.#syncing = undefined
+      this.moved.emit()
+    }))
+  }
+
+  /** For whoever looks on: no more than once a minute. */
+  kick(): void {
+    if (!this.#account || this.#syncing || now() - this.#askedAt < AGAIN_MS) return
+    void this.sync()
+  }
+
+  async #sync(): Promise<boolean> {
+    const account = await this.open()
+    this.#askedAt = now()
+    const { ground, logs } = this.house
+    const point = await newestPoint(ground, seconds()).catch((error) => {
+      if (this.#point) return this.#point
+      throw error
+    })
+    if (isSamePoint(this.#point, point)) return true
+    const failure = await follow(ground.road, logs, point)
+    if (failure) throw new Error(`tiles:${failure}`)
+    await account.scan(logs, point, seconds())
+    if (account !== this.#account) return false
+    this.#point = point
+    this.trouble = ''
+    await this.onScan()
+    return true
+  }
+  /** What follows from a newer point: vouchers that are there now, transfers that arrived. */
+  onScan: () => Promise<void> = async () => {}
+
+  view(): View | undefined {
+    return this.#point && { point: this.#point, isWhole: seconds() - this.#point.slot < LATE_S }
+  }
+
+  // ── One at a time ──────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Waits for its turn. */
+  async alone<T>(work: () => Promise<T>): Promise<T> {
+    while (this.isBusy && !this.#isEnded) await sleep(50)
+    return this.hold(work)
+  }
+
+  async hold<T>(work: () => Promise<T>): Promise<T> {
+    if (this.#isEnded) throw new Error('wiped')
+    this.#isBusy = true
+    this.moved.emit()
+    try {
+      return await work()
+    } finally {
+      this.#isBusy = false
+      this.moved.emit()
+    }
+  }
+
+  /** While a proof is made the notes are held: codes and balance may go on, another spend may not. */
+  async lend<T>(work: () => Promise<T>): Promise<T> {
+    this.#proving++
+    this.#isBusy = false
+    this.moved.emit()
+    try {
+      return await work()
+    } finally {
+      while (this.#isBusy && !this.#isEnded) await sleep(50)
+      this.#isBusy = true
+      this.#proving--
+    }
+  }
+
+  wipe(): void {
+    this.#isEnded = true
+    this.#account?.wipe()
+    this.#master?.fill(0)
+    this.#account = this.#master = this.#point = undefined
+    this.house.prover.close()
+    this.house.logs.end()
+  }
+}
