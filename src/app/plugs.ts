@@ -17,7 +17,7 @@ import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
-import { hasNames, joinRecord, maybeNames, namesMoved, netMoved, wipeNames } from '../names/index.ts'
+import { hasNames, joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, wipeNames } from '../names/index.ts'
 import { nameWays, openName } from '../names/index.view.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { plugCodes } from '../optical/index.ts'
@@ -90,6 +90,8 @@ export function plugFloors(): void {
   plugMedia(realMedia)
   plugNeighbours({
     invite: inviteOf, flushChannelOutboxes,
+    stem: () => namesRoomNow()?.mail,
+    catalogue: () => namesRoomNow()?.mail.catalogue() ?? [],
     recordPutBack(isHearsay) {
       groupsPutBack(isHearsay)
       channelsPutBack()

@@ -74,7 +74,9 @@ export { m2Grind } from './mail/holds.ts'
 // Loops and joints
 export { joinMessaging } from './joints.ts'
 export { bgFast, jitterLoop, onVisibility, setBgCalls, startMessaging } from './schedule.ts'
-export { plugHandlers, plugNeighbours, plugSurroundings, unheard, type FileMarks } from './ports.ts'
+export {
+  plugHandlers, plugNeighbours, plugSurroundings, unheard, type CatalogueRow, type FileMarks, type MailStem,
+} from './ports.ts'
 
 // Diagnostics
 export { messagingFigures } from './figures.ts'

@@ -1,12 +1,15 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { TestMailbox } from '../../relay/caller.ts'
 import { claimOf, NamesCaller, type Network } from '../../relay/names/network.fixture.ts'
 import { connectNames, liar, startNames, type Client, type Meddle } from '../../scripts/simulation/names.ts'
 import { account_key_to_address, ed25519Public, randomBytes } from '../core/index.ts'
 import { blind, mapKey } from '../registry/index.ts'
+import { hex } from '../base/bytes.ts'
 import { sleep } from '../base/time.ts'
 import { nsIdb } from '../store/index.ts'
-import { decodeRequest, encodeResponse } from '../wire/index.ts'
+import { decodeRequest, decodeResponse, encodeRequest, encodeResponse } from '../wire/index.ts'
 import { STEM, type Query } from '../wire/names/index.ts'
+import { FarMail } from './road/mail.ts'
 
 const SPEED = 20
 let network: Network
@@ -82,6 +85,25 @@ test.each([
     }
   }
   expect(lies).toBeGreaterThan(0)
+})
+
+test('no relay of the person’s own, nor whoever belongs to one, is asked about mail through others', async () => {
+  boris = await connectNames(network, [0, 1, 2])
+  const mail = new FarMail(boris.registry.road, () => boris.registry.places)
+  const keys = network.keys.map(({ publicKey }) => hex(publicKey))
+  const far = keys.slice(3).sort()
+  while (mail.elders().length < 4) await sleep(20)
+  expect(mail.elders().map(({ relay_pub }) => relay_pub).sort()).toEqual(far)
+  const box = new TestMailbox()
+  const fetched = (relay: Uint8Array) => encodeRequest({ kind: 'Mail', mail: { kind: 'Fetch', entries: box.entry(relay), padTo: 2043 } })
+  for (let i = 0; i < 12; i++) {
+    const first = await mail.mark(fetched(network.keys[3]!.publicKey), [], () => true)
+    const second = await mail.mark(fetched(network.keys[3]!.publicKey), [first.relay], () => true)
+    expect([far.includes(first.relay), far.includes(second.relay), first.relay === second.relay]).toEqual([true, true, false])
+  }
+  expect(decodeResponse(await mail.call(keys[5]!, fetched(network.keys[5]!.publicKey)))).toMatchObject({ kind: 'Mail' })
+  await expect(mail.call(keys[1]!, fetched(network.keys[1]!.publicKey))).rejects.toMatchObject({ code: 'relays' })
+  await expect(mail.mark(fetched(network.keys[3]!.publicKey), [], () => false)).rejects.toMatchObject({ code: 'policy' })
 })
 
 test('who was away for weeks follows the signers from turn to turn', async () => {

@@ -8,6 +8,7 @@ import { Unasked } from './found/unasked.ts'
 import { nsGatesPoke } from './gates.ts'
 import { tellNames } from './now.ts'
 import { beginOwn } from './own/index.ts'
+import { FarMail } from './road/mail.ts'
 import type { Ground, NamesRoom, Own } from './types.ts'
 import { startWork } from './work/miner.ts'
 
@@ -40,6 +41,7 @@ export async function begin(file: string): Promise<NamesRoom> {
     ...mine,
     ...known,
     ground,
+    mail: new FarMail(chain.road, () => chain.places),
     resolveName: (name) => found.resolve(name),
     available: (label) => found.available(label),
     netMoved() {

@@ -1,4 +1,5 @@
 /** What the rooms of names agree on. Each type has one maker, and is of use to all others. */
+import type { CatalogueRow, MailStem } from '../messaging/index.ts'
 import type { Blind, Hold, Money, Proven, Trust, Work } from '../registry/index.ts'
 import type { Pin } from './found/pins.ts'
 import type { Workers } from './work/miner.ts'
@@ -53,6 +54,7 @@ export interface Own extends Omit<Deeds, 'resolveName' | 'available'> {
 export interface NamesRoom extends Deeds, Known {
   /** For money, which takes the same way out. Not in a gallery. */
   ground?: Ground
+  mail: MailStem & { catalogue(): CatalogueRow[] }
   netMoved(): void
   wipe(): void
 }

@@ -22,6 +22,7 @@ const ready: NamesState = { names: [], network: 'ready', requests: true, sync: s
 const deeds = (more: Partial<NamesRoom>): NamesRoom => ({
   resolveName: () => never, available: async () => 'free', nsRegister: async () => ({ ok: true }), cancel: async () => ({ ok: true }), dismiss() {},
   personOf: () => undefined, nameOf: () => undefined, like: () => [], netMoved() {}, wipe() {},
+  mail: { mark: () => never, call: () => never, elders: () => [], catalogue: () => [] },
   setReach: async () => ({ ok: true }), setAbout: async () => ({ ok: true }), setAutoRenew: async () => ({ ok: true }), setMain: async () => ({ ok: true }),
   renew: async () => ({ ok: true }), ask: async () => ({ ok: true }), ...more,
 })

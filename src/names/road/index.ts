@@ -26,6 +26,10 @@ export interface Asking {
   avoid?: readonly Hex[]
   /** These only where nobody else is left. */
   spare?: readonly Hex[]
+  /** Asked right before the question leaves. */
+  wanted?(): boolean
+  /** By one way only: whoever asks tries again at another time. */
+  once?: boolean
 }
 
 const TRIES = 3
@@ -62,15 +66,15 @@ export class WayOut implements Road {
   }
   /** The same; another relay is asked by another way where `read` raises. */
   ask<T>(
-    query: (to: Hex) => Uint8Array, { to, avoid = [], spare = [] }: Asking = {}, read: (answer: Uint8Array, from: Hex) => T | Promise<T>,
+    query: (to: Hex) => Uint8Array, { to, avoid = [], spare = [], wanted, once = false }: Asking = {}, read: (answer: Uint8Array, from: Hex) => T | Promise<T>,
   ): Promise<{ answer: T; from: Hex }> {
     const asked = new Set(spare)
     return this.#tries(async (entry) => {
       const target = to ? await this.reach.fixed(entry, to) : await this.reach.choose(entry, new Set(avoid), asked)
       const from = target.place.id
       asked.add(from)
-      return { answer: await holding((answer) => read(answer, from), await this.#ask(entry, target, query(from))), from }
-    }, to)
+      return { answer: await holding((answer) => read(answer, from), await this.#ask(entry, target, query(from), wanted)), from }
+    }, to, once ? 1 : TRIES)
   }
 
   /** In an order of chance, and only those that can be reached by the way that the next push takes. */
@@ -79,6 +83,11 @@ export class WayOut implements Road {
     this.#carrier = entry.relay.key
     const reached = new Set(await this.reach.all(entry))
     return this.#receivers().filter((place) => reached.has(place) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
+  }
+
+  /** All keys that an entry has: whoever is far can be reached then without a further question. */
+  async learnKeys(): Promise<void> {
+    await this.reach.all(await this.entries.pick())
   }
 
   /** Told when a relay connected or went. Gives since when the device itself was cut off, if it was. */
@@ -119,10 +128,10 @@ export class WayOut implements Road {
   }
 
   /** Each further try goes by another entry: one alone could refuse until a friend of its is drawn. */
-  async #tries<T>(ask: (entry: Entry) => Promise<T>, to?: Hex): Promise<T> {
+  async #tries<T>(ask: (entry: Entry) => Promise<T>, to?: Hex, most = TRIES): Promise<T> {
     const tried = new Set<string>()
     let last: unknown
-    for (let i = 0; i < TRIES; i++) {
+    for (let i = 0; i < most; i++) {
       let entry: Entry
       try {
         entry = await this.entries.pick({ tried, may: (key) => !this.#isOnSide(key, to) })
@@ -141,12 +150,12 @@ export class WayOut implements Road {
     throw last
   }
 
-  async #ask(entry: Entry, { place: { id }, key }: Target, query: Uint8Array): Promise<Uint8Array> {
+  async #ask(entry: Entry, { place: { id }, key }: Target, query: Uint8Array, wanted?: () => boolean): Promise<Uint8Array> {
     for (let busy = 1; ; busy++) {
       const { cell, responseKey } = sealCall(key, query, 2)
       try {
         const began = performance.now()
-        const answer = await sendCell(entry, STEM.call, cell)
+        const answer = await sendCell(entry, STEM.call, cell, wanted)
         if (answer.kind === 'reply') return this.#opened(entry, id, openAnswer(responseKey, answer.sealed))
         if (answer.code !== STEM_CODE.busy) throw this.#refused(entry, id, answer.code)
         if (busy === BUSY_TRIES || performance.now() - began > span(SILENT_MS)) {

@@ -24,6 +24,8 @@ export interface Place {
   /** Relays of one address group may stand in one room. Nothing where it is not known. */
   group: Hex | undefined
   roles: number
+  /** For how long it has proven to keep mail: 0 to 3. */
+  level: number
 }
 
 const EVERY_ROLE = ROLE.clients | ROLE.resolver | ROLE.keeper | ROLE.entry
@@ -34,7 +36,7 @@ export function placesOf(rows: readonly Row[], book: readonly BookRow[]): Place[
     const key = hex(row.key)
     const entry = known.get(key)
     const group = entry?.group.some((byte) => byte !== 0) ? hex(entry.group) : undefined
-    return { id: hex(rowId(row)), key, row, operator: hex(row.operator), group, roles: entry?.roles ?? EVERY_ROLE }
+    return { id: hex(rowId(row)), key, row, operator: hex(row.operator), group, roles: entry?.roles ?? EVERY_ROLE, level: entry?.level ?? 0 }
   })
 }
 
@@ -128,6 +130,10 @@ export class Reach {
     return { place, key }
   }
 
+  /** Whether a question could be sealed for it without asking anybody. */
+  isKnown(id: Hex): boolean {
+    return !!this.#fresh(id)
+  }
   /** Whoever can be sealed for now, once all keys are there that an entry has. */
   async all(entry: Entry): Promise<Place[]> {
     await this.#load(entry, () => false)
