@@ -9,8 +9,6 @@ import { namesMoved } from './now.ts'
 
 export const NS_RELAY_CAP_NAMES = 2n
 export const NS_RELAY_CAP_V2 = 8n
-/** Strangers who wrote by way of a nick and wait for an answer. More are turned away. */
-export const NS_INTRO_MAX = 32
 
 export const nsCapOf = (relay: RelayEntry): boolean => relayOffers(relay, NS_RELAY_CAP_NAMES)
 export const nsV2CapOf = (relay: RelayEntry): boolean => relayOffers(relay, NS_RELAY_CAP_V2)

@@ -29,6 +29,7 @@ export const myColor = (): string => (state.mySign ? colorOfKey(state.mySign) : 
 /** Two letters, or the one sign that takes the room of both: never half an emoji. */
 export function initials(name: string | undefined): string {
   if (!name) return '?'
-  const [first = '', second = ''] = name.trim()
+  // Of a username the letters, and not the sign that all of them have.
+  const [first = '', second = ''] = name.trim().replace(/^@(?=.)/, '')
   return (first.length + second.length > 2 ? first : first + second).toUpperCase()
 }

@@ -46,6 +46,7 @@ export const chat: TextTable = {
     ru: '🚫 Вы игнорируете этот контакт — входящие скрыты.', en: '🚫 You’re ignoring this contact — incoming is hidden.',
   },
   'banner.unblock': { ru: 'Не игнорировать', en: 'Unblock' },
+  'ct.introVia': { ru: 'Запрос на контакт через ваш ник @{nick}', en: 'Contact request via your nick @{nick}' },
   'ct.viaNick': { ru: 'через ваш ник @{nick}', en: 'via your nick @{nick}' },
 
   'composer.ph': { ru: 'Введите сообщение…', en: 'Write a message…' },

@@ -6,11 +6,15 @@ import { hex, unhex } from '../../base/bytes.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey } from '../../state/types.ts'
 
-/** To answer a stranger is to accept them: their picture may be seen. Whether they see the own one stays its owner's word. */
+/**
+ * To answer a stranger is to accept them: their picture may be seen. Whether they see the own one stays its owner's word. Who
+ * asked by a username was let in, as if added by hand.
+ */
 export function acceptStranger(c: Contact): void {
   if (!c.unknown) return
   delete c.unknown
-  Object.assign(c, { avOk: true, avMute: true })
+  c.avOk = true
+  if (!c.viaNick) c.avMute = true
 }
 
 /** Says: there is nothing for you. */

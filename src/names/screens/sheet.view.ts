@@ -10,6 +10,8 @@ import { namesMoved } from '../now.ts'
 import type { Done, NamesRoom } from '../types.ts'
 import { troubleOf } from './reasons.ts'
 
+const TICK_MS = 1000
+
 export interface Sheet {
   open(): void
   close(): void
@@ -44,10 +46,13 @@ export function makeSheet(id: string, view: () => TemplateResult, closed = (): v
     close: () => closeModal(node),
     paint: () => void (isOpen() && draw()),
   }
-  let wasOpen = false
+  // Waits and ages move by themselves.
+  let ticking: ReturnType<typeof setInterval> | undefined
   new MutationObserver(() => {
-    if (wasOpen && !isOpen()) closed()
-    wasOpen = isOpen()
+    if (isOpen() === !!ticking) return
+    clearInterval(ticking)
+    ticking = isOpen() ? setInterval(sheet.paint, TICK_MS) : undefined
+    if (!ticking) closed()
   }).observe(node, { attributeFilter: ['class'] })
   namesMoved.on(sheet.paint)
   return sheet

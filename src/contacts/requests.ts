@@ -1,0 +1,57 @@
+/** Strangers who know one of the own usernames and ask to write. Each waits in the list until answered, added or ignored. */
+import { markDirty } from '../base/screens.ts'
+import { t } from '../base/text.ts'
+import { now } from '../base/time.ts'
+import { incoming } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import type { Contact, Hex } from '../state/types.ts'
+import { addMessage } from '../store/index.ts'
+import { may, save } from '../vault/index.ts'
+import { readCard } from './add.ts'
+
+/** More are turned away: whoever sends many of them fills no list. */
+export const NS_INTRO_MAX = 32
+const TEXT_CHARS = 1000
+const NICK_CHARS = 64
+
+export interface StrangersRequest {
+  /** With a queue, or nobody could answer. */
+  addr: string
+  /** Who signed the request. */
+  sign: Hex
+  /** When, in seconds. */
+  t: number
+  text: string
+  /** The own username by which it came. */
+  via: string
+}
+
+/** False: it is turned away, and leaves no trace. */
+export function takeRequest({ addr, sign, t: at, text, via }: StrangersRequest): boolean {
+  const card = may('fetch') ? readCard(addr) : null
+  if (!card?.q || card.key === state.myKey || card.key !== sign.toLowerCase() || !(at > 0)) return false
+  const { key, q } = card
+  const known = state.contacts[key]
+  // Whoever is talked to already, or ignored, gets no second way in; and an old request is one that somebody plays again.
+  if (known ? !mayAskAgain(known, at) || !!state.sessions[key] : waiting() >= NS_INTRO_MAX) return false
+  const nick = via.replace(/^@/, '').slice(0, NICK_CHARS)
+  const c: Contact = (state.contacts[key] ??= {
+    sign: card.sign, dh: null, name: '', lastSeen: now(), unread: 0, messages: [], unknown: true, viaNick: nick,
+  })
+  Object.assign(c, { q, card: card.canon, introT: at, ...(card.bundle && { cardBundle: card.bundle }) })
+  if (!known) addMessage(key, 'sys', t('ct.introVia', { nick }))
+  const words = readable(text)
+  const isNew = !!words && !c.messages.some((m) => m.who === 'them' && m.text === words)
+  if (isNew) addMessage(key, 'them', words)
+  if (isNew || !known) incoming(key)
+  save('request')
+  markDirty('contacts', 'chat')
+  return true
+}
+
+const mayAskAgain = (c: Contact, at: number): boolean => !!c.unknown && !c.blocked && !!c.viaNick && at >= (c.introT ?? 0)
+const waiting = (): number => Object.values(state.contacts).filter((c) => c.unknown && c.viaNick && !c.blocked).length
+
+/** Signs that steer would act once somebody passes the text on, and those that turn letters around show another text. */
+const readable = (text: string): string =>
+  text.replace(/(?!\n)\p{Cc}|[\u061c\u200e\u200f\u2028-\u202e\u2066-\u2069\ufeff]/gu, '').trim().slice(0, TEXT_CHARS)
