@@ -1,0 +1,60 @@
+/** A name in place of an address: Anna takes one, and whoever knows it finds her. */
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { barriersOf, overflowOf } from './barriers.ts'
+import { addressOf, bubble, write } from './steps.ts'
+import { NAMED, openWorld, PHONE, type Person, type World } from './world.ts'
+
+let world: World
+let anna: Person
+beforeAll(async () => {
+  world = await openWorld(NAMED)
+  anna = await world.person('anna', { size: PHONE })
+})
+afterAll(() => world?.end())
+
+/** From the profile, as its owner chose it: the address shows to whoever knows the name. */
+async function take(page: Page, name: string): Promise<void> {
+  await page.click('#brandBtn')
+  await page.click('#pfNick button')
+  await page.fill('#nickField', name)
+  await page.locator('#nickReach [value=addr]').check()
+  await page.locator('#mNick .primary:enabled').click()
+}
+
+test('Anna takes a name and closes her browser; Boris finds her by it, writes, and she answers', async () => {
+  const { page } = anna
+  await addressOf(page)
+  await take(page, 'Annabel')
+  // From there on the name comes by itself.
+  await page.locator('#mNick', { hasText: 'Шаг 3 из 3' }).waitFor()
+  expect([await barriersOf(page), await overflowOf(page)]).toEqual([[], []])
+  await anna.close()
+
+  const boris = await world.person('boris')
+  const { page: his } = boris
+  await addressOf(his)
+  await his.fill('#search', '@annabel')
+  const card = his.locator('#mNameOpen')
+  // Nobody is there until the network has confirmed the name.
+  await expect.poll(async () => {
+    await his.click('#searchName')
+    await card.locator('.foot').waitFor()
+    const found = await card.innerText()
+    if (!found.includes('Добавить')) await card.locator('[data-close]').first().click()
+    return found
+  }, { timeout: 200_000, interval: 3000 }).toContain('Добавить и написать')
+  await card.locator('.btn.primary').click()
+  await write(his, 'Found you as @annabel, not as me@annabel')
+  expect(await his.locator('#log .namelink').allInnerTexts()).toEqual(['@annabel'])
+
+  await anna.open()
+  await anna.page.locator('#contacts .contact', { hasText: 'Found you' }).click()
+  await write(anna.page, 'So you did')
+  await bubble(his, 'So you did').waitFor()
+
+  await anna.page.click('#chBack')
+  await anna.page.click('#navPlus')
+  await anna.page.locator('#menuNicks', { hasText: '1' }).click()
+  expect([await barriersOf(anna.page), await overflowOf(anna.page)]).toEqual([[], []])
+})
