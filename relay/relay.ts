@@ -123,12 +123,13 @@ async function serve(
     }
     return good !== 'file byte' || mailboxes.fileBytes + bytes < limits.storedFileBytes
   })
-  const held = () => stores.reduce((sum, store) => sum + store.bytes, mailboxes.fileBytes)
+  const all = () => [...stores, ...names.stores]
+  const held = () => all().reduce((sum, store) => sum + store.bytes, mailboxes.fileBytes)
   /** What may be held in all. */
   let room = 0
   let wasFull = false
   const measure = async () => {
-    for (const store of stores) await store.measure()
+    for (const store of all()) await store.measure()
     const { bavail, bsize } = await statfs(chunks)
     room = Math.min(limits.storedBytes, held() + bavail * bsize - LEAVE_FREE)
     wasFull = false
@@ -139,6 +140,13 @@ async function serve(
     wake: wakeBy(options.wake, clock, journal), ring: (envelope: Uint8Array) => watches.ring(envelope),
   }
   const links: Links = new Links(ground, keys, journal, share)
+  const names = new Names({
+    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), mail: (request) => sealedMail(request),
+    held: {
+      store: ground.names, outbox: links.outboxes.names, homes: links.nameHomes, seed: ground.seed, storedBytes: limits.storedBytes,
+      hasRoom: (bytes) => links.payer.pays({ 'stored byte': bytes }),
+    },
+  })
   const setting: Setting = { ...ground, links }
   const releases = await Releases.open(options.releases)
   const prekeys = new Prekeys(setting)
@@ -148,13 +156,6 @@ async function serve(
   const channels = new Feeds(setting)
   await measure()
   const conduits = new Conduits(setting, (id) => links.find(id))
-  const names = new Names({
-    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), mail: (request) => sealedMail(request),
-    held: {
-      store: ground.names, outbox: links.outboxes.names, homes: links.nameHomes, seed: ground.seed, storedBytes: limits.storedBytes,
-      hasRoom: (bytes) => links.payer.pays({ 'stored byte': bytes }),
-    },
-  })
   const visits = links.open({
     conduits, heard: (word, from) => names.heard(word, from), goods: {
       mail: { ...queues.goods, ...mailboxes.goods }, files: mailboxes.fileGoods, feeds: channels.goods, accounts: prekeys.goods, names: names.goods,

@@ -5,6 +5,7 @@ import type { Handlers } from '../handlers.ts'
 import { nothing, type Goods } from '../links/goods.ts'
 import type { RegistryWord } from '../links/messages.ts'
 import { unknown } from '../reception.ts'
+import type { Store } from '../store.ts'
 import { Registry, type RegistryHouse } from './registry.ts'
 
 export class Names {
@@ -31,6 +32,11 @@ export class Names {
 
   /** Without a registry nobody knows whose a record is: nothing is wanted. */
   readonly goods = { record: this.goodsOf('record'), request: this.goodsOf('request'), drain: this.goodsOf('drain') }
+
+  /** What lies in it counts among all that this relay holds. */
+  get stores(): readonly Store[] {
+    return this.registry ? [this.registry.store] : []
+  }
 
   heard(word: RegistryWord, from: Uint8Array): void {
     this.registry?.peers.heard(word, from)

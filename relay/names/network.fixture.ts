@@ -159,12 +159,12 @@ export interface TestClaim {
 }
 
 /** A finished claim of a free name, with the first record. */
-export function claimOf(text: string, { trust }: Pick<NamesCaller, 'trust'>, now: number, master = randomBytes(32), addr = 'an address'): TestClaim {
-  const name = blind(text)
+export function claimOf(text: string | Blind, { trust }: Pick<NamesCaller, 'trust'>, now: number, master = randomBytes(32), addr = 'an address'): TestClaim {
+  const name = typeof text === 'string' ? blind(text) : text
   const [owner, lane] = [ownerKey(ownerSeed(master, 0, 0)), ownerKey(ownerSeed(master, 0, LANE))]
   const record = sealRecord(
     { index: name.index, class: 2, serial: 1, lane: 0, revision: 1, slot: now - 1_793_577_600 }, name.recordKey,
-    { display: '', profile: { about: text, mode: 2, addr } }, lane,
+    { display: '', profile: { about: typeof text === 'string' ? text : '', mode: 2, addr } }, lane,
   )
   const sealed = sealClaim({
     index: name.index, tier: 5, sigma: randomBytes(32), nextKeyHash: randomBytes(32), origin: randomBytes(56), hint: hkdfSha256(master, new Uint8Array(0), name.index, 96),

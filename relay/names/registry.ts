@@ -1,4 +1,11 @@
-/** This relay's part in one registry of names, from the file that it begins with. */
+/**
+ * This relay's part in one registry of names, from the file that it begins with.
+ *
+ * The life of a claim goes through its parts: `stems.ts` opens the cells that bring it, `intake.ts` checks it, writes it down and
+ * hands it to whoever orders entries (`order.ts`). Once its place in the blocks is final, `shares.ts` opens what hides the name,
+ * and the key goes into a later block. `draft.ts` then gives the name to the first who claimed it, `state.ts` writes that with the
+ * next line block that signers stand behind, and `answers.ts` proves it to whoever asks.
+ */
 import { bytesEq } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
 import { chainId, NO_HOLD } from '../../src/registry/index.ts'
@@ -39,7 +46,7 @@ export interface RegistryHouse {
 
 export class Registry {
   private constructor(
-    readonly chain: Uint8Array, readonly answers: NameAnswers, readonly stems: Stems, readonly peers: Peers,
+    readonly chain: Uint8Array, readonly store: Store, readonly answers: NameAnswers, readonly stems: Stems, readonly peers: Peers,
     readonly goods: Readonly<Record<'record' | 'request' | 'drain', Goods>>, readonly expire: () => Promise<void>, readonly stop: () => Promise<void>,
   ) {}
 
@@ -127,7 +134,7 @@ export class Registry {
       await records.expire()
       await requests.expire()
     }
-    return new Registry(chain, answers, stems, peers, { record: records.goods, ...requests.goods }, expire, async () => {
+    return new Registry(chain, store, answers, stems, peers, { record: records.goods, ...requests.goods }, expire, async () => {
       clearInterval(timer)
       isOver = true
       await begun
