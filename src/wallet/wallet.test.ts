@@ -1,7 +1,8 @@
 /** With relays that keep the logs, and true proofs. */
 import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { checker, PAYMENT_KEY } from '../../relay/names/money/checker.ts'
+import { checker } from '../../relay/names/money/checker.ts'
+import { PAYMENT_KEY } from '../../relay/names/money/key.ts'
 import { startProver } from '../../relay/names/money/prover.fixture.ts'
 import type { Network } from '../../relay/names/network.fixture.ts'
 import { connectNames, startNames, type Client } from '../../scripts/simulation/names.ts'

@@ -2,8 +2,8 @@
  * Asks a thread of its own whether proofs of payments hold. The thread comes with the first one and goes when none came for a
  * while: it takes some 190 MB.
  */
-import { readFileSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
+import { PAYMENT_KEY } from './key.ts'
 import { libraryFile } from './library.ts'
 import { isWellFormed } from './proofs.ts'
 
@@ -11,8 +11,6 @@ const START_MS = 60_000
 /** A check takes 0.1 s, the first one 3 s; machines may be busy. */
 const CHECK_MS = 30_000
 const IDLE_MS = 10 * 60_000
-
-export const PAYMENT_KEY = readFileSync(new URL('key.txt', import.meta.url), 'utf8').trim()
 
 class Checker {
   #thread: Promise<Worker> | undefined

@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs'
 import { createHash } from 'node:crypto'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { coreInit } from '../../../src/core/index.ts'
-import { checker, PAYMENT_KEY } from './checker.ts'
+import { checker } from './checker.ts'
+import { PAYMENT_KEY } from './key.ts'
 import { isWellFormed } from './proofs.ts'
 
 const fixture = JSON.parse(readFileSync(new URL('proof.fixture.json', import.meta.url), 'utf8')) as { proof: string; input: string[] }

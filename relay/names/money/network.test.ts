@@ -7,9 +7,10 @@ import {
   bytesOf, contextOf, noteHash, nullifierOf, openNote, payTo, proofHash, publicAddress, purse, rootWithin, type Output, type PayRequest, type Payment,
 } from '../../../src/registry/money/index.ts'
 import { encode } from '../../../src/wire/index.ts'
-import { claimPayment, decodeWhole, ENTRY, gridAnswer, n64, payment as paymentBody, SET, tileAnswer, writeEntry } from '../../../src/wire/names/index.ts'
+import { claimPayment, decodeWhole, ENTRY, gridAnswer, n64, payment as paymentBody, SET, STEM_CODE, tileAnswer, writeEntry } from '../../../src/wire/names/index.ts'
 import { NamesCaller, startNetwork, type Network } from '../network.fixture.ts'
-import { checker, PAYMENT_KEY } from './checker.ts'
+import { checker } from './checker.ts'
+import { PAYMENT_KEY } from './key.ts'
 import { startProver } from './prover.fixture.ts'
 
 const SPEED = 30
@@ -81,7 +82,13 @@ function entryOf({ body, proof }: Awaited<ReturnType<typeof pay>>): Uint8Array {
   const { found } = search({ key, height, block, work: TRIAL_WORK[1] }, 0, 1e6)
   return writeEntry({ type: ENTRY.payment, body: encode(paymentBody, { ...body, stamp: found! }), auth: proof })
 }
-const submit = (relay: number, entry: Uint8Array) => anna.push(relay, { kind: 'Submit', entry })
+/** A relay whose clock runs this fast calls one silent that checks a proof. Asked again, it has done so. */
+async function submit(relay: number, entry: Uint8Array): Promise<Uint8Array | number> {
+  for (;;) {
+    const answer = await anna.push(relay, { kind: 'Submit', entry })
+    if (answer !== STEM_CODE.busy) return answer
+  }
+}
 
 test('a grant is paid on, and paid names are given for their price', { timeout: 240_000 }, async () => {
   expect(prover.key).toBe(PAYMENT_KEY)
@@ -130,7 +137,11 @@ test('a grant is paid on, and paid names are given for their price', { timeout: 
   }, anna.trust, drawHolders(anna.trust.rows, Math.random))
   const { height, id: block } = anna.trust.pin
   const { found: stamp } = search({ key: sealed.stampKey, height, block, work: TRIAL_WORK[1] }, 0, 1e6)
-  const receipt = await anna.push(2, { kind: 'Claim', claim: sealed.finish(anna.trust.chain, stamp!) })
+  const claim = sealed.finish(anna.trust.chain, stamp!)
+  const receipt = await until(async () => {
+    const answer = await anna.push(2, { kind: 'Claim', claim })
+    return answer === STEM_CODE.busy ? undefined : answer
+  })
   expect((receipt as Uint8Array).length).toBe(133)
   const state = await until(async () => {
     const answer = await anna.call(3, { kind: 'Lookup', height: anna.trust.pin.height, mapKey: mapKey(name.index, 4), held: [] })
