@@ -30,6 +30,9 @@ export interface Client {
   asked: number[]
 }
 
+/** How far the clock of this device goes wrong. */
+export const device = { aheadS: 0 }
+
 export async function startNames(relays: number, speed: number, grants: readonly Uint8Array[] = []): Promise<Network> {
   plugIndexedDB(new IDBFactory())
   clearRun()
@@ -39,7 +42,7 @@ export async function startNames(relays: number, speed: number, grants: readonly
   const network = await startNetwork(relays, speed, grants)
   // The page's clock may be moved where a driver sits at it.
   Object.defineProperty(globalThis, 'navigator', { configurable: true, value: { webdriver: true } })
-  Object.defineProperty(globalThis, '__skew', { configurable: true, get: () => network.now() * 1000 - Date.now() })
+  Object.defineProperty(globalThis, '__skew', { configurable: true, get: () => (network.now() + device.aheadS) * 1000 - Date.now() })
   plugWorld({
     webSocket(address) {
       const socket = new WebSocket(address)

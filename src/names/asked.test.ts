@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { TestMailbox } from '../../relay/caller.ts'
 import { claimOf, NamesCaller, type Network } from '../../relay/names/network.fixture.ts'
-import { connectNames, liar, startNames, type Client, type Meddle } from '../../scripts/simulation/names.ts'
+import { connectNames, device, liar, startNames, type Client, type Meddle } from '../../scripts/simulation/names.ts'
 import { account_key_to_address, ed25519Public, randomBytes } from '../core/index.ts'
 import { blind, mapKey } from '../registry/index.ts'
 import { hex } from '../base/bytes.ts'
@@ -25,9 +25,11 @@ beforeAll(async () => {
   while (!relay.trust.pin.height) await relay.head()
   // Relays tell each other their keys in their first moments.
   const asked: Query = { kind: 'Lookup', height: 0, mapKey: mapKey(blind('@annabel').index, 5), held: [] }
-  for (let answer: unknown; !yesterday; await sleep(20)) {
-    answer = await relay.call(3, asked).catch(() => undefined)
-    if (answer instanceof Uint8Array && answer.length > 2) yesterday = answer
+  for (const far of [3, 4, 5, 6]) {
+    for (let answer: unknown; !(answer instanceof Uint8Array && answer.length > 2); await sleep(20)) {
+      answer = await relay.call(far, asked).catch(() => undefined)
+      if (answer instanceof Uint8Array) yesterday = answer
+    }
   }
   relay.close()
 })
@@ -104,6 +106,27 @@ test('no relay of the person’s own, nor whoever belongs to one, is asked about
   expect(decodeResponse(await mail.call(keys[5]!, fetched(network.keys[5]!.publicKey)))).toMatchObject({ kind: 'Mail' })
   await expect(mail.call(keys[1]!, fetched(network.keys[1]!.publicKey))).rejects.toMatchObject({ code: 'relays' })
   await expect(mail.mark(fetched(network.keys[3]!.publicKey), [], () => false)).rejects.toMatchObject({ code: 'policy' })
+})
+
+test.each([-7, 0.1, 7])('a device whose clock is %d days ahead hears so, and takes nothing from it', async (days) => {
+  boris = await connectNames(network, [0, 1, 2])
+  const { pin, week } = boris.registry.trust
+  device.aheadS = days * 86_400
+  try {
+    await boris.registry.proveNewest()
+    const { height } = boris.registry.trust.pin
+    for (const end = Date.now() + 5000; Date.now() < end && boris.registry.sync.errors?.why !== 'clock';) {
+      await sleep(300)
+      await boris.registry.proveNewest()
+    }
+    expect(boris.registry.trust.pin.height).toBeGreaterThanOrEqual(height)
+    expect([boris.registry.network, boris.registry.sync.errors?.why, boris.registry.trust.week]).toEqual(['behind', 'clock', week])
+  } finally {
+    device.aheadS = 0
+  }
+  boris = await connectNames(network, [0, 1, 2])
+  expect(boris.registry.trust.pin.height).toBeGreaterThanOrEqual(pin.height)
+  expect((await boris.found.resolve('@annabel')).addr).toBe(address())
 })
 
 test('who was away for weeks follows the signers from turn to turn', async () => {

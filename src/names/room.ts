@@ -25,7 +25,7 @@ export async function begin(file: string): Promise<NamesRoom> {
     isTold = true
     queueMicrotask(() => {
       isTold = false
-      if (own) tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), sync: chain.sync })
+      if (own) tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), sync: { ...chain.sync, ...unasked.left } })
     })
   }
   const chain = await Registry.open(await sriText(file), moved)
@@ -42,6 +42,10 @@ export async function begin(file: string): Promise<NamesRoom> {
     ...known,
     ground,
     mail: new FarMail(chain.road, () => chain.places),
+    used() {
+      chain.use()
+      moved()
+    },
     resolveName: (name) => found.resolve(name),
     available: (label) => found.available(label),
     netMoved() {

@@ -55,6 +55,8 @@ export interface NamesRoom extends Deeds, Known {
   /** For money, which takes the same way out. Not in a gallery. */
   ground?: Ground
   mail: MailStem & { catalogue(): CatalogueRow[] }
+  /** A sheet of names or money opened: from now on this device follows the network for a while. */
+  used?(): void
   netMoved(): void
   wipe(): void
 }
@@ -139,7 +141,7 @@ export interface Sync {
   /** Relays that lag behind and are not asked, and how many of those heard do not. */
   lagging?: number
   agree?: { count: number; of: number }
-  errors?: { count: number; lastAgoS: number; why: 'noEntry' | 'netBusy' | 'noBlocks' | 'noNet' | 'relayBad' }
+  errors?: { count: number; lastAgoS: number; why: 'noEntry' | 'netBusy' | 'noBlocks' | 'noNet' | 'relayBad' | 'clock' }
 }
 
 export interface NamesState {

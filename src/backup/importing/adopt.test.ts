@@ -4,10 +4,11 @@ import { device, type TextStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { account_new, account_sign } from '../../core/index.ts'
 import { acquainted } from '../../core/people.fixture.ts'
+import { joinRecord } from '../../names/index.ts'
 import { ownedLabels } from '../../net/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
-import { idbGetFile, idbPutFile } from '../../store/index.ts'
+import { idbGetFile, idbPutFile, nsIdb } from '../../store/index.ts'
 import { deriveVaultKey, idbDeviceSecret, keys, loadInner, openRecord, save, saveAhead, storedRecord, vaultSettle } from '../../vault/index.ts'
 import { tickets } from '../../vault/saving/tickets.ts'
 import { exportInner } from '../account/inner.ts'
@@ -32,7 +33,12 @@ let bundle: string
 let disk: IDBFactory
 let settings: TextStore
 
-beforeAll(startHouse)
+/** What names keep in the record: without it the account could never prove that they are its own. */
+const NAMES = { nsMaster: 'ab'.repeat(32), ns: { names: [{ ref: '@anna' }] } }
+beforeAll(async () => {
+  joinRecord()
+  await startHouse()
+})
 /** One after the other, as long as the sheet stays open; then it is closed. */
 const typing = (...passwords: string[]) => async (_create: boolean, { check }: PasswordQuestion = {}): Promise<string | null> => {
   for (const password of passwords) {
@@ -47,6 +53,7 @@ async function freshDevice(): Promise<void> {
   ;({ disk, settings } = emptyDevice())
   knowAnna(acquainted()[0])
   theirs = account_sign(state.account!)
+  state.nsVault = { ...NAMES }
   file = exportInner(false)
   moved = exportInner(true)
   bundle = await sealBundleWithPassword(PASSWORD, false)
@@ -59,6 +66,7 @@ async function freshDevice(): Promise<void> {
   run._stateLoaded = true
   await saveAhead()
   await idbPutFile('fabcdefgh1', enc('old photo'))
+  await nsIdb.put('rc:anna', enc('a name that the old account looked up'))
   device.set('zelna_panic', '{}')
   plugBackup({ backupPassFlow: typing(PASSWORD) })
 }
@@ -91,8 +99,10 @@ const withoutPowerAfter = (mayWrite: () => boolean): IDBFactory => new Proxy(dis
 describe('an imported account', () => {
   it('is on the disk under its own password before a file of the old one goes, and begins every session anew', async () => {
     const restore = vi.fn(async () => {
-      expect(await idbGetFile('fabcdefgh1')).toBeUndefined()
-      return stored(PASSWORD)
+      expect([await idbGetFile('fabcdefgh1'), await nsIdb.keys()]).toEqual([undefined, []])
+      const record = await stored(PASSWORD)
+      expect(record['nsv']).toEqual(NAMES)
+      return record
     })
     const adopted = await bkAdopt(file, PASSWORD, 'invisible', {}, restore)
     const found = adopted.ok && adopted.out!

@@ -174,7 +174,7 @@ export class Registry implements Chain {
       const isLie = !error.isClock && error.reason !== 'Pin'
       this.road.reach.blame(from, isLie)
       if (isLie) this.#keeper.save()
-      throw new Trouble(error.isClock ? 'stale' : 'bad', error.message)
+      throw new Trouble(error.reason === 'Future' ? 'clock' : error.isClock ? 'stale' : 'bad', error.message)
     }
   }
 

@@ -12,7 +12,7 @@ const MOST_FAILURES = 999
 const ERROR_MS = 6 * MINUTE_MS
 
 type Why = NonNullable<Sync['errors']>['why']
-const WHY: readonly string[] = ['noEntry', 'netBusy', 'noBlocks', 'noNet'] satisfies Why[]
+const WHY: readonly string[] = ['noEntry', 'netBusy', 'noBlocks', 'noNet', 'clock'] satisfies Why[]
 
 export class Standing {
   readonly #trust: Trust
@@ -23,6 +23,9 @@ export class Standing {
   #failures = 0
   #error: { why: Why; at: number } | undefined
   #signed: Sync['signed']
+  #height = Infinity
+  /** Blocks go on, and yet all are old: this device's clock is ahead. */
+  #isClockAhead = false
 
   constructor(trust: Trust, genesisSlot: number) {
     this.#trust = trust
@@ -33,6 +36,8 @@ export class Standing {
   proven({ block, signed }: Head, id: string, operator: string): boolean {
     this.#provenAt = now()
     this.#failures = 0
+    this.#isClockAhead = now() / 1000 - block.slot > STALL_S && (this.#isClockAhead || block.height > this.#height)
+    this.#height = block.height
     if (signed) {
       this.#signed = { count: signed.signers, of: this.#trust.rows.length, pct: Math.floor((100 * signed.weight) / this.#trust.weight) }
     }
@@ -60,8 +65,9 @@ export class Standing {
     const relays = offering()
     const up = relays.filter(relayUp).length
     const { height, time } = this.#trust.pin
-    const isStalled = this.#provenAt > 0 && this.#ageS > STALL_S
-    const error = this.#failures > 0 && this.#error && now() - this.#error.at < ERROR_MS ? this.#error : undefined
+    const isStalled = this.#provenAt > 0 && this.#ageS > STALL_S && !this.#isClockAhead
+    const failed = this.#failures > 0 && this.#error && now() - this.#error.at < ERROR_MS ? this.#error : undefined
+    const error = this.#isClockAhead ? { why: 'clock' as const, at: now() } : failed
     const agree = this.#heads.agree
     return {
       stage: !up ? 'relays' : network === 'behind' ? 'chain' : 'done',
@@ -71,7 +77,7 @@ export class Standing {
       ...(isStalled ? { stalledSince: time } : {}),
       ...(this.#signed ? { signed: this.#signed } : {}),
       ...(agree.of ? { agree, lagging: agree.of - agree.count } : {}),
-      ...(error ? { errors: { count: this.#failures, lastAgoS: Math.round((now() - error.at) / 1000), why: error.why } } : {}),
+      ...(error ? { errors: { count: Math.max(1, this.#failures), lastAgoS: Math.round((now() - error.at) / 1000), why: error.why } } : {}),
     }
   }
 }

@@ -62,7 +62,7 @@ export class Found {
     } catch (error) {
       const code = error instanceof Trouble ? error.code : 'bad'
       if (code === 'relays') return { kind: 'unverified', why: 'relays', meta: {} }
-      const isUnproven = ['bad', 'hostile', 'stale', 'retry'].includes(code)
+      const isUnproven = ['bad', 'hostile', 'stale', 'clock', 'retry'].includes(code)
       return old() ?? { kind: isUnproven ? 'unverified' : 'offline', meta: {} }
     }
   }

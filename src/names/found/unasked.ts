@@ -13,6 +13,8 @@ const HEAD_MS = 5 * MINUTE_MS
 /** While the device is behind; twice as long after each failure. */
 const CATCH_UP_MS = 30_000
 const LOOK_MS = 10 * MINUTE_MS
+/** What one look takes. */
+const LOOK_S = 5
 /** A lookup of nobody every three days or so. */
 const DUMMY = 1 / 432
 const REFRESH_MS = DAY_MS
@@ -47,6 +49,11 @@ export class Unasked {
       this.#next.names = now() + span(LOOK_MS)
       await this.#refresh()
     }
+  }
+
+  /** Until the next look at the network, while the device is behind it. */
+  get left(): { leftS?: number } {
+    return this.#chain.isBehind && this.#chain.isUsed ? { leftS: Math.max(0, Math.round((this.#next.head - now()) / 1000)) + LOOK_S } : {}
   }
 
   end(): void {

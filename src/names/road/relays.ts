@@ -7,7 +7,7 @@ import { DAY_MS, MINUTE_MS, now } from '../../base/time.ts'
 import { shuffled } from '../../net/index.ts'
 import { readStemKey, rowId } from '../../registry/index.ts'
 import { decode } from '../../wire/index.ts'
-import { ROLE, ROW, STEM, STEM_ANSWER, stemKeys, type BookRow, type Row, type StemKey } from '../../wire/names/index.ts'
+import { decodeWhole, ROLE, ROW, STEM, STEM_ANSWER, stemKey, stemKeys, type BookRow, type Row, type StemKey } from '../../wire/names/index.ts'
 import type { Entry } from './entry.ts'
 import { Trouble } from './trouble.ts'
 
@@ -166,7 +166,6 @@ export class Reach {
 
   async #ask(entry: Entry, places: readonly Place[]): Promise<void> {
     const answer = await entry.ask('Stem', STEM.keys, gConcat(...places.map(({ row }) => rowId(row))))
-    for (const { id } of places) this.#asked.set(entry.relay.key + id, now())
     if (answer.type === STEM.refusal) throw new Trouble('busy', 'keys', true)
     if (answer.type !== STEM_ANSWER.keys) throw new Trouble('hostile', 'keys', true)
     let found: Uint8Array[]
@@ -175,10 +174,25 @@ export class Reach {
     } catch {
       throw new Trouble('hostile', 'keys', true)
     }
+    let taken = 0
     for (const bytes of found) {
       const place = places.find(({ row }) => hex(rowId(row)) === hex(bytes.subarray(0, 32)))
       const key = place && readStemKey(bytes.slice(), rowId(place.row), place.row.voteKey, now() / 1000)
-      if (key) this.#keys.set(place.id, key)
+      if (!key) continue
+      this.#keys.set(place.id, key)
+      taken++
     }
+    // Keys are made anew every half day: none is as wrong as a clock that finds all of them over, or not begun.
+    if (found.length && !taken && found.every(isOfAnotherTime)) throw new Trouble('clock')
+    for (const { id } of places) this.#asked.set(entry.relay.key + id, now())
+  }
+}
+
+function isOfAnotherTime(bytes: Uint8Array): boolean {
+  try {
+    const { notBefore, notAfter } = decodeWhole(stemKey, bytes)
+    return notBefore > now() / 1000 + 60 || notAfter <= now() / 1000
+  } catch {
+    return false
   }
 }

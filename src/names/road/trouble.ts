@@ -9,6 +9,8 @@ const REASON = {
   busy: 'netBusy',
   /** The entry wants more work than a page does for one question. */
   work: 'netBusy',
+  /** Blocks seem to come from the future: the device's clock is behind. */
+  clock: 'clock',
   /** What is newest lies too far back. */
   stale: 'noBlocks',
   unsupported: 'unsupported',

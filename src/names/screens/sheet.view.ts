@@ -42,6 +42,7 @@ export function makeSheet(id: string, view: () => TemplateResult, closed = (): v
     open() {
       draw()
       openModal(id)
+      askNames().then(({ used }) => used?.(), () => {})
     },
     close: () => closeModal(node),
     paint: () => void (isOpen() && draw()),
