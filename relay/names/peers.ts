@@ -3,7 +3,6 @@
  * before a call: an answer is a word of its own, on the way back.
  */
 import { bytesEq } from '../../src/base/bytes.ts'
-import { span } from '../../src/base/time.ts'
 import { WireError } from '../../src/wire/index.ts'
 import type { RegistryWord } from '../links/messages.ts'
 import { readMessage, writeMessage, type Message } from './messages.ts'
@@ -56,7 +55,7 @@ export class Peers {
         this.#asked.delete(number)
         resolve(answer)
       }
-      const timer = setTimeout(done, span(ms))
+      const timer = setTimeout(done, ms)
       this.#asked.set(number, { to: to.slice(), done })
       if (!this.reach(to)?.pass(word(number))) done()
     })
