@@ -25,7 +25,7 @@ export async function begin(file: string): Promise<NamesRoom> {
     isTold = true
     queueMicrotask(() => {
       isTold = false
-      if (own) tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), sync: { ...chain.sync, ...unasked.left } })
+      if (own) tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), requests: true, sync: { ...chain.sync, ...unasked.left } })
     })
   }
   const chain = await Registry.open(await sriText(file), moved)

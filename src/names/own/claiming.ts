@@ -120,6 +120,8 @@ export class Claiming {
     const fits = ref === name.ref && key === name.key && reach === name.reach && about === name.about && seconds() - prepared.at < PREPARED_FOR_S
     if (fits) {
       prepared.want = 'tap'
+      // Its profile shows the queue that was drawn then.
+      if (prepared.name.queue) changeName(ref, (name) => void (name.queue = prepared.name.queue!))
       return prepared
     }
     prepared.stop()

@@ -9,8 +9,10 @@ import { job, may, saveAhead } from '../../vault/index.ts'
 import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
 import { Claiming, type Disk } from './claiming.ts'
 import { stateOf } from './held.ts'
+import { newQueue } from './queue.ts'
+import { askToWrite, Requests } from './requests.ts'
 import { Upkeep } from './upkeep.ts'
-import { changeName, changeOwn, findOwn, keepMaster, ownRecord, readMaster, seconds, type KeptName } from './record.ts'
+import { changeName, changeOwn, findOwn, keepMaster, ownRecord, readMaster, removeName, seconds, type KeptName } from './record.ts'
 import { FREE } from './sealing.ts'
 
 export type { Disk } from './claiming.ts'
@@ -34,11 +36,13 @@ function cleanAbout(text: string): string {
 export function beginOwn(ground: Ground, disk = realDisk): Own {
   const claiming = new Claiming(ground, disk)
   const upkeep = new Upkeep(ground, disk)
+  const requests = new Requests(ground, disk)
   /** Looked at, and not taken yet. The secret of an account without one is only kept by the press. */
   let looked: { label: string; master: Uint8Array } | undefined
   let ended = false
 
   const claims = job({ name: 'claims of names', needs: 'publish', due: () => (ended ? [] : claiming.due()), run: (ref, goesOn) => claiming.step(ref, goesOn) })
+  job({ name: 'requests by names', needs: 'fetch', due: () => (ended ? [] : requests.due()), run: (item) => requests.step(item) })
   job({ name: 'own names', needs: 'publish', due: () => (ended ? [] : upkeep.due()), run: (ref) => upkeep.step(ref) })
   const unfollow = recordReplaced.on(() => ground.moved())
 
@@ -47,7 +51,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     const { index, recordKey } = await ground.work.blind(ref)
     return {
       ref, label, zone: 'nick', key: ownRecord()!.next, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '', autoRenew: true,
-      revision: 1, claim: { at: 0, dead: 0, step: 'work' },
+      revision: 1, ...(reach === 'accept' ? { queue: newQueue(0) } : {}), claim: { at: 0, dead: 0, step: 'work' },
     }
   }
 
@@ -109,16 +113,17 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       const known = findOwn(name.ref)
       if (known && !known.lost) return OK
       if (!keepMaster(looked?.label === label ? looked.master : undefined)) return { err: 'readonly' }
-      const isKept = changeOwn((own) => {
-        own.names = [...own.names.filter(({ ref }) => ref !== name.ref), name]
+      const isKept = removeName(name.ref) && changeOwn((own) => {
+        own.names = [...own.names, name]
         // Read again: another name may have been taken since.
         name.key = own.next++
       })
       if (!isKept || !(await disk.saveAhead())) {
-        changeOwn((own) => void (own.names = own.names.filter((other) => other !== name)))
+        removeName(name.ref)
         return { err: isKept ? 'save' : 'readonly' }
       }
       looked = undefined
+      requests.open(name.ref)
       ground.moved()
       claims.look()
       return OK
@@ -129,13 +134,13 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       if (!name?.claim || name.claim.sentAt) return { err: 'late' }
       claiming.forget(ref)
       // Its key's number is not given back: no doubt may arise whether an earlier try went out.
-      const done = changeOwn((own) => void (own.names = own.names.filter((other) => other.ref !== ref)))
+      const done = removeName(ref)
       ground.moved()
       return done ? OK : { err: 'readonly' }
     },
 
     dismiss(ref) {
-      if (findOwn(ref)?.lost) changeOwn((own) => void (own.names = own.names.filter((other) => other.ref !== ref)))
+      if (findOwn(ref)?.lost) removeName(ref)
       ground.moved()
     },
 
@@ -149,7 +154,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       if (!isFree) return
       const held = readMaster()
       const mine = looked = { label, master: typeof held === 'string' ? randomBytes(32) : held }
-      void blank(label, 'addr').then((name) => looked === mine && claiming.prepare(name, mine.master), () => {})
+      void blank(label, 'accept').then((name) => looked === mine && claiming.prepare(name, mine.master), () => {})
     },
 
     async renew(ref) {
@@ -169,6 +174,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       if (name.about !== about) name.revision++
       name.about = about
     }),
+    ask: (cap, text) => (may('post') ? askToWrite(cap, text, ground) : Promise.resolve({ err: 'readonly' })),
     setMain: async (ref) => (findOwn(ref)?.held ? change(ref, () => void (ownRecord()!.main = ref)) : { err: 'gone' }),
 
     wipe() {

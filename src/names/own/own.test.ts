@@ -114,7 +114,7 @@ describe('a claim', () => {
 
   test('is made only where it can win, and may be taken back until it has left', async () => {
     registry.network = 'tooFew'
-    expect(await register()).toEqual({ err: 'fewHolders' })
+    expect(await register()).toEqual({ err: 'tooFew' })
     registry.network = 'ready'
     expect([await register('alice'), await register('no name')]).toEqual([{ err: 'pay' }, { err: 'bad' }])
     await register()
@@ -172,7 +172,7 @@ test('a browser that is killed at any moment of a claim leaves the name ours or 
     await pass(second)
     kill()
     void own.nsRegister({ label: `other${i}`, reach: 'addr' })
-    await pass(3 * 60)
+    await pass(100)
     const mine = own.names().find((name) => name.label === label)
     expect(!!ownerOf(label)).toBe(mine?.state === 'lease')
     ends.push(mine?.state ?? 'free')

@@ -1,6 +1,7 @@
 /** What a username says of its owner. */
 import { sealRecord, T0, type Payload } from '../../registry/index.ts'
 import { asWriter } from './keys.ts'
+import { capOf } from './queue.ts'
 import { blindOf, type KeptName } from './record.ts'
 
 export const NICK = 2
@@ -10,14 +11,15 @@ export const LANE_PLACE = 0
 const MODE = { accept: 0, ignore: 1, addr: 2 } as const
 
 /** `address`: the own one, as text. A profile that has none to show lets nobody in. */
-export function payloadOf({ about, reach }: Pick<KeptName, 'about' | 'reach'>, address: string, intro?: unknown): Payload {
+function payloadOf({ about, reach }: Pick<KeptName, 'about' | 'reach'>, address: string, intro?: unknown): Payload {
   const isShown = reach === 'addr' && !!address
   const mode = reach === 'addr' && !isShown ? MODE.ignore : MODE[reach]
   return { display: '', profile: { about, mode, ...(isShown ? { addr: address } : {}), ...(mode === MODE.accept && intro ? { intro } : {}) } }
 }
 
 /** `at`: Unix seconds, from which on it may be shown. */
-export function sealProfile(master: Uint8Array, name: KeptName, serial: number, at: number, payload: Payload): Uint8Array {
+export function sealProfile(master: Uint8Array, name: KeptName, serial: number, at: number, address: string): Uint8Array {
+  const payload = payloadOf(name, address, capOf(master, name))
   const { index, recordKey } = blindOf(name)
   return asWriter(master, name, (writer) => sealRecord(
     { index, class: NICK, serial, lane: LANE_PLACE, revision: name.revision, slot: at - T0 }, recordKey, payload, writer))

@@ -76,7 +76,24 @@ export interface KeptName {
   renewAt?: number
   /** The version that a lookup has shown. */
   seen?: number
+  /** Where strangers may write to it now. */
   queue?: { epoch: number; until: number }
+}
+
+/** A queue that is emptied, also some time after another took its place. Times in Unix seconds. */
+export interface KeptQueue {
+  ref: string
+  epoch: number
+  /** Only once another took its place. */
+  until?: number
+  next: number
+  /** Requests that are saved here and may go there, after so many more rounds. */
+  done: [id: Hex, wait: number][]
+  ids: Hex[]
+  /** Rounds before their time, in a row. */
+  early: number
+  /** By sender: the time of the latest request, and the nonces of that second. */
+  seen: Record<Hex, { t: number; n: Hex[] }>
 }
 export interface Sent {
   serial: number
@@ -89,6 +106,7 @@ export interface OwnRecord {
   /** The owner key of the next name. It only ever rises. */
   next: number
   names: KeptName[]
+  queues?: KeptQueue[]
   /** The one that the profile shows. */
   main?: string
   /** Counts the writes that something left behind: an older copy of the record is told by it. */
@@ -115,6 +133,12 @@ export function changeOwn(change: (own: OwnRecord) => void): boolean {
   change(own)
   return keepField('ns', own)
 }
+/** With everything that belongs to it. */
+export const removeName = (ref: string): boolean => changeOwn((own) => {
+  own.names = own.names.filter((name) => name.ref !== ref)
+  if (own.queues) own.queues = own.queues.filter((queue) => queue.ref !== ref)
+  if (own.main === ref) delete own.main
+})
 /** Of one name, if it is still there. */
 export const changeName = (ref: string, change: (name: KeptName) => void): boolean => {
   const name = findOwn(ref)

@@ -1,10 +1,13 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { connectNames, startNames, type Client } from '../../../scripts/simulation/names.ts'
 import type { Network } from '../../../relay/names/network.fixture.ts'
-import { friend } from '../../contacts/people.fixture.ts'
+import { useLanguage } from '../../base/text.ts'
+import { freshClient, friend } from '../../contacts/people.fixture.ts'
+import { state } from '../../state/state.ts'
 import { lookAtJobs } from '../../vault/index.ts'
 import type { Own } from '../types.ts'
 import { beginOwn } from './index.ts'
+import { ownRecord } from './record.ts'
 import { pageWork } from './registry.fixture.ts'
 
 vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {} }))
@@ -16,7 +19,11 @@ let own: Own
 let address: string
 let beat: ReturnType<typeof setInterval>
 beforeAll(async () => {
+  useLanguage('en')
   network = await startNames(7, SPEED)
+  freshClient()
+  state.fileKey = new Uint8Array(32)
+  state.nsVault = {}
   anna = await connectNames(network, [0, 1, 2])
   address = friend().card()
   own = beginOwn({ road: anna.registry.road, chain: anna.registry, work: pageWork(100), moved() {} }, { saveAhead: async () => true, address: () => address })
@@ -34,3 +41,25 @@ test('a name is claimed at real relays, and whoever types it finds the person', 
   await expect.poll(() => own.names()[0]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
   expect(await anna.found.resolve('@Annabel')).toMatchObject({ kind: 'addr', addr: address })
 })
+
+test('a stranger asks by the name, never learns the address, and stands among the chats of its owner', async () => {
+  expect(await own.nsRegister({ label: 'anna-bell', reach: 'accept' })).toEqual({ ok: true })
+  await expect.poll(() => own.names()[1]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
+  const { kind, cap, addr } = await anna.found.resolve('@anna-bell')
+  expect([kind, addr]).toEqual(['intro', undefined])
+
+  const owner = { account: state.account, card: state.myCard }
+  const stranger = friend()
+  Object.assign(state, { account: stranger.account, myCard: stranger.card() })
+  expect(await own.ask!(cap, '\u0001It is me,\nBoris\u202e')).toEqual({ ok: true })
+  Object.assign(state, { account: owner.account, myCard: owner.card })
+
+  // The time of the next round has come.
+  await expect.poll(() => {
+    for (const queue of ownRecord()!.queues ?? []) queue.next = 0
+    return state.contacts[stranger.key]?.messages.map(({ text }) => text)
+  }, { timeout: 50_000, interval: 1000 }).toEqual(['Contact request via your nick @anna-bell', 'It is me,\nBoris'])
+  expect(state.contacts[stranger.key]).toMatchObject({ unknown: true, viaNick: 'anna-bell', unread: 1, q: { pow: true } })
+  // Saved first, and let go of some rounds later.
+  expect(ownRecord()!.queues![0]).toMatchObject({ ids: [expect.any(String)], done: [[expect.any(String), expect.any(Number)]] })
+}, 120_000)

@@ -8,7 +8,7 @@ import type { Ground } from '../types.ts'
 import type { Progress } from '../work/miner.ts'
 import type { Want } from '../work/pace.ts'
 import { asWriter, keyOfOwner, nextOwner } from './keys.ts'
-import { payloadOf, sealProfile } from './profile.ts'
+import { sealProfile } from './profile.ts'
 import { blindOf, seconds, type KeptName } from './record.ts'
 
 /** Names of six letters and more are paid by work alone. */
@@ -42,7 +42,7 @@ function seal(name: KeptName, master: Uint8Array, trust: Trust, address: string,
     origin: sealOrigin(recordKey, index, originTag(master, index)),
     hint: sealHint(master, mapKey(index, FREE), owner.hash, { zone: ZONE_NICK, label: name.label, index: name.key, generation: 0 }),
     certificate: { notAfter: seconds() + CERTIFICATE_S, renewKeyHash: new Uint8Array(32), lanes: [writer] },
-    owner, record: sealProfile(master, name, 1, seconds(), payloadOf(name, address)),
+    owner, record: sealProfile(master, name, 1, seconds(), address),
   }, trust, drawHolders(trust.rows, world.random))
 }
 

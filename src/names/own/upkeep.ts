@@ -13,7 +13,7 @@ import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { ownerOf, take } from './held.ts'
 import { asWriter } from './keys.ts'
-import { payloadOf, sealProfile } from './profile.ts'
+import { sealProfile } from './profile.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, type KeptName, type Sent } from './record.ts'
 import { CERTIFICATE_S, FREE } from './sealing.ts'
 import { submit } from './submit.ts'
@@ -201,7 +201,7 @@ export class Upkeep {
       return void changeName(ref, (name) => void (name.profile = { revision, serial: held!.serial, upto: slots.at(-1)!, owed: slots.map((slot) => [slot, KEEPERS]) }))
     }
     const [slot, left] = profile!.owed[0]!
-    const record = sealProfile(master, name, held!.serial, T0 + slot, payloadOf(name, this.#disk.address()))
+    const record = sealProfile(master, name, held!.serial, T0 + slot, this.#disk.address())
     const keepers = await this.#ground.road.receivers()
     const to = keepers[Math.floor(world.random() * keepers.length)]
     if (!to) return

@@ -1,0 +1,191 @@
+/**
+ * Requests of strangers. An own name shows a queue in its profile, and whoever knows the name lays a sealed request there. The
+ * queues are emptied at a steady pace that tells nobody when their owner is there, and what was taken out is saved before it is
+ * let go of.
+ */
+import { hex, unhex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { intro_sign, work_grind } from '../../core/index.ts'
+import { myCardText } from '../../contacts/index.ts'
+import { world } from '../../net/index.ts'
+import {
+  KEEP_REQUEST_S, LEAST_REQUEST_BITS, openRequest, requestToSign, sealDrain, sealRequest, type OpenRequest, type RequestCap,
+} from '../../registry/index.ts'
+import { state } from '../../state/state.ts'
+import { save, searchWork } from '../../vault/index.ts'
+import { encode } from '../../wire/index.ts'
+import { decodeWhole, drainAnswer, query } from '../../wire/names/index.ts'
+import { nsGates } from '../gates.ts'
+import type { Done, Ground } from '../types.ts'
+import type { Disk } from './claiming.ts'
+import { keysOf, newQueue, wipe } from './queue.ts'
+import { changeOwn, findOwn, ownNames, ownRecord, readMaster, seconds, type KeptName, type KeptQueue } from './record.ts'
+import { nsIntroIn } from './strangers.ts'
+
+const DAY = 86_400
+const ROTATE_S = 9 * DAY
+const EVERY_S = 1800
+const EVERY_OLD_S = 6 * 3600
+const EARLY_S = 60
+const MOST_EARLY = 4
+const MOST_DONE = 32
+const MOST_WAITING = 96
+const MOST_IDS = 256
+const MOST_SENDERS = 128
+const MOST_NONCES = 8
+const APART_S = 60
+
+/** A visitor's page does at most so much work for a stranger's profile. */
+const MOST_BITS = 20
+const COPIES = 2
+const TRIES = 3
+const MOST_TEXT = 1000
+
+const expo = (mean: number): number => -Math.log(1 - world.random() * 0.999) * mean
+
+// The owner
+
+export class Requests {
+  readonly #ground: Ground
+  readonly #disk: Disk
+  #apartUntil = 0
+
+  constructor(ground: Ground, disk: Disk) {
+    this.#ground = ground
+    this.#disk = disk
+  }
+
+  /** Names that need another queue, then queues whose time has come; never two close together. */
+  *due(): Iterable<string> {
+    for (const name of ownNames()) if (this.#isOld(name)) yield name.ref
+    if (now() < this.#apartUntil) return
+    const ready = (ownRecord()?.queues ?? []).filter(({ next }) => next <= seconds())
+    if (ready.length) yield 'drain'
+  }
+
+  async step(item: string): Promise<void> {
+    if (item !== 'drain') return this.#renew(item)
+    changeOwn((own) => void (own.queues = own.queues?.filter(({ until = Infinity }) => until > seconds())))
+    const ready = (ownRecord()?.queues ?? []).filter(({ next }) => next <= seconds())
+    const queue = ready[Math.floor(world.random() * ready.length)]
+    if (queue) await this.#drain(queue.ref, queue.epoch)
+  }
+
+  #isOld({ held, claim, reach, queue }: KeptName): boolean {
+    return reach === 'accept' && (!!held || !!claim) && (!queue || queue.until - ROTATE_S < seconds())
+  }
+
+  #renew(ref: string): void {
+    const now = seconds()
+    changeOwn((own) => {
+      const name = findOwn(ref)!
+      // The old profile is shown for another day, and relays keep what was laid then for weeks.
+      for (const queue of own.queues ?? []) if (queue.ref === ref) queue.until ??= now + KEEP_REQUEST_S
+      name.queue = newQueue((name.queue?.epoch ?? -1) + 1)
+      name.revision++
+    })
+    this.open(ref)
+  }
+
+  /** From now on it is emptied. */
+  open(ref: string): void {
+    const { queue } = findOwn(ref)!
+    if (!queue || ownRecord()!.queues?.some((one) => one.ref === ref && one.epoch === queue.epoch)) return
+    changeOwn((own) => void (own.queues = [
+      ...own.queues ?? [], { ref, epoch: queue.epoch, next: Math.floor(seconds() + expo(EVERY_S)), done: [], ids: [], early: 0, seen: {} },
+    ]))
+  }
+
+  async #drain(ref: string, epoch: number): Promise<void> {
+    this.#apartUntil = now() + (APART_S + expo(APART_S)) * 1000
+    const find = (): KeptQueue | undefined => ownRecord()?.queues?.find((one) => one.ref === ref && one.epoch === epoch)
+    const master = readMaster()
+    const name = findOwn(ref)
+    const queue = find()
+    if (!name || !queue || typeof master === 'string') return
+    changeOwn(() => void (queue.next = Math.floor(seconds() + (queue.until ? EVERY_OLD_S : EVERY_S) + expo(EVERY_S / 4))))
+    const done = queue.done.filter(([, wait]) => wait <= 0).slice(0, MOST_DONE).map(([id]) => id)
+    const keys = keysOf(master, name, queue)
+    try {
+      const { answer } = await this.#ground.road.call((to) =>
+        encode(query, sealDrain(keys, unhex(to), seconds(), LEAST_REQUEST_BITS, done.map(unhex))))
+      if (answer.length === 2) return
+      const { more, requests } = decodeWhole(drainAnswer, answer)
+      const found = find()
+      if (!found) return
+      let hasCome = false
+      for (const { request } of requests) {
+        const opened = openRequest(keys, request.slice(), seconds())
+        if (!opened || !isFresh(found, opened)) continue
+        // Nobody is let in while the person is invisible: their screen says so.
+        if (!nsGates().invisible) hasCome = nsIntroIn({ ...opened, via: ref }) || hasCome
+      }
+      if (hasCome) save('names')
+      const ids = requests.map(({ id }) => hex(id))
+      // Only what the disk has is let go of.
+      if (ids.length && !(await this.#disk.saveAhead())) return
+      changeOwn(() => note(find() ?? found, ids, done, !!more))
+    } finally {
+      wipe(keys)
+    }
+  }
+}
+
+function note(queue: KeptQueue, ids: readonly string[], done: readonly string[], more: boolean): void {
+  const waiting = queue.done.filter(([id]) => !done.includes(id)).map(([id, wait]): [string, number] => [id, more ? 0 : wait - 1])
+  const added = ids.filter((id) => !waiting.some(([known]) => known === id)).map((id): [string, number] => [id, more ? 0 : Math.floor(world.random() * 3)])
+  queue.done = [...waiting, ...added].slice(-MOST_WAITING)
+  const isNew = ids.some((id) => !queue.ids.includes(id))
+  queue.ids = [...queue.ids, ...ids.filter((id) => !queue.ids.includes(id))].slice(-MOST_IDS)
+  queue.early = more && isNew && queue.early < MOST_EARLY ? queue.early + 1 : 0
+  if (queue.early) queue.next = Math.min(queue.next, seconds() + EARLY_S)
+}
+
+/** Every sender's requests only go forward: what a relay shows again is no news. */
+function isFresh({ seen }: KeptQueue, { signer, time, nonce }: OpenRequest): boolean {
+  const key = hex(signer)
+  const id = hex(nonce)
+  const before = seen[key]
+  if (before && (time < before.t || (time === before.t && before.n.includes(id)))) return false
+  seen[key] = { t: time, n: [...(before?.t === time ? before.n : []), id].slice(-MOST_NONCES) }
+  const senders = Object.entries(seen)
+  if (senders.length > MOST_SENDERS) delete seen[senders.reduce((a, b) => (b[1].t < a[1].t ? b : a))[0]]
+  return true
+}
+
+// The stranger
+
+/** `cap` stands in the profile of whoever takes requests. What the owner does with it nobody learns. */
+export async function askToWrite(cap: unknown, text: string, { road }: Ground): Promise<Done> {
+  if (!isCap(cap)) return { err: 'unsupported' }
+  // A stranger's profile must not set the work that this page does.
+  if (cap.pow_bits > MOST_BITS) return { err: 'unsupported' }
+  let request: Uint8Array
+  try {
+    const signed = requestToSign(cap, myCardText(), text.slice(0, MOST_TEXT), seconds())
+    const sealed = sealRequest(cap, signed, intro_sign(state.account!, signed), seconds())
+    const { work: statement, bits } = sealed
+    const found = await searchWork(bits, {
+      there: (start, iters) => ({ op: 'work', statement, bits, start, iters }),
+      here: (start, tries) => work_grind(statement, bits, start, tries),
+    })
+    if (!found) return { err: 'generic' }
+    request = sealed.finish(Number(new DataView(found.buffer, found.byteOffset).getBigUint64(0)))
+  } catch {
+    return { err: 'generic' }
+  }
+  let taken = 0
+  const relays = await road.receivers().catch(() => [])
+  for (const to of relays.slice(0, TRIES)) {
+    if (taken === COPIES) break
+    await road.push(request, { to }).then(() => taken++, () => {})
+  }
+  return taken ? { ok: true } : { err: relays.length ? 'offline' : 'noReceiver' }
+}
+
+function isCap(cap: unknown): cap is RequestCap {
+  const { drain_pk, intro_kem_pk, pow_bits, not_after } = (cap ?? {}) as Partial<Record<keyof RequestCap, unknown>>
+  return typeof drain_pk === 'string' && /^[0-9a-f]{64}$/.test(drain_pk) && typeof intro_kem_pk === 'string' && /^[0-9a-f]{2432}$/.test(intro_kem_pk)
+    && Number.isSafeInteger(pow_bits) && Number.isSafeInteger(not_after)
+}
+
