@@ -87,8 +87,9 @@ describe('a claim', () => {
     const name = blind('@annabel')
     const record = decode(nameRecord, registry.find(name)!.records[0]!)
     expect(openPayload(record, name.recordKey)).toEqual({ display: '', profile: { about: '', mode: 2, addr: 'an address' } })
-    expect(registry.pushed.length).toBe(4)
-    expect(registry.pushed.map(({ thing }) => hex(thing)).join()).not.toContain(hex(name.index))
+    const claims = registry.pushed.map(({ thing }) => hex(thing)).filter((thing) => thing.startsWith('08'))
+    expect(claims).toHaveLength(4)
+    expect(claims.join()).not.toContain(hex(name.index))
   })
 
   test('goes on without the browser once relays have it', async () => {

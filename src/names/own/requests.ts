@@ -6,13 +6,13 @@
 import { hex, unhex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { intro_sign, work_grind } from '../../core/index.ts'
-import { myCardText } from '../../contacts/index.ts'
+import { myCardText, takeRequest } from '../../contacts/index.ts'
 import { world } from '../../net/index.ts'
 import {
   KEEP_REQUEST_S, LEAST_REQUEST_BITS, openRequest, requestToSign, sealDrain, sealRequest, type OpenRequest, type RequestCap,
 } from '../../registry/index.ts'
 import { state } from '../../state/state.ts'
-import { save, searchWork } from '../../vault/index.ts'
+import { searchWork } from '../../vault/index.ts'
 import { encode } from '../../wire/index.ts'
 import { decodeWhole, drainAnswer, query } from '../../wire/names/index.ts'
 import { nsGates } from '../gates.ts'
@@ -20,7 +20,6 @@ import type { Done, Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { keysOf, newQueue, wipe } from './queue.ts'
 import { changeOwn, findOwn, ownNames, ownRecord, readMaster, seconds, type KeptName, type KeptQueue } from './record.ts'
-import { nsIntroIn } from './strangers.ts'
 
 const DAY = 86_400
 const ROTATE_S = 9 * DAY
@@ -113,14 +112,12 @@ export class Requests {
       const { more, requests } = decodeWhole(drainAnswer, answer)
       const found = find()
       if (!found) return
-      let hasCome = false
       for (const { request } of requests) {
         const opened = openRequest(keys, request.slice(), seconds())
         if (!opened || !isFresh(found, opened)) continue
         // Nobody is let in while the person is invisible: their screen says so.
-        if (!nsGates().invisible) hasCome = nsIntroIn({ ...opened, via: ref }) || hasCome
+        if (!nsGates().invisible) takeRequest({ addr: opened.card, sign: hex(opened.signer), t: opened.time, text: opened.text, via: ref })
       }
-      if (hasCome) save('names')
       const ids = requests.map(({ id }) => hex(id))
       // Only what the disk has is let go of.
       if (ids.length && !(await this.#disk.saveAhead())) return
