@@ -31,18 +31,15 @@ beforeAll(async () => {
       if (answer instanceof Uint8Array) yesterday = answer
     }
   }
+  await relay.push(4, claimOf('@annabel', relay, network.now(), anna, address()).thing)
   relay.close()
+  while (await boris.found.available('annabel') !== 'taken') await sleep(200)
 })
 afterEach(() => boris.registry.close())
 afterAll(() => network.stop())
 
-test('a free name is free, and then it leads to its owner', async () => {
-  expect(await boris.found.available('annabel')).toBe('free')
-  const relay = await NamesCaller.connect(network, 1)
-  await relay.head()
-  await relay.push(4, claimOf('@annabel', relay, network.now(), anna, address()).thing)
-  relay.close()
-  await expect.poll(() => boris.found.available('annabel'), { timeout: 20_000, interval: 300 }).toBe('taken')
+test('a name leads to its owner, and a free one to nobody', async () => {
+  expect([await boris.found.available('nobody'), (await boris.found.resolve('@nobody')).kind]).toEqual(['free', 'not_found'])
   const { kind, addr, meta } = await boris.found.resolve('@Annabel')
   expect([kind, addr, meta.about, meta.days, meta.warn, meta.contact]).toEqual(['addr', address(), '@annabel', 0, [], undefined])
   expect(boris.registry.network).toBe('ready')
@@ -65,13 +62,14 @@ describe('two of three entries', () => {
   })
 })
 
+// Whoever is caught at a change is out for a day: therefore last.
 test.each([
+  ['shows the state of yesterday', () => yesterday],
   ['changes one byte', (answer: Uint8Array) => {
     const told = answer.slice()
     told[Math.floor(Math.random() * told.length)]! ^= 1
     return told
   }],
-  ['shows the state of yesterday', () => yesterday],
 ])('a resolver %s: it is not believed, and another one answers', async (_how, lie) => {
   let lies = 0
   const lying = (answer: Uint8Array) => (lies++, lie(answer))
