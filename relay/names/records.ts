@@ -43,6 +43,8 @@ interface Placed {
 }
 
 export class Records {
+  /** When the next of those that wait has its time. Nobody knows it at a start. */
+  #next = 0
   readonly #budgets = new Map<string, { budget: Budget; version: string }>()
 
   constructor(private readonly house: RecordsHouse) {}
@@ -82,9 +84,19 @@ export class Records {
   /** Every few seconds: what has its day is published. */
   async tick(): Promise<void> {
     const { store, now } = this.house
+    if (now() < this.#next) return
+    this.#next = Infinity
     const due: { at: Uint8Array; key: Uint8Array }[] = []
-    for await (const some of store.between(recordKey('a'), recordKey('a', encode(n32, now() - T0 + 1)), 2 ** 16)) {
-      for (const [key] of some) due.push({ at: key.slice(), key: key.slice(5) })
+    search: for await (const some of store.between(recordKey('a'), recordKey('b'), 2 ** 16)) {
+      for (const [bytes] of some) {
+        const key = Uint8Array.from(bytes)
+        const at = decode(n32, key.subarray(1)) + T0
+        if (at > now()) {
+          this.#next = Math.min(this.#next, at)
+          break search
+        }
+        due.push({ at: key, key: key.slice(5) })
+      }
     }
     for (const { at, key } of due) {
       const bytes = store.get(recordKey('d', key))
@@ -180,14 +192,16 @@ export class Records {
     }
     if (many >= MAX_WAITING) return
     const key = gConcat(lane, encode(n32, record.slot))
+    this.#next = Math.min(this.#next, at)
     await store.commit([...changes, { key: recordKey('d', key), value: bytes.slice() }, { key: recordKey('a', encode(n32, at - T0), key), value: new Uint8Array(0) }])
   }
 
   /** The name may be so new that this relay has not seen its block: it is looked at once more. */
   async #later(bytes: Uint8Array): Promise<void> {
     const key = gConcat(digest('later', bytes), Uint8Array.of(0), new Uint8Array(4))
-    const at = encode(n32, this.house.now() - T0 + BEHIND_S)
-    await this.house.store.commit([{ key: recordKey('d', key), value: bytes.slice() }, { key: recordKey('a', at, key), value: new Uint8Array(0) }])
+    const at = this.house.now() + BEHIND_S
+    this.#next = Math.min(this.#next, at)
+    await this.house.store.commit([{ key: recordKey('d', key), value: bytes.slice() }, { key: recordKey('a', encode(n32, at - T0), key), value: new Uint8Array(0) }])
   }
 
   /** The days of one version count as one. */
