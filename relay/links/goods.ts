@@ -1,4 +1,5 @@
 import type { Client } from '../client.ts'
+import type { Kind } from './messages.ts'
 
 /** Names one thing that relays pass on to each other: the box that it lies in, and itself, 16 bytes each. */
 export interface Reference {
@@ -31,6 +32,9 @@ export interface Goods {
   /** In one box, or in all: for a relay that starts anew, or that hears of a box for the first time. */
   held(box?: Uint8Array): AsyncIterable<Announced>
 }
+
+/** What one store has for other relays. */
+export type Offered = Readonly<Partial<Record<Kind, Goods>>>
 
 /** Of what lives too briefly to be given to a new relay. */
 export async function* nothing(): AsyncGenerator<never> {}

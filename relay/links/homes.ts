@@ -1,28 +1,78 @@
 /**
  * Which relays keep what: each box (a mailbox, a queue, a channel, an account) has three homes among all relays that are
  * linked, and its id says which. Every relay finds the same ones without asking, a relay that joins or leaves moves only its
- * own share, and with three relays or fewer each is a home of everything.
+ * own share, and with three relays or fewer each is a home of everything. No two homes belong to one operator, as far as
+ * there are others: whoever runs many relays, with keys made for it, could else hold a box alone and lose what is laid there.
  */
-import { bytesEq } from '../../src/base/bytes.ts'
+import { bytesEq, dec, enc, hex } from '../../src/base/bytes.ts'
+import { bytes, decode, encode, fixed, list, record } from '../../src/wire/index.ts'
 
 const HOMES = 3
+
+/** A relay without a word for its operator has one of its own. */
+export interface Home {
+  key: Uint8Array
+  operator?: string | undefined
+}
+
+const choice = list(record({ key: fixed(32), operator: bytes(1000) }), 10_000)
 
 interface Relay {
   key: Uint8Array
   seed: number
+  operator: string
+}
+
+interface Ranked {
+  relay: Relay
+  weight: number
 }
 
 export class Homes {
   private others: Relay[] = []
-  private readonly own: Relay
+  private own: Relay
+  /** Some operator has several of these relays. */
+  private isShared = false
+  /** Relays of an older build are among them, which do not look at operators: what they lay has to be found, and they look where they would. */
+  hasOlder = false
 
   constructor(own: Uint8Array) {
-    this.own = relay(own)
+    this.own = relay({ key: own })
   }
 
-  /** The keys of the other relays. */
-  set(others: readonly Uint8Array[]): void {
-    this.others = others.map(relay)
+  /** The relays to choose among: this one always is, whether named or not. */
+  set(relays: readonly Home[]): void {
+    const isOwn = ({ key }: Home): boolean => bytesEq(key, this.own.key)
+    this.others = relays.filter((one) => !isOwn(one)).map(relay)
+    this.own = relay(relays.find(isOwn) ?? { key: this.own.key })
+    this.isShared = new Set(this.all().map(({ operator }) => operator)).size <= this.others.length
+  }
+
+  /** The choice as it is, for the disk. */
+  save(): Uint8Array {
+    return encode(choice, this.all().map(({ key, operator }) => ({ key, operator: enc(operator) })))
+  }
+
+  /** As it was when it was saved. Until then each relay had counted by itself. */
+  earlier(saved: Uint8Array | undefined): Homes {
+    const homes = new Homes(this.own.key)
+    homes.set(saved ? decode(choice, saved).map(({ key, operator }) => ({ key, operator: dec(operator) })) : this.all().map(({ key }) => ({ key })))
+    return homes
+  }
+
+  /** Relays that stayed have become homes of other boxes: some left, or changed hands. */
+  moveSince(before: Homes): boolean {
+    const operators = new Map(this.all().map(({ key, operator }) => [hex(key), operator]))
+    const isShared = this.isShared || before.isShared
+    return before.all().some(({ key, operator }) => !operators.has(hex(key)) || (isShared && operators.get(hex(key)) !== operator))
+  }
+
+  has(key: Uint8Array): boolean {
+    return this.others.some((one) => bytesEq(one.key, key))
+  }
+
+  private all(): Relay[] {
+    return [this.own, ...this.others]
   }
 
   /** Every relay is a home of every box. */
@@ -32,18 +82,34 @@ export class Homes {
 
   /** The other homes of a box, and whether this relay is one. */
   of(box: Uint8Array): { others: Uint8Array[]; isOwn: boolean } {
-    if (this.isSmall) return { others: this.others.map(({ key }) => key), isOwn: true }
+    const all = this.isSmall ? this.all() : this.among(box)
+    const others = all.filter((one) => one !== this.own)
+    return { others: others.map(({ key }) => key), isOwn: others.length < all.length }
+  }
+
+  private among(box: Uint8Array): readonly Relay[] {
+    const nearest = this.nearest(box, false)
+    if (!this.isShared) return nearest
+    const apart = this.nearest(box, true)
+    const more = nearest.filter((one) => !apart.includes(one))
+    return [...apart, ...(this.hasOlder ? more : more.slice(0, HOMES - apart.length))]
+  }
+
+  private nearest(box: Uint8Array, isApart: boolean): Relay[] {
     const [first, second] = [word(box, 0), word(box, 4)]
-    const best: { relay: Relay; weight: number }[] = []
-    for (const relay of [this.own, ...this.others]) {
+    const best: Ranked[] = []
+    const rank = (relay: Relay): void => {
       const weight = mixed(first, second, relay.seed)
-      if (best.length === HOMES && weight <= best[HOMES - 1]!.weight) continue
+      const rival = isApart ? best.findIndex((one) => one.relay.operator === relay.operator) : -1
+      const last = rival < 0 ? HOMES - 1 : rival
+      if (best.length > last && weight <= best[last]!.weight) return
+      best.splice(last, 1)
       best.push({ relay, weight })
       best.sort((a, b) => b.weight - a.weight || b.relay.seed - a.relay.seed)
-      best.length = Math.min(best.length, HOMES)
     }
-    const others = best.filter(({ relay }) => relay !== this.own)
-    return { others: others.map(({ relay }) => relay.key), isOwn: others.length < HOMES }
+    rank(this.own)
+    for (const relay of this.others) rank(relay)
+    return best.map(({ relay }) => relay)
   }
 
   isHome(key: Uint8Array, box: Uint8Array): boolean {
@@ -51,7 +117,7 @@ export class Homes {
   }
 }
 
-const relay = (key: Uint8Array): Relay => ({ key, seed: word(key, 0) })
+const relay = ({ key, operator }: Home): Relay => ({ key, seed: word(key, 0), operator: operator ?? hex(key) })
 const word = (bytes: Uint8Array, at: number): number =>
   ((bytes[at]! << 24) | (bytes[at + 1]! << 16) | (bytes[at + 2]! << 8) | bytes[at + 3]!) >>> 0
 

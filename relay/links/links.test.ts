@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { sleep, waits } from '../../src/base/time.ts'
 import { randomBytes } from '../../src/core/index.ts'
-import { gConcat } from '../../src/base/bytes.ts'
+import { gConcat, hex } from '../../src/base/bytes.ts'
 import { dayOf, writeFetchEntry, type Response } from '../../src/wire/index.ts'
 import { Caller, dial, keyOf, TestAccount, TestFeed, TestMailbox, TestQueue } from '../caller.ts'
 import { startRelay, type Relay, type RelayOptions } from '../index.ts'
-import { Homes } from './homes.ts'
+import { Homes, type Home } from './homes.ts'
 
 const relays: Relay[] = []
 const callers: Caller[] = []
@@ -231,12 +231,65 @@ test('among more relays than there are copies, everything laid at one is found a
   }
 }, 60_000)
 
+test('no operator keeps a box alone, however its keys were chosen, and every relay knows who does', () => {
+  const relays = Array.from({ length: 12 }, (_, i) => ({ key: randomBytes(32), operator: i < 6 ? 'many' : i < 8 ? 'two' : undefined }))
+  const operatorOf = (key: Uint8Array) => relays.find((one) => one.key === key)!.operator ?? key
+  const homesOf = ({ key }: { key: Uint8Array }, hasOlder = false, all: Home[] = relays) => {
+    const homes = new Homes(key)
+    homes.set(all)
+    homes.hasOlder = hasOlder
+    return (box: Uint8Array) => {
+      const { others, isOwn } = homes.of(box)
+      return [...others, ...(isOwn ? [key] : [])]
+    }
+  }
+  const [one, other, mixed, older] = [homesOf(relays[0]!), homesOf(relays[9]!), homesOf(relays[3]!, true), homesOf(relays[0]!, false, relays.map(({ key }) => ({ key })))]
+  const held = new Map<string, number>()
+  for (let n = 0; n < 3000; n++) {
+    const box = randomBytes(16)
+    const homes = one(box)
+    expect(new Set(homes.map(operatorOf)).size).toBe(3)
+    expect(new Set(other(box))).toEqual(new Set(homes))
+    // Beside relays that do not look at operators: whatever one side lays, the other finds.
+    expect(new Set(mixed(box))).toEqual(new Set([...homes, ...older(box)]))
+    for (const key of homes) held.set(hex(key), (held.get(hex(key)) ?? 0) + 1)
+  }
+  expect(Math.max(...held.values())).toBeLessThan(2000)
+  // Where there are fewer operators than homes, their other relays help out.
+  const pair = relays.slice(0, 8).map((relay, i) => ({ ...relay, operator: i < 5 ? 'many' : 'two' }))
+  const few = homesOf(pair[0]!, false, pair)(randomBytes(16)).map((key) => pair.find((relay) => relay.key === key)!.operator)
+  expect([few.length, new Set(few).size]).toEqual([3, 2])
+})
+
+test('what one operator held alone reaches others once the links name him, and outlives his relays', async () => {
+  const all = await Promise.all(Array.from({ length: 7 }, () => start()))
+  const his = all.slice(0, 3)
+  await link(...all)
+  const homes = new Homes(keyOf(all[6]!.line))
+  homes.set(all.map(({ line }) => ({ key: keyOf(line) })))
+  const isHis = (box: TestMailbox) => homes.of(box.id).others.every((home) => his.some(({ line }) => hex(keyOf(line)) === hex(home)))
+  let box = new TestMailbox()
+  while (!isHis(box)) box = new TestMailbox()
+  const envelope = box.envelope(today, randomBytes(300))
+  await (await call(his[0]!)).mail({ kind: 'Deposit', envelope })
+  for (const relay of his.slice(1)) await until(mailOf(await call(relay), relay, box), (found) => found.length > 0)
+
+  const lines = all.map(({ line }, i) => `${line} ${i < 3 ? 'many' : `other${i}`}`)
+  for (const relay of all) await relay.link(lines)
+  homes.set(all.map(({ line }, i) => ({ key: keyOf(line), operator: i < 3 ? 'many' : `other${i}` })))
+  const home = all.slice(3, 6).find(({ line }) => homes.isHome(keyOf(line), box.id))!
+  await until(mailOf(await call(home), home, box), (found) => found.length > 0)
+  await Promise.all(his.map((relay) => relay.stop()))
+  const elsewhere = all.slice(3).find(({ line }) => !homes.isHome(keyOf(line), box.id)) ?? all[6]!
+  expect(await until(mailOf(await call(elsewhere), elsewhere, box), (found) => found.length > 0)).toEqual([envelope])
+}, 60_000)
+
 test('a relay that was given a part of a channel gets the rest of it for whoever reads there', async () => {
   const relays = await Promise.all(Array.from({ length: 5 }, () => start()))
   await link(...relays)
   const [first, last] = [relays[0]!, relays[4]!]
   const homes = new Homes(keyOf(last.line))
-  homes.set(relays.slice(0, 4).map(({ line }) => keyOf(line)))
+  homes.set(relays.map(({ line }) => ({ key: keyOf(line) })))
   let feed = new TestFeed()
   while (homes.of(feed.id).isOwn) feed = new TestFeed()
   const posts = [feed.post(randomBytes(200)), feed.post(randomBytes(200))]
@@ -253,7 +306,7 @@ test('whoever names boxes without end keeps the other relays busy for a while at
   const last = await start({ clock: () => Date.now() + later, limits: { allSoughtBoxesPerHour: 20 } })
   await link(...relays, last)
   const homes = new Homes(keyOf(last.line))
-  homes.set(relays.map(({ line }) => keyOf(line)))
+  homes.set(relays.map(({ line }) => ({ key: keyOf(line) })))
   const elsewhere = (): TestMailbox => {
     const box = new TestMailbox()
     return homes.of(box.id).isOwn ? elsewhere() : box

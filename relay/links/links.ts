@@ -1,5 +1,5 @@
 /** The links of a relay to all others of its network. README.md says why they work as they do. */
-import { bytesEq, hex, unhex } from '../../src/base/bytes.ts'
+import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { span, withTimeout } from '../../src/base/time.ts'
 import { bundleHolds } from '../../src/core/index.ts'
 import { decodeBundle, type Bundle } from '../../src/wire/index.ts'
@@ -12,6 +12,7 @@ import type { Payer } from './goods.ts'
 import { Homes } from './homes.ts'
 import { Link, type LinkHouse } from './link.ts'
 import type { Line } from './line.ts'
+import { memberIn, type Member } from './members.ts'
 import { MAX_FOLLOWED, OUTBOXES, type OutboxName } from './messages.ts'
 import { nameOf, Outbox } from './outbox.ts'
 import { lifeOf, linkProof, storeOf, Visits, type Offer } from './visits.ts'
@@ -38,7 +39,10 @@ export class Links {
   readonly outboxes: Readonly<Record<OutboxName, Outbox>>
   /** Pays for what comes over a link. */
   readonly payer: Payer
+  /** What the network's file says of its relays. */
+  members: readonly Member[] = []
   private house: LinkHouse | undefined
+  private offered: Offer['goods'] | undefined
   private visits: Visits | undefined
   private readonly timer: NodeJS.Timeout
 
@@ -69,6 +73,7 @@ export class Links {
   /** With what the parts of this relay have to give and take, other relays can be answered, and called. */
   open(offer: Offer): Visits {
     const { setting, keys, journal } = this
+    this.offered = offer.goods
     this.house = {
       goods: Object.assign({}, ...Object.values(offer.goods)), journal, chance: setting.chance, coming: new Map(),
       introduce: (link, line) => this.introduce(link, line),
@@ -84,20 +89,29 @@ export class Links {
 
   /** The relays of the network, a line each. The own one may be among them. */
   async set(lines: readonly string[]): Promise<void> {
-    const { house, setting } = this
-    if (!house) throw new Error('links are set before they are open')
-    const relays = lines.map((line) => ({ line, key: keyIn(line) }))
+    const { house, offered, setting } = this
+    if (!house || !offered) throw new Error('links are set before they are open')
+    const named = lines.map(memberIn)
+    const relays = named.filter(({ key }, at) => named.findIndex((one) => bytesEq(one.key, key)) === at)
     const before = this.links
     this.links = new Map()
     for (const { line, key } of relays) {
       const name = nameOf(key)
-      if (bytesEq(key, setting.relayKey) || this.links.has(name)) continue
+      if (bytesEq(key, setting.relayKey)) continue
       const known = before.get(name)
       this.links.set(name, known?.address === line ? known : new Link(line, key, house))
     }
     for (const [name, link] of before) if (this.links.get(name) !== link) link.end()
-    this.homes.set([...this.links.values()].map(({ key }) => key))
+    this.members = relays
+    this.homes.set(relays)
+    this.learn()
     for (const name of OUTBOXES) await this.outboxes[name].clear(new Set(this.links.keys()))
+    for (const name of OUTBOXES) if (name !== 'names') this.outboxes[name].settle(offered[name]).catch((error) => this.journal.trouble(error))
+  }
+
+  /** Relays that know the words for names also choose homes by operators: both came with one build. */
+  private learn(): void {
+    this.homes.hasOlder = [...this.links.values()].some(({ knowsNames }) => !knowsNames)
   }
 
   stop(): void {
@@ -176,6 +190,7 @@ export class Links {
     const proof = linkProof(keys.secret, link.key, setting.relayKey, nonce)
     const { knowsNames } = await link.ask({ kind: 'Prove', proof, stores: lives, names }, 'Done', line)
     link.knowsNames = knowsNames === true
+    this.learn()
     // Whoever was away has forgotten what it was asked for; people who read ask again within seconds.
     this.asked.forget('')
   }
@@ -184,10 +199,4 @@ export class Links {
     const link = this.links.get(nameOf(key))
     return link && bytesEq(link.key, key) ? link : undefined
   }
-}
-
-function keyIn(line: string): Uint8Array {
-  const key = /^wss?:\/\/[^?\s]+\?key=([0-9a-f]{64})$/.exec(line)?.[1]
-  if (!key) throw new Error(`"${line}" is no line of a relay. They look like wss://r1.example.org?key=…, with 64 digits. No link was changed.`)
-  return unhex(key)
 }

@@ -3,11 +3,11 @@
  * with the thing itself and goes when that relay has it, so neither a crash nor a broken link loses anything, and nobody
  * hears anything for ever.
  */
-import { hex } from '../../src/base/bytes.ts'
+import { bytesEq, enc, hex } from '../../src/base/bytes.ts'
 import { bigEndian, encode, relayId } from '../../src/wire/index.ts'
 import { recordKey, type Change, type Store } from '../store.ts'
 import { Followers } from './followers.ts'
-import type { Announced, Goods, Reference } from './goods.ts'
+import type { Announced, Offered, Reference } from './goods.ts'
 import type { Homes } from './homes.ts'
 import { KINDS, readLine, writeLine, type AnnouncedLine, type Kind } from './messages.ts'
 
@@ -38,6 +38,7 @@ export class Outbox {
   /** Who else reads what lies in this store. */
   readonly followers = new Followers()
   private readonly fleeting = new Map<string, Uint8Array>()
+  private isSettling = false
   private serial: number
 
   /** `mark`: what its records in the store begin with. */
@@ -82,13 +83,35 @@ export class Outbox {
   }
 
   /** Everything that a relay should have, for one whose store is new. */
-  async fill(relay: Uint8Array, kind: Kind, goods: Goods): Promise<void> {
-    await this.announce(relay, kind, goods.held(), ({ box }) => this.homes.isHome(relay, box))
+  async fill(relay: Uint8Array, goods: Offered): Promise<void> {
+    await this.announce(goods, ({ box }) => (this.homes.isHome(relay, box) ? [relay] : []))
   }
 
   /** What lies in a box, for a relay that has readers of it. */
-  async show(relay: Uint8Array, box: Uint8Array, kind: Kind, goods: Goods): Promise<void> {
-    await this.announce(relay, kind, goods.held(box), () => true)
+  async show(relay: Uint8Array, box: Uint8Array, goods: Offered): Promise<void> {
+    await this.announce(goods, () => [relay], box)
+  }
+
+  /**
+   * When relays leave or change hands, some boxes get other homes. Those hear of what lies here, so that nothing depends on a
+   * relay that may never come back. One that is new to the network gets all that it should have in any case.
+   */
+  async settle(goods: Offered): Promise<void> {
+    const place = recordKey('=', enc(`homes ${this.mark}`))
+    const [written, next] = [this.store.get(place), this.homes.save()]
+    if (this.isSettling || (written && bytesEq(written, next))) return
+    this.isSettling = true
+    try {
+      const before = this.homes.earlier(written?.slice())
+      if (this.homes.moveSince(before)) {
+        await this.announce(goods, ({ box }) => this.homes.of(box).others.filter((key) => before.has(key) && !before.isHome(key, box)))
+      }
+      await this.store.commit([{ key: place, value: next }])
+    } finally {
+      this.isSettling = false
+    }
+    // They may have changed once more meanwhile.
+    await this.settle(goods)
   }
 
   /** Of relays that are no longer linked. */
@@ -99,19 +122,24 @@ export class Outbox {
     }
   }
 
-  private async announce(relay: Uint8Array, kind: Kind, held: AsyncIterable<Announced>, isWanted: (one: Announced) => boolean): Promise<void> {
-    const name = nameOf(relay)
+  private async announce(goods: Offered, wanted: (one: Announced) => readonly Uint8Array[], box?: Uint8Array): Promise<void> {
     let changes: Change[] = []
+    const relays = new Set<string>()
     const write = async () => {
       if (!changes.length) return
       await this.store.commit(changes)
       changes = []
-      this.onNews([name], 0)
+      this.onNews([...relays], 0)
     }
-    for await (const one of held) {
-      if (!isWanted(one)) continue
-      const value = writeLine({ ...one, kind: KINDS.indexOf(kind) })
-      if (changes.push({ key: this.lineKey(name, this.clock()), value }) === FILL_AT_ONCE) await write()
+    for (const [kind, one] of Object.entries(goods)) {
+      for await (const thing of one.held(box)) {
+        const value = writeLine({ ...thing, kind: KINDS.indexOf(kind as Kind) })
+        for (const name of wanted(thing).map(nameOf)) {
+          relays.add(name)
+          changes.push({ key: this.lineKey(name, this.clock()), value })
+        }
+        if (changes.length >= FILL_AT_ONCE) await write()
+      }
     }
     await write()
   }

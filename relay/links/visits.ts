@@ -9,10 +9,10 @@ import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
 import type { Setting } from '../setting.ts'
 import { recordKey, type Store } from '../store.ts'
-import type { Goods } from './goods.ts'
+import type { Offered } from './goods.ts'
 import type { Link } from './link.ts'
 import {
-  KINDS, MAX_BODY, OUTBOXES, readMessage, writeReply, type Kind, type Message, type OutboxName, type RegistryWord, type Reply,
+  KINDS, MAX_BODY, OUTBOXES, readMessage, writeReply, type Message, type OutboxName, type RegistryWord, type Reply,
 } from './messages.ts'
 import type { Line, Outbox } from './outbox.ts'
 
@@ -28,7 +28,7 @@ interface Visit {
 /** What the parts of a relay have for others. */
 export interface Offer {
   conduits: Conduits
-  goods: Readonly<Record<OutboxName, Readonly<Partial<Record<Kind, Goods>>>>>
+  goods: Readonly<Record<OutboxName, Offered>>
   /** The base of an account, as it is kept here. */
   baseOf(account: Uint8Array): Uint8Array | undefined
   /** Whether this token opens a queue without work, as far as this relay knows. */
@@ -132,7 +132,7 @@ export class Visits {
     if (this.filling.has(task) || bytesEq(store.get(known()), life)) return
     this.filling.add(task)
     try {
-      for (const [kind, goods] of kindsOf(this.house.goods[name])) await outboxes[name].fill(link.key, kind, goods)
+      await outboxes[name].fill(link.key, this.house.goods[name])
       await store.commit([{ key: known(), value: life }])
     } finally {
       this.filling.delete(task)
@@ -168,8 +168,7 @@ export class Visits {
     if (!name) return REFUSED
     const lines = this.house.outboxes[name]
     for (const box of boxes) {
-      if (!lines.followers.add(link.name, box)) continue
-      for (const [kind, goods] of kindsOf(this.house.goods[name])) await lines.show(link.key, box, kind, goods)
+      if (lines.followers.add(link.name, box)) await lines.show(link.key, box, this.house.goods[name])
     }
     return DONE
   }
@@ -194,5 +193,3 @@ export async function lifeOf(store: Store): Promise<Uint8Array> {
   await store.commit([{ key: recordKey('='), value: life }])
   return life
 }
-
-const kindsOf = (goods: Readonly<Partial<Record<Kind, Goods>>>) => Object.entries(goods) as [Kind, Goods][]

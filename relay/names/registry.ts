@@ -62,7 +62,7 @@ export class Registry {
     const ground: HeldHouse = { ...held, relayKey: keys.publicKey, peers, now, chance }
     const records = new Records({ ...ground, state })
     const requests = await Requests.open(ground)
-    const chooseHomes = () => held.homes.set(state.rows.filter(({ key }) => !bytesEq(key, keys.publicKey)).map(({ key }) => key))
+    const chooseHomes = () => held.homes.set(state.rows.map(({ key, operator }) => ({ key, operator: hex(operator) })))
     chooseHomes()
     const shares = new Shares(state, keys, peers)
     const afterLine = async () => {
