@@ -80,16 +80,16 @@ export class Homes {
     return this.others.length < HOMES
   }
 
-  /** The other homes of a box, and whether this relay is one. */
-  of(box: Uint8Array): { others: Uint8Array[]; isOwn: boolean } {
-    const all = this.isSmall ? this.all() : this.among(box)
+  /** The other homes of a box, whether this relay is one, and whether all others know that it is. */
+  of(box: Uint8Array): { others: Uint8Array[]; isOwn: boolean; isKnown: boolean } {
+    const nearest = this.isSmall ? this.all() : this.nearest(box, false)
+    const all = this.isShared && !this.isSmall ? this.apart(box, nearest) : nearest
     const others = all.filter((one) => one !== this.own)
-    return { others: others.map(({ key }) => key), isOwn: others.length < all.length }
+    const isOwn = others.length < all.length
+    return { others: others.map(({ key }) => key), isOwn, isKnown: isOwn && (!this.hasOlder || nearest.includes(this.own)) }
   }
 
-  private among(box: Uint8Array): readonly Relay[] {
-    const nearest = this.nearest(box, false)
-    if (!this.isShared) return nearest
+  private apart(box: Uint8Array, nearest: readonly Relay[]): readonly Relay[] {
     const apart = this.nearest(box, true)
     const more = nearest.filter((one) => !apart.includes(one))
     return [...apart, ...(this.hasOlder ? more : more.slice(0, HOMES - apart.length))]

@@ -252,6 +252,11 @@ test('no operator keeps a box alone, however its keys were chosen, and every rel
     expect(new Set(other(box))).toEqual(new Set(homes))
     // Beside relays that do not look at operators: whatever one side lays, the other finds.
     expect(new Set(mixed(box))).toEqual(new Set([...homes, ...older(box)]))
+    const beside = new Homes(relays[3]!.key)
+    beside.set(relays)
+    beside.hasOlder = true
+    // Who is a home that those others do not tell has to ask.
+    expect(beside.of(box).isKnown).toBe(older(box).includes(relays[3]!.key))
     for (const key of homes) held.set(hex(key), (held.get(hex(key)) ?? 0) + 1)
   }
   expect(Math.max(...held.values())).toBeLessThan(2000)

@@ -154,8 +154,8 @@ export class Links {
    */
   seek(outbox: OutboxName, box: Uint8Array, reader?: Payer): void {
     if (this.homes.isSmall || !this.asked.add('', box, () => reader?.pays(SOUGHT) ?? true)) return
-    const { others, isOwn } = this.homes.of(box)
-    if (isOwn) return
+    const { others, isKnown } = this.homes.of(box)
+    if (isKnown) return
     if (!this.toAsk.length) setTimeout(() => this.askGathered(), span(GATHER_MS))
     for (const home of others) {
       const link = this.linkTo(home)
