@@ -6,7 +6,7 @@
  * and the key goes into a later block. `draft.ts` then gives the name to the first who claimed it, `state.ts` writes that with the
  * next line block that signers stand behind, and `answers.ts` proves it to whoever asks.
  */
-import { bytesEq } from '../../src/base/bytes.ts'
+import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
 import { chainId, NO_HOLD } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
@@ -67,6 +67,7 @@ export class Registry {
     const shares = new Shares(state, keys, peers)
     const afterLine = async () => {
       chooseHomes()
+      await held.outbox.settle({ record: records.goods, ...requests.goods })
       shares.again()
       await intake.settle()
     }
