@@ -9,7 +9,10 @@ import { gConcat, hex } from '../../src/base/bytes.ts'
 import { dayOf, writeFetchEntry, type Response } from '../../src/wire/index.ts'
 import { Caller, dial, keyOf, TestAccount, TestFeed, TestMailbox, TestQueue } from '../caller.ts'
 import { startRelay, type Relay, type RelayOptions } from '../index.ts'
+import { Store } from '../store.ts'
+import type { Goods } from './goods.ts'
 import { Homes, type Home } from './homes.ts'
+import { nameOf, Outbox } from './outbox.ts'
 
 const relays: Relay[] = []
 const callers: Caller[] = []
@@ -288,6 +291,42 @@ test('what one operator held alone reaches others once the links name him, and o
   const elsewhere = all.slice(3).find(({ line }) => !homes.isHome(keyOf(line), box.id)) ?? all[6]!
   expect(await until(mailOf(await call(elsewhere), elsewhere, box), (found) => found.length > 0)).toEqual([envelope])
 }, 60_000)
+
+test('what a relay holds is looked through once when homes change, and not at a restart', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zelna-links-'))
+  const store = await Store.open(folder)
+  try {
+    const keys = Array.from({ length: 6 }, () => randomBytes(32))
+    const things = Array.from({ length: 40 }, () => ({ box: randomBytes(16), id: randomBytes(16) }))
+    let looks = 0
+    const goods: Goods = {
+      knows: () => true, take: async () => true,
+      async *held() {
+        looks++
+        yield* things
+      },
+    }
+    const outbox = (all: Home[]) => {
+      const homes = new Homes(keys[0]!)
+      homes.set(all)
+      return new Outbox(store, '>', homes, Date.now, Math.random)
+    }
+    const all = keys.map((key) => ({ key }))
+    const heard = async () => (await Promise.all(keys.map((key) => outbox(all).due(nameOf(key))))).map(({ length }) => length)
+    await outbox(all).settle({ envelope: goods })
+    await outbox(all).settle({ envelope: goods })
+    expect([looks, await heard()]).toEqual([0, [0, 0, 0, 0, 0, 0]])
+    for (let n = 0; n < 2; n++) await outbox(all.slice(0, 5)).settle({ envelope: goods })
+    // The share of who left goes to the others, and to nobody else.
+    const before = outbox(all)['homes']
+    const after = outbox(all.slice(0, 5))['homes']
+    const share = keys.map((key) => things.filter(({ box }) => after.isHome(key, box) && !before.isHome(key, box)).length)
+    expect([looks, await heard()]).toEqual([1, share])
+  } finally {
+    await store.close()
+    await rm(folder, { recursive: true })
+  }
+})
 
 test('a relay that was given a part of a channel gets the rest of it for whoever reads there', async () => {
   const relays = await Promise.all(Array.from({ length: 5 }, () => start()))

@@ -97,8 +97,8 @@ export class Outbox {
    * relay that may never come back. One that is new to the network gets all that it should have in any case.
    */
   async settle(goods: Offered): Promise<void> {
-    const place = recordKey('=', enc(`homes ${this.mark}`))
-    const [written, next] = [this.store.get(place), this.homes.save()]
+    const place = () => recordKey('=', enc(`homes ${this.mark}`))
+    const [written, next] = [this.store.get(place()), this.homes.save()]
     if (this.isSettling || (written && bytesEq(written, next))) return
     this.isSettling = true
     try {
@@ -106,7 +106,7 @@ export class Outbox {
       if (this.homes.moveSince(before)) {
         await this.announce(goods, ({ box }) => this.homes.of(box).others.filter((key) => before.has(key) && !before.isHome(key, box)))
       }
-      await this.store.commit([{ key: place, value: next }])
+      await this.store.commit([{ key: place(), value: next }])
     } finally {
       this.isSettling = false
     }
