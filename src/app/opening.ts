@@ -17,10 +17,10 @@ export type Shape =
   /** Neither: a broken record, or one of a later format. It keeps every byte until its owner decides. */
   | { kind: 'damaged' }
 
-export function shapeOf(raw: string | null): Shape {
+export function shapeOf(raw: Extract<VaultPick, { err?: undefined }>['raw']): Shape {
   if (!raw) return { kind: 'none' }
   const record = parseRecord(raw)
-  if (!record) return isInnerState(raw) ? { kind: 'plain', text: raw } : { kind: 'damaged' }
+  if (!record) return typeof raw === 'string' && isInnerState(raw) ? { kind: 'plain', text: raw } : { kind: 'damaged' }
   if (record.mode === 'dev' || !record.salt) return { kind: 'device', record }
   return record.blob ? { kind: 'password', record } : { kind: 'damaged' }
 }

@@ -6,6 +6,7 @@ import { bkCardArm, exportAccount } from '../backup/index.view.ts'
 import { warmRooms } from '../base/late.ts'
 import { markDirty } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
+import { sleep } from '../base/time.ts'
 import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
 import { loadGlass } from '../glass/index.view.ts'
@@ -29,9 +30,11 @@ export async function startRunning(): Promise<void> {
   markDirty('contacts', 'chat')
   // Before anything is dialled: on a slow phone the first second belongs to the lists.
   await painted()
-  await guarded('the first save', saveInSteps)
-  await guarded('the spool', drainSpool)
-  await guarded('the expiry sweep', sweepExpired)
+  // Each in a task of its own, so that a slow phone answers to presses in between.
+  for (const [what, step] of [['the first save', saveInSteps], ['the spool', drainSpool], ['the expiry sweep', sweepExpired]] as const) {
+    await guarded(what, step)
+    await sleep(0)
+  }
   await guarded('the relay pool', () => {
     seedCachedFallback()
     void bringUpAll(currentServersText())

@@ -34,8 +34,19 @@ export function hex(bytes: ArrayLike<number>): string {
   return asciiDecoder.decode(out)
 }
 
+/** By the browser itself where it can, since records hold hundreds of kilobytes: strict, and nothing for what is not hex alone. */
+function nativeUnhex(text: string): Uint8Array | undefined {
+  try {
+    return (Uint8Array as { fromHex?: (text: string) => Uint8Array }).fromHex?.(text)
+  } catch {
+    return undefined
+  }
+}
+
 /** Lenient as stored records need it: odd digits read as zero, text without a single pair raises. */
 export function unhex(text: string): Uint8Array {
+  const whole = nativeUnhex(text)
+  if (whole?.length) return whole
   const pairs = text.trim().match(/../g)
   if (!pairs) throw new Error('unhex: no hex digits')
   const out = new Uint8Array(pairs.length)

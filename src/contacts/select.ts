@@ -5,6 +5,8 @@ import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { ensureSaved } from './saved.ts'
 
+const SHOWN_MS = 100
+
 export function selectContact(key: PeerKey): void {
   if (key === SAVED_KEY) ensureSaved()
   const c = state.contacts[key]
@@ -12,5 +14,6 @@ export function selectContact(key: PeerKey): void {
     if (c) Object.assign(c, { unread: 0, unreadMark: false, _older: null, _archCursor: c.archSeq ?? 0 })
     if (c?.bot) void kickBotProbe(key)
   })
-  if (c && !c.saved) void maybeSendRead(key)
+  // A receipt is sealed and saved: that waits until the person sees what they pressed for.
+  if (c && !c.saved) setTimeout(() => void maybeSendRead(key), SHOWN_MS)
 }

@@ -85,6 +85,11 @@ const soon = (nowMs: number): number => between(nowMs, nowMs + HOUR_MS)
 const termFrom = (nowMs: number): number => Math.ceil(nowMs + TERM_MS)
 const hourOf = (ms: number): number => Math.floor(ms / HOUR_MS)
 
+function renewTerm(known: Planned, nowMs: number): void {
+  known.untilMs = termFrom(nowMs)
+  if (known.dueMs <= nowMs && !known.taken) known.dueMs = soon(nowMs)
+}
+
 export class Mail2Holds extends CoreObject {
   #planned = new Map<string, Planned>()
   #invisible = false
@@ -122,11 +127,25 @@ export class Mail2Holds extends CoreObject {
     this.alive()
     const known = this.#planned.get(hex(mailbox_id))
     if (known) {
-      known.untilMs = termFrom(now_ms)
-      if (known.dueMs <= now_ms && !known.taken) known.dueMs = soon(now_ms)
+      renewTerm(known, now_ms)
       return true
     }
     return this.#plan(mailbox_id, { owner, file: false, extraBits: 0, dueMs: someDay(now_ms) }, now_ms)
+  }
+
+  /**
+   * As `add` for everything that is planned for sessions, without deriving a mailbox: their keys are dear. Gives the owners who
+   * have `each` of theirs planned.
+   */
+  renew(each: number, now_ms: number): Set<string> {
+    this.alive()
+    const counts = new Map<string, number>()
+    for (const known of this.#planned.values()) {
+      if (known.file) continue
+      renewTerm(known, now_ms)
+      counts.set(known.owner, (counts.get(known.owner) ?? 0) + 1)
+    }
+    return new Set([...counts].flatMap(([owner, count]) => (count === each ? [owner] : [])))
   }
 
   addFile(mailbox_id: Uint8Array, owner: string, bits: number, now_ms: number): boolean {

@@ -10,13 +10,17 @@ export interface KdfMarker {
 
 export interface StoredRecord {
   enc: 1
-  /** The sealed inner state, base64 when `fmt` says so, else hex. */
-  blob: string
+  /** The sealed inner state, base64 when `fmt` says so, else hex. A large one comes from the disk as bytes and never was text. */
+  blob: string | Uint8Array
   fmt?: 'b64'
   /** What opens it: a password's key or the device secret. */
   mode?: 'pass' | 'dev'
   salt?: string
   kdf?: KdfMarker
+}
+/** A record whose inside is still in bytes, or only a handle of them. */
+export interface SealedRecord<Inside = Uint8Array | Blob> extends Omit<StoredRecord, 'blob'> {
+  sealed: Inside
 }
 export type RecordHeader = Pick<StoredRecord, 'enc' | 'mode' | 'salt' | 'kdf'>
 
@@ -24,8 +28,8 @@ export type RecordHeader = Pick<StoredRecord, 'enc' | 'mode' | 'salt' | 'kdf'>
 export type VaultPick =
   | {
       src: 'ls' | 'native'
-      /** The record text, or null when there is none: a first run. */
-      raw: string | null
+      /** The record, or null when there is none: a first run. */
+      raw: string | SealedRecord<Uint8Array> | null
       /** The web store's counter as seen now: what the next write expects to find. */
       ver: number | null
       /** Version of the durable copy, 0 without one, and the life of the account it belongs to. */

@@ -40,6 +40,7 @@ export function m2PlanHolds(t: number, touch: boolean): boolean {
     delete m2.hb[key]
     changed = true
   }
+  const renewed = touch ? m2.h.renew(M2_HOLD_AHEAD, t) : undefined
   const acks = ['f2']
   const marks: string[] = []
   for (const [key, session] of Object.entries(state.sessions)) {
@@ -53,7 +54,7 @@ export function m2PlanHolds(t: number, touch: boolean): boolean {
     const from = state.recvCursor[key] ?? 0
     const was = m2.hb[key]?.s === sid ? m2.hb[key] : undefined
     const box = (n: number): Uint8Array => session_recv_mailbox(session, c.sign!, state.mySign!, n)
-    if (was?.f === from && !touch) continue
+    if (was?.f === from && (!renewed || renewed.has(owner))) continue
     try {
       for (let n = was?.f ?? from; was && n < Math.min(from, was.f + M2_HOLD_AHEAD); n++) m2.h.remove(box(n))
       for (let n = from; n < from + M2_HOLD_AHEAD; n++) m2.h.add(box(n), owner, t)

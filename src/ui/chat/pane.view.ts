@@ -131,7 +131,7 @@ export function wireChat(): void {
     show(draft) {
       if (state.selected) cardRead(state.selected)
       forgetPending(state.selected)
-      resetView()
+      resetView(innerHeight)
       follow()
       hideSearchBar()
       updateSendArmed()

@@ -2,8 +2,10 @@
 
 /** How many of the newest messages an opened chat paints, and how many each step into the past adds. */
 export const RENDER_WINDOW = 120
-/** More than a screen shows: a press on a chat waits for these alone, and the others follow by themselves. */
+/** A press on a chat waits for no more than these, and the others follow by themselves. */
 export const FIRST_WINDOW = 40
+/** No bubble is lower, whatever the size of the text. */
+const LEAST_BUBBLE_PX = 36
 
 export const view = {
   renderLimit: FIRST_WINDOW,
@@ -13,7 +15,7 @@ export const view = {
   armedViewTtl: 0,
 }
 
-/** A chat always opens at its newest messages, and nothing armed in another one follows. */
-export function resetView(): void {
-  Object.assign(view, { renderLimit: FIRST_WINDOW, pagedTo: null, armedViewTtl: 0 })
+/** A chat always opens at its newest messages, as many as fill the screen, and nothing armed in another one follows. */
+export function resetView(screenPx = Infinity): void {
+  Object.assign(view, { renderLimit: Math.min(FIRST_WINDOW, Math.ceil(screenPx / LEAST_BUBBLE_PX)), pagedTo: null, armedViewTtl: 0 })
 }

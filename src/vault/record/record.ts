@@ -6,14 +6,18 @@ import { withWhole, type Piece } from '../../base/pieces.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { ksOf } from '../keys/key-store.ts'
 import { keys } from '../secrets.ts'
-import type { KdfMarker, RecordHeader, StoredRecord } from '../types.ts'
+import type { KdfMarker, RecordHeader, SealedRecord, StoredRecord } from '../types.ts'
 
 /** What every record under a password of today says: 256 MiB, one pass, one lane. */
 export const INTERACTIVE_KDF: KdfMarker = { m: 262_144, t: 1, p: 1 }
 
-export function parseRecord(text: string | null | undefined): StoredRecord | null {
+export function parseRecord(stored: string | SealedRecord<Uint8Array> | null | undefined): StoredRecord | null {
+  if (stored && typeof stored === 'object') {
+    const { sealed, ...head } = stored
+    return { ...head, blob: sealed }
+  }
   try {
-    const parsed: unknown = JSON.parse(text ?? '')
+    const parsed: unknown = JSON.parse(stored ?? '')
     return isPlain(parsed) && parsed['enc'] === 1 ? (parsed as unknown as StoredRecord) : null
   } catch {
     return null
@@ -24,8 +28,9 @@ export function isPlain(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+type TextRecord = StoredRecord & { blob: string }
 /** The text of a record as it is stored. The blob's letters need no escaping, which spares a pass over megabytes. */
-export function recordText({ enc: sealed, blob, ...rest }: StoredRecord): string {
+export function recordText({ enc: sealed, blob, ...rest }: TextRecord): string {
   return `{"enc":${sealed},"blob":"${blob}",${JSON.stringify(rest).slice(1)}`
 }
 
@@ -56,6 +61,7 @@ export function hasVault(): boolean {
 /** The sealed bytes; null without any. Raises on text that is neither hex nor base64. */
 function vaultBlobDecode(record: Pick<StoredRecord, 'blob' | 'fmt'>): Uint8Array | null {
   const { blob, fmt } = record
+  if (blob instanceof Uint8Array) return blob.length ? blob : null
   if (typeof blob !== 'string' || !blob) return null
   const looksHex = blob.length % 2 === 0 && /^[0-9a-f]*$/i.test(blob)
   return fmt !== 'b64' && looksHex ? unhex(blob) : b64dec(blob)
@@ -66,11 +72,6 @@ export function openRecord(record: StoredRecord, key: Uint8Array): string {
   const blob = vaultBlobDecode(record)
   if (!blob) throw new Error('vault: the record holds nothing')
   return dec(open_local(key, blob))
-}
-
-/** A record whose inside is still in bytes, or only a handle of them. */
-export interface SealedRecord<Inside = Uint8Array | Blob> extends Omit<StoredRecord, 'blob'> {
-  sealed: Inside
 }
 
 /** Seals the inner state under the live key. Without one this raises: secrets are never written open. */
@@ -92,5 +93,5 @@ export function recordHead(asHex = false): Omit<StoredRecord, 'blob'> {
 /** Names the key of a record without telling it: another name, another key. */
 export const keyName = ({ salt, kdf }: Pick<StoredRecord, 'salt' | 'kdf'>): string => (salt ? `${salt}:${kdf?.ks?.id ?? ''}` : '')
 
-export const withText = ({ sealed, ...head }: SealedRecord<Uint8Array>): StoredRecord =>
+export const withText = ({ sealed, ...head }: SealedRecord<Uint8Array>): TextRecord =>
   ({ ...head, blob: head.fmt === 'b64' ? b64enc(sealed) : hex(sealed) })

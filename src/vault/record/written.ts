@@ -18,21 +18,29 @@ const messagesOf = new WeakMap<Contact, Written<Uint8Array>>()
 const fieldsOf = new WeakMap<Contact, Written<[before: Uint8Array, after: Uint8Array]>>()
 /** Ends an object, so that a field cannot slip into its neighbour unseen. */
 const END = Symbol('end')
+/** Begins a list, whose places are not named: to name them costs more than to compare what stands there. */
+const LIST = Symbol('list')
 
 /** Keys are replaced and never changed in place, so their bytes count as one value. */
 const isPlainValue = (value: unknown): boolean => typeof value !== 'object' || value === null || ArrayBuffer.isView(value)
 
 function collect(value: unknown, into: unknown[]): void {
   if (isPlainValue(value)) return void into.push(value)
-  for (const key in value as object) {
-    into.push(key)
-    collect((value as Record<string, unknown>)[key], into)
+  if (Array.isArray(value)) {
+    into.push(LIST)
+    for (const held of value) collect(held, into)
+  } else {
+    for (const key in value as object) {
+      into.push(key)
+      collect((value as Record<string, unknown>)[key], into)
+    }
   }
   into.push(END)
 }
 
 /** Where the comparison stands after an equal object, or -1. */
 function follow(value: object, values: readonly unknown[], from: number): number {
+  if (Array.isArray(value)) return followList(value, values, from)
   let at = from
   for (const key in value) {
     if (values[at++] !== key) return -1
@@ -40,6 +48,16 @@ function follow(value: object, values: readonly unknown[], from: number): number
     if (held === values[at]) at++
     else if (isPlainValue(held)) return -1
     else if ((at = follow(held as object, values, at)) < 0) return -1
+  }
+  return values[at] === END ? at + 1 : -1
+}
+
+function followList(list: readonly unknown[], values: readonly unknown[], from: number): number {
+  let at = from
+  if (values[at++] !== LIST) return -1
+  for (const held of list) {
+    if (held === values[at]) at++
+    else if (isPlainValue(held) || (at = follow(held as object, values, at)) < 0) return -1
   }
   return values[at] === END ? at + 1 : -1
 }
@@ -97,7 +115,8 @@ export function rememberedTable<T>(table: () => Record<string, T>, write?: (entr
 
 const isEqual = (a: readonly unknown[], b: readonly unknown[]): boolean => a.length === b.length && a.every((value, at) => value === b[at])
 
-const isBeside = (key: string): boolean => key !== 'messages' && !key.startsWith('_')
+const UNDERSCORE = 95
+const isBeside = (key: string): boolean => key.charCodeAt(0) !== UNDERSCORE && key !== 'messages'
 
 function isSameBeside(c: Contact, open: boolean, values: readonly unknown[]): boolean {
   if (values[0] !== open) return false

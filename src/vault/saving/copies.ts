@@ -6,7 +6,7 @@ import { device, isOurs } from '../../base/device.ts'
 import { withTimeout } from '../../base/time.ts'
 import { hdrOf, headerText, parseRecord, setHeader } from '../record/record.ts'
 import type { StoredRecord, VaultPick } from '../types.ts'
-import { newLineage, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
+import { newLineage, sizeOf, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
 import { saveTimes } from './stats.ts'
 import { tickets } from './tickets.ts'
 
@@ -68,7 +68,7 @@ export function pickCopy(web: WebCopy, file: FileAnswer<StoredCopy | Gone | null
 }
 
 /** Neither damaged nor only the header of a record that lies in the durable copy. */
-const isWhole = (text: string | null): boolean => !!parseRecord(text)?.blob
+const isWhole = (text: StoredCopy['data'] | null): boolean => !!parseRecord(text)?.blob
 
 /** Reads both copies; another tab may write between the two, then they are read again. */
 export async function vaultBootPick(): Promise<VaultPick> {
@@ -179,7 +179,7 @@ export function adoptPick(pick: VaultPick): void {
   dropWeb()
   tickets.file.adopted?.()
   Object.assign(vaultCopy, {
-    _vaultSrc: pick.src, _loadedV: pick.ver, _fileV: pick.fileVer, _lineage: pick.lineage, _lastRecLen: pick.raw?.length ?? 0,
+    _vaultSrc: pick.src, _loadedV: pick.ver, _fileV: pick.fileVer, _lineage: pick.lineage, _lastRecLen: pick.raw ? sizeOf(pick.raw) : 0,
   })
   setHeader(hdrOf(parseRecord(pick.raw)))
 }

@@ -6,17 +6,18 @@
 import { hex } from '../../base/bytes.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
 import { holdDeviceSecret } from '../keys/device-secret.ts'
-import { recordText, withText, type SealedRecord } from '../record/record.ts'
+import { recordText, withText } from '../record/record.ts'
+import type { SealedRecord } from '../types.ts'
 
 export const NAME = 'zelna-vault'
 const STORE = 'vault'
 const KEY = 'record'
 
-export interface StoredCopy<Data = string> {
+export interface StoredCopy<Data = string | SealedRecord<Uint8Array>> {
   /** Random name of one life of the account: versions of different lives don't compare. */
   lineage: string
   ver: number
-  /** The record text, as the key-value store holds it. */
+  /** The record: text, as the key-value store holds it, or sealed bytes. */
   data: Data
 }
 /**
@@ -57,10 +58,16 @@ export interface VaultFile {
   swept(): Promise<boolean>
 }
 
-export async function textOf(data: RecordData): Promise<string> {
+/** In memory. Megabytes of bytes stay what they are: as text they would be written, read and decoded several times at a start. */
+async function fetched(data: RecordData): Promise<StoredCopy['data']> {
   if (typeof data === 'string') return data
   const { sealed } = data
-  return recordText(withText({ ...data, sealed: sealed instanceof Blob ? new Uint8Array(await sealed.arrayBuffer()) : sealed }))
+  return { ...data, sealed: sealed instanceof Blob ? new Uint8Array(await sealed.arrayBuffer()) : sealed }
+}
+
+export async function textOf(data: RecordData): Promise<string> {
+  const there = await fetched(data)
+  return typeof there === 'string' ? there : recordText(withText(there))
 }
 /** How much of the disk it takes. */
 export function sizeOf(data: RecordData): number {
@@ -95,7 +102,7 @@ export const indexedFile: VaultFile = {
     const held = found.value ?? null
     if (!held || 'next' in held) return { ok: true, r: held }
     try {
-      return { ok: true, r: { ...held, data: await textOf(held.data) } }
+      return { ok: true, r: { ...held, data: await fetched(held.data) } }
     } catch {
       return { ok: false, code: 'io' }
     }

@@ -3,7 +3,7 @@
  * read it at once. Only a large one is sealed by another thread, and stays bytes.
  */
 import { roomFor, type Piece } from '../../base/pieces.ts'
-import { now, since } from '../../base/time.ts'
+import { now, since, sleep } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { sealElsewhere } from '../keys/worker.ts'
 import { recordHead, recordText, sealRecord, withText } from '../record/record.ts'
@@ -27,6 +27,8 @@ export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean)
   const key = keys.vaultKey!
   const head = recordHead(asHex)
   return async () => {
+    // Whoever marked the change goes on first: handing megabytes to the thread is a task of its own.
+    await sleep(0)
     const bytes = await sealedElsewhere(key, inner)
     // With another key in force a newer record follows, and a lock wipes this one.
     if (!bytes && (keys.vaultKey !== key || run.locking)) throw new Error('no-vault-key')
