@@ -14,7 +14,7 @@ export { pruneForQuota } from './prune.ts'
 export { blobUrlFor } from './files/display.ts'
 export { cachedAddress, forgetFile, releaseBlobUrl, revokeAllBlobs } from './files/addresses.ts'
 export {
-  BLOB_CHUNK, blobFromStored, fileKeysState, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
+  BLOB_CHUNK, blobFromStored, fileKeysState, fileNames, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
   storeChunk, storeChunks, storeFile,
 } from './files/stored.ts'
 export { deleteOnceSaved, deletePrefix, idbDelFile } from './files/delete.ts'

@@ -1,5 +1,5 @@
 /** The picture that stands where letters would. Templates ask at every repaint; a picture that has to be read first brings one. */
-import { sleep } from '../../base/time.ts'
+import { sleep, whenIdle } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { avUrlFor, knownAddress } from './addresses.ts'
@@ -29,6 +29,7 @@ function pictureOf(id: string, mime = 'image/webp', whose: PeerKey | null): stri
 /** A window shows about as many. Hundreds at once would hold up every press for half a second. */
 const FIRST = 12
 const BESIDE = 4
+const IDLE_MS = 500
 const asked = new Map<string, { mime: string; whose: PeerKey | null }>()
 let opening: Promise<void> | undefined
 
@@ -47,7 +48,8 @@ async function openAsked(): Promise<void> {
       asked.delete(id)
     }))
     if (many === FIRST) show()
-    await sleep(0)
+    // Each one holds the page for a moment, and nobody looks at the others yet.
+    await new Promise<void>((goOn) => whenIdle(goOn, IDLE_MS))
   }
   show()
 }

@@ -6,6 +6,7 @@ import { markDirty } from '../../base/screens.ts'
 import { span } from '../../base/time.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
+import { fileNames } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { avIdbHas, avRepaint } from './stored.ts'
 
@@ -47,13 +48,13 @@ recordReplaced.on(() => void setTimeout(() => (state.myAvatar && state._avHere =
 export async function avBootCheck(): Promise<void> {
   startCheck()
   if (amSecondary()) return
+  const pictures = Object.entries(state.contacts).flatMap(([key, c]) => (c.avBlob ? [{ key, c, avBlob: c.avBlob }] : []))
+  // In one question: hundreds of them, right after a start, would keep the page from answering presses.
+  const there = pictures.length ? await fileNames() : undefined
+  if (!there) return
   let isMissing = false
-  for (const [key, c] of Object.entries(state.contacts)) {
-    const { avBlob } = c
-    if (!avBlob) continue
-    const found = await avIdbHas(avBlob)
-    if (found === null) return
-    if (found || state.contacts[key] !== c || c.avBlob !== avBlob) continue
+  for (const { key, c, avBlob } of pictures) {
+    if (there.has(avBlob) || state.contacts[key] !== c || c.avBlob !== avBlob) continue
     for (const field of ['avBlob', 'avTag', 'avMime'] as const) delete c[field]
     isMissing = true
   }

@@ -118,6 +118,13 @@ export async function loadFileWhole(id: string): Promise<Uint8Array | null> {
   return blob && new Uint8Array(await blob.arrayBuffer())
 }
 
+/** Of all that is kept; nothing when nobody can tell. */
+export async function fileNames(): Promise<Set<string> | undefined> {
+  if (restoring._blobRestoring > 0) return undefined
+  const keys = await idbKeysPrefix('')
+  return keys && !(restoring._blobRestoring > 0) ? new Set(keys) : undefined
+}
+
 /** "gone" only where the store answered and a part was missing; null when nobody can tell. */
 export async function fileKeysState(id: string | undefined, chunks = 0): Promise<'ok' | 'gone' | null> {
   if (!id || restoring._blobRestoring > 0) return null

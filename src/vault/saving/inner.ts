@@ -9,6 +9,7 @@ import { recordReplaced } from '../../state/news.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
 import { ports } from '../ports.ts'
+import { writeContact } from '../record/contact-fields.ts'
 import { isLabel, RECORD_FIELDS, type RecordField } from '../record/fields.ts'
 import { objectPieces, piecesText } from '../record/pieces.ts'
 import { isPlain } from '../record/record.ts'
@@ -33,6 +34,12 @@ export function innerPieces(): Piece[] {
   if (!state.account) throw new Error('no-account')
   return objectPieces(fields.map(([name, field]) => [name, field.json()]))
 }
+
+/** The same, one part after the other. */
+export const innerSteps = (): (() => unknown)[] => [
+  ...Object.entries(state.contacts).map(([peer, c]) => () => writeContact(peer, c, peer === state._relockSel)),
+  ...fields.map(([, field]) => () => field.json()),
+]
 
 /** Replaces the state by a stored one. An error leaves the old state as it was. */
 export const loadInner = (text: string): void => readInner(text)()
