@@ -3,6 +3,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
+import { whenIdle } from '../../base/time.ts'
 import { conversation, type Conversation } from '../../chats/index.ts'
 import { el, isFocusFree, isNarrow, showText } from '../../kit/index.view.ts'
 import { updateAppBadge } from '../../platform/index.ts'
@@ -46,17 +47,42 @@ export function renderContacts(): void {
   showText(el('lTitleText')!, TITLES[navTab] ?? 'nav.chats')
   // The layout follows it: which of the header's controls belong to this view.
   document.documentElement.dataset.navtab = navTab
-  const pin = el('savedPin')
-  if (pin) render(navTab === 'chats' ? savedHidden() ? savedMinRow() : savedRow() : nothing, pin)
-  const list = el('contacts')
-  if (list) render(navTab === 'more' ? renderMoreList() : navTab === 'calls' ? renderCallList() : chatList(), list)
+  if (openChat && left !== openChat) unseen = openChat
+  // On a phone the chat lies over them: a press on a row, and each new bubble, is on the screen before.
+  if (openChat && isNarrow()) paintRowsSoon()
+  else paintRows()
   paintTitle()
   // The first person to write changes what the empty pane beside the list suggests.
   if (!openChat) paintNoChat()
   renderNav()
   if (left && !openChat) focusRow(left)
+}
+
+const COVERED_MS = 300
+/** Was opened since the rows were last painted. */
+let unseen: ConversationKey | undefined
+let due = false
+function paintRowsSoon(): void {
+  if (due) return
+  due = true
+  whenIdle(() => {
+    if (!due) return
+    due = false
+    if (held) missed = true
+    else paintRows()
+  }, COVERED_MS)
+}
+
+function paintRows(): void {
+  due = false
+  const { navTab } = place
+  const pin = el('savedPin')
+  if (pin) render(navTab === 'chats' ? savedHidden() ? savedMinRow() : savedRow() : nothing, pin)
+  const list = el('contacts')
+  if (list) render(navTab === 'more' ? renderMoreList() : navTab === 'calls' ? renderCallList() : chatList(), list)
   // Somebody just added stands below those with whom something was said.
-  if (openChat && left !== openChat) rowOf(openChat)?.scrollIntoView({ block: 'nearest' })
+  if (unseen && unseen === openChat) rowOf(unseen)?.scrollIntoView({ block: 'nearest' })
+  unseen = undefined
 }
 
 /** Beside an open chat, and behind it on a phone, stands a list that has it. */

@@ -5,7 +5,7 @@
 import { device, isOurs } from '../../base/device.ts'
 import { withTimeout } from '../../base/time.ts'
 import { hdrOf, headerText, parseRecord, setHeader } from '../record/record.ts'
-import type { StoredRecord, VaultPick } from '../types.ts'
+import type { SealedRecord, StoredRecord, VaultPick } from '../types.ts'
 import { newLineage, sizeOf, type FileAnswer, type Gone, type StoredCopy } from './file.ts'
 import { saveTimes } from './stats.ts'
 import { tickets } from './tickets.ts'
@@ -21,6 +21,9 @@ const WIPED_LIFE = 'zelna_wiped'
 const FILE_READ_MS = 8000
 /** Of the five million characters that a browser grants, the rest is for the settings of this device. */
 const WEB_MAX = 4_900_000
+
+/** The text of this record is longer. */
+export const outgrowsWeb = ({ sealed, fmt }: SealedRecord<Uint8Array>): boolean => sealed.length * (fmt === 'b64' ? 4 / 3 : 2) > WEB_MAX
 
 /** What this run knows of the stored copies. */
 export const vaultCopy = {

@@ -1,6 +1,6 @@
 /**
- * The record under its key. A small one is text, and so is every one of a page that may go: other tabs and the next start
- * read it at once. Only a large one is sealed by another thread, and stays bytes.
+ * The record under its key. A small one is text: other tabs and the next start read it at once. A large one is sealed by another
+ * thread, unless the page may go, and what no key-value store takes stays bytes.
  */
 import { roomFor, type Piece } from '../../base/pieces.ts'
 import { now, since, sleep } from '../../base/time.ts'
@@ -8,8 +8,9 @@ import { run } from '../../state/run.ts'
 import { sealElsewhere } from '../keys/worker.ts'
 import { recordHead, recordText, sealRecord, withText } from '../record/record.ts'
 import { keys } from '../secrets.ts'
-import { vaultMoved } from './copies.ts'
+import { outgrowsWeb, vaultMoved } from './copies.ts'
 import type { RecordData } from './file.ts'
+import { tickets } from './tickets.ts'
 
 /** Of inner state. Sealing more takes long enough to be felt by whoever types. */
 const LARGE = 500_000
@@ -22,8 +23,12 @@ const SPARED_MOST_MS = 600_000
 let spared = { from: 0, ms: 0 }
 
 /** `atOnce`: the page may go, and nothing can wait for another thread. */
-export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean): string | (() => Promise<RecordData>) {
-  if (atOnce || roomFor(inner) < LARGE) return recordText(withText(sealRecord(inner, asHex)))
+export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean): RecordData | (() => Promise<RecordData>) {
+  if (atOnce || roomFor(inner) < LARGE) {
+    const record = sealRecord(inner, asHex)
+    // As text it would only cost the next start time: nobody but the file of a shell takes so long a one.
+    return outgrowsWeb(record) && !tickets.file.alone ? record : recordText(withText(record))
+  }
   const key = keys.vaultKey!
   const head = recordHead(asHex)
   return async () => {
