@@ -105,6 +105,17 @@ describe('saving', () => {
     expect(next.state.contacts['diary']!.messages[0]!.text).toHaveLength(1e6)
   })
 
+  it('leaves an account that outgrew that store on the disk when the page goes, and the next start opens it', async () => {
+    grow(5e6)
+    tab.vault.saveNow()
+    tab.vault.saveFlush()
+    expect(await tab.vault.vaultDurable()).toBe(true)
+    await chrome.kill()
+    const next = await chrome.open()
+    expect(await next.start()).toBe('loaded')
+    expect(next.state.contacts['diary']!.messages[0]!.text).toHaveLength(5e6)
+  })
+
   it('gives large accounts to the other thread again some time after that had failed, as after a night of the device', async () => {
     const start = vi.fn(() => Promise.reject(new Error('none')))
     tab.vault.plugWorker({ start, prepare() {}, core: () => null })
