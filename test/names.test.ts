@@ -58,3 +58,28 @@ test('Anna takes a name and closes her browser; Boris finds her by it, writes, a
   await anna.page.locator('#menuNicks', { hasText: '1' }).click()
   expect([await barriersOf(anna.page), await overflowOf(anna.page)]).toEqual([[], []])
 })
+
+test('of two who press in the same second one has the name, the other reads that it is taken, and everybody finds the same owner', { tags: ['long'] }, async () => {
+  const both = await Promise.all(['carla', 'dora'].map((name) => world.person(name, { size: PHONE })))
+  await Promise.all(both.map(async ({ page }) => {
+    await addressOf(page)
+    await take(page, 'one-of-two')
+  }))
+  const ends = await Promise.all(both.map(async ({ page }) => {
+    const won = page.locator('#mNick .seal')
+    const lost = page.locator('#nickSaid .warn')
+    await won.or(lost).first().waitFor({ timeout: 240_000 })
+    return (await won.isVisible()) ? 'has it' : lost.innerText()
+  }))
+  expect(ends.sort()).toEqual(['has it', 'Это имя только что заняли. Попробуйте другое.'])
+  const found = await Promise.all([world.person('erik'), world.person('finn')].map(async (coming) => {
+    const { page } = await coming
+    await addressOf(page)
+    await page.fill('#search', '@one-of-two')
+    await page.click('#searchName')
+    await page.locator('#mNameOpen .btn.primary', { hasText: 'Добавить' }).click()
+    await page.click('#chContact')
+    return page.locator('#mContact .mono').first().innerText()
+  }))
+  expect(found[0]).toBe(found[1])
+})

@@ -38,6 +38,8 @@ test('an account with anything to lose is never "empty"', () => {
   born(0)
   const person = (messages: unknown[]) => ({ messages }) as Contact
   state.contacts[SAVED_KEY] = person([])
+  // Every account gets it, for names to come.
+  state.nsVault = { nsMaster: 'ab' }
   expect(freshEmpty()).toBe(true)
   const held: (() => void)[] = [
     () => void (state.contacts[SAVED_KEY] = person([{}])),

@@ -23,11 +23,15 @@ export function acctAged(legacy: boolean): boolean {
   return born ? ageNow() - born >= DAY_MS : legacy
 }
 
+/** Written for every account that can have names: nothing hangs on it while there are none. */
+const NAMES_GROUND = ['nsMaster', 'nsPins', 'nsIdx', 'stemRoutes']
+
 /** Nothing would be lost with it: no person, no note, no invite, no name and no money. */
 export function freshEmpty(): boolean {
   const { contacts, invites, channels, groups, nsVault } = state
   return acctBorn() > 0
-    && [invites, channels, groups, nsVault].every((held) => Object.keys(held).length === 0)
+    && [invites, channels, groups].every((held) => Object.keys(held).length === 0)
+    && Object.keys(nsVault).every((field) => NAMES_GROUND.includes(field))
     && Object.entries(contacts).every(([key, contact]) => key === SAVED_KEY && contact.messages.length === 0)
 }
 

@@ -5,6 +5,7 @@ import { plugIndexedDB } from '../../base/indexed.ts'
 import { account_new, account_sign } from '../../core/index.ts'
 import { acquainted } from '../../core/people.fixture.ts'
 import { joinRecord } from '../../names/index.ts'
+import type { NamesRecord } from '../../names/types.ts'
 import { ownedLabels } from '../../net/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
@@ -33,8 +34,12 @@ let bundle: string
 let disk: IDBFactory
 let settings: TextStore
 
-/** What names keep in the record: without it the account could never prove that they are its own. */
-const NAMES = { nsMaster: 'ab'.repeat(32), ns: { names: [{ ref: '@anna' }] } }
+/** All that names and money keep in the record: without it the account could never prove that they are its own. */
+const NAMES: Required<NamesRecord> = {
+  nsMaster: 'ab'.repeat(32), ns: { v: 1, next: 1, names: [] }, nsNotes: [1], nsWallet2: { notes: [2] }, nsW2Hist: false, nsW2Hide: true,
+  nsPins: { '@boris': { op: 'ab', at: 1, seen: 1 } }, nsQueue: [3], nsIdx: [4], nsTicket: [5], stemRoutes: { at: 1, keys: [] }, siteMaster: 'cd'.repeat(32),
+  siteLogin: { a: 1 },
+}
 beforeAll(async () => {
   joinRecord()
   await startHouse()

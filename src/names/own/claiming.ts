@@ -7,6 +7,7 @@ import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { ed25519Verify } from '../../core/index.ts'
 import { digest, rowId, standingOf, type Proven } from '../../registry/index.ts'
+import type { nsIdb } from '../../store/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/names/index.ts'
 import type { Ground, OwnName, Reason } from '../types.ts'
@@ -44,6 +45,8 @@ export interface Disk {
   saveAhead(): Promise<boolean>
   /** The own address, as a profile may show it. */
   address(): string
+  /** Does not go with the account. */
+  store: Pick<typeof nsIdb, 'keys' | 'get' | 'put'>
 }
 
 /** Of one claim, in this run. */

@@ -2,15 +2,17 @@
 import { enc, hex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { myCardText } from '../../contacts/index.ts'
-import { addr_canon_contact, randomBytes } from '../../core/index.ts'
+import { addr_canon_contact } from '../../core/index.ts'
 import { canRenew, parseName, tierOf } from '../../registry/index.ts'
 import { recordReplaced } from '../../state/news.ts'
+import { nsIdb } from '../../store/index.ts'
 import { job, may, saveAhead } from '../../vault/index.ts'
 import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
 import { Claiming, type Disk } from './claiming.ts'
 import { stateOf } from './held.ts'
 import { newQueue } from './queue.ts'
 import { askToWrite, Requests } from './requests.ts'
+import { Restore } from './restore.ts'
 import { Upkeep } from './upkeep.ts'
 import { changeName, changeOwn, findOwn, keepMaster, ownRecord, readMaster, removeName, seconds, type KeptName } from './record.ts'
 import { FREE } from './sealing.ts'
@@ -20,6 +22,7 @@ export type { Disk } from './claiming.ts'
 const realDisk: Disk = {
   saveAhead: () => saveAhead('names'),
   address: () => addr_canon_contact(myCardText()),
+  store: nsIdb,
 }
 
 const OK: Done = { ok: true }
@@ -37,12 +40,14 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
   const claiming = new Claiming(ground, disk)
   const upkeep = new Upkeep(ground, disk)
   const requests = new Requests(ground, disk)
-  /** Looked at, and not taken yet. The secret of an account without one is only kept by the press. */
-  let looked: { label: string; master: Uint8Array } | undefined
+  const restore = new Restore(ground, disk)
+  /** Looked at, and not taken yet. */
+  let looked: string | undefined
   let ended = false
 
   const claims = job({ name: 'claims of names', needs: 'publish', due: () => (ended ? [] : claiming.due()), run: (ref, goesOn) => claiming.step(ref, goesOn) })
   job({ name: 'requests by names', needs: 'fetch', due: () => (ended ? [] : requests.due()), run: (item) => requests.step(item) })
+  job({ name: 'names to find again', needs: 'publish', due: () => (ended ? [] : restore.due()), run: (item) => restore.step(item) })
   job({ name: 'own names', needs: 'publish', due: () => (ended ? [] : upkeep.due()), run: (ref) => upkeep.step(ref) })
   const unfollow = recordReplaced.on(() => ground.moved())
 
@@ -92,7 +97,8 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
   }
 
   return {
-    names: () => ownRecord()?.names.map(shown) ?? [],
+    // What was found again is shown once it is proven.
+    names: () => ownRecord()?.names.filter(({ unsure, held }) => held || !unsure).map(shown) ?? [],
     prepared() {
       const { prepared } = claiming
       return prepared && { pct: prepared.progress.pct }
@@ -103,6 +109,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       if (!label) return { err: 'bad' }
       const err = obstacle(label)
       if (err) return { err }
+      if (!(await restore.mayGiveKeys())) return { err: 'restoring' }
       let name: KeptName
       try {
         name = await blank(label, reach)
@@ -112,7 +119,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       }
       const known = findOwn(name.ref)
       if (known && !known.lost) return OK
-      if (!keepMaster(looked?.label === label ? looked.master : undefined)) return { err: 'readonly' }
+      if (!keepMaster()) return { err: 'readonly' }
       const isKept = removeName(name.ref) && changeOwn((own) => {
         own.names = [...own.names, name]
         // Read again: another name may have been taken since.
@@ -122,6 +129,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
         removeName(name.ref)
         return { err: isKept ? 'save' : 'readonly' }
       }
+      await restore.note()
       looked = undefined
       requests.open(name.ref)
       ground.moved()
@@ -145,16 +153,13 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     },
 
     prepare(text) {
-      const label = text && readLabel(text)
-      if (!label || label !== looked?.label) {
-        claiming.unprepare()
-        looked = undefined
-      }
-      const isFree = label && !looked && !obstacle(label) && ground.chain.network === 'ready' && !ownRecord()!.names.some(({ claim }) => claim)
-      if (!isFree) return
-      const held = readMaster()
-      const mine = looked = { label, master: typeof held === 'string' ? randomBytes(32) : held }
-      void blank(label, 'accept').then((name) => looked === mine && claiming.prepare(name, mine.master), () => {})
+      const label = text ? readLabel(text) : undefined
+      if (label && label === looked) return
+      claiming.unprepare()
+      looked = label
+      const master = readMaster()
+      const mayWork = label && typeof master !== 'string' && !obstacle(label) && ground.chain.network === 'ready' && !ownRecord()!.names.some(({ claim }) => claim)
+      if (mayWork) void blank(label, 'accept').then((name) => looked === label && claiming.prepare(name, master), () => {})
     },
 
     async renew(ref) {
@@ -182,7 +187,6 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       unfollow()
       claiming.end()
       upkeep.end()
-      looked?.master.fill(0)
     },
   }
 }

@@ -28,7 +28,14 @@ const disk = {
     return !diskFails
   },
   address: () => 'an address',
+  store: {
+    keys: async () => storeAnswers ? [...store.keys()] : null,
+    get: async (key: string) => store.get(key) ?? null,
+    put: async (key: string, bytes: Uint8Array) => !!store.set(key, bytes),
+  },
 }
+const store = new Map<string, Uint8Array>()
+let storeAnswers = true
 let registry: TestRegistry
 let own: Own
 let beat: ReturnType<typeof setInterval>
@@ -63,6 +70,8 @@ beforeEach(() => {
   clearRun()
   stored = '{}'
   diskFails = false
+  storeAnswers = true
+  store.clear()
   registry = new TestRegistry()
   start()
   beat = setInterval(lookAtJobs, 2000)
@@ -226,6 +235,47 @@ describe('an own name', () => {
     expect(await own.renew!('@annabel')).toEqual({ ok: true })
     await pass(DAY)
     expect(annabel()!.state).toBe('lease')
+  })
+})
+
+describe('an account that came from a file', () => {
+  beforeEach(async () => {
+    await pass(3)
+  })
+
+  test('finds names that its copy did not know, with their profiles, and gives none of their keys away', async () => {
+    const copy = stored
+    await register()
+    await register('bernhard')
+    await pass(90)
+    await own.setAbout!('@bernhard', 'Bernhard, of course')
+    await pass(90_000)
+    expect(own.names().map(({ state }) => state)).toEqual(['lease', 'lease'])
+    const keys = ownRecord()!.names.map(({ key }) => key)
+
+    own.wipe()
+    store.clear()
+    stored = copy
+    start()
+    expect([own.names(), await register('too-early')]).toEqual([[], { err: 'restoring' }])
+    await pass(600)
+    expect(own.names().map(({ label, state, about }) => [label, state, about]).sort())
+      .toEqual([['annabel', 'lease', ''], ['bernhard', 'lease', 'Bernhard, of course']])
+    expect(await register('third-one')).toEqual({ ok: true })
+    expect(keys).not.toContain(findOwn('@third-one')!.key)
+  })
+
+  test('is only taken for one when the device’s own store says so', async () => {
+    await register()
+    await pass(90)
+    own.wipe()
+    storeAnswers = false
+    start()
+    await pass(60)
+    expect(ownRecord()!.restore).toBeUndefined()
+    storeAnswers = true
+    await pass(60)
+    expect(ownRecord()!.restore).toBeUndefined()
   })
 })
 

@@ -1,7 +1,7 @@
 /** What a username says of its owner. */
-import { sealRecord, T0, type Payload } from '../../registry/index.ts'
+import { sealRecord, T0, type Payload, type RequestCap } from '../../registry/index.ts'
 import { asWriter } from './keys.ts'
-import { capOf } from './queue.ts'
+import { capOf, epochOf } from './queue.ts'
 import { blindOf, type KeptName } from './record.ts'
 
 export const NICK = 2
@@ -23,4 +23,14 @@ export function sealProfile(master: Uint8Array, name: KeptName, serial: number, 
   const { index, recordKey } = blindOf(name)
   return asWriter(master, name, (writer) => sealRecord(
     { index, class: NICK, serial, lane: LANE_PLACE, revision: name.revision, slot: at - T0 }, recordKey, payload, writer))
+}
+
+/** What a name that was found again says already. Its queue goes on: another would lose what is on its way. */
+export function recall(name: KeptName, master: Uint8Array, payload: Payload | undefined): void {
+  name.revision = 1
+  const { about, mode, intro } = payload?.profile ?? {}
+  if (typeof about === 'string') name.about = about
+  name.reach = mode === MODE.addr ? 'addr' : mode === MODE.ignore ? 'ignore' : 'accept'
+  const epoch = epochOf(master, name, intro)
+  if (epoch !== undefined) name.queue = { epoch, until: (intro as RequestCap).not_after + T0 }
 }

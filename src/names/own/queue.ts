@@ -27,3 +27,16 @@ export function capOf(master: Uint8Array, name: KeptName): RequestCap | undefine
   wipe(keys)
   return keys.cap
 }
+
+const MOST_EPOCHS = 32
+
+/** Which queue of this name a profile shows. */
+export function epochOf(master: Uint8Array, name: Pick<KeptName, 'key'>, cap: unknown): number | undefined {
+  const { drain_pk } = (cap ?? {}) as Partial<RequestCap>
+  for (let epoch = 0; drain_pk && epoch < MOST_EPOCHS; epoch++) {
+    const keys = keysOf(master, name, { epoch })
+    wipe(keys)
+    if (keys.cap.drain_pk === drain_pk) return epoch
+  }
+  return undefined
+}

@@ -109,8 +109,13 @@ export interface OwnRecord {
   queues?: KeptQueue[]
   /** The one that the profile shows. */
   main?: string
-  /** Counts the writes that something left behind: an older copy of the record is told by it. */
-  generation?: number
+  /** While the account's names are looked for, and how many were found. `at`: when the pass begins. */
+  restore?: KeptRestore
+}
+export interface KeptRestore {
+  pass: 'scan' | 'cross' | 'day'
+  at: number
+  found: number
 }
 
 const isOwn = (stored: unknown): stored is OwnRecord => {

@@ -2,7 +2,7 @@
  * For tests: a registry in this process, on the test's clock. Its relays check, open and certify as real ones do; there are no
  * sockets between, so a test may stop everything at any moment.
  */
-import { bytesEq, gConcat, hex } from '../../base/bytes.ts'
+import { bytesEq, gConcat, hex, unhex } from '../../base/bytes.ts'
 import { now, sleep } from '../../base/time.ts'
 import { ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../core/index.ts'
 import {
@@ -12,7 +12,7 @@ import {
 } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import {
-  CLAIM_REFUSAL, CODE, decodeWhole, ENTRY, header, lookupAnswer, nameRecord, nameState, query, readBody, readEntry, receipt, type Header, type NameState, type Row,
+  CLAIM_REFUSAL, CODE, decodeWhole, ENTRY, header, lookupAnswer, nameRecord, nameState, ownersAnswer, query, readBody, readEntry, receipt, type Header, type NameState, type Row,
 } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
 
@@ -85,7 +85,11 @@ export class TestRegistry {
       },
       road: {
         entry: () => Promise.reject(new Error('not here')),
-        call: () => Promise.reject(new Error('not here')),
+        call: async (asked, { to = hex(rowId(this.relays[Math.floor(Math.random() * this.relays.length)]!.row)) } = {}) => {
+          await sleep(300)
+          this.asked.add(to)
+          return { from: to, answer: this.reply(typeof asked === 'function' ? asked(to) : asked) }
+        },
         receivers: async () => this.relays.slice(3).map(({ row }) => hex(rowId(row))),
         push: async (thing, { to }) => {
           await sleep(400)
@@ -94,6 +98,18 @@ export class TestRegistry {
         },
       },
     }
+  }
+
+  /** Relays that answered questions. */
+  readonly asked = new Set<Hex>()
+
+  reply(asked: Uint8Array): Uint8Array {
+    const question = decode(query, asked)
+    if (question.kind !== 'Owners') throw new Error(`not here: ${question.kind}`)
+    const after = hex(question.after)
+    const rows = [...this.names].map(([id, { state: { ownerKeyHash, hint } }]) => ({ ownerKeyHash, mapKey: unhex(id), hint }))
+      .map((row) => ({ row, place: hex(row.ownerKeyHash) + hex(row.mapKey) })).filter(({ place }) => place > after).sort((a, b) => (a.place < b.place ? -1 : 1))
+    return encode(ownersAnswer, { bits: 0, more: rows.length > 1 ? 1 : 0, rows: rows.slice(0, 1).map(({ row }) => row) })
   }
 
   take(to: Hex, thing: Uint8Array): Uint8Array {
@@ -207,7 +223,7 @@ export class TestRegistry {
     this.#tree.set(new Map([[Number.parseInt(id.slice(0, 4), 16), this.#bucket(id.slice(0, 4))]]))
   }
   #leaf(id: Hex) {
-    return { mapKey: Uint8Array.from(id.match(/../g)!, (pair) => Number.parseInt(pair, 16)), hash: stateHash(encode(nameState, this.names.get(id)!.state)) }
+    return { mapKey: unhex(id), hash: stateHash(encode(nameState, this.names.get(id)!.state)) }
   }
 
   answer(key: Uint8Array): Uint8Array {

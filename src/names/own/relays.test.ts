@@ -4,6 +4,7 @@ import type { Network } from '../../../relay/names/network.fixture.ts'
 import { useLanguage } from '../../base/text.ts'
 import { freshClient, friend } from '../../contacts/people.fixture.ts'
 import { state } from '../../state/state.ts'
+import { nsIdb } from '../../store/index.ts'
 import { lookAtJobs } from '../../vault/index.ts'
 import type { Own } from '../types.ts'
 import { beginOwn } from './index.ts'
@@ -26,7 +27,7 @@ beforeAll(async () => {
   state.nsVault = {}
   anna = await connectNames(network, [0, 1, 2])
   address = friend().card()
-  own = beginOwn({ road: anna.registry.road, chain: anna.registry, work: pageWork(100), moved() {} }, { saveAhead: async () => true, address: () => address })
+  own = beginOwn({ road: anna.registry.road, chain: anna.registry, work: pageWork(100), moved() {} }, { saveAhead: async () => true, address: () => address, store: nsIdb })
   beat = setInterval(lookAtJobs, 50)
 })
 afterAll(async () => {

@@ -56,14 +56,14 @@ export class Requests {
 
   /** Names that need another queue, then queues whose time has come; never two close together. */
   *due(): Iterable<string> {
-    for (const name of ownNames()) if (this.#isOld(name)) yield name.ref
+    for (const name of ownNames()) if (this.#isOld(name) || this.#isForgotten(name)) yield name.ref
     if (now() < this.#apartUntil) return
     const ready = (ownRecord()?.queues ?? []).filter(({ next }) => next <= seconds())
     if (ready.length) yield 'drain'
   }
 
   async step(item: string): Promise<void> {
-    if (item !== 'drain') return this.#renew(item)
+    if (item !== 'drain') return this.#isOld(findOwn(item)!) ? this.#renew(item) : this.open(item)
     changeOwn((own) => void (own.queues = own.queues?.filter(({ until = Infinity }) => until > seconds())))
     const ready = (ownRecord()?.queues ?? []).filter(({ next }) => next <= seconds())
     const queue = ready[Math.floor(world.random() * ready.length)]
@@ -72,6 +72,11 @@ export class Requests {
 
   #isOld({ held, claim, reach, queue }: KeptName): boolean {
     return reach === 'accept' && (!!held || !!claim) && (!queue || queue.until - ROTATE_S < seconds())
+  }
+
+  /** It is shown, and nobody empties it: the name was found again. */
+  #isForgotten({ ref, held, queue }: KeptName): boolean {
+    return !!held && !!queue && !ownRecord()!.queues?.some((one) => one.ref === ref && one.epoch === queue.epoch)
   }
 
   #renew(ref: string): void {

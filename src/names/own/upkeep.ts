@@ -6,15 +6,15 @@ import { bytesEq, unhex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { world } from '../../net/index.ts'
-import { canRenew, mapKey, releaseAt, renewableFrom, slotsFrom, standingOf, T0 } from '../../registry/index.ts'
+import { canRenew, mapKey, openPayload, releaseAt, renewableFrom, slotsFrom, standingOf, T0 } from '../../registry/index.ts'
 import { decodeWhole, ENTRY, nameRecord, query } from '../../wire/names/index.ts'
 import { encode } from '../../wire/index.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { ownerOf, take } from './held.ts'
 import { asWriter } from './keys.ts'
-import { sealProfile } from './profile.ts'
-import { blindOf, changeName, findOwn, ownNames, readMaster, type KeptName, type Sent } from './record.ts'
+import { recall, sealProfile } from './profile.ts'
+import { blindOf, changeName, findOwn, ownNames, readMaster, removeName, type KeptName, type Sent } from './record.ts'
 import { CERTIFICATE_S, FREE } from './sealing.ts'
 import { submit } from './submit.ts'
 
@@ -115,13 +115,18 @@ export class Upkeep {
     const name = findOwn(ref)
     if (!name) return
     if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
-      const shown = records[0] && decodeWhole(nameRecord, records[0]).revision
+      const record = records[0] && decodeWhole(nameRecord, records[0])
       changeName(ref, (name) => {
         take(name, state, slot)
-        if (shown !== undefined) name.seen = shown
+        if (!name.revision) recall(name, master, record && openPayload(record, unhex(name.recordKey)))
+        if (!record) return
+        name.seen = record.revision
         // Another device, or a later copy of this record, has changed the profile.
-        if (shown !== undefined && shown > name.revision) name.revision = shown + 1
+        if (record.revision > name.revision) name.revision = record.revision + 1
       })
+    } else if (!name.revision) {
+      // The index of owners knew it, the registry does not any more.
+      removeName(ref)
     } else {
       changeName(ref, (name) => {
         name.lost = name.held && slot < releaseAt(name.held.leaseUntil) ? 'taken' : 'expired'
@@ -129,7 +134,7 @@ export class Upkeep {
         delete name.unsure
       })
     }
-    const { certificate, renewal } = findOwn(ref)!
+    const { certificate, renewal } = findOwn(ref) ?? {}
     plan.lookAt = now() + (certificate || renewal ? LOOK_SOON_S : LOOK_S + expo(HOUR)) * 1000
     this.#ground.moved()
   }

@@ -1,0 +1,224 @@
+/**
+ * Finds the account's names again. A record that came from a file or another device may not know all of them, nor which keys were
+ * given away since. The registry's index of owners tells, read so widely that nobody learns whose names are looked for. Until it
+ * was read once no name can be taken: its key might serve a second one.
+ */
+import { dec, enc, gConcat, hex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
+import { ZONE_NICK } from '../../core/index.ts'
+import { world } from '../../net/index.ts'
+import { digest, mapKey, openHint, ownerKey, ownerSeed, type Hint } from '../../registry/index.ts'
+import { encode } from '../../wire/index.ts'
+import { decodeWhole, ownersAnswer, query } from '../../wire/names/index.ts'
+import type { Ground } from '../types.ts'
+import type { Disk } from './claiming.ts'
+import { changeOwn, findOwn, keepMaster, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
+import { FREE } from './sealing.ts'
+
+type Hex = string
+
+const DAY = 86_400
+/** What this device last knew of the account, beside the record. */
+const MIRROR = 'vg'
+const ROWS = 371
+/** Up to so many pages the whole index is read. */
+const FULL_PAGES = 32
+const BUCKET = 128
+const LEAST_BUCKETS = 4
+const DECOYS = 0x1000_0000
+const MOST_DECOYS = 16
+/** Keys beyond the last known one that may have been given away. */
+const AHEAD = 64
+/** The index may have shrunk since the proven block: names end. */
+const SLACK = 4
+/** Two devices with one backup must not choose the same next key. */
+const JUMP = 32
+const GAP_S = 60
+const CROSS_PAGES = 4
+const MOST_LIES = 10
+
+interface Mirror {
+  mh: Hex
+  vg: number
+}
+
+interface Bucket {
+  bits: number
+  prefix: number
+}
+
+export class Restore {
+  readonly #ground: Ground
+  readonly #disk: Disk
+  #isChecked = false
+  /** Buckets of this pass that are still to be read. */
+  #left: Bucket[] | undefined
+  #pages = 0
+  #dueAt = 0
+
+  constructor(ground: Ground, disk: Disk) {
+    this.#ground = ground
+    this.#disk = disk
+  }
+
+  /** Until then a new name might get a key that another one has. */
+  async mayGiveKeys(): Promise<boolean> {
+    if (!this.#isChecked) await this.#checkOnce().catch(() => {})
+    return this.#isChecked && ownRecord()?.restore?.pass !== 'scan'
+  }
+
+  *due(): Iterable<string> {
+    if (!this.#isChecked) yield 'check'
+    else if (now() >= this.#dueAt && this.#passOf()) yield 'read'
+  }
+  #passOf(): KeptRestore | undefined {
+    const restore = ownRecord()?.restore
+    return restore && restore.at <= seconds() ? restore : undefined
+  }
+
+  step = (item: string): Promise<void> => (item === 'check' ? this.#checkOnce() : this.#read())
+  #checking: Promise<void> | undefined
+  #checkOnce(): Promise<void> {
+    return (this.#checking ??= this.#check().finally(() => (this.#checking = undefined)))
+  }
+
+  // ── Whether it is needed ───────────────────────────────────────────────────────────────────────────────────────
+
+  /** A store that does not answer is not an empty one: then this fails, and is tried again. */
+  async #check(): Promise<void> {
+    const names = await this.#disk.store.keys(MIRROR)
+    if (!names) throw new Error('the store of names does not answer')
+    const hadMaster = readMaster() !== 'none'
+    // Made before the first name, so that every copy of the account carries it.
+    const master = keepMaster()
+    const own = ownRecord()
+    if (!master || !own) return void (this.#isChecked = true)
+    const stored = names.includes(MIRROR) ? await this.#disk.store.get(MIRROR) : null
+    const mirror = stored && readMirror(stored)
+    const isOurs = mirror && mirror.mh === markOf(master)
+    if (hadMaster && (!isOurs || mirror.vg > own.next)) {
+      changeOwn((own) => {
+        own.restore ??= { pass: 'scan', at: 0, found: 0 }
+        if (isOurs) own.next = Math.max(own.next, mirror.vg)
+        for (const name of own.names) if (name.held) name.unsure = true
+      })
+    }
+    if (await this.#disk.saveAhead()) await this.note()
+    this.#isChecked = true
+    this.#ground.moved()
+  }
+
+  /** Behind every save that gave a key away. */
+  async note(): Promise<void> {
+    const master = readMaster()
+    if (typeof master === 'string') return
+    await this.#disk.store.put(MIRROR, enc(JSON.stringify({ mh: markOf(master), vg: ownRecord()?.next ?? 0 } satisfies Mirror)))
+  }
+
+  // ── Reading ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  async #read(): Promise<void> {
+    const master = readMaster()
+    if (typeof master === 'string') return
+    this.#dueAt = now() + GAP_S * 1000
+    if (!(await this.#ground.chain.prove())) return
+    this.#left ??= this.#plan(master)
+    const bucket = this.#left[0]
+    if (bucket) {
+      await this.#readBucket(bucket, master)
+      this.#left = this.#left.slice(1)
+    }
+    if (!this.#left.length) this.#endPass()
+    // Each bucket leaves at its own time.
+    this.#dueAt = this.#left?.length ? now() - Math.log(1 - world.random() * 0.999) * GAP_S * 1000 : 0
+    this.#ground.moved()
+  }
+
+  #plan(master: Uint8Array): Bucket[] {
+    const count = this.#ground.chain.trust.block.names
+    this.#pages = 0
+    if (count <= FULL_PAGES * ROWS) return [{ bits: 0, prefix: 0 }]
+    let bits = 1
+    while (bits < 16 && count >= BUCKET * 2 ** (bits + 1)) bits++
+    const prefixOf = (index: number): number => {
+      const { hash, seed } = ownerKey(ownerSeed(master, index, 0))
+      seed.fill(0)
+      return ((hash[0]! * 256 + hash[1]!) >>> (16 - bits)) << (16 - bits)
+    }
+    const prefixes = new Set(Array.from({ length: ownRecord()!.next + AHEAD }, (_, index) => prefixOf(index)))
+    for (let i = 0; prefixes.size < LEAST_BUCKETS && i < MOST_DECOYS; i++) prefixes.add(prefixOf(DECOYS + i))
+    return [...prefixes].sort(() => world.random() - 0.5).map((prefix) => ({ bits, prefix }))
+  }
+
+  /** All pages of one relay. One that shows far too few hides some, and another is asked. */
+  async #readBucket({ bits, prefix }: Bucket, master: Uint8Array): Promise<void> {
+    const liars: Hex[] = []
+    for (let lies = 0; lies < MOST_LIES; lies++) {
+      let after = new Uint8Array(0)
+      let relay: Hex | undefined
+      let rows = 0
+      for (let more = true; more;) {
+        const { answer, from } = await this.#ground.road.call(encode(query, { kind: 'Owners', bits, prefix, after }), relay ? { to: relay } : { avoid: liars })
+        if (answer.length === 2) throw new Error(`the index of owners was refused: ${answer[1]}`)
+        const page = decodeWhole(ownersAnswer, answer)
+        relay = from
+        rows += page.rows.length
+        this.#pages++
+        for (const row of page.rows) {
+          const hint = openHint(master, row.mapKey, row.ownerKeyHash, row.hint)
+          if (hint) await this.#found(hint, row.mapKey, row.ownerKeyHash, master)
+        }
+        const last = page.rows.at(-1)
+        more = !!page.more && !!last
+        if (last) after = gConcat(last.ownerKeyHash, last.mapKey) as Uint8Array<ArrayBuffer>
+      }
+      if (rows >= Math.floor(this.#ground.chain.trust.block.names / 2 ** bits / SLACK)) return
+      liars.push(relay!)
+    }
+  }
+
+  /** Believed once a proven lookup shows it. */
+  async #found({ zone, label, index, generation }: Hint, place: Uint8Array, owner: Uint8Array, master: Uint8Array): Promise<void> {
+    if (zone !== ZONE_NICK || generation !== 0) return
+    const ref = `@${label}`
+    const { index: blinded, recordKey } = await this.#ground.work.blind(ref)
+    const { hash, seed } = ownerKey(ownerSeed(master, index, 0))
+    seed.fill(0)
+    if (hex(hash) !== hex(owner) || hex(mapKey(blinded, FREE)) !== hex(place)) return
+    changeOwn((own) => {
+      own.next = Math.max(own.next, index + 1)
+      const known = findOwn(ref)
+      if (known && !known.lost) return
+      own.names = [...own.names.filter((name) => name !== known), {
+        ref, label, zone: 'nick', key: index, at: seconds(), index: hex(blinded), recordKey: hex(recordKey), reach: 'accept', about: '', autoRenew: true,
+        revision: 0, unsure: true,
+      }]
+      own.restore!.found++
+    })
+  }
+
+  #endPass(): void {
+    const isCheap = this.#pages <= CROSS_PAGES
+    this.#left = undefined
+    changeOwn((own) => {
+      const { pass } = own.restore!
+      if (pass === 'scan') own.next += Math.floor(world.random() * JUMP)
+      // Read once more by another relay where that costs little, and on the next day for what the other device sent late.
+      if (pass === 'day') delete own.restore
+      else if (pass === 'scan' && isCheap) own.restore!.pass = 'cross'
+      else Object.assign(own.restore!, { pass: 'day', at: Math.ceil(seconds() / DAY) * DAY + Math.floor(world.random() * 7200) })
+    })
+  }
+}
+
+const markOf = (master: Uint8Array): Hex => hex(digest('mirror', master).subarray(0, 8))
+
+function readMirror(stored: Uint8Array): Mirror | undefined {
+  try {
+    const { mh, vg } = JSON.parse(dec(stored)) as Mirror
+    return typeof mh === 'string' && Number.isSafeInteger(vg) ? { mh, vg } : undefined
+  } catch {
+    return undefined
+  }
+}
+
