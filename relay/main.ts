@@ -1,9 +1,9 @@
 /** Starts a relay from the command line. The one line on the standard output is what clients need to know of it. */
 import { readFile } from 'node:fs/promises'
 import { parseArgs } from 'node:util'
-import { follow, startRelay, type RelayOptions } from './index.ts'
+import { follow, introduce, startRelay, type RelayOptions } from './index.ts'
 
-const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--config FILE]
+const USAGE = `Usage: relay [--vote] [--data FOLDER] [--port PORT] [--name HOST] [--config FILE]
 
   --data    folder of the key and the store, ./data without it
   --port    9099 without it
@@ -14,10 +14,12 @@ const USAGE = `Usage: relay [--data FOLDER] [--port PORT] [--name HOST] [--confi
   --genesis  file that the network's registry of names begins with, the same for all of its relays
   --releases  folder with a release of the installed clients, to hand out
   --wake    address of a notifier, which gets the tag of whoever has new mail by POST
+  --vote    starts nothing: prints what a registry of names begins with, a line for the one who founds it
+  --operator  with --vote, a word for whoever runs this relay, the same for all of theirs; the host without it
   --config  JSON file with any of these and with limits
   --cert, --key  certificate and key files, to serve wss itself`
 
-const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'links', 'genesis', 'releases', 'wake', 'limits'] as const
+const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'links', 'genesis', 'operator', 'releases', 'wake', 'limits'] as const
 
 interface Config {
   data?: string
@@ -29,18 +31,19 @@ interface Config {
   proxy?: boolean
   links?: string
   genesis?: string
+  operator?: string
   releases?: string
   wake?: string
   limits?: RelayOptions['limits']
 }
 
-async function settings(): Promise<Config & { help?: boolean }> {
+async function settings(): Promise<Config & { help?: boolean; vote?: boolean }> {
   const text = { type: 'string' } as const
   const { values } = parseArgs({
     options: {
       data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, links: text, genesis: text,
-      releases: text, wake: text,
-      proxy: { type: 'boolean' }, help: { type: 'boolean', short: 'h' },
+      operator: text, releases: text, wake: text,
+      proxy: { type: 'boolean' }, vote: { type: 'boolean' }, help: { type: 'boolean', short: 'h' },
     },
   })
   const { config, ...given } = values
@@ -56,7 +59,7 @@ const defined = <T extends object>(of: T): Partial<T> =>
   Object.fromEntries(Object.entries(of).filter(([, value]) => value !== undefined)) as Partial<T>
 
 async function main(): Promise<void> {
-  const { help, cert, key, port, links, genesis, ...options } = await settings()
+  const { help, vote, cert, key, port, links, genesis, operator, ...options } = await settings()
   if (help) return console.log(USAGE)
   if (!cert !== !key) throw new Error('a certificate needs its key file beside it: give both --cert and --key')
   if (!/^\d{1,5}$/.test(String(port))) throw new Error(`"${port}" is no port`)
@@ -67,6 +70,7 @@ async function main(): Promise<void> {
     log('Without --proxy everybody who comes through the proxy counts as this machine, and no address is held to its share.')
   }
 
+  if (vote) return console.log(await introduce({ ...options, port: Number(port), tls, operator, log }))
   const relay = await startRelay({ ...options, port: Number(port), tls, log })
   console.log(relay.line)
   await follow({ links, genesis }, relay, log)

@@ -236,7 +236,7 @@ async function serve(
 
 const isLocal = (name = 'localhost'): boolean => /^(127\.[\d.]+|(.+\.)?localhost)$/.test(name)
 
-function lineOf(name: string, port: number | undefined, isTls: boolean, key: Uint8Array): string {
+export function lineOf(name: string, port: number | undefined, isTls: boolean, key: Uint8Array): string {
   const address = name.includes('://') ? name : `${isTls ? 'wss' : 'ws'}://${name}${port === undefined ? '' : `:${port}`}`
   return `${address}?key=${hex(key)}`
 }

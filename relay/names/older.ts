@@ -1,10 +1,10 @@
 /** A network that lost its signers begins anew, and keeps the names and the money that it had. */
-import { access } from 'node:fs/promises'
+import { access, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { bytesEq, enc, hex } from '../../src/base/bytes.ts'
 import { readGenesis } from '../../src/registry/index.ts'
-import { decode } from '../../src/wire/index.ts'
-import { header } from '../../src/wire/names/index.ts'
+import { decode, encode } from '../../src/wire/index.ts'
+import { header, type Header } from '../../src/wire/names/index.ts'
 import { recordKey, Store, type Change } from '../store.ts'
 import { head } from './messages.ts'
 
@@ -35,4 +35,19 @@ export async function inherit(to: Store, folder: string, genesis: Uint8Array): P
   } finally {
     await from.close()
   }
+}
+
+/** The last line that signers stood behind in any registry of this relay, which has to be stopped. */
+export async function newestBlock(folder: string): Promise<Uint8Array> {
+  const blocks: Header[] = []
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!/^[0-9a-f]{16}$/.test(name)) continue
+    const store = await Store.open(join(folder, name))
+    const known = store.get(recordKey('h'))
+    if (known) blocks.push(decode(head, known).header)
+    await store.close()
+  }
+  const newest = blocks.sort((a, b) => b.slot - a.slot)[0]
+  if (!newest) throw new Error(`${folder} holds no registry of names`)
+  return encode(header, newest)
 }
