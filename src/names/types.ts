@@ -2,6 +2,7 @@
 import type { CatalogueRow, MailStem } from '../messaging/index.ts'
 import type { Blind, Hold, Money, Proven, Trust, Work } from '../registry/index.ts'
 import type { Pin } from './found/pins.ts'
+import type { Price } from './ports.ts'
 import type { Workers } from './work/miner.ts'
 
 type Hex = string
@@ -183,7 +184,8 @@ export interface NameResult {
 export interface Deeds {
   resolveName(name: string): Promise<NameResult>
   available(label: string): Promise<'free' | 'taken' | 'unknown'>
-  nsRegister(claim: { label: string; reach: Reach }): Promise<Done>
+  /** A name that costs money answers with its price first. `pay`: the warnings that the person has read and agreed to. */
+  nsRegister(claim: { label: string; reach: Reach; pay?: { ack: readonly string[] } }): Promise<Done | ({ err: 'pay' } & Price)>
   cancel(name: string): Promise<Done>
   dismiss(name: string): void
   // What is missing is offered nowhere.

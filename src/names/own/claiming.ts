@@ -10,10 +10,11 @@ import { digest, rowId, standingOf, type Proven } from '../../registry/index.ts'
 import type { nsIdb } from '../../store/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/names/index.ts'
+import { payer, type Payer } from '../ports.ts'
 import type { Ground, OwnName, Reason } from '../types.ts'
 import { ownerOf, take } from './held.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
-import { FREE, make, type Making } from './sealing.ts'
+import { FREE, make, type Finished, type Making, type Pay } from './sealing.ts'
 
 type Hex = string
 
@@ -22,6 +23,7 @@ const SENT_FOR_S = 15 * 60
 /** After so long behind the stamp's block no key can come any more. */
 const DEAD_S = 30 * 60
 const AGAIN_S = 30
+const DAY = 86_400
 const LOOK_S = 30
 const LOOK_LATE_S = 300
 const LOOK_OFTEN_FOR_S = 600
@@ -49,6 +51,15 @@ export interface Disk {
   store: Pick<typeof nsIdb, 'keys' | 'get' | 'put'>
 }
 
+interface Paying {
+  wallet: Payer
+  pay: Pay
+  nf1?: string
+  /** Words after which no further try helps. */
+  ends: readonly string[]
+  discard(): void
+}
+
 /** Of one claim, in this run. */
 interface Course {
   making?: Making
@@ -61,6 +72,9 @@ interface Course {
   /** Until when an answer is waited for. */
   asked: Map<Hex, number>
 }
+
+/** Two relays say for good that they won't take it, and none has. */
+const isRefused = ({ took = [], refused = {} }: KeptClaim): boolean => !took.length && Object.keys(refused).length >= MOST_REFUSALS
 
 export class Claiming {
   readonly #ground: Ground
@@ -134,44 +148,74 @@ export class Claiming {
   async #build(ref: string, goesOn: () => boolean): Promise<void> {
     const course = this.#course(ref)
     const wait = (why: Reason): void => this.#wait(ref, course, why)
-    const { chain } = this.#ground
+    const { chain, moved } = this.#ground
     const master = readMaster()
     if (typeof master === 'string') return wait('save')
     if (!(await chain.prove().catch(() => false))) return wait('noBlocks')
     if (chain.network === 'tooFew') return wait('tooFew')
+    const paying = findOwn(ref)!.tier < FREE ? await this.#paying(ref, wait) : undefined
     const name = findOwn(ref)
-    if (!name?.claim || !goesOn()) return
+    if (!name?.claim || !goesOn() || (name.tier < FREE && !paying)) return
     delete course.waits
-    const making = course.making = this.#takePrepared(name) ?? make(name, master, this.#disk.address(), 'tap', this.#ground, this.#ground.moved)
+    const making = course.making = this.#takePrepared(name) ?? make(name, master, this.#disk.address(), 'tap', this.#ground, moved, paying?.pay)
     // The press may be taken back, the name may come from another tab, and the account may close.
     const watch = setInterval(() => {
       if (!goesOn() || !findOwn(ref)?.claim || seconds() - making.at > SENT_FOR_S) making.stop()
     }, 1000)
     try {
-      const { id, bytes, over } = await making.done
-      if (!findOwn(ref)?.claim || !goesOn()) return
-      const before = { ...findOwn(ref)!.claim! }
-      changeName(ref, ({ claim }) => Object.assign(claim!, {
-        at: making.at, id: hex(id), bytes: hex(bytes), over, to: [], took: [], refused: {}, sentAt: seconds(), step: 'sent',
-      }))
-      if (await this.#disk.saveAhead()) {
-        Object.assign(course, { sendAt: 0, lookAt: now() + LOOK_S * 1000, waited: 0 })
-        return
-      }
-      // Nothing has left: whoever starts from the disk knows nothing of these bytes.
-      changeName(ref, (name) => void (name.claim = before))
-      wait('save')
+      const finished = await making.done
+      if (findOwn(ref)?.claim && goesOn() && !(await this.#keep(ref, making, finished, paying))) wait('save')
     } catch (error) {
-      if (seconds() - making.at > SENT_FOR_S) await this.#die(ref, 'missed')
+      const why = messageOf(error)
+      if (paying?.ends.includes(why)) this.#lose(ref, why)
+      else if (seconds() - making.at > SENT_FOR_S) await this.#die(ref, 'missed')
       else if (goesOn() && findOwn(ref)?.claim) {
-        console.warn('Zelna: names: no claim was made:', messageOf(error))
-        wait('generic')
+        console.warn('Zelna: names: no claim was made:', why)
+        wait(paying ? why : 'generic')
       }
     } finally {
       clearInterval(watch)
+      if (!findOwn(ref)?.claim?.bytes) paying?.discard()
       delete course.making
-      this.#ground.moved()
+      moved()
     }
+  }
+
+  /** On the disk before its first byte leaves; with what pays for it in one write. */
+  async #keep(ref: string, { at }: Making, { id, bytes, over }: Finished, paying?: Paying): Promise<boolean> {
+    const before = { ...findOwn(ref)!.claim! }
+    const write = (): void => void changeName(ref, ({ claim }) => Object.assign(claim!, {
+      at, id: hex(id), bytes: hex(bytes), over, to: [], took: [], refused: {}, sentAt: seconds(), step: 'sent', ...(paying ? { paid: paying.nf1 } : {}),
+    }))
+    if (!paying) write()
+    if (await (paying ? paying.wallet.commit(paying.nf1!, write) : this.#disk.saveAhead())) {
+      Object.assign(this.#course(ref), { sendAt: 0, lookAt: now() + LOOK_S * 1000, waited: 0 })
+      return true
+    }
+    // Nothing has left: whoever starts from the disk knows nothing of these bytes.
+    changeName(ref, (name) => void (name.claim = before))
+    return false
+  }
+
+  /** Nothing is paid before a lookup has shown the name to be free, nor for longer than a day after the press. */
+  async #paying(ref: string, wait: (why: Reason) => void): Promise<Paying | undefined> {
+    const { tier, at, claim } = findOwn(ref)!
+    if (seconds() - at > DAY) return void this.#lose(ref, 'expiredDay')
+    const wallet = await payer()
+    if (!wallet) return void wait('walletLoad')
+    const { state, head } = await this.#ground.chain.look(blindOf(findOwn(ref)!), { guarded: true })
+    if (state && standingOf(state.leaseUntil, head.block.slot) !== 'free') return void this.#lose(ref, 'taken')
+    const paying: Paying = {
+      wallet, ends: ['consent', 'insufficient', 'readonly'],
+      async pay(claimed, signal) {
+        const paid = await wallet.prepare(tier, claimed, claim?.ack ?? [], signal)
+        if ('err' in paid) throw new Error(paid.err)
+        paying.nf1 = paid.nf1
+        return paid
+      },
+      discard: () => void (paying.nf1 && wallet.discard(paying.nf1)),
+    }
+    return paying
   }
 
   /** Nothing was spent, and the network may come back. */
@@ -188,7 +232,7 @@ export class Claiming {
     course.sendAt = now() + AGAIN_S * 1000
     const { claim } = findOwn(ref)!
     const { at, bytes, to = [], took = [], refused = {} } = claim!
-    if (seconds() - at > SENT_FOR_S) return void (course.sendAt = Infinity)
+    if (seconds() - at > SENT_FOR_S || isRefused(claim!)) return void (course.sendAt = Infinity)
     if (took.length >= Math.min(RECEIVERS, to.length) && to.length >= RECEIVERS) return
     const thing = encode(query, { kind: 'Claim', claim: unhex(bytes!) })
     const others = to.length < RECEIVERS ? await this.#ground.road.receivers().catch(() => []) : []
@@ -249,12 +293,12 @@ export class Claiming {
   // ── Whose it is ────────────────────────────────────────────────────────────────────────────────────────────────
 
   async #look(ref: string, course: Course): Promise<void> {
-    const { sentAt = 0, over = 0, took = [], refused = {} } = findOwn(ref)!.claim!
+    const { sentAt = 0, over = 0 } = findOwn(ref)!.claim!
     const isEarly = seconds() - sentAt < LOOK_OFTEN_FOR_S
     course.lookAt = now() + (isEarly ? LOOK_S : LOOK_LATE_S) * 1000
     let proven: Proven
     try {
-      proven = await this.#ground.chain.look({ ...blindOf(findOwn(ref)!), tier: FREE }, { guarded: true })
+      proven = await this.#ground.chain.look(blindOf(findOwn(ref)!), { guarded: true })
     } catch (error) {
       course.waits = messageOf(error)
       return this.#ground.moved()
@@ -270,7 +314,7 @@ export class Claiming {
       await this.#disk.saveAhead()
     } else if (state && standingOf(state.leaseUntil, slot) !== 'free') this.#lose(ref, 'taken')
     else if (slot > over + DEAD_S) await this.#die(ref, 'missed')
-    else if (Object.keys(refused).length >= MOST_REFUSALS && !took.length) await this.#die(ref, 'refused')
+    else if (isRefused(name.claim) && !name.claim.paid) await this.#die(ref, 'refused')
     this.#ground.moved()
   }
 
@@ -279,19 +323,24 @@ export class Claiming {
     const name = findOwn(ref)
     if (!tail || !name || now() > tail.until) return void this.#tails.delete(ref)
     tail.at = now() + LOOK_S * 1000
-    await this.#ground.chain.look({ ...blindOf(name), tier: FREE }, { guarded: true }).catch(() => {})
+    await this.#ground.chain.look(blindOf(name), { guarded: true }).catch(() => {})
   }
 
   /** It can't win any more. One more is made in its place, with the same key and for the same name. */
   async #die(ref: string, why: Reason): Promise<void> {
-    const dead = (findOwn(ref)?.claim?.dead ?? 0) + 1
-    if (dead >= MOST_DEAD) return this.#lose(ref, why)
+    const { dead: before = 0, paid } = findOwn(ref)?.claim ?? {}
+    const dead = before + 1
+    // Nobody pays a second time unasked.
+    if (dead >= MOST_DEAD || paid) return this.#lose(ref, why)
     this.#courses.delete(ref)
     changeName(ref, (name) => void (name.claim = { at: 0, dead, step: name.claim!.step }))
   }
 
   #lose(ref: string, why: Reason): void {
     this.#courses.delete(ref)
+    const paid = findOwn(ref)?.claim?.paid
+    // What did not come back by itself may be taken back.
+    if (paid) void payer().then((wallet) => wallet?.drop(paid)).catch((error: unknown) => console.warn('Zelna: names: a payment is still noted:', messageOf(error)))
     changeName(ref, (name) => {
       delete name.claim
       name.lost = why

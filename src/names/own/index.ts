@@ -7,6 +7,7 @@ import { canRenew, parseName, tierOf } from '../../registry/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { nsIdb } from '../../store/index.ts'
 import { job, may, saveAhead } from '../../vault/index.ts'
+import { payer } from '../ports.ts'
 import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
 import { Claiming, type Disk } from './claiming.ts'
 import { stateOf } from './held.ts'
@@ -55,7 +56,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     const { text: ref } = parseName(`@${label}`)
     const { index, recordKey } = await ground.work.blind(ref)
     return {
-      ref, label, zone: 'nick', key: ownRecord()!.next, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '', autoRenew: true,
+      ref, label, zone: 'nick', tier: tierOf(label), key: ownRecord()!.next, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '', autoRenew: true,
       revision: 1, ...(reach === 'accept' ? { queue: newQueue(0) } : {}), claim: { at: 0, dead: 0, step: 'work' },
     }
   }
@@ -64,7 +65,6 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
   function obstacle(label: string): string | undefined {
     if (!may('change')) return 'readonly'
     if (!ownRecord() || readMaster() === 'unreadable') return 'unsupported'
-    if (tierOf(label) !== FREE) return 'pay'
     const { network } = ground.chain
     return network === 'tooFew' ? 'tooFew' : network === 'none' ? 'noNet' : undefined
   }
@@ -104,12 +104,20 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       return prepared && { pct: prepared.progress.pct }
     },
 
-    async nsRegister({ label: text, reach }) {
+    async nsRegister({ label: text, reach, pay }) {
       const label = readLabel(text)
       if (!label) return { err: 'bad' }
       const err = obstacle(label)
       if (err) return { err }
       if (!(await restore.mayGiveKeys())) return { err: 'restoring' }
+      const ack = pay?.ack ?? []
+      if (tierOf(label) < FREE && !findOwn(`@${label}`)?.claim) {
+        const quote = await (await payer())?.quote(tierOf(label)) ?? { err: 'unsupported' }
+        if ('err' in quote) return quote
+        const { price, keep, warn, etaMs } = quote
+        // Asked once more when there is something that nobody has agreed to.
+        if (!pay || warn.some((warning) => !ack.includes(warning))) return { err: 'pay', price, keep, warn, etaMs }
+      }
       let name: KeptName
       try {
         name = await blank(label, reach)
@@ -121,6 +129,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       if (known && !known.lost) return OK
       if (!keepMaster()) return { err: 'readonly' }
       const isKept = removeName(name.ref) && changeOwn((own) => {
+        if (ack.length) name.claim!.ack = ack
         own.names = [...own.names, name]
         // Read again: another name may have been taken since.
         name.key = own.next++
@@ -158,7 +167,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       claiming.unprepare()
       looked = label
       const master = readMaster()
-      const mayWork = label && typeof master !== 'string' && !obstacle(label) && ground.chain.network === 'ready' && !ownRecord()!.names.some(({ claim }) => claim)
+      const mayWork = label && tierOf(label) === FREE && typeof master !== 'string' && !obstacle(label) && ground.chain.network === 'ready' && !ownRecord()!.names.some(({ claim }) => claim)
       if (mayWork) void blank(label, 'accept').then((name) => looked === label && claiming.prepare(name, master), () => {})
     },
 

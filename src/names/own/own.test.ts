@@ -7,6 +7,7 @@ import { CLAIM_REFUSAL, nameRecord } from '../../wire/names/index.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { lookAtJobs } from '../../vault/index.ts'
+import { plugPayer } from '../ports.ts'
 import type { Own } from '../types.ts'
 import { beginOwn } from './index.ts'
 import { findOwn, ownRecord } from './record.ts'
@@ -126,7 +127,7 @@ describe('a claim', () => {
     registry.network = 'tooFew'
     expect(await register()).toEqual({ err: 'tooFew' })
     registry.network = 'ready'
-    expect([await register('alice'), await register('no name')]).toEqual([{ err: 'pay' }, { err: 'bad' }])
+    expect([await register('alice'), await register('no name')]).toEqual([{ err: 'unsupported' }, { err: 'bad' }])
     await register()
     expect(await own.cancel('@annabel')).toEqual({ ok: true })
     await register()
@@ -235,6 +236,68 @@ describe('an own name', () => {
     expect(await own.renew!('@annabel')).toEqual({ ok: true })
     await pass(DAY)
     expect(annabel()!.state).toBe('lease')
+  })
+})
+
+describe('a name that costs money', () => {
+  /** What the wallet was asked to do, and whether it has the claim in its own write. */
+  let asked: string[]
+  let mayWrite = true
+  beforeEach(() => {
+    asked = []
+    mayWrite = true
+    const hash = () => randomBytes(32)
+    plugPayer(async () => ({
+      quote: async () => ({ ok: true, price: '50', keep: '2,50', warn: ['few_sources'], etaMs: 9000 }),
+      async prepare(tier, _claim, ack) {
+        asked.push(`prepare ${tier} ${ack.join()}`)
+        await new Promise((resolve) => setTimeout(resolve, 5000))
+        const payment = {
+          height: 1, nullifier1: hash(), nullifier2: hash(), commitment1: hash(), commitment2: hash(), out: 1, note1: randomBytes(122),
+          note2: randomBytes(122), proofHash: hash(),
+        }
+        return { ok: true, nf1: 'ab', refund: hash(), payment, proof: new Uint8Array(4949) }
+      },
+      async commit(_nf1, claim) {
+        asked.push('commit')
+        if (mayWrite) claim()
+        return mayWrite && disk.saveAhead()
+      },
+      discard: () => void asked.push('discard'),
+      drop: async () => void asked.push('drop'),
+    }))
+  })
+  afterEach(() => plugPayer(undefined))
+  const anna = () => own.names().find(({ label }) => label === 'anna')
+  const press = async (ack?: string[]) => {
+    const done = own.nsRegister({ label: 'anna', reach: 'addr', ...(ack ? { pay: { ack } } : {}) })
+    await pass(0.1)
+    return done
+  }
+
+  test('says its price first, pays once for one claim, and is ours', async () => {
+    const price = { err: 'pay', price: '50', keep: '2,50', warn: ['few_sources'], etaMs: 9000 }
+    expect([await press(), await press([])]).toEqual([price, price])
+    expect([anna(), asked]).toEqual([undefined, []])
+    expect(await press(['few_sources'])).toEqual({ ok: true })
+    await pass(90)
+    expect([anna()!.state, asked]).toEqual(['lease', ['prepare 3 few_sources', 'commit']])
+    expect(registry.find(blind('@anna'), 3)).toBeDefined()
+  })
+
+  test('is not paid when it is taken, when nothing can be written, or a second time after it was lost', async () => {
+    mayWrite = false
+    await press(['few_sources'])
+    await pass(15)
+    expect([asked, registry.claims.length, anna()!.claim!.waits]).toEqual([['prepare 3 few_sources', 'commit', 'discard'], 0, 'save'])
+    mayWrite = true
+    registry.winner = randomBytes(32)
+    await pass(180)
+    expect([anna()!.claim!.failed, asked.slice(3)]).toEqual(['taken', ['prepare 3 few_sources', 'commit', 'drop']])
+    own.dismiss('@anna')
+    await press(['few_sources'])
+    await pass(60)
+    expect([anna()!.claim!.failed, asked.length]).toEqual(['taken', 6])
   })
 })
 

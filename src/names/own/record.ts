@@ -28,6 +28,9 @@ export interface KeptClaim {
   took?: Hex[]
   refused?: Record<Hex, number>
   sentAt?: number
+  /** The warnings that the person agreed to, and what paid for it: that may be on its way too. */
+  ack?: readonly string[]
+  paid?: string
   /** What the bar showed last. It never goes back. */
   step: 'work' | 'sent' | 'confirming'
 }
@@ -50,6 +53,8 @@ export interface KeptName {
   ref: string
   label: string
   zone: 'nick'
+  /** What it costs: 5 is paid by work alone. */
+  tier: number
   /** The number of its owner key. No other name ever has it. */
   key: number
   at: number
@@ -151,8 +156,9 @@ export const changeName = (ref: string, change: (name: KeptName) => void): boole
 }
 
 export const seconds = (): number => Math.floor(now() / 1000)
-export const blindOf = ({ index, recordKey }: Pick<KeptName, 'index' | 'recordKey'>): Blind =>
-  ({ index: unhex(index), recordKey: unhex(recordKey) })
+/** Where relays keep it, and what opens its profile. */
+export const blindOf = ({ index, recordKey, tier }: Pick<KeptName, 'index' | 'recordKey' | 'tier'>): Blind & { tier: number } =>
+  ({ index: unhex(index), recordKey: unhex(recordKey), tier })
 
 /** All owner keys come from it. Made only where there is none: one that cannot be read must not be replaced. */
 export function readMaster(): Uint8Array | 'none' | 'unreadable' {

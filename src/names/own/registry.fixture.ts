@@ -12,7 +12,7 @@ import {
 } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import {
-  CLAIM_REFUSAL, CODE, decodeWhole, ENTRY, header, lookupAnswer, nameRecord, nameState, ownersAnswer, query, readBody, readEntry, receipt, type Header, type NameState, type Row,
+  CLAIM_REFUSAL, CODE, decodeWhole, ENTRY, entryFrame, header, lookupAnswer, nameRecord, nameState, ownersAnswer, query, readBody, readEntry, receipt, type Header, type NameState, type Row,
 } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
 
@@ -119,15 +119,16 @@ export class TestRegistry {
     if (asked.kind === 'Submit') return this.#submitted(asked.entry.slice())
     if (asked.kind !== 'Claim') return new Uint8Array(0)
     const relay = this.relays.find(({ row }) => hex(rowId(row)) === to)!
-    const length = 7 + 128 + asked.claim[1]! * 256 + asked.claim[2]!
+    const entry = decode(entryFrame, asked.claim)
+    const length = 7 + entry.body.length + entry.auth.length
     const [frame, record] = [asked.claim.slice(0, length), asked.claim.slice(length)]
     const { type, body, auth } = readEntry(frame)
-    const { stamp, recordHash, name } = readBody(ENTRY.claim, body)
+    const { stamp, recordHash, name, payment } = readBody(ENTRY.claim, body)
     const owner = signerOf(this.#block.chain, type, body, auth)
     const block = this.#blocks.get(stamp.height)
     if (!owner) return Uint8Array.of(0, CLAIM_REFUSAL.BadSignature)
     if (!block || now() / 1000 - block.slot > 1260) return Uint8Array.of(0, CLAIM_REFUSAL.StaleCe)
-    const task = { key: stampKey(type, body), height: stamp.height, block: blockId(block), work: this.#works[0]! }
+    const task = { key: stampKey(type, body), height: stamp.height, block: blockId(block), work: this.#works[payment.length ? 1 : 0]! }
     if (!isWorked(task, stamp.number)) return Uint8Array.of(0, CLAIM_REFUSAL.MinWork)
     if (!bytesEq(sealedHash(record), recordHash)) return Uint8Array.of(0, CLAIM_REFUSAL.BundleHash)
     if (!this.claims.some((claim) => bytesEq(claim.frame, frame))) this.claims.push({ at: now() / 1000, frame, record })
@@ -237,7 +238,7 @@ export class TestRegistry {
     })
   }
 
-  find = (name: Blind) => this.names.get(hex(mapKey(name.index, 5)))
+  find = (name: Blind, tier = 5) => this.names.get(hex(mapKey(name.index, tier)))
 }
 
 /** Work that takes as long as a test says. */

@@ -7,13 +7,12 @@ import { dec, enc, gConcat, hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { ZONE_NICK } from '../../core/index.ts'
 import { world } from '../../net/index.ts'
-import { digest, mapKey, openHint, ownerKey, ownerSeed, type Hint } from '../../registry/index.ts'
+import { digest, mapKey, openHint, ownerKey, ownerSeed, tierOf, type Hint } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { decodeWhole, ownersAnswer, query } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { changeOwn, findOwn, keepMaster, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
-import { FREE } from './sealing.ts'
 
 type Hex = string
 
@@ -184,13 +183,13 @@ export class Restore {
     const { index: blinded, recordKey } = await this.#ground.work.blind(ref)
     const { hash, seed } = ownerKey(ownerSeed(master, index, 0))
     seed.fill(0)
-    if (hex(hash) !== hex(owner) || hex(mapKey(blinded, FREE)) !== hex(place)) return
+    if (hex(hash) !== hex(owner) || hex(mapKey(blinded, tierOf(label))) !== hex(place)) return
     changeOwn((own) => {
       own.next = Math.max(own.next, index + 1)
       const known = findOwn(ref)
       if (known && !known.lost) return
       own.names = [...own.names.filter((name) => name !== known), {
-        ref, label, zone: 'nick', key: index, at: seconds(), index: hex(blinded), recordKey: hex(recordKey), reach: 'accept', about: '', autoRenew: true,
+        ref, label, zone: 'nick', tier: tierOf(label), key: index, at: seconds(), index: hex(blinded), recordKey: hex(recordKey), reach: 'accept', about: '', autoRenew: true,
         revision: 0, unsure: true,
       }]
       own.restore!.found++

@@ -2,8 +2,11 @@
 import { randomBytes, ZONE_NICK } from '../../core/index.ts'
 import { world } from '../../net/index.ts'
 import {
-  drawHolders, mapKey, originTag, sealClaim, sealHint, sealOrigin, type SealedClaim, type Stamp, type Trust,
+  drawHolders, hiddenName, mapKey, originTag, sealClaim, sealHint, sealOrigin, type OwnerKey, type SealedClaim, type Trust,
 } from '../../registry/index.ts'
+import { encode } from '../../wire/index.ts'
+import { claimPayment } from '../../wire/names/index.ts'
+import type { Paid } from '../ports.ts'
 import type { Ground } from '../types.ts'
 import type { Progress } from '../work/miner.ts'
 import type { Want } from '../work/pace.ts'
@@ -34,35 +37,55 @@ export interface Making {
   stop(): void
 }
 
-function seal(name: KeptName, master: Uint8Array, trust: Trust, address: string, owner: ReturnType<typeof keyOfOwner>): SealedClaim {
-  const { index, recordKey } = blindOf(name)
+/** What pays for a name, made for one claim alone. */
+export type Pay = (claim: { name: Uint8Array; owner: Uint8Array }, signal: AbortSignal) => Promise<Paid>
+
+async function seal(
+  name: KeptName, master: Uint8Array, trust: Trust, address: string, owner: OwnerKey, pay?: (hidden: Uint8Array) => Promise<Paid>,
+): Promise<SealedClaim> {
+  const { index, recordKey, tier } = blindOf(name)
   const writer = asWriter(master, name, ({ hash }) => hash)
+  const sigma = randomBytes(32)
+  const paid = await pay?.(hiddenName({ index, tier, sigma }))
   return sealClaim({
-    index, tier: FREE, sigma: randomBytes(32), nextKeyHash: nextOwner(master, name),
+    index, tier, sigma, nextKeyHash: nextOwner(master, name),
     origin: sealOrigin(recordKey, index, originTag(master, index)),
-    hint: sealHint(master, mapKey(index, FREE), owner.hash, { zone: ZONE_NICK, label: name.label, index: name.key, generation: 0 }),
+    hint: sealHint(master, mapKey(index, tier), owner.hash, { zone: ZONE_NICK, label: name.label, index: name.key, generation: 0 }),
     certificate: { notAfter: seconds() + CERTIFICATE_S, renewKeyHash: new Uint8Array(32), lanes: [writer] },
     owner, record: sealProfile(master, name, 1, seconds(), address),
+    ...(paid ? { payment: { body: encode(claimPayment, paid.payment), proof: paid.proof, refund: paid.refund } } : {}),
   }, trust, drawHolders(trust.rows, world.random))
 }
 
-/** The pin has to be fresh: receivers refuse a stamp over an older block. */
-export function make(name: KeptName, master: Uint8Array, address: string, want: Want, { chain, work }: Ground, moved: () => void): Making {
-  const { trust } = chain
-  const owner = keyOfOwner(master, name)
-  const sealed = seal(name, master, trust, address, owner)
-  const { height, id: block, time: over } = trust.pin
+/** The pin has to be fresh: receivers refuse a stamp over an older block. A paid claim carries less work. */
+export function make(
+  name: KeptName, master: Uint8Array, address: string, want: Want, { chain, work }: Ground, moved: () => void, pay?: Pay,
+): Making {
+  const { trust, works } = chain
   const stopping = new AbortController()
-  const finish = (stamp: Stamp): Finished => ({ id: sealed.id, bytes: sealed.finish(trust.chain, stamp), over })
+  const { signal } = stopping
   const course = { want, progress: { pct: 0 } as Progress }
-  const done = work.mine({ key: sealed.stampKey, height, block, work: chain.works.claim }, {
-    signal: stopping.signal,
-    want: () => course.want,
-    told(progress) {
-      course.progress = progress
-      moved()
-    },
-  }).then(finish).finally(() => owner.seed.fill(0))
+  const run = async (): Promise<Finished> => {
+    const owner = keyOfOwner(master, name)
+    try {
+      const sealed = await seal(name, master, trust, address, owner, pay && ((hidden) => pay({ name: hidden, owner: owner.hash }, signal)))
+      // A payment takes its time.
+      if (pay && !(await chain.prove())) throw new Error('noBlocks')
+      const { height, id: block, time: over } = trust.pin
+      const stamp = await work.mine({ key: sealed.stampKey, height, block, work: pay ? works.entry : works.claim }, {
+        signal,
+        want: () => course.want,
+        told(progress) {
+          course.progress = progress
+          moved()
+        },
+      })
+      return { id: sealed.id, bytes: sealed.finish(trust.chain, stamp), over }
+    } finally {
+      owner.seed.fill(0)
+    }
+  }
+  const done = run()
   // Whoever waits hears of it.
   done.catch(() => {})
   return Object.assign(course, { name, at: seconds(), done, stop: () => stopping.abort() })

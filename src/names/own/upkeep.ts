@@ -15,7 +15,7 @@ import { ownerOf, take } from './held.ts'
 import { asWriter } from './keys.ts'
 import { recall, sealProfile } from './profile.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, removeName, type KeptName, type Sent } from './record.ts'
-import { CERTIFICATE_S, FREE } from './sealing.ts'
+import { CERTIFICATE_S } from './sealing.ts'
 import { submit } from './submit.ts'
 
 /** Seconds. */
@@ -111,7 +111,7 @@ export class Upkeep {
   async #look({ ref }: KeptName, master: Uint8Array, plan: Plan): Promise<void> {
     this.#apartUntil = now() + (APART_S + expo(APART_S)) * 1000
     plan.lookAt = now() + LOOK_SOON_S * 1000
-    const { state, records, head: { block: { slot } } } = await this.#ground.chain.look({ ...blindOf(findOwn(ref)!), tier: FREE })
+    const { state, records, head: { block: { slot } } } = await this.#ground.chain.look(blindOf(findOwn(ref)!))
     const name = findOwn(ref)
     if (!name) return
     if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
@@ -169,7 +169,7 @@ export class Upkeep {
         return this.#disk.saveAhead()
       },
     }
-    const place = mapKey(blindOf(name).index, FREE)
+    const place = mapKey(unhex(name.index), name.tier)
     const isTaken = what === 'renewal'
       ? await submit(name, master, { ...how, type: ENTRY.alive, body: { mapKey: place, serial, signer: 0 } }, this.#ground)
       : await submit(name, master, {
