@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { checkImports } from './check-imports.ts'
+import { checkStyles } from './check-styles.ts'
 import { checkTexts } from './check-texts.ts'
 
 export interface Check {
@@ -27,7 +28,11 @@ export async function runChecks(): Promise<Check[]> {
   }
   const imports = told(checkImports())
   const texts = told(await checkTexts())
-  const checks = [{ name: 'types', sound: await types }, { name: 'awaited promises', sound: await promises }, { name: 'imports', sound: imports }, { name: 'texts', sound: texts }]
+  const styles = told(checkStyles())
+  const checks = [
+    { name: 'types', sound: await types }, { name: 'awaited promises', sound: await promises }, { name: 'imports', sound: imports },
+    { name: 'texts', sound: texts }, { name: 'styles', sound: styles },
+  ]
   for (const { name, sound } of checks) console.log(`${sound ? '✓' : '×'} ${name}`)
   return checks
 }

@@ -54,7 +54,6 @@ export function renderContacts(): void {
   paintTitle()
   // The first person to write changes what the empty pane beside the list suggests.
   if (!openChat) paintNoChat()
-  renderNav()
   if (left && !openChat) focusRow(left)
 }
 
@@ -83,6 +82,7 @@ function paintRows(): void {
   // Somebody just added stands below those with whom something was said.
   if (unseen && unseen === openChat) rowOf(unseen)?.scrollIntoView({ block: 'nearest' })
   unseen = undefined
+  renderNav()
 }
 
 /** Beside an open chat, and behind it on a phone, stands a list that has it. */
