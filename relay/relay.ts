@@ -141,7 +141,7 @@ async function serve(
   }
   const links: Links = new Links(ground, keys, journal, share)
   const names = new Names({
-    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), mail: (request) => sealedMail(request),
+    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), others: () => links.others, mail: (request) => sealedMail(request),
     held: {
       store: ground.names, outbox: links.outboxes.names, homes: links.nameHomes, seed: ground.seed, storedBytes: limits.storedBytes,
       hasRoom: (bytes) => links.payer.pays({ 'stored byte': bytes }),

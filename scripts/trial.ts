@@ -23,7 +23,7 @@ export async function trialGenesis(file: string, relays: readonly Trial[], now =
   const before = await readFile(file).then((bytes) => new Uint8Array(bytes), () => undefined)
   const known = before && readGenesis(before).file.table.map(({ voteKey }) => hex(voteKey)).sort().join()
   if (before && known === stations.map(({ voteKey }) => hex(voteKey)).sort().join()) return before
-  const genesis = writeGenesis({ stations, now, work: TRIAL_WORK, soloist: stations[0]!.key })
+  const genesis = writeGenesis({ stations, now, work: TRIAL_WORK })
   // Whole or not at all: relays look at it every second.
   await writeFile(`${file}.new`, genesis)
   await rename(`${file}.new`, file)

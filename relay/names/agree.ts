@@ -474,18 +474,17 @@ export class Agreement implements Order {
     return this.#blocks.path(this.around.outcome.written.line.header.number, this.#blocks.final).filter(({ block }) => isLine(block))
   }
 
-  /** Brings what is certified to the disk: the newest line, but no turn is passed over. */
+  /** Brings what is certified to the disk, line by line. */
   async #write(): Promise<void> {
     if (this.#isWriting) return
     this.#isWriting = true
     const { outcome, memory, now, trouble } = this.around
     try {
       for (;;) {
-        const lines = this.#linesToWrite()
-        const turn = lines.findIndex(({ block }) => isTurn(block))
-        const line = turn >= 0 && lines[turn]!.certificate ? lines[turn] : lines.slice(0, turn < 0 ? undefined : turn).findLast(({ certificate }) => certificate)
-        if (!line || !this.isRunning) break
-        await outcome.certified(line.block, line.certificate!, this.#blocksShownBy(line.parent!))
+        // What stands above a turn is proven by the table that it brings.
+        const line = this.#linesToWrite().find(({ block, certificate }) => certificate || isTurn(block))
+        if (!line?.certificate || !this.isRunning) break
+        await outcome.certified(line.block, line.certificate, this.#blocksShownBy(line.parent!))
         const gone = this.#blocks.forget(outcome.written.shown.id, now() - KEEP_S)
         if (gone.length) await memory.write({ gone: gone.map(({ block }) => block.id) })
       }

@@ -4,7 +4,7 @@ import { waits } from '../../src/base/time.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import {
   checkRecord, makeStemKey, openAnswer, openBox, openCall, PushParts, readGenesis, readStemKey, Refusal, rowId, sealAnswer, sealCall,
-  sealPush, Trust, writeBody,
+  sealPush, Trust, weekOf, writeBody,
 } from '../../src/registry/index.ts'
 import { decode, encode, WireError, type Field } from '../../src/wire/index.ts'
 import {
@@ -17,7 +17,7 @@ import { readMessage as readWord, readReply, writeMessage as writeWord, type Reg
 import { linkProof } from '../links/visits.ts'
 import { dial } from '../caller.ts'
 import { Entries } from './entries.ts'
-import { buckets, head, leavesPart, readMessage, restPart, tail, writeMessage, writtenBlock, type Message } from './messages.ts'
+import { buckets, head, leavesPart, readMessage, bareBlock, restPart, tail, tailPart, writeMessage, type Message } from './messages.ts'
 import { claimOf, NamesCaller, startNetwork, type Network } from './network.fixture.ts'
 import { recordsOf } from './records.ts'
 import { restField } from './rest.ts'
@@ -90,7 +90,8 @@ test('noise and true bytes with some changed are refused by every decoder, in no
     form: undefined, header: bytes, certificate: randomBytes(65), bucket: [{ mapKey: hash, hash }], path: randomBytes(512), state: encode(nameState, names), records: [randomBytes(50)],
   })
   const turn = encode(turnAnswer, { ...begin, header: bytes, certificate: randomBytes(65), rows: file.table })
-  const made = { header: block, entries: [frame], certificate: randomBytes(65) }
+  const made = { header: block, entries: [frame] }
+  const said = { week: 1, row: 1, id: hash, slot: 5, signature: randomBytes(64) }
   const rest = { number: 1, id: hash, lines: [], claims: [{ id: hash, slot: 1 }], waiting: [{ id: hash, frame, number: 1, last: 0, paid: 0 }], rolls: [], pot: 0 }
 
   const entries = new Entries({ chain: block.chain, week: block.week, lastWeek: block.week, rows: file.table, table: () => file.table, line: () => ({ id: hash, slot: block.slot, notesRoot: hash }), head: { block }, genesis: file } as never)
@@ -114,8 +115,10 @@ test('noise and true bytes with some changed are refused by every decoder, in no
   field('taken', taken, randomBytes(7))
   field('grid', gridAnswer, randomBytes(1200))
   field('tile', tileAnswer, randomBytes(300))
-  field('block', writtenBlock, encode(writtenBlock, made))
-  field('tail', tail, encode(tail, [made]))
+  field('block', bareBlock, encode(bareBlock, made))
+  const part = encode(tailPart, { kind: 'Votes', votes: [{ row: 1, signature: said.signature }] })
+  field('tail', tail, encode(tail, { parts: [part], yours: said, top: 1, more: false }))
+  decoders['tail part'] = [[part, encode(tailPart, { kind: 'Block', block: made })], (from) => decode(tailPart, from)]
   field('head', head, encode(head, { header: block, certificate: hash }))
   field('buckets', buckets, encode(buckets, [{ bucket: 1, names: [{ mapKey: hash, state: encode(nameState, names) }] }]))
   field('rest', restField, encode(restField, rest))
@@ -123,7 +126,7 @@ test('noise and true bytes with some changed are refused by every decoder, in no
   field('leaves', leavesPart, encode(leavesPart, { notes: [randomBytes(154)], nullifiers: [hash] }))
   field('records', recordsOf, encode(recordsOf, [randomBytes(100)]))
   decoders['queries'] = [[encode(query, claim.thing), encode(query, { kind: 'Lookup', height: 1, mapKey: hash, held: [] })], (from) => decode(query, from)]
-  decoders['words'] = [[writeMessage({ kind: 'Final', block: made }), writeMessage({ kind: 'StemKey' })], readMessage]
+  decoders['words'] = [[writeMessage({ kind: 'Propose', block: made, signature: said.signature }), writeMessage({ kind: 'Vote', vote: said }), writeMessage({ kind: 'StemKey' })], readMessage]
   decoders['genesis read'] = [[network.genesis], readGenesis]
   decoders['entries'] = [[frame, ...Object.entries(bodies).map(([type, body]) => writeEntry({ type: Number(type), body, auth: randomBytes(128) }))], (from) => {
     expect(entries.fault(from, block.slot + 1)).toBeDefined()
@@ -238,7 +241,10 @@ test('whatever a client or a linked relay says, others are served as before', as
 }, 60_000 * ROUNDS)
 
 const messages = (hash: Uint8Array): Message[] => [
-  { kind: 'Entry', entry: randomBytes(1200) }, { kind: 'Shares', shares: [{ claim: hash, place: 0, share: hash }] }, { kind: 'Tail', from: 0 },
+  { kind: 'Vote', vote: { week: weekOf(network.now()), row: 1, id: hash, slot: network.now(), signature: randomBytes(64) } },
+  { kind: 'Seal', seal: { week: weekOf(network.now()), row: 1, id: hash, signature: randomBytes(64) } },
+  { kind: 'Propose', block: { header: readGenesis(network.genesis).block, entries: [hash] }, signature: randomBytes(64) },
+  { kind: 'Entry', entry: randomBytes(1200) }, { kind: 'Shares', shares: [{ claim: hash, place: 0, share: hash }] }, { kind: 'Tail', from: 0, skip: 0 },
   { kind: 'StemKey' }, { kind: 'Records', mapKey: hash }, { kind: 'Requests', queue: hash.slice(16) }, { kind: 'Head' }, { kind: 'Turn', week: 1 },
   { kind: 'Row', group: 4 }, { kind: 'Buckets', buckets: [1, 2] }, { kind: 'Rest', from: 0 }, { kind: 'Book' }, { kind: 'Leaves', notes: 0, nullifiers: 0 },
 ]

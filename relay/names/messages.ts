@@ -1,24 +1,32 @@
 /** What the relays of a registry say to each other. How it gets there is the business of `Peers`. */
-import { decode, encode, fixed, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
-import { certificate, hash, header, n16, n32, sized } from '../../src/wire/names/index.ts'
+import { decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
+import { certificate, hash, header, MAX_ROWS, n16, n32, n64, sized } from '../../src/wire/names/index.ts'
 
-/** Of one block. */
+/** Of one block. With its header and a signature it fits one word. */
 export const MAX_ENTRIES = 60_000
 export const MAX_LEAVES = 300
-export const number = n32
+/** Of an answer that comes in parts. */
+export const MAX_PART = 64_000
+
+const entries = list(sized(n32, MAX_ENTRIES), 8000, n32)
 /** A block as it travels and lies on the disk. */
-export const writtenBlock = record({ header, entries: list(sized(n32, MAX_ENTRIES), 2000, n32), certificate: optional(certificate) })
-export type WrittenBlock = ValueOf<typeof writtenBlock>
+export const bareBlock = record({ header, entries })
+const signature = fixed(64)
+const vote = record({ week: n32, row: u8, id: hash, slot: n64, signature })
+export const votes = list(record({ row: u8, signature }), MAX_ROWS, u8)
 
 const message = variants({
   /** For whoever puts the next blocks together. */
   Entry: [1, { entry: sized(n32, MAX_ENTRIES) }],
   /** Of claims whose places are final: with enough of them a claim opens. */
   Shares: [2, { shares: list(record({ claim: hash, place: u8, share: fixed(32) }), 500, n32) }],
-  /** From the only signer. */
-  Final: [3, { block: writtenBlock }],
-  /** Blocks from a number on, as many as fit. */
-  Tail: [4, { from: n32 }],
+  /** The leader of a step signs its block. */
+  Propose: [3, { block: bareBlock, signature }],
+  Vote: [8, { vote }],
+  /** A line block is final for this signer. */
+  Seal: [9, { seal: record({ week: n32, row: u8, id: hash, signature }) }],
+  /** Blocks and votes from a number on, without the first `skip` parts. */
+  Tail: [4, { from: n32, skip: n32 }],
   /** The key that cells to this relay are sealed to. */
   StemKey: [5, {}],
   /** What a home holds, for a relay that is asked and is none. */
@@ -42,7 +50,14 @@ const message = variants({
 })
 export type Message = ValueOf<typeof message>
 
-export const tail = list(writtenBlock, 2000, n32)
+export const tailPart = variants({
+  Block: [1, { block: bareBlock }],
+  /** Of the block before. */
+  Votes: [2, { votes }],
+  Certificate: [3, { certificate }],
+})
+export type TailPart = ValueOf<typeof tailPart>
+export const tail = record({ parts: list(sized(n32, MAX_PART), 4000, n32), yours: optional(vote), top: n32, more: flag })
 export const head = record({ header, certificate })
 export const buckets = list(record({ bucket: n16, names: list(record({ mapKey: hash, state: sized(n16, 500) }), 4096) }), 256)
 /** A commitment and its sealed note; nullifiers. */

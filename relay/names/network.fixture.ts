@@ -7,11 +7,11 @@ import { grind, hkdfSha256 } from '../../src/core/binding.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import {
   blind, digest, drawHolders, LANE, mapKey, openAnswer, ownerKey, ownerSeed, readStemKey, rowId, sealCall, sealClaim, sealPush, sealRecord, search,
-  Trust, TRIAL_WORK, writeGenesis, type Blind, type OwnerKey, type Proven,
+  Trust, TRIAL_WORK, writeGenesis, type Blind, type Hold, type OwnerKey, type Proven,
 } from '../../src/registry/index.ts'
 import { decode, encode, type Response } from '../../src/wire/index.ts'
 import {
-  decodeWhole, n16, n64, OPEN, query, STEM, STEM_ANSWER, stemKeys, taken, type Query, type StemKey,
+  CLAIM_REFUSAL, decodeWhole, n16, n64, OPEN, query, STEM, STEM_ANSWER, STEM_CODE, stemKeys, taken, type Query, type StemKey,
 } from '../../src/wire/names/index.ts'
 import { Caller, dial } from '../caller.ts'
 import { startRelay, type Relay } from '../index.ts'
@@ -38,7 +38,7 @@ export async function startNetwork(many: number, speed = 1, grants: readonly Uin
   const folders = await Promise.all(Array.from({ length: many }, () => mkdtemp(join(tmpdir(), 'zelna-names-'))))
   const keys = await Promise.all(folders.map((folder) => relayKeys(folder, false, randomBytes, () => {})))
   const genesis = writeGenesis({
-    now: clock() / 1000, work: TRIAL_WORK, grants, soloist: keys[0]!.publicKey,
+    now: clock() / 1000, work: TRIAL_WORK, grants,
     stations: keys.map(({ publicKey, vote }, i) =>
       ({ key: publicKey, voteKey: vote.publicKey, operator: `operator ${i}`, host: `r${i}.localhost`, port: 9000 + i, keepMailDays: 30 })),
   })
@@ -102,9 +102,12 @@ export class NamesCaller {
 
   async stemKey(relay: number): Promise<StemKey> {
     const row = this.trust.rows.find(({ key }) => bytesEq(key, this.network.keys[relay]!.publicKey))!
-    const { body } = wrapped(await this.caller.ask({ kind: 'Stem', version: 1, type: STEM.keys, body: rowId(row) }))
-    const [bytes] = decode(stemKeys, body)
-    return readStemKey(bytes!.slice(), rowId(row), row.voteKey, this.network.now())!
+    for (;;) {
+      const { body } = wrapped(await this.caller.ask({ kind: 'Stem', version: 1, type: STEM.keys, body: rowId(row) }))
+      const [bytes] = decode(stemKeys, body)
+      // A busy machine answers the entry too late, at this speed.
+      if (bytes) return readStemKey(bytes.slice(), rowId(row), row.voteKey, this.network.now())!
+    }
   }
 
   raw(type: number, body: Uint8Array): Promise<Response> {
@@ -120,11 +123,21 @@ export class NamesCaller {
   async call(relay: number, asked: Query): Promise<Uint8Array | number> {
     const { cell, responseKey } = sealCall(await this.stemKey(relay), encode(query, asked), 2)
     const { type, body } = await this.sealed(STEM.call, cell)
+    if (type !== STEM_ANSWER.reply && decodeWhole(n16, body) === STEM_CODE.busy) return this.call(relay, asked)
     return type === STEM_ANSWER.reply ? openAnswer(responseKey, body)! : decodeWhole(n16, body)
   }
 
-  /** Brings a thing to a relay, and gives its receipt. */
+  /** Brings a thing to a relay, and gives its receipt. Again while it is busy: it may not know the newest line yet. */
   async push(relay: number, thing: Query, hold = { kind: 0, a: 0, b: 0 }): Promise<Uint8Array | number> {
+    for (;;) {
+      const answer = await this.pushOnce(relay, thing, hold)
+      const isBusy = typeof answer === 'number' ? answer === STEM_CODE.busy : answer.length === 2 && decodeWhole(n16, answer) === CLAIM_REFUSAL.Busy
+      if (!isBusy) return answer
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+  }
+
+  private async pushOnce(relay: number, thing: Query, hold: Hold): Promise<Uint8Array | number> {
     const { cells, responseKey } = sealPush(await this.stemKey(relay), encode(query, thing), { receipt: true, hold, cells: thing.kind === 'Claim' ? 4 : undefined! })
     for (const cell of cells) {
       const { code } = decode(taken, (await this.sealed(STEM.push, cell)).body)

@@ -38,6 +38,12 @@ export class Peers {
     this.reach(to)?.pass({ kind: 'Names', number: 0, body: writeMessage(message) })
   }
 
+  /** The same to many: it is written once. */
+  tellAll(to: readonly Uint8Array[], message: Message): void {
+    const body = writeMessage(message)
+    for (const key of to) this.reach(key)?.pass({ kind: 'Names', number: 0, body })
+  }
+
   /** Nothing when no answer comes in time. */
   ask(to: Uint8Array, message: Message, ms = ANSWER_MS): Promise<Uint8Array | undefined> {
     return this.#ask(to, (number) => ({ kind: 'Names', number, body: writeMessage(message) }), ms)

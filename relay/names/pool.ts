@@ -61,13 +61,12 @@ export class Pool {
 
   /** For a block of this step: keys first, since claims wait for them, then what the relays ask for, then all else by age. */
   async pick(slot: number, taken: ReadonlySet<string>): Promise<Uint8Array[]> {
-    const waiting = [...this.#waiting].filter(([id]) => !taken.has(id)).map(([, { entry }]) => entry)
     const isRoll = (entry: Uint8Array): boolean => entry[0] === ENTRY.roll
+    const waiting = [...this.#waiting].flatMap(([id, { entry }]) => (taken.has(id) || !this.outcome.isOfUse(entry) ? [] : [entry]))
     const keys = this.outcome.keys().filter((key) => !taken.has(hex(entryId(key))))
     const picked: Uint8Array[] = []
     for (const entry of [...keys, ...waiting.filter(isRoll), ...waiting.filter((one) => !isRoll(one))]) {
-      if (!fit([...picked, entry])) continue
-      if (this.outcome.isOfUse(entry) && (await this.outcome.isSound(entry, slot))) picked.push(entry)
+      if (fit([...picked, entry]) && (await this.outcome.isSound(entry, slot))) picked.push(entry)
     }
     return picked
   }

@@ -6,9 +6,9 @@
  * and the key goes into a later block. `draft.ts` then gives the name to the first who claimed it, `state.ts` writes that with the
  * next line block that signers stand behind, and `answers.ts` proves it to whoever asks.
  */
-import { bytesEq, hex } from '../../src/base/bytes.ts'
+import { hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
-import { chainId, NO_HOLD } from '../../src/registry/index.ts'
+import { chainId, NO_HOLD, readGenesis } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
 import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
@@ -25,7 +25,7 @@ import { inherit, storeOf } from './older.ts'
 import { Records, recordsOf } from './records.ts'
 import { Requests } from './requests.ts'
 import { Shares } from './shares.ts'
-import { Solo } from './solo.ts'
+import { Signer } from './signer.ts'
 import { State } from './state.ts'
 import { Stems } from './stems.ts'
 
@@ -39,6 +39,8 @@ export interface RegistryHouse {
   clock(): number
   chance(): number
   reach: Reach
+  /** Keys of all linked relays. */
+  others(): readonly Uint8Array[]
   mail: AskMail
   /** What lies under names. */
   held: Pick<HeldHouse, 'store' | 'outbox' | 'homes' | 'seed' | 'storedBytes' | 'hasRoom'>
@@ -50,7 +52,7 @@ export class Registry {
     readonly goods: Readonly<Record<'record' | 'request' | 'drain', Goods>>, readonly expire: () => Promise<void>, readonly stop: () => Promise<void>,
   ) {}
 
-  static async open(genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, mail, held }: RegistryHouse): Promise<Registry> {
+  static async open(genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, others, mail, held }: RegistryHouse): Promise<Registry> {
     const chain = chainId(genesis)
     const store = await Store.open(storeOf(folder, chain))
     await inherit(store, folder, genesis)
@@ -86,7 +88,13 @@ export class Registry {
         afterLine().catch(trouble)
       },
     }
-    const order = new Solo({ outcome, peers, keys, store, genesisSlot: state.genesis.slot, now, trouble, copyState: (from) => copyState(state, peers, from) })
+    const order = new Signer({
+      genesis: readGenesis(genesis).block, outcome, peers, keys, store, journal, clock, chance, others,
+      async copyState(from) {
+        await copyState(state, peers, from)
+        await afterLine()
+      },
+    })
     const intake: Intake = new Intake({ state, entries, order, keys, store, now, chance, publish: (record) => void records.bring(record, NO_HOLD).catch(trouble) })
     const answers = new NameAnswers({ state, intake, store, records, requests, mail, trouble })
     const stems = new Stems(state, keys, peers, answers, now)
@@ -97,7 +105,6 @@ export class Registry {
     peers.ears = {
       cell: (cell) => stems.open(cell),
       heard(message, from) {
-        if (!state.rows.some(({ key }) => bytesEq(key, from))) return undefined
         switch (message.kind) {
           case 'Shares': return void shares.heard(message.shares)
           case 'StemKey': return Promise.resolve(stems.ownKey())
@@ -125,7 +132,6 @@ export class Registry {
       if (!isOver) await order.start()
     }
     const begun = begin().catch(trouble)
-    if (state.isWhole) await begun
     const timer = setInterval(() => {
       intake.tick()
       stems.tick()
@@ -138,8 +144,8 @@ export class Registry {
     return new Registry(chain, store, answers, stems, peers, { record: records.goods, ...requests.goods }, expire, async () => {
       clearInterval(timer)
       isOver = true
+      order.stop()
       await begun
-      await order.stop()
       await store.close()
     })
   }

@@ -60,6 +60,8 @@ export class Shares {
     const isWaiting = new Set(waiting.map(({ id }) => hex(id)))
     for (const [id, { number }] of this.#open) if (number <= shown && !isWaiting.has(id)) this.#open.delete(id)
     this.#early.clear()
+    // After a copy of another relay's state there are claims whose blocks never came by.
+    for (const { frame, key, number } of waiting) if (!key) this.#begin(readClaim(frame), number)
     this.#send([...this.#open.values()].flatMap(({ own }) => own ?? []))
   }
 

@@ -20,6 +20,7 @@ import { Ledger } from './money/ledger.ts'
 import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
 
 const NOTHING = new Uint8Array(0)
+const HOUR_S = 3600
 const leaves = series(record({ mapKey: hash, hash }))
 /** A table, and the week of the one before it: claims may still name that one's rows. */
 const weekly = record({ before: n32, rows: list(row, MAX_ROWS, n16) })
@@ -44,6 +45,8 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   #last: { from: Uint8Array; to: Uint8Array; draft: Draft } | undefined
   #rest: Rest
   #head: Head
+  /** Heads before it: where a block was late, the blocks that are carried out do not reach up to them yet. */
+  #lately: Line[] = []
   /** False while names of a newer state come in: what lies here then is neither the old one nor the new. */
   #isWhole = true
   #week: number
@@ -137,8 +140,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
 
   /** A certified line block of the last hour. */
   line(height: number): Pick<Line, 'id' | 'slot' | 'notesRoot'> | undefined {
-    const { block, id } = this.#head
-    return height === block.height ? { id, slot: block.slot, notesRoot: block.notesRoot } : this.#rest.lines.find((line) => line.height === height)
+    return [lineOf(this.#head), ...this.#lately, ...this.#rest.lines].find((line) => line.height === height)
   }
 
   /** With which the signers of a week brought the next: as clients are answered. */
@@ -193,6 +195,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     await this.store.commit(changes)
     money.done()
     this.#tree.set(buckets)
+    this.#lately = [...this.#lately, lineOf(this.#head)].filter(({ slot }) => slot > block.slot - HOUR_S)
     this.#head = { block, id, certificate: certificate.slice() }
     this.#rest = draft.rest
     this.#week = weekAfter(block)
@@ -304,6 +307,8 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     this.#claimed = new Set(this.#rest.claims.map(({ id }) => hex(id)))
   }
 }
+
+const lineOf = ({ block: { height, slot, notesRoot }, id }: Head): Line => ({ height, id, slot, notesRoot })
 
 /** Of the table that signs what follows on a block. */
 const weekAfter = ({ flags, slot, week }: Header): number => (flags & BLOCK.turn ? weekOf(slot) : week)

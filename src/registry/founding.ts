@@ -1,5 +1,5 @@
 /** What a network begins with, made from what each of its relays says of itself. The same rows come to it later, by votes. */
-import { bytesEq, enc, gConcat } from '../base/bytes.ts'
+import { enc, gConcat } from '../base/bytes.ts'
 import { encode } from '../wire/index.ts'
 import { book, genesis, ROLE, ROW, type BookRow, type Row, type Work } from '../wire/names/index.ts'
 import { digest, GRID_S, NET, operatorId } from './hashes.ts'
@@ -65,16 +65,12 @@ export interface Founding {
   older?: Uint8Array
   /** Money that comes at its time, in 48 bytes each. */
   grants?: readonly Uint8Array[]
-  /** One relay that orders everything alone: with its weight nobody else is needed. */
-  soloist?: Uint8Array
 }
 
-export function writeGenesis({ stations, now, work = WORK, older, grants = [], soloist }: Founding): Uint8Array {
+export function writeGenesis({ stations, now, work = WORK, older, grants = [] }: Founding): Uint8Array {
   const sorted = [...stations].sort((a, b) => compareKeys(a.key, b.key))
-  const rows = weigh(sorted.map(tableRow))
-  const table = soloist ? rows.map((row) => ({ ...row, weight: bytesEq(row.key, soloist) ? 60_000 : 1 })) : rows
   return encode(genesis, {
-    magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table,
+    magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table: weigh(sorted.map(tableRow)),
     book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: writePrices(PRICES), grants: [...grants], older,
   })
 }
