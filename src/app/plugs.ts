@@ -17,8 +17,9 @@ import { realLockPage } from '../lock/index.view.ts'
 import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
-import { hasNames, joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, wipeNames } from '../names/index.ts'
+import { hasNames, joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, plugPayer, wipeNames } from '../names/index.ts'
 import { nameWays, openName } from '../names/index.view.ts'
+import { maybeWallet, walletRoom, wipeWallet } from '../wallet/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { plugCodes } from '../optical/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
@@ -66,8 +67,14 @@ export function plugFloors(): void {
     },
   })
   plugLock({
-    ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, wipeNames, leaveOnlyPage,
+    ...realLockPage, keepDraft: saveDraft, revokeMedia: revokePictures, leaveOnlyPage,
+    wipeNames() {
+      wipeWallet()
+      wipeNames()
+    },
   })
+  plugPayer(async () => (await walletRoom()).names)
+  namesMoved.on(maybeWallet)
   plugNameScreens(nameWays)
   plugStore({
     ...(hasNames() && { openName }),

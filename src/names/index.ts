@@ -3,4 +3,5 @@ export { nsCapOf, nsGates, nsGatesPoke, nsRefOf, nsV2CapOf, type NameLink } from
 export { hasNames, maybeNames, namesRoom, namesRoomNow, netMoved, wipeNames } from './late.ts'
 export { joinRecord, namesMoved, namesState } from './now.ts'
 export { keepField, namesRecord } from './record.ts'
+export { plugPayer } from './ports.ts'
 export type { Chain, Ground, Road } from './types.ts'
