@@ -83,3 +83,21 @@ test('of two who press in the same second one has the name, the other reads that
   }))
   expect(found[0]).toBe(found[1])
 })
+
+test('a name that one tab took is there for good when another one, open before, goes on', { tags: ['long'] }, async () => {
+  const { page } = await world.person('greta', { size: PHONE })
+  await addressOf(page)
+  const other = await page.context().newPage()
+  await other.setViewportSize(PHONE)
+  await other.goto(world.url)
+  await other.locator('#navPlus').waitFor()
+  await take(page, 'two-tabs')
+  await page.locator('#mNick', { hasText: 'Шаг 3 из 3' }).waitFor()
+  await page.close()
+  await other.click('#navPlus')
+  // The claim goes on here, and what this tab writes takes nothing away.
+  await other.locator('#menuNicks', { hasText: '1' }).waitFor({ timeout: 240_000 })
+  await other.reload()
+  await other.click('#navPlus')
+  await other.locator('#menuNicks', { hasText: '1' }).waitFor()
+})

@@ -10,11 +10,11 @@ import { digest, rowId, standingOf, type Proven } from '../../registry/index.ts'
 import type { nsIdb } from '../../store/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/names/index.ts'
-import { payer, type Payer } from '../ports.ts'
 import type { Ground, OwnName, Reason } from '../types.ts'
 import { ownerOf, take } from './held.ts'
+import { dropPayment, Paying } from './paying.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
-import { FREE, make, type Finished, type Making, type Pay } from './sealing.ts'
+import { FREE, make, type Finished, type Making } from './sealing.ts'
 
 type Hex = string
 
@@ -23,7 +23,6 @@ const SENT_FOR_S = 15 * 60
 /** After so long behind the stamp's block no key can come any more. */
 const DEAD_S = 30 * 60
 const AGAIN_S = 30
-const DAY = 86_400
 const LOOK_S = 30
 const LOOK_LATE_S = 300
 const LOOK_OFTEN_FOR_S = 600
@@ -49,15 +48,6 @@ export interface Disk {
   address(): string
   /** Does not go with the account. */
   store: Pick<typeof nsIdb, 'keys' | 'get' | 'put'>
-}
-
-interface Paying {
-  wallet: Payer
-  pay: Pay
-  nf1?: string
-  /** Words after which no further try helps. */
-  ends: readonly string[]
-  discard(): void
 }
 
 /** Of one claim, in this run. */
@@ -153,9 +143,12 @@ export class Claiming {
     if (typeof master === 'string') return wait('save')
     if (!(await chain.prove().catch(() => false))) return wait('noBlocks')
     if (chain.network === 'tooFew') return wait('tooFew')
-    const paying = findOwn(ref)!.tier < FREE ? await this.#paying(ref, wait) : undefined
+    const pressed = findOwn(ref)
+    const paying = pressed && pressed.tier < FREE ? await Paying.begin(pressed, chain) : undefined
     const name = findOwn(ref)
-    if (!name?.claim || !goesOn() || (name.tier < FREE && !paying)) return
+    if (!name?.claim || !goesOn()) return
+    if (paying && 'ends' in paying) return this.#lose(ref, paying.ends)
+    if (paying && 'waits' in paying) return wait(paying.waits)
     delete course.waits
     const making = course.making = this.#takePrepared(name) ?? make(name, master, this.#disk.address(), 'tap', this.#ground, moved, paying?.pay)
     // The press may be taken back, the name may come from another tab, and the account may close.
@@ -167,7 +160,7 @@ export class Claiming {
       if (findOwn(ref)?.claim && goesOn() && !(await this.#keep(ref, making, finished, paying))) wait('save')
     } catch (error) {
       const why = messageOf(error)
-      if (paying?.ends.includes(why)) this.#lose(ref, why)
+      if (paying && Paying.isEnd(why)) this.#lose(ref, why)
       else if (seconds() - making.at > SENT_FOR_S) await this.#die(ref, 'missed')
       else if (goesOn() && findOwn(ref)?.claim) {
         console.warn('Zelna: names: no claim was made:', why)
@@ -185,37 +178,17 @@ export class Claiming {
   async #keep(ref: string, { at }: Making, { id, bytes, over }: Finished, paying?: Paying): Promise<boolean> {
     const before = { ...findOwn(ref)!.claim! }
     const write = (): void => void changeName(ref, ({ claim }) => Object.assign(claim!, {
-      at, id: hex(id), bytes: hex(bytes), over, to: [], took: [], refused: {}, sentAt: seconds(), step: 'sent', ...(paying ? { paid: paying.nf1 } : {}),
+      at, id: hex(id), bytes: hex(bytes), over, to: [], took: [], refused: {}, sentAt: seconds(), step: 'sent',
+      ...(paying?.nf1 ? { paid: paying.nf1 } : {}),
     }))
     if (!paying) write()
-    if (await (paying ? paying.wallet.commit(paying.nf1!, write) : this.#disk.saveAhead())) {
+    if (await (paying ? paying.keep(write) : this.#disk.saveAhead())) {
       Object.assign(this.#course(ref), { sendAt: 0, lookAt: now() + LOOK_S * 1000, waited: 0 })
       return true
     }
     // Nothing has left: whoever starts from the disk knows nothing of these bytes.
     changeName(ref, (name) => void (name.claim = before))
     return false
-  }
-
-  /** Nothing is paid before a lookup has shown the name to be free, nor for longer than a day after the press. */
-  async #paying(ref: string, wait: (why: Reason) => void): Promise<Paying | undefined> {
-    const { tier, at, claim } = findOwn(ref)!
-    if (seconds() - at > DAY) return void this.#lose(ref, 'expiredDay')
-    const wallet = await payer()
-    if (!wallet) return void wait('walletLoad')
-    const { state, head } = await this.#ground.chain.look(blindOf(findOwn(ref)!), { guarded: true })
-    if (state && standingOf(state.leaseUntil, head.block.slot) !== 'free') return void this.#lose(ref, 'taken')
-    const paying: Paying = {
-      wallet, ends: ['consent', 'insufficient', 'readonly'],
-      async pay(claimed, signal) {
-        const paid = await wallet.prepare(tier, claimed, claim?.ack ?? [], signal)
-        if ('err' in paid) throw new Error(paid.err)
-        paying.nf1 = paid.nf1
-        return paid
-      },
-      discard: () => void (paying.nf1 && wallet.discard(paying.nf1)),
-    }
-    return paying
   }
 
   /** Nothing was spent, and the network may come back. */
@@ -339,8 +312,7 @@ export class Claiming {
   #lose(ref: string, why: Reason): void {
     this.#courses.delete(ref)
     const paid = findOwn(ref)?.claim?.paid
-    // What did not come back by itself may be taken back.
-    if (paid) void payer().then((wallet) => wallet?.drop(paid)).catch((error: unknown) => console.warn('Zelna: names: a payment is still noted:', messageOf(error)))
+    if (paid) dropPayment(paid).catch((error: unknown) => console.warn('Zelna: names: a payment is still noted:', messageOf(error)))
     changeName(ref, (name) => {
       delete name.claim
       name.lost = why

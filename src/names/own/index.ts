@@ -1,12 +1,12 @@
 /** The account's own names: what a press asks of them, and what happens to them unasked. */
-import { enc, hex } from '../../base/bytes.ts'
+import { enc } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { myCardText } from '../../contacts/index.ts'
 import { addr_canon_contact } from '../../core/index.ts'
 import { canRenew, parseName, tierOf } from '../../registry/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { nsIdb } from '../../store/index.ts'
-import { job, may, saveAhead } from '../../vault/index.ts'
+import { job, may, saveAhead, type Clock } from '../../vault/index.ts'
 import { payer } from '../ports.ts'
 import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
 import { Claiming, type Disk } from './claiming.ts'
@@ -15,7 +15,7 @@ import { newQueue } from './queue.ts'
 import { askToWrite, Requests } from './requests.ts'
 import { Restore } from './restore.ts'
 import { Upkeep } from './upkeep.ts'
-import { changeName, changeOwn, findOwn, keepMaster, ownRecord, readMaster, removeName, seconds, type KeptName } from './record.ts'
+import { changeName, changeOwn, findOwn, keepMaster, newName, ownRecord, readMaster, removeName, seconds, type KeptName } from './record.ts'
 import { FREE } from './sealing.ts'
 
 export type { Disk } from './claiming.ts'
@@ -37,6 +37,11 @@ function cleanAbout(text: string): string {
   return characters.join('')
 }
 
+interface Tended {
+  due(): Iterable<string>
+  step(item: string, goesOn: () => boolean): Promise<void>
+}
+
 export function beginOwn(ground: Ground, disk = realDisk): Own {
   const claiming = new Claiming(ground, disk)
   const upkeep = new Upkeep(ground, disk)
@@ -46,23 +51,23 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
   let looked: string | undefined
   let ended = false
 
-  const claims = job({ name: 'claims of names', needs: 'publish', due: () => (ended ? [] : claiming.due()), run: (ref, goesOn) => claiming.step(ref, goesOn) })
-  job({ name: 'requests by names', needs: 'fetch', due: () => (ended ? [] : requests.due()), run: (item) => requests.step(item) })
-  job({ name: 'names to find again', needs: 'publish', due: () => (ended ? [] : restore.due()), run: (item) => restore.step(item) })
-  job({ name: 'own names', needs: 'publish', due: () => (ended ? [] : upkeep.due()), run: (ref) => upkeep.step(ref) })
+  /** What happens unasked, as long as this tab is the one that writes. */
+  const tend = (name: string, needs: 'publish' | 'fetch', work: Tended): Clock =>
+    job({ name, needs, due: () => (ended ? [] : work.due()), run: (item, goesOn) => work.step(item, goesOn) })
+  const claims = tend('claims of names', 'publish', claiming)
+  tend('own names', 'publish', upkeep)
+  tend('names to find again', 'publish', restore)
+  tend('requests by names', 'fetch', requests)
   const unfollow = recordReplaced.on(() => ground.moved())
 
   async function blank(label: string, reach: Reach): Promise<KeptName> {
-    const { text: ref } = parseName(`@${label}`)
-    const { index, recordKey } = await ground.work.blind(ref)
-    return {
-      ref, label, zone: 'nick', tier: tierOf(label), key: ownRecord()!.next, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '', autoRenew: true,
-      revision: 1, ...(reach === 'accept' ? { queue: newQueue(0) } : {}), claim: { at: 0, dead: 0, step: 'work' },
-    }
+    const blind = await ground.work.blind(`@${label}`)
+    const name = newName(label, blind, ownRecord()!.next, reach)
+    return { ...name, ...(reach === 'accept' ? { queue: newQueue(0) } : {}), claim: { at: 0, dead: 0, step: 'work' } }
   }
 
   /** Why no name can be taken now, before anything is worked. */
-  function obstacle(label: string): string | undefined {
+  function obstacle(): string | undefined {
     if (!may('change')) return 'readonly'
     if (!ownRecord() || readMaster() === 'unreadable') return 'unsupported'
     const { network } = ground.chain
@@ -107,7 +112,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     async nsRegister({ label: text, reach, pay }) {
       const label = readLabel(text)
       if (!label) return { err: 'bad' }
-      const err = obstacle(label)
+      const err = obstacle()
       if (err) return { err }
       if (!(await restore.mayGiveKeys())) return { err: 'restoring' }
       const ack = pay?.ack ?? []
@@ -167,8 +172,9 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       claiming.unprepare()
       looked = label
       const master = readMaster()
-      const mayWork = label && tierOf(label) === FREE && typeof master !== 'string' && !obstacle(label) && ground.chain.network === 'ready' && !ownRecord()!.names.some(({ claim }) => claim)
-      if (mayWork) void blank(label, 'accept').then((name) => looked === label && claiming.prepare(name, master), () => {})
+      const isFree = !!label && tierOf(label) === FREE && !obstacle() && ground.chain.network === 'ready'
+      if (!isFree || typeof master === 'string' || ownRecord()!.names.some(({ claim }) => claim)) return
+      void blank(label, 'accept').then((name) => looked === label && claiming.prepare(name, master), () => {})
     },
 
     async renew(ref) {

@@ -5,7 +5,7 @@
 import { hex, HEX32, unhex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
-import type { Blind } from '../../registry/index.ts'
+import { tierOf, type Blind } from '../../registry/index.ts'
 import { keepField, namesRecord } from '../record.ts'
 import type { Reach, Reason } from '../types.ts'
 
@@ -154,6 +154,12 @@ export const changeName = (ref: string, change: (name: KeptName) => void): boole
   const name = findOwn(ref)
   return !!name && changeOwn(() => change(name))
 }
+
+/** As it is when somebody has just chosen it. */
+export const newName = (label: string, { index, recordKey }: Blind, key: number, reach: Reach): KeptName => ({
+  ref: `@${label}`, label, zone: 'nick', tier: tierOf(label), key, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '',
+  autoRenew: true, revision: 1,
+})
 
 export const seconds = (): number => Math.floor(now() / 1000)
 /** Where relays keep it, and what opens its profile. */

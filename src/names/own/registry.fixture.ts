@@ -12,7 +12,8 @@ import {
 } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import {
-  CLAIM_REFUSAL, CODE, decodeWhole, ENTRY, entryFrame, header, lookupAnswer, nameRecord, nameState, ownersAnswer, query, readBody, readEntry, receipt, type Header, type NameState, type Row,
+  CLAIM_REFUSAL, CODE, decodeWhole, ENTRY, entryFrame, header, lookupAnswer, nameRecord, nameState, ownersAnswer, query, readBody, readEntry, receipt,
+  type Header, type NameState, type Row,
 } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
 
@@ -233,7 +234,9 @@ export class TestRegistry {
     const seal = sealStatement(blockId(block))
     return encode(lookupAnswer, {
       form: undefined, header: encode(header, block), bucket: this.#bucket(hex(key.subarray(0, 2))), path: this.#tree.path(bucketOf(key)),
-      certificate: writeCertificate(this.relays.map(({ row }) => row), new Map(this.relays.map(({ voteSeed, row }, i) => [i, ed25519Sign(voteSeed, row.voteKey, seal)]))),
+      certificate: writeCertificate(
+        this.relays.map(({ row }) => row), new Map(this.relays.map(({ voteSeed, row }, i) => [i, ed25519Sign(voteSeed, row.voteKey, seal)])),
+      ),
       state: found ? encode(nameState, found.state) : new Uint8Array(0), records: found?.records ?? [],
     })
   }

@@ -12,7 +12,7 @@ import { encode } from '../../wire/index.ts'
 import { decodeWhole, ownersAnswer, query } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
-import { changeOwn, findOwn, keepMaster, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
+import { changeOwn, findOwn, keepMaster, newName, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
 
 type Hex = string
 
@@ -157,7 +157,8 @@ export class Restore {
       let relay: Hex | undefined
       let rows = 0
       for (let more = true; more;) {
-        const { answer, from } = await this.#ground.road.call(encode(query, { kind: 'Owners', bits, prefix, after }), relay ? { to: relay } : { avoid: liars })
+        const question = encode(query, { kind: 'Owners', bits, prefix, after })
+        const { answer, from } = await this.#ground.road.call(question, relay ? { to: relay } : { avoid: liars })
         if (answer.length === 2) throw new Error(`the index of owners was refused: ${answer[1]}`)
         const page = decodeWhole(ownersAnswer, answer)
         relay = from
@@ -180,18 +181,15 @@ export class Restore {
   async #found({ zone, label, index, generation }: Hint, place: Uint8Array, owner: Uint8Array, master: Uint8Array): Promise<void> {
     if (zone !== ZONE_NICK || generation !== 0) return
     const ref = `@${label}`
-    const { index: blinded, recordKey } = await this.#ground.work.blind(ref)
+    const blind = await this.#ground.work.blind(ref)
     const { hash, seed } = ownerKey(ownerSeed(master, index, 0))
     seed.fill(0)
-    if (hex(hash) !== hex(owner) || hex(mapKey(blinded, tierOf(label))) !== hex(place)) return
+    if (hex(hash) !== hex(owner) || hex(mapKey(blind.index, tierOf(label))) !== hex(place)) return
     changeOwn((own) => {
       own.next = Math.max(own.next, index + 1)
       const known = findOwn(ref)
       if (known && !known.lost) return
-      own.names = [...own.names.filter((name) => name !== known), {
-        ref, label, zone: 'nick', tier: tierOf(label), key: index, at: seconds(), index: hex(blinded), recordKey: hex(recordKey), reach: 'accept', about: '', autoRenew: true,
-        revision: 0, unsure: true,
-      }]
+      own.names = [...own.names.filter((name) => name !== known), { ...newName(label, blind, index, 'accept'), revision: 0, unsure: true }]
       own.restore!.found++
     })
   }

@@ -1,6 +1,6 @@
 /** Entries of an owner beside claims: one stamp, one signature, and whoever takes it brings it into a block. */
 import { bytesEq } from '../../base/bytes.ts'
-import { withTimeout } from '../../base/time.ts'
+import { MINUTE_MS, withTimeout } from '../../base/time.ts'
 import { entryId, signEntry, stampKey, writeBody } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { CODE, ENTRY, query, type BodyOf } from '../../wire/names/index.ts'
@@ -13,6 +13,8 @@ type Owned = typeof ENTRY.alive | typeof ENTRY.certificate
 
 const RECEIVERS = 3
 const ANSWER_MS = 30_000
+/** Past this the block is too old, and a device that has been busy is asked again later. */
+const WORK_MS = 20 * MINUTE_MS
 const NO_STAMP = { height: 0, number: 0 }
 
 export interface Making<T extends Owned> {
@@ -25,11 +27,14 @@ export interface Making<T extends Owned> {
 }
 
 /** True once a relay has taken it. Only a lookup shows that it had an effect. */
-export async function submit<T extends Owned>(name: KeptName, master: Uint8Array, { type, body, want, signal, leaving }: Making<T>, { chain, road, work }: Ground): Promise<boolean> {
+export async function submit<T extends Owned>(
+  name: KeptName, master: Uint8Array, { type, body, want, signal, leaving }: Making<T>, { chain, road, work }: Ground,
+): Promise<boolean> {
   if (!(await chain.prove())) return false
   const { height, id: block } = chain.trust.pin
   const bodyWith = (stamp: typeof NO_STAMP): Uint8Array => writeBody(type, { ...body, block, stamp } as unknown as BodyOf<T>)
-  const stamp = await work.mine({ key: stampKey(type, bodyWith(NO_STAMP)), height, block, work: chain.works.entry }, { signal, want })
+  const stamp = await within(WORK_MS, signal, (signal) =>
+    work.mine({ key: stampKey(type, bodyWith(NO_STAMP)), height, block, work: chain.works.entry }, { signal, want }))
   const frame = asOwner(master, name, (owner) => signEntry(chain.trust.chain, type, bodyWith(stamp), owner))
   if (!(await leaving())) return false
   const thing = encode(query, { kind: 'Submit', entry: frame })
@@ -46,4 +51,17 @@ export async function submit<T extends Owned>(name: KeptName, master: Uint8Array
     }
   }
   return false
+}
+
+async function within<T>(ms: number, signal: AbortSignal, run: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const ending = new AbortController()
+  const end = (): void => ending.abort()
+  const timer = setTimeout(end, ms)
+  signal.addEventListener('abort', end)
+  try {
+    return await run(ending.signal)
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', end)
+  }
 }

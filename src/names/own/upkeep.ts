@@ -174,7 +174,8 @@ export class Upkeep {
       ? await submit(name, master, { ...how, type: ENTRY.alive, body: { mapKey: place, serial, signer: 0 } }, this.#ground)
       : await submit(name, master, {
         ...how, type: ENTRY.certificate, body: {
-          mapKey: place, serial, notAfter: this.#now + CERTIFICATE_S, renewKeyHash: new Uint8Array(32), lanes: [asWriter(master, name, ({ hash }) => hash)],
+          mapKey: place, serial, notAfter: this.#now + CERTIFICATE_S, renewKeyHash: new Uint8Array(32),
+          lanes: [asWriter(master, name, ({ hash }) => hash)],
         },
       }, this.#ground)
     if (isTaken) {
@@ -203,7 +204,9 @@ export class Upkeep {
     const { held, revision, profile } = name
     if (!this.#isSigned(name)) {
       const slots = slotsFrom(unhex(name.index), this.#now, DAYS_AHEAD)
-      return void changeName(ref, (name) => void (name.profile = { revision, serial: held!.serial, upto: slots.at(-1)!, owed: slots.map((slot) => [slot, KEEPERS]) }))
+      return void changeName(ref, (name) => {
+        name.profile = { revision, serial: held!.serial, upto: slots.at(-1)!, owed: slots.map((slot) => [slot, KEEPERS]) }
+      })
     }
     const [slot, left] = profile!.owed[0]!
     const record = sealProfile(master, name, held!.serial, T0 + slot, this.#disk.address())
