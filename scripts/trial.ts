@@ -11,14 +11,16 @@ export interface Trial {
   data: string
 }
 
-/** Its first block. What lies in `file` is kept as long as it names these relays. */
-export async function trialGenesis(file: string, relays: readonly Trial[], now = Date.now() / 1000): Promise<Uint8Array> {
+/** Its first block. What lies in `file` is kept as long as it names these relays. `called`: the name that strangers reach a relay by. */
+export async function trialGenesis(
+  file: string, relays: readonly Trial[], { now = Date.now() / 1000, called = (host) => host }: { now?: number; called?(host: string): string } = {},
+): Promise<Uint8Array> {
   await coreInit()
   const stations = await Promise.all(relays.map(async ({ line, data }): Promise<Station> => {
     const { hostname, port } = new URL(line)
     const { publicKey, vote } = await relayKeys(data, false, randomBytes, () => {})
     // One machine would count as one operator.
-    return { key: publicKey, voteKey: vote.publicKey, operator: hostname, host: hostname, port: Number(port), keepMailDays: 30 }
+    return { key: publicKey, voteKey: vote.publicKey, operator: hostname, host: called(hostname), port: Number(port), keepMailDays: 30 }
   }))
   const before = await readFile(file).then((bytes) => new Uint8Array(bytes), () => undefined)
   const known = before && readGenesis(before).file.table.map(({ voteKey }) => hex(voteKey)).sort().join()

@@ -92,6 +92,8 @@ export interface Network {
   known?: number
   /** They keep a registry of names, which is new. */
   names?: boolean
+  /** The name that their registry gives to strangers. A page refuses those of this machine. */
+  called?(host: string): string
 }
 /** The least in which names can be registered. */
 export const NAMED: Network = { count: 7, known: 3, names: true }
@@ -148,11 +150,11 @@ export async function openWorld(relayed: number | Network | readonly RelayHouse[
 }
 
 /** Each passes on to the others what people lay. */
-async function openRelays(home: string, { count, names }: Network): Promise<{ relays: RelayHouse[]; genesis: Uint8Array | undefined }> {
+async function openRelays(home: string, { count, names, called }: Network): Promise<{ relays: RelayHouse[]; genesis: Uint8Array | undefined }> {
   const shared: Shared = { lines: [], genesis: undefined }
   const relays = await Promise.all(Array.from({ length: count }, (_, at) => openRelay(home, `r${at + 1}.localhost`, shared)))
   shared.lines.push(...relays.map(({ line }) => line))
-  if (names) shared.genesis = await trialGenesis(join(home, 'genesis'), relays)
+  if (names) shared.genesis = await trialGenesis(join(home, 'genesis'), relays, called && { called })
   for (const relay of relays) await relay.join()
   return { relays, genesis: shared.genesis }
 }
