@@ -1,5 +1,6 @@
 /** How things stand with names. Every screen reads it; only the names' room, which comes late, changes it. */
 import { signal } from '../base/signal.ts'
+import { conversationGone } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import { plugFields } from '../vault/index.ts'
 import type { NamesState } from './types.ts'
@@ -14,8 +15,15 @@ export function tellNames(next: NamesState): void {
   namesMoved.emit()
 }
 
+/** Whom a name led to goes with them. */
+export function forgetPerson(person: string): void {
+  const pins = (state.nsVault['nsPins'] ?? {}) as Record<string, { key?: string; contact?: string }>
+  for (const [name, { key, contact }] of Object.entries(pins)) if (key === person || contact === person) delete pins[name]
+}
+
 /** The account's record carries what names keep in it (record.ts), whether or not their room ever comes. */
 export function joinRecord(): void {
+  conversationGone.on(forgetPerson)
   plugFields({
     nsv: { save: () => (Object.keys(state.nsVault).length ? state.nsVault : undefined), load: () => namesMoved.emit() },
   })

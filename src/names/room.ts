@@ -1,9 +1,10 @@
 /** Everything behind the door of names: it begins here, is told of the network here, and ends here. */
 import { sriText } from '../base/verified.ts'
+import { conversationGone } from '../state/news.ts'
 import { job } from '../vault/index.ts'
 import { Registry } from './chain/index.ts'
 import { known } from './found/pins.ts'
-import { Found } from './found/resolve.ts'
+import { forgetAnswers, Found } from './found/resolve.ts'
 import { Unasked } from './found/unasked.ts'
 import { nsGatesPoke } from './gates.ts'
 import { tellNames } from './now.ts'
@@ -36,6 +37,8 @@ export async function begin(file: string): Promise<NamesRoom> {
   const ground: Ground = { road: chain.road, chain, work, moved }
   const mine = own = beginOwn(ground)
   const gates = setInterval(nsGatesPoke, GATES_MS)
+  void forgetAnswers()
+  const unfollow = conversationGone.on(() => void forgetAnswers())
   moved()
   return {
     ...mine,
@@ -55,6 +58,7 @@ export async function begin(file: string): Promise<NamesRoom> {
     },
     wipe() {
       clearInterval(gates)
+      unfollow()
       unasked.end()
       mine.wipe()
       work.end()

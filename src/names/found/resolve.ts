@@ -25,6 +25,7 @@ const YOUNG_DAYS = 30
 type Warning = NonNullable<NameResult['meta']['warn']>[number]
 
 interface Cached {
+  name: string
   result: NameResult
   /** The newest profile, as it came: it is not sent again. */
   record?: string
@@ -57,7 +58,7 @@ export class Found {
       const guarded = !pins()[name.text]
       const proven = await this.#registry.look({ index: blind.index, tier }, { guarded, held: cached?.record ? [b64dec(cached.record)] : [], unasked: isRefresh })
       const result = this.#read(name, blind, proven)
-      await keepCached(place, result, proven)
+      await keepCached(place, name.text, result, proven)
       return result
     } catch (error) {
       const code = error instanceof Trouble ? error.code : 'bad'
@@ -174,11 +175,19 @@ async function readCached(place: string): Promise<Cached | undefined> {
 }
 
 /** That nobody has a name is always asked anew. */
-async function keepCached(place: string, result: NameResult, { state: owned, records }: Proven): Promise<void> {
+async function keepCached(place: string, name: string, result: NameResult, { state: owned, records }: Proven): Promise<void> {
   if (result.kind === 'not_found') return void (await nsIdb.del(place))
   if (result.kind === 'unverified') return
   const cached: Cached = {
-    result, ...(records[0] ? { record: b64enc(records[0]) } : {}), at: now(), until: Math.min(now() + KEPT_MS, releaseAt(owned!.leaseUntil) * 1000),
+    name, result, ...(records[0] ? { record: b64enc(records[0]) } : {}), at: now(), until: Math.min(now() + KEPT_MS, releaseAt(owned!.leaseUntil) * 1000),
   }
   await nsIdb.put(place, enc(JSON.stringify(cached)))
+}
+
+/** Answers live as long as it is known whom a name led to: with a person they go, and so do the oldest of many. */
+export async function forgetAnswers(): Promise<void> {
+  for (const place of await nsIdb.keys('rc:') ?? []) {
+    const cached = await readCached(place)
+    if (!cached || !pins()[cached.name]) await nsIdb.del(place)
+  }
 }
