@@ -10,6 +10,7 @@ import { liveObjects } from '../core/index.ts'
 import { glassState } from '../glass/index.view.ts'
 import { _fsDiag, fsK, fsOs, fsUser } from '../kit/index.view.ts'
 import { messagingFigures, presenceInfo } from '../messaging/index.ts'
+import { namesState } from '../names/index.ts'
 import {
   anyReady, bundleHealthLabel, keyFp, netPane, ownedLabels, poolCounts, relays, type RelayChannel, type RelayEntry,
 } from '../net/index.ts'
@@ -70,6 +71,10 @@ function connection(): Section {
       row(t('dbg.jobs'), () => jobStates().map(({ name, running, waiting, next }) =>
         `${name} ${running} / ${waiting}${next ? ` (${Math.ceil((next - now()) / 1000)} s)` : ''}`).join(', ')),
       row(t('dbg.queues'), () => ownedLabels().length),
+      row(t('dbg.names'), () => {
+        const { network, sync } = namesState()
+        return sync ? `${network} ${sync.height}/${sync.target ?? '?'}${sync.errors ? ` (${sync.errors.why} × ${sync.errors.count})` : ''}` : null
+      }),
       row(t('dbg.version'), () => CLIENT_VERSION),
       ...(netPane?.engine ? [row(t('dbg.engine'), () => netPane!.engine!() || null)] : []),
     ],

@@ -19,6 +19,7 @@ export const debug: TextTable = {
   'dbg.frozen': { ru: 'Транспорт заморожен', en: 'Transport frozen' },
   'dbg.polling': { ru: 'Активные опросы', en: 'Polls running' },
   'dbg.my_status': { ru: 'Мой статус', en: 'My status' },
+  'dbg.names': { ru: 'Сеть имён (блок)', en: 'Network of names (block)' },
   'dbg.jobs': { ru: 'В фоне (идёт / ждёт)', en: 'In the background (running / waiting)' },
   'dbg.queues': { ru: 'Очередей доставки', en: 'Delivery queues' },
   'dbg.version': { ru: 'Версия клиента', en: 'Client version' },

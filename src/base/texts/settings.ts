@@ -35,9 +35,9 @@ export const settings: TextTable = {
   'set.save_servers': { ru: 'Сохранить серверы', en: 'Save servers' },
   'srv.noneSet': { ru: 'Серверы не заданы — добавьте ниже.', en: 'No servers set. Add some below.' },
   'status.pingMs': { ru: '{ms} мс', en: '{ms} ms' },
-  'set.relay_dir': { ru: 'Запасные релеи из каталога сети', en: 'Backup relays from the network catalogue' },
+  'set.relay_dir': { ru: 'Запасные серверы из каталога сети', en: 'Backup relays from the network catalogue' },
   'set.relay_dir_hint': {
-    ru: 'Пока не отвечает ни один ваш релей, сообщения передают другие.',
+    ru: 'Пока не отвечает ни один ваш сервер, сообщения передают другие.',
     en: 'While none of your relays answers, others carry your messages.',
   },
   'relay.dir': { ru: 'запасной', en: 'backup' },

@@ -7,13 +7,19 @@ import { MINUTE_MS, since } from '../../base/time.ts'
 import type { CatalogueRow, MailStem } from '../../messaging/index.ts'
 import { relays } from '../../net/index.ts'
 import { encode } from '../../wire/index.ts'
-import { query } from '../../wire/names/index.ts'
+import { CODE, query } from '../../wire/names/index.ts'
 import { isApart, Trouble, type Place, type WayOut } from './index.ts'
 
 const LEARN_MS = 10 * MINUTE_MS
 
 const asMail = (request: Uint8Array) => (): Uint8Array => encode(query, { kind: 'Mail', request })
 const rowOf = ({ key, operator, level }: Place): CatalogueRow => ({ relay_pub: key, group: operator.slice(0, 16), level })
+
+/** Whoever has no time just now still serves mail: the next moment may be a better one. */
+function notBusy(answer: Uint8Array): Uint8Array {
+  if (answer.length === 2 && answer[1] === CODE.busy) throw new Trouble('busy')
+  return answer
+}
 
 export class FarMail implements MailStem {
   readonly #road: WayOut
@@ -28,16 +34,16 @@ export class FarMail implements MailStem {
   async mark(request: Uint8Array, avoid: readonly string[], wanted: () => boolean): Promise<{ answer: Uint8Array; relay: string }> {
     const used = this.#places().filter(({ key }) => avoid.includes(key))
     const far = new Set(this.#far().filter((place) => isApart(place, used)))
-    const { answer, from } = await this.#road.call(asMail(request), {
+    const { answer, from } = await this.#road.ask(asMail(request), {
       avoid: this.#places().filter((place) => !far.has(place)).map(({ id }) => id), wanted, once: true,
-    })
+    }, notBusy)
     return { answer, relay: this.#road.reach.byId(from)!.key }
   }
 
   async call(relay: string, request: Uint8Array): Promise<Uint8Array> {
     const place = this.#far().find(({ key }) => key === relay)
     if (!place) throw new Trouble('relays', 'near, or none of the registry')
-    return (await this.#road.call(asMail(request), { to: place.id, once: true })).answer
+    return (await this.#road.ask(asMail(request), { to: place.id, once: true }, notBusy)).answer
   }
 
   elders(): CatalogueRow[] {
