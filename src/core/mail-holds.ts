@@ -64,10 +64,11 @@ type Planned = ValueOf<typeof planned> & {
 
 /** Every save of the account writes the whole plan, of which hardly anything has changed: each entry keeps its bytes. */
 const written = new WeakMap<Planned, { as: Planned; bytes: Uint8Array }>()
-const fields = ['mailbox', 'owner', 'file', 'extraBits', 'untilMs', 'markedHour', 'dueMs'] as const satisfies (keyof Planned)[]
+/** What it is planned for never changes. */
+const isSame = (a: Planned, b: Planned): boolean => a.untilMs === b.untilMs && a.dueMs === b.dueMs && a.markedHour === b.markedHour
 function bytesOf(each: Planned): Uint8Array {
   let known = written.get(each)
-  if (!known || fields.some((field) => known!.as[field] !== each[field])) {
+  if (!known || !isSame(known.as, each)) {
     written.set(each, (known = { as: { ...each }, bytes: encode(planned, each) }))
   }
   return known.bytes

@@ -34,7 +34,7 @@ function syncTop(): void {
 /** The composer and the reply card above it. Called in the task that shows or hides the card, too. */
 export function syncFloat(): void {
   const pane = el('chatView')
-  if (!pane?.offsetParent) return
+  if (!pane || pane.hidden || !pane.offsetParent) return
   const composer = heightOf('composeBar')
   const card = CARDS.reduce((sum, id) => sum + heightOf(id), 0)
   const zone = write('--cfH', composer, pane)

@@ -60,11 +60,12 @@ export function renderChat(): void {
   el('btnAttach')!.hidden = !chat.sendFile
   renderBotStart(chat.contact)
   refreshEnc()
+  updateMiniPlayer()
+  renderLog(chat)
+  // Measured once all of it stands there: each look in between would lay the page out anew.
   if (wasHidden) fitComposer()
   else syncComposerButtons()
-  updateMiniPlayer()
   syncFloat()
-  renderLog(chat)
 }
 
 /**

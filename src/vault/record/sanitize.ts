@@ -54,15 +54,16 @@ type StoredMedia = ChannelPostMedia & { blobFail?: unknown; _fetching?: unknown 
 
 export const postsOf = (channel: ChannelRecord): ChannelPost[] => (Array.isArray(channel.posts) ? channel.posts : [])
 
-/** The newest posts, and every older one that is still to be delivered or was lost. */
-export function sanitizeChanPosts(list: readonly (ChannelPost | null | undefined)[] | undefined): ChannelPost[] {
+/** The newest posts, and every older one that is still to be delivered or was lost. As above, a clean list comes back as it is. */
+export function sanitizeChanPosts(list: (ChannelPost | null | undefined)[] | undefined): ChannelPost[] {
   const posts = list ?? []
   const recentFrom = posts.length - CHANNEL_POSTS
-  return posts.flatMap((post, at) => {
-    if (!post || post.shell || (at < recentFrom && !post.pend && !post.lost)) return []
-    if (!Array.isArray(post.media) || !post.media.some((entry) => entry && ('blobFail' in entry || '_fetching' in entry))) return [post]
-    return [{ ...post, media: post.media.map(withoutStrikes) }]
-  })
+  const stays = (post: ChannelPost | null | undefined, at: number): post is ChannelPost =>
+    !!post && !post.shell && (at >= recentFrom || !!post.pend || !!post.lost)
+  const hasStrikes = ({ media }: ChannelPost): boolean =>
+    Array.isArray(media) && media.some((entry) => entry && ('blobFail' in entry || '_fetching' in entry))
+  if (posts.every((post, at) => stays(post, at) && !hasStrikes(post))) return posts as ChannelPost[]
+  return posts.filter(stays).map((post) => (hasStrikes(post) ? { ...post, media: post.media!.map(withoutStrikes) } : post))
 }
 
 function withoutStrikes(entry: StoredMedia): ChannelPostMedia {

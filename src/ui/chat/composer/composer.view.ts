@@ -37,7 +37,8 @@ function typed(event?: Event): void {
   const area = field()
   if (!area) return
   area.style.height = ''
-  if (area.offsetParent) area.style.height = `${Math.min(area.scrollHeight, MAX_HEIGHT * fsNow())}px`
+  // The attribute is asked first: the other one makes the browser lay out a page that is just about to change.
+  if (!area.closest('[hidden]') && area.offsetParent) area.style.height = `${Math.min(area.scrollHeight, MAX_HEIGHT * fsNow())}px`
   el('btnSend')?.classList.toggle('idle', !area.value.trim() && !chPending.length)
   syncComposerButtons(!!event)
 }
