@@ -28,9 +28,10 @@ export interface Chain {
   readonly money: Money
   /** Asks for the newest block. True once one is proven that is younger than three minutes. */
   prove(): Promise<boolean>
-  /** What the registry holds of a name. `guarded`: nobody is told which name it is unless it has an owner already. */
-  look(name: Blind & { tier: number }, how?: { guarded?: boolean }): Promise<Proven>
+  /** What the registry holds of a name. `guarded`: nobody is told which name it is unless it has an owner already. `unasked`: nobody waits for it. */
+  look(name: Blind & { tier: number }, how?: { guarded?: boolean; unasked?: boolean }): Promise<Proven>
   readonly network: NamesState['network']
+  readonly sync: Sync
 }
 
 /** What the rooms above the way out build on. */

@@ -141,7 +141,7 @@ export class Claiming {
     const { chain, moved } = this.#ground
     const master = readMaster()
     if (typeof master === 'string') return wait('save')
-    if (!(await chain.prove().catch(() => false))) return wait('noBlocks')
+    if (!(await chain.prove().catch(() => false))) return wait(chain.sync.errors?.why ?? 'noBlocks')
     if (chain.network === 'tooFew') return wait('tooFew')
     const pressed = findOwn(ref)
     const paying = pressed && pressed.tier < FREE ? await Paying.begin(pressed, chain) : undefined
@@ -296,7 +296,7 @@ export class Claiming {
     const name = findOwn(ref)
     if (!tail || !name || now() > tail.until) return void this.#tails.delete(ref)
     tail.at = now() + LOOK_S * 1000
-    await this.#ground.chain.look(blindOf(name), { guarded: true }).catch(() => {})
+    await this.#ground.chain.look(blindOf(name), { guarded: true, unasked: true }).catch(() => {})
   }
 
   /** It can't win any more. One more is made in its place, with the same key and for the same name. */

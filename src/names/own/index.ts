@@ -84,6 +84,8 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
 
   async function change(ref: string, edit: (name: KeptName) => void): Promise<Done> {
     if (!may('change')) return { err: 'readonly' }
+    // What others see of it is not known yet, and would win.
+    if (findOwn(ref)?.unsure) return { err: 'restoring' }
     if (!changeName(ref, edit)) return { err: 'gone' }
     upkeep.soon(ref)
     ground.moved()

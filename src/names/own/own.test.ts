@@ -316,6 +316,16 @@ describe('an account that came from a file', () => {
     expect(own.names().map(({ state }) => state)).toEqual(['lease', 'lease'])
     const keys = ownRecord()!.names.map(({ key }) => key)
 
+    // A copy from before the profile was changed puts no older one over it.
+    const [known, older] = [JSON.parse(stored) as typeof state.nsVault, structuredClone(ownRecord()!)]
+    Object.assign(older.names[1]!, { about: 'long ago', revision: 1 })
+    own.wipe()
+    store.clear()
+    stored = JSON.stringify({ ...known, ns: older })
+    start()
+    await pass(90_000)
+    expect(findOwn('@bernhard')!.about).toBe('Bernhard, of course')
+
     own.wipe()
     store.clear()
     stored = copy

@@ -25,9 +25,9 @@ export function sealProfile(master: Uint8Array, name: KeptName, serial: number, 
     { index, class: NICK, serial, lane: LANE_PLACE, revision: name.revision, slot: at - T0 }, recordKey, payload, writer))
 }
 
-/** What a name that was found again says already. Its queue goes on: another would lose what is on its way. */
-export function recall(name: KeptName, master: Uint8Array, payload: Payload | undefined): void {
-  name.revision = 1
+/** What a name says already. Its queue goes on: another would lose what is on its way. */
+export function recall(name: KeptName, master: Uint8Array, revision: number, payload: Payload | undefined): void {
+  name.revision = revision
   const { about, mode, intro } = payload?.profile ?? {}
   if (typeof about === 'string') name.about = about
   name.reach = mode === MODE.addr ? 'addr' : mode === MODE.ignore ? 'ignore' : 'accept'

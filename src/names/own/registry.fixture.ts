@@ -71,6 +71,7 @@ export class TestRegistry {
       work, moved() {},
       chain: {
         trust, works: { claim: this.#works[0]!, entry: this.#works[1]! }, money: readMoney(readGenesis(this.genesis).file),
+        sync: { stage: 'done', relays: { up: 3, of: 3 }, height: 0 },
         get network() {
           return registry.network
         },

@@ -111,18 +111,17 @@ export class Upkeep {
   async #look({ ref }: KeptName, master: Uint8Array, plan: Plan): Promise<void> {
     this.#apartUntil = now() + (APART_S + expo(APART_S)) * 1000
     plan.lookAt = now() + LOOK_SOON_S * 1000
-    const { state, records, head: { block: { slot } } } = await this.#ground.chain.look(blindOf(findOwn(ref)!))
+    const { state, records, head: { block: { slot } } } = await this.#ground.chain.look(blindOf(findOwn(ref)!), { unasked: true })
     const name = findOwn(ref)
     if (!name) return
     if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
       const record = records[0] && decodeWhole(nameRecord, records[0])
       changeName(ref, (name) => {
         take(name, state, slot)
-        if (!name.revision) recall(name, master, record && openPayload(record, unhex(name.recordKey)))
-        if (!record) return
-        name.seen = record.revision
-        // Another device, or a later copy of this record, has changed the profile.
-        if (record.revision > name.revision) name.revision = record.revision + 1
+        if (record) name.seen = record.revision
+        // It was found again, or another device knows better: what others see holds.
+        const revision = record?.revision ?? 1
+        if (revision > name.revision) recall(name, master, revision, record && openPayload(record, unhex(name.recordKey)))
       })
     } else if (!name.revision) {
       // The index of owners knew it, the registry does not any more.
