@@ -2,7 +2,9 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { TestMailbox } from '../../relay/caller.ts'
 import { claimOf, NamesCaller, type Network } from '../../relay/names/network.fixture.ts'
 import { connectNames, device, liar, startNames, type Client, type Meddle } from '../../scripts/simulation/names.ts'
-import { account_key_to_address, ed25519Public, randomBytes } from '../core/index.ts'
+import {
+  account_key_to_address, ed25519Public, mail2_answer, mail2_grind_hold, mail2_hold_request, randomBytes,
+} from '../core/index.ts'
 import { blind, mapKey } from '../registry/index.ts'
 import { hex } from '../base/bytes.ts'
 import { sleep } from '../base/time.ts'
@@ -101,6 +103,8 @@ test('no relay of the person’s own, nor whoever belongs to one, is asked about
     const second = await mail.mark(fetched(network.keys[3]!.publicKey), [first.relay], () => true)
     expect([far.includes(first.relay), far.includes(second.relay), first.relay === second.relay]).toEqual([true, true, false])
   }
+  const mark = mail2_grind_hold(randomBytes(16), Math.floor(network.now() / 3600) + 90 * 24, 0, 0, 2 ** 26)!
+  expect(mail2_answer((await mail.mark(mail2_hold_request(mark), [], () => true)).answer)).toBe(0)
   expect(decodeResponse(await mail.call(keys[5]!, fetched(network.keys[5]!.publicKey)))).toMatchObject({ kind: 'Mail' })
   await expect(mail.call(keys[1]!, fetched(network.keys[1]!.publicKey))).rejects.toMatchObject({ code: 'relays' })
   await expect(mail.mark(fetched(network.keys[3]!.publicKey), [], () => false)).rejects.toMatchObject({ code: 'policy' })
