@@ -3,6 +3,8 @@ import { connectNames, startNames, type Client } from '../../../scripts/simulati
 import type { Network } from '../../../relay/names/network.fixture.ts'
 import { useLanguage } from '../../base/text.ts'
 import { freshClient, friend } from '../../contacts/people.fixture.ts'
+import { hex } from '../../base/bytes.ts'
+import { rowId } from '../../registry/index.ts'
 import { state } from '../../state/state.ts'
 import { nsIdb } from '../../store/index.ts'
 import { lookAtJobs } from '../../vault/index.ts'
@@ -37,10 +39,14 @@ afterAll(async () => {
   await network.stop()
 })
 
-test('a name is claimed at real relays, and whoever types it finds the person', async () => {
+test('a name is claimed at relays that keep none of its owner’s mail, and whoever types it finds the person', async () => {
+  const push = vi.spyOn(anna.registry.road, 'push')
   expect(await own.nsRegister({ label: 'annabel', reach: 'addr' })).toEqual({ ok: true })
   await expect.poll(() => own.names()[0]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
   expect(await anna.found.resolve('@Annabel')).toMatchObject({ kind: 'addr', addr: address })
+  const mail = [0, 1, 2].map((i) => hex(rowId({ key: network.keys[i]!.publicKey })))
+  const receivers = push.mock.calls.map(([, { to }]) => to)
+  expect([new Set(receivers).size > 2, receivers.filter((relay) => mail.includes(relay))]).toEqual([true, []])
 })
 
 test('a stranger asks by the name, never learns the address, and stands among the chats of its owner', async () => {
