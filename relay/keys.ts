@@ -32,7 +32,11 @@ export async function relayKeys(
   if (!HEX32.test(text)) {
     throw new Error(`${file} is not a relay key; put back the one that was there, or remove it for a new one`)
   }
-  const secret = unhex(text)
+  return keysFrom(unhex(text))
+}
+
+/** All keys of a relay follow from the one that it keeps. */
+export function keysFrom(secret: Uint8Array): Keys {
   const vote = hkdfSha256(secret, new Uint8Array(0), enc('vote'), 32)
   return { secret, publicKey: x25519Public(secret), vote: { secret: vote, publicKey: ed25519Public(vote) } }
 }

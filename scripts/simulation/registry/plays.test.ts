@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { playCuts, playNames, playRaces, playWeeks } from './plays.ts'
+
+const SEED = Number(process.env['SEED'] ?? Date.now() % 2 ** 31)
+
+test.each([
+  ['names come while one of four relays is away', () => playNames(SEED, 4, 1, 8, 12)],
+  ['of two who claim a name in the same second one has it, and everybody sees the same', () => playRaces(SEED, 4, 4)],
+  ['nothing that was shown is taken back when all relays lose their power', () => playCuts(SEED, 4, 3)],
+  ['names outlive turns of the table, and sleep', () => playWeeks(SEED, 4, 3)],
+])('%s', async (_, play) => {
+  console.log(`SEED=${SEED}`)
+  expect(await play()).toEqual([])
+}, 60_000)

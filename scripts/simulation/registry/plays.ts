@@ -1,0 +1,218 @@
+/**
+ * What people live to see of a registry of names, with whole relays and clients that believe only proofs:
+ * `npx tsx scripts/simulation/registry/plays.ts names` and so on, with a seed behind it if it is to be another one.
+ */
+import { fileURLToPath } from 'node:url'
+import { hex } from '../../../src/base/bytes.ts'
+import type { PlayedClaim } from './relay.ts'
+import { DAY_MS, Town, type House } from './town.ts'
+
+const NO_HOLD = { kind: 0, a: 0, b: 0 }
+const LOOK_S = 3
+
+interface Wish extends PlayedClaim {
+  since: number
+  /** When a lookup first showed an owner, and whether it was this one. */
+  at?: number
+  isOwn?: boolean
+}
+
+/** People who claim names at three relays each, and look until they are there. */
+class People {
+  readonly wishes: Wish[] = []
+  constructor(private readonly town: Town) {}
+
+  async want(index: Uint8Array): Promise<Wish> {
+    const { town } = this
+    await this.catchUp()
+    const wish: Wish = { ...town.eyes.claim(index), since: town.clock.now }
+    this.wishes.push(wish)
+    this.send(wish)
+    return wish
+  }
+
+  /** To receivers that answer, and again to others while nothing is there: as clients do. */
+  send(wish: Wish): void {
+    const { town } = this
+    const receivers = [...town.awake].sort(() => town.chance.next() - 0.5).slice(0, 3)
+    for (const { registry } of receivers) void registry!.answers.take(wish.thing, NO_HOLD).catch(() => {})
+  }
+
+  async catchUp(): Promise<void> {
+    const relay = this.town.chance.pick(this.town.awake)
+    await this.town.answered(this.town.eyes.catchUp(relay.registry!))
+  }
+
+  /** One look at each name that is not there yet, all at once. */
+  async look(): Promise<void> {
+    const { town } = this
+    await town.answered(Promise.all(this.wishes.filter(({ at }) => !at).map(async (wish) => {
+      const state = await town.eyes.find(town.chance.pick(town.awake).registry!, wish.index).catch(() => undefined)
+      if (state) Object.assign(wish, { at: town.clock.now, isOwn: hex(state.ownerKeyHash) === hex(wish.owner.hash) })
+      else if ((town.clock.now - wish.since) % 30_000 < LOOK_S * 1000) this.send(wish)
+    })))
+  }
+
+  /** A relay may be a line behind what was proven elsewhere: then it proves nothing. */
+  async #seen(house: House, index: Uint8Array) {
+    for (let i = 0; i < 20; i++) {
+      const state = await this.town.answered(this.town.eyes.find(house.registry!, index))
+      if (state) return state
+      await this.town.pass(LOOK_S)
+      await this.catchUp()
+    }
+    return undefined
+  }
+
+  /** Every name has one owner, the same at each relay: nobody who was shown one loses it. */
+  async judge(houses: readonly House[] = this.town.awake): Promise<string[]> {
+    const faults: string[] = []
+    const owners = new Map<string, string>()
+    for (const { index, owner, at, isOwn } of this.wishes) {
+      if (!at) {
+        faults.push(`no owner of ${hex(index).slice(0, 8)}`)
+        continue
+      }
+      for (const house of houses) {
+        const state = await this.#seen(house, index)
+        const found = state && hex(state.ownerKeyHash)
+        const known = owners.get(hex(index))
+        if (!found || (known && known !== found) || (isOwn && found !== hex(owner.hash))) faults.push(`${hex(index).slice(0, 8)} at ${house.index}: ${found?.slice(0, 8)}`)
+        if (found) owners.set(hex(index), found)
+      }
+    }
+    return faults
+  }
+}
+
+const at = (sorted: readonly number[], part: number): number => Math.round(sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * part))] ?? 0)
+function timesOf(wishes: readonly Wish[]): string {
+  const times = wishes.flatMap((wish) => (wish.at ? [(wish.at - wish.since) / 1000] : [])).sort((a, b) => a - b)
+  return `half within ${at(times, 0.5)} s, 99 of 100 within ${at(times, 0.99)} s, all within ${at(times, 1)} s`
+}
+
+/** So many names a minute, while some relays are away. */
+export async function playNames(seed: number, relays: number, away: number, names: number, perMinute: number): Promise<string[]> {
+  const town = await Town.found(seed, relays)
+  const people = new People(town)
+  await town.pass(70)
+  for (const house of town.houses.slice(0, away)) town.kill(house)
+  for (let made = 0; made < names || people.wishes.some((wish) => !wish.at);) {
+    const due = Math.min(names, Math.floor(((town.clock.now - town.begun) / 60_000) * perMinute))
+    for (; made < due; made++) await people.want(town.chance.bytes(32))
+    await town.pass(LOOK_S)
+    await people.look()
+    if (people.wishes.some((wish) => !wish.at && town.clock.now - wish.since > 1_800_000)) break
+  }
+  await town.pass(60)
+  console.log(`${relays} relays, ${away} away: ${names} names, ${perMinute} a minute; ${timesOf(people.wishes)}`)
+  return people.judge()
+}
+
+/** Two claim each name in the same second. */
+export async function playRaces(seed: number, relays: number, pairs: number): Promise<string[]> {
+  const town = await Town.found(seed, relays)
+  const people = new People(town)
+  await town.pass(70)
+  for (let pair = 0; pair < pairs; pair++) {
+    const index = town.chance.bytes(32)
+    await people.want(index)
+    await town.pass(town.chance.next())
+    await people.want(index)
+  }
+  for (let i = 0; i < 200 && people.wishes.some((wish) => !wish.at); i++) {
+    await town.pass(LOOK_S)
+    await people.look()
+  }
+  await town.pass(60)
+  const faults = await people.judge()
+  const winners = new Map<string, number>()
+  for (const { index, isOwn } of people.wishes) winners.set(hex(index), (winners.get(hex(index)) ?? 0) + (isOwn ? 1 : 0))
+  for (const [index, many] of winners) if (many !== 1) faults.push(`${index.slice(0, 8)} has ${many} winners`)
+  const lost = people.wishes.filter(({ isOwn }) => !isOwn)
+  console.log(`${pairs} pairs: one owner each; the others knew it after: ${timesOf(lost)}`)
+  return faults
+}
+
+/** All relays lose their power at once, again and again. */
+export async function playCuts(seed: number, relays: number, cuts: number): Promise<string[]> {
+  const town = await Town.found(seed, relays)
+  const people = new People(town)
+  await town.pass(70)
+  for (let cut = 0; cut < cuts; cut++) {
+    await people.want(town.chance.bytes(32))
+    await town.pass(town.chance.between(0, 90))
+    await people.look()
+    const { houses } = town
+    for (const house of houses) town.kill(house)
+    await town.pass(town.chance.between(1, 20))
+    await Promise.all(houses.map((house) => town.open(house)))
+    await town.pass(town.chance.between(30, 120))
+    await people.look()
+  }
+  for (let i = 0; i < 400 && people.wishes.some((wish) => !wish.at); i++) {
+    await town.pass(LOOK_S)
+    await people.look()
+  }
+  await town.pass(60)
+  console.log(`${cuts} power cuts of all relays: ${timesOf(people.wishes)}`)
+  return people.judge()
+}
+
+/** Weeks whose quiet time is skipped: names are taken, renewed, given up and taken by others. */
+export async function playWeeks(seed: number, relays: number, weeks: number): Promise<string[]> {
+  const town = await Town.found(seed, relays)
+  const people = new People(town)
+  const faults: string[] = []
+  const kept = new Set<Wish>()
+  const serials = new Map<Wish, number>()
+  let renewed = 0
+  for (let week = 1; week <= weeks; week++) {
+    await town.pass(100)
+    const wish = await people.want(town.chance.bytes(32))
+    if (week % 2) kept.add(wish)
+    for (let i = 0; i < 200 && !wish.at; i++) {
+      await town.pass(LOOK_S)
+      await people.look()
+    }
+    if (!wish.isOwn) faults.push(`week ${week}: no name`)
+    for (const one of kept) {
+      const state = await town.answered(town.eyes.find(town.chance.pick(town.awake).registry!, one.index))
+      if (!state || hex(state.ownerKeyHash) !== hex(one.owner.hash)) faults.push(`week ${week}: a renewed name is lost`)
+      else if (state.leaseUntil * 1000 - town.clock.now < 50 * DAY_MS) {
+        const serial = (serials.get(one) ?? 0) + 1
+        await people.catchUp()
+        const answer = await town.answered(town.chance.pick(town.awake).registry!.answers.take(town.eyes.renewal(one.index, one.owner, serial), NO_HOLD))
+        if (answer?.length === 32) {
+          serials.set(one, serial)
+          renewed++
+        }
+      }
+    }
+    await town.pass(100)
+    // To the last minutes before the next turn, or a while after it.
+    const turn = Math.ceil(town.clock.now / (7 * DAY_MS)) * 7 * DAY_MS
+    await town.sleep(turn + town.chance.between(-180_000, 180_000))
+  }
+  await town.pass(200)
+  console.log(`${weeks} weeks: ${people.wishes.length} names, ${renewed} renewals`)
+  const before = people.wishes.length
+  const judged = (await people.judge()).length
+  return judged ? [...faults, `${judged} of ${before} names moved`] : faults
+}
+
+const PLAYS: Record<string, (seed: number) => Promise<string[]>> = {
+  names: (seed) => playNames(seed, 100, 10, 10_000, 100),
+  few: (seed) => playNames(seed, 7, 2, 200, 10),
+  races: (seed) => playRaces(seed, 7, 1000),
+  cuts: (seed) => playCuts(seed, 7, 200),
+  year: (seed) => playWeeks(seed, 7, 60),
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const [name = 'few', seed = '1'] = process.argv.slice(2)
+  const began = performance.now()
+  const faults = await PLAYS[name]!(Number(seed))
+  console.log(`${name} ${seed}: ${faults.length ? `${faults.length} faults: ${faults.slice(0, 5).join('; ')}` : 'holds'} (${Math.round((performance.now() - began) / 1000)} s)`)
+  process.exit(faults.length ? 1 : 0)
+}

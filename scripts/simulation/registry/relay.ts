@@ -1,0 +1,123 @@
+/** One relay's part in a registry of names, and a client that believes nothing but proofs: programs of a played world. */
+import { coreInit, randomBytes } from '../../../src/core/index.ts'
+import {
+  drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealClaim, sealRecord, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
+  type OwnerKey,
+} from '../../../src/registry/index.ts'
+import { encode } from '../../../src/wire/index.ts'
+import { ENTRY, OPEN, query, type NameState, type Work } from '../../../src/wire/names/index.ts'
+import { Journal } from '../../../relay/journal.ts'
+import { keysFrom, type Keys } from '../../../relay/keys.ts'
+import { Homes } from '../../../relay/links/homes.ts'
+import type { RegistryWord } from '../../../relay/links/messages.ts'
+import { Outbox } from '../../../relay/links/outbox.ts'
+import { Registry } from '../../../relay/names/registry.ts'
+import { Store } from '../../../relay/store.ts'
+
+/** Work that takes a play no time: whether stamps are right is checked all the same. */
+const LIGHT: Work = { memoryKiB: 8, passes: 1, difficulty: 1, preBits: 0 }
+
+export interface Seat {
+  folder: string
+  secret: Uint8Array
+  genesis: Uint8Array
+  clock(): number
+  chance(): number
+  reach(key: Uint8Array): { pass(word: RegistryWord): boolean } | undefined
+  others(): readonly Uint8Array[]
+  log(line: string): void
+}
+
+export async function openRelay({ folder, secret, genesis, clock, chance, reach, others, log }: Seat): Promise<Registry> {
+  await coreInit()
+  const keys = keysFrom(secret)
+  const store = await Store.open(`${folder}/held`)
+  const homes = new Homes(keys.publicKey)
+  const outbox = new Outbox(store, '>', homes, clock, chance)
+  const house = {
+    folder, keys, journal: new Journal(log), clock, chance, reach, others, mail: async () => undefined,
+    held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },
+  }
+  return Registry.open(genesis, house as Parameters<typeof Registry.open>[1])
+}
+
+export async function found(secrets: readonly Uint8Array[], now: number, operators = secrets.length): Promise<{ genesis: Uint8Array; keys: Keys[] }> {
+  await coreInit()
+  const keys = secrets.map(keysFrom)
+  const stations = keys.map(({ publicKey, vote }, i) =>
+    ({ key: publicKey, voteKey: vote.publicKey, operator: `${i % operators}`, host: `r${i}.test`, port: 1, keepMailDays: 30 }))
+  return { genesis: writeGenesis({ now, work: [LIGHT, LIGHT], stations }), keys }
+}
+
+export interface PlayedClaim {
+  index: Uint8Array
+  owner: OwnerKey
+  /** What is handed to receivers. */
+  thing: Uint8Array
+}
+
+/** Whoever takes names and looks them up. */
+export class Eyes {
+  readonly #trust: Trust
+
+  constructor(genesis: Uint8Array, private readonly now: () => number) {
+    this.#trust = Trust.genesis(genesis)
+  }
+
+  static async open(genesis: Uint8Array, now: () => number): Promise<Eyes> {
+    await coreInit()
+    return new Eyes(genesis, now)
+  }
+
+  get pin(): Trust['pin'] {
+    return this.#trust.pin
+  }
+
+  /** Walks to the present table, and proves the newest block that the relay knows. */
+  async catchUp(relay: Registry): Promise<void> {
+    const ask = async (type: number, body: Uint8Array): Promise<Uint8Array> => {
+      const answer = await relay.answers.open(1, type, body)
+      if (answer.kind !== 'Names' || answer.type === OPEN.refusal) throw new Error('refused')
+      return answer.body
+    }
+    for (;;) {
+      const week = new Uint8Array(4)
+      new DataView(week.buffer).setUint32(0, this.#trust.week)
+      const turn = await ask(OPEN.signers, Uint8Array.of(1, 1, 3, ...week)).catch(() => undefined)
+      if (!turn) break
+      this.#trust.turn(turn, this.now())
+    }
+    this.#trust.newest(await ask(OPEN.directory, Uint8Array.of(1, 1, 0)), this.now())
+  }
+
+  async find(relay: Registry, index: Uint8Array): Promise<NameState | undefined> {
+    const key = mapKey(index, 5)
+    const answer = await relay.answers.answer(encode(query, { kind: 'Lookup', height: 0, mapKey: key, held: [] }))
+    if (answer.length === 2) throw new Error('refused')
+    return this.#trust.state(key, answer, this.now()).state
+  }
+
+  claim(index: Uint8Array, owner = ownerKey(ownerSeed(randomBytes(32), 0, 0))): PlayedClaim {
+    const trust = this.#trust
+    const lane = ownerKey(ownerSeed(randomBytes(32), 0, LANE))
+    const record = sealRecord({ index, class: 2, serial: 1, lane: 0, revision: 1, slot: this.now() - T0 }, randomBytes(32), { display: '' }, lane)
+    const sealed = sealClaim({
+      index, tier: 5, sigma: randomBytes(32), nextKeyHash: randomBytes(32), origin: randomBytes(56), hint: randomBytes(96), owner, record,
+      certificate: { notAfter: this.now() + 80 * 86_400, renewKeyHash: new Uint8Array(32), lanes: [lane.hash] },
+    }, trust, drawHolders(trust.rows, Math.random))
+    return { index, owner, thing: encode(query, { kind: 'Claim', claim: sealed.finish(trust.chain, this.#stamp(sealed.stampKey)) }) }
+  }
+
+  renewal(index: Uint8Array, owner: OwnerKey, serial: number): Uint8Array {
+    const { id: block, height } = this.#trust.pin
+    const body = { mapKey: mapKey(index, 5), serial, block, signer: 0, stamp: { height, number: 0 } }
+    const stamp = this.#stamp(stampKey(ENTRY.alive, writeBody(ENTRY.alive, body)))
+    return encode(query, { kind: 'Submit', entry: signEntry(this.#trust.chain, ENTRY.alive, writeBody(ENTRY.alive, { ...body, stamp }), owner) })
+  }
+
+  #stamp(key: Uint8Array) {
+    const { height, id: block } = this.#trust.pin
+    return search({ key, height, block, work: LIGHT }, 0, 1e6).found!
+  }
+}
+
