@@ -1,6 +1,7 @@
 /** `npm run build`: the folder to serve, for relays of one's own. */
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { brotliCompressSync } from 'node:zlib'
+import { knownNames } from './checkpoint.ts'
 import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
 import { releaseKey } from './release.ts'
@@ -11,7 +12,9 @@ if (!lines.length) {
   throw new Plain('Name the relays of this page, as they print themselves when they start: RELAYS="wss://relay.example.org?key=…" npm run build')
 }
 const key = releaseKey()
-await deployPage('dist', flagsFor(lines), { releaseKey: key })
+const { GENESIS } = process.env
+if (GENESIS && !existsSync(GENESIS)) throw new Plain(`GENESIS=${GENESIS}: there is no such file. It is the one that your relays were given with --genesis.`)
+await deployPage('dist', flagsFor(lines), { releaseKey: key, names: GENESIS ? knownNames(new Uint8Array(readFileSync(GENESIS)), lines) : undefined })
 // Packed with more patience than a server has while somebody waits. Not the page: its name outlives its content.
 for (const name of readdirSync('dist/assets').filter((file) => /\.(js|json|css|wasm)$/.test(file))) {
   writeFileSync(`dist/assets/${name}.br`, brotliCompressSync(readFileSync(`dist/assets/${name}`)))

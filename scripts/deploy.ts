@@ -24,8 +24,10 @@ export interface Extras {
   names?: KnownNames | undefined
 }
 
-export async function deployPage(out: string, flags: Flags, extras?: Extras): Promise<void> {
-  writePage(out, await buildFiles(out), flags, extras)
+/** `names` may still be on its way to the page's relays. */
+export async function deployPage(out: string, flags: Flags, { releaseKey, names }: Omit<Extras, 'names'> & { names?: Promise<KnownNames> | undefined } = {}): Promise<void> {
+  const [startFiles, known] = await Promise.all([buildFiles(out), names])
+  writePage(out, startFiles, flags, { releaseKey, names: known })
 }
 
 const WORKER = 'zelna-sw.js'
@@ -105,7 +107,7 @@ export function writePage(out: string, startFiles: readonly string[], flags: Fla
   // Replacements as functions: a "$" in a script is a "$".
   const page = html.replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  '))
   writeFileSync(join(out, 'index.html'), page)
-  if (releaseKey) signRelease(out, releaseKey)
+  if (releaseKey) signRelease(out, releaseKey, names?.checkpoint)
 }
 
 function digest(bytes: Buffer | string, algorithm: 'sha256' | 'sha384'): string {

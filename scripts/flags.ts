@@ -4,6 +4,7 @@
  */
 import { HEX32 } from '../src/base/bytes.ts'
 import { parseSpec } from '../src/net/index.ts'
+import type { Checkpoint } from '../src/registry/index.ts'
 import { publicHalf, releaseKey } from './release.ts'
 import { Plain } from './setting.ts'
 
@@ -27,9 +28,15 @@ export interface Flags extends Partial<Record<(typeof SETTINGS)[number], string>
 export interface KnownNames {
   /** Its first block. */
   genesis: Uint8Array
+  /** Where it stood when the page was built. */
+  checkpoint?: Checkpoint
 }
 
-export const namesFile = ({ genesis }: KnownNames): string => `${Buffer.from(genesis).toString('base64')}\n`
+/** A line each. */
+export function namesFile({ genesis, checkpoint }: KnownNames): string {
+  const parts = checkpoint ? [genesis, Buffer.concat([checkpoint.point, checkpoint.header, checkpoint.table])] : [genesis]
+  return parts.map((part) => `${Buffer.from(part).toString('base64')}\n`).join('')
+}
 
 /** From relay lines as the relays print them: `wss://relay.example.org:9099?key=<64 hex digits>`. */
 export function flagsFor(lines: readonly string[], environment: NodeJS.ProcessEnv = process.env): Flags {

@@ -5,7 +5,9 @@
 import { createHash, createPrivateKey, createPublicKey, sign } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { hex } from '../src/base/bytes.ts'
 import { CLIENT_VERSION } from '../src/base/version.ts'
+import type { Checkpoint } from '../src/registry/index.ts'
 import { Plain } from './setting.ts'
 
 const FILES = ['release.json', 'release.sig']
@@ -29,7 +31,7 @@ export function publicHalf(key: string): string {
 }
 
 /** Last of all: a file that changes afterwards is one that was tampered with. */
-export function signRelease(folder: string, key: string): void {
+export function signRelease(folder: string, key: string, checkpoint?: Checkpoint): void {
   for (const name of FILES) rmSync(join(folder, name), { force: true })
   const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => statSync(join(folder, name)).isFile()).sort()
   const digest = (name: string) => `sha384-${createHash('sha384').update(readFileSync(join(folder, name))).digest('base64')}`
@@ -41,6 +43,8 @@ export function signRelease(folder: string, key: string): void {
     created: new Date().toISOString(),
     algo: 'ed25519',
     hash: 'sha384',
+    // For pages that are older than any signer of the registry of names stays in office.
+    ...(checkpoint && { ckpt: { point: hex(checkpoint.point), header: hex(checkpoint.header), table: hex(checkpoint.table) } }),
     assets: Object.fromEntries(names.map((name) => [`/${name.replaceAll('\\', '/')}`, digest(name)])),
   }, null, 1)
   writeFileSync(join(folder, 'release.json'), manifest)

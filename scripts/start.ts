@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path'
 import { messageOf } from '../src/base/errors.ts'
+import { knownNames } from './checkpoint.ts'
 import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
 import { NETWORK, networkPorts, startRelays } from './relays.ts'
@@ -26,7 +27,7 @@ onEnd(relays.stop)
 const folder = join(data, 'page')
 try {
   const { overlay, table } = shells?.overlayOf(relays.lines) ?? {}
-  await deployPage(folder, flagsFor(relays.lines, { ...(table && { ZELNA_YGG_RELAYS: table }), ...process.env }), { names: { genesis: relays.genesis! } })
+  await deployPage(folder, flagsFor(relays.lines, { ...(table && { ZELNA_YGG_RELAYS: table }), ...process.env }), { names: knownNames(relays.genesis!, relays.lines) })
   await servePage(folder, pagePort)
   const url = `http://localhost:${pagePort}`
   console.log(`Zelna is ready: ${url}`)

@@ -5,5 +5,6 @@ export {
 } from './notices.ts'
 export { holdPrompt } from './install/prompt.ts'
 export { healLoopback } from './loopback.ts'
+export { nsReleaseCkpt } from './updates/checkpoint.ts'
 export { rememberLanguage, startWorker } from './worker/start.ts'
 export { disablePushNotifications, enablePushNotifications, leaveOnlyPage, subscribeQueues } from './worker/push.ts'

@@ -31,5 +31,5 @@ export {
 export type { OpenRequest, RequestCap, RequestKeys, SealedRequest } from './requests.ts'
 export { isWorked, search, stampKey, writeStamp } from './stamps.ts'
 export type { Stamp, Task, Work } from './stamps.ts'
-export { Trust } from './trust.ts'
-export type { Head, Pin, Proven } from './trust.ts'
+export { MAX_WEEKS, Trust } from './trust.ts'
+export type { Checkpoint, Head, Pin, Proven } from './trust.ts'

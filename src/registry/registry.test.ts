@@ -188,6 +188,17 @@ describe('what a client believes', () => {
     expect(() => trust.turn(answer(certify(all, turn)), turn.slot + 27 * 604_800)).toThrow('signers:Old')
     trust.turn(answer(certify(all, turn)), turn.slot)
     expect([trust.week, trust.rows.length, trust.pin.time]).toEqual([turn.week + 1, 5, turn.slot])
+
+    // Whoever comes half a year later believes the word of its build, and of no table that the block does not name.
+    const checkpoint = trust.checkpoint()
+    expect([checkpoint.point.length, checkpoint.header.length, checkpoint.table.length]).toEqual([84, 1024, 5 * 85])
+    const late = Trust.genesis(file)
+    const foreign = gConcat(...relays(5).map(({ row: one }) => encode(row, one)))
+    expect(() => late.take({ ...checkpoint, table: foreign })).toThrow('checkpoint:Malformed')
+    expect([late.take(checkpoint), late.take(checkpoint)]).toEqual([true, false])
+    const later = after(file, { height: 20_200, slot: turn.slot + 30, week: turn.week + 1, table: tableHash(rows) })
+    late.head(encode(header, later), certify(next, later), later.slot)
+    expect(late.pin.time).toBe(later.slot)
   })
 })
 

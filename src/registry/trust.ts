@@ -5,7 +5,7 @@
 import { bytesEq } from '../base/bytes.ts'
 import { decode, encode, fixed, list, record } from '../wire/index.ts'
 import {
-  BLOCK, decodeWhole, header, HEADER_SIZE, headAnswer, hash, lookupAnswer, MAX_ROWS, n16, n32, nameState, row, rowsOf, turnAnswer,
+  BLOCK, decodeWhole, header, HEADER_SIZE, headAnswer, hash, lookupAnswer, MAX_ROWS, n16, n32, nameState, point, row, rowsOf, turnAnswer,
   type Header, type NameState, type Row,
 } from '../wire/names/index.ts'
 import { readGenesis } from './genesis.ts'
@@ -14,7 +14,7 @@ import { checkBucket, checkCertificate, stateHash, weightOf, type Signed } from 
 import { demand, Refusal } from './refusal.ts'
 
 /** A table this far behind the clock needs a newer page: keys of long past weeks are no proof. */
-const MAX_WEEKS = 26
+export const MAX_WEEKS = 26
 const EARLY_S = 60
 /** Signers that agree make a block every half minute. */
 const FRESH_S = 600
@@ -32,6 +32,15 @@ export interface Head {
   signed: Signed | undefined
   /** Below 100 for a head older than ten minutes: others may know a newer one. */
   pct: number
+}
+
+/** Where a registry stood, as a build or a signed release says it: whoever believes those needs no other proof. */
+export interface Checkpoint {
+  point: Uint8Array
+  /** Of the block. */
+  header: Uint8Array
+  /** Who signs after it. */
+  table: Uint8Array
 }
 
 const saved = record({ genesis: hash, chain: hash, week: n32, turn: hash, pin: fixed(HEADER_SIZE), rows: list(row, MAX_ROWS, n16) })
@@ -95,6 +104,30 @@ export class Trust {
   /** The pinned block, for whoever needs its roots. */
   get block(): Header {
     return this.#pin
+  }
+
+  checkpoint(): Checkpoint {
+    const { net, number, height, slot } = this.#pin
+    return {
+      point: encode(point, { version: undefined, net, number, height, slot, id: this.#pinId, table: tableHash(this.#rows), room: undefined }),
+      header: encode(header, this.#pin), table: encode(rowsOf, this.#rows),
+    }
+  }
+
+  /** From a build or a signed release. It leads forward only; false when more is known here. */
+  take({ point: where, header: bytes, table }: Checkpoint): boolean {
+    const { id, table: expected } = read(point, where, 'checkpoint')
+    const block = this.#header(bytes, 'checkpoint')
+    const rows = read(rowsOf, table.slice(), 'checkpoint')
+    const isTurn = (block.flags & BLOCK.turn) !== 0
+    const isWhole = bytesEq(blockId(block), id) && rows.length > 0 && bytesEq(tableHash(rows), expected) && bytesEq(expected, isTurn ? block.nextTable : block.table)
+    demand(isWhole, 'checkpoint', 'Malformed')
+    if (block.height <= this.#pin.height) return false
+    this.#week = isTurn ? weekOf(block.slot) : block.week
+    this.#rows = rows
+    this.#turn = id.slice()
+    this.#keep(block, id.slice())
+    return true
   }
 
   /** The next week's signers, from a block that this week's certified. */

@@ -1,11 +1,13 @@
 /** What is proven of the registry, kept over restarts. Nothing here is secret, but losing it would undo what liars earned. */
 import { bytesEq, hex, unhex } from '../../base/bytes.ts'
-import { sleep } from '../../base/time.ts'
-import { bookHash, readGenesis, Trust } from '../../registry/index.ts'
+import { messageOf } from '../../base/errors.ts'
+import { now, sleep } from '../../base/time.ts'
+import { nsReleaseCkpt } from '../../platform/index.ts'
+import { bookHash, MAX_WEEKS, readGenesis, Trust, weekOf, type Checkpoint } from '../../registry/index.ts'
 import { nsIdb } from '../../store/index.ts'
 import { amSecondary } from '../../vault/index.ts'
-import { encode, list, record } from '../../wire/index.ts'
-import { book as bookField, decodeWhole, hash, MAX_BOOK, n32, n64, sized, type BookRow } from '../../wire/names/index.ts'
+import { decode, encode, fixed, list, record } from '../../wire/index.ts'
+import { book as bookField, decodeWhole, hash, HEADER_SIZE, MAX_BOOK, n32, n64, POINT_SIZE, rest, sized, type BookRow } from '../../wire/names/index.ts'
 
 const TRUST = 'trust'
 const BOOK = 'book'
@@ -19,6 +21,8 @@ const kept = record({
   /** When somebody last wanted anything of names: Unix seconds. */
   used: n64,
 })
+/** As the build writes it. */
+const checkpoint = record({ point: fixed(POINT_SIZE), header: fixed(HEADER_SIZE), table: rest })
 const keptBook = record({ genesis: hash, week: n32, rows: sized(n32, MAX_BOOK) })
 
 export interface Kept {
@@ -34,8 +38,7 @@ export async function readTrust(genesis: Uint8Array, baked: Uint8Array | undefin
   const { file, block } = readGenesis(genesis)
   let trust = Trust.genesis(genesis)
   const id = trust.genesisId
-  const newer = baked && Trust.read(baked)
-  if (newer && bytesEq(newer.genesisId, id)) trust = newer
+  if (baked) take(trust, () => decode(checkpoint, baked))
   let liars: Kept['liars'] = []
   let used = 0
   let book: Kept['book'] = { week: block.week, rows: decodeWhole(bookField, file.book) }
@@ -48,9 +51,22 @@ export async function readTrust(genesis: Uint8Array, baked: Uint8Array | undefin
     liars = held.liars.map(({ id, until }) => [hex(id), until * 1000])
     used = held.used * 1000
   }
+  if (weekOf(now() / 1000) - trust.week > MAX_WEEKS) {
+    // This page is older than any signer's word lasts. Its server may have the word of whoever published a newer one.
+    const released = await nsReleaseCkpt()
+    if (released) take(trust, () => ({ ...released, point: released.ckpt }))
+  }
   const heldBook = names.includes(BOOK) ? await readStored(BOOK, keptBook) : undefined
   if (heldBook && bytesEq(heldBook.genesis, id)) book = { week: heldBook.week, rows: decodeWhole(bookField, heldBook.rows) }
   return { trust, liars, used, book }
+}
+
+function take(trust: Trust, from: () => Checkpoint): void {
+  try {
+    trust.take(from())
+  } catch (error) {
+    console.warn('Zelna: names: a checkpoint is refused:', messageOf(error))
+  }
 }
 
 /** A store without an answer is not an empty one: taken for that, all that is proven would begin anew. */

@@ -77,6 +77,19 @@ export type BookRow = ValueOf<typeof bookRow>
 export const MAX_BOOK_ROW = 300
 export const book = series(bookRow)
 
+/** Where a registry stood at some time, for clients that come later. */
+export const point = record({
+  version: constant(Uint8Array.of(1)),
+  net: u8,
+  number: n32,
+  height: n32,
+  slot: n64,
+  id: hash,
+  table: hash,
+  room: zeros(2),
+})
+export const POINT_SIZE = 84
+
 export const work = record({ memoryKiB: n32, passes: u8, difficulty: n32, preBits: u8 })
 export type Work = ValueOf<typeof work>
 

@@ -1,7 +1,7 @@
 /** The registry of names, byte for byte: what clients ask of relays, and relays of each other. A door of its own, since it comes late. */
 export { constant, decodeWhole, hash, n16, n32, n64, rest, series, sized, text, zeros } from './fields.ts'
 export {
-  BLOCK, book, bookRow, certificate, genesis, header, HEADER_SIZE, MAX_BOOK, MAX_BOOK_ROW, MAX_ROWS, ROLE, ROW, row, ROW_SIZE, rowsOf, table,
+  BLOCK, book, bookRow, certificate, genesis, header, HEADER_SIZE, MAX_BOOK, MAX_BOOK_ROW, MAX_ROWS, point, POINT_SIZE, ROLE, ROW, row, ROW_SIZE, rowsOf, table,
   work,
 } from './chain.ts'
 export type { BookRow, Genesis, Header, Row, Work } from './chain.ts'
