@@ -48,6 +48,8 @@ export interface Look {
   installed?: boolean
   /** The page lives in a shell: called at each start of the app. */
   shell?: () => ShellProcess
+  /** More words for the browser's command line. */
+  flags?: readonly string[]
   /** What a test puts into every page ahead of the page's own code. */
   before?: readonly (string | (() => void))[]
 }
@@ -216,6 +218,7 @@ async function meet(profile: string, url: string, look: Look = {}): Promise<Pers
       `--accept-lang=${look.language ?? 'ru'}`,
       ...(look.installed ? [`--app=${url}/icon-192.png`] : []),
       ...(look.camera ? [`--use-file-for-fake-video-capture=${look.camera}`] : []),
+      ...(look.flags ?? []),
       ...(look.microphone ? [`--use-file-for-fake-audio-capture=${look.microphone}`] : []),
     ])
     const { context } = opened

@@ -1,4 +1,6 @@
 /** The page's own module: the last script of the page, and the only one it names. */
+import { debugging } from '../base/driven.ts'
+import { rareRoom } from '../base/late.ts'
 import { plugScreens } from '../base/screens.ts'
 import { plugPageFiles } from '../base/verified.ts'
 import { pageFiles, screens } from '../kit/index.view.ts'
@@ -15,4 +17,11 @@ addEventListener('error', ({ message }) => {
   if (!message.startsWith('ResizeObserver loop')) console.error('Zelna: error', message)
 })
 
-boot().catch((error: unknown) => showBootError(error))
+/** For whoever looks inside: it stands before the start, and nobody else loads it. */
+const lookInside = rareRoom(() => import('../debug/object/index.view.ts'))
+
+async function start(): Promise<void> {
+  if (debugging) await lookInside.load().catch(() => {})
+  await boot()
+}
+start().catch((error: unknown) => showBootError(error))
