@@ -3,14 +3,14 @@ import { TestMailbox } from '../../relay/caller.ts'
 import { claimOf, NamesCaller, type Network } from '../../relay/names/network.fixture.ts'
 import { connectNames, device, liar, startNames, type Client, type Meddle } from '../../scripts/simulation/names.ts'
 import {
-  account_key_to_address, ed25519Public, mail2_answer, mail2_grind_hold, mail2_hold_request, randomBytes,
+  account_key_to_address, ed25519Public, ed25519Sign, mail2_answer, mail2_grind_hold, mail2_hold_request, randomBytes,
 } from '../core/index.ts'
-import { blind, mapKey } from '../registry/index.ts'
-import { hex } from '../base/bytes.ts'
+import { blind, blockId, mapKey, sealStatement, writeCertificate } from '../registry/index.ts'
+import { bytesEq, hex } from '../base/bytes.ts'
 import { sleep } from '../base/time.ts'
 import { nsIdb } from '../store/index.ts'
-import { decodeRequest, decodeResponse, encodeRequest, encodeResponse } from '../wire/index.ts'
-import { STEM, type Query } from '../wire/names/index.ts'
+import { decode, decodeRequest, decodeResponse, encode, encodeRequest, encodeResponse } from '../wire/index.ts'
+import { decodeWhole, header, lookupAnswer, STEM, type Query } from '../wire/names/index.ts'
 import { FarMail } from './road/mail.ts'
 
 const SPEED = 20
@@ -144,4 +144,21 @@ test('who was away for weeks follows the signers from turn to turn', async () =>
   expect(trust.week - before).toBe(3)
   const again = await connectNames(network, [0, 1, 2])
   expect(again.registry.trust.pin).toEqual(trust.pin)
+})
+
+test('signers that stand behind two blocks at once are noticed, and it is not forgotten', async () => {
+  boris = await connectNames(network, [0, 1, 2])
+  const { rows } = boris.registry.trust
+  const twice = (answer: Uint8Array): Uint8Array => {
+    const told = decodeWhole(lookupAnswer, answer)
+    const block = { ...decode(header, told.header), entries: new Uint8Array(32) }
+    const seals = network.keys.map(({ publicKey, vote }): [number, Uint8Array] =>
+      [rows.findIndex(({ key }) => bytesEq(key, publicKey)), ed25519Sign(vote.secret, vote.publicKey, sealStatement(blockId(block)))])
+    return encode(lookupAnswer, { ...told, header: encode(header, block), certificate: writeCertificate(rows, new Map(seals)) })
+  }
+  const meddle = await liar(network, 3, twice)
+  for (const entry of [0, 1, 2]) boris.meddlers.set(entry, meddle)
+  while (!boris.registry.isForked) await boris.registry.proveNewest()
+  await sleep(50)
+  expect((await connectNames(network, [0, 1, 2])).registry.isForked).toBe(true)
 })

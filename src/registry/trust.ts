@@ -155,8 +155,9 @@ export class Trust {
     if (!isKnown && block.week !== this.#week) throw new Refusal(area, block.week > this.#week ? 'Week' : 'Old', block.week)
     demand(block.slot <= at + EARLY_S, area, 'Future')
     demand(weekOf(at) - weekOf(block.slot) <= MAX_WEEKS && (!floor || block.height >= this.#pin.height), area, 'Stale')
-    demand(block.height !== this.#pin.height || bytesEq(id, this.#pinId), area, 'Pin')
     const signed = isKnown ? undefined : checkCertificate(area, this.#rows, id, certificate)
+    // Enough of them stand behind both: whoever pays by such blocks may be paid twice.
+    demand(block.height !== this.#pin.height || bytesEq(id, this.#pinId), area, 'Pin')
     if (block.height > this.#pin.height) this.#keep(block, id)
     const age = at - block.slot
     return { block, id, signed, pct: age <= FRESH_S ? 100 : Math.max(1, 99 - 6 * Math.floor(Math.log2(age / FRESH_S))) }

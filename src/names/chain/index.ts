@@ -54,6 +54,7 @@ export class Registry implements Chain {
   readonly #moved: () => void
   /** Milliseconds. */
   #usedAt: number
+  #fork: number
   #book: Kept['book']
   #places: readonly Place[] = []
   #bookTriedAt = -Infinity
@@ -69,7 +70,7 @@ export class Registry implements Chain {
     return new Registry(genesis, await readTrust(genesis, baked), moved, dial)
   }
 
-  private constructor(genesis: Uint8Array, { trust, liars, used, book }: Kept, moved: () => void, dial?: Dial) {
+  private constructor(genesis: Uint8Array, { trust, liars, used, fork, book }: Kept, moved: () => void, dial?: Dial) {
     const { file } = readGenesis(genesis)
     this.trust = trust
     this.works = { claim: file.claimWork, entry: file.entryWork }
@@ -77,13 +78,14 @@ export class Registry implements Chain {
     this.#genesisSlot = file.slot
     this.#standing = new Standing(trust, file.slot)
     this.#usedAt = used
+    this.#fork = fork
     this.#book = book
     this.#moved = moved
     this.#place()
     this.road = new WayOut(() => this.#places, () => this.receivers(), dial)
     this.road.reach.liars = liars
     this.#tellBook()
-    this.#keeper = new TrustKeeper(trust, () => ({ liars: this.road.reach.liars, used: this.#usedAt }))
+    this.#keeper = new TrustKeeper(trust, () => ({ liars: this.road.reach.liars, used: this.#usedAt, fork: this.#fork }))
   }
 
   // ── Asking ─────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -170,10 +172,11 @@ export class Registry implements Chain {
       return await this.#inItsWeek(() => this.trust.state(key, answer, seconds()))
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
-      // Nobody lied whose block only stands at another time than the clock here. Another block at a known height is for others to judge.
+      if (error.reason === 'Pin') this.#fork ||= this.trust.pin.height
+      // Nobody lied whose block only stands at another time than the clock here, or who shows what signers did.
       const isLie = !error.isClock && error.reason !== 'Pin'
       this.road.reach.blame(from, isLie)
-      if (isLie) this.#keeper.save()
+      if (!error.isClock) this.#keeper.save()
       throw new Trouble(error.reason === 'Future' ? 'clock' : error.isClock ? 'stale' : 'bad', error.message)
     }
   }
@@ -270,6 +273,9 @@ export class Registry implements Chain {
   }
   get isBehind(): boolean {
     return this.#standing.isBehind
+  }
+  get isForked(): boolean {
+    return this.#fork > 0
   }
   get failures(): number {
     return this.#standing.failures

@@ -20,6 +20,8 @@ const kept = record({
   liars: list(record({ id: hash, until: n64 }), 128),
   /** When somebody last wanted anything of names: Unix seconds. */
   used: n64,
+  /** Where signers stood behind two blocks at once; 0 while they never did. */
+  fork: n32,
 })
 /** As the build writes it. */
 const checkpoint = record({ point: fixed(POINT_SIZE), header: fixed(HEADER_SIZE), table: rest })
@@ -30,6 +32,7 @@ export interface Kept {
   /** Milliseconds, as is `used`. */
   liars: [string, number][]
   used: number
+  fork: number
   book: { week: number; rows: BookRow[] }
 }
 
@@ -41,12 +44,15 @@ export async function readTrust(genesis: Uint8Array, baked: Uint8Array | undefin
   if (baked) take(trust, () => decode(checkpoint, baked))
   let liars: Kept['liars'] = []
   let used = 0
+  let fork = 0
   let book: Kept['book'] = { week: block.week, rows: decodeWhole(bookField, file.book) }
 
   const names = await storedNames()
   const held = names.includes(TRUST) ? await readStored(TRUST, kept) : undefined
   if (held && bytesEq(held.genesis, id)) {
     const earlier = Trust.read(held.trust)
+    // Whoever built this page has looked at what came before.
+    fork = trust.pin.height > held.fork ? 0 : held.fork
     if (earlier.pin.height >= trust.pin.height) trust = earlier
     liars = held.liars.map(({ id, until }) => [hex(id), until * 1000])
     used = held.used * 1000
@@ -58,7 +64,7 @@ export async function readTrust(genesis: Uint8Array, baked: Uint8Array | undefin
   }
   const heldBook = names.includes(BOOK) ? await readStored(BOOK, keptBook) : undefined
   if (heldBook && bytesEq(heldBook.genesis, id)) book = { week: heldBook.week, rows: decodeWhole(bookField, heldBook.rows) }
-  return { trust, liars, used, book }
+  return { trust, liars, used, fork, book }
 }
 
 function take(trust: Trust, from: () => Checkpoint): void {
@@ -95,11 +101,11 @@ export class TrustKeeper {
   #isDue = false
   #saving: Promise<void> | undefined
 
-  constructor(trust: Trust, others: () => { liars: readonly [string, number][]; used: number }) {
+  constructor(trust: Trust, others: () => { liars: readonly [string, number][]; used: number; fork: number }) {
     this.#write = () => {
-      const { liars, used } = others()
+      const { liars, used, fork } = others()
       return encode(kept, {
-        genesis: trust.genesisId, trust: trust.save(), used: Math.floor(used / 1000),
+        genesis: trust.genesisId, trust: trust.save(), used: Math.floor(used / 1000), fork,
         liars: liars.slice(-128).map(([id, until]) => ({ id: unhex(id), until: Math.floor(until / 1000) })),
       })
     }
