@@ -13,13 +13,14 @@ const USAGE = `Usage: relay [--vote] [--data FOLDER] [--port PORT] [--name HOST]
   --links   file with the lines of all relays of the network, read again whenever it changes
   --genesis  file that the network's registry of names begins with, the same for all of its relays
   --releases  folder with a release of the installed clients, to hand out
+  --reward  address for this relay's part of what names cost, a code that begins with ZV1P
   --wake    address of a notifier, which gets the tag of whoever has new mail by POST
   --vote    starts nothing: prints what a registry of names begins with, a line for the one who founds it
   --operator  with --vote, a word for whoever runs this relay, the same for all of theirs; the host without it
   --config  JSON file with any of these and with limits
   --cert, --key  certificate and key files, to serve wss itself`
 
-const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'links', 'genesis', 'operator', 'releases', 'wake', 'limits'] as const
+const NAMES = ['data', 'port', 'name', 'listen', 'cert', 'key', 'proxy', 'links', 'genesis', 'operator', 'releases', 'reward', 'wake', 'limits'] as const
 
 interface Config {
   data?: string
@@ -33,6 +34,7 @@ interface Config {
   genesis?: string
   operator?: string
   releases?: string
+  reward?: string
   wake?: string
   limits?: RelayOptions['limits']
 }
@@ -42,7 +44,7 @@ async function settings(): Promise<Config & { help?: boolean; vote?: boolean }> 
   const { values } = parseArgs({
     options: {
       data: text, port: text, name: text, listen: text, config: text, cert: text, key: text, links: text, genesis: text,
-      operator: text, releases: text, wake: text,
+      operator: text, releases: text, reward: text, wake: text,
       proxy: { type: 'boolean' }, vote: { type: 'boolean' }, help: { type: 'boolean', short: 'h' },
     },
   })

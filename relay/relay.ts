@@ -6,6 +6,8 @@ import { fileURLToPath } from 'node:url'
 import { hex } from '../src/base/bytes.ts'
 import { span } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
+import { bookRowOf } from '../src/registry/index.ts'
+import { readCode } from '../src/registry/money/index.ts'
 import { dayOf, decodeRequest, encodeResponse } from '../src/wire/index.ts'
 import { Addresses } from './addresses.ts'
 import { Answers } from './answers.ts'
@@ -19,6 +21,7 @@ import { Feeds } from './feeds/feeds.ts'
 import { Journal } from './journal.ts'
 import { relayKeys, type Keys } from './keys.ts'
 import { Links } from './links/links.ts'
+import { siteOf } from './links/members.ts'
 import { listen } from './listener.ts'
 import { Mail } from './mail.ts'
 import { Names } from './names/index.ts'
@@ -47,6 +50,8 @@ export interface RelayOptions {
   proxy?: boolean
   /** Folder with a release of the installed clients. */
   releases?: string
+  /** Code of the address where its income goes: a part of what names cost. */
+  reward?: string
   /** Address of a notifier, which gets the wake tag of whoever has new mail. */
   wake?: string
   limits?: Partial<Limits>
@@ -140,8 +145,11 @@ async function serve(
     wake: wakeBy(options.wake, clock, journal), ring: (envelope: Uint8Array) => watches.ring(envelope),
   }
   const links: Links = new Links(ground, keys, journal, share)
+  const ownLine = () => lineOf(name, listening?.port, options.tls !== undefined, keys.publicKey)
+  const reward = options.reward === undefined ? undefined : rewardIn(options.reward)
   const names = new Names({
-    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), others: () => links.others, mail: (request) => sealedMail(request),
+    folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), mail: (request) => sealedMail(request),
+    members: () => links.members, place: () => bookRowOf({ key: keys.publicKey, ...siteOf(ownLine()), keepMailDays: limits.keepMailDays, reward }),
     held: {
       store: ground.names, outbox: links.outboxes.names, homes: links.nameHomes, seed: ground.seed, storedBytes: limits.storedBytes,
       hasRoom: (bytes) => links.payer.pays({ 'stored byte': bytes }),
@@ -220,7 +228,7 @@ async function serve(
   }, span(UPKEEP_MS))
 
   return {
-    line: lineOf(name, listening?.port, options.tls !== undefined, keys.publicKey),
+    line: ownLine(),
     port: listening?.port ?? 0,
     connect() {
       const socket = new DirectSocket(house, (gone) => direct.delete(gone))
@@ -235,6 +243,14 @@ async function serve(
 }
 
 const isLocal = (name = 'localhost'): boolean => /^(127\.[\d.]+|(.+\.)?localhost)$/.test(name)
+
+function rewardIn(code: string): Uint8Array {
+  try {
+    return readCode('P', code).address
+  } catch {
+    throw new Error(`"${code}" is no address for the income of a relay. The wallet shows one, which begins with ZV1P.`)
+  }
+}
 
 export function lineOf(name: string, port: number | undefined, isTls: boolean, key: Uint8Array): string {
   const address = name.includes('://') ? name : `${isTls ? 'wss' : 'ws'}://${name}${port === undefined ? '' : `:${port}`}`

@@ -10,7 +10,7 @@ import { coreInit } from '../src/core/index.ts'
 import { chainId, writeGenesis, type Station } from '../src/registry/index.ts'
 import { MAX_ROWS } from '../src/wire/names/index.ts'
 import { linesIn } from '../relay/follow.ts'
-import { memberIn } from '../relay/links/members.ts'
+import { memberIn, siteOf } from '../relay/links/members.ts'
 import { newestBlock } from '../relay/names/older.ts'
 import { Plain } from './setting.ts'
 
@@ -23,8 +23,7 @@ if (!file || more.length) throw new Plain('Name the file with the lines of all r
 const stations = linesIn(readFileSync(file, 'utf8')).map((text): Station => {
   const { line, key, operator, voteKey, keepMailDays = 30 } = memberIn(text)
   if (!voteKey || !operator) throw new Plain(`${line} lacks its operator or its vote key. Put in the whole line that this relay prints with --vote.`)
-  const { protocol, hostname, port } = new URL(line)
-  return { key, voteKey, operator, host: hostname, port: Number(port || (protocol === 'wss:' ? 443 : 80)), keepMailDays }
+  return { key, voteKey, operator, ...siteOf(line), keepMailDays }
 })
 const twice = stations.find(({ key }, at) => stations.findIndex((one) => hex(one.key) === hex(key)) !== at)
 if (twice) throw new Plain(`${twice.host} stands in ${file} twice.`)

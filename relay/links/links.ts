@@ -87,11 +87,6 @@ export class Links {
     return this.links.size > 0
   }
 
-  /** Keys of the others. */
-  get others(): Uint8Array[] {
-    return [...this.links.values()].map(({ key }) => key)
-  }
-
   /** The relays of the network, a line each. The own one may be among them. */
   async set(lines: readonly string[]): Promise<void> {
     const { house, offered, setting } = this

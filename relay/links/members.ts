@@ -26,6 +26,12 @@ export function memberIn(text: string): Member {
   }
 }
 
+/** Where a relay is found, from what clients are told. */
+export function siteOf(line: string): { host: string; port: number } {
+  const { protocol, hostname, port } = new URL(line)
+  return { host: hostname, port: Number(port || (protocol === 'wss:' ? 443 : 80)) }
+}
+
 /** The same, for others to copy. */
 export const memberLine = ({ line, operator, voteKey, keepMailDays }: { line: string; operator: string; voteKey: string; keepMailDays: number }): string =>
   `${line} ${operator} vote=${voteKey} days=${keepMailDays}`

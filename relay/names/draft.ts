@@ -11,6 +11,7 @@ import {
 import { BLOCK, ENTRY, readBody, readEntry, type Entry, type NameState } from '../../src/wire/names/index.ts'
 import { readClaim } from './claim.ts'
 import type { Block } from './order.ts'
+import { incomes, withRoll, type Members } from './rolls.ts'
 import type { Rest, WaitingClaim } from './rest.ts'
 
 const HOUR = 3600
@@ -26,7 +27,7 @@ const MAX_CERTIFICATE_DAYS = 90
 const MAX_GAP = 16
 
 /** What is written. */
-export interface Ground {
+export interface Ground extends Members {
   rest: Rest
   name(mapKey: Uint8Array): NameState | undefined
   isClaimed(id: Uint8Array): boolean
@@ -68,6 +69,7 @@ export class Draft {
       claim.last || claim.number > settled ? claim : { ...claim, last: number + KEY_BLOCKS })
     this.#settle(slot, height)
     if (flags & BLOCK.line) this.#grant(since, slot)
+    if (flags & BLOCK.turn) this.#payRelays(header.week)
   }
 
   /** Whether an entry would change anything now. Nobody asks this of claims, whose names nobody knows. */
@@ -81,6 +83,7 @@ export class Draft {
       case ENTRY.alive: return this.#renewed(entry, slot) !== undefined
       case ENTRY.certificate: return this.#certified(entry, slot) !== undefined
       case ENTRY.payment: return this.money.canPay(readPayment(frame)!)
+      case ENTRY.roll: return withRoll(this.#rest.rolls, frame, slot) !== undefined
       default: return false
     }
   }
@@ -97,6 +100,7 @@ export class Draft {
       case ENTRY.alive: return this.#put(this.#renewed(entry, slot))
       case ENTRY.certificate: return this.#put(this.#certified(entry, slot))
       case ENTRY.payment: return void this.#pay(frame)
+      case ENTRY.roll: return void (this.#rest.rolls = withRoll(this.#rest.rolls, frame, slot) ?? this.#rest.rolls)
     }
   }
 
@@ -119,6 +123,13 @@ export class Draft {
 
   #grant({ slot: since, height }: Rest['lines'][number], slot: number): void {
     for (const { at, v, address } of this.ground.prices.grants) if (at <= slot && (at > since || height === 0)) this.money.make(v, address)
+  }
+
+  #payRelays(week: number): void {
+    for (const { v, address } of incomes(this.#rest.pot, this.ground, this.#rest.rolls, week)) {
+      this.#rest.pot -= v
+      this.money.make(v, address)
+    }
   }
 
   /** Names are given in the order of places: nothing overtakes a claim that may still open. */

@@ -1,11 +1,13 @@
 /** Whether an entry may stand in a block: everything about it that does not depend on what other entries do. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
-import { entryId, isWorked, needed, signerOf, stampKey } from '../../src/registry/index.ts'
+import { ed25519Verify } from '../../src/core/index.ts'
+import { entryId, entryStatement, isWorked, needed, signerOf, stampKey } from '../../src/registry/index.ts'
 import {
   CLAIM_REFUSAL, CODE, ENTRY, MAX_HOLDERS, OWNER_AUTH_SIZE, readBody, readEntry, ROW, type ClaimBody, type Entry, type Row, type Stamp,
 } from '../../src/wire/names/index.ts'
 import { checker } from './money/checker.ts'
 import { isPlausible, numbersOf, proofIn, readPayment } from './money/payments.ts'
+import { isChange, ROLL_AUTH_SIZE, signerIn } from './rolls.ts'
 import type { State } from './state.ts'
 
 /** From its stamp's block to the block that an entry stands in, in seconds. */
@@ -44,7 +46,7 @@ export class Entries {
         case ENTRY.alive:
         case ENTRY.certificate: return this.#owned(frame, entry, entry.type, slot, maxAge.other)
         case ENTRY.payment: return this.#payment(frame, entry, slot, maxAge.other)
-        // Rolls have no effect yet.
+        case ENTRY.roll: return this.#roll(frame, entry)
         default: return CODE.bad
       }
     } catch {
@@ -94,6 +96,14 @@ export class Entries {
       if (auth.length !== OWNER_AUTH_SIZE || !signerOf(this.state.chain, type, bytes, auth)) return CODE.bad
       return this.#isStamped(type, bytes, body.stamp, line.id, this.state.genesis.entryWork) ? undefined : CODE.policy
     })
+  }
+
+  #roll(frame: Uint8Array, { type, body: bytes, auth }: Entry): number | undefined {
+    const { week, changes } = readBody(ENTRY.roll, bytes)
+    const signer = signerIn(auth)
+    const isSigner = week === this.state.week && this.state.rows.some(({ voteKey }) => bytesEq(voteKey, signer))
+    if (!isSigner || auth.length !== ROLL_AUTH_SIZE || !changes.every(isChange)) return CODE.bad
+    return this.#once(frame, () => (ed25519Verify(signer, auth.subarray(32), entryStatement(this.state.chain, type, bytes)) ? undefined : CODE.bad))
   }
 
   #isStamped(type: number, body: Uint8Array, { height, number }: Stamp, block: Uint8Array, work: State['genesis']['claimWork']): boolean {

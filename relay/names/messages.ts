@@ -1,6 +1,6 @@
 /** What the relays of a registry say to each other. How it gets there is the business of `Peers`. */
 import { decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
-import { certificate, hash, header, MAX_ROWS, n16, n32, n64, sized } from '../../src/wire/names/index.ts'
+import { certificate, hash, header, MAX_BOOK_ROW, MAX_ROWS, n16, n32, n64, sized } from '../../src/wire/names/index.ts'
 
 /** Of one block. With its header and a signature it fits one word. */
 export const MAX_ENTRIES = 60_000
@@ -29,6 +29,8 @@ const message = variants({
   Tail: [4, { from: n32, skip: n32 }],
   /** The key that cells to this relay are sealed to. */
   StemKey: [5, {}],
+  /** Where that relay is found, and by which key it votes. */
+  About: [10, {}],
   /** What a home holds, for a relay that is asked and is none. */
   Records: [6, { mapKey: hash }],
   Requests: [7, { queue: fixed(16) }],
@@ -56,6 +58,7 @@ export const tailPart = variants({
   Votes: [2, { votes }],
   Certificate: [3, { certificate }],
 })
+export const about = record({ voteKey: hash, place: sized(n16, MAX_BOOK_ROW) })
 export type TailPart = ValueOf<typeof tailPart>
 export const tail = record({ parts: list(sized(n32, MAX_PART), 4000, n32), yours: optional(vote), top: n32, more: flag })
 export const head = record({ header, certificate })

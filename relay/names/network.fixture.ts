@@ -11,7 +11,7 @@ import {
 } from '../../src/registry/index.ts'
 import { decode, encode, type Response } from '../../src/wire/index.ts'
 import {
-  CLAIM_REFUSAL, decodeWhole, n16, n64, OPEN, query, STEM, STEM_ANSWER, STEM_CODE, stemKeys, taken, type Query, type StemKey,
+  CLAIM_REFUSAL, decodeWhole, n16, n64, OPEN, query, signersQuestion, STEM, STEM_ANSWER, STEM_CODE, stemKeys, taken, type Query, type StemKey,
 } from '../../src/wire/names/index.ts'
 import { Caller, dial } from '../caller.ts'
 import { startRelay, type Relay } from '../index.ts'
@@ -29,8 +29,8 @@ export interface Network {
   stop(): Promise<void>
 }
 
-/** `speed`: how much faster their clock runs than ours. */
-export async function startNetwork(many: number, speed = 1, grants: readonly Uint8Array[] = []): Promise<Network> {
+/** `speed`: how much faster their clock runs than ours. `founders`: the first ones, whom the genesis names; others are linked alone. */
+export async function startNetwork(many: number, speed = 1, grants: readonly Uint8Array[] = [], founders = many): Promise<Network> {
   await coreInit()
   const begun = Date.now()
   let leapt = 0
@@ -39,7 +39,7 @@ export async function startNetwork(many: number, speed = 1, grants: readonly Uin
   const keys = await Promise.all(folders.map((folder) => relayKeys(folder, false, randomBytes, () => {})))
   const genesis = writeGenesis({
     now: clock() / 1000, work: TRIAL_WORK, grants,
-    stations: keys.map(({ publicKey, vote }, i) =>
+    stations: keys.slice(0, founders).map(({ publicKey, vote }, i) =>
       ({ key: publicKey, voteKey: vote.publicKey, operator: `operator ${i}`, host: `r${i}.localhost`, port: 9000 + i, keepMailDays: 30 })),
   })
   const start = (i: number, port = 0) => startRelay({ data: folders[i]!, clock, port })
@@ -93,6 +93,12 @@ export class NamesCaller {
   async head(): Promise<void> {
     const { body } = await this.open(OPEN.directory, Uint8Array.of(1, 1, 0))
     this.trust.newest(body, this.network.now())
+  }
+
+  /** Over the turn that ends the week of the held table. */
+  async nextWeek(): Promise<void> {
+    const { body } = await this.open(OPEN.signers, encode(signersQuestion, { version: undefined, net: 1, form: 3, week: this.trust.week }))
+    this.trust.turn(body, this.network.now())
   }
 
   /** Until the entry knows more than the first block. */

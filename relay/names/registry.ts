@@ -6,12 +6,14 @@
  * and the key goes into a later block. `draft.ts` then gives the name to the first who claimed it, `state.ts` writes that with the
  * next line block that signers stand behind, and `answers.ts` proves it to whoever asks.
  */
-import { hex } from '../../src/base/bytes.ts'
+import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
 import { chainId, NO_HOLD, readGenesis } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
+import type { BookRow } from '../../src/wire/names/index.ts'
 import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
+import type { Member } from '../links/members.ts'
 import type { Goods } from '../links/goods.ts'
 import { Store } from '../store.ts'
 import { NameAnswers, type AskMail } from './answers.ts'
@@ -28,6 +30,7 @@ import { Shares } from './shares.ts'
 import { Signer } from './signer.ts'
 import { State } from './state.ts'
 import { Stems } from './stems.ts'
+import { Wishes } from './wishes.ts'
 
 const TICK_MS = 1000
 
@@ -39,8 +42,10 @@ export interface RegistryHouse {
   clock(): number
   chance(): number
   reach: Reach
-  /** Keys of all linked relays. */
-  others(): readonly Uint8Array[]
+  /** Of the network's file. */
+  members(): readonly Member[]
+  /** Where this relay is found. */
+  place(): BookRow
   mail: AskMail
   /** What lies under names. */
   held: Pick<HeldHouse, 'store' | 'outbox' | 'homes' | 'seed' | 'storedBytes' | 'hasRoom'>
@@ -52,7 +57,7 @@ export class Registry {
     readonly goods: Readonly<Record<'record' | 'request' | 'drain', Goods>>, readonly expire: () => Promise<void>, readonly stop: () => Promise<void>,
   ) {}
 
-  static async open(genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, others, mail, held }: RegistryHouse): Promise<Registry> {
+  static async open(genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, members, place, mail, held }: RegistryHouse): Promise<Registry> {
     const chain = chainId(genesis)
     const store = await Store.open(storeOf(folder, chain))
     await inherit(store, folder, genesis)
@@ -88,6 +93,7 @@ export class Registry {
         afterLine().catch(trouble)
       },
     }
+    const others = () => members().flatMap(({ key }) => (bytesEq(key, keys.publicKey) ? [] : [key]))
     const order = new Signer({
       genesis: readGenesis(genesis).block, outcome, peers, keys, store, journal, clock, chance, others,
       async copyState(from) {
@@ -98,6 +104,7 @@ export class Registry {
     const intake: Intake = new Intake({ state, entries, order, keys, store, now, chance, publish: (record) => void records.bring(record, NO_HOLD).catch(trouble) })
     const answers = new NameAnswers({ state, intake, store, records, requests, mail, trouble })
     const stems = new Stems(state, keys, peers, answers, now)
+    const wishes = new Wishes({ state, order, keys, peers, members, place, now, chance })
     order.final.on((block) => {
       shares.final(block)
       intake.final(block)
@@ -107,6 +114,7 @@ export class Registry {
       heard(message, from) {
         switch (message.kind) {
           case 'Shares': return void shares.heard(message.shares)
+          case 'About': return Promise.resolve(wishes.about())
           case 'StemKey': return Promise.resolve(stems.ownKey())
           case 'Records': return Promise.resolve(encode(recordsOf, records.here(message.mapKey)))
           case 'Requests': return Promise.resolve(requests.here(message.queue))
@@ -136,6 +144,7 @@ export class Registry {
       intake.tick()
       stems.tick()
       records.tick().catch(trouble)
+      wishes.tick().catch(trouble)
     }, span(TICK_MS))
     const expire = async () => {
       await records.expire()

@@ -17,6 +17,7 @@ import { head as headField } from './messages.ts'
 import type { Block, Outcome, Roots, Written } from './order.ts'
 import type { MoneyDraft } from './money/draft.ts'
 import { Ledger } from './money/ledger.ts'
+import { nextMembers, type Members } from './rolls.ts'
 import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
 
 const NOTHING = new Uint8Array(0)
@@ -161,11 +162,12 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   after(blocks: readonly Block[], _slot: number, turn?: number): { roots: Roots; table?: readonly Row[] } {
     const draft = this.#draft(blocks)
     const buckets = this.#changed(draft)
+    const members = turn === undefined ? undefined : this.#next(draft)
     const roots: Roots = {
-      book: bookHash(this.#book), namesRoot: this.#rootWith(buckets), names: this.#count(draft), rest: restHash(writeRest(draft.rest)),
+      book: bookHash(members?.book ?? this.#book), namesRoot: this.#rootWith(buckets), names: this.#count(draft), rest: restHash(writeRest(draft.rest)),
       ...draft.money.roots,
     }
-    return { roots, ...(turn !== undefined && { table: this.rows }) }
+    return { roots, ...(members && { table: members.rows }) }
   }
 
   certified(line: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void> {
@@ -175,9 +177,10 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   async #write({ header: block, id }: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void> {
     if (block.height <= this.#head.block.height) return
     const isTurn = (block.flags & BLOCK.turn) !== 0
-    const { roots, table } = this.after(blocks, block.slot, isTurn ? weekOf(block.slot) : undefined)
+    const { roots } = this.after(blocks, block.slot, isTurn ? weekOf(block.slot) : undefined)
     const draft = this.#draft(blocks)
-    if (!bytesEq(roots.namesRoot, block.namesRoot) || !bytesEq(roots.rest, block.rest) || !bytesEq(roots.notesRoot, block.notesRoot)) throw new Error('the state here differs from what was signed')
+    const members = isTurn ? this.#next(draft) : undefined
+    if (!bytesEq(roots.namesRoot, block.namesRoot) || !bytesEq(roots.rest, block.rest) || !bytesEq(roots.notesRoot, block.notesRoot) || !bytesEq(roots.book, block.book)) throw new Error('the state here differs from what was signed')
 
     const buckets = this.#changed(draft)
     const changes: Change[] = [
@@ -185,10 +188,10 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
       { key: recordKey('r'), value: writeRest(draft.rest) },
       ...bucketChanges(buckets), ...[...draft.names.values()].flatMap(({ mapKey, state }) => this.#nameChanges(mapKey, state)),
     ]
-    if (table) {
-      const rows = [...table]
+    if (members) {
+      const rows = [...members.rows]
       const turn = encode(turnAnswer, { version: undefined, net: NET, header: encode(header, block), certificate, rows })
-      changes.push(...turnChanges(block, turn, rows))
+      changes.push(...turnChanges(block, turn, rows), { key: recordKey('b'), value: members.book })
     }
     const money = this.money.changes(draft.money, id, block, certificate)
     changes.push(...money.changes)
@@ -198,6 +201,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     this.#lately = [...this.#lately, lineOf(this.#head)].filter(({ slot }) => slot > block.slot - HOUR_S)
     this.#head = { block, id, certificate: certificate.slice() }
     this.#rest = draft.rest
+    this.#book = members?.book ?? this.#book
     this.#week = weekAfter(block)
     this.#last = undefined
     this.#remember()
@@ -252,6 +256,10 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
       ...(isMoved ? [{ key: recordKey('o', before.ownerKeyHash, mapKey) }] : []),
       { key: recordKey('n', mapKey), value: encode(nameState, state) }, { key: recordKey('o', state.ownerKeyHash, mapKey), value: state.hint.slice() },
     ]
+  }
+
+  #next({ rest }: Draft): Members {
+    return nextMembers(this, rest.rolls, this.#week, this.lastWeek)
   }
 
   #draft(blocks: readonly Block[]): Draft {

@@ -1,7 +1,8 @@
 /** One relay's part in a registry of names, and a client that believes nothing but proofs: programs of a played world. */
+import { hex } from '../../../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../../../src/core/index.ts'
 import {
-  drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealClaim, sealRecord, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
+  bookRowOf, drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealClaim, sealRecord, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
   type OwnerKey,
 } from '../../../src/registry/index.ts'
 import { encode } from '../../../src/wire/index.ts'
@@ -35,7 +36,9 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   const homes = new Homes(keys.publicKey)
   const outbox = new Outbox(store, '>', homes, clock, chance)
   const house = {
-    folder, keys, journal: new Journal(log), clock, chance, reach, others, mail: async () => undefined,
+    folder, keys, journal: new Journal(log), clock, chance, reach, mail: async () => undefined,
+    members: () => others().map((key) => ({ line: '', key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
+    place: () => bookRowOf({ key: keys.publicKey, host: `${hex(keys.publicKey).slice(0, 8)}.test`, port: 1, keepMailDays: 30 }),
     held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },
   }
   return Registry.open(genesis, house as Parameters<typeof Registry.open>[1])

@@ -1,0 +1,100 @@
+/** What this relay asks for in its weekly roll: that the table of signers fits the file of its network. */
+import { bytesEq, hex } from '../../src/base/bytes.ts'
+import { ed25519Sign } from '../../src/core/index.ts'
+import { entryStatement, tableRow, writeBody } from '../../src/registry/index.ts'
+import { decode, encode } from '../../src/wire/index.ts'
+import { book, bookRow, decodeWhole, ENTRY, readEntry, row, writeEntry, type BookRow, type Row } from '../../src/wire/names/index.ts'
+import type { Keys } from '../keys.ts'
+import type { Member } from '../links/members.ts'
+import { about } from './messages.ts'
+import type { Order } from './order.ts'
+import type { Peers } from './peers.ts'
+import type { Change, Members } from './rolls.ts'
+import type { State } from './state.ts'
+
+/** After a turn, or a change of the file, they do not all speak at once. */
+const WITHIN_S = 45 * 60
+const DAY_S = 86_400
+
+export interface WishesHouse {
+  state: State
+  order: Order
+  keys: Keys
+  peers: Peers
+  /** The network's file, this relay's own line perhaps among the others. */
+  members(): readonly Member[]
+  /** Where this relay is found. */
+  place(): BookRow
+  now(): number
+  chance(): number
+}
+
+export class Wishes {
+  #speakAt = 0
+  #week = 0
+  #isAsking = false
+
+  constructor(private readonly house: WishesHouse) {}
+
+  /** For others, who take it into their rolls. */
+  about(): Uint8Array {
+    const { keys, place } = this.house
+    return encode(about, { voteKey: keys.vote.publicKey, place: encode(bookRow, place()) })
+  }
+
+  /** Now and then: speaks where this relay has not yet done so under this table, or its file has changed since. */
+  async tick(): Promise<void> {
+    const { state, keys, now, chance } = this.house
+    const { week, rest } = state
+    if (week !== this.#week) {
+      this.#week = week
+      this.#speakAt = now() + chance() * WITHIN_S
+    }
+    const isSigner = state.rows.some(({ voteKey }) => bytesEq(voteKey, keys.vote.publicKey))
+    if (!isSigner || now() < this.#speakAt || this.#isAsking || !state.isWhole) return
+    const last = rest.rolls.find(({ signer }) => bytesEq(signer, keys.vote.publicKey))
+    const isSaid = last?.week === week
+    if (isSaid && now() - last.slot < DAY_S) return
+    this.#isAsking = true
+    try {
+      const body = writeBody(ENTRY.roll, { week, changes: await this.#changes() })
+      if (!isSaid || !bytesEq(body, decodeBody(last.frame))) this.#say(body)
+      this.#speakAt = now() + WITHIN_S
+    } finally {
+      this.#isAsking = false
+    }
+  }
+
+  #say(body: Uint8Array): void {
+    const { state, order, keys: { vote } } = this.house
+    const signature = ed25519Sign(vote.secret, vote.publicKey, entryStatement(state.chain, ENTRY.roll, body))
+    order.give(writeEntry({ type: ENTRY.roll, body, auth: Uint8Array.from([...vote.publicKey, ...signature]) }))
+  }
+
+  async #changes(): Promise<Change[]> {
+    const { state, keys, peers, members } = this.house
+    const others = members().filter(({ key }) => !bytesEq(key, keys.publicKey))
+    // Without a file it has no opinion.
+    if (!others.length) return []
+    const told = await Promise.all(others.map(async (member) => {
+      const answer = peers.isLinked(member.key) ? await peers.ask(member.key, { kind: 'About' }) : undefined
+      return answer && changeFor(member, decode(about, answer), state)
+    }))
+    const named = new Set([keys.publicKey, ...others.map(({ key }) => key)].map(hex))
+    const gone = state.rows.filter(({ key }) => !named.has(hex(key)))
+    return [...told.filter((change) => change !== undefined), ...gone.map(({ key }): Change => ({ kind: 'Remove', key }))]
+  }
+}
+
+const decodeBody = (frame: Uint8Array): Uint8Array => readEntry(frame).body
+
+/** Nothing where the table says so already. */
+function changeFor({ key, operator }: Member, { voteKey, place }: { voteKey: Uint8Array; place: Uint8Array }, { rows, book: places }: Members): Change | undefined {
+  const at = rows.findIndex((row) => bytesEq(row.key, key))
+  const known = rows[at]
+  // A file without words for operators leaves them as they are.
+  const wanted: Row = { ...tableRow({ key, voteKey, operator: operator ?? hex(key) }), ...(known && !operator && { operator: known.operator }) }
+  if (!bytesEq(decodeWhole(bookRow, place).key, key)) return undefined
+  const isKnown = known && bytesEq(encode(row, { ...known, weight: 0, flags: 0 }), encode(row, wanted)) && bytesEq(encode(bookRow, decodeWhole(book, places)[at]!), place)
+  return isKnown ? undefined : { kind: 'Set', row: wanted, place: place.slice() }
+}
