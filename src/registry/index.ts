@@ -6,6 +6,7 @@ export type { Hold, OpenCall, OpenPush, SealedCall, SealedPush, StemSecret } fro
 export { commitId, drawHolders, hiddenName, isKey, isShare, keyFrom, needed, openBox, openRecord, openShare, sealClaim, sealedHash } from './claim.ts'
 export type { Claim, SealedClaim } from './claim.ts'
 export { entryStatement, isSignedBy, ownerIn, signEntry, signerOf, writeBody } from './entries.ts'
+export { readText, writeText } from './codes.ts'
 export { bookRowOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding.ts'
 export type { Founding, Station } from './founding.ts'
 export { bookHash, readGenesis } from './genesis.ts'

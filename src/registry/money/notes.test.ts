@@ -1,7 +1,8 @@
 import { beforeAll, describe, expect, test } from 'vitest'
 import { enc } from '../../base/bytes.ts'
 import { coreInit } from '../../core/index.ts'
-import { checkDigits, codeKind, grouped, readCode, writeCode } from './codes.ts'
+import { checkDigits, codeKind, readCode, writeCode } from './codes.ts'
+import { grouped } from '../codes.ts'
 import { isMarked, markOf, openNote, payTo, publicAddress, publicNote, purse, readPublic } from './notes.ts'
 
 beforeAll(() => coreInit())
