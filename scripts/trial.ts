@@ -1,8 +1,11 @@
 /** A registry of names for relays on one's own machine. */
 import { readFile, rename, writeFile } from 'node:fs/promises'
-import { hex } from '../src/base/bytes.ts'
+import { gConcat, hex } from '../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
-import { readGenesis, TRIAL_WORK, writeGenesis, type Station } from '../src/registry/index.ts'
+import { publicAddress, writeCode } from '../src/registry/money/index.ts'
+import { readGenesis, TRIAL_WORK, V, writeGenesis, type Station } from '../src/registry/index.ts'
+import { encode } from '../src/wire/index.ts'
+import { n64 } from '../src/wire/names/index.ts'
 import { relayKeys } from '../relay/keys.ts'
 
 export interface Trial {
@@ -10,6 +13,10 @@ export interface Trial {
   /** Its folder. */
   data: string
 }
+
+/** To try money with: codes of vouchers, one a line, in a file beside the first block. */
+const VOUCHERS = 5
+const WORTH = 100 * V
 
 /** Its first block. What lies in `file` is kept as long as it names these relays. `called`: the name that strangers reach a relay by. */
 export async function trialGenesis(
@@ -25,7 +32,10 @@ export async function trialGenesis(
   const before = await readFile(file).then((bytes) => new Uint8Array(bytes), () => undefined)
   const known = before && readGenesis(before).file.table.map(({ voteKey }) => hex(voteKey)).sort().join()
   if (before && known === stations.map(({ voteKey }) => hex(voteKey)).sort().join()) return before
-  const genesis = writeGenesis({ stations, now, work: TRIAL_WORK })
+  const seeds = Array.from({ length: VOUCHERS }, () => randomBytes(32))
+  const grants = seeds.map((seed) => gConcat(encode(n64, 1), encode(n64, WORTH), publicAddress(seed).address))
+  await writeFile(`${file}.vouchers`, seeds.map((seed) => `${writeCode('B', { seed, v: WORTH })}\n`).join(''), { mode: 0o600 })
+  const genesis = writeGenesis({ stations, now, work: TRIAL_WORK, grants })
   // Whole or not at all: relays look at it every second.
   await writeFile(`${file}.new`, genesis)
   await rename(`${file}.new`, file)

@@ -36,7 +36,7 @@ export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, typ
 export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 
 // Times in words
-export { dayKey, fmtDate, fmtDur, formatTime, listTime, longDate, relTime } from './times.ts'
+export { dateSepLabel, dayKey, fmtDate, fmtDur, formatTime, listTime, longDate, relTime } from './times.ts'
 
 // The account's age, and its last copy
 export { bkCopied, bkFresh, bkLastCopy, bkQuietUntil, bkSnoozed, bkSnoozeStep } from './copies.ts'

@@ -13,7 +13,7 @@ import { isHistoryOn, note } from './history.ts'
 import { startLogs } from './logs.ts'
 import { realProver } from './prover/start.ts'
 import type { HistoryLine } from './record.ts'
-import { finish, type Sent } from './sending.ts'
+import { finish, type Sending, type Sent } from './sending.ts'
 import { Transfers, type Order, type OutRow, type TransferNews } from './transfers.ts'
 import { Vouchers, type Notice } from './vouchers.ts'
 import { seconds, Wallet, type House } from './wallet.ts'
@@ -81,7 +81,7 @@ export function openWallet(house: House) {
     }
   }
   const looked = <T extends object>(work: () => Promise<T>) => pressed<T | Failed>(async () => ((await wallet.sync()) ? work() : { err: 'sync' }))
-  const spend = (build: () => Spend, signal?: AbortSignal): Promise<Sent> => looked<Sent>(() => finish(wallet, build(), signal ? { signal } : {}))
+  const spend = (build: () => Spend, how?: Sending): Promise<Sent> => looked<Sent>(() => finish(wallet, build(), how))
   const ok = <T extends object>(more?: T) => ({ ok: true as const, ...(more as T) })
 
   return {
@@ -128,9 +128,9 @@ export function openWallet(house: House) {
     dismiss: (id: string) => transfers.dismiss(id),
     enter: (text: string): Answer => vouchers.enter(text),
     noticed: (id: number) => vouchers.noticed(id),
-    async give(amount: string, ack: readonly Warning[] = []): Answer<{ code: string }> {
+    async give(amount: string, ack: readonly Warning[] = [], how?: Sending): Answer<{ code: string }> {
       const sent = await looked<Sent>(() => finish(wallet, wallet.account!.give(wallet.view()!, amount, ackBits(ack), seconds()), {
-        mark: () => void note(wallet, { dir: 'out', kind: 'gift', state: 'flight', v: amount, fee: '0,01' }),
+        ...how, mark: () => void note(wallet, { dir: 'out', kind: 'gift', state: 'flight', v: amount, fee: '0,01' }),
       }))
       if (!('nf1' in sent)) return sent
       // Worth something only if a relay has it: whoever hands it on reads that.
@@ -141,9 +141,9 @@ export function openWallet(house: House) {
       const code = wallet.account!.giftCode(nf1)
       return code ? ok({ code }) : { err: 'generic' }
     }, true),
-    sweep: (index: number, ack: readonly Warning[] = []) => spend(() => wallet.account!.sweep(wallet.view()!, index, ackBits(ack), seconds())),
-    bump: (nf1: string, step: number, ack: readonly Warning[] = []) => spend(() => wallet.account!.bump(nf1, step, ackBits(['fee_step', ...ack]))),
-    reclaim: (goal: string, ack: readonly Warning[] = []) => spend(() => wallet.account!.reclaim(goal, ackBits(ack), seconds())),
+    sweep: (index: number, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.sweep(wallet.view()!, index, ackBits(ack), seconds()), how),
+    bump: (nf1: string, step: number, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.bump(nf1, step, ackBits(['fee_step', ...ack])), how),
+    reclaim: (goal: string, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.reclaim(goal, ackBits(ack), seconds()), how),
     deepScan: (depth: number): Answer<{ found: number }> => looked(async () => ok({ found: await wallet.account!.scan(house.logs, wallet.point!, seconds(), depth) })),
     receipt: ({ code, amount, memo }: Pick<Order, 'code' | 'amount' | 'memo'>): Answer<{ code: string }> => pressed(async () => {
       const { text, commitment } = wallet.account!.receipt(code, amount, memo ?? '')

@@ -60,4 +60,6 @@ const open: Record<string, () => void> = {
 }
 open[wanted.get('open') ?? '']?.()
 const named = wanted.get('names')
+const paid = wanted.get('wallet')
+if (paid) void import('./wallet.ts').then(({ showWallet }) => showWallet(paid))
 if (named) void import('./names.ts').then(({ showNames }) => showNames(named))

@@ -34,6 +34,7 @@ import { updater } from './updater.ts'
 import { vault } from './vault.ts'
 import { video } from './video.ts'
 import { voice } from './voice.ts'
+import { wallet } from './wallet.ts'
 
 export const texts: TextTable = {
   ...android,
@@ -70,4 +71,5 @@ export const texts: TextTable = {
   ...vault,
   ...video,
   ...voice,
+  ...wallet,
 }

@@ -1,16 +1,16 @@
 /** Dates, spans and counts as the screens of names write them, in the language of the page. */
-import { intlLang } from '../../base/text.ts'
+import { numberLang } from '../../base/text.ts'
 import { DAY_MS, now } from '../../base/time.ts'
+import { formatTime } from '../../store/index.ts'
 
 const said = (value: number, unit: string): string =>
-  new Intl.NumberFormat(intlLang(), { style: 'unit', unit, unitDisplay: 'short' }).format(value)
+  new Intl.NumberFormat(numberLang(), { style: 'unit', unit, unitDisplay: 'short' }).format(value)
 
-export const count = (n: number): string => new Intl.NumberFormat(intlLang()).format(n)
-export const percent = (hundredths: number): string => new Intl.NumberFormat(intlLang(), { style: 'percent' }).format(hundredths / 100)
+export const count = (n: number): string => new Intl.NumberFormat(numberLang()).format(n)
+export const percent = (hundredths: number): string => new Intl.NumberFormat(numberLang(), { style: 'percent' }).format(hundredths / 100)
 
-const date = (ms: number, options: Intl.DateTimeFormatOptions): string => new Intl.DateTimeFormat(intlLang(), options).format(ms)
-export const fullDate = (ms: number): string => date(ms, { day: '2-digit', month: '2-digit', year: 'numeric' })
-export const dayAndMonth = (ms: number): string => date(ms, { day: '2-digit', month: '2-digit' })
+export const fullDate = (ms: number): string => formatTime(ms, { day: '2-digit', month: '2-digit', year: 'numeric' })
+export const dayAndMonth = (ms: number): string => formatTime(ms, { day: '2-digit', month: '2-digit' })
 
 /** A rough time that is left. Above 15 seconds in steps of five, or the line would flicker. */
 export function roughly(seconds: number): string {

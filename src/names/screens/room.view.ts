@@ -1,6 +1,4 @@
 /** The screens of names, which come with the first press or once their network is there. */
-import { adoptStyle } from '../../kit/index.view.ts'
-import css from './names.css?inline'
 import { makeNewNick } from './nick.view.ts'
 import { makeNicks } from './nicks.view.ts'
 import { makeNameCard } from './open.view.ts'
@@ -13,7 +11,6 @@ export { openNicks } from './nicks.view.ts'
 export { hint, linesOf, rows, way } from './rows.view.ts'
 
 export function wire(): void {
-  adoptStyle(css)
   // The later ones lie over the earlier ones.
   makeNicks()
   makeNewNick()

@@ -2,15 +2,18 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { closeModal, dismissModalEl, icon, make, openModal, wireSheetSwipe, type IconName } from '../../kit/index.view.ts'
 import { siteOrigin } from '../../contacts/index.ts'
-import { copyText, hasTouch } from '../../kit/index.view.ts'
+import {
+  adoptStyle, closeModal, copyText, dismissModalEl, hasTouch, icon, make, openModal, wireSheetSwipe, type IconName,
+} from '../../kit/index.view.ts'
 import { namesRoom } from '../late.ts'
 import { namesMoved } from '../now.ts'
 import type { Done, NamesRoom } from '../types.ts'
+import css from './names.css?inline'
 import { troubleOf } from './reasons.ts'
 
 const TICK_MS = 1000
+const FADED_MS = 300
 
 export interface Sheet {
   open(): void
@@ -20,8 +23,12 @@ export interface Sheet {
   isOpen(): boolean
 }
 
+let isStyled = false
+
 /** `closed` is called however it was closed. Made in the order in which they may lie over each other. */
 export function makeSheet(id: string, view: () => TemplateResult, closed = (): void => {}): Sheet {
+  if (!isStyled) adoptStyle(css)
+  isStyled = true
   const node = make('div', 'modal names')
   node.id = id
   node.setAttribute('role', 'dialog')
@@ -53,7 +60,10 @@ export function makeSheet(id: string, view: () => TemplateResult, closed = (): v
     if (isOpen() === !!ticking) return
     clearInterval(ticking)
     ticking = isOpen() ? setInterval(sheet.paint, TICK_MS) : undefined
-    if (!ticking) closed()
+    if (ticking) return
+    closed()
+    // A hidden sheet keeps nothing that was typed or shown there.
+    setTimeout(() => { if (!isOpen()) render(nothing, node) }, FADED_MS)
   }).observe(node, { attributeFilter: ['class'] })
   namesMoved.on(sheet.paint)
   return sheet

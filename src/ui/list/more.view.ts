@@ -5,6 +5,7 @@ import { myCardText, myPicture } from '../../contacts/index.ts'
 import { pictureOver } from '../../contacts/index.view.ts'
 import { icon, type IconName } from '../../kit/index.view.ts'
 import { namesRows, type NamesRow } from '../../names/index.view.ts'
+import { walletRows } from '../../wallet/index.view.ts'
 import { state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
 import { presenceLabel } from '../own/self-status.ts'
@@ -44,7 +45,7 @@ export function renderMoreList(): TemplateResult {
   return html`
     <div class="more">
       ${profileCard()}
-      ${MORE_GROUPS.map((rows) => html`<div class="group">${rows.map(moreRow)}${rows.some(({ act }) => act === 'channels') ? namesRows().map(nameRow) : nothing}</div>`)}
+      ${MORE_GROUPS.map((rows) => html`<div class="group">${rows.map(moreRow)}${rows.some(({ act }) => act === 'channels') ? [...namesRows(), ...walletRows()].map(nameRow) : nothing}</div>`)}
     </div>`
 }
 

@@ -6,6 +6,7 @@ import { SAVED_KEY, state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
 import { namesRows } from '../../names/index.view.ts'
 import { hasVault } from '../../vault/index.ts'
+import { walletRows } from '../../wallet/index.view.ts'
 import { updatePresenceBtn } from '../own/presence.view.ts'
 import { setRailSubs } from '../settings/summaries.view.ts'
 import { missedCalls } from './call-log.ts'
@@ -84,7 +85,7 @@ function markCurrent(button: HTMLElement | null, on: boolean): void {
 /** What a phone has in its list of everything. */
 function paintMoreButton(): void {
   const button = el('railMoreBtn')
-  const rows = namesRows()
+  const rows = [...namesRows(), ...walletRows()]
   const [only] = rows
   button?.toggleAttribute('hidden', !only)
   if (!button || !only) return

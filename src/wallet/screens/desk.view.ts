@@ -1,0 +1,206 @@
+/**
+ * The one sheet of money, which changes in place. What somebody typed, and each code, lives in the pane alone and is gone with it.
+ * A spend that did not leave yet ends with its pane.
+ */
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
+import { copyText, icon } from '../../kit/index.view.ts'
+import { keepField, namesRecord } from '../../names/index.ts'
+import { line, percent, reasonText, type Sheet } from '../../names/screens/index.view.ts'
+import type { Warning } from '../account/account.ts'
+import type { Failed } from '../answers.ts'
+import type { WalletRoom, WalletState } from '../room.ts'
+import type { Sending } from '../sending.ts'
+
+export type PaneName =
+  | 'home' | 'receive' | 'pay' | 'confirm' | 'enter' | 'give' | 'mine' | 'fee' | 'orphan' | 'history' | 'entry' | 'receipt' | 'search' | 'relays'
+
+export interface Pane {
+  name: PaneName
+  code: string
+  amount: string
+  memo: string
+  /** Digits that two people compare. */
+  check: string
+  /** What has to be agreed to, and was shown for long enough to be read. */
+  warn: Warning[]
+  readAt: number
+  error: string
+  /** How far a spend is, in hundredths. */
+  busy?: number
+  isLeaving?: boolean
+  /** A code that was made here. */
+  made: string
+  isUnsure?: boolean
+  /** Which spend, voucher or line of the history it is about. */
+  about: string
+  /** When a voucher may come back, in milliseconds. */
+  waitsUntil?: number
+  found?: number
+  back?: PaneName
+}
+
+const clean = (name: PaneName): Pane => ({ name, code: '', amount: '', memo: '', check: '', warn: [], readAt: 0, error: '', made: '', about: '' })
+
+export let pane: Pane = clean('home')
+let stop: AbortController | undefined
+let sheet: Sheet
+let room: WalletRoom
+
+export function setDesk(to: Sheet, of: WalletRoom): void {
+  sheet = to
+  room = of
+}
+export const wallet = (): WalletRoom => room
+export const state = (): WalletState => room.state()
+export const paint = (): void => sheet.paint()
+export const close = (): void => sheet.close()
+
+export function turnTo(name: PaneName, more: Partial<Pane> = {}): void {
+  stop?.abort()
+  stop = undefined
+  pane = { ...clean(name), ...more }
+  paint()
+}
+
+// ── Amounts ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+export const isHidden = (): boolean => !!namesRecord().nsW2Hide
+export function hideAmounts(on: boolean): void {
+  keepField('nsW2Hide', on || undefined)
+  paint()
+}
+/** As the eye lets it be seen. */
+export const money = (v: string): string => `${isHidden() ? '••••' : v} PV`
+
+/** "1.5" and "1,50" are the same; nothing is no amount. */
+export function typedAmount(text: string): string | undefined {
+  const amount = text.trim().replace('.', ',')
+  return /^\d{1,9}(,\d{1,2})?$/.test(amount) && /[1-9]/.test(amount) ? amount : undefined
+}
+
+// ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
+
+const READ_MS = 400
+const WARNINGS = {
+  pause: 'ns.w2.warn.pause', recent_restore: 'ns.w2.warn.recent_restore', fee_step: 'ns.w2.warn.fee_step', fast_merge: 'ns.w2.warn.fast_merge',
+  gift_visible: 'ns.w2.warn.gift_visible', gift_linkable: 'ns.w2.warn.gift_linkable', few_sources: 'ns.w2.warn.few_sources',
+  relay_income: 'ns.w2.warn.relay_income',
+} as const satisfies Record<Warning, string>
+
+export const warnings = (list: readonly Warning[] = pane.warn): TemplateResult[] => list.flatMap((word) =>
+  [WARNINGS[word], ...(word === 'pause' ? ['ns.w2.warn.part'] : [])].map((key) => line('warning', t(key), 'warn')))
+
+const TROUBLES: Readonly<Record<string, string>> = {
+  confirm: 'ns.w2.checkHint', amount: 'ns.w2.amountBad', sync: 'ns.w2.sync', nogrid: 'ns.w2.nogrid', scanning: 'ns.w2.scanning', busy: 'ns.w2.busy',
+  used: 'ns.w2.used', vfull: 'ns.w2.vFull', notfound: 'ns.w2.receiptNone', expired: 'ns.w2.outExpired', small: 'ns.w2.vSmall', newer: 'ns.w2.newer',
+  // Not the account's names, but its money.
+  readonly: 'tab.readonly',
+}
+
+/** Why something of money did not happen. */
+export function troubleOf({ err, available }: Pick<Failed, 'err' | 'available'>): string {
+  if (err === 'insufficient') return t('ns.w2.short', { v: `${available === undefined ? state().balance?.available_now ?? '0,00' : (available / 1e6).toFixed(2).replace('.', ',')} PV` })
+  if (err === 'bad') return t(pane.name === 'enter' ? 'ns.v.bad' : 'ns.w2.notA')
+  return TROUBLES[err] ? t(TROUBLES[err]) : reasonText(err)
+}
+
+/** A question that has to be agreed to joins the others; the next press says yes to all that are shown. */
+export function failed(answer: Failed): void {
+  const { err, warn } = answer
+  if (err === 'consent' && warn) {
+    if (!pane.warn.includes(warn)) pane.warn.push(warn)
+    pane.readAt = performance.now() + READ_MS
+  } else if (err !== 'abort') {
+    pane.error = troubleOf(answer)
+  }
+}
+
+/** A double tap agrees to nothing that it did not see. */
+export const isRead = (): boolean => performance.now() >= pane.readAt
+export const readFirst = (): number => performance.now() + READ_MS
+
+/** A spend of this pane. The answer of one that was left is only told. Gives the answer where the pane still waits for it. */
+export async function spend<T extends object>(work: (how: Sending) => Promise<T | Failed>): Promise<T | Failed | undefined> {
+  const mine = pane
+  if (mine.busy !== undefined || !isRead()) return undefined
+  const { signal } = stop = new AbortController()
+  Object.assign(mine, { busy: 0, error: '' })
+  paint()
+  const answer = await work({ signal, onProgress: ({ p }) => {
+    mine.busy = Math.round(100 * Math.min(0.99, p))
+    paint()
+  } }).catch((): Failed => ({ err: 'generic' }))
+  delete mine.busy
+  if (mine === pane && 'err' in answer && answer.err !== 'unsure' && answer.err !== 'wait') failed(answer)
+  paint()
+  return mine === pane || !('err' in answer) || answer.err === 'unsure' ? answer : undefined
+}
+
+/** For what only has to leave. */
+export async function sendAway(work: (how: Sending) => Promise<object>): Promise<void> {
+  const mine = pane
+  const answer = await spend(work) as { ok?: true; err?: string } | undefined
+  if (!answer?.ok && answer?.err !== 'unsure') return
+  toast(t(answer.ok ? 'ns.w2.sent' : 'ns.w2.unsure'))
+  if (mine === pane) turnTo('home')
+}
+
+// ── Pieces ───────────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What stands between a pane and its buttons. */
+export const standing = (): TemplateResult => html`
+  ${warnings()}
+  <p class="error" role="alert">${pane.error}</p>
+  <div role="status">${pane.busy === undefined ? nothing : line('wait', t('ns.w2.proving', { pct: percent(pane.busy) }))}</div>`
+
+export const button = (label: string, press: () => unknown, look = '', off = false): TemplateResult =>
+  html`<button class="btn ${look}" type="button" ?disabled=${off} @click=${press}>${label}</button>`
+
+export const ending = (...buttons: (TemplateResult | typeof nothing)[]): TemplateResult => html`<div class="actions foot">${buttons}</div>`
+export const cancel = (to: PaneName = 'home'): TemplateResult => button(t('common.cancel'), () => turnTo(to))
+
+type Text = 'code' | 'amount' | 'memo'
+const typed = (field: Text) => (event: Event): void => {
+  Object.assign(pane, { [field]: (event.target as HTMLInputElement).value, error: '', warn: [] })
+  paint()
+}
+
+export const field = (name: Text, label: string, mode = 'text'): TemplateResult => html`
+  <div class="labelled"><label for="w2-${name}">${label}</label>
+    <input class="field" id="w2-${name}" type="text" dir="auto" inputmode=${mode} maxlength="80" autocomplete="off" .value=${pane[name]} @input=${typed(name)}></div>`
+
+export const codeField = (label: string): TemplateResult => html`
+  <div class="labelled">
+    <textarea class="field mono" id="w2-code" rows="3" dir="ltr" autocomplete="off" autocapitalize="characters" spellcheck="false" placeholder=${label}
+      aria-label=${label} .value=${pane.code} @input=${typed('code')}></textarea>
+    <div class="tools">${pane.code ? nothing : html`
+      <button class="btn" type="button" @click=${() => void paste()}>${icon('paste')}<span>${t('add.paste')}</span></button>`}</div>
+  </div>`
+
+async function paste(): Promise<void> {
+  const mine = pane
+  const text = await navigator.clipboard.readText().catch(() => '')
+  if (mine !== pane || !text.trim()) return
+  Object.assign(pane, { code: text.trim(), error: '' })
+  paint()
+}
+
+/** A code to hand to somebody else. */
+export const codeBox = (caption: string, code: string): TemplateResult => html`
+  <div class="addrbox">
+    <span class="label"><span>${caption}</span></span>
+    ${code ? html`<span class="mono" dir="ltr">${inBlocks(code)}</span>` : html`<i class="spinner"></i>`}
+  </div>
+  ${code ? html`<button class="btn" type="button" @click=${() => void copy(code)}>${icon('copy')}<span>${t('common.copy')}</span></button>` : nothing}`
+
+async function copy(code: string): Promise<void> {
+  toast((await copyText(code)) ? t('ns.copied') : code)
+}
+
+/** "ZV1A" and blocks of six: whoever reads it out keeps the place. Typed with or without the lines, it is the same code. */
+const inBlocks = (code: string): string => (/^ZV1/.test(code) ? [code.slice(0, 4), ...code.slice(4).match(/.{1,6}/g) ?? []].join('-') : code)
+
+/** Groups of four, as people compare them. */
+export const digits = (check: string): TemplateResult => html`<p class="digits" dir="ltr">${check.match(/.{1,4}/g)?.map((four) => html`<span>${four}</span>`)}</p>`
