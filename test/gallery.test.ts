@@ -24,8 +24,11 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** The sheets of names as their person meets them: one of each kind. */
-const NAMED = ['about', 'warned', 'intro', 'free', 'first', 'behind', 'work', 'done', 'list', 'page', 'grace']
+/** The sheets of names and of money as their person meets them: one of each kind. */
+const LATE = [
+  ...['about', 'warned', 'intro', 'free', 'first', 'behind', 'work', 'done', 'list', 'page', 'grace'].map((state) => `names=${state}`),
+  ...['full', 'receive', 'pay', 'asked', 'given', 'history', 'entry', 'key'].map((state) => `wallet=${state}`),
+]
 
 async function look(query: string, width: number, height: number) {
   const page = await browser.context.newPage()
@@ -46,20 +49,20 @@ test.each(['default', 'dark', 'light', 'glass'])('every piece can be read and na
   }
 })
 
-test.each(['default', 'light'])('the sheets of names can be read and named in the theme "%s"', async (theme) => {
-  for (const state of NAMED) {
-    const page = await look(`theme=${theme}&names=${state}`, 390, 844)
+test.each(['default', 'light'])('the sheets of names and money can be read and named in the theme "%s"', async (theme) => {
+  for (const state of LATE) {
+    const page = await look(`theme=${theme}&${state}`, 390, 844)
     // A typed name is looked up after a moment.
-    await page.waitForSelector(state === 'behind' ? '.names.show .foot' : '.names.show .btn:enabled')
+    await page.waitForSelector(state.endsWith('behind') ? '.names.show .foot' : '.names.show .btn:enabled')
     expect(await barriersOf(page), state).toEqual([])
     await page.close()
   }
 })
 
 test.each([[390, 844], [1280, 800]])('nothing leaves a screen of %i by %i, however large the text or turned the writing', async (width, height) => {
-  for (const query of ['fs=0.85', 'fs=2', 'fs=2&dir=rtl', 'fs=2&open=sheet', 'fs=2&open=dialog', 'fs=2&open=menu', ...NAMED.map((state) => `fs=2&names=${state}`)]) {
+  for (const query of ['fs=0.85', 'fs=2', 'fs=2&dir=rtl', 'fs=2&open=sheet', 'fs=2&open=dialog', 'fs=2&open=menu', ...LATE.map((state) => `fs=2&${state}`)]) {
     const page = await look(query, width, height)
-    if (query.includes('names')) await page.waitForSelector('.names.show')
+    if (/names|wallet/.test(query)) await page.waitForSelector('.names.show')
     expect(await overflowOf(page), query).toEqual([])
     await page.close()
   }
