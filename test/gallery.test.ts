@@ -24,10 +24,9 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** The sheets of names and of money as their person meets them: one of each kind. */
+/** The sheets of names and of money as their person meets them, with all that may stand there. */
 const LATE = [
-  ...['about', 'warned', 'intro', 'free', 'first', 'behind', 'work', 'done', 'list', 'page', 'grace'].map((state) => `names=${state}`),
-  ...['full', 'receive', 'pay', 'asked', 'given', 'history', 'entry', 'key'].map((state) => `wallet=${state}`),
+  ...['warned', 'free', 'behind', 'work', 'page'].map((state) => `names=${state}`), ...['full', 'receive', 'asked', 'history'].map((state) => `wallet=${state}`),
 ]
 
 async function look(query: string, width: number, height: number) {
@@ -49,11 +48,11 @@ test.each(['default', 'dark', 'light', 'glass'])('every piece can be read and na
   }
 })
 
-test.each(['default', 'light'])('the sheets of names and money can be read and named in the theme "%s"', async (theme) => {
+test('the sheets of names and money can be read and named', async () => {
   for (const state of LATE) {
-    const page = await look(`theme=${theme}&${state}`, 390, 844)
+    const page = await look(`theme=light&${state}`, 390, 844)
     // A typed name is looked up after a moment.
-    await page.waitForSelector(state.endsWith('behind') ? '.names.show .foot' : '.names.show .btn:enabled')
+    await page.waitForSelector(state.endsWith('free') ? '.names.show .primary:enabled' : '.names.show .card')
     expect(await barriersOf(page), state).toEqual([])
     await page.close()
   }

@@ -23,6 +23,7 @@ import {
   wireAbout, wireChat, wireFrame,
 } from '../ui/index.view.ts'
 import { closeLightbox, lightboxOpen } from '../viewer/index.view.ts'
+import { awaitWallet } from '../wallet/index.view.ts'
 import { wireVideo } from '../video/index.view.ts'
 import { wireVoice } from '../voice/index.view.ts'
 import { watchFront } from './front.view.ts'
@@ -37,7 +38,7 @@ export async function wireScreens(): Promise<void> {
   // A screen that fails leaves the others usable.
   const wires = [
     refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat, wireSecurity,
-    wireFileRisk, wireBackup, watchFront, wireBack, awaitNames,
+    wireFileRisk, wireBackup, watchFront, wireBack, awaitNames, awaitWallet,
   ]
   for (const wire of wires) await guarded('the wiring', wire)
 }

@@ -73,6 +73,10 @@ const states: Record<string, () => void> = {
   first: () => void taking({ requests: false }, 'annabel'),
   taken: () => void taking({}, 'annabel', { available: async () => 'taken' }),
   paid: () => void taking({}, 'alice'),
+  priced: () => {
+    void taking({}, 'alice', { nsRegister: async () => ({ err: 'pay', price: '10,00', keep: '0,50', warn: ['few_sources'], etaMs: 14_000 }) as never })
+    setTimeout(() => document.querySelector<HTMLElement>('#mNick .primary')!.click(), 500)
+  },
   wrong: () => void taking({}, 'anna_bel'),
   unknown: () => void taking({}, 'annabel', { available: async () => 'unknown' }),
   few: () => void taking({ network: 'tooFew' }, ''),

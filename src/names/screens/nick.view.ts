@@ -10,7 +10,8 @@ import type { OwnName, Reach } from '../types.ts'
 import { labelTrouble, typedLabel } from './label.ts'
 import { progressBar } from './progress.view.ts'
 import { reachChoice } from './reach.view.ts'
-import { reasonText } from './reasons.ts'
+import { roughly } from './figures.ts'
+import { reasonText, troubleOf, warningTexts } from './reasons.ts'
 import { act, askNames, head, line, makeSheet, shareRow, written, type Sheet } from './sheet.view.ts'
 import { isSynced, syncBlock, syncWait } from './sync.view.ts'
 
@@ -21,12 +22,23 @@ const FREE_TIER = 5
 /** So many relays bring a name to its end by themselves. */
 const ENOUGH = 3
 
+interface Offer {
+  label: string
+  price: string
+  keep: string
+  warn: readonly string[]
+  etaMs: number
+}
+
 let sheet: Sheet
 let text = ''
 let availability: 'none' | 'checking' | 'free' | 'taken' | 'unknown' = 'none'
 let reach: Reach | undefined
 /** The button was pressed before that question was answered. */
 let asked = false
+/** What a short name costs, as it was answered. Nothing was paid yet. */
+let offer: Offer | undefined
+let isAsking = false
 /** The name whose way the sheet shows. */
 let followed: string | undefined
 let pause: ReturnType<typeof setTimeout> | undefined
@@ -46,7 +58,8 @@ export function openNick(label?: string): void {
   followed = label
   availability = 'none'
   reach = namesState().requests ? 'accept' : undefined
-  asked = false
+  asked = isAsking = false
+  offer = undefined
   sheet.open()
   el<HTMLInputElement>('nickField')?.focus()
 }
@@ -94,23 +107,55 @@ async function take(event: Event): Promise<void> {
     el('nickReach')!.scrollIntoView({ block: 'center', behavior: 'smooth' })
     return el('nickReach')!.querySelector<HTMLElement>('input')!.focus()
   }
-  const chosen = reach
+  await register(label, reach)
+}
+
+/** The first press on a short name only asks for its price; the one on the price pays it, with all that stands there. */
+async function register(label: string, chosen: Reach, agreed?: readonly string[]): Promise<void> {
+  if (isAsking) return
+  isAsking = true
   followed = label
-  if (!(await act((names) => names.nsRegister({ label, reach: chosen }))) && !find(label)) followed = undefined
+  sheet.paint()
+  const answer = await askNames().then((names) => names.nsRegister({ label, reach: chosen, ...(agreed && { pay: { ack: agreed } }) })).catch(() => ({ err: 'generic' }))
+  isAsking = false
+  if (!find(label)) followed = undefined
+  offer = 'price' in answer && typedLabel(text).label === label ? { label, ...(answer as unknown as Omit<Offer, 'label'>) } : undefined
+  const trouble = offer ? undefined : troubleOf(answer)
+  if (trouble) toast(trouble)
   sheet.paint()
 }
 
-const canTake = (label: string): boolean => ['free', 'unknown'].includes(availability) && isFree(label) && isSynced()
+const canTake = (label: string): boolean => !isAsking && ['free', 'unknown'].includes(availability) && isSynced()
 
 function card(): TemplateResult {
   const name = find(followed)
   if (name?.state === 'registering' && !name.claim?.failed) return underWay(name)
   if (name && name.state !== 'lost' && !name.claim?.failed) return done(name)
+  if (offer) return priced(offer)
   if (namesState().network === 'tooFew') {
     return html`<div class="card">${head(ID, t('ns.nicks.new'))}${line('info', t('ns.nick.tooFew'))}
       <div class="actions foot"><button class="btn primary" type="button" data-close>${t('common.done')}</button></div></div>`
   }
   return form(name)
+}
+
+function priced({ label, price, keep, warn, etaMs }: Offer): TemplateResult {
+  return html`
+    <div class="card">
+      ${head(ID, t('ns.nicks.new'))}
+      <p class="claimed">${written(`@${label}`)}</p>
+      <p class="claimed">${t('ns.reg2.price', { v: price })}</p>
+      <p class="hint">${t('ns.reg2.keep', { v: keep })}</p>
+      ${etaMs ? html`<p class="hint">${t('ns.reg2.proofTime', { time: roughly(etaMs / 1000) })}</p>` : nothing}
+      <div class="lines">${warningTexts(warn).map((one) => line('warning', one, 'warn'))}</div>
+      <div class="actions foot">
+        <button class="btn" type="button" ?disabled=${isAsking} @click=${() => {
+          offer = undefined
+          sheet.paint()
+        }}>${t('common.cancel')}</button>
+        <button class="btn primary" type="button" ?disabled=${isAsking} @click=${() => void register(label, reach!, warn)}>${t('ns.reg2.payBtn')}</button>
+      </div>
+    </div>`
 }
 
 function form(lost: OwnName | undefined): TemplateResult {
@@ -133,7 +178,7 @@ function form(lost: OwnName | undefined): TemplateResult {
         sheet.paint()
       }, asked)}
       ${reach === 'addr' ? html`<p class="hint">${t('ns.nick.addrWarn')}</p>` : nothing}
-      ${isWaiting ? syncBlock() : html`<p class="hint">${t('ns.freeHint.nick')}</p>`}
+      ${isWaiting ? syncBlock() : isAsking && !isFree(label) ? line('wait', t('ns.reg2.asking')) : isFree(label) || !label ? html`<p class="hint">${t('ns.freeHint.nick')}</p>` : nothing}
       <div class="actions foot">
         <button class="btn primary wide" type="submit" ?disabled=${!canTake(label)}>${t(label && !isFree(label) ? 'ns.btn.register' : 'ns.btn.free')}</button>
         ${isWaiting ? html`<p class="hint">${syncWait()}</p>` : nothing}
@@ -147,8 +192,8 @@ function standing(label: string): TemplateResult {
   if (trouble) return line('warning', t(trouble), 'warn')
   if (!label) return html`<p class="hint">${t('ns.rules')}</p>`
   if (availability === 'taken') return line('warning', t('ns.st.taken'), 'warn')
-  if (!isFree(label)) return line('info', t('ns.nick.paid'))
   if (availability === 'checking') return line('wait', t('ns.st.checking'))
+  if (!isFree(label) && availability === 'free') return line('check', t('ns.nick.paid'), 'good')
   return availability === 'free' ? line('check', t('ns.st.free'), 'good') : line('info', t('ns.st.freePwa'))
 }
 

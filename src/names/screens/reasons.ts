@@ -2,6 +2,19 @@
 import { t } from '../../base/text.ts'
 import type { Done, Reason } from '../types.ts'
 
+/** What a payment may tell others, and has to be agreed to. */
+const WARNINGS: Readonly<Record<string, readonly string[]>> = {
+  pause: ['ns.w2.warn.pause', 'ns.w2.warn.part'],
+  recent_restore: ['ns.w2.warn.recent_restore'],
+  fee_step: ['ns.w2.warn.fee_step'],
+  fast_merge: ['ns.w2.warn.fast_merge'],
+  gift_visible: ['ns.w2.warn.gift_visible'],
+  gift_linkable: ['ns.w2.warn.gift_linkable'],
+  few_sources: ['ns.w2.warn.few_sources'],
+  relay_income: ['ns.w2.warn.relay_income'],
+}
+export const warningTexts = (words: readonly string[]): string[] => words.flatMap((word) => WARNINGS[word] ?? []).map((key) => t(key))
+
 const SENTENCES: Readonly<Record<string, string>> = {
   readonly: 'ns.err.readonly',
   unsupported: 'ns.err.unsupported',
@@ -25,6 +38,13 @@ const SENTENCES: Readonly<Record<string, string>> = {
   fewHolders: 'ns.err.fewHolders',
   refused: 'ns.err.refused',
   missed: 'ns.err.late',
+  expired: 'ns.err.expiredDay',
+  // Paying for a name
+  consent: 'ns.err.consent',
+  insufficient: 'ns.err.insufficient',
+  walletLoad: 'ns.err.walletLoad',
+  payFail: 'ns.err.payFail',
+  busy: 'ns.w2.busy',
   // What the device does instead of working
   waitScreen: 'ns.err.waitScreen',
   call: 'ns.pow.call',

@@ -49,6 +49,7 @@ export function makeSheet(id: string, view: () => TemplateResult, closed = (): v
     open() {
       draw()
       openModal(id)
+      void askNames().then((names) => names.used?.()).catch(() => {})
       askNames().then(({ used }) => used?.(), () => {})
     },
     close: () => closeModal(node),

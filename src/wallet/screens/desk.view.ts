@@ -7,7 +7,7 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { copyText, icon } from '../../kit/index.view.ts'
 import { keepField, namesRecord } from '../../names/index.ts'
-import { line, percent, reasonText, type Sheet } from '../../names/screens/index.view.ts'
+import { line, percent, reasonText, warningTexts, type Sheet } from '../../names/screens/index.view.ts'
 import type { Warning } from '../account/account.ts'
 import type { Failed } from '../answers.ts'
 import type { WalletRoom, WalletState } from '../room.ts'
@@ -83,14 +83,7 @@ export function typedAmount(text: string): string | undefined {
 // ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const READ_MS = 400
-const WARNINGS = {
-  pause: 'ns.w2.warn.pause', recent_restore: 'ns.w2.warn.recent_restore', fee_step: 'ns.w2.warn.fee_step', fast_merge: 'ns.w2.warn.fast_merge',
-  gift_visible: 'ns.w2.warn.gift_visible', gift_linkable: 'ns.w2.warn.gift_linkable', few_sources: 'ns.w2.warn.few_sources',
-  relay_income: 'ns.w2.warn.relay_income',
-} as const satisfies Record<Warning, string>
-
-export const warnings = (list: readonly Warning[] = pane.warn): TemplateResult[] => list.flatMap((word) =>
-  [WARNINGS[word], ...(word === 'pause' ? ['ns.w2.warn.part'] : [])].map((key) => line('warning', t(key), 'warn')))
+export const warnings = (list: readonly Warning[] = pane.warn): TemplateResult[] => warningTexts(list).map((text) => line('warning', text, 'warn'))
 
 const TROUBLES: Readonly<Record<string, string>> = {
   confirm: 'ns.w2.checkHint', amount: 'ns.w2.amountBad', sync: 'ns.w2.sync', nogrid: 'ns.w2.nogrid', scanning: 'ns.w2.scanning', busy: 'ns.w2.busy',
