@@ -1,5 +1,6 @@
 /** What the running client answers to whoever looks inside. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { wired } from './steps.ts'
 import { openWorld, type World } from './world.ts'
 
 let world: World
@@ -15,6 +16,9 @@ test('shows the object to whoever drives the browser, or has switched the diagno
   const driven = await world.person('driven')
   const other = await world.person('other', { flags: ORDINARY })
   const looking = await world.person('looking', { flags: ORDINARY, stored: { zelna_debug: '1' } })
-  const there = ({ page }: typeof driven) => page.evaluate(() => 'zelnaDebug' in globalThis)
+  const there = async ({ page }: typeof driven) => {
+    await wired(page)
+    return page.evaluate(() => 'zelnaDebug' in globalThis)
+  }
   expect([await there(driven), await there(other), await there(looking)]).toEqual([true, false, true])
 })

@@ -1,5 +1,6 @@
 /** From a pasted address to a person in the list. Whatever is refused changes nothing. */
 import { hex } from '../base/bytes.ts'
+import { sxT } from '../base/faults.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
@@ -149,5 +150,5 @@ function update(key: PeerKey, c: Contact, card: Card, name: string): void {
 /** A session without a text, so that presence and the first message find one. The delay hides what belongs to what. */
 function shakeHands(key: PeerKey, c: Contact): void {
   if (state.sessions[key] || !c.q || c.bot || state.outbox.some((item) => item.key === key)) return
-  queueReinit(key, { at: now() + 1000 + Math.random() * 2000, hs: 1 })
+  queueReinit(key, { at: now() + sxT('hsDelay', 1000 + Math.random() * 2000), hs: 1 })
 }

@@ -3,6 +3,7 @@
  * tick of a steady loop, goes unchanged to three relays at once, and counts as delivered when two of them took it.
  */
 import { messageOf } from '../base/errors.ts'
+import { chaosOn, ordered } from '../base/faults.ts'
 import { resp_error, resp_is_ok } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import { vaultDurable } from '../vault/index.ts'
@@ -148,6 +149,7 @@ async function workOn(job: EgressJob, bits: number): Promise<void> {
 
 /** Sends at once, the primary transport group before the other. Never rejects. */
 async function depositNow(kind: ChannelKind, bytes: Uint8Array, only?: RelayEntry): Promise<boolean> {
+  if (ordered('__blockDep') || chaosOn('depDrop')) return false
   try {
     const yggOnly = netTransport() === 'ygg-only'
     if (only) return (!yggOnly || isYggGroupRelay(only)) && await depositTo(kind, bytes, [only])
@@ -163,8 +165,9 @@ async function depositNow(kind: ChannelKind, bytes: Uint8Array, only?: RelayEntr
   }
 }
 
-function depositTo(kind: ChannelKind, bytes: Uint8Array, list: readonly RelayEntry[]): Promise<boolean> {
-  return depositQuorum(list.map((relay) => relay[kind]).filter((channel) => channel.ready()), bytes)
+async function depositTo(kind: ChannelKind, bytes: Uint8Array, list: readonly RelayEntry[]): Promise<boolean> {
+  const taken = await depositQuorum(list.map((relay) => relay[kind]).filter((channel) => channel.ready()), bytes)
+  return taken && !ordered('__dropAcks') && !chaosOn('ackDrop')
 }
 
 const refusals = new WeakMap<Uint8Array, string>()

@@ -5,6 +5,7 @@
 import { hex, unhex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
+import { sxT } from '../base/faults.ts'
 import { span } from '../base/time.ts'
 import {
   open_local, queue_id_for, req_fetch_queue, req_register_queue, req_register_wake, resp_envelopes, seal_local,
@@ -87,7 +88,7 @@ export function qregStop(relay: RelayEntry): void {
 export function qregArmOne(relay: RelayEntry, label: number): void {
   const timers: Map<number, Timer> = relay.qregT ??= new Map()
   world.cancel(timers.get(label))
-  timers.set(label, world.after(span(QREG_EVERY) * (0.5 + world.random()), async () => {
+  timers.set(label, world.after(sxT('qReg', span(QREG_EVERY)) * (0.5 + world.random()), async () => {
     const current = () => relay.qregT === timers && relays.includes(relay) && ownedLabels().includes(label)
     if (!current()) return void timers.delete(label)
     if (ownsPrekeys() && relay.anonCh.ready()) await registerQueues(relay, [label])

@@ -4,6 +4,7 @@
  * opened at all. Slower repairs follow: re-keys that are due, a peer that writes into a lost session, silence.
  */
 import { unhex } from '../../base/bytes.ts'
+import { sxT } from '../../base/faults.ts'
 import { DAY_MS, HOUR_MS, isDue, MINUTE_MS, now, since, span } from '../../base/time.ts'
 import { peer_bundle_info, req_bundle_info_for, reseal_initial } from '../../core/index.ts'
 import { anyReady, depositAll, depRefusal, orderedRelays } from '../../net/index.ts'
@@ -16,15 +17,13 @@ import { isCatchingUp } from '../polling/absence.ts'
 import { SX_SPK_KEEP } from '../sending/first-contact.ts'
 import { RK_GAP, rkOk } from '../session/budget.ts'
 import { eachMine } from '../session/bubbles.ts'
-import { carDelay } from '../session/commit.ts'
+import { carDelay, lookWait } from '../session/commit.ts'
 import { SX_CAR_AGE, SX_CAR_MAX, sxHold } from '../session/identity.ts'
 import { isMid } from '../session/mids.ts'
 import { cachePeerPq } from '../session/peer-keys.ts'
 import { deadClaim, isSilent, reinitiate, sessionClaim } from './reinit.ts'
 
 const PSK_KEEP_MS = 7 * DAY_MS
-/** After the first look, half an hour after the commit. */
-const LOOK_GAPS = [30 * MINUTE_MS, 6 * HOUR_MS, DAY_MS, 7 * DAY_MS]
 const PROBE_WAIT = HOUR_MS
 /** Many members of a group sleep when somebody writes: only their longer silence is a sign. */
 const COPY_PROBE_WAIT = DAY_MS
@@ -32,7 +31,7 @@ const CARRIED_FOR_GOOD = 1_000_000_000
 const LONGEST_CARRIER_WAIT = 3 * DAY_MS
 
 /** A look and a carrier are never close together: a relay must not tie the two. */
-const lookGap = (): number => span((10 + Math.random() * 50) * MINUTE_MS)
+const lookGap = (): number => sxT('lookGap', span((10 + Math.random() * 50) * MINUTE_MS))
 
 export async function healTick(): Promise<void> {
   if (state._healBusy || !may('fetch') || !state.account) return
@@ -92,7 +91,7 @@ async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): P
     if (!(await reinitiate(key, null, 'gone')) && c.sx === sx) stop()
     return
   }
-  if ((sx.n ?? 0) >= SX_CAR_MAX || t - sx.t0 > span(SX_CAR_AGE)) {
+  if ((sx.n ?? 0) >= sxT('carMax', SX_CAR_MAX) || t - sx.t0 > span(SX_CAR_AGE)) {
     if (!c.sync || sx.fresh) return stop()
     if (!(await reinitiate(key, null, 'carrier-cap', { fresh: true })) && c.sx === sx) later(RK_GAP)
     return
@@ -155,7 +154,7 @@ async function sxLook(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): 
   const carries = !!sx.mid || (state.sendCtr[key] ?? 0) > 0
   if (!isDue(sx.biAt ?? 0, span(7 * DAY_MS)) || c.dgN || state.selfStatus === 'invisible' || !carries || !anyReady('idCh')) return
   sx.nb = (sx.nb ?? 0) + 1
-  sx.biAt = t + span(LOOK_GAPS[Math.min(sx.nb, LOOK_GAPS.length - 1)]!)
+  sx.biAt = t + lookWait(sx.nb)
   state._mut++
   const look = await bundleInfo(c, sx.rk)
   if (state.contacts[key] !== c || c.sx !== sx) return
@@ -223,7 +222,7 @@ function lostCheck(key: PeerKey, c: Contact, t: number): void {
   // A control frame only waits for a session; everything else in the outbox starts one.
   const starts = state.outbox.some((item) => item.key === key && item.ctrl !== 'frame')
   if (state.sessions[key] || c.unknown || !c.q || state.pendingFirst[key] || starts) return
-  if (since(c.lsAt ?? 0) < span(RK_GAP)) return
+  if (since(c.lsAt ?? 0) < sxT('lostGap', span(RK_GAP))) return
   const talked = !!state.seedHist[key]?.length || c.messages.some((m) => m.who === 'me' || m.who === 'them')
   if (!talked) return
   c.lsAt = t
@@ -243,16 +242,16 @@ async function probeCheck(key: PeerKey, c: Contact, t: number): Promise<void> {
   })
   const copy = c.gmU?.[0]
   const waiting = oldest
-    ? { name: oldest.mid!, at: sentAt(oldest), wait: PROBE_WAIT }
-    : copy && { name: copy.gm.join('.'), at: copy.t ?? t, wait: COPY_PROBE_WAIT }
+    ? { name: oldest.mid!, at: sentAt(oldest), wait: sxT('probe', span(PROBE_WAIT)) }
+    : copy && { name: copy.gm.join('.'), at: copy.t ?? t, wait: span(COPY_PROBE_WAIT) }
   if (!waiting) {
     if (c.prB) state._mut++
     delete c.prB
     return
   }
-  if (since(waiting.at) < span(waiting.wait) || isCatchingUp()) return
+  if (since(waiting.at) < waiting.wait || isCatchingUp()) return
   // Whoever answered after the last one and then fell silent may have lost the new session, too, whatever text waits longest.
-  const lost = (c.lastIn ?? 0) > (c.sx?.t0 ?? Infinity) && since(c.lastIn!) >= span(waiting.wait)
+  const lost = (c.lastIn ?? 0) > (c.sx?.t0 ?? Infinity) && since(c.lastIn!) >= waiting.wait
   if (c.prB === waiting.name && !lost) return
   if (!(await reinitiate(key, sessionClaim(key), 'probe'))) return
   c.prB = waiting.name

@@ -3,6 +3,7 @@
  * queued again, and the next initiate says which session or initiate it replaces.
  */
 import { hex, HEX32, unhex } from '../../base/bytes.ts'
+import { sxT } from '../../base/faults.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, HOUR_MS, now, since, span } from '../../base/time.ts'
@@ -116,7 +117,7 @@ export function peerRollback(key: PeerKey): void {
 }
 
 /** From 2 to 30 minutes: no relay sees a fetch that is followed at once by a deposit. */
-const answerDelay = (): number => span(120_000 + Math.random() * 1_680_000)
+const answerDelay = (): number => sxT('rkDelay', span(120_000 + Math.random() * 1_680_000))
 
 /**
  * An initial that cannot be opened here: its prekey is gone, or it is stale. A known peer that authenticated its route is
@@ -231,7 +232,7 @@ export function queueReinitAll(): void {
     const talked = !!state.seedHist[key]?.length || c.messages.some((m) => m.who === 'them' || m.who === 'me')
     if (c.blocked || c.unknown || c.bot || !c.q || !talked) continue
     if (state.outbox.some((item) => item.key === key && item.ctrl === 'reinit')) continue
-    queueReinit(key, { at: now() + span(60_000 + Math.floor(Math.random() * 1_740_000)) })
+    queueReinit(key, { at: now() + sxT('raSpread', span(60_000 + Math.floor(Math.random() * 1_740_000))) })
   }
 }
 

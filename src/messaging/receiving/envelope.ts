@@ -4,6 +4,7 @@
  * or counted as lost) or kept for a later try; nothing here raises.
  */
 import { hex, unhex } from '../../base/bytes.ts'
+import { chaosOn } from '../../base/faults.ts'
 import { now } from '../../base/time.ts'
 import { env_message, env_peek, session_decrypt, type Peek } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
@@ -51,6 +52,7 @@ export async function processEnvelope(env: Uint8Array, from: Origin, record: Acc
       if (state.seenSet.has(id)) return true
       record.id = id
     }
+    if (chaosOn('rxDrop')) return true
     return peek.kind === 'initial' ? await takeInitial(env, peer, peek, from, record) : await takeFrame(env, peer, peek, from, record)
   } catch (error) {
     noteDrop(error)

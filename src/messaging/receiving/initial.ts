@@ -3,6 +3,7 @@
  * delivered either way. A replay never brings an old session back.
  */
 import { hex, readU32le } from '../../base/bytes.ts'
+import { chaosOn, sxT } from '../../base/faults.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, now, since, span } from '../../base/time.ts'
 import { env_accept, env_id, type Peek, type RecvInit } from '../../core/index.ts'
@@ -57,6 +58,7 @@ export async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, fr
   if (away) return markSeen()
   let init: RecvInit
   try {
+    if (chaosOn('initDrop')) throw new Error('chaos initDrop')
     init = env_accept(state.account!, env)
   } catch (error) {
     deadInit(peer, peek, error)
@@ -205,7 +207,7 @@ function refuse(peer: PeerKey, c: Contact, eph: Hex, mid: Hex | undefined, aware
   if (mid) owesMidAck(peer, mid)
   // An aware peer adopts mine as soon as it sees it; another one is given ten minutes to have done so.
   if (c.sx && aware) c.sx.at = now() + 2000 + Math.random() * 3000
-  else if (c.sx) c.glAt = now() + span(600_000)
+  else if (c.sx) c.glAt = now() + sxT('glareWait', span(600_000))
   state._mut++
 }
 

@@ -1,4 +1,5 @@
 /** Sessions heal by themselves, but not without end: automatic initiates share one budget per contact and one for all. */
+import { sxT } from '../../base/faults.ts'
 import { DAY_MS, now, since, span } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Contact } from '../../state/types.ts'
@@ -17,7 +18,8 @@ export function rkToday(c: Contact): number {
 
 export function rkOk(c: Contact): boolean {
   state.rkLog = ofToday(state.rkLog)
-  return rkToday(c) < RK_PEER_DAY && state.rkLog.length < RK_ALL_DAY && since(c.rkAt!.at(-1) ?? 0) >= span(RK_GAP)
+  return rkToday(c) < sxT('rkPeerDay', RK_PEER_DAY) && state.rkLog.length < sxT('rkAllDay', RK_ALL_DAY)
+    && since(c.rkAt!.at(-1) ?? 0) >= sxT('rkGap', span(RK_GAP))
 }
 
 export function rkSpend(c: Contact): void {

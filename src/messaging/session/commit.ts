@@ -1,7 +1,8 @@
 /** An own initiate becomes the peer's session, and is held until a frame on it proves that the peer opened it. */
 import { hex } from '../../base/bytes.ts'
+import { sxT } from '../../base/faults.ts'
 import { t } from '../../base/text.ts'
-import { MINUTE_MS, now, span } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS, MINUTE_MS, now, span } from '../../base/time.ts'
 import { bundleRelay } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, InitiateRecord, PeerKey } from '../../state/types.ts'
@@ -81,18 +82,25 @@ function sxStart(key: PeerKey, c: Contact, init: Initiate, extra: Partial<Initia
   c.oe = hex(init.eph)
   c.sx = {
     r: 'i', ok: false, ib: hex(init.inner), g: init.prekeyId, t0, n: 0,
-    at: t0 + carDelay(0), biAt: t0 + span(30 * MINUTE_MS), ...extra,
+    at: t0 + carDelay(0), biAt: t0 + lookWait(0), ...extra,
   }
   delete c.ackRet
   state.pendingInit.add(key)
 }
 
-/** Mean wait before each carrier of an unconfirmed initiate; the last one holds for every later carrier. */
-const CARRIER_MINUTES = [2.5, 6, 20, 60, 180, 480, 1440]
+/** Waits that grow: the last one holds for all that follow. */
+const step = (ladder: readonly number[], at: number): number => ladder[Math.min(at, ladder.length - 1)]!
+
+/** Before each look at the peer's bundle. */
+const LOOK_MS = [30 * MINUTE_MS, 6 * HOUR_MS, DAY_MS, 7 * DAY_MS]
+export const lookWait = (looks: number): number => step(sxT('bi', LOOK_MS.map(span)), looks)
+
+/** Mean wait before each carrier of an unconfirmed initiate. */
+const CARRIER_MS = [2.5, 6, 20, 60, 180, 480, 1440].map((minutes) => minutes * MINUTE_MS)
 
 /** Exponential, so that a relay reads no rhythm from it, and kept within 0.3 and 3 times the mean. */
 export function carDelay(sent: number): number {
-  const mean = span(CARRIER_MINUTES[Math.min(sent, CARRIER_MINUTES.length - 1)]! * MINUTE_MS)
+  const mean = step(sxT('rc', CARRIER_MS.map(span)), sent)
   return Math.min(Math.max(-Math.log(1 - Math.random()) * mean, 0.3 * mean), 3 * mean)
 }
 

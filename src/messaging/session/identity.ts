@@ -4,6 +4,7 @@
  * place (`retireSession`). Both remember its seed and the initiate behind it, so that a replay never brings it back.
  */
 import { hex } from '../../base/bytes.ts'
+import { sxT } from '../../base/faults.ts'
 import { DAY_MS, now, span } from '../../base/time.ts'
 import { MAX_SKIPPED, session_seed, session_sid } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
@@ -102,7 +103,7 @@ export function nextEp(): number {
 
 /** The initiate is still carried to the peer. */
 const sxLive = (sx: InitiateRecord): boolean =>
-  (sx.n ?? 0) < SX_CAR_MAX && now() - sx.t0 <= span(SX_CAR_AGE)
+  (sx.n ?? 0) < sxT('carMax', SX_CAR_MAX) && now() - sx.t0 <= span(SX_CAR_AGE)
 
 /** The peer's session is an own initiate that nothing confirmed yet. */
 export function sxHold(peer: PeerKey): boolean {
