@@ -27,7 +27,6 @@ export const eo: Words = {
   'ks.bound': 'La konto estas ligita al ĉi tiu telefono',
   'ks.fallback': 'La ŝlosilo de la telefono nun ne disponeblas: la pasvorto estas metita sen ligo al la telefono. La ligo estos proponita ĉe la sekva ensaluto.',
   'set.bglock': 'Ŝlosi, kiam la ekrano malŝaltiĝas aŭ la aplikaĵo iras en la fonon',
-  'set.bglock_hint': 'En la fono post 10 sekundoj.',
   'set.bglock_dev': 'Sen pasvorto nur kiam la ekrano malŝaltiĝas: la ŝlosilo estas viŝita el la memoro, kaj la aplikaĵo mem remalfermiĝas, kiam vi revenas.',
   'set.bglock_needpw': 'Necesas pasvorto',
   'ks.state': 'La pasvorto estas ligita al la telefono: {lvl}',
@@ -56,9 +55,6 @@ export const eo: Words = {
   'dev.copyIn': 'kopio en {store}',
   'set.notif_phone': 'Sciigoj pri mesaĝoj',
   'notif.apkDenied': 'Android blokis la sciigojn: permesu ilin en la agordoj de la aplikaĵo.',
-  'set.bgrun': 'Ne limigi en la fono',
-  'set.bgrun_ok': 'Ne limigita en la fono',
-  'set.bgrun_hint': 'Alie la telefono povas dormigi Zelna, kaj vi ekscios pri nova mesaĝo nur malferminte la aplikaĵon.',
 
   // avatars
   'av.title': 'Profila foto',

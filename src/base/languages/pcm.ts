@@ -27,7 +27,6 @@ export const pcm: Words = {
   'ks.bound': 'Di account don tie to dis phone',
   'ks.fallback': 'Di phone key no dey available now: di password don set, but e never tie to di phone. We go ask you again next time you enter.',
   'set.bglock': 'Lock when screen off or di app go background',
-  'set.bglock_hint': 'For background, after 10 seconds.',
   'set.bglock_dev': 'Without password, na only when screen off: di key go clear from memory, and di app go open by itself when you come back.',
   'set.bglock_needpw': 'E need password',
   'ks.state': 'Di password tie to di phone: {lvl}',
@@ -56,9 +55,6 @@ export const pcm: Words = {
   'dev.copyIn': 'copy dey {store}',
   'set.notif_phone': 'Message notifications',
   'notif.apkDenied': 'Android don block notifications: allow dem for di app settings.',
-  'set.bgrun': 'No hold am for background',
-  'set.bgrun_ok': 'Nothing dey hold am for background',
-  'set.bgrun_hint': 'If not, di phone fit make Zelna sleep, and you go know say new message come only when you open di app.',
 
   // avatars
   'av.title': 'Profile photo',

@@ -27,7 +27,6 @@ export const sq: Words = {
   'ks.bound': 'Llogaria është e lidhur me këtë telefon',
   'ks.fallback': 'Çelësi i telefonit nuk është i disponueshëm tani: fjalëkalimi u vendos pa u lidhur me telefonin. Lidhja do të ofrohet në hyrjen e ardhshme.',
   'set.bglock': 'Kyç kur fiket ekrani ose aplikacioni kalon në sfond',
-  'set.bglock_hint': 'Në sfond, pas 10 sekondash.',
   'set.bglock_dev': 'Pa fjalëkalim, vetëm kur fiket ekrani: çelësi fshihet nga memoria dhe aplikacioni hapet vetë kur kthehesh.',
   'set.bglock_needpw': 'Duhet një fjalëkalim',
   'ks.state': 'Fjalëkalimi është i lidhur me telefonin: {lvl}',
@@ -56,9 +55,6 @@ export const sq: Words = {
   'dev.copyIn': 'kopje në {store}',
   'set.notif_phone': 'Njoftime për mesazhet',
   'notif.apkDenied': 'Android-i i bllokoi njoftimet: lejoji te cilësimet e aplikacionit.',
-  'set.bgrun': 'Mos e kufizo në sfond',
-  'set.bgrun_ok': 'I pakufizuar në sfond',
-  'set.bgrun_hint': 'Përndryshe telefoni mund ta vërë Zelna-n në gjumë, dhe për një mesazh të ri e merr vesh vetëm kur hap aplikacionin.',
 
   // avatars
   'av.title': 'Fotoja e profilit',

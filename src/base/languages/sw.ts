@@ -27,7 +27,6 @@ export const sw: Words = {
   'ks.bound': 'Akaunti imeunganishwa na simu hii',
   'ks.fallback': 'Ufunguo wa simu haupatikani sasa: nenosiri limewekwa bila kuunganishwa na simu. Utaulizwa tena utakapoingia wakati ujao.',
   'set.bglock': 'Funga skrini inapozimwa au programu inapoenda chinichini',
-  'set.bglock_hint': 'Chinichini baada ya sekunde 10.',
   'set.bglock_dev': 'Bila nenosiri, ni skrini inapozimwa tu: ufunguo hufutwa kwenye kumbukumbu, na programu hujifungua yenyewe unaporudi.',
   'set.bglock_needpw': 'Nenosiri linahitajika',
   'ks.state': 'Nenosiri limeunganishwa na simu: {lvl}',
@@ -56,9 +55,6 @@ export const sw: Words = {
   'dev.copyIn': 'nakala iko {store}',
   'set.notif_phone': 'Arifa za ujumbe',
   'notif.apkDenied': 'Android imezuia arifa: ziruhusu kwenye mipangilio ya programu.',
-  'set.bgrun': 'Usizuie chinichini',
-  'set.bgrun_ok': 'Haijazuiwa chinichini',
-  'set.bgrun_hint': 'La sivyo simu inaweza kuilaza Zelna, na utajua kuhusu ujumbe mpya utakapofungua programu tu.',
 
   // avatars
   'av.title': 'Picha ya wasifu',

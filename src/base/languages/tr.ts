@@ -27,7 +27,6 @@ export const tr: Words = {
   'ks.bound': 'Hesap bu telefona bağlandı',
   'ks.fallback': 'Telefonun anahtarı şu anda kullanılamıyor: parola telefona bağlanmadan belirlendi. Bağlama bir sonraki girişte önerilecek.',
   'set.bglock': 'Ekran kapanınca ya da uygulama arka plana geçince kilitle',
-  'set.bglock_hint': 'Arka planda 10 saniye sonra.',
   'set.bglock_dev': 'Parola yoksa yalnızca ekran kapanınca: anahtar bellekten silinir, döndüğünüzde uygulama kendiliğinden açılır.',
   'set.bglock_needpw': 'Parola gerekli',
   'ks.state': 'Parola telefona bağlı: {lvl}',
@@ -56,9 +55,6 @@ export const tr: Words = {
   'dev.copyIn': 'kopya: {store}',
   'set.notif_phone': 'Mesaj bildirimleri',
   'notif.apkDenied': 'Android bildirimleri engelledi: uygulama ayarlarından izin verin.',
-  'set.bgrun': 'Arka planda kısıtlama',
-  'set.bgrun_ok': 'Arka planda kısıtlanmıyor',
-  'set.bgrun_hint': 'Yoksa telefon Zelna’yı uyutabilir; yeni bir mesajı ancak uygulamayı açınca görürsünüz.',
 
   // avatars
   'av.title': 'Profil fotoğrafı',
