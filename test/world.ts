@@ -96,6 +96,8 @@ export interface Network {
   names?: boolean
   /** The name that their registry gives to strangers. A page refuses those of this machine. */
   called?(host: string): string
+  /** Of the relays, in milliseconds: a test may put it forward. */
+  clock?(): number
 }
 /** The least in which names can be registered. */
 export const NAMED: Network = { count: 7, known: 3, names: true }
@@ -152,8 +154,8 @@ export async function openWorld(relayed: number | Network | readonly RelayHouse[
 }
 
 /** Each passes on to the others what people lay. */
-async function openRelays(home: string, { count, names, called }: Network): Promise<{ relays: RelayHouse[]; genesis: Uint8Array | undefined }> {
-  const shared: Shared = { lines: [], genesis: undefined }
+async function openRelays(home: string, { count, names, called, clock }: Network): Promise<{ relays: RelayHouse[]; genesis: Uint8Array | undefined }> {
+  const shared: Shared = { lines: [], genesis: undefined, ...(clock && { clock }) }
   const relays = await Promise.all(Array.from({ length: count }, (_, at) => openRelay(home, `r${at + 1}.localhost`, shared)))
   shared.lines.push(...relays.map(({ line }) => line))
   if (names) shared.genesis = await trialGenesis(join(home, 'genesis'), relays, called && { called })
@@ -165,11 +167,13 @@ async function openRelays(home: string, { count, names, called }: Network): Prom
 interface Shared {
   lines: string[]
   genesis: Uint8Array | undefined
+  clock?: () => number
 }
 
 async function openRelay(home: string, name: string, shared: Shared): Promise<RelayHouse & { data: string; join(): Promise<void> }> {
   const data = join(home, name)
-  let relay: Relay | undefined = await startRelay({ data, name })
+  const { clock } = shared
+  let relay: Relay | undefined = await startRelay({ data, name, ...(clock && { clock }) })
   const { line, port } = relay
   const house = {
     line,
@@ -183,7 +187,7 @@ async function openRelay(home: string, name: string, shared: Shared): Promise<Re
       relay = undefined
     },
     async restart() {
-      relay ??= await startRelay({ data, name, port })
+      relay ??= await startRelay({ data, name, port, ...(clock && { clock }) })
       await house.join()
     },
     loseDisk() {

@@ -6,7 +6,7 @@ import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { readPayment } from './money/payments.ts'
 import { MoneyDraft, type MoneyGround } from './money/draft.ts'
 import {
-  canRenew, firstLease, isKey, keptOf, mapKey, openBox, ownerIn, priceOf, releaseAt, renewedLease, standingOf, type Money,
+  canRenew, firstLease, FREE_TIER, isKey, keptOf, mapKey, openBox, ownerIn, priceOf, releaseAt, renewedLease, standingOf, type Money,
 } from '../../src/registry/index.ts'
 import { BLOCK, ENTRY, readBody, readEntry, type Entry, type NameState } from '../../src/wire/names/index.ts'
 import { readClaim } from './claim.ts'
@@ -21,7 +21,6 @@ const KEY_BLOCKS = 12
 /** From its stamp's block to its own. */
 const CLAIM_S = 1320
 /** Paid by work alone. */
-const FREE_TIER = 5
 const MAX_CERTIFICATE_DAYS = 90
 /** A client that lost count may leave some numbers out. */
 const MAX_GAP = 16

@@ -50,7 +50,7 @@ export async function begin(file: string): Promise<NamesRoom> {
       moved()
     },
     resolveName: (name) => found.resolve(name),
-    available: (label) => found.available(label),
+    available: (name) => found.available(name),
     netMoved() {
       chain.netMoved()
       moved()

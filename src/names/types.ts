@@ -125,6 +125,18 @@ export interface OwnName {
   main?: boolean
   /** A change of `reach` or `about` that others do not see yet. */
   unpublished?: boolean
+  servers?: Servers
+}
+
+/** Who else may do something with a name. Keys are shown by their first digits. */
+export interface Servers {
+  /** Of a domain: who writes under it, each at its place. */
+  lanes: readonly { lane: number; key: string }[]
+  renewer?: string
+  /** `queued`: the network takes one change an hour. `sent`: it is not confirmed yet. */
+  standing: 'ok' | 'queued' | 'sending' | 'sent' | 'failed'
+  /** Unix seconds: how long their access lasts without a new certificate. */
+  until?: number
 }
 
 /** How far this device follows the registry. */
@@ -184,19 +196,27 @@ export interface NameResult {
 /** All that a screen may ask of names, beside reading `NamesState`. */
 export interface Deeds {
   resolveName(name: string): Promise<NameResult>
-  available(label: string): Promise<'free' | 'taken' | 'unknown'>
-  /** A name that costs money answers with its price first. `pay`: the warnings that the person has read and agreed to. */
-  nsRegister(claim: { label: string; reach: Reach; pay?: { ack: readonly string[] } }): Promise<Done | ({ err: 'pay' } & Price)>
+  /** "@anna" or "anna.zelna". */
+  available(name: string): Promise<'free' | 'taken' | 'unknown'>
+  /**
+   * A name that costs money answers with its price first. `pay`: the warnings that the person has read and agreed to.
+   * `zone`: of a domain. `server`: the code of one that shall write under it from the first moment on.
+   */
+  nsRegister(claim: { label: string; zone?: string; reach: Reach; server?: string; pay?: { ack: readonly string[] } }): Promise<Done | ({ err: 'pay' } & Price)>
   cancel(name: string): Promise<Done>
   dismiss(name: string): void
   // What is missing is offered nowhere.
   /** The work for a name that is being typed, before anybody pressed; null ends it. */
-  prepare?(label: string | null): void
+  prepare?(name: string | null): void
   renew?(name: string): Promise<Done>
   setAutoRenew?(name: string, on: boolean): Promise<Done>
   setReach?(name: string, reach: Reach): Promise<Done>
   setAbout?(name: string, text: string): Promise<Done>
   setMain?(name: string): Promise<Done>
+  /** What a server printed for the owner of a domain. */
+  trust?(name: string, code: string): Promise<Done>
+  revoke?(name: string, lane: number): Promise<Done>
+  setRenewer?(name: string, code: string): Promise<Done>
   /** Asks to be let in by somebody whose name hides the address. `cap` is the one of `NameResult`. */
   ask?(cap: unknown, text: string): Promise<Done>
 }

@@ -23,15 +23,22 @@ export function parseName(text: string): Name {
     if (parsed.kind !== 'name' || parsed.form !== 'bare') throw new Refusal('name', 'NoName')
     const { zone, label } = parsed
     const isNick = zone === 'nick'
-    return { text: isNick ? `@${label}` : `${label}.${zone}`, label, zone: isNick ? ZONE_NICK : ZONES.find(([suffix]) => suffix === zone)![1] }
+    return { text: isNick ? `@${label}` : `${label}.${zone}`, label, zone: zoneNumber(zone) }
   } finally {
     parsed.free()
   }
 }
 
+/** "nick" for usernames, else a domain's ending. */
+export const zoneNumber = (zone: string): number => (zone === 'nick' ? ZONE_NICK : ZONES.find(([suffix]) => suffix === zone)![1])
+/** Nothing for a number that this version does not know. */
+export const zoneName = (number: number): string | undefined =>
+  number === ZONE_NICK ? 'nick' : ZONES.find(([, known]) => known === number)?.[0]
+
+export const FREE_TIER = 5
 /** What a name costs follows from its length: 5 is paid by work alone. */
 export function tierOf(label: string): number {
-  return label.length <= 2 ? 1 : Math.min(label.length - 1, 5)
+  return label.length <= 2 ? 1 : Math.min(label.length - 1, FREE_TIER)
 }
 
 export interface Blind {

@@ -5,12 +5,15 @@ import { decode, encode } from '../wire/index.ts'
 import { decodeWhole, nameRecord, ownerAuth, type NameRecord, type NameState } from '../wire/names/index.ts'
 import { digest, T0 } from './hashes.ts'
 import { keyHash, signAsOwner, type OwnerKey } from './keys.ts'
+import { FREE_TIER } from './names.ts'
 
 const DAY = 86_400
 const AUTH = 128
-/** What a nick shows is padded to one length: a relay learns nothing of it. */
-const NICK_PAYLOAD = 4096
-export const NICK_CLASS = 2
+/** What people show is padded to one length: a relay learns nothing of it, nor whether a new name is a person's or a site's. */
+const PAYLOAD = 4096
+
+/** Of a name that costs money, and of all others: a relay has to know where the name stands. */
+export const classOf = (tier: number): number => (tier < FREE_TIER ? 1 : 2)
 
 export interface RecordPlace {
   index: Uint8Array
@@ -41,7 +44,7 @@ const ZERO = new Uint8Array(12)
 
 export function sealRecord(place: RecordPlace, recordKey: Uint8Array, payload: Payload, lane: OwnerKey): Uint8Array {
   const text = enc(JSON.stringify(payload))
-  const padded = new Uint8Array(Math.max(text.length, payload.profile ? NICK_PAYLOAD : 0)).fill(0x20)
+  const padded = new Uint8Array(Math.max(text.length, payload.site ? 0 : PAYLOAD)).fill(0x20)
   padded.set(text)
   // From all that the record says: the same version is the same bytes, and two never share a key.
   const nonce = digest('rec/nonce', lane.seed, encodePlace(place), padded).subarray(0, 24)

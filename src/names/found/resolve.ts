@@ -69,8 +69,8 @@ export class Found {
   }
 
   /** Whether this very spelling can be had. Whoever answers does not learn which name was meant while it is free. */
-  async available(label: string): Promise<'free' | 'taken' | 'unknown'> {
-    const name = parsed(`@${label}`)
+  async available(written: string): Promise<'free' | 'taken' | 'unknown'> {
+    const name = parsed(written)
     if (!name) return 'unknown'
     try {
       const { index } = await this.#blind(name.text)

@@ -6,7 +6,7 @@ import { bytesEq, hex, unhex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { ed25519Verify } from '../../core/index.ts'
-import { digest, rowId, standingOf, type Proven } from '../../registry/index.ts'
+import { digest, FREE_TIER, rowId, standingOf, type Proven } from '../../registry/index.ts'
 import type { nsIdb } from '../../store/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/names/index.ts'
@@ -14,7 +14,7 @@ import type { Ground, OwnName, Reason } from '../types.ts'
 import { ownerOf, take } from './held.ts'
 import { dropPayment, Paying } from './paying.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
-import { FREE, make, type Finished, type Making } from './sealing.ts'
+import { make, type Finished, type Making } from './sealing.ts'
 
 type Hex = string
 
@@ -144,7 +144,7 @@ export class Claiming {
     if (!(await chain.prove().catch(() => false))) return wait(chain.sync.errors?.why ?? 'noBlocks')
     if (chain.network === 'tooFew') return wait('tooFew')
     const pressed = findOwn(ref)
-    const paying = pressed && pressed.tier < FREE ? await Paying.begin(pressed, chain) : undefined
+    const paying = pressed && pressed.tier < FREE_TIER ? await Paying.begin(pressed, chain) : undefined
     const name = findOwn(ref)
     if (!name?.claim || !goesOn()) return
     if (paying && 'ends' in paying) return this.#lose(ref, paying.ends)

@@ -3,10 +3,11 @@ import { enc } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { myCardText } from '../../contacts/index.ts'
 import { addr_canon_contact } from '../../core/index.ts'
-import { canRenew, parseName, tierOf } from '../../registry/index.ts'
+import { canRenew, FREE_TIER, parseName, tierOf, zoneName } from '../../registry/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { nsIdb } from '../../store/index.ts'
 import { job, may, saveAhead, type Clock } from '../../vault/index.ts'
+import { nsRefOf } from '../gates.ts'
 import { payer } from '../ports.ts'
 import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
 import { Claiming, type Disk } from './claiming.ts'
@@ -14,9 +15,11 @@ import { stateOf } from './held.ts'
 import { newQueue } from './queue.ts'
 import { askToWrite, Requests } from './requests.ts'
 import { Restore } from './restore.ts'
+import {
+  hasServers, isInForce, readServer, serversOf, shownServers, withoutServer, withServer, type Servers,
+} from './servers.ts'
 import { Upkeep } from './upkeep.ts'
 import { changeName, changeOwn, findOwn, keepMaster, newName, ownRecord, readMaster, removeName, seconds, type KeptName } from './record.ts'
-import { FREE } from './sealing.ts'
 
 export type { Disk } from './claiming.ts'
 
@@ -35,6 +38,11 @@ function cleanAbout(text: string): string {
   const characters = [...text.replace(HIDDEN, ' ').trim()]
   while (enc(characters.join('')).length > ABOUT_BYTES) characters.pop()
   return characters.join('')
+}
+
+interface Chosen {
+  label: string
+  zone: string
 }
 
 interface Tended {
@@ -60,9 +68,9 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
   tend('requests by names', 'fetch', requests)
   const unfollow = recordReplaced.on(() => ground.moved())
 
-  async function blank(label: string, reach: Reach): Promise<KeptName> {
-    const blind = await ground.work.blind(`@${label}`)
-    const name = newName(label, blind, ownRecord()!.next, reach)
+  async function blank({ label, zone }: Chosen, reach: Reach): Promise<KeptName> {
+    const blind = await ground.work.blind(nsRefOf({ label, zone }))
+    const name = newName({ label, zone }, blind, ownRecord()!.next, reach)
     return { ...name, ...(reach === 'accept' ? { queue: newQueue(0) } : {}), claim: { at: 0, dead: 0, step: 'work' } }
   }
 
@@ -74,9 +82,10 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     return network === 'tooFew' ? 'tooFew' : network === 'none' ? 'noNet' : undefined
   }
 
-  function readLabel(text: string): string | undefined {
+  function read(text: string): Chosen | undefined {
     try {
-      return parseName(`@${text.trim().replace(/^@/, '')}`).label
+      const { label, zone } = parseName(text.trim())
+      return { label, zone: zoneName(zone)! }
     } catch {
       return undefined
     }
@@ -92,14 +101,28 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     return OK
   }
 
+  /** Of who else may do something with a name. A certificate tells the registry, at once or an hour after the last one. */
+  async function edit(ref: string, how: (servers: Servers) => Servers | { err: string }): Promise<Done> {
+    const name = findOwn(ref)
+    if (!name?.held || !['lease', 'grace'].includes(stateOf(name, ground.chain.trust.pin.time))) return { err: 'gone' }
+    const servers = how(serversOf(name))
+    return 'err' in servers ? servers : change(ref, (name) => {
+      name.servers = servers
+      if (isInForce(name)) delete name.servers
+      if (name.certificate) name.certificate.tries = 0
+    })
+  }
+
   const shown = (name: KeptName): OwnName => {
     const { label, zone, reach, about, autoRenew, claim, held, lost, ref, revision, seen } = name
+    const isNick = zone === 'nick'
     return {
       label, zone, reach, about, autoRenew, state: stateOf(name, seconds()),
       ...(claim ? { claim: claiming.shown(ref, claim) } : lost ? { claim: { step: 'confirming', pct: 100, failed: lost } } : {}),
       ...(held ? { expiresAt: held.leaseUntil } : {}),
       ...(ownRecord()?.main === ref ? { main: true } : {}),
-      ...(held && (seen ?? 1) < revision ? { unpublished: true } : {}),
+      ...(held && isNick && (seen ?? 1) < revision ? { unpublished: true } : {}),
+      ...(!isNick || hasServers(name) ? { servers: shownServers(name, upkeep.isSending(ref)) } : {}),
     }
   }
 
@@ -111,14 +134,20 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       return prepared && { pct: prepared.progress.pct }
     },
 
-    async nsRegister({ label: text, reach, pay }) {
-      const label = readLabel(text)
-      if (!label) return { err: 'bad' }
+    async nsRegister({ label: text, zone = 'nick', reach: wanted, server, pay }) {
+      const chosen = read(nsRefOf({ label: text.replace(/^@/, ''), zone }))
+      if (!chosen) return { err: 'bad' }
+      const first = server?.trim() ? readServer(server, 'op') : undefined
+      if (first && 'err' in first) return first
+      const { label } = chosen
+      const ref = nsRefOf(chosen)
+      // Under a domain stands what its servers say.
+      const reach = zone === 'nick' ? wanted : 'ignore'
       const err = obstacle()
       if (err) return { err }
       if (!(await restore.mayGiveKeys())) return { err: 'restoring' }
       const ack = pay?.ack ?? []
-      if (tierOf(label) < FREE && !findOwn(`@${label}`)?.claim) {
+      if (tierOf(label) < FREE_TIER && !findOwn(ref)?.claim) {
         const quote = await (await payer())?.quote(tierOf(label)) ?? { err: 'unsupported' }
         if ('err' in quote) return quote
         const { price, keep, warn, etaMs } = quote
@@ -127,11 +156,12 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       }
       let name: KeptName
       try {
-        name = await blank(label, reach)
+        name = await blank(chosen, reach)
       } catch (error) {
         console.warn('Zelna: names:', messageOf(error))
         return { err: 'generic' }
       }
+      if (first) name.servers = { lanes: [first.key] }
       const known = findOwn(name.ref)
       if (known && !known.lost) return OK
       if (!keepMaster()) return { err: 'readonly' }
@@ -169,14 +199,15 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
     },
 
     prepare(text) {
-      const label = text ? readLabel(text) : undefined
-      if (label && label === looked) return
+      const chosen = text ? read(text) : undefined
+      const ref = chosen && nsRefOf(chosen)
+      if (ref && ref === looked) return
       claiming.unprepare()
-      looked = label
+      looked = ref
       const master = readMaster()
-      const isFree = !!label && tierOf(label) === FREE && !obstacle() && ground.chain.network === 'ready'
+      const isFree = !!chosen && tierOf(chosen.label) === FREE_TIER && !obstacle() && ground.chain.network === 'ready'
       if (!isFree || typeof master === 'string' || ownRecord()!.names.some(({ claim }) => claim)) return
-      void blank(label, 'accept').then((name) => looked === label && claiming.prepare(name, master), () => {})
+      void blank(chosen, chosen.zone === 'nick' ? 'accept' : 'ignore').then((name) => looked === ref && claiming.prepare(name, master), () => {})
     },
 
     async renew(ref) {
@@ -197,6 +228,15 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       name.about = about
     }),
     ask: (cap, text) => (may('post') ? askToWrite(cap, text, ground) : Promise.resolve({ err: 'readonly' })),
+    async trust(ref, code) {
+      const read = readServer(code, 'op')
+      return 'err' in read ? read : edit(ref, (servers) => withServer(servers, read.key) ?? { err: 'errMaxLanes' })
+    },
+    revoke: async (ref, lane) => edit(ref, (servers) => withoutServer(servers, lane) ?? { err: 'gone' }),
+    async setRenewer(ref, code) {
+      const read = readServer(code, 'renew')
+      return 'err' in read ? read : edit(ref, (servers) => ({ ...servers, renewer: read.key }))
+    },
     setMain: async (ref) => (findOwn(ref)?.held ? change(ref, () => void (ownRecord()!.main = ref)) : { err: 'gone' }),
 
     wipe() {

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
 import { coreInit, randomBytes } from '../../core/index.ts'
-import { blind, openPayload, T0 } from '../../registry/index.ts'
+import { blind, openPayload, T0, writeServerCode } from '../../registry/index.ts'
 import { decode } from '../../wire/index.ts'
-import { CLAIM_REFUSAL, nameRecord } from '../../wire/names/index.ts'
+import { CLAIM_REFUSAL, nameRecord, query } from '../../wire/names/index.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { lookAtJobs } from '../../vault/index.ts'
@@ -236,6 +236,42 @@ describe('an own name', () => {
     expect(await own.renew!('@annabel')).toEqual({ ok: true })
     await pass(DAY)
     expect(annabel()!.state).toBe('lease')
+  })
+})
+
+describe('a domain', () => {
+  const server = (role: 'op' | 'renew' = 'op') => {
+    const keyHash = randomBytes(32)
+    return { key: hex(keyHash), code: writeServerCode({ role, keyHash }) }
+  }
+  const domain = () => own.names()[0]!
+  const lanes = () => registry.find(blind('annabel.zelna'))!.state.lanes.map(hex)
+
+  test('is written by the servers that its owner trusts, each at its place, and by nobody who was revoked', async () => {
+    const [one, two, three, renewer] = [server(), server(), server(), server('renew')]
+    const claim = { label: 'annabel', zone: 'zelna', reach: 'addr' } as const
+    expect([await own.nsRegister({ ...claim, server: renewer.code }), await own.nsRegister({ ...claim, server: 'ZO1R' })]).toEqual([{ err: 'errRole' }, { err: 'errBad' }])
+    void own.nsRegister({ ...claim, server: ` ${one.code.toLowerCase()}\n` })
+    await pass(90)
+    expect(domain()).toMatchObject({ zone: 'zelna', state: 'lease', servers: { standing: 'ok', lanes: [{ lane: 0, key: `${one.key.slice(0, 4)}…` }] } })
+    expect(lanes()).toEqual([one.key])
+
+    expect(await Promise.all([two, three].map(({ code }) => own.trust!('annabel.zelna', code)))).toEqual([{ ok: true }, { ok: true }])
+    expect(await own.setRenewer!('annabel.zelna', renewer.code)).toEqual({ ok: true })
+    expect(domain().servers!.standing).toBe('queued')
+    // The network takes one change an hour.
+    await pass(5000)
+    expect([lanes(), domain().servers!.standing, domain().servers!.renewer]).toEqual([[one.key, two.key, three.key], 'ok', `${renewer.key.slice(0, 4)}…`])
+
+    expect([await own.revoke!('annabel.zelna', 1), await own.revoke!('annabel.zelna', 7)]).toEqual([{ ok: true }, { err: 'gone' }])
+    await pass(5000)
+    expect([lanes()[0], lanes()[1] === two.key, lanes()[2]]).toEqual([one.key, false, three.key])
+    expect(domain().servers!.lanes.map(({ lane }) => lane)).toEqual([0, 2])
+    await own.revoke!('annabel.zelna', 2)
+    await pass(5000)
+    expect(lanes()).toEqual([one.key])
+    // Nobody sees a profile of a domain's owner.
+    expect(registry.pushed.filter(({ thing }) => decode(query, thing).kind === 'Record')).toEqual([])
   })
 })
 

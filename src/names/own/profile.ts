@@ -1,17 +1,18 @@
 /** What a username says of its owner. */
-import { sealRecord, T0, type Payload, type RequestCap } from '../../registry/index.ts'
+import { classOf, sealRecord, T0, type Payload, type RequestCap } from '../../registry/index.ts'
 import { asWriter } from './keys.ts'
 import { capOf, epochOf } from './queue.ts'
 import { blindOf, type KeptName } from './record.ts'
 
-export const NICK = 2
 /** The device's own place in the certificate. */
 export const LANE_PLACE = 0
 
 const MODE = { accept: 0, ignore: 1, addr: 2 } as const
 
 /** `address`: the own one, as text. A profile that has none to show lets nobody in. */
-function payloadOf({ about, reach }: Pick<KeptName, 'about' | 'reach'>, address: string, intro?: unknown): Payload {
+function payloadOf({ about, reach, zone }: KeptName, address: string, intro?: unknown): Payload {
+  // What stands under a domain its servers say.
+  if (zone !== 'nick') return { display: '' }
   const isShown = reach === 'addr' && !!address
   const mode = reach === 'addr' && !isShown ? MODE.ignore : MODE[reach]
   return { display: '', profile: { about, mode, ...(isShown ? { addr: address } : {}), ...(mode === MODE.accept && intro ? { intro } : {}) } }
@@ -20,9 +21,9 @@ function payloadOf({ about, reach }: Pick<KeptName, 'about' | 'reach'>, address:
 /** `at`: Unix seconds, from which on it may be shown. */
 export function sealProfile(master: Uint8Array, name: KeptName, serial: number, at: number, address: string): Uint8Array {
   const payload = payloadOf(name, address, capOf(master, name))
-  const { index, recordKey } = blindOf(name)
+  const { index, recordKey, tier } = blindOf(name)
   return asWriter(master, name, (writer) => sealRecord(
-    { index, class: NICK, serial, lane: LANE_PLACE, revision: name.revision, slot: at - T0 }, recordKey, payload, writer))
+    { index, class: classOf(tier), serial, lane: LANE_PLACE, revision: name.revision, slot: at - T0 }, recordKey, payload, writer))
 }
 
 /** What a name says already. Its queue goes on: another would lose what is on its way. */

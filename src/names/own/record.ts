@@ -6,8 +6,10 @@ import { hex, HEX32, unhex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
 import { tierOf, type Blind } from '../../registry/index.ts'
+import { nsRefOf } from '../gates.ts'
 import { keepField, namesRecord } from '../record.ts'
 import type { Reach, Reason } from '../types.ts'
+import type { Servers } from './servers.ts'
 
 type Hex = string
 
@@ -46,13 +48,17 @@ export interface Held {
   serial: number
   certificateEnd: number
   certificateTime: number
+  /** Who may write under it, by the hashes of their keys, and who may renew it. Records of older builds lack both. */
+  lanes?: Hex[]
+  renewer?: Hex
 }
 
 export interface KeptName {
   /** As it is written: "@anna". */
   ref: string
   label: string
-  zone: 'nick'
+  /** "nick" for usernames, else a domain's ending. */
+  zone: string
   /** What it costs: 5 is paid by work alone. */
   tier: number
   /** The number of its owner key. No other name ever has it. */
@@ -81,6 +87,8 @@ export interface KeptName {
   renewAt?: number
   /** The version that a lookup has shown. */
   seen?: number
+  /** What its owner wants of servers and the registry does not say yet. */
+  servers?: Servers
   /** Where strangers may write to it now. */
   queue?: { epoch: number; until: number }
 }
@@ -156,8 +164,8 @@ export const changeName = (ref: string, change: (name: KeptName) => void): boole
 }
 
 /** As it is when somebody has just chosen it. */
-export const newName = (label: string, { index, recordKey }: Blind, key: number, reach: Reach): KeptName => ({
-  ref: `@${label}`, label, zone: 'nick', tier: tierOf(label), key, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '',
+export const newName = ({ label, zone }: Pick<KeptName, 'label' | 'zone'>, { index, recordKey }: Blind, key: number, reach: Reach): KeptName => ({
+  ref: nsRefOf({ label, zone }), label, zone, tier: tierOf(label), key, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '',
   autoRenew: true, revision: 1,
 })
 

@@ -169,9 +169,9 @@ export class TestRegistry {
       if (serial !== known.rotationSerial + 1 || !canRenew(known.leaseUntil, slot)) return refused
       this.change(hex(place), { rotationSerial: serial, leaseUntil: renewedLease(known.leaseUntil) })
     } else {
-      const { notAfter, lanes } = more as { notAfter: number; lanes: Uint8Array[] }
+      const { notAfter, lanes, renewKeyHash } = more as { notAfter: number; lanes: Uint8Array[]; renewKeyHash: Uint8Array }
       if (serial <= known.certificateSerial || slot - known.certificateTime < 3600) return refused
-      this.change(hex(place), { certificateSerial: serial, certificateEnd: notAfter, certificateTime: Math.floor(slot), lanes })
+      this.change(hex(place), { certificateSerial: serial, certificateEnd: notAfter, certificateTime: Math.floor(slot), lanes, renewKeyHash })
     }
     return entryId(frame)
   }

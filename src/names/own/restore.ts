@@ -5,11 +5,11 @@
  */
 import { dec, enc, gConcat, hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
-import { ZONE_NICK } from '../../core/index.ts'
 import { world } from '../../net/index.ts'
-import { digest, mapKey, openHint, ownerKey, ownerSeed, tierOf, type Hint } from '../../registry/index.ts'
+import { digest, mapKey, openHint, ownerKey, ownerSeed, tierOf, zoneName, type Hint } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { decodeWhole, ownersAnswer, query } from '../../wire/names/index.ts'
+import { nsRefOf } from '../gates.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { changeOwn, findOwn, keepMaster, newName, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
@@ -179,8 +179,9 @@ export class Restore {
 
   /** Believed once a proven lookup shows it. */
   async #found({ zone, label, index, generation }: Hint, place: Uint8Array, owner: Uint8Array, master: Uint8Array): Promise<void> {
-    if (zone !== ZONE_NICK || generation !== 0) return
-    const ref = `@${label}`
+    const suffix = zoneName(zone)
+    if (!suffix || generation !== 0) return
+    const ref = nsRefOf({ zone: suffix, label })
     const blind = await this.#ground.work.blind(ref)
     const { hash, seed } = ownerKey(ownerSeed(master, index, 0))
     seed.fill(0)
@@ -189,7 +190,7 @@ export class Restore {
       own.next = Math.max(own.next, index + 1)
       const known = findOwn(ref)
       if (known && !known.lost) return
-      own.names = [...own.names.filter((name) => name !== known), { ...newName(label, blind, index, 'accept'), revision: 0, unsure: true }]
+      own.names = [...own.names.filter((name) => name !== known), { ...newName({ label, zone: suffix }, blind, index, suffix === 'nick' ? 'accept' : 'ignore'), revision: 0, unsure: true }]
       own.restore!.found++
     })
   }

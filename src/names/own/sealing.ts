@@ -1,8 +1,8 @@
 /** One claim in the making: sealed over a fresh block, with its work under way. Nothing of it is saved or sent before it is finished. */
-import { randomBytes, ZONE_NICK } from '../../core/index.ts'
+import { randomBytes } from '../../core/index.ts'
 import { world } from '../../net/index.ts'
 import {
-  drawHolders, hiddenName, mapKey, originTag, sealClaim, sealHint, sealOrigin, type OwnerKey, type SealedClaim, type Trust,
+  drawHolders, hiddenName, mapKey, originTag, sealClaim, sealHint, sealOrigin, zoneNumber, type OwnerKey, type SealedClaim, type Trust,
 } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { claimPayment } from '../../wire/names/index.ts'
@@ -10,12 +10,11 @@ import type { Paid } from '../ports.ts'
 import type { Ground } from '../types.ts'
 import type { Progress } from '../work/miner.ts'
 import type { Want } from '../work/pace.ts'
-import { asWriter, keyOfOwner, nextOwner } from './keys.ts'
+import { keyOfOwner, nextOwner } from './keys.ts'
 import { sealProfile } from './profile.ts'
 import { blindOf, seconds, type KeptName } from './record.ts'
+import { writersOf } from './servers.ts'
 
-/** Names of six letters and more are paid by work alone. */
-export const FREE = 5
 const DAY = 86_400
 /** The longest that a certificate may last, less a day for clocks that differ. */
 export const CERTIFICATE_S = 89 * DAY
@@ -44,14 +43,13 @@ async function seal(
   name: KeptName, master: Uint8Array, trust: Trust, address: string, owner: OwnerKey, pay?: (hidden: Uint8Array) => Promise<Paid>,
 ): Promise<SealedClaim> {
   const { index, recordKey, tier } = blindOf(name)
-  const writer = asWriter(master, name, ({ hash }) => hash)
   const sigma = randomBytes(32)
   const paid = await pay?.(hiddenName({ index, tier, sigma }))
   return sealClaim({
     index, tier, sigma, nextKeyHash: nextOwner(master, name),
     origin: sealOrigin(recordKey, index, originTag(master, index)),
-    hint: sealHint(master, mapKey(index, tier), owner.hash, { zone: ZONE_NICK, label: name.label, index: name.key, generation: 0 }),
-    certificate: { notAfter: seconds() + CERTIFICATE_S, renewKeyHash: new Uint8Array(32), lanes: [writer] },
+    hint: sealHint(master, mapKey(index, tier), owner.hash, { zone: zoneNumber(name.zone), label: name.label, index: name.key, generation: 0 }),
+    certificate: { notAfter: seconds() + CERTIFICATE_S, ...writersOf(master, name) },
     owner, record: sealProfile(master, name, 1, seconds(), address),
     ...(paid ? { payment: { body: encode(claimPayment, paid.payment), proof: paid.proof, refund: paid.refund } } : {}),
   }, trust, drawHolders(trust.rows, world.random))

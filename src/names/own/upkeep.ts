@@ -12,10 +12,10 @@ import { encode } from '../../wire/index.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { ownerOf, take } from './held.ts'
-import { asWriter } from './keys.ts'
 import { recall, sealProfile } from './profile.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, removeName, type KeptName, type Sent } from './record.ts'
 import { CERTIFICATE_S } from './sealing.ts'
+import { hasServers, isInForce, writersOf } from './servers.ts'
 import { submit } from './submit.ts'
 
 /** Seconds. */
@@ -58,6 +58,8 @@ export class Upkeep {
   #apartUntil = 0
   /** A press waits for the renewal. */
   readonly #pressed = new Set<string>()
+  /** Whose certificate is in work or on its way to a relay. */
+  readonly #sending = new Set<string>()
 
   constructor(ground: Ground, disk: Disk) {
     this.#ground = ground
@@ -106,6 +108,10 @@ export class Upkeep {
     this.soon(ref)
   }
 
+  isSending(ref: string): boolean {
+    return this.#sending.has(ref)
+  }
+
   // ── Looking ────────────────────────────────────────────────────────────────────────────────────────────────────
 
   async #look({ ref }: KeptName, master: Uint8Array, plan: Plan): Promise<void> {
@@ -145,8 +151,9 @@ export class Upkeep {
     if (!held || standingOf(held.leaseUntil, this.#now) === 'lapsed') return undefined
     const isLost = (sent: Sent | undefined): boolean => !sent || now() / 1000 - sent.at > Math.min(DAY, LOST_S * 2 ** sent.tries)
     if (canRenew(held.leaseUntil, this.#now) && isLost(renewal) && (this.#pressed.has(ref) || (autoRenew && this.#now >= (renewAt ?? 0)))) return 'renewal'
-    const isDue = this.#now > held.certificateEnd - REISSUE_S && held.certificateEnd < releaseAt(held.leaseUntil)
-    return isDue && this.#now - held.certificateTime > HOUR && isLost(certificate) ? 'certificate' : undefined
+    const isOld = this.#now > held.certificateEnd - REISSUE_S && held.certificateEnd < releaseAt(held.leaseUntil)
+    const isDue = isOld && (name.zone === 'nick' || hasServers(name))
+    return (isDue || !isInForce(name)) && now() / 1000 - held.certificateTime > HOUR && isLost(certificate) ? 'certificate' : undefined
   }
 
   async #send({ ref }: KeptName, master: Uint8Array, plan: Plan, what: 'renewal' | 'certificate'): Promise<void> {
@@ -159,24 +166,25 @@ export class Upkeep {
       return void changeName(ref, (name) => void (name.renewAt = Math.max(from, Math.floor(from + world.random() * (until - from)))))
     }
     plan.sendAt = now() + FAILED_S * 1000
+    // By the network's clock: before its time an entry would be refused, and count as lost.
+    if (what === 'certificate' && (!(await this.#ground.chain.prove()) || this.#now - held!.certificateTime <= HOUR)) return
     // Certificates may leave numbers out, so one that left is never used again. Renewals may not.
     const serial = what === 'renewal' ? held!.rotation + 1 : Math.max(held!.serial, before?.serial ?? 0) + 1
     const how = {
-      want: () => (this.#pressed.has(ref) ? 'tap' as const : 'idle' as const), signal: this.#stopping.signal,
+      want: () => (this.#pressed.has(ref) || !isInForce(findOwn(ref) ?? name) ? 'tap' as const : 'idle' as const), signal: this.#stopping.signal,
       leaving: () => {
         changeName(ref, (name) => void (name[what] = { serial, at: Math.floor(now() / 1000), tries: (before?.tries ?? -1) + 1 }))
         return this.#disk.saveAhead()
       },
     }
     const place = mapKey(unhex(name.index), name.tier)
-    const isTaken = what === 'renewal'
-      ? await submit(name, master, { ...how, type: ENTRY.alive, body: { mapKey: place, serial, signer: 0 } }, this.#ground)
-      : await submit(name, master, {
-        ...how, type: ENTRY.certificate, body: {
-          mapKey: place, serial, notAfter: this.#now + CERTIFICATE_S, renewKeyHash: new Uint8Array(32),
-          lanes: [asWriter(master, name, ({ hash }) => hash)],
-        },
-      }, this.#ground)
+    if (what === 'certificate') this.#sending.add(ref)
+    this.#ground.moved()
+    const isTaken = await (what === 'renewal'
+      ? submit(name, master, { ...how, type: ENTRY.alive, body: { mapKey: place, serial, signer: 0 } }, this.#ground)
+      : submit(name, master, {
+        ...how, type: ENTRY.certificate, body: { mapKey: place, serial, notAfter: this.#now + CERTIFICATE_S, ...writersOf(master, name) },
+      }, this.#ground)).finally(() => this.#sending.delete(ref))
     if (isTaken) {
       this.#pressed.delete(ref)
       plan.lookAt = now() + 2 * MINUTE * 1000
@@ -191,8 +199,8 @@ export class Upkeep {
     return profile?.revision === revision && profile.serial === held?.serial && T0 + profile.upto - TOP_UP_S >= this.#now
   }
   #isOwed(name: KeptName): boolean {
-    const { held, profile } = name
-    if (!held || standingOf(held.leaseUntil, this.#now) === 'lapsed' || this.#now > held.certificateEnd) return false
+    const { held, profile, zone } = name
+    if (!held || zone !== 'nick' || standingOf(held.leaseUntil, this.#now) === 'lapsed' || this.#now > held.certificateEnd) return false
     return !this.#isSigned(name) || profile!.owed.length > 0
   }
 

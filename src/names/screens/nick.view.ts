@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { el, icon } from '../../kit/index.view.ts'
-import { tierOf } from '../../registry/index.ts'
+import { FREE_TIER, tierOf } from '../../registry/index.ts'
 import { namesMoved, namesState } from '../now.ts'
 import type { OwnName, Reach } from '../types.ts'
 import { labelTrouble, typedLabel } from './label.ts'
@@ -18,7 +18,6 @@ import { isSynced, syncBlock, syncWait } from './sync.view.ts'
 const ID = 'mNick'
 const PAUSE_MS = 300
 /** Shorter names are paid. */
-const FREE_TIER = 5
 /** So many relays bring a name to its end by themselves. */
 const ENOUGH = 3
 
@@ -87,11 +86,11 @@ function typed(event: Event): void {
 
 async function look(label: string): Promise<void> {
   const names = await askNames().catch(() => undefined)
-  const found = await names?.available(label).catch(() => 'unknown' as const) ?? 'unknown'
+  const found = await names?.available(`@${label}`).catch(() => 'unknown' as const) ?? 'unknown'
   if (label !== typedLabel(text).label || !sheet.isOpen()) return
   availability = found
   // The work begins while its person still thinks about it.
-  names?.prepare?.(found === 'free' && isFree(label) && isSynced() ? label : null)
+  names?.prepare?.(found === 'free' && isFree(label) && isSynced() ? `@${label}` : null)
   sheet.paint()
 }
 
