@@ -12,6 +12,7 @@ import { signal } from '../../src/base/signal.ts'
 import { blockId, digest, entryId, GRID_S, isEnough, LINE_S, STEP_S, tableHash, weekOf, weightOf, writeCertificate } from '../../src/registry/index.ts'
 import { BLOCK, type Header, type Row } from '../../src/wire/names/index.ts'
 import { Blocks, groundIn, isLine, isTurn, tableOf, weekAbove, type Place, type Table, type Vote } from './blocks.ts'
+import { Clocks } from './clocks.ts'
 import type { BareBlock, Block, Order, Outcome } from './order.ts'
 import { fit, Pool } from './pool.ts'
 
@@ -134,6 +135,7 @@ export class Agreement implements Order {
   #began = 0
   readonly #answered = new Map<string, number>()
   readonly #asking = new Set<string>()
+  readonly #clocks = new Clocks()
   #toSeal: Place[] = []
   #isWriting = false
   /** Hears and answers others. */
@@ -306,11 +308,15 @@ export class Agreement implements Order {
     const { around } = this
     const { slot, week } = block.header
     const now = around.now()
-    if (slot % STEP_S || slot > now + EARLY_S || slot < now - KEEP_S) return
+    const isOfNow = slot <= now + EARLY_S && slot >= now - KEEP_S
+    if (slot % STEP_S) return
     // From a table that is not known here yet, or from somebody who lacks the turn.
-    if (week !== this.#blocks.week) return void (week > this.#blocks.week && this.#ask(from))
+    if (week !== this.#blocks.week) return void (isOfNow && week > this.#blocks.week && this.#ask(from))
     const leader = this.#leader(week, slot)
     if (!leader || !around.pen.isSigned(leader.voteKey, signature, 'propose', block.id)) return
+    const news = from === hex(around.key) ? undefined : this.#clocks.heard(hex(leader.key), slot, now)
+    if (news) around.log(news)
+    if (!isOfNow) return
     const first = this.#proposals.get(slot)
     if (!first) this.#proposals.set(slot, { block, from, state: 'new' })
     // A second one may have won the votes of others.

@@ -25,11 +25,12 @@ export interface Seat {
   clock(): number
   chance(): number
   reach(key: Uint8Array): { pass(word: RegistryWord): boolean } | undefined
-  others(): readonly Uint8Array[]
+  /** Keys that stand in the network's file. */
+  file(): readonly Uint8Array[]
   log(line: string): void
 }
 
-export async function openRelay({ folder, secret, genesis, clock, chance, reach, others, log }: Seat): Promise<Registry> {
+export async function openRelay({ folder, secret, genesis, clock, chance, reach, file, log }: Seat): Promise<Registry> {
   await coreInit()
   const keys = keysFrom(secret)
   const store = await Store.open(`${folder}/held`)
@@ -37,7 +38,7 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   const outbox = new Outbox(store, '>', homes, clock, chance)
   const house = {
     folder, keys, journal: new Journal(log), clock, chance, reach, mail: async () => undefined,
-    members: () => others().map((key) => ({ line: '', key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
+    members: () => file().map((key) => ({ line: '', key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
     place: () => bookRowOf({ key: keys.publicKey, host: `${hex(keys.publicKey).slice(0, 8)}.test`, port: 1, keepMailDays: 30 }),
     held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },
   }

@@ -37,6 +37,8 @@ export class Town {
   readonly clock = new Clock(START)
   readonly told: string[] = []
   readonly houses: House[] = []
+  /** Whom the operators take for members. */
+  file: readonly House[] = []
   /** Whether words go from one relay to another. */
   reaches: (from: House, to: House) => boolean = () => true
   readonly #name = `town-${++towns}`
@@ -52,6 +54,7 @@ export class Town {
     const { genesis, keys } = await outside.found(secrets, START / 1000, operators)
     town.#genesis = genesis
     town.houses.push(...secrets.map((secret, i) => new House(i, secret, hex(keys[i]!.publicKey))))
+    town.file = town.houses
     town.eyes = await outside.Eyes.open(genesis, () => Math.floor(town.clock.now / 1000))
     await Promise.all(town.houses.map((house) => town.open(house)))
     return town
@@ -68,7 +71,7 @@ export class Town {
     let trouble: unknown
     void this.program(life.globals).openRelay({
       folder: `${this.#name}/${house.index}`, secret: house.secret, genesis: this.#genesis, clock: () => this.clock.now, chance: life.globals.Math.random,
-      others: () => linked().map(({ key }) => Buffer.from(key, 'hex')),
+      file: () => this.file.map(({ key }) => Buffer.from(key, 'hex')),
       reach: (key) => {
         const other = linked().find((one) => one.key === hex(key))
         return other && { pass: (word) => this.#pass(house, other, word) }
