@@ -34,7 +34,7 @@ const healing = new Set<Hex>()
 
 export function noteHeads(c: ChannelRecord, answers: readonly Answer[]): void {
   const facts = memoryOf(c).heads
-  for (const { relay, items, head } of answers) facts.set(relay.url, { hasFeed: !!head || items.length > 0, headI: head?.i ?? -1 })
+  for (const { relay, items, head } of answers) facts.set(relay.url, { at: now(), hasFeed: !!head || items.length > 0, headI: head?.i ?? -1 })
 }
 
 /** Which of these places the relay lacks, as far as it was asked. Nothing when it did not answer. */

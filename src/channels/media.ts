@@ -37,7 +37,7 @@ const running = new Map<string, Fetch>()
 /** One that comes, or came, or did not. */
 export const mediaMoved = signal<ChannelPostMedia>()
 const places = new Places(BLOB_FETCH_CONCURRENCY)
-let epoch = 1
+export let epoch = 1
 /** What could not be had may be there now: whoever shows it asks again. */
 export const mediaAgain = signal()
 export function mediaReachable(): void {
@@ -46,6 +46,8 @@ export function mediaReachable(): void {
 }
 
 const nameOf = (c: ChannelRecord, m: ChannelPostMedia): string => `${c.id} ${m.ref}`
+/** For the diagnosis. */
+export const strikeOf = (c: ChannelRecord, m: ChannelPostMedia): Strike | undefined => strikes.get(nameOf(c, m))
 
 function isFresh({ epoch: made, ts, soft }: Strike): boolean {
   return made === epoch && now() - ts < (soft ? BLOB_SOFT_MS : BLOB_FAIL_TTL_MS)

@@ -5,7 +5,7 @@ import type { Hex } from '../state/types.ts'
 
 export interface ChannelMemory {
   /** By relay: what it last answered to the owner's own poll, and when the owner last gave it something. */
-  heads: Map<string, { hasFeed: boolean; headI: number }>
+  heads: Map<string, { at: number; hasFeed: boolean; headI: number }>
   givenAt: Map<string, number>
   /** What the last restoring did, said in the channel itself until it is left. */
   healNote?: string

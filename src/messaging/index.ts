@@ -24,7 +24,7 @@ export { readReply, wrapReplyBytes } from './payload/reply.ts'
 
 // Read receipts, presence, the own status
 export { maybeSendRead, roundPlayed, scheduleRead } from './sending/receipts.ts'
-export { broadcastPresence, presenceInfo, sendPresence } from './sending/presence.ts'
+export { broadcastPresence, presenceFrame, presenceInfo, sendPresence } from './sending/presence.ts'
 export { SELF_STATUS_KEY, statusChanged } from './status.ts'
 
 // Frames, for features that send over the pairwise session

@@ -44,6 +44,8 @@ export const exchange = {
   /** By `servedKey`. */
   _avServed: new Map<string, Served>(),
   _avSendQ: [] as Answer[],
+  /** A script has no time for the waits that hide what belongs to what. */
+  isHurried: false,
 }
 /** `rxDrop`: frames and pictures that broke a rule. Their sender hears nothing. */
 export const avStats = { req: 0, served: 0, rxDone: 0, rxDrop: 0 }
@@ -92,5 +94,6 @@ recordReplaced.on(({ identityChanged }) => {
   forgetAnswers()
 })
 
+const HURRY_MS = 30
 /** A request or an answer right at its cause would betray when a chat was opened. */
-export const avDelay = (lo: number, hi: number): number => span(lo + Math.floor(Math.random() * (hi - lo)))
+export const avDelay = (lo: number, hi: number): number => (exchange.isHurried ? HURRY_MS : span(lo + Math.floor(Math.random() * (hi - lo))))

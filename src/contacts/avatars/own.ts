@@ -66,7 +66,10 @@ export function avReviewDone(): void {
 export async function removeMyAvatar(): Promise<void> {
   if (!mayChange('represent') || !state.myAvatar) return
   const later = state.selfStatus === 'invisible' ? ` ${t('av.keptWhileInvisible')}` : ''
-  if (!(await uiConfirm(t('av.removeConfirm') + later, { danger: true, ok: t('common.delete') }))) return
+  if (await uiConfirm(t('av.removeConfirm') + later, { danger: true, ok: t('common.delete') })) dropMyAvatar()
+}
+
+export function dropMyAvatar(): void {
   const mine = state.myAvatar
   if (!mine || !mayChange('represent')) return
   Object.assign(state, { myAvatar: null, _avHere: null })

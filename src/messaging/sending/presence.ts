@@ -35,7 +35,7 @@ const FRESH_MS = 270_000
 const FAILS_SHOWN = 3
 
 /** `initial`: for somebody who has no session yet, so without an avatar tag. */
-function presenceFrame(key: PeerKey | null, initial: boolean): Uint8Array {
+export function presenceFrame(key: PeerKey | null, initial: boolean): Uint8Array {
   const status = state.selfStatus === 'invisible' ? 0 : STATUS_CODE[state.selfStatus]
   const caps = CAP_DECOUPLE | CAP_GROUP | CAP_AVATAR | CAP_SYNC | CAP_BELL
     | (readReceiptsOn() ? CAP_READ : 0) | (neighbours.callSupported() ? CAP_CALL : 0)
