@@ -52,6 +52,9 @@ function keepUnanswered(g: GroupRecord, from: PeerKey, { gtype, gid, body }: Gro
   save('group-early')
 }
 
+/** For the diagnosis. */
+export const earlyOf = (gid: Hex): Early[] => messages.get(gid) ?? []
+
 export function forgetEarly(gid: Hex): void {
   messages.delete(gid)
   invites.delete(gid)

@@ -66,8 +66,8 @@ export function groupCreate(name: string, members: readonly PeerKey[]): { id: He
   return { id }
 }
 
-/** The creator adds through the chain, everybody else by an invitation of their own. */
-export function groupAdd(gid: Hex, k: PeerKey): Refusal {
+/** The creator adds through the chain, everybody else by an invitation of their own. `byWord`: the creator too. */
+export function groupAdd(gid: Hex, k: PeerKey, byWord = false): Refusal {
   const g = state.groups[gid]
   const refusal = readOnly()
   if (refusal) return refusal
@@ -77,7 +77,7 @@ export function groupAdd(gid: Hex, k: PeerKey): Refusal {
   if (g.roster.length >= GROUP_MAX) return t('grp.limit', { n: GROUP_MAX })
   if (!gAddEligible(k)) return t('grp.needFullCard')
   const payload = gBuildAddPayload(k)
-  return g.myRole === 'creator' ? addToChain(g, k, payload) : invite(g, k, payload)
+  return g.myRole === 'creator' && !byWord ? addToChain(g, k, payload) : invite(g, k, payload)
 }
 
 function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {

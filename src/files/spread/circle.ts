@@ -24,7 +24,7 @@ function ptxStripe(ok: Test = ptxReady, most = PTX_RELAYS, have: readonly RelayE
 }
 
 /** By address: a connection may be replaced in between. The one that was used last stands last. */
-const pins = new Map<string, { home: string[]; substitutes: string[] }>()
+export const pins = new Map<string, { home: string[]; substitutes: string[] }>()
 const byAddress = (urls: readonly string[] = []): RelayEntry[] =>
   urls.flatMap((url) => relays.find((relay) => relay.url === url) ?? []).slice(0, PTX_RELAYS)
 

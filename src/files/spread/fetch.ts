@@ -12,7 +12,7 @@ export function ptxFetch(wanted: Wanted): Promise<Fetched> {
   })
 }
 
-const jobs: Job[] = []
+export const jobs: Job[] = []
 export const ptxRuns = (): boolean => jobs.length > 0
 let turn = 0
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -7,7 +7,7 @@ import { feed_item_index, req_fetch_feed, resp_error, resp_feed_items } from '..
 import { isParked, orderedRelays, relays, type RelayEntry } from '../../net/index.ts'
 import type { Hex } from '../../state/types.ts'
 import { Circle, ptxReady } from './circle.ts'
-import { cameBack, leastBusy, PTX_INFLIGHT, ptxNow, setOut, stuckAfterMs, type Attempt, type Echo } from './pace.ts'
+import { cameBack, echoes, leastBusy, PTX_INFLIGHT, ptxNow, setOut, stuckAfterMs, type Attempt, type Echo } from './pace.ts'
 
 /** Failures of one relay at one piece, after which the others are asked. */
 const PTX_TRIES = 3
@@ -141,7 +141,10 @@ export class Job {
         continue
       }
       const relay = leastBusy(whoever((one) => one !== first.relay && !isSpent(one, this.misses.get(at))), t, wake)
-      if (relay) return { at, relay }
+      if (relay) {
+        echoes.second++
+        return { at, relay }
+      }
     }
     return undefined
   }
@@ -167,6 +170,7 @@ export class Job {
     else if (echo !== 'piece') addOne(miss.failed, relay)
     else {
       miss.bad.add(relay)
+      echoes.invalid++
       addOne(this.invalid, relay)
     }
     if (!attempts.size) this.again = [...this.again, at].sort((a, b) => a - b)

@@ -42,7 +42,10 @@ function laneOf(relay: RelayEntry): Lane {
   return lane
 }
 
-const line = { flying: 0, window: 2, cutAt: 0, latencyMs: 0, bestMs: 0 }
+/** For the diagnosis. */
+export const laneIn = (relay: RelayEntry): Lane | undefined => lanes.get(relay)
+
+export const line = { flying: 0, window: 2, cutAt: 0, latencyMs: 0, bestMs: 0 }
 
 export const hasRoom = (): boolean => line.flying < line.window
 
@@ -78,12 +81,15 @@ export function setOut(relay: RelayEntry): Attempt {
 
 /** What came back: a piece, "not here", "busy", nothing in time, or a broken connection. */
 export type Echo = 'piece' | 'empty' | 'busy' | 'late' | 'broken'
+/** How often each came since the page began; and how many pieces were asked of a second relay, or came and were none. */
+export const echoes = { piece: 0, empty: 0, busy: 0, late: 0, broken: 0, second: 0, invalid: 0 }
 
 export function cameBack(attempt: Attempt, echo: Echo): void {
   const t = ptxNow()
   const lane = laneOf(attempt.relay)
   lane.flying.delete(attempt)
   line.flying--
+  echoes[echo]++
   if (echo === 'late') return slowDown(lane, t)
   if (echo === 'broken') return void (lane.cap = 1)
   if (echo === 'busy') {
