@@ -35,7 +35,7 @@ export interface Deeds {
   /** It goes to people, and not among the own notes. */
   peopleOnly?: true
   /** To the device, as a file. */
-  save?(): Promise<void>
+  save?(): Promise<unknown>
   /** Sends a failed one again, into the bubble that it has. */
   retry?(): Promise<void>
 }

@@ -1,15 +1,17 @@
 /** What is under way of files, and what a script puts among them. */
+import { hex } from '../base/bytes.ts'
+import { markDirty } from '../base/screens.ts'
 import { ensureSaved } from '../contacts/index.ts'
-import { file2_chunk_data } from '../core/index.ts'
-import { confirmFileRisk } from '../media/index.ts'
+import { file2_chunk_data, randomBytes } from '../core/index.ts'
+import { confirmFileRisk, vidIsVideo } from '../media/index.ts'
 import { mail } from '../messaging/index.ts'
 import { relays, type RelayEntry } from '../net/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Message, PeerKey } from '../state/types.ts'
-import { addMessage, loadFileWhole, storeFile } from '../store/index.ts'
-import { saveNow, xferIndices } from '../vault/index.ts'
+import { addMessage, BLOB_CHUNK, loadFileWhole, storeFile } from '../store/index.ts'
+import { saveNow, saveSoft, xferIndices } from '../vault/index.ts'
 import { f2, fileMoved, ofGroup } from './records.ts'
-import { isMissing, isKept, runOf } from './receiving/download.ts'
+import { isKept, isMissing, runOf, runs } from './receiving/download.ts'
 import { busy } from './sending/marks.ts'
 import { jobs } from './spread/fetch.ts'
 import { pins } from './spread/circle.ts'
@@ -34,6 +36,21 @@ fileMoved.on((m) => {
   const detail = progress ?? { id: m.id, done: 0, total: 0, prefix: 0, bytes: 0, end: true, ok: !!m.file?.id }
   document.dispatchEvent(new CustomEvent('zelna:dlprogress', { detail }))
 })
+
+interface Fake {
+  kind?: 'local' | 'remote' | 'sending'
+  bytes?: ArrayLike<number>
+  name?: string
+  mime?: string
+  size?: number
+  w?: number
+  h?: number
+  dur?: number
+  th?: string
+  mine?: boolean
+  prog?: number
+  busy?: boolean
+}
 
 export const open = {
   f2State: () => ({
@@ -92,6 +109,28 @@ export const driven = {
     m.file = { name: {}, mime: {}, size: 1 } as never
     saveNow('debug')
     return true
+  },
+  /** A message with a video that nobody sent, in the open chat. */
+  async vidFake({ kind = 'local', bytes, name = 'video.mp4', mime = 'video/mp4', mine, prog, busy: isBusy, ...look }: Fake = {}): Promise<string | null> {
+    const key = state.selected
+    const { w = 0, h = 0, dur = 0, th } = look
+    const size = bytes ? bytes.length : Math.trunc(look.size ?? 0)
+    const id = bytes && kind !== 'remote' ? await storeFile(Uint8Array.from(bytes)) : undefined
+    const m = id === null || key === null ? undefined : addMessage(key, mine || kind === 'sending' ? 'me' : 'them', '')
+    if (!m) return null
+    delete m.text
+    m.file = {
+      name, mime, size, ...(vidIsVideo({ mime }) && { vid: true }), ...(w > 0 && h > 0 && { w, h }), ...(dur > 0 && { dur }), ...(th && { th }), ...(id && { id }),
+    }
+    if (kind === 'remote') m.loc = { fm: '00', id: hex(randomBytes(16)), n: Math.max(1, Math.ceil(size / BLOB_CHUNK)) }
+    if (kind === 'remote' && isBusy) {
+      runs.set(m.id, { end: new Promise(() => {}) })
+      f2.downloads[m.id] = { id: m.id, k: key!, at: m.ts, have: prog ?? 0, of: 100 }
+    }
+    if (kind === 'sending') m.prog = Math.trunc(prog ?? 0)
+    saveSoft('debug')
+    markDirty('chat', 'contacts')
+    return m.id
   },
   xferState: () => Object.entries(state.incomingFiles).map(([tkey, transfer]) =>
     ({ tkey: tkey.slice(0, 14), have: xferIndices(transfer).length, total: transfer.total, meta: !!transfer.meta })),

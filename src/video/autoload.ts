@@ -11,8 +11,8 @@ const VID_AUTO_PER_HOUR = 3
 const VID_AUTO_MAX = 20 * MIB
 const VID_AUTO_CELL = 10 * MIB
 
-const VID_AUTO = { q: [] as VidSource[], busy: null as VidSource | null, bytes: 0, per: new Map<string, number[]>() }
-const VID_TRIED = new Set<string>()
+export const VID_AUTO = { q: [] as VidSource[], busy: null as VidSource | null, bytes: 0, per: new Map<string, number[]>() }
+export const VID_TRIED = new Set<string>()
 /** Taken out of the line by hand. */
 const VID_AUTO_OFF = new Set<string>()
 
@@ -30,15 +30,15 @@ export function vidAutoCap(connection = (globalThis.navigator as { connection?: 
 }
 
 /** Enough came for now: in all, or from one who writes to many. */
-function vidAutoLimit(src: VidSource): boolean {
+export function vidAutoLimit(src: VidSource): boolean {
   if (VID_AUTO.bytes + src.size() > VID_AUTO_BUDGET) return true
   return src.many && recent(src.from).length >= VID_AUTO_PER_HOUR
 }
-const recent = (from: string): number[] => (VID_AUTO.per.get(from) ?? []).filter((at) => now() - at < HOUR_MS)
+export const recent = (from: string): number[] => (VID_AUTO.per.get(from) ?? []).filter((at) => now() - at < HOUR_MS)
 
 const isOn = (): boolean => autoLoadMedia() && !amSecondary()
 
-function vidAutoOk(src: VidSource): boolean {
+export function vidAutoOk(src: VidSource): boolean {
   return isOn() && src.state().kind === 'offered' && !VID_AUTO_OFF.has(src.key) && src.trusted() && src.size() <= vidAutoCap() && !vidAutoLimit(src)
 }
 

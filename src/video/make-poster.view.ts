@@ -15,7 +15,7 @@ const VID_POSTER_MAX = 32 * 2 ** 20
 const PROBE_MS = 6000
 const PAUSE_MS = 50
 
-const VID_PQ = { q: [] as VidSource[], busy: false }
+export const VID_PQ = { q: [] as VidSource[], busy: false }
 
 /** A stranger's bytes meet no decoder unasked. */
 const vidPosterCan = (src: VidSource): boolean =>
@@ -53,6 +53,8 @@ async function make(src: VidSource): Promise<void> {
 }
 
 let VID_IO: IntersectionObserver | undefined
+/** Tiles whose turn comes when they are seen. */
+export const awaited = new Set<Element>()
 
 /** Once half of it is on the screen. */
 export function vidPosterObserve(tile: Element): void {
@@ -61,15 +63,18 @@ export function vidPosterObserve(tile: Element): void {
       // One that left the page is seen no more either.
       if (target.isConnected && intersectionRatio < 0.5) continue
       observer.unobserve(target)
+      awaited.delete(target)
       const src = sources.get(target)
       if (src && target.isConnected) vidPosterMaybe(src)
     }
   }, { threshold: 0.5 })
   VID_IO.observe(tile)
+  awaited.add(tile)
 }
 
 export function forgetPosterJobs(): void {
   VID_PQ.q = []
   VID_IO?.disconnect()
   VID_IO = undefined
+  awaited.clear()
 }

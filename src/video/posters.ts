@@ -6,11 +6,11 @@ const VID_POSTER_CAP = 150
 const PLACEHOLDERS_MAX = 256
 
 /** Addresses, from the least to the most recently used. */
-const VID_POSTER = new Map<string, string>()
+export const VID_POSTER = new Map<string, string>()
 const VID_POSTER_P = new Map<string, Promise<string | null>>()
 /** Known to have none: a repaint asks no store. */
-const VID_POSTER_NONE = new Set<string>()
-const VID_TH = new Map<string, string | null>()
+export const VID_POSTER_NONE = new Set<string>()
+export const VID_TH = new Map<string, string | null>()
 /** A lock ends what was read before it. */
 let reading = 0
 

@@ -24,8 +24,8 @@ interface Lease {
 
 const HEAD = 64
 
-let VID_SLOT: Slot | null = null
-let VID_SLOT_P: Lease | null = null
+export let VID_SLOT: Slot | null = null
+export let VID_SLOT_P: Lease | null = null
 const aside = new Set<Lease>()
 
 export const heldSlot = ({ key }: VidSource): Slot | null => (VID_SLOT?.key === key ? VID_SLOT : null)

@@ -24,9 +24,9 @@ export interface Facts {
 /** A second failure of the same kind within this time is no accident. */
 const VID_SOFT_WIN = 600_000
 
-const VID_NOPLAY = new Map<string, Refusal>()
+export const VID_NOPLAY = new Map<string, Refusal>()
 export const VID_CI = new Map<string, Facts>()
-const VID_SOFT = new Map<string, { n: number; t: number }>()
+export const VID_SOFT = new Map<string, { n: number; t: number }>()
 /** Their bytes are no longer on this device. */
 const VID_MISSING = new Set<string>()
 

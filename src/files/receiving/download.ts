@@ -44,7 +44,7 @@ interface Run {
   /** Other files are fetched first. */
   queued?: boolean
 }
-const runs = new Map<string, Run>()
+export const runs = new Map<string, Run>()
 export const runOf = ({ id }: Pick<Message, 'id'>): Run | undefined => {
   const run = runs.get(id)
   return run?.halted ? undefined : run

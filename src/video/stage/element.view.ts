@@ -5,7 +5,7 @@ import { playSilence } from '../../voice/index.ts'
 import { t } from '../../base/text.ts'
 import { stage } from './state.view.ts'
 
-let VID_EL: HTMLVideoElement | null = null
+export let VID_EL: HTMLVideoElement | null = null
 let VID_EL_UNLOCKED = false
 const film = joinAudible({ rest: vidPauseAll, plays: () => (isPlaying() ? stage.load?.src.fid() || undefined : undefined) })
 

@@ -8,7 +8,7 @@ import { isPlaying, vidEl, vidSeekBy, vidSeekTo } from './element.view.ts'
 const STEP_S = 10
 const ACTIONS = ['play', 'pause', 'seekto', 'seekbackward', 'seekforward'] as const
 
-let VID_MS = false
+export let VID_MS = false
 
 export function vidMediaSession(on: boolean): void {
   const screen = navigator.mediaSession as MediaSession | undefined

@@ -5,8 +5,8 @@
 import { isStill, make } from '../../kit/index.view.ts'
 import type { GalleryItem } from '../items.ts'
 import { video } from '../ports.ts'
-import { bake, vambDims } from './bake.ts'
-import { decodeHere, POINTS_MAX, vambViaWorker, vambWorkerEnd } from './decode.view.ts'
+import { bake, meanLight, vambDims, veilOf } from './bake.ts'
+import { decodeHere, POINTS_MAX, vambViaWorker, vambWorkerEnd, workerState } from './decode.view.ts'
 
 /** A decoder works at full size before it reduces. */
 const VAMB_PX = 4096 * 4096
@@ -45,6 +45,30 @@ const fresh = () => ({
   cache: new Map<string, Baked | null>(),
 })
 let VAMB = fresh()
+
+/** Where a picture came from (its placeholder, the other thread, this one, nowhere: its size is unknown or too large) and what it took. */
+interface Build {
+  via: 't' | 'w' | 'm' | 'nosize' | 'big'
+  ms: number
+  main: number
+  px?: number
+  w?: number
+  h?: number
+  y?: number
+  b?: number
+}
+/** Since the page began. */
+export let hadBackdrop = false
+/** The last ones, for the diagnosis. */
+const NOTED = 64
+const builds: Build[] = []
+const paints: number[] = []
+function note<Item>(list: Item[], item: Item): void {
+  list.push(item)
+  if (list.length > NOTED) list.shift()
+}
+const round = (value: number, places: number): number => Number(value.toFixed(places))
+
 /** The opening that a build belongs to, while it runs. */
 let job: typeof VAMB | null = null
 
@@ -60,6 +84,7 @@ export function vambOpen(viewer: HTMLElement, item: GalleryItem | null): void {
   Object.assign(VAMB, { root, layers: [canvas(), canvas()], scratch: [canvas(), canvas(), canvas()] })
   root.append(...VAMB.layers)
   viewer.prepend(root)
+  hadBackdrop = true
   if (item) vambShow(item)
 }
 
@@ -123,7 +148,18 @@ async function vambPump(): Promise<void> {
   void vambPump()
 }
 
-async function vambBuild({ url = '', placeholder }: Source, mine: typeof VAMB): Promise<Baked | null | 'later'> {
+async function vambBuild(source: Source, mine: typeof VAMB): Promise<Baked | null | 'later'> {
+  const build: Build = { via: source.placeholder ? 't' : 'w', ms: 0, main: 0 }
+  const begun = performance.now()
+  try {
+    return await vambMake(source, mine, build)
+  } finally {
+    build.ms = round(performance.now() - begun, 1)
+    note(builds, build)
+  }
+}
+
+async function vambMake({ url = '', placeholder }: Source, mine: typeof VAMB, build: Build): Promise<Baked | null | 'later'> {
   let small: ImageBitmap | null
   if (placeholder) {
     const image = new Image()
@@ -132,26 +168,37 @@ async function vambBuild({ url = '', placeholder }: Source, mine: typeof VAMB): 
     small = await createImageBitmap(image)
   } else {
     const size = await vambSize(url, mine)
-    if (!size) return 'later'
+    if (!size) {
+      build.via = 'nosize'
+      return 'later'
+    }
     const [width, height] = size
-    if (width * height > VAMB_PX || mine !== VAMB) return null
+    build.px = width * height
+    if (build.px > VAMB_PX) build.via = 'big'
+    if (build.px > VAMB_PX || mine !== VAMB) return null
     // Both sides, or a picture one pixel wide would grow to a huge one.
     const scale = DECODED_SIDE / Math.max(width, height)
     const side = (length: number): number => Math.max(1, Math.round(length * scale))
     const reply = await vambViaWorker(url, side(width), side(height))
     if (mine !== VAMB) return null
+    if (reply === 'no worker') build.via = 'm'
     small = reply === 'no worker' ? await decodeHere(url, side(width), side(height)) : reply
   }
   if (!small) return null
   try {
     const { width, height } = small
     if (mine !== VAMB || !(width * height) || width * height > POINTS_MAX) return null
+    const begun = performance.now()
     const [w, h] = vambDims(width, height)
     const context = vambCv(make('canvas'), w, h)
     context.imageSmoothingQuality = 'high'
     context.drawImage(small, 0, 0, w, h)
     const pixels = context.getImageData(0, 0, w, h)
-    return { pixels: new ImageData(bake(pixels.data, w, h), w, h), w, h }
+    const light = meanLight(pixels.data)
+    const veil = veilOf(light)
+    const baked = new ImageData(bake(pixels.data, w, h, veil), w, h)
+    Object.assign(build, { w, h, y: round(light, 3), b: round(veil, 3), main: round(performance.now() - begun, 1) })
+    return { pixels: baked, w, h }
   } finally {
     small.close()
   }
@@ -184,6 +231,12 @@ async function vambSize(url: string, mine: typeof VAMB): Promise<[number, number
 
 /** The old layer stays under the new one until that is opaque: no dip to black between two pictures. */
 function vambPaint(baked: Baked | null): void {
+  const begun = performance.now()
+  vambTurn(baked)
+  note(paints, round(performance.now() - begun, 2))
+}
+
+function vambTurn(baked: Baked | null): void {
   const [a, b] = [VAMB.layers[VAMB.top], VAMB.layers[1 - VAMB.top]]
   if (!a || !b) return
   VAMB.fade?.finish()
@@ -233,4 +286,14 @@ function vambCv(canvas: HTMLCanvasElement, w: number, h: number): CanvasRenderin
   context.imageSmoothingQuality = 'low'
   context.clearRect(0, 0, w, h)
   return context
+}
+
+/** For the diagnosis. */
+export function vambDebug() {
+  const { root, top, cache, layers } = VAMB
+  return {
+    on: !!root, top, job: !!job, cache: cache.size, worker: workerState(),
+    layers: root && layers.map(({ classList, width: w, height: h }) => ({ on: classList.contains('on'), top: classList.contains('top'), w, h })),
+    stat: [...builds], paint: [...paints],
+  }
 }

@@ -51,6 +51,8 @@ function vambWorker(): Worker | false {
   }
 }
 
+export const workerState = (): string => (VAMB_W ? 'up' : String(VAMB_W))
+
 export function vambWorkerEnd(): void {
   if (VAMB_W) VAMB_W.terminate()
   VAMB_W = null
