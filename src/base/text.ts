@@ -26,7 +26,7 @@ export const I18N_DEFAULT = 'ru'
 
 /** The current language. Everybody reads it, `useLanguage` alone writes it. */
 export let LANG = I18N_DEFAULT
-let spoken: Words = {}
+export let spoken: Words = {}
 
 export function isLanguage(code: unknown): code is string {
   return LANGS.some(([known]) => known === code)

@@ -61,7 +61,7 @@ export async function startLang(): Promise<boolean> {
   return false
 }
 
-async function fetchWords(code: string): Promise<Words | undefined> {
+export async function fetchWords(code: string): Promise<Words | undefined> {
   try {
     return JSON.parse(await sriText(sriNamed(`words-${code}`))) as Words
   } catch (error) {

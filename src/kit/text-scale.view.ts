@@ -118,7 +118,7 @@ export function applyTextScale(reason = ''): boolean {
   }
 }
 
-function fsResolveApply(reason: string, read?: () => TextReadings): void {
+export function fsResolveApply(reason: string, read?: () => TextReadings): void {
   readOsText(read)
   applyTextScale(reason)
 }
@@ -137,7 +137,7 @@ function fsRefresh(reason: string): void {
 }
 
 /** Finds what every notification missed, and puts back what something else removed. */
-function fsPoll(): void {
+export function fsPoll(): void {
   if (document.hidden) return
   if (frame !== undefined) cancelAnimationFrame(frame)
   frame = undefined

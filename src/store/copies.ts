@@ -9,7 +9,7 @@ const STALE_MS = 30 * DAY_MS
 /** Days of quiet after the first, the second, and every later "not now". */
 const STEPS = [1, 3, 7] as const
 
-function snooze(): { at: number; times: number } {
+export function bkSnooze(): { at: number; times: number } {
   const [at, times] = (device.get(SNOOZE) ?? '').split(':').map(Number)
   return at ? { at, times: Math.max(1, times || 1) } : { at: 0, times: 0 }
 }
@@ -18,7 +18,7 @@ function snooze(): { at: number; times: number } {
 export const bkLastCopy = (): number => Number(device.get(LAST_COPY)) || 0
 const staleAt = (): number => bkLastCopy() && bkLastCopy() + STALE_MS
 function snoozedUntil(): number {
-  const { at, times } = snooze()
+  const { at, times } = bkSnooze()
   return times && at + STEPS[Math.min(times, 3) - 1]! * DAY_MS
 }
 
@@ -27,7 +27,7 @@ export const bkSnoozed = (at: number): boolean => at < snoozedUntil()
 /** From when on the reminder was due, as far as copies and "not now" tell. */
 export const bkQuietUntil = (): number => Math.max(staleAt(), snoozedUntil())
 
-export const bkSnoozeStep = (): unknown => device.set(SNOOZE, `${ageNow()}:${snooze().times + 1}`)
+export const bkSnoozeStep = (): unknown => device.set(SNOOZE, `${ageNow()}:${bkSnooze().times + 1}`)
 /** A complete copy is out: nobody is reminded for a month. */
 export function bkCopied(): void {
   device.set(LAST_COPY, String(ageNow()))

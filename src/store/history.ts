@@ -12,8 +12,8 @@ import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, ar
 import { startLifetime } from './expiry.ts'
 import { restoring } from './files/in-flight.ts'
 
-const RECENT_CAP = 400
-const LIVE_N = 120
+export const RECENT_CAP = 400
+export const LIVE_N = 120
 const LIVE_SLACK = 40
 const ARCH_PAGE = 100
 const UNREAD_MS = DAY_MS

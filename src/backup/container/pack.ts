@@ -22,7 +22,7 @@ export interface Walked {
 }
 
 /** Every record of a store in the order of its keys, up to and with `last`. `visit` is awaited, and ends the walk with false. */
-async function bkEachRecord(
+export async function bkEachRecord(
   spec: StoreSpec, last: IDBValidKey | undefined, visit: (batch: Pair[]) => Promise<boolean>,
 ): Promise<Walked> {
   const walked: Walked = { ok: false, n: 0, last: null }
@@ -87,7 +87,7 @@ async function readBatch(db: IDBDatabase, store: StoreSpec['name'], range: IDBKe
 }
 
 /** The stored bytes without a copy; older versions stored plain buffers. */
-function bkBytes(value: unknown): Uint8Array | null {
+export function bkBytes(value: unknown): Uint8Array | null {
   if (value instanceof Uint8Array) return value
   return value instanceof ArrayBuffer ? new Uint8Array(value) : null
 }

@@ -24,16 +24,16 @@ interface Card {
   go(): Promise<unknown>
 }
 
-const openCard = (): HTMLElement | null => document.querySelector('.reminder')
+export const openCard = (): HTMLElement | null => document.querySelector('.reminder')
 
-function rcardClose(): void {
+export function rcardClose(): void {
   const card = openCard()
   if (!card) return
   closeModal(card)
   card.remove()
 }
 
-function rcardOpen({ id, icon, title, why, line, action, later, go }: Card): void {
+export function rcardOpen({ id, icon, title, why, line, action, later, go }: Card): void {
   const words = [make('h2', '', title), make('p', '', why), ...(line ? [make('p', 'dim small', line)] : [])]
   words.forEach((part, at) => (part.id = `${id}-${at}`))
   const put = make('button', 'btn', t('bkc.later'))
@@ -69,7 +69,7 @@ function rcardOpen({ id, icon, title, why, line, action, later, go }: Card): voi
   act.scrollIntoView({ block: 'nearest' })
 }
 
-const cards: Record<Reminder, () => Card> = {
+export const cards: Record<Reminder, () => Card> = {
   backup: () => ({
     id: 'bkCard', icon: 'shield', title: t('ss.backupTitle'), why: t('bkc.why'), action: t('bkc.do'), later: bkSnoozeStep, go: exportAccount,
     line: bkLastCopy()
@@ -82,7 +82,7 @@ const cards: Record<Reminder, () => Card> = {
 
 const SWITCH = { backup: 'zelna_test_bkcard', password: 'zelna_test_pwcard' } as const
 /** Who drives a browser wants no reminder, unless that is what is tried. */
-const mayAppear = (card: Reminder): boolean => !navigator.webdriver || device.isOn(SWITCH[card])
+export const mayAppear = (card: Reminder): boolean => !navigator.webdriver || device.isOn(SWITCH[card])
 
 function bkTick(offerDurable: () => void): void {
   const card = openCard()

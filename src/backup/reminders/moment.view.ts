@@ -12,7 +12,7 @@ import { keys, may } from '../../vault/index.ts'
 export type Obstacle = 'acct' | 'lock' | 'call' | 'hidden' | 'ui' | 'typing' | 'media' | 'boot' | 'input'
 
 /** When the person came back, and when they last touched something. */
-const last = { back: 0, input: 0 }
+export const last = { back: 0, input: 0 }
 
 /** Milliseconds of quiet after each. A driven browser may shorten them. */
 function calm(): { back: number; input: number } {
@@ -42,8 +42,10 @@ const obstacles: Record<Obstacle, () => boolean> = {
 }
 
 /** The first of them, in this order. */
+export const standing = (): Obstacle | undefined => (Object.keys(obstacles) as Obstacle[]).find((name) => obstacles[name]())
+
 export function obstacle(): Obstacle | undefined {
-  const found = (Object.keys(obstacles) as Obstacle[]).find((name) => obstacles[name]())
+  const found = standing()
   // Who unlocks or returns has something in mind.
   if (found === 'acct' || found === 'lock' || found === 'hidden') last.back = now()
   return found

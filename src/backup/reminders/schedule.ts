@@ -7,12 +7,12 @@ import { acctAged, acctBorn, ageNow, bkFresh, bkQuietUntil, bkSnoozed } from '..
 import { hasVault, keyStore, keys } from '../../vault/index.ts'
 
 const FIRST_LOOK = 'zelna_bk_first'
-const PW_SNOOZE = 'zelna_pw_snooze'
+export const PW_SNOOZE = 'zelna_pw_snooze'
 const PW_SNOOZE_MS = 14 * DAY_MS
-const SHOWN = { backup: 'zelna_bk_shown', password: 'zelna_pw_shown' } as const
+export const SHOWN = { backup: 'zelna_bk_shown', password: 'zelna_pw_shown' } as const
 export type Reminder = keyof typeof SHOWN
 
-const numberAt = (key: ValueName): number => Number(device.get(key)) || 0
+export const numberAt = (key: ValueName): number => Number(device.get(key)) || 0
 const stamp = (key: ValueName): void => void device.set(key, String(ageNow()))
 
 export const noteShown = (card: Reminder): void => stamp(SHOWN[card])
@@ -27,13 +27,13 @@ function bkBorn(): number {
 
 const noneToday = (at: number): boolean => Object.values(SHOWN).every((key) => at - numberAt(key) >= DAY_MS)
 
-const bkDue = (at: number): boolean => at - bkBorn() >= DAY_MS && !bkFresh(at) && !bkSnoozed(at) && noneToday(at)
+export const bkDue = (at: number): boolean => at - bkBorn() >= DAY_MS && !bkFresh(at) && !bkSnoozed(at) && noneToday(at)
 
 /** A phone's own key store protects the account without one. */
 export const pwWant = (): boolean => !keyStore.on() && run._stateLoaded && !!keys.vaultKey && !hasVault() && acctAged(false)
   && ageNow() - numberAt(PW_SNOOZE) >= PW_SNOOZE_MS
 
-const pwDue = (at: number): boolean => pwWant() && noneToday(at)
+export const pwDue = (at: number): boolean => pwWant() && noneToday(at)
 
 /** Of two that are due, the one that has waited longer. */
 export function dueReminder(at: number, may: (card: Reminder) => boolean): Reminder | undefined {

@@ -89,7 +89,7 @@ function wordsFor(code: PeErrorCode, error: unknown, { name }: PePhoto, i: numbe
   return t(`pe.${code}`, { name, i: i + 1 })
 }
 
-async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: number): Promise<PreparedFile> {
+export async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: number): Promise<PreparedFile> {
   if (p === current() && screen.loading) await screen.loading
   const largest = conversation(session.ctx.key)?.fileMax ?? Infinity
   try {

@@ -70,6 +70,7 @@ export function drop(p: PePhoto, code: PeErrorCode): void {
   if (!pe?.photos.includes(p) || pe.busy) return
   const hint = code !== 'tooBig' && p.kind === 'heif' ? ` — ${t('pe.heicHint')}` : ''
   toast(t(code === 'tooBig' ? 'pe.tooBig' : 'pe.undecodable', { name: p.name }) + hint)
+  pe.dropped.push({ name: p.name, code })
   remove(pe.photos.indexOf(p))
 }
 

@@ -2,7 +2,7 @@
 import { MAX_POST_TEXT } from '../../channels/index.ts'
 import type { ContextKind, SendNotices } from './bake.ts'
 import { PE_CAPTION_MAX, type Quality } from './limits.ts'
-import { peEdited, type PePhoto, type Rect, type StrokeWidth } from './photo.ts'
+import { peEdited, type PeErrorCode, type PePhoto, type Rect, type StrokeWidth } from './photo.ts'
 
 export interface EditorContext {
   /** Where the photos go, whatever is open by then. */
@@ -35,6 +35,8 @@ export interface PeState extends SendNotices {
   busy: boolean
   busyI: number
   busyN: number
+  /** What could not be read, and left the batch. */
+  dropped: { name: string; code: PeErrorCode }[]
 }
 
 /** Nothing while the editor is closed. */
@@ -54,7 +56,7 @@ export function closeSession(): void {
 export const peNewState = (ctx?: EditorContext): PeState => ({
   ctx: ctx ?? { kind: 'none', key: '' }, photos: [], cur: 0, quality: 'sd', caption: '', caption0: '', mode: 'preview',
   tool: { draw: 'brush', mask: 'pixel', width: 'thin', color: { brush: 2, marker: 3, arrow: 2, text: 0 } },
-  cropLive: null, selText: -1, busy: false, busyI: 0, busyN: 0, hdNoticed: false, rawNoticed: false,
+  cropLive: null, selText: -1, busy: false, busyI: 0, busyN: 0, dropped: [], hdNoticed: false, rawNoticed: false,
 })
 
 /** In characters. To people the caption is a text of its own; in a channel it is all that the post says. */
