@@ -1,0 +1,146 @@
+/** What rooms say of themselves to a script, beside what their screens show. */
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { acquaint, bubble, photo, PATIENCE_MS, write } from './steps.ts'
+import { openWorld, type World } from './world.ts'
+
+let world: World
+let anna: Page
+let boris: Page
+beforeAll(async () => {
+  world = await openWorld()
+  ;[anna, boris] = await Promise.all(['anna', 'boris'].map(async (name) => (await world.person(name)).page)) as [Page, Page]
+  await acquaint(anna, boris)
+})
+afterAll(() => world?.end())
+
+/** One member, as a script calls it. */
+const ask = <Answer = unknown>(page: Page, member: string, ...given: unknown[]): Promise<Answer> =>
+  page.evaluate(([name, args]) => (globalThis as any).zelnaDebug[name](...args), [member, given] as const)
+
+test('people are found by their key and name, and come into the pane', async () => {
+  const [key] = await ask<string[]>(anna, 'contactKeys')
+  const card = await ask<string>(boris, 'card')
+  expect([await ask(anna, 'soleContactKey'), await ask(anna, 'keyForCard', card)]).toEqual([key, key])
+  const { nameOf, color } = await ask<Record<string, string>>(anna, 'contactView', key)
+  await anna.locator('#chName', { hasText: nameOf! }).waitFor()
+  expect(color).toMatch(/^hsl/)
+  expect(await ask(anna, 'openByName', nameOf)).toBe(true)
+  expect(await ask(anna, 'curView')).toEqual({ group: null, contact: key, channel: null })
+  expect(await ask(anna, 'contactHasQueue', key)).toBe(true)
+  expect(await ask(anna, 'wlParse', '@anna')).toBeNull()
+  expect(await ask(anna, 'showCardQR', card, 'Boris')).toBe('img')
+  await anna.locator('#mCardQR canvas').waitFor()
+  await anna.locator('#mCardQR [data-close]').first().click()
+})
+
+test('a link for visitors is made and taken back', async () => {
+  const label = await ask<number>(anna, 'wlMint', 'Poster')
+  const [link] = await ask<{ url: string; name: string; came: number }[]>(anna, 'wlLinks')
+  expect(link).toMatchObject({ label, name: 'Poster', came: 0, pow: true })
+  expect(await ask(anna, 'wlParse', link!.url)).toBeTruthy()
+  await ask(anna, 'wlRevoke', label)
+  expect(await ask(anna, 'invites')).toEqual([])
+})
+
+test('a channel is written by script, and its next place moves on', async () => {
+  const id = await ask<string>(anna, 'mkChannelPost', 'Harbour', 'The ferry leaves at nine')
+  await bubble(anna, 'The ferry leaves at nine').waitFor()
+  expect(await ask(anna, 'curChannel')).toBe(id)
+  const { nextI } = await ask<{ nextI: number }>(anna, 'chOwnerState', id)
+  await expect.poll(() => ask(anna, 'chOutq', id)).toEqual([])
+  await ask(anna, 'chPost', id, 'From Monday on')
+  expect(await ask(anna, 'chOwnerState', id)).toEqual({ nextI: nextI + 1 })
+  expect(await ask(anna, 'chPostTexts', id)).toEqual([{ i: nextI - 1, text: 'The ferry leaves at nine' }, { i: nextI, text: 'From Monday on' }])
+  await expect.poll(() => ask(anna, 'chPostState', id)).toEqual([nextI - 1, nextI].map((i) => ({ i, pend: false, lost: false, stuck: false, mediaGone: false })))
+
+  const picture = (await photo(anna, 'pier.jpg', '#c33', 300)).buffer.toString('base64')
+  expect(await ask(anna, 'setAvatarBytes', id, picture)).toMatchObject({ avatar: true })
+  await expect.poll(() => ask(anna, 'chArchAv', id)).toMatchObject({ i: nextI + 1 })
+  const { ready, chans } = await ask<{ ready: boolean; chans: object[] }>(anna, 'chanPoll')
+  expect([ready, chans]).toEqual([true, [expect.objectContaining({ owned: true, posts: 2, seed: true })]])
+  expect(await ask(anna, 'chHeal', id)).toMatchObject({ restored: 0, mediaGone: 0 })
+
+  const [{ card }] = await ask<[{ card: string }]>(anna, 'chanCards')
+  expect(await ask(boris, 'chSubscribe', card)).toBe(id)
+  await expect.poll(async () => {
+    await ask(boris, 'chanPoll')
+    return ask(boris, 'chPostTexts', id)
+  }).toHaveLength(2)
+})
+
+test('a group is founded and governed by script', async () => {
+  const [key] = await ask<string[]>(anna, 'contactKeys')
+  const { id } = await ask<{ id: string }>(anna, 'groupCreate', 'Chess', [key])
+  await expect.poll(() => ask(boris, 'groupInvites'), { timeout: PATIENCE_MS }).toEqual([id])
+  await ask(boris, 'groupAccept', id)
+  expect(await ask(boris, 'openGroup', id)).toBe(true)
+  expect(await ask(anna, 'openGroup', id)).toBe(true)
+  await ask(anna, 'sendGroupText', id, 'Welcome')
+  await bubble(boris, 'Welcome').waitFor({ timeout: PATIENCE_MS })
+  expect(await ask(boris, 'groupMsgs', id)).toMatchObject([{ who: 'them', text: 'Welcome', hasFile: false }])
+  expect(await ask(anna, 'groupState', id)).toMatchObject({ name: 'Chess', myRole: 'creator', msgCount: 1, forkSeen: false, disappearTtl: 0 })
+  expect(await ask(anna, 'groupRename', id, 'Chess and tea')).toBeNull()
+  await anna.locator('#chName', { hasText: 'Chess and tea' }).waitFor()
+  expect(await ask(boris, 'groupRename', id, 'Mine')).toEqual(expect.any(String))
+  expect(await ask(anna, 'groupSafety', id, key)).toMatch(/^[\d\s]{60,}$/)
+  await ask(anna, 'sendGroupFile', id, [1, 2, 3], 'three.bin')
+  await expect.poll(() => ask(boris, 'gMediaMsgs', id), { timeout: PATIENCE_MS }).toMatchObject([{ name: 'three.bin' }])
+  expect(await ask(boris, 'downloadGroupFile', id)).toBe(true)
+  expect(await ask(boris, 'groupFileBytesLen', id)).toBe(3)
+})
+
+test('photos are edited without a screen and with it, and looked at', async () => {
+  const given = (await photo(anna, 'pier.jpg', '#c33', 1600)).buffer.toString('base64')
+  const run = <Answer>(body: string): Promise<Answer> => anna.evaluate(`(async () => {
+    const bytes = Uint8Array.from(atob('${given}'), (letter) => letter.charCodeAt(0))
+    const file = new File([bytes], 'pier.jpg', { type: 'image/jpeg' })
+    const look = globalThis.zelnaDebug
+    ${body}
+  })()`)
+  const baked = await run(`
+    const { bytes: made, ...facts } = await look.peBakeFileForTest(file, [{ op: 'rotate', deg: -90 }, { op: 'crop', rect: { x: 0, y: 0, w: 10, h: 9000 } }])
+    return { ...facts, clean: look.isMetaFree(made) }`)
+  expect(baked).toMatchObject({ w: 300, h: 64, kind: 'jpeg', orient: 1, srcW: 1600, srcH: 300, clean: true })
+  expect(await run(`return look.peOpenForTest([file, new File(['x'], 'a.txt')])`)).toMatchObject({ open: true, n: 1, rejected: ['a.txt'] })
+  await anna.locator('#pe').waitFor()
+  const state = await run(`
+    await look.peApplyForTest([{ op: 'blackout', rect: { x: 10, y: 10, w: 1, h: 1 } }, { op: 'nothing' }])
+    return look.peStateForTest()`)
+  expect(state).toMatchObject({ open: true, edited: true, dirty: true, hist: 2, hi: 1, ops: [{ t: 'fill', w: 4, h: 4 }] })
+  expect(await run(`return (await look.peBakeForTest()).length > 0`)).toBe(true)
+  await run('look.peCloseForTest()')
+  expect(await run('return look.peStateForTest()')).toEqual({ open: false })
+
+  const viewed = await run(`
+    const items = ['a', 'b'].map((name) => ({ name, url: URL.createObjectURL(file) }))
+    await look.lbOpen(items, 0)
+    await look.lbPage(-1)
+    return look.lbState()`)
+  expect(viewed).toMatchObject({ attached: true, err: false, index: 1, n: 2 })
+  await anna.locator('#lightbox img').waitFor()
+  expect(await ask(anna, 'lbClose')).toBe(true)
+  expect(await ask(anna, 'lbState')).toBeNull()
+  expect(await ask(anna, 'vamb')).toMatchObject({ on: false, layers: null })
+})
+
+test('a copy of the account is written, and holds what the stores hold', async () => {
+  await ask(anna, 'bkSeedMsgs', 12)
+  expect(await ask(anna, 'bkFileCheck')).toMatchObject({ n: expect.any(Number), gone: 0 })
+  expect(await ask(anna, 'bkSeed', 3, 10, 'files', true)).toMatchObject({ ok: true, wrote: 3, extra: 1, size: 29 })
+  const { n } = await ask<{ n: number }>(anna, 'bkDigest')
+  expect(n).toBeGreaterThan(5)
+  expect(await ask(anna, 'gcRaceTest')).toEqual({ liveSurvived: true, orphanReclaimed: true })
+  expect(await ask(anna, 'blobMigTest')).toMatchObject({ hadId: true, gone: true, back: true })
+  const { v, blobs } = JSON.parse(await ask(anna, 'bkV3Bundle', 'Secret-Pass1', true))
+  expect([v, typeof blobs]).toEqual([3, 'string'])
+})
+
+test('a video lies in the chat that nobody sent', async () => {
+  await ask(boris, 'openByName', (await ask<{ nameOf: string }>(boris, 'contactView', (await ask<string[]>(boris, 'contactKeys'))[0])).nameOf)
+  const id = await ask<string>(boris, 'vidFake', { kind: 'remote', size: 100_000, w: 640, h: 360, busy: true, prog: 40 })
+  await boris.locator(`#log [data-mid="${id}"] .vtile`).waitFor()
+  expect(await ask(boris, 'vidState', id)).toBe('loading')
+  expect(await ask(boris, 'vidSrc', id)).toMatchObject({ busy: true, prog: 40, size: 100_000, w: 640, h: 360 })
+  await write(boris, 'Look')
+})
