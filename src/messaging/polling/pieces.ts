@@ -30,6 +30,9 @@ const pieceDone = new Map<string, number>()
 const DONE_MAX = 512
 const DONE_MS = 60_000
 
+/** For whoever looks inside. */
+export const piecesWaiting = () => [...pieceAsm.values()].map(({ k, n, cnt, have, miss, ts }) => ({ k: k.slice(0, 8), n, cnt, have: [...have.keys()], miss, age: now() - ts }))
+
 export const pieceKey = (k: PeerKey, sd: Hex | null, n: number): string => `${k}:${sd}:${n}`
 export const assembling = (plan: WindowPlan, n: number): boolean => pieceAsm.has(pieceKey(plan.k, plan.sd, n))
 

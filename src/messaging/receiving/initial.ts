@@ -25,6 +25,7 @@ import { cachePeerPq } from '../session/peer-keys.ts'
 import { rxSt } from '../session/received.ts'
 import { resetCounters } from '../session/reset.ts'
 import { owesMidAck } from './acks.ts'
+import { noteInitial } from '../traces.ts'
 import { frameKey } from './frame-key.ts'
 import { lockPush } from './locked.ts'
 import { deliver, noteFrame, type Acceptance, type Origin } from './opened.ts'
@@ -42,6 +43,7 @@ interface Initiate {
 }
 
 export async function takeInitial(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origin, record: Acceptance): Promise<true> {
+  noteInitial(env)
   const id = record.id ?? idOf(env)
   const markSeen = (): true => {
     if (id) pushSeenInit(id)

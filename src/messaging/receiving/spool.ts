@@ -16,6 +16,7 @@ import { noteDrop } from '../drops.ts'
 import { yieldIfAsked } from '../gates.ts'
 import { m2Hold, m2Release, receiptsWait } from '../mail/cells.ts'
 import { m2Owner } from '../mail/state.ts'
+import { noteMoved, noteSpooled } from '../traces.ts'
 import { seen } from './dispatch.ts'
 import { processEnvelope } from './envelope.ts'
 import type { Acceptance, Origin } from './opened.ts'
@@ -39,7 +40,9 @@ export function spoolAddOne(bytes: Uint8Array, from: Origin, v2?: Uint8Array): b
   }
   if (state.seenSet.has(id) || state.spoolIds.has(id)) return false
   while (spoolFull()) unspool(state.spool[0]!) // Bounds a forged flood; fetching stops before it comes to this.
-  state.spool.push({ hex: hex(bytes), id, tries: 0, ...from, ...(v2 && { v2: hex(v2) }) })
+  const entry: SpoolEntry = { hex: hex(bytes), id, tries: 0, ...from, ...(v2 && { v2: hex(v2) }) }
+  state.spool.push(entry)
+  noteSpooled(entry)
   state.spoolIds.add(id)
   generation++
   run._spoolDirty = true
@@ -143,6 +146,7 @@ async function consume(entry: SpoolEntry): Promise<'consumed' | 'dropped' | 'kee
     return 'dropped' // Damaged in the record.
   }
   const record: Acceptance = {}
+  noteMoved('rx', entry)
   run._envBusy++
   let done = true
   try {

@@ -27,6 +27,7 @@ import { sendLockBusy, withSendLock } from '../session/lock.ts'
 import { PQ_REFRESH_MS } from '../session/peer-keys.ts'
 import { isClr } from '../session/requeue.ts'
 import { noteLeaving, noteSealed } from '../session/whereabouts.ts'
+import { noteMoved, noteSeal } from '../traces.ts'
 import { m2FrameReq, rememberRequest } from './frame-request.ts'
 import { settleFileDeposit, settleTextDeposit } from './settle.ts'
 
@@ -107,6 +108,7 @@ function sealFrameInner(key: PeerKey, payload: Uint8Array, tags: FrameTags = {})
     state.sendCtr[key] = n + 1
     queue.push(frame)
     noteSealed(frame)
+    noteSeal(key, frame, payload, sealed.usedHybrid)
     vgenBump()
   } finally {
     sealed.free()
@@ -166,6 +168,7 @@ export async function flushFrames(key: PeerKey, saved = false, most = Infinity):
     if (frame.pr) memory.beaconRefused[accepted ? 'delete' : 'add'](key)
     if (!accepted || !current()) break
     queue.shift()
+    noteMoved('rot', frame)
     if (!frame.pr) landed = 'frames'
     else if (landed === 'nothing') landed = 'beacons'
     settle(key, queue, frame)

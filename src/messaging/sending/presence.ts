@@ -56,9 +56,9 @@ const WATCH_ACTIVE_MS = 300_000
 const WATCH_PR_SEEN = 12 * HOUR_MS
 
 /** Its phone watches a fixed number of mailboxes while its client is closed, and each beacon spends one. */
-const watcherPeer = (c: Contact): boolean => !!c.bellOut && !!((c.caps ?? 0) & CAP_BELL)
+export const watcherPeer = (c: Contact): boolean => !!c.bellOut && !!((c.caps ?? 0) & CAP_BELL)
 
-function beaconCap(key: PeerKey): number {
+export function beaconCap(key: PeerKey): number {
   const c = state.contacts[key]
   const t = now()
   if (c && watcherPeer(c)) {

@@ -7,6 +7,7 @@ import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { save } from '../../vault/index.ts'
 import { CAP_BELL } from '../payload/markers.ts'
+import { traces } from '../traces.ts'
 
 const BELL_VER = 1
 
@@ -18,6 +19,7 @@ export const bellKeyFor = (c: Contact, ring: boolean): Uint8Array | undefined =>
 export function bellLost(c: Contact): void {
   const caps = c.caps ?? 0
   if (!c.bellOut && !(caps & CAP_BELL)) return
+  traces.bellsLost++
   delete c.bellOut
   c.caps = caps & ~CAP_BELL
   state._mut++

@@ -11,7 +11,7 @@ import type { PeerKey } from '../../state/types.ts'
 import { save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 
-const PQ_PEER_STALE_MS = 6 * DAY_MS - MINUTE_MS
+export const PQ_PEER_STALE_MS = 6 * DAY_MS - MINUTE_MS
 const PQ_DEFER_CAP_MS = 30_000
 /** How often the own key rides along to a hybrid peer. */
 export const PQ_REFRESH_MS = 3 * DAY_MS

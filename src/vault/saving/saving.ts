@@ -321,6 +321,9 @@ export async function wedgeRetry(): Promise<void> {
   retryWait = run.saveWedged ? Math.min(retryWait * 2, RETRY_MAX_MS) : RETRY_FIRST_MS
 }
 
+/** Which write was issued last, and which the disk has. */
+export const writeTickets = () => ({ seq: tickets.issued, acked: tickets.acked, src: vaultCopy._vaultSrc })
+
 /** For the diagnostics. */
 export function saveStats() {
   const frames = Object.values(state.outFrames).flat()
