@@ -4,7 +4,7 @@ import { drops } from './drops.ts'
 import { heldPeers } from './healing/heal.ts'
 import { m2Stats } from './mail/cells.ts'
 import { memory } from './memory.ts'
-import { pollStats } from './polling/poll.ts'
+import { pollStats } from './polling/counts.ts'
 
 export function messagingFigures() {
   return {

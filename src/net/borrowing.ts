@@ -124,15 +124,36 @@ async function borrow(from: Copy): Promise<void> {
   })
   if (!candidates.length) return
   noteAsked(from, candidates.map(({ row }) => row.k), now)
+  await lend(from, candidates)
+}
+
+/** For whoever looks inside: a round with these relays. Gives how many joined; -1 while another round runs. */
+export async function borrowFrom(lines: readonly string[]): Promise<number> {
+  if (running) return -1
+  running = true
+  try {
+    const digits = (at: number, length: number) => String(at).padStart(length, '0')
+    return await lend(await held(), lines.slice(0, ASKED).flatMap((line, at) => {
+      const spec = parseSpec(line)
+      return spec ? [{ spec, row: { k: spec.key, u: [], y: '', g: digits(at, 16), b: digits(at, 32), l: 0 } }] : []
+    }))
+  } finally {
+    running = false
+  }
+}
+
+/** The quickest of those that answer step in. */
+async function lend(from: Copy, candidates: readonly { row: Row; spec: RelaySpec }[]): Promise<number> {
   const answered = (await Promise.all(candidates.map(async (one) => ({ ...one, ms: await hello(one.spec) }))))
     .filter((one): one is { row: Row; spec: RelaySpec; ms: number } => one.ms !== null).sort((a, b) => a.ms - b.ms)
   keepReserve(from, answered.map(({ row }) => row))
   void saveCopy(from)
   // Somebody answers, so the network works: once more before a stranger gets the account's keys.
   if (answered.length) await hurryOwn()
-  if (!answered.length || !isStillNeeded()) return
+  if (!answered.length || !isStillNeeded()) return 0
   console.info(`Zelna: no relay answers: ${answered.length} of ${candidates.length} others do`)
   await within(setLent(answered.slice(0, JOIN).map(({ spec }) => spec.spec)), span(PROBE_MS))
+  return lent.length
 }
 
 /** The person's own relays have their try now, and the time that it takes. */

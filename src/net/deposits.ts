@@ -63,6 +63,12 @@ export async function depositAll(
   })
 }
 
+/** For whoever looks inside: how many wait, after these joined them. */
+export function egressLength(more: readonly Uint8Array[] = []): number {
+  egressQueue.push(...more.map((bytes): EgressJob => ({ kind: 'anonCh', bytes, settle() {}, pri: false })))
+  return egressQueue.length
+}
+
 /** Behind the priority jobs, before all others. */
 function egressFront(...jobs: EgressJob[]): void {
   const at = egressQueue.findIndex((job) => !job.pri)

@@ -86,6 +86,16 @@ function loadGood(stored: unknown, now: number): Map<string, number> {
 
 // ── Round trips ──────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** For whoever looks inside: nothing else was measured, and these worked when the device was last in use. */
+export function rankAs(pings: Readonly<Record<string, number>>): void {
+  const { pings: table, good } = known()
+  table.clear()
+  for (const [url, ms] of Object.entries(pings)) {
+    table.set(url.toLowerCase(), { ms, at: world.now(), s: [] })
+    good.set(url.toLowerCase(), world.now())
+  }
+}
+
 export const pingOf = (relay: RelayEntry): Ping | undefined => known().pings.get(idOf(relay))
 
 export function relayPingMs(url: string): number {

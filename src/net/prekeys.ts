@@ -7,7 +7,7 @@ import { unhex } from '../base/bytes.ts'
 import { t } from '../base/text.ts'
 import { span } from '../base/time.ts'
 import {
-  bundle_info_check, bundle_peer_pq, mint_otks, req_bundle_info, req_fetch_bundle, req_prekey_count, req_publish,
+  account_pq_gen, bundle_info_check, bundle_peer_pq, mint_otks, req_bundle_info, req_fetch_bundle, req_prekey_count, req_publish,
   req_replace_otks, resp_bundle, resp_count, resp_error, resp_is_ok, rotate_spk_force, rotate_spk_if_due,
 } from '../core/index.ts'
 import { recordReplaced } from '../state/news.ts'
@@ -26,7 +26,7 @@ const OTK_TARGET = 16
 const BCHK_REPL_MS = 60_000
 const BCHK_HEAL_MS = 3_600_000
 
-const health = { healed: 0, healedAt: 0 }
+export const health = { healed: 0, healedAt: 0 }
 let rotating = false
 let healAt = -Infinity
 let checkTimer: Timer = null
@@ -141,6 +141,13 @@ export async function maybeRotateSpk(): Promise<void> {
   } finally {
     rotating = false
   }
+}
+
+/** For whoever looks inside: new keys now, whatever their age. Gives their generation. */
+export async function rotateNow(): Promise<number> {
+  adopt(rotate_spk_force(state.account!, world.now(), 0), 'spk-rot')
+  await publishAll('spk-rot')
+  return account_pq_gen(state.account!)
 }
 
 function rotationDue(): boolean {
@@ -263,7 +270,7 @@ async function lookAtBundle(relay: RelayEntry, probe: boolean): Promise<BundleFa
 }
 
 /** Against the account as it is now: a rotation during the wait must not read as a relay that is ahead. */
-function readFacts(reply: Uint8Array): BundleFacts {
+export function readFacts(reply: Uint8Array): BundleFacts {
   const check = bundle_info_check(state.account!, reply)
   try {
     const { kind, present, verified, baseMatch, relayGen, localGen, needRotate, foreign, pool, seq } = check

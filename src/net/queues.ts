@@ -85,13 +85,19 @@ export function qregStop(relay: RelayEntry): void {
   relay.qregT = new Map()
 }
 
+/** For the diagnostics. */
+export const registered = { again: 0 }
+
 export function qregArmOne(relay: RelayEntry, label: number): void {
   const timers: Map<number, Timer> = relay.qregT ??= new Map()
   world.cancel(timers.get(label))
   timers.set(label, world.after(sxT('qReg', span(QREG_EVERY)) * (0.5 + world.random()), async () => {
     const current = () => relay.qregT === timers && relays.includes(relay) && ownedLabels().includes(label)
     if (!current()) return void timers.delete(label)
-    if (ownsPrekeys() && relay.anonCh.ready()) await registerQueues(relay, [label])
+    if (ownsPrekeys() && relay.anonCh.ready()) {
+      registered.again++
+      await registerQueues(relay, [label])
+    }
     if (current()) qregArmOne(relay, label)
   }))
 }

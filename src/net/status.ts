@@ -91,7 +91,8 @@ function probeEarly(): void {
 // ── The transport policy, applied ────────────────────────────────────────────────────────────────────────────────
 
 let policyTimer: Timer = null
-let policyDue = 0
+/** When the policy looks again by itself; 0 for never. */
+export let policyDue = 0
 
 /** Closes and opens channels as they may be now, and looks again when that may change by itself. Gives what it dialled. */
 export function applyTransportPolicy(order?: readonly RelayEntry[]): Promise<void>[] {

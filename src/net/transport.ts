@@ -58,6 +58,7 @@ export const clocks = {
   /** Send time of the earliest request that the overlay group left unanswered since it was last heard. */
   yggSilentAt: 0,
   primaryUpSince: 0,
+  everUp: false,
 }
 
 /** Another mode: what was stable has to prove it anew, and an overlay that was not used so far begins as at the start of the page. */
@@ -82,7 +83,7 @@ export function yggNoteSilence(sentAt: number): void {
   if (!clocks.yggSilentAt || sentAt < clocks.yggSilentAt) clocks.yggSilentAt = sentAt
 }
 
-function primaryHealthy(): boolean {
+export function primaryHealthy(): boolean {
   const order = transportMode()
   if (order === 'all') return true
   // Sockets of a dead path look open for minutes: an unanswered request counts more than they do.
@@ -97,7 +98,7 @@ function yggStalling(t: number): boolean {
 }
 
 /** In 'auto' the ClearNet group waits while the overlay answers, and for a while after it fell silent. */
-function yggHoldActive(t: number): boolean {
+export function yggHoldActive(t: number): boolean {
   if (!netTransportPlatform() || netTransport() !== 'auto' || !relays.some(isYggGroupRelay)) return false
   return primaryHealthy() || t - (clocks.yggDownSince || t) < span(YGG_FAILOVER_MS)
 }
@@ -142,6 +143,7 @@ export function policyStep(t: number): PolicyStep {
 
 function tickClocks(t: number, healthy: boolean): void {
   if (healthy) {
+    clocks.everUp = true
     clocks.primaryUpSince ||= t
     clocks.yggDownSince = 0
     return

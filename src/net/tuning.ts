@@ -59,10 +59,11 @@ export const DETECT_MAX = 4096
 /** A gap counts as expired only after this long: relays keep mail for a year. */
 export const MSG_TTL_MS = 365 * DAY_MS
 
-/** Fetch requests to each relay in each tick, by the number of accepted contacts with a session. `pin` fixes it. */
-export function pollTier(contacts: number, pin = 0): number {
-  return pin || (contacts <= 2 ? 2 : FANOUT_MAX)
+/** Fetch requests to each relay in each tick, by the number of accepted contacts with a session, unless a script fixes it. */
+export function pollTier(contacts: number): number {
+  return pinned.tier || (contacts <= 2 ? 2 : FANOUT_MAX)
 }
+export const pinned = { tier: 0 }
 
 /** The near part of a stuck contact's window; the rest looks far ahead. */
 export function nearOf(width: number): number {

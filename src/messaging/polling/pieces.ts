@@ -9,6 +9,7 @@ import { PIECE_ASM_MAX, PIECE_MISS_MAX, PIECE_STALE_MS, POLL_SLOTS } from '../..
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
 import { stranger } from '../peers.ts'
+import { pollStats } from './counts.ts'
 import type { PollBin, WindowPlan } from './plan.ts'
 
 interface PieceAssembly {
@@ -91,6 +92,7 @@ export function planPieces(plans: readonly WindowPlan[], bins: readonly PollBin[
     bin.items.push({ plan: piece.plan, ctrs: [piece.counter] })
     bin.used++
     bin.piece = piece
+    pollStats.pieceReq++
   })
 }
 
@@ -104,12 +106,14 @@ export function pieceIn(plan: WindowPlan, n: number, reply: EnvelopeList): Uint8
   }
   asm.have.set(reply.piece_idx, reply.piece_bytes)
   asm.miss = 0
+  pollStats.piece++
   asm.ts = now()
   plan.pending = true
   const pieces = Array.from({ length: asm.cnt }, (_, index) => asm.have.get(index))
   if (!pieces.every((piece) => piece !== undefined)) return undefined
   const key = pieceKey(asm.k, asm.sd, asm.n)
   pieceAsm.delete(key)
+  pollStats.rebuilt++
   pieceDone.set(key, now())
   if (pieceDone.size > DONE_MAX) pieceDone.delete(pieceDone.keys().next().value!)
   return gConcat(...pieces)

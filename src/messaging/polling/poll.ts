@@ -19,6 +19,7 @@ import { noteAwake } from '../receiving/absence.ts'
 import { drainSpool, spoolFull } from '../receiving/spool.ts'
 import { m2Tick } from '../upkeep/tick.ts'
 import { answerPad, noteWhatWaits } from './absence.ts'
+import { pollStats } from './counts.ts'
 import { assembling, planPieces, prunePieces } from './pieces.ts'
 import { afterScan, boostFar, fillWindow, packStripes, planTick, prepScan, type PollBin, type WindowPlan } from './plan.ts'
 import { buildRequest, type PollRequest } from './request.ts'
@@ -27,9 +28,6 @@ import { PAD_HOLD, padWord, pollRpcOk, pollTake } from './take.ts'
 /** Longest wait for one relay; its late answers are taken all the same. */
 const WIN_DEADLINE = 2500
 const BULK_PASSES = 18
-
-/** For the diagnostics. */
-export const pollStats = { ticks: 0, busy: 0, ms: 0 }
 
 let tick = 0
 /** Contacts of whom some relay had more than fitted: their lowest frame goes first. */
@@ -68,8 +66,11 @@ export async function pollSessions(): Promise<void> {
 }
 
 async function askAll(live: readonly RelayEntry[]): Promise<void> {
+  const began = now()
   const { plans, bins } = plan()
   const requests = shuffled(bins).map((bin, place) => buildRequest(bin, place, urgent))
+  const asked = now()
+  pollStats.msBuild += asked - began
   const shares: Promise<unknown>[] = []
   const ask = (relay: RelayEntry): Promise<boolean> => {
     const share = pollShare(relay, requests, shares)
@@ -80,6 +81,7 @@ async function askAll(live: readonly RelayEntry[]): Promise<void> {
   // Its mail may have shown that nothing can be saved here any more; the others then keep their copies.
   const answered = await ask(first!)
   if (answered && mayFetch()) await Promise.all(others.map(ask))
+  pollStats.msNet += now() - asked
   if (answered) noteWhatWaits(plans)
   for (const one of plans) afterScan(one, live.length === relays.length)
   urgent = new Set(plans.filter(({ deferred }) => deferred).map(({ k }) => k))
@@ -168,6 +170,7 @@ async function drainTransfer(relay: RelayEntry, window: WindowPlan, pad: number)
     try {
       m.add(window.sess, window.c.sign!, state.mySign!, from, POLL_SLOTS, 0)
       m.mix()
+      pollStats.bulk++
       const answer = await pollTake(relay, { m, parts: [window], lane: true, sel: 0 }, pad)
       // At once: big envelopes must not pile up.
       if (answer?.spooled) void drainSpool()

@@ -16,6 +16,7 @@ import { stranger } from '../peers.ts'
 import { drainSpool, spoolFull } from '../receiving/spool.ts'
 import { sidOf } from '../session/identity.ts'
 import { m2BigTake } from './big-frames.ts'
+import { pollStats } from './counts.ts'
 import { ringTake, type PollRing, type WindowPlan } from './plan.ts'
 import { decoyKey, type PollRequest } from './request.ts'
 import { PAD_HOLD, padWord, pollTake } from './take.ts'
@@ -37,6 +38,7 @@ export async function pollStrangers(): Promise<void> {
     // One first: a lost answer must not cost every relay's copy.
     const [first, ...others] = ready
     const take = async (relay: RelayEntry): Promise<boolean> => {
+      pollStats.str++
       const answer = await pollTake(relay, q, STR_PAD)
       if (answer?.spooled) void drainSpool()
       return !!answer

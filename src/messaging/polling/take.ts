@@ -9,6 +9,7 @@ import { stranger } from '../peers.ts'
 import { FETCH_LIST_CAP, spoolAddOne } from '../receiving/spool.ts'
 import { m2Stated } from '../upkeep/old-mail.ts'
 import { m2Left } from './big-frames.ts'
+import { pollStats } from './counts.ts'
 import { pieceIn, pieceMissed, pieceOf } from './pieces.ts'
 import { moreWaits, type WindowPlan } from './plan.ts'
 import type { PollRequest } from './request.ts'
@@ -50,6 +51,9 @@ export interface Taken {
 export async function pollTake(relay: RelayEntry, q: PollRequest, pad: number): Promise<Taken | undefined> {
   notePoll(relay)
   const v2 = delivery_v2()
+  pollStats.req++
+  if (q.lane) pollStats.lane++
+  if (v2) pollStats.v2++
   let reply: Uint8Array
   try {
     const key = unhex(relay.key)
@@ -121,6 +125,8 @@ function takeList(q: PollRequest, pad: number, reply: Uint8Array): Taken {
       if (envelope) take(envelope)
     }
     const pieces = q.sel !== 0 && pad >= PAD_HOLD
+    pollStats.held += list.held.length
+    pollStats.deferred += list.deferred.length
     for (const slot of list.held) {
       const plan = q.parts[q.m.part(slot)]
       if (!plan) continue
