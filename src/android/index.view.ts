@@ -26,7 +26,7 @@ import { phoneEngine } from './engine/engine.ts'
 import { link, nativeTransport } from './engine/link.ts'
 import { codeOf, ksCall, phoneKeys, recordLanded, type Answer } from './key-store.ts'
 import { comeToRest, doc, followPhone, lockArm, lockCall } from './lock.ts'
-import { foundAgain } from './lost.ts'
+import { atStart, foundAgain } from './lost.ts'
 import { followEngine } from './network/agreement.ts'
 import { alertEngine } from './network/alert.ts'
 import { tellDebug, znsPanel } from './network/panel.view.ts'
@@ -124,7 +124,9 @@ export async function phoneSecret(pick: VaultPick, wiped: boolean, core: Promise
 /** Before anybody types a password that could not help. */
 async function probeBinding({ id, kcv }: { id: string; kcv: string }): Promise<void> {
   const state = await withTimeout(ksCall('ksProbe', { id, kcv }), PROBE_MS).then((answer) => String(answer['state']), codeOf)
-  if (state !== 'ok') await showKeyTrouble(state)
+  if (state === 'ok') return
+  atStart.trouble = state
+  await showKeyTrouble(state)
 }
 
 /** The account is open. */

@@ -117,10 +117,13 @@ let swept = false
 /** Before accounts on the disk change places behind this page. */
 export const stopSweeping = (): void => void (swept = true)
 
+/** The keys under which the records on the disk lie, the present one first. */
+export let sealedBy: readonly string[] = []
+
 /** `names`: which keys seal what now lies on the disk. */
 export function recordLanded(names: readonly string[]): void {
   nativePwWrapSync()
-  const used = names.map((name) => name.split(':')[1] ?? '')
+  const used = sealedBy = names.map((name) => name.split(':')[1] ?? '')
   if (used[0] && used[0] === reserved()?.id) device.remove(PENDING)
   if (swept) return
   swept = true

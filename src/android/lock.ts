@@ -37,7 +37,7 @@ export const bgLockCfg = (): boolean => shellOffers('ZelnaVault.ksMix') && switc
 export const lockCall = (method: string, args: object = {}): Promise<Answer | undefined> => ksCall(method, { ...args, doc }).catch(() => undefined)
 
 /** An account without a password may be locked with the phone: its secret surely comes back. */
-const devLockOn = (): boolean => shellOffers('ZelnaVault.lockAway') && devKsOn() && bgLockCfg() && !keys.vaultSaltHex
+export const devLockOn = (): boolean => shellOffers('ZelnaVault.lockAway') && devKsOn() && bgLockCfg() && !keys.vaultSaltHex
   && !!keys.deviceSecret && bytesEq(keys.deviceSecret, keys.vaultKey) && dev.held?.wrap === 'ks'
 
 /** Tells the phone whether there are keys to drop. */

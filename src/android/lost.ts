@@ -20,6 +20,9 @@ interface Note {
   at: number
 }
 
+/** What the key store said at this start, where it was no key. */
+export const atStart = { trouble: null as string | null }
+
 /** Which start of the app this is; a reload of the page is none. */
 let thisStart = ''
 export function noteStart({ proc }: Answer): void {

@@ -32,7 +32,7 @@ const pwWrapTag = (): string => {
 }
 
 /** What the store hangs on once the work in hand is done; undefined after it failed, so that the next save tries again. */
-let meant: string | undefined = ''
+export let meant: string | undefined = ''
 let running: Promise<void> = Promise.resolve()
 let unbound: Promise<string> | undefined
 

@@ -13,6 +13,7 @@ import {
   storeFile,
 } from '../store/index.ts'
 import { deriveBackupKey, openRecord, parseRecord, saveNow } from '../vault/index.ts'
+import { exportInner } from './account/inner.ts'
 import { bkSealRecord, sealBundleWithPassword } from './account/seal.ts'
 import { BK_SEAL, BK_STORES, type BackupHeader } from './container/format.ts'
 import { bkBytes, bkEachRecord, bkManifest } from './container/pack.ts'
@@ -197,6 +198,9 @@ export const driven = {
     }
     return { n: parts.length, gone, sha: hex(sha256(enc(parts.join('|')))) }
   },
+  /** What leaves this device with the account. */
+  exportInnerKeys: (optical?: boolean) => Object.keys(JSON.parse(exportInner(!!optical)) as object),
+  exportSeedHist: () => (JSON.parse(exportInner(false)) as { seedHist?: object }).seedHist ?? {},
   bkV2Bundle: (pw: string) => sealBundleWithPassword(pw, false),
   async bkV3Bundle(pw: string, sealed = false): Promise<string> {
     const { rec, key } = await bkSealRecord(pw, false)

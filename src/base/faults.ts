@@ -18,6 +18,8 @@ interface Orders {
   __blockDep?: number
   __dropAcks?: number
   __depLog?: number
+  /** Calls for help that left, by the kind of the request and the relay. */
+  __sosSent?: { op: number; url: string }[]
 }
 export const orders = globalThis as Orders
 

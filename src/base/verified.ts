@@ -47,7 +47,7 @@ export function sriEnforced(): boolean {
 }
 
 /** The integrity value of a file, nothing when it has none. */
-function dynSri(path: string): string | undefined {
+export function dynSri(path: string): string | undefined {
   table ??= readTable()
   try {
     return table.get(absolute(path))

@@ -18,7 +18,8 @@ import { wlSyncProfile } from './links.view.ts'
 import { deleteContact } from './remove.ts'
 import { takeRequest, type StrangersRequest } from './requests.ts'
 import { selectContact } from './select.ts'
-import { mintWebLink, webLinks, webLinkText, wlCame, wlRevoke } from './weblinks.ts'
+import { parkWebAdd, webAddPending } from './visitor.ts'
+import { mintWebLink, WL_PATH, webLinks, webLinkText, wlCame, wlRevoke } from './weblinks.ts'
 
 const people = (): [PeerKey, Contact][] => Object.entries(state.contacts).filter(([, c]) => !c.saved)
 /** Without a key: whose chat is open. */
@@ -118,6 +119,8 @@ export const driven = {
     wlSyncProfile()
     return gone
   },
+  /** As if the page had been opened by this person's link. */
+  webAddSeed: (card: string) => parkWebAdd(WL_PATH, card) && !!webAddPending(),
   async showCardQR(card: string, title?: string): Promise<string> {
     await showCardQR(card, title)
     const box = el('cardQrBox')

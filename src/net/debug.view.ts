@@ -17,7 +17,7 @@ import { bundleHealthLabel, bundleSelfCheck, fetchBundleAny, health, maybeRotate
 import { registered } from './queues.ts'
 import { clearNetRelays, relayPlan, capOn } from './ranking.ts'
 import { anyReady, relays } from './relays.ts'
-import { nativePlainWsBlocked, netTransport, netTransportPlatform } from './shell.ts'
+import { nativePlainWsBlocked, netTransport, netTransportPlatform, shellEngine } from './shell.ts'
 import { policyDue, updateStatus } from './status.ts'
 import { clocks, primaryHealthy, transportMode, YGG_FAILBACK_MS, YGG_FAILOVER_MS, yggHoldActive } from './transport.ts'
 import { classRelay } from './tuning.ts'
@@ -41,6 +41,7 @@ export const open = {
     return { url, up: anonCh.ready(), cls: classRelay(relay), gen: anonCh.gen, verGen: relVerGen, err: anonCh.lastError }
   }),
   netTransport,
+  nativeSpecs: () => shellEngine()?.specs().map(({ url }) => url) ?? [],
   yggFirst: () => netTransportPlatform() && netTransport() === 'auto' && transportMode() === 'ygg',
   znsHold: policyClocks,
   plainWsBlocked: nativePlainWsBlocked,

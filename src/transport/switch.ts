@@ -3,6 +3,7 @@
  * first, then the pool; switches run one after another, and a newer one leaves older ones without a say.
  */
 import { messageOf } from '../base/errors.ts'
+import { now } from '../base/time.ts'
 import { sosRebindNet } from '../lock/index.ts'
 import {
   applyTransportPolicy, bringUpAll, currentServersText, restartTransportClocks, updateStatus, type NetTransport,
@@ -34,8 +35,8 @@ let engine: ModeEngine
 export const plugModeEngine = (real: ModeEngine): void => void (engine = real)
 export const modeEngine = (): ModeEngine => engine
 
-/** The last answer that still counts. */
-export let answered: Echo | undefined
+/** The last answer that still counts, to which wish, and when it came. */
+export let answered: (Echo & { req: NetTransport; at: number }) | undefined
 /** Painted with every change of what the row shows. */
 export const modeView = { paint: (): void => {} }
 
@@ -46,7 +47,7 @@ let chain: Promise<unknown> = Promise.resolve()
 function netTransportEcho(mode: NetTransport, echo: Echo, seq: number): boolean {
   netLogPush('engine', echo.ok ? `${mode}: ok${echo.pageOnly ? ' (page-only Ygg-only)' : ''}` : `${mode}: ${echo.err || 'error'}`)
   if (seq !== _netTrSeq) return false
-  answered = echo
+  answered = { ...echo, req: mode, at: now() }
   modeView.paint()
   if (!echo.ok || !isTransport(echo.eff) || echo.eff === chosenTransport()) return false
   netTransportPersist(echo.eff)

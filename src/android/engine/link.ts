@@ -72,6 +72,14 @@ class NativeLink {
   #text = false
   #pending: Uint8Array[] = []
 
+  sent = 0
+  received = 0
+  /** For whoever looks inside. */
+  get figures() {
+    const { bound, ready, caps, policy = null, sent, received: recv } = this
+    return { bound, ready, b64: this.#text, caps, pending: this.#pending.length, socks: this.#streams.held.size, next: this.#streams.next, sent, recv, policy }
+  }
+
   bind(): void {
     const bridge = bridgeOf()
     if (this.bound || !bridge || !nativeTransport()) return
@@ -119,6 +127,7 @@ class NativeLink {
   }
 
   #post(frame: Uint8Array): void {
+    this.sent++
     try {
       bridgeOf()!.postMessage(this.#text ? b64enc(frame) : (frame.slice().buffer as ArrayBuffer))
     } catch {
@@ -130,6 +139,7 @@ class NativeLink {
     const isText = typeof data === 'string'
     const frame = isText ? b64dec(data) : new Uint8Array(data)
     if (frame.length < 5) return
+    this.received++
     const type = frame[0]
     const payload = frame.slice(5)
     if (type === NT.READY) {

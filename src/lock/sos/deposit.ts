@@ -1,5 +1,7 @@
 /** The alert leaves: the same sealed bytes to every relay at once, over connections of their own. Never raises. */
 import { gConcat, u32le, unhex } from '../../base/bytes.ts'
+import { driven } from '../../base/driven.ts'
+import { orders } from '../../base/faults.ts'
 import { NoiseSession, resp_is_ok } from '../../core/index.ts'
 import { openRelaySocket, type RelayAddress, type RelaySocket } from '../../net/index.ts'
 import type { Hex } from '../../state/types.ts'
@@ -79,6 +81,7 @@ function panicDepositOne(relay: RelayAddress, alert: Hex): Promise<boolean> {
       if (session.ready) return settle(resp_is_ok(session.decrypt(message).subarray(4)))
       session.handshake_read(message)
       socket.send(session.encrypt(gConcat(u32le(1), unhex(alert))))
+      if (driven) (orders.__sosSent ??= []).push({ op: parseInt(alert.slice(0, 2), 16), url: relay.url })
     })
   })
 }

@@ -47,7 +47,7 @@ export const sosRun = {
 }
 
 /** The network as the record binds it, or as it is now. */
-const sosNetBind = (record: Partial<SosNet>): SosNet => ({
+export const sosNetBind = (record: Partial<SosNet>): SosNet => ({
   specs: record.specs || currentServersText(),
   ygg: record.ygg || ports.engine.overlayTable(),
   tr: MODES.includes(record.tr) ? record.tr! : netTransport(),

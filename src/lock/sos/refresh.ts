@@ -22,6 +22,10 @@ export const sosChanged = signal<void>()
 let step = 0
 let pending: { timer: ReturnType<typeof setTimeout>; due: number } | undefined
 let running: Promise<void> | undefined
+let tries = 0
+
+/** For whoever looks inside. */
+export const retries = () => ({ n: step, inMs: pending ? Math.max(0, pending.due - now()) : null, tries })
 
 /** With `ms` the back-off starts over. */
 function sosRefreshSoon(ms?: number): void {
@@ -40,7 +44,7 @@ function sosRefreshSoon(ms?: number): void {
 }
 
 /** A call while one runs gets that one. Never raises. */
-function refreshSos(): Promise<void> {
+export function refreshSos(): Promise<void> {
   running ??= refresh().catch(() => {}).finally(() => {
     running = undefined
   })
@@ -56,6 +60,7 @@ async function refresh(): Promise<void> {
     if (legacy) sosRefreshSoon()
     return
   }
+  tries++
   const baked = await bakeSos(record.addr, record.msg ?? '', sosGuard(record))
   // One that could not be made anew leaves the old one in place.
   if (!legacy || ('stale' in baked && baked.stale)) return sosChanged.emit()

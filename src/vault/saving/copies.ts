@@ -32,6 +32,8 @@ export const vaultCopy = {
   _loadedV: null as number | null,
   /** The highest version of the durable copy that this run has met or made. */
   _fileV: 0,
+  /** The version that it acknowledged last. */
+  _ackV: 0,
   _lineage: null as string | null,
   /** Length of the record text last read or written. */
   _lastRecLen: 0,

@@ -28,7 +28,8 @@ import { sealed } from './sealing.ts'
 import { noteWrite, saveTimes, writeCensus } from './stats.ts'
 import { tickets, type DueRecord, type Landing } from './tickets.ts'
 
-const SAVE_COALESCE_MS = 1000
+/** So long changes are gathered. */
+export const coalescing = { ms: 1000 }
 /** A press is answered first, and does not wait for its own save. What it put into a chat already stands in the note. */
 const AFTER_PRESS_MS = 30
 const SOFT_MS = 30_000
@@ -48,7 +49,12 @@ const flag = (name: 'coalesce' | 'base64'): boolean => {
 }
 export const coalesceOn = (): boolean => flag('coalesce')
 
-const noteTag = (tag: string | undefined): void => void (tag && pending.tags.add(tag))
+/** While somebody diagnoses, a save that names no reason gets the names of its callers. */
+export const tracing = { on: false }
+const callers = (): string => (new Error().stack ?? '').split('\n').slice(4, 7).map((line) => /at (?:async )?([\w.]+) /.exec(line)?.[1] ?? '?').join('<')
+function noteTag(tag = tracing.on ? callers() : undefined): void {
+  if (tag) pending.tags.add(tag)
+}
 
 // ── Three strengths ──────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -63,7 +69,7 @@ export function save(tag?: string): void {
   pending.dirty = true
   if (page.hidden() && page.killedWhenHidden && run._envBusy === 0) return saveNow(tag)
   if (pending.coalesce) return
-  pending.coalesce = setTimeout(writeWhenIdle, Math.max(SAVE_COALESCE_MS - since(pending.lastAt), AFTER_PRESS_MS))
+  pending.coalesce = setTimeout(writeWhenIdle, Math.max(coalescing.ms - since(pending.lastAt), AFTER_PRESS_MS))
 }
 
 /** A timer never writes between an envelope's session advance and its leaving the spool. */
@@ -238,6 +244,7 @@ async function followStored(): Promise<void> {
 tickets.watch = {
   landed({ lineage, ver, data }, tags, clean) {
     vaultCopy._lastRecLen = sizeOf(data)
+    vaultCopy._ackV = ver
     if (!vaultCopy._lineage) {
       vaultCopy._lineage = lineage
       device.set(LINEAGE_KEY, lineage)
