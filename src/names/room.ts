@@ -15,8 +15,15 @@ import { startWork } from './work/miner.ts'
 
 const GATES_MS = 1500
 
+/** What is followed of a registry, whichever it is. */
+export type Followed = Omit<Pick<Registry, keyof Registry>, 'trust'> & Ground['chain']
+
 /** `file`: where this page keeps the first block of its network. */
-export async function begin(file: string): Promise<NamesRoom> {
+export const begin = (file: string): Promise<NamesRoom> => beginWith(file, Registry.open, beginOwn)
+
+export async function beginWith(
+  file: string, follow: (known: string, moved: () => void) => Promise<Followed>, beginMine: (ground: Ground) => Own,
+): Promise<NamesRoom> {
   if (!file) throw new Error('this page knows no network of names')
   let own: Own | undefined
   let isTold = false
@@ -29,13 +36,13 @@ export async function begin(file: string): Promise<NamesRoom> {
       if (own) tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), requests: true, sync: { ...chain.sync, ...unasked.left } })
     })
   }
-  const chain = await Registry.open(await sriText(file), moved)
+  const chain = await follow(await sriText(file), moved)
   const work = startWork()
   const found = new Found(chain, work.blind)
   const unasked = new Unasked(chain, found)
   const schedule = job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) })
   const ground: Ground = { road: chain.road, chain, work, moved }
-  const mine = own = beginOwn(ground)
+  const mine = own = beginMine(ground)
   const gates = setInterval(nsGatesPoke, GATES_MS)
   void forgetAnswers()
   const unfollow = conversationGone.on(() => void forgetAnswers())

@@ -21,7 +21,7 @@ export interface Road {
 
 /** What is proven of the registry. */
 export interface Chain {
-  readonly trust: Trust
+  readonly trust: Pick<Trust, 'pin' | 'chain' | 'week' | 'rows' | 'block' | 'head'>
   /** What stamps cost, as the network's first block says: of claims, and of all else. */
   readonly works: { claim: Work; entry: Work }
   /** What names cost, and money that comes at its time. */

@@ -171,18 +171,7 @@ export class Trust {
 
   /** What the registry holds under a key, or that it holds nothing, with the records that the resolver gave beside it. */
   state(mapKey: Uint8Array, answer: Uint8Array, at: number): Proven {
-    const { header: bytes, certificate, bucket, path, state, records } = read(lookupAnswer, answer, 'lookup')
-    const head = this.head(bytes, certificate, at)
-    const proven = checkBucket(head.block.namesRoot, mapKey, bucket, path)
-    if (!proven) {
-      demand(state.length === 0 && records.length === 0, 'lookup', 'State')
-      return { head, records: [], isIn: (key) => bucket.some((leaf) => bytesEq(leaf.mapKey, key)) }
-    }
-    demand(bytesEq(stateHash(state), proven), 'lookup', 'State')
-    return {
-      head, state: read(nameState, state.slice(), 'lookup'), records: records.map((one) => one.slice()),
-      isIn: (key) => bucket.some((leaf) => bytesEq(leaf.mapKey, key)),
-    }
+    return stateUnder(mapKey, answer, (header, certificate) => this.head(header, certificate, at))
   }
 
   #header(bytes: Uint8Array, area: string): Header {
@@ -204,6 +193,22 @@ export interface Proven {
   records: Uint8Array[]
   /** Whether another name of the same bucket has an owner: asked for by its first two bytes alone. */
   isIn(mapKey: Uint8Array): boolean
+}
+
+/** `believed` gives the block that the answer was made at, or raises where nobody stands behind it. */
+export function stateUnder(mapKey: Uint8Array, answer: Uint8Array, believed: (header: Uint8Array, certificate: Uint8Array) => Head): Proven {
+  const { header: bytes, certificate, bucket, path, state, records } = read(lookupAnswer, answer, 'lookup')
+  const head = believed(bytes, certificate)
+  const proven = checkBucket(head.block.namesRoot, mapKey, bucket, path)
+  if (!proven) {
+    demand(state.length === 0 && records.length === 0, 'lookup', 'State')
+    return { head, records: [], isIn: (key) => bucket.some((leaf) => bytesEq(leaf.mapKey, key)) }
+  }
+  demand(bytesEq(stateHash(state), proven), 'lookup', 'State')
+  return {
+    head, state: read(nameState, state.slice(), 'lookup'), records: records.map((one) => one.slice()),
+    isIn: (key) => bucket.some((leaf) => bytesEq(leaf.mapKey, key)),
+  }
 }
 
 /** Copies, so that an answer of 60 kB does not live on behind some rows. */

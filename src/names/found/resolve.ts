@@ -34,10 +34,10 @@ interface Cached {
 }
 
 export class Found {
-  readonly #registry: Registry
+  readonly #registry: Pick<Registry, 'look' | 'timeOf'>
   readonly #blind: (name: string) => Promise<Blind>
 
-  constructor(registry: Registry, blind: (name: string) => Promise<Blind>) {
+  constructor(registry: Pick<Registry, 'look' | 'timeOf'>, blind: (name: string) => Promise<Blind>) {
     this.#registry = registry
     this.#blind = blind
   }

@@ -21,14 +21,15 @@ const REFRESH_MS = DAY_MS
 const REFRESH_MORE_MS = DAY_MS / 2
 
 type Item = 'head' | 'names'
+type Followed = Pick<Registry, 'isUsed' | 'isBehind' | 'failures' | 'proveNewest'>
 
 export class Unasked {
-  readonly #chain: Registry
+  readonly #chain: Followed
   readonly #found: Found
   readonly #next: Record<Item, number> = { head: now() + CATCH_UP_MS, names: now() + LOOK_MS }
   #isOver = false
 
-  constructor(chain: Registry, found: Found) {
+  constructor(chain: Followed, found: Found) {
     this.#chain = chain
     this.#found = found
   }

@@ -2,7 +2,7 @@
 import { randomBytes } from '../../core/index.ts'
 import { world } from '../../net/index.ts'
 import {
-  drawHolders, hiddenName, mapKey, originTag, sealClaim, sealHint, sealOrigin, zoneNumber, type OwnerKey, type SealedClaim, type Trust,
+  drawHolders, hiddenName, mapKey, originTag, sealClaim, sealHint, sealOrigin, zoneNumber, type OwnerKey, type SealedClaim,
 } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { claimPayment } from '../../wire/names/index.ts'
@@ -40,7 +40,7 @@ export interface Making {
 export type Pay = (claim: { name: Uint8Array; owner: Uint8Array }, signal: AbortSignal) => Promise<Paid>
 
 async function seal(
-  name: KeptName, master: Uint8Array, trust: Trust, address: string, owner: OwnerKey, pay?: (hidden: Uint8Array) => Promise<Paid>,
+  name: KeptName, master: Uint8Array, trust: Ground['chain']['trust'], address: string, owner: OwnerKey, pay?: (hidden: Uint8Array) => Promise<Paid>,
 ): Promise<SealedClaim> {
   const { index, recordKey, tier } = blindOf(name)
   const sigma = randomBytes(32)

@@ -16,7 +16,7 @@ const SESSION_MS = DAY_MS
 const NEEDED_MS = 3000
 
 /** Relays that may be entries, up or not. */
-export const offering = (): RelayEntry[] => ownRelays().filter((relay) => nsV2CapOf(relay) && (relay.ygg || !overlayOnly()))
+export const offering = (offers = nsV2CapOf): RelayEntry[] => ownRelays().filter((relay) => offers(relay) && (relay.ygg || !overlayOnly()))
 
 export interface Wish {
   /** Relays that this question went by already: another one is taken as long as there is one. */
@@ -30,10 +30,12 @@ export interface Wish {
 export class Entries {
   readonly health = new Health()
   readonly #dial: Dial | undefined
+  readonly #offers: typeof nsV2CapOf
   readonly #open = new Map<string, { entry: Entry; until: number }>()
 
-  constructor(dial?: Dial) {
+  constructor(dial?: Dial, offers = nsV2CapOf) {
     this.#dial = dial
+    this.#offers = offers
   }
 
   async pick({ tried = new Set(), may = () => true, rather: wished = () => true }: Wish = {}): Promise<Entry> {
@@ -75,7 +77,7 @@ export class Entries {
   }
 
   #usable(): RelayEntry[] {
-    return offering().filter(({ key }) => this.health.isBanned(key) !== 'hostile')
+    return offering(this.#offers).filter(({ key }) => this.health.isBanned(key) !== 'hostile')
   }
 
   /** The same few for a day, also after a reload. */

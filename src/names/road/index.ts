@@ -11,7 +11,7 @@ import type { Road } from '../types.ts'
 import { sendCell } from './cells.ts'
 import { Entries, offering } from './entries.ts'
 import type { Dial, Entry } from './entry.ts'
-import { isBeside, Reach, type Place, type Target } from './relays.ts'
+import { isBeside, Reach, type Place, type Places, type Target } from './relays.ts'
 import { Trouble } from './trouble.ts'
 
 export { offering } from './entries.ts'
@@ -40,17 +40,26 @@ const MOST_GARBLED = 3
 /** Claims and entries look alike: their first byte says that they fill as many cells. */
 const ALIKE = new Map([[0x08, 4], [0x0a, 4]])
 
+/** What another registry than today's wants of its entries. */
+export interface Terms {
+  offers?: Parameters<typeof offering>[0]
+  /** Before it is asked anything else. */
+  begin?(entry: Entry): Promise<void>
+}
+
 export class WayOut implements Road {
   readonly entries: Entries
   readonly reach: Reach
   readonly #receivers: () => readonly Place[]
+  readonly #terms: Terms
   /** Who carried the last push: the next ones of the same claim go the same way, and no second entry can put them together. */
   #carrier = ''
 
-  constructor(places: () => readonly Place[], receivers: () => readonly Place[], dial?: Dial) {
-    this.entries = new Entries(dial)
+  constructor(places: Places, receivers: () => readonly Place[], dial?: Dial, terms: Terms = {}) {
+    this.entries = new Entries(dial, terms.offers)
     this.reach = new Reach(places)
     this.#receivers = receivers
+    this.#terms = terms
   }
 
   entry(kind: number, body: Uint8Array): Promise<Uint8Array> {
@@ -58,7 +67,7 @@ export class WayOut implements Road {
   }
   /** `read` raises for an answer that does not hold: another entry is asked then. */
   question<T>(kind: number, body: Uint8Array, read: (answer: Uint8Array) => T | Promise<T>): Promise<T> {
-    return this.#tries(async (entry) => holding(read, await entry.question(kind, body)))
+    return this.by(async (entry) => holding(read, await entry.question(kind, body)))
   }
 
   call(query: Uint8Array | ((to: Hex) => Uint8Array), how?: Asking): Promise<{ answer: Uint8Array; from: Hex }> {
@@ -69,7 +78,7 @@ export class WayOut implements Road {
     query: (to: Hex) => Uint8Array, { to, avoid = [], spare = [], wanted, once = false }: Asking = {}, read: (answer: Uint8Array, from: Hex) => T | Promise<T>,
   ): Promise<{ answer: T; from: Hex }> {
     const asked = new Set(spare)
-    return this.#tries(async (entry) => {
+    return this.by(async (entry) => {
       const target = to ? await this.reach.fixed(entry, to) : await this.reach.choose(entry, new Set(avoid), asked)
       const from = target.place.id
       asked.add(from)
@@ -81,6 +90,7 @@ export class WayOut implements Road {
   async receivers(): Promise<readonly Hex[]> {
     const entry = await this.entries.pick({ rather: ({ key }) => key === this.#carrier })
     this.#carrier = entry.relay.key
+    await this.#terms.begin?.(entry)
     const reached = new Set(await this.reach.all(entry))
     return this.#receivers().filter((place) => reached.has(place) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
   }
@@ -92,7 +102,7 @@ export class WayOut implements Road {
 
   /** Told when a relay connected or went. Gives since when the device itself was cut off, if it was. */
   watch(): number | undefined {
-    return this.entries.health.watch(offering().map((relay) => ({ key: relay.key, isUp: relayUp(relay) })))
+    return this.entries.health.watch(offering(this.#terms.offers).map((relay) => ({ key: relay.key, isUp: relayUp(relay) })))
   }
   close(): void {
     this.entries.close()
@@ -102,6 +112,7 @@ export class WayOut implements Road {
     const entry = await this.entries.pick({ may: (key) => !this.#isOnSide(key, to), rather: ({ key }) => key === this.#carrier })
     this.#carrier = entry.relay.key
     try {
+      await this.#terms.begin?.(entry)
       const { key, place } = await this.reach.fixed(entry, to)
       const { cells, responseKey } = sealPush(key, thing, { hold, receipt: true, cells: ALIKE.get(thing[0]!) })
       // Waited for before anything leaves: it may come before the last cell is acknowledged.
@@ -128,7 +139,7 @@ export class WayOut implements Road {
   }
 
   /** Each further try goes by another entry: one alone could refuse until a friend of its is drawn. */
-  async #tries<T>(ask: (entry: Entry) => Promise<T>, to?: Hex, most = TRIES): Promise<T> {
+  async by<T>(ask: (entry: Entry) => Promise<T>, to?: Hex, most = TRIES): Promise<T> {
     const tried = new Set<string>()
     let last: unknown
     for (let i = 0; i < most; i++) {
@@ -139,6 +150,7 @@ export class WayOut implements Road {
         throw last ?? error
       }
       try {
+        await this.#terms.begin?.(entry)
         return await ask(entry)
       } catch (error) {
         last = error

@@ -61,8 +61,11 @@ const KEYS_AT_ONCE = 8
 /** Enough to draw from: the others' keys come with later questions. */
 const OPERATORS = 3
 
+/** All that are known; or, where that differs, those that one entry has shown. */
+export type Places = (entry?: Entry) => readonly Place[]
+
 export class Reach {
-  readonly #places: () => readonly Place[]
+  readonly #places: Places
   readonly #keys = new Map<Hex, StemKey>()
   /** When which entry was last asked for a relay's key. */
   readonly #asked = new Map<string, number>()
@@ -70,7 +73,7 @@ export class Reach {
   /** Until when somebody who proved nothing is left out: for a day who lied, for minutes who was silent. */
   readonly #blamed = new Map<Hex, { at: number; until: number; lied: boolean }>()
 
-  constructor(places: () => readonly Place[]) {
+  constructor(places: Places) {
     this.#places = places
   }
 
@@ -106,7 +109,7 @@ export class Reach {
 
   /** `spare`: only where nobody else is left. */
   async choose(entry: Entry, avoid: ReadonlySet<Hex>, spare: ReadonlySet<Hex>): Promise<Target> {
-    const open = (): Place[] => this.#places().filter((place) =>
+    const open = (): Place[] => this.#places(entry).filter((place) =>
       (place.roles & ROLE.resolver) !== 0 && !(place.row.flags & ROW.inactive) && !avoid.has(place.id) && !entry.unreachable.has(place.id)
       && this.#blamedNow(place.id) !== 'lied' && !this.isOnSideOf(entry.relay.key, place))
     const keyed = (): Place[] => open().filter(({ id }) => this.#fresh(id))
@@ -137,7 +140,7 @@ export class Reach {
   /** Whoever can be sealed for now, once all keys are there that an entry has. */
   async all(entry: Entry): Promise<Place[]> {
     await this.#load(entry, () => false)
-    return this.#places().filter(({ id }) => this.#fresh(id))
+    return this.#places(entry).filter(({ id }) => this.#fresh(id))
   }
 
   dropKey(id: Hex): void {
@@ -154,7 +157,7 @@ export class Reach {
   #load(entry: Entry, isEnough: () => boolean): Promise<void> {
     const loading = this.#loading.catch(() => {}).then(async () => {
       while (!isEnough()) {
-        const missing = shuffled(this.#places().filter(({ id }) =>
+        const missing = shuffled(this.#places(entry).filter(({ id }) =>
           !this.#fresh(id) && now() - (this.#asked.get(entry.relay.key + id) ?? -Infinity) >= ASK_AGAIN_MS))
         if (!missing.length) return
         await this.#ask(entry, Array.from({ length: KEYS_AT_ONCE }, (_, i) => missing[i % missing.length]!))
