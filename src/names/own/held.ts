@@ -7,7 +7,7 @@ import { asOwner } from './keys.ts'
 import type { KeptName } from './record.ts'
 import { isInForce } from './servers.ts'
 
-export const ownerOf = (master: Uint8Array, name: Pick<KeptName, 'key'>): Uint8Array => asOwner(master, name, ({ hash }) => hash)
+export const ownerOf = (master: Uint8Array, name: Pick<KeptName, 'key' | 'owner'>): Uint8Array => asOwner(master, name, ({ hash }) => hash)
 
 /** The registry says that it is ours. */
 export function take(name: KeptName, state: NameState, at: number): void {

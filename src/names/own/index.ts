@@ -19,6 +19,7 @@ import {
   hasServers, isInForce, readServer, serversOf, shownServers, withoutServer, withServer, type Servers,
 } from './servers.ts'
 import { Upkeep } from './upkeep.ts'
+import type { Ways } from './ways.ts'
 import { changeName, changeOwn, findOwn, keepMaster, newName, ownRecord, readMaster, removeName, seconds, type KeptName } from './record.ts'
 
 export type { Disk } from './claiming.ts'
@@ -50,11 +51,12 @@ interface Tended {
   step(item: string, goesOn: () => boolean): Promise<void>
 }
 
-export function beginOwn(ground: Ground, disk = realDisk): Own {
-  const claiming = new Claiming(ground, disk)
-  const upkeep = new Upkeep(ground, disk)
+export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
+  const claiming = ways?.claiming ?? new Claiming(ground, disk)
+  const upkeep = new Upkeep(ground, disk, ways)
   const requests = new Requests(ground, disk)
-  const restore = new Restore(ground, disk)
+  const restore = new Restore(ground, disk, ways?.finding)
+  const free = ways?.free ?? FREE_TIER
   /** Looked at, and not taken yet. */
   let looked: string | undefined
   let ended = false
@@ -147,8 +149,8 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       if (err) return { err }
       if (!(await restore.mayGiveKeys())) return { err: 'restoring' }
       const ack = pay?.ack ?? []
-      if (tierOf(label) < FREE_TIER && !findOwn(ref)?.claim) {
-        const quote = await (await payer())?.quote(tierOf(label)) ?? { err: 'unsupported' }
+      if (tierOf(label) < free && !findOwn(ref)?.claim) {
+        const quote = await (ways ?? await payer())?.quote(tierOf(label)) ?? { err: 'unsupported' }
         if ('err' in quote) return quote
         const { price, keep, warn, etaMs } = quote
         // Asked once more when there is something that nobody has agreed to.
@@ -205,7 +207,7 @@ export function beginOwn(ground: Ground, disk = realDisk): Own {
       claiming.unprepare()
       looked = ref
       const master = readMaster()
-      const isFree = !!chosen && tierOf(chosen.label) === FREE_TIER && !obstacle() && ground.chain.network === 'ready'
+      const isFree = !!chosen && tierOf(chosen.label) >= free && !obstacle() && ground.chain.network === 'ready'
       if (!isFree || typeof master === 'string' || ownRecord()!.names.some(({ claim }) => claim)) return
       void blank(chosen, chosen.zone === 'nick' ? 'accept' : 'ignore').then((name) => looked === ref && claiming.prepare(name, master), () => {})
     },

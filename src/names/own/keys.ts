@@ -2,10 +2,13 @@
 import { LANE, ownerKey, ownerSeed, REQUESTS, type OwnerKey } from '../../registry/index.ts'
 import type { KeptName } from './record.ts'
 
-type Numbered = Pick<KeptName, 'key'>
+type Numbered = Pick<KeptName, 'key' | 'owner'>
+
+/** Of the key that owns it now, or of the one after so many changes. */
+const seedOf = (master: Uint8Array, { key, owner = [key, 0] }: Numbered, later = 0): Uint8Array => ownerSeed(master, owner[0], owner[1] + later)
 
 /** Owns the name. Whoever takes it wipes its seed. */
-export const keyOfOwner = (master: Uint8Array, { key }: Numbered): OwnerKey => ownerKey(ownerSeed(master, key, 0))
+export const keyOfOwner = (master: Uint8Array, name: Numbered): OwnerKey => ownerKey(seedOf(master, name))
 
 /** Lends a key for synchronous work, and wipes its secret behind it. */
 function lend<T>(key: OwnerKey, work: (key: OwnerKey) => T): T {
@@ -17,7 +20,8 @@ function lend<T>(key: OwnerKey, work: (key: OwnerKey) => T): T {
 }
 export const asOwner = <T>(master: Uint8Array, name: Numbered, work: (key: OwnerKey) => T): T => lend(keyOfOwner(master, name), work)
 /** The hash of the key that would own the name after a change of keys. */
-export const nextOwner = (master: Uint8Array, { key }: Numbered): Uint8Array => lend(ownerKey(ownerSeed(master, key, 1)), ({ hash }) => hash)
+export const nextOwner = (master: Uint8Array, name: Numbered): Uint8Array => asNext(master, name, ({ hash }) => hash)
+export const asNext = <T>(master: Uint8Array, name: Numbered, work: (key: OwnerKey) => T): T => lend(ownerKey(seedOf(master, name, 1)), work)
 /** Writes its profile. */
 export const asWriter = <T>(master: Uint8Array, { key }: Numbered, work: (key: OwnerKey) => T): T =>
   lend(ownerKey(ownerSeed(master, key, LANE)), work)

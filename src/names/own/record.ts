@@ -63,6 +63,8 @@ export interface KeptName {
   tier: number
   /** The number of its owner key. No other name ever has it. */
   key: number
+  /** The key that owns it now, where that is not its first one: a number, and how often it was changed. */
+  owner?: readonly [index: number, generation: number]
   at: number
   /** What relays know it by, and what opens its profile. */
   index: Hex

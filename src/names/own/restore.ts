@@ -6,13 +6,14 @@
 import { dec, enc, gConcat, hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { world } from '../../net/index.ts'
-import { digest, mapKey, openHint, ownerKey, ownerSeed, tierOf, zoneName, type Hint } from '../../registry/index.ts'
+import { digest, mapKey, ownerKey, ownerSeed, tierOf, zoneName } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { decodeWhole, ownersAnswer, query } from '../../wire/names/index.ts'
 import { nsRefOf } from '../gates.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { changeOwn, findOwn, keepMaster, newName, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
+import { TODAY, type Finding, type KeyPlace, type Row } from './ways.ts'
 
 type Hex = string
 
@@ -26,12 +27,8 @@ const BUCKET = 128
 const LEAST_BUCKETS = 4
 const DECOYS = 0x1000_0000
 const MOST_DECOYS = 16
-/** Keys beyond the last known one that may have been given away. */
-const AHEAD = 64
 /** The index may have shrunk since the proven block: names end. */
 const SLACK = 4
-/** Two devices with one backup must not choose the same next key. */
-const JUMP = 32
 const GAP_S = 60
 const CROSS_PAGES = 4
 const MOST_LIES = 10
@@ -49,15 +46,17 @@ interface Bucket {
 export class Restore {
   readonly #ground: Ground
   readonly #disk: Disk
+  readonly #finding: Finding
   #isChecked = false
   /** Buckets of this pass that are still to be read. */
   #left: Bucket[] | undefined
   #pages = 0
   #dueAt = 0
 
-  constructor(ground: Ground, disk: Disk) {
+  constructor(ground: Ground, disk: Disk, finding = TODAY) {
     this.#ground = ground
     this.#disk = disk
+    this.#finding = finding
   }
 
   /** Until then a new name might get a key that another one has. */
@@ -139,13 +138,13 @@ export class Restore {
     if (count <= FULL_PAGES * ROWS) return [{ bits: 0, prefix: 0 }]
     let bits = 1
     while (bits < 16 && count >= BUCKET * 2 ** (bits + 1)) bits++
-    const prefixOf = (index: number): number => {
-      const { hash, seed } = ownerKey(ownerSeed(master, index, 0))
+    const prefixOf = ([index, generation]: KeyPlace): number => {
+      const { hash, seed } = ownerKey(ownerSeed(master, index, generation))
       seed.fill(0)
       return ((hash[0]! * 256 + hash[1]!) >>> (16 - bits)) << (16 - bits)
     }
-    const prefixes = new Set(Array.from({ length: ownRecord()!.next + AHEAD }, (_, index) => prefixOf(index)))
-    for (let i = 0; prefixes.size < LEAST_BUCKETS && i < MOST_DECOYS; i++) prefixes.add(prefixOf(DECOYS + i))
+    const prefixes = new Set(this.#finding.keys(ownRecord()!).map(prefixOf))
+    for (let i = 0; prefixes.size < LEAST_BUCKETS && i < MOST_DECOYS; i++) prefixes.add(prefixOf([DECOYS + i, 0]))
     return [...prefixes].sort(() => world.random() - 0.5).map((prefix) => ({ bits, prefix }))
   }
 
@@ -165,8 +164,8 @@ export class Restore {
         rows += page.rows.length
         this.#pages++
         for (const row of page.rows) {
-          const hint = openHint(master, row.mapKey, row.ownerKeyHash, row.hint)
-          if (hint) await this.#found(hint, row.mapKey, row.ownerKeyHash, master)
+          const found = this.#finding.open(master, row)
+          if (found) await this.#found(found, row, master)
         }
         const last = page.rows.at(-1)
         more = !!page.more && !!last
@@ -178,19 +177,19 @@ export class Restore {
   }
 
   /** Believed once a proven lookup shows it. */
-  async #found({ zone, label, index, generation }: Hint, place: Uint8Array, owner: Uint8Array, master: Uint8Array): Promise<void> {
+  async #found({ hint: { zone, label }, owner }: NonNullable<ReturnType<Finding['open']>>, row: Row, master: Uint8Array): Promise<void> {
     const suffix = zoneName(zone)
-    if (!suffix || generation !== 0) return
+    if (!suffix) return
     const ref = nsRefOf({ zone: suffix, label })
     const blind = await this.#ground.work.blind(ref)
-    const { hash, seed } = ownerKey(ownerSeed(master, index, 0))
+    const { hash, seed } = ownerKey(ownerSeed(master, ...owner))
     seed.fill(0)
-    if (hex(hash) !== hex(owner) || hex(mapKey(blind.index, tierOf(label))) !== hex(place)) return
+    if (hex(hash) !== hex(row.ownerKeyHash) || hex(mapKey(blind.index, tierOf(label))) !== hex(row.mapKey)) return
     changeOwn((own) => {
-      own.next = Math.max(own.next, index + 1)
+      const place = this.#finding.place(own, owner)
       const known = findOwn(ref)
       if (known && !known.lost) return
-      own.names = [...own.names.filter((name) => name !== known), { ...newName({ label, zone: suffix }, blind, index, suffix === 'nick' ? 'accept' : 'ignore'), revision: 0, unsure: true }]
+      own.names = [...own.names.filter((name) => name !== known), { ...newName({ label, zone: suffix }, blind, place.key, suffix === 'nick' ? 'accept' : 'ignore'), ...place, revision: 0, unsure: true }]
       own.restore!.found++
     })
   }
@@ -200,7 +199,7 @@ export class Restore {
     this.#left = undefined
     changeOwn((own) => {
       const { pass } = own.restore!
-      if (pass === 'scan') own.next += Math.floor(world.random() * JUMP)
+      if (pass === 'scan') this.#finding.jump(own, world.random)
       // Read once more by another relay where that costs little, and on the next day for what the other device sent late.
       if (pass === 'day') delete own.restore
       else if (pass === 'scan' && isCheap) own.restore!.pass = 'cross'

@@ -17,6 +17,7 @@ import { blindOf, changeName, findOwn, ownNames, readMaster, removeName, type Ke
 import { CERTIFICATE_S } from './sealing.ts'
 import { hasServers, isInForce, writersOf } from './servers.ts'
 import { submit } from './submit.ts'
+import type { Ways } from './ways.ts'
 
 /** Seconds. */
 const MINUTE = 60
@@ -53,6 +54,7 @@ interface Plan {
 export class Upkeep {
   readonly #ground: Ground
   readonly #disk: Disk
+  readonly #ways: Pick<Ways, 'seen'> | undefined
   readonly #plans = new Map<string, Plan>()
   readonly #stopping = new AbortController()
   #apartUntil = 0
@@ -61,9 +63,10 @@ export class Upkeep {
   /** Whose certificate is in work or on its way to a relay. */
   readonly #sending = new Set<string>()
 
-  constructor(ground: Ground, disk: Disk) {
+  constructor(ground: Ground, disk: Disk, ways?: Pick<Ways, 'seen'>) {
     this.#ground = ground
     this.#disk = disk
+    this.#ways = ways
   }
 
   /** By the network's clock: one of the device that is off by a week must not end a lease. */
@@ -118,6 +121,7 @@ export class Upkeep {
     this.#apartUntil = now() + (APART_S + expo(APART_S)) * 1000
     plan.lookAt = now() + LOOK_SOON_S * 1000
     const { state, records, head: { block: { slot } } } = await this.#ground.chain.look(blindOf(findOwn(ref)!), { unasked: true })
+    if (state) this.#ways?.seen(ref, master, state)
     const name = findOwn(ref)
     if (!name) return
     if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
@@ -150,7 +154,7 @@ export class Upkeep {
     const { held, autoRenew, renewAt, renewal, certificate, ref } = name
     if (!held || standingOf(held.leaseUntil, this.#now) === 'lapsed') return undefined
     const isLost = (sent: Sent | undefined): boolean => !sent || now() / 1000 - sent.at > Math.min(DAY, LOST_S * 2 ** sent.tries)
-    if (canRenew(held.leaseUntil, this.#now) && isLost(renewal) && (this.#pressed.has(ref) || (autoRenew && this.#now >= (renewAt ?? 0)))) return 'renewal'
+    if (!this.#ways && canRenew(held.leaseUntil, this.#now) && isLost(renewal) && (this.#pressed.has(ref) || (autoRenew && this.#now >= (renewAt ?? 0)))) return 'renewal'
     const isOld = this.#now > held.certificateEnd - REISSUE_S && held.certificateEnd < releaseAt(held.leaseUntil)
     const isDue = isOld && (name.zone === 'nick' || hasServers(name))
     return (isDue || !isInForce(name)) && now() / 1000 - held.certificateTime > HOUR && isLost(certificate) ? 'certificate' : undefined
