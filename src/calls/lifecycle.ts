@@ -26,7 +26,7 @@ import {
   _cl, C_ACCEPT, C_BUSY, C_CANCEL, C_HANGUP, C_OFFER, C_REJECT, C_RINGING, CALL_REJ_NO_RELAY, CALL_REJ_UPDATE, opName, sendCall,
 } from './signalling/frames.ts'
 
-const RING_TIMEOUT_MAX = 90_000
+export const RING_TIMEOUT_MAX = 90_000
 const CALL_CONNECT_TIMEOUT = 15_000
 /** A cancelled offer often arrives together with its end: then nothing rings. */
 const RING_START_MS = 1500
@@ -34,8 +34,8 @@ const RING_START_MS = 1500
 const CALL_BYE_MS = 800
 
 /** A caller that polls rarely while hidden hears of the answer late. */
-const ringTimeout = (): number => (bgFast() ? 60_000 : RING_TIMEOUT_MAX)
-const callAnswerWait = (): number => (bgFast() ? 30_000 : RING_TIMEOUT_MAX)
+export const ringTimeout = (): number => (bgFast() ? 60_000 : RING_TIMEOUT_MAX)
+export const callAnswerWait = (): number => (bgFast() ? 30_000 : RING_TIMEOUT_MAX)
 
 const NOTICES: Partial<Record<EndReason, string>> = {
   'no-answer': 'call.errNoAnswer', 'no-media': 'call.errNoMedia', 'no-common-relay': 'call.errNoRelay', error: 'call.errGeneric',

@@ -35,6 +35,18 @@ export const ports: CallPorts = {
   stop: async () => {},
   ring: nothing,
 }
+/** What a script has this side do badly, so that the other is seen to cope. All of it rests where no program drives the browser. */
+export const faults = {
+  /** So many of the best relays of the next calls are out of reach. */
+  blocked: 0,
+  /** No relays are named, or no bridge between them; or the one that is named leads nowhere. */
+  namesNone: false, lacksBridge: false, breaksBridge: false,
+  /** Speaks as versions did that had no mark of how they encode. */
+  isOld: false,
+  /** Each offer that comes was made so much earlier. */
+  olderMs: 0,
+}
+
 export function plugCalls(real: Partial<CallPorts>): void {
   Object.assign(ports, real)
 }

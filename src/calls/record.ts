@@ -41,11 +41,15 @@ export interface CallRecord {
   peerPresent: boolean
   /** The way is lost and looked for. */
   recovering: boolean
+  /** How often that happened. */
+  losses?: number
   /** When it first became active. */
   startedAt?: number
   /** Frames of sound that came from the peer. */
   _rx: number
   muted: boolean
+  /** A script has this side say nothing, though it stays. */
+  isDumb?: boolean
   minimized: boolean
   logged?: boolean
   /** The one way to end it, whoever finds out that it is over. */

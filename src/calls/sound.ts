@@ -21,7 +21,9 @@ export function callSupported(): boolean {
     && [AudioEncoder, AudioDecoder, AudioData, EncodedAudioChunk, AudioWorkletNode].every((part) => typeof part === 'function')
 }
 
-function callAssetsPreflight(): Promise<typeof import('./media/session.ts')> {
+/** `anew`: also what was loaded before is looked at again. */
+export function callAssetsPreflight(anew = false): Promise<typeof import('./media/session.ts')> {
+  if (anew) _callAssets = undefined
   const mine = (_callAssets ??= (async () => {
     const room = await sriImport(() => import('./media/session.ts'))
     await room.verifySound()

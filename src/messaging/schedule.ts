@@ -16,14 +16,14 @@ type Draw = readonly [least: number, random: number]
 const draw = ([least, random]: Draw): number => least + Math.floor(Math.random() * random)
 
 const POLL_FG: Draw = [1500, 1500]
-const POLL_BG: Draw = [20_000, 20_000]
-const POLL_BG_FAST: Draw = [4000, 4000]
+export const POLL_BG: Draw = [20_000, 20_000]
+export const POLL_BG_FAST: Draw = [4000, 4000]
 /** Right after a return to the front. */
 const CATCHUP_TICKS = 5
 const CATCHUP_MS = 1000
 
 const ID_POLL: Draw = [20_000, 20_000]
-const ID_POLL_HIDDEN_MULT = 6
+export const ID_POLL_HIDDEN_MULT = 6
 /** While somebody floods an own queue: who else writes for the first time would wait behind all that came since. */
 const FLOODED: Draw = [4000, 4000]
 const FLOOD_MS = 600_000

@@ -6,15 +6,21 @@ import { messageOf } from '../../base/errors.ts'
 import type { Decoder } from '../../base/opus.ts'
 import { FRAME_TYPE_COMFORT, FRAME_TYPE_MEDIA, MEDIA_SR, PLAY_CAP_MS } from './constants.ts'
 import { JitterBuffer } from './jitter.ts'
+import { Loudness } from './loudness.ts'
 import type { RingMessage, RingReport } from './ring.ts'
 import { opusPacketMs } from './slot.ts'
 import { StepDown } from './step.ts'
+
+const DROPS_KEPT = 16
 
 const samplesOf = (ms: number): number => Math.round((ms * MEDIA_SR) / 1000)
 
 export class Hearing {
   peerLevel = 0
   under = 0
+  /** Samples that were left out by the end of each report. */
+  private drops: number[] = []
+  private readonly out = new Loudness()
   private readonly play: MessagePort
   private readonly steps = new StepDown()
   private readonly jitter: JitterBuffer
@@ -26,7 +32,10 @@ export class Hearing {
   constructor(play: MessagePort) {
     this.play = play
     play.onmessage = ({ data }: MessageEvent<RingReport>) => {
-      if (!('under' in data)) return
+      if (!('under' in data)) {
+        this.drops = [...this.drops, data.drop].slice(-DROPS_KEPT)
+        return
+      }
       this.under = data.under
       this.steps.underrun(performance.now(), data.ms, this.jitter.frameMs)
     }
@@ -46,6 +55,7 @@ export class Hearing {
   private speak(make: () => Int16Array): void {
     try {
       const samples = Float32Array.from(make(), (sample) => sample / 32768)
+      this.out.take(samples)
       this.post(samples, [samples.buffer])
     } catch {
       // One packet that says nothing sound: the ring covers the gap.
@@ -58,6 +68,7 @@ export class Hearing {
         const samples = new Float32Array(data.numberOfFrames)
         data.copyTo(samples, { planeIndex: 0, format: 'f32-planar' })
         data.close()
+        this.out.take(samples)
         this.post(samples, [samples.buffer])
       },
       error: (error) => console.warn('[call] decoder:', messageOf(error)),
@@ -102,8 +113,11 @@ export class Hearing {
     return this.steps.tick(performance.now(), this.peerLevel)
   }
 
-  figures(): Record<string, number> {
-    const { holes, decoded, dropped, target, frameMs } = this.jitter
-    return { holes, decoded, dropped, target, frameMs, under: this.under }
+  figures() {
+    const { holes, decoded, dropped, target, max, frameMs } = this.jitter
+    return {
+      decoder: this.opus ? 'own' : this.platform?.state ?? 'none', holes, decoded, dropped, target, max, frameMs, under: this.under, drops: this.drops.at(-1) ?? 0,
+      dropLog: this.drops, rxWant: this.steps.want, peerLevel: this.peerLevel, ...this.out.figures('out'),
+    }
   }
 }

@@ -18,7 +18,7 @@ import { CALL_CTRL_BYE, FRAME_TYPE_CTRL, MEDIA_SR } from './constants.ts'
 import { CallCrypto } from './crypto.ts'
 import playoutWorklet from './playout.worklet.ts?worker&url'
 import soundWorker from './sound.worker.ts?worker&url'
-import type { SoundNews, SoundOrder } from './sound.worker.ts'
+import type { SoundFigures, SoundNews, SoundOrder } from './sound.worker.ts'
 
 const CALL_EPOCH_MS = 60_000
 const callEpochAt = (start: number, now: number): number => Math.floor(Math.max(0, now - start) / CALL_EPOCH_MS) >>> 0
@@ -58,7 +58,7 @@ export class MediaSession {
   private capCtx: AudioContext | undefined
   private ear: HTMLAudioElement | undefined
   private over = false
-  private onFigures: ((figures: Record<string, number>) => void) | undefined
+  private onFigures: ((figures: SoundFigures) => void) | undefined
 
   constructor(call: CallRecord, keys: CallKeys, primed: AudioContext | undefined) {
     this.call = call
@@ -66,7 +66,7 @@ export class MediaSession {
     this.crypto = new CallCrypto(keys, { call_recv_key, call_send_rekey }, callEpochAt)
     keys.free()
     // Without somebody there a frame is gone: late sound is worth nothing.
-    this.crypto.onSealed = (seq, frame) => void callRoad(call)?.push(call_frame_req(Number(seq), frame))
+    this.crypto.onSealed = (seq, frame) => void (call.isDumb ? undefined : callRoad(call))?.push(call_frame_req(Number(seq), frame))
     this.crypto.onPlain = (type, payload, seq, ctl) => {
       if (type === FRAME_TYPE_CTRL) {
         if (payload[0] === CALL_CTRL_BYE) call.end('peer-hangup')
@@ -211,11 +211,19 @@ export class MediaSession {
     return [this.playCtx, this.capCtx].some((context) => context && context.state !== 'running' && context.state !== 'closed') || !!this.ear?.paused
   }
 
-  figures(): Promise<Record<string, number>> {
-    return new Promise((done) => {
+  async figures() {
+    const { cap, play } = await new Promise<SoundFigures>((done) => {
       this.onFigures = done
       this.tell({ figures: true })
     })
+    const trackRate = this.micStream?.getAudioTracks()[0]?.getSettings().sampleRate ?? 0
+    const earAu = this.ear ? (this.ear.paused ? 'paused' : 'plays') : 'none'
+    return { cap: { trackRate, ...cap }, play: { ...play, ctxState: this.playCtx.state, earAu }, slot: this.crypto.slot }
+  }
+
+  /** As if the sound had run dry so often that this side asks for so many steps less. */
+  askForLess(steps: number): void {
+    this.tell({ least: steps })
   }
 
   async stop(bye: boolean): Promise<void> {

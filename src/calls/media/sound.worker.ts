@@ -20,10 +20,15 @@ export type SoundOrder =
   | { muted: boolean }
   | { type: number; payload: Uint8Array; seq: number; ctl: number }
   | { figures: true }
+  | { least: number }
 export type SoundNews =
   | { type: number; payload: Uint8Array; slot: number; ctl: number }
   | { speaking: true } | { err: string }
-  | { figures: Record<string, number> }
+  | { figures: SoundFigures }
+export interface SoundFigures {
+  cap: Record<string, unknown>
+  play: Record<string, unknown>
+}
 
 const thread = self as unknown as {
   onmessage: ((event: MessageEvent<SoundOrder>) => void) | null
@@ -31,12 +36,13 @@ const thread = self as unknown as {
 }
 let hearing: Hearing | undefined
 let speaking: Speaking | undefined
+let least = 0
 
 thread.onmessage = ({ data }) => {
   if ('play' in data) {
     hearing = new Hearing(data.play)
     setInterval(() => {
-      const want = hearing!.tick()
+      const want = Math.max(least, hearing!.tick())
       if (speaking) speaking.rxWant = want
     }, TICK_MS)
   } else if ('opus' in data) {
@@ -44,7 +50,8 @@ thread.onmessage = ({ data }) => {
   } else if ('seq' in data) {
     hearing?.take(data.type, data.payload, data.seq, data.ctl)
     speaking?.onPeerCtl(data.ctl)
-  } else if ('figures' in data) thread.postMessage({ figures: hearing?.figures() ?? {} })
+  } else if ('figures' in data) thread.postMessage({ figures: { cap: speaking?.figures() ?? {}, play: hearing?.figures() ?? {} } })
+  else if ('least' in data) least = data.least
   else if ('profile' in data) {
     speak(data).then(() => thread.postMessage({ speaking: true }), (error: unknown) => thread.postMessage({ err: messageOf(error) }))
   } else if (speaking) speaking.muted = data.muted
@@ -72,6 +79,7 @@ async function read(track: ReadableStream<AudioData>, mine: Speaking): Promise<v
       hear ??= mine.listener(data.sampleRate)
       hear(samples)
     } catch (error) {
+      mine.missed()
       console.warn('[call] microphone:', messageOf(error))
     } finally {
       data.close()

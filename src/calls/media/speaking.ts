@@ -2,6 +2,7 @@
 import { messageOf } from '../../base/errors.ts'
 import { BLOCK_SAMPLES, blocker } from './blocks.ts'
 import { FRAME_TYPE_COMFORT, FRAME_TYPE_MEDIA, MEDIA_CAPTURE_US, MEDIA_FEC_LOSS_PCT, MEDIA_SR, mediaProfile, type MediaProfile } from './constants.ts'
+import { Loudness } from './loudness.ts'
 import { TxSlot } from './slot.ts'
 import { txLadder, txNextLevel } from './step.ts'
 
@@ -42,6 +43,8 @@ export class Speaking {
   private slot!: TxSlot
   private encoder: AudioEncoder | undefined
   private over = false
+  private readonly heard = new Loudness()
+  private readonly counts = { framesIn: 0, encoded: 0, sent: 0, comfort: 0, droppedOversize: 0, droppedEmpty: 0, encodeThrows: 0, readThrows: 0 }
 
   constructor(wanted: Parameters<typeof mediaProfile>[0], send: SendFrame) {
     this.profile = mediaProfile(wanted)
@@ -106,6 +109,10 @@ export class Speaking {
     const bytes = new Uint8Array(chunk.byteLength)
     chunk.copyTo(bytes)
     const slot = bytes.length && this.slot.fit(bytes.length, gen)
+    const { counts } = this
+    counts.encoded++
+    counts[slot ? 'sent' : 'comfort']++
+    if (!slot) counts[bytes.length ? 'droppedOversize' : 'droppedEmpty']++
     // A packet is never cut: in its place goes a frame without sound, of the same size.
     if (slot) this.send(FRAME_TYPE_MEDIA, bytes, slot, this.ctl)
     else this.send(FRAME_TYPE_COMFORT, new Uint8Array(), this.slot.slot, this.ctl)
@@ -117,6 +124,8 @@ export class Speaking {
       if (this.encoder?.state !== 'configured') return
       // The platform silences a muted track. This holds where it does not.
       if (this.muted) block.fill(0)
+      this.counts.framesIn++
+      this.heard.take(block)
       const data = new AudioData({
         format: 'f32-planar', sampleRate: MEDIA_SR, numberOfFrames: BLOCK_SAMPLES, numberOfChannels: 1, timestamp: this.timestamp,
         data: block as Float32Array<ArrayBuffer>,
@@ -125,6 +134,7 @@ export class Speaking {
       try {
         this.encoder.encode(data)
       } catch (error) {
+        this.counts.encodeThrows++
         console.warn('[call] encode:', messageOf(error))
       } finally {
         data.close()
@@ -150,6 +160,18 @@ export class Speaking {
     this.level = level
     this.steppedAt = t
     this.slot.retarget(br, fd, this.gen)
+  }
+
+  /** One frame of the microphone could not be read. */
+  missed(): void {
+    this.counts.readThrows++
+  }
+
+  figures() {
+    const { br, fd, slot, wide } = this.slot
+    return {
+      ...this.counts, encState: this.encoder?.state ?? 'none', level: this.level, br, fd, slot, trusted: !wide, wide, ...this.heard.figures('in'),
+    }
   }
 
   stop(): void {

@@ -6,6 +6,7 @@ import { gConcat, hex, unhex } from '../../base/bytes.ts'
 import { MINUTE_MS, now } from '../../base/time.ts'
 import { call_relay_ladder } from '../../core/index.ts'
 import { fleetRelayKeys, isParked, isYggGroupRelay, netTransport, relayPingMs, relays, transportMode, type RelayEntry } from '../../net/index.ts'
+import { faults } from '../ports.ts'
 import type { Plan, RelayId } from './meeting.ts'
 
 const ID_BYTES = 8
@@ -59,8 +60,9 @@ export function localRelayIds(): Uint8Array {
     if (anonReady(relay)) live.push(id)
     else if (fleet.has(relay.key) && !isParked(relay)) willing.push(id)
   }
-  if (!live.length && !willing.length) return new Uint8Array()
-  return gConcat(...[...live.sort(), CALL_TIER_SEP, CALL_CAP_BRIDGE, ...willing.sort()].map(unhex))
+  if (faults.namesNone || (!live.length && !willing.length)) return new Uint8Array()
+  const marks = faults.lacksBridge ? [CALL_TIER_SEP] : [CALL_TIER_SEP, CALL_CAP_BRIDGE]
+  return gConcat(...[...live.sort(), ...marks, ...willing.sort()].map(unhex))
 }
 
 export function callIdList(flat: Uint8Array | undefined): RelayId[] {

@@ -5,10 +5,10 @@
 import { now } from '../../base/time.ts'
 import { call_conduit } from '../../core/index.ts'
 import { relays, type RelayChannel } from '../../net/index.ts'
-import { ports } from '../ports.ts'
+import { faults, ports } from '../ports.ts'
 import { activeCall, callChanged, isCurrent, type CallRecord } from '../record.ts'
 import { _cl } from '../signalling/frames.ts'
-import type { Meeting, Plan, Rung } from './meeting.ts'
+import type { Meeting, Plan, RelayId, Rung } from './meeting.ts'
 import { anonReady, callRelayOk, callRowsById, relayId8, relayNormL } from './relays.ts'
 import {
   callAttach, callBridgeDead, callBridgeReq, callDial, callRemap, callRung, callRungOff, callRungOn, callSlotLost, callUnhold, holdsSlot,
@@ -30,6 +30,7 @@ const CALL_MEDIA_STALL_MS = 6000
 const CALL_PEER_GRACE_MS = 12_000
 const CALL_FIRST_MEDIA_MS = 45_000
 const CALL_MAX_CANDIDATES = 8
+const NO_RELAY: RelayId = 'ff'.repeat(8)
 
 export interface Supervision {
   heard(seq: number, frame: Uint8Array): void
@@ -67,12 +68,13 @@ export function callStart(call: CallRecord, plan: Plan, creator: boolean, on: Su
 function openLadder(m: Meeting, creator: boolean): void {
   const rows = callRowsById()
   // Also without an entry here: the ranks must be those of the other side.
-  if (m._bridge) m._rungs.push(callRung('br', 0, rows.get(m._bridge.home) ?? null, m._bridge.home, callBridgeReq(m._req, m._bridge.peer)))
+  if (m._bridge) m._rungs.push(callRung('br', 0, rows.get(m._bridge.home) ?? null, m._bridge.home, callBridgeReq(m._req, faults.breaksBridge ? NO_RELAY : m._bridge.peer)))
   const bridges = m._rungs.length
   m._ladIds.forEach((id, at) => {
     const row = rows.get(id)
     if (row) m._rungs.push(callRung(id, at + bridges, row))
   })
+  for (const x of m._rungs.slice(0, faults.blocked)) x.dead = true
   m._winMax += bridges
   m._winSize = Math.min(m._rungs.length, anonReady(m._rungs[0]?.relay) ? 1 : 2)
   m._winExpandAt = now() + CALL_WINDOW_MS + (creator ? 0 : CALL_ACCEPT_HOP_MS)
@@ -226,6 +228,7 @@ function callLoseWinner(call: CallRecord, m: Meeting): void {
 function callRecovering(call: CallRecord): void {
   const watch = call.meeting!.watch
   call.recovering = true
+  call.losses = (call.losses ?? 0) + 1
   ports.ring('lost')
   watch.grace ??= setTimeout(() => {
     if (isCurrent(call)) call.end(watch.stallAt ? 'no-media' : 'peer-left')

@@ -2,6 +2,7 @@
 import { bytesEq } from '../../base/bytes.ts'
 import { MINUTE_MS, now } from '../../base/time.ts'
 import { CALL_PROFILE } from '../media/constants.ts'
+import { faults } from '../ports.ts'
 
 export const ID_LENGTH = 16
 const PUBLIC_KEY = 32
@@ -19,6 +20,7 @@ export const sameId = (a: Uint8Array | undefined, b: Uint8Array | undefined): bo
 
 export function callMarkProfile(body: Uint8Array): Uint8Array {
   if (body.length < 3 || body.subarray(-3).some((byte) => byte !== 0)) throw new Error('call setup body: no free tail')
+  if (faults.isOld) return body
   const marked = body.slice()
   marked.set([...MARK, CALL_PROFILE], marked.length - 3)
   return marked
@@ -61,7 +63,7 @@ function walked<T>(body: Uint8Array, read: (walk: Walk) => T): T | undefined {
   }
 }
 
-export const callOfferAge = (offer: Uint8Array): number | undefined => walked(offer, (walk) => now() - walk.varint(8))
+export const callOfferAge = (offer: Uint8Array): number | undefined => walked(offer, (walk) => now() - walk.varint(8) + faults.olderMs)
 
 export function isStale(offer: Uint8Array): boolean {
   const age = callOfferAge(offer) ?? 0

@@ -20,13 +20,13 @@ export interface Clip {
 const VOICE_CLIP_CAP = 40 * 2 ** 20
 const DECODE_MAX = 4 * 2 ** 20
 const DECODE_SECONDS = 62
-const VOICE_COMP = { threshold: -28, knee: 24, ratio: 3, attack: 0.004, release: 0.18 }
-const VOICE_MAKEUP = 1.7
+export const VOICE_COMP = { threshold: -28, knee: 24, ratio: 3, attack: 0.004, release: 0.18 }
+export const VOICE_MAKEUP = 1.7
 /** The compressor looks ahead: without it the last syllable would be cut. */
 const TAIL_SECONDS = 0.01
 
 /** The least recently used first. */
-const clips = new Map<string, Clip>()
+export const clips = new Map<string, Clip>()
 const jobs = new Map<string, Promise<Clip | null>>()
 let kept = 0
 
@@ -69,7 +69,7 @@ async function make(file: FileRef, isWanted: () => boolean): Promise<Clip | null
 }
 
 /** Soft and loud voices come out alike. Where that can't be done, a note plays as it was recorded. */
-async function voiceBake(sound: Float32Array): Promise<Float32Array> {
+export async function voiceBake(sound: Float32Array): Promise<Float32Array> {
   try {
     const context = new OfflineAudioContext(1, sound.length + Math.ceil(TAIL_SECONDS * OPUS_RATE), OPUS_RATE)
     const buffer = context.createBuffer(1, sound.length, OPUS_RATE)

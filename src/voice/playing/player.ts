@@ -4,6 +4,7 @@
  */
 import { hush, isRecording, joinAudible } from '../../base/audible.ts'
 import { device } from '../../base/device.ts'
+import { messageOf } from '../../base/errors.ts'
 import { signal } from '../../base/signal.ts'
 import { conversation } from '../../chats/index.ts'
 import type { ConversationKey, FileRef, Message } from '../../state/types.ts'
@@ -42,7 +43,7 @@ export interface Playing {
 }
 
 const RATE_KEY = 'zelna_voice_rate'
-const ENGINE_KEY = 'zelna_voice_engine'
+export const ENGINE_KEY = 'zelna_voice_engine'
 const VOICE_RATES = [1, 1.5, 2] as const
 /** Larger ones neither follow by themselves nor are decoded ahead. */
 const VOICE_FILE_MAX = 1.5 * 2 ** 20
@@ -54,7 +55,8 @@ const ERRORS_MAX = 3
 let playing: Playing | undefined
 let pending: { id: string; origin: ConversationKey } | undefined
 let generation = 0
-let errors = 0
+/** Of the media element: after a few, notes are played another way. */
+export const trouble = { count: 0, last: '' }
 let speakers: { element: Speaker; buffer: Speaker } | undefined
 export function plugSpeakers(real: typeof speakers): void {
   speakers = real
@@ -83,9 +85,9 @@ export function cycleVoiceRate(): void {
   playerChanged.emit()
 }
 
-const usual = (): Speaker => {
+export const usual = (): Speaker => {
   const { element, buffer } = speakers!
-  return element.keepsPitch && errors < ERRORS_MAX && device.get(ENGINE_KEY) !== 'legacy' ? element : buffer
+  return element.keepsPitch && trouble.count < ERRORS_MAX && device.get(ENGINE_KEY) !== 'legacy' ? element : buffer
 }
 
 export async function voicePlayFile(chosen: Pick<Playing, 'file' | 'name' | 'origin'>, from = 0, speaker = usual()): Promise<void> {
@@ -119,6 +121,7 @@ async function start(session: Playing, from: number, mine: number): Promise<void
       endVoicePlayback()
       voiceFailed.emit(session.file.id!)
     } else {
+      trouble.last = messageOf(error)
       session.speaker.unload()
       await start({ ...session, speaker: buffer }, at, mine)
     }
@@ -203,8 +206,9 @@ export const heard = {
     const next = nextVoice(playing, (m) => !!m.file?.id)
     if (next && (next.file!.size ?? 0) <= VOICE_FILE_MAX) void voiceClip(next.file!, () => playing?.file.id)
   },
-  broken(): void {
-    errors++
+  broken(why = ''): void {
+    trouble.count++
+    trouble.last = why
     const session = playing
     if (!session) return
     const at = voicePos()

@@ -13,9 +13,12 @@ function loud(): void {
 
 type Pitch = HTMLAudioElement & { webkitPreservesPitch?: boolean; mozPreservesPitch?: boolean }
 
+export let voiceElement: HTMLAudioElement | undefined
+
 /** One element for all notes: it plays on a locked phone, and keeps the pitch at any speed. */
 export function elementSpeaker(): Speaker {
   const audio: Pitch = document.createElement('audio')
+  voiceElement = audio
   audio.preload = 'auto'
   audio.setAttribute('playsinline', '')
   const keepsPitch = ['preservesPitch', 'webkitPreservesPitch', 'mozPreservesPitch'].filter((name) => name in audio)
@@ -32,7 +35,7 @@ export function elementSpeaker(): Speaker {
   tell('playing', heard.playing)
   tell('ended', heard.ended)
   tell('timeupdate', heard.moved)
-  tell('error', heard.broken)
+  tell('error', () => heard.broken(audio.error?.message))
   const setRate = (rate: number): void => {
     audio.defaultPlaybackRate = audio.playbackRate = rate
   }

@@ -133,7 +133,7 @@ function listen(port: MessagePort, add: (run: Float32Array) => void): { first: P
 const within = <T>(what: Promise<T>, ms: number): Promise<T | undefined> =>
   Promise.race([what, new Promise<undefined>((done) => setTimeout(done, ms))])
 
-function voiceChain(context: BaseAudioContext, source: AudioNode): AudioNode {
+export function voiceChain(context: BaseAudioContext, source: AudioNode): AudioNode {
   const rumble = new BiquadFilterNode(context, { type: 'highpass', frequency: 80, Q: 0.707 })
   const lift = new DynamicsCompressorNode(context, { threshold: -26, knee: 10, ratio: 2, attack: 0.005, release: 0.25 })
   const limit = new DynamicsCompressorNode(context, { threshold: -3, knee: 0, ratio: 20, attack: 0.001, release: 0.1 })
