@@ -3,11 +3,12 @@ import { b64dec } from '../base/base64.ts'
 import { hex, unhex } from '../base/bytes.ts'
 import { openConversation } from '../chats/index.ts'
 import { feed_owner_next_i } from '../core/index.ts'
+import { make } from '../kit/index.view.ts'
 import { anyReady } from '../net/index.ts'
 import { channelKey } from '../state/keys.ts'
 import { state } from '../state/state.ts'
-import type { ChannelPost, ChannelRecord, Hex } from '../state/types.ts'
-import { idbDelFile, idbGetFile, keyOrNamed } from '../store/index.ts'
+import type { ChannelPost, ChannelRecord, Hex, Message } from '../state/types.ts'
+import { idbDelFile, idbGetFile, keyOrNamed, linkAddr } from '../store/index.ts'
 import { saveNow } from '../vault/index.ts'
 import { setChannelAvatar } from './avatar.ts'
 import { createChannel, subscribeCard } from './begin.ts'
@@ -52,6 +53,18 @@ export const driven = {
     void sendPost(id, text)
     return id
   },
+  async mkChannelImgPost(name: string): Promise<Hex | null> {
+    const id = createChannel(name)
+    if (!id) return null
+    openConversation(channelKey(id))
+    const canvas = Object.assign(make('canvas'), { width: 8, height: 8 })
+    const pen = canvas.getContext('2d')!
+    pen.fillStyle = '#c33'
+    pen.fillRect(0, 0, 8, 8)
+    const bytes = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/png'))
+    await sendPost(id, 'с картинкой', bytes ? [{ bytes, name: 'p.png', mime: 'image/png' }] : [])
+    return id
+  },
   async setAvatarBytes(id: Hex, base64: string) {
     await setChannelAvatar(id, new Blob([b64dec(base64) as BlobPart], { type: 'image/png' }))
     const c = held(id)
@@ -79,6 +92,15 @@ export const driven = {
   fwdPostTo(id: Hex, i: number, person: string) {
     const key = keyOrNamed(person)
     return key ? forwardChannelPost(id, i, key) : Promise.resolve(false)
+  },
+
+  lastFwd() {
+    const all = Object.values(state.contacts).flatMap(({ messages }) => messages).filter(({ fwd }) => fwd)
+    const newest = all.reduce<Message | undefined>((last, m) => (last && last.ts > m.ts ? last : m), undefined)
+    if (!newest) return null
+    const { who, fwd, text, media, ts } = newest
+    const { name, feedId, sub, card = '' } = fwd!
+    return { who, name, feedId, text, sub: !!sub, cardKind: linkAddr(card)?.kind ?? '', card, media: media?.length ?? 0, ts }
   },
 
   // The owner's state

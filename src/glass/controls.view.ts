@@ -1,18 +1,20 @@
 /** The controls that wear glass: their layers, their sizes, and which of them bend the light. */
 import { make, type GlassOptions } from '../kit/index.view.ts'
+import { config, tally } from './config.ts'
 import { leaveFilter, takeFilter, type RimFilter } from './filters.view.ts'
 import { rampIn } from './ramp.view.ts'
-import { keyOf, radiusOf, rimOf, TOKENS, type Tokens } from './shape.ts'
-import { claimSlot, TAKES_FROM } from './slots.ts'
+import { keyOf, radiusOf, rimOf, type Rim, type Tokens } from './shape.ts'
+import { claimSlot } from './slots.ts'
 
-interface Control {
+export interface Control {
   readonly element: HTMLElement
   readonly prio: number
   readonly options: GlassOptions
-  readonly tokens: Tokens
   readonly box: HTMLElement
   w: number
   h: number
+  /** For the diagnosis. */
+  rim?: Rim
   /** The size for which its filter was put on. */
   worn: string
   filter: RimFilter | undefined
@@ -28,27 +30,20 @@ interface Control {
   endRamp: (() => void) | undefined
 }
 
+const MISSING = 'lgr-missing'
 const LAYERS = ['frost', 'refr', 'smear', 'deco'] as const
-/** Two changes of size closer than this are a movement: its end is waited for. */
-const SETTLE_MS = 150
-/** A control may slide into its place without changing its size. */
-const RECHECK_MS = 400
-/** Later than this after it appeared, a surface that changes its light by itself would only distract. */
-const APPEARS_MS = 600
 
-const controls = new Map<Element, Control>()
+export const controls = new Map<Element, Control>()
 const wishes = ['(prefers-reduced-transparency: reduce)', '(forced-colors: active)'].map((query) => matchMedia(query))
-const still = matchMedia('(prefers-reduced-motion: reduce)')
+export const still = matchMedia('(prefers-reduced-motion: reduce)')
 
-let bends = true
-
-/** Once. `bending` off: frost and rim alone. */
-export function watchControls(bending: boolean): void {
-  bends = bending
+/** Once. */
+export function watchControls(): void {
   for (const wish of wishes) wish.addEventListener('change', refresh)
   addEventListener('resize', refresh)
 }
-const gated = (): boolean => !bends || document.body.classList.contains('lowpower') || wishes.some(({ matches }) => matches)
+/** Frost and rim alone. */
+export const gated = (): boolean => !config.refraction || document.body.classList.contains('lowpower') || wishes.some(({ matches }) => matches)
 
 const sizes = new ResizeObserver((entries) => {
   for (const { target, borderBoxSize: [box] } of entries) {
@@ -77,7 +72,7 @@ export function attach(element: HTMLElement, options: GlassOptions): void {
   element.prepend(box)
   for (const name of classesOf(options)) element.classList.add(name)
   const control: Control = {
-    element, options, prio: options.prio, tokens: tokensOf(options), box, w: 0, h: 0, worn: '', filter: undefined, request: 0,
+    element, options, prio: options.prio, box, w: 0, h: 0, worn: '', filter: undefined, request: 0,
     starved: false, clipped: false, changedAt: 0, timers: [], shown: false, appearedAt: -Infinity, rampedAt: -Infinity, endRamp: undefined,
   }
   control.shown = !!options.fade && isShown(control)
@@ -90,7 +85,7 @@ const classesOf = ({ strong, clear, fade }: GlassOptions): string[] =>
   ['lg2', ...(strong ? ['lg2-strong'] : []), ...(clear ? ['lg2-clear'] : []), ...(fade ? ['lg2-fade'] : [])]
 
 const tokensOf = ({ strong, clear }: GlassOptions): Tokens =>
-  strong ? { ...TOKENS, hmax: 16, ak: 0.9 } : clear ? { ...TOKENS, hk: 0.3 } : TOKENS
+  strong ? { ...config, hmax: 16, ak: 0.9 } : clear ? { ...config, hk: 0.3 } : config
 
 export function detach(element: Element): void {
   const control = controls.get(element)
@@ -116,20 +111,20 @@ function resized(control: Control, w: number, h: number): void {
   control.timers = []
   if (!control.element.isConnected) return detach(control.element)
   const time = performance.now()
-  const moving = control.w > 0 && w > 0 && (w !== control.w || h !== control.h) && time - control.changedAt < SETTLE_MS
-  if (!control.w && w && (control.options.fade || control.prio >= TAKES_FROM)) control.appearedAt = time
+  const moving = control.w > 0 && w > 0 && (w !== control.w || h !== control.h) && time - control.changedAt < config.settleMs
+  if (!control.w && w && (control.options.fade || control.prio >= config.preemptMin)) control.appearedAt = time
   Object.assign(control, { w: h && w, h: w && h, changedAt: time })
   if (!control.w) return bend(control)
   if (moving) straighten(control)
   const again = (): void => {
     if (controls.get(control.element) === control) bend(control)
   }
-  control.timers = moving ? [setTimeout(again, SETTLE_MS)] : [setTimeout(again), setTimeout(again, RECHECK_MS)]
+  control.timers = moving ? [setTimeout(again, config.settleMs)] : [setTimeout(again), setTimeout(again, config.recheckMs)]
 }
 
 /** Gives a control the filter of its rim, if it has one to show and there is room among the few. */
 function bend(control: Control): void {
-  const { element, box, w, h, tokens } = control
+  const { element, box, w, h, options } = control
   // Its layers would scroll away with its words: it keeps its plain look.
   element.classList.toggle('lg2-long', w > 0 && element.scrollHeight > element.clientHeight + 1)
   // Where the style shows no layers there is nothing to bend.
@@ -138,7 +133,7 @@ function bend(control: Control): void {
     return straighten(control)
   }
   const radius = radiusOf(getComputedStyle(element).borderTopLeftRadius, w, h)
-  const rim = rimOf(w, h, radius, tokens)
+  const rim = control.rim = rimOf(w, h, radius, tokensOf(options))
   box.style.setProperty('--lg2-h', `${rim.H}px`)
   control.clipped = !inSight(element)
   if (!rim.A || control.clipped) {
@@ -171,7 +166,7 @@ function bend(control: Control): void {
 }
 
 function wear(control: Control, id: string): void {
-  control.box.style.setProperty('--lgr', `url(#${id})`)
+  control.box.style.setProperty('--lgr', `url(#${config.missingRef ? MISSING : id})`)
   control.worn = `${control.w}x${control.h}`
 }
 
@@ -183,7 +178,7 @@ function takeOff(control: Control): void {
 }
 
 /** `share`: what becomes free goes to whoever was left without. */
-function straighten(control: Control, share = true): void {
+export function straighten(control: Control, share = true): void {
   const { filter } = control
   control.filter = undefined
   control.request++
@@ -194,7 +189,7 @@ function straighten(control: Control, share = true): void {
 }
 
 const mayRamp = ({ appearedAt, rampedAt }: Control): boolean =>
-  appearedAt > rampedAt && performance.now() - appearedAt < APPEARS_MS && !still.matches
+  appearedAt > rampedAt && performance.now() - appearedAt < config.inWin && !still.matches
 
 function ramp(control: Control): void {
   const filter = control.filter!
@@ -228,6 +223,7 @@ let frame = 0
 export function refresh(): void {
   frame ||= requestAnimationFrame(() => {
     frame = 0
+    tally.refreshes++
     sweep()
     for (const control of [...controls.values()].sort((a, b) => b.prio - a.prio)) bend(control)
   })

@@ -1,4 +1,5 @@
 /** A displacement filter for each rim. What is not worn any more is kept for a while: menus come back in the same sizes. */
+import { config, tally } from './config.ts'
 import { leaveMap, takeMap, type RimMap } from './maps.view.ts'
 import { keyOf, type Rim } from './shape.ts'
 
@@ -12,14 +13,11 @@ export interface RimFilter {
   ready: Promise<boolean>
 }
 
-const KEPT = 32
 const SVG = 'http://www.w3.org/2000/svg'
 
 /** The least recently asked for comes first. */
-const filters = new Map<string, RimFilter>()
+export const filters = new Map<string, RimFilter>()
 let definitions: SVGElement | undefined
-
-export const filterCount = (): number => filters.size
 
 export function takeFilter(rim: Rim): RimFilter {
   const key = keyOf(rim)
@@ -38,7 +36,7 @@ export function takeFilter(rim: Rim): RimFilter {
     return true
   })
   filters.set(key, made)
-  trim(KEPT)
+  trim(config.cap)
   return made
 }
 
@@ -55,6 +53,7 @@ export function trim(kept: number): void {
 }
 
 function drop(filter: RimFilter): void {
+  tally.evicted++
   filter.dropped = true
   filters.delete(filter.key)
   filter.node?.remove()

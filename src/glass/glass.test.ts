@@ -1,21 +1,22 @@
 import { expect, test } from 'vitest'
+import { config } from './config.ts'
 import { drawMap } from './map.ts'
-import { bucketOf, keyOf, radiusOf, rimOf, TOKENS } from './shape.ts'
+import { bucketOf, keyOf, radiusOf, rimOf } from './shape.ts'
 import { claimSlot } from './slots.ts'
 
 test.each([
-  [120, 44, TOKENS, 12, 12],
-  [44, 44, { ...TOKENS, hk: 0.3 }, 13, 13],
-  [300, 48, { ...TOKENS, hmax: 16, ak: 0.9 }, 13, 12],
-  [30, 30, TOKENS, 10, 10],
-  [10, 10, TOKENS, 5, 5],
+  [120, 44, config, 12, 12],
+  [44, 44, { ...config, hk: 0.3 }, 13, 13],
+  [300, 48, { ...config, hmax: 16, ak: 0.9 }, 13, 12],
+  [30, 30, config, 10, 10],
+  [10, 10, config, 5, 5],
 ])('a control of %i by %i px has a rim of its measure', (w, h, tokens, H, A) => {
   expect(rimOf(w, h, 0, tokens)).toMatchObject({ H, A })
 })
 
 test('a capsule is round to the middle, and neighbours in size share one map', () => {
   expect([radiusOf('999px', 120, 44), radiusOf('50%', 120, 44), radiusOf('8px 4px', 120, 44), radiusOf('', 9, 9)]).toEqual([22, 22, 8, 0])
-  const [one, other] = [rimOf(118, 43, 20, TOKENS), rimOf(120, 44, 20, TOKENS)]
+  const [one, other] = [rimOf(118, 43, 20, config), rimOf(120, 44, 20, config)]
   expect(keyOf(one)).not.toBe(keyOf(other))
   expect(keyOf(bucketOf(one))).toBe(keyOf(bucketOf(other)))
 })

@@ -1,4 +1,5 @@
 /** Maps become pictures one at a time, while the page has nothing else to do. */
+import { tally } from './config.ts'
 import { drawMap } from './map.ts'
 import { bucketOf, keyOf, type Rim } from './shape.ts'
 
@@ -20,15 +21,14 @@ const LATEST_MS = 1500
 const IDLE_WITHIN_MS = 300
 const WITHOUT_IDLE_MS = 50
 
-const maps = new Map<string, RimMap>()
-const queue: RimMap[] = []
+export const maps = new Map<string, RimMap>()
+export const queue: RimMap[] = []
 /** Milliseconds of the last ones. */
-const took: number[] = []
+export const took: number[] = []
+const NOTED = 64
 let waiting = false
 /** One for all, in the memory of the processor: from the graphics card it would have to be fetched back. */
 let surface: HTMLCanvasElement | undefined
-
-export const mapCount = (): number => maps.size
 
 export function takeMap(exact: Rim): RimMap {
   const rim = bucketOf(exact)
@@ -48,6 +48,7 @@ export function takeMap(exact: Rim): RimMap {
 
 export function leaveMap(map: RimMap): void {
   if (--map.users > 0) return
+  if (!map.url) tally.cancelled++
   map.dropped = true
   maps.delete(map.key)
   if (map.url) URL.revokeObjectURL(map.url)
@@ -66,13 +67,14 @@ function build(idle?: IdleDeadline): void {
   while (queue[0]?.dropped) queue.shift()
   const next = queue[0]
   if (!next) return
-  const neededMs = took.length ? Math.min(45, Math.max(10, 1.2 * Math.max(...took))) : 10
+  const neededMs = took.length ? Math.min(45, Math.max(10, 1.2 * Math.max(...took.slice(-4)))) : 10
   if (idle && idle.timeRemaining() < neededMs && performance.now() - next.queuedAt < LATEST_MS) return schedule()
   queue.shift()
   const started = performance.now()
   draw(next)
   took.push(performance.now() - started)
-  if (took.length > 4) took.shift()
+  tally.builds++
+  if (took.length > NOTED) took.shift()
   if (queue.length) schedule()
 }
 

@@ -4,11 +4,12 @@
  */
 import { device } from '../base/device.ts'
 import { el, isNarrow, onLayoutChange, plugGlass, type GlassOptions } from '../kit/index.view.ts'
+import { config } from './config.ts'
 import { attach, detachAll, figures, refresh, watchControls } from './controls.view.ts'
-import { filterCount, trim } from './filters.view.ts'
+import { filters, trim } from './filters.view.ts'
 import css from './glass.css?inline'
 import { startLens } from './lens.view.ts'
-import { mapCount } from './maps.view.ts'
+import { maps } from './maps.view.ts'
 
 /** What stands on the page from the start. The rest puts its glass on when it opens. */
 const LG2_STATIC: readonly (readonly [id: string, options: GlassOptions])[] = [
@@ -28,7 +29,8 @@ export function initLG2(): void {
   styles.replaceSync(css)
   document.adoptedStyleSheets.push(styles)
 
-  watchControls(device.isOn('zelna_lg2_refr'))
+  config.refraction = device.isOn('zelna_lg2_refr')
+  watchControls()
   let low = document.body.classList.contains('lowpower')
   const heed = (): void => {
     const now = document.body.classList.contains('lowpower')
@@ -71,5 +73,5 @@ function undress(): void {
 /** For the diagnosis. */
 export const lg2State = (): string => {
   const { layers, refracting } = figures()
-  return `lgx ${layers} · refr ${refracting} · filters ${filterCount()} · maps ${mapCount()}`
+  return `lgx ${layers} · refr ${refracting} · filters ${filters.size} · maps ${maps.size}`
 }

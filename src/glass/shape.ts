@@ -1,14 +1,7 @@
 /** The rim of a control in numbers: how deep the band is in which the light bends, and how far it bends there. */
+import { config } from './config.ts'
 
-export interface Tokens {
-  /** Depth of the band as a share of the shorter side, and its limits in px. */
-  hk: number
-  hmin: number
-  hmax: number
-  /** How far the light bends, as a share of the depth. */
-  ak: number
-}
-export const TOKENS: Tokens = { hk: 0.28, hmin: 10, hmax: 22, ak: 1 }
+export type Tokens = Pick<typeof config, 'hk' | 'hmin' | 'hmax' | 'ak'>
 
 export interface Rim {
   w: number
@@ -37,9 +30,7 @@ export function rimOf(w: number, h: number, r: number, { hk, hmin, hmax, ak }: T
 
 export const keyOf = ({ w, h, r, H, A }: Rim): string => `${w}x${h}r${r}h${H}a${A}`
 
-/** Maps are drawn for whole steps of size and stretched to the exact one: neighbours share theirs. */
-const BUCKET = 4
 export function bucketOf(rim: Rim): Rim {
-  const up = (px: number): number => Math.ceil(px / BUCKET) * BUCKET
+  const up = (px: number): number => Math.ceil(px / config.bucket) * config.bucket
   return { ...rim, w: up(rim.w), h: up(rim.h) }
 }

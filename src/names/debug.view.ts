@@ -1,7 +1,29 @@
-/** Names, for whoever looks inside. */
+/** Names: whether they are here, and written ones, looked up and opened as a press on them does. */
 import { state } from '../state/state.ts'
+import { linkParse, openNameRef, type ParsedLink } from '../store/index.ts'
 import { hasNames, namesRoomNow } from './late.ts'
+
+const nameIn = (text: string): ParsedLink | undefined => {
+  const link = linkParse(text)
+  return link?.ok && link.kind === 'name' ? link : undefined
+}
 
 export const open = {
   ns: () => ({ enabled: hasNames(), loaded: !!namesRoomNow(), vault: Object.keys(state.nsVault) }),
+}
+
+export const driven = {
+  async nameResolve(text: string) {
+    const name = nameIn(text)
+    return name ? namesRoomNow()?.resolveName(name.canon + name.path) ?? { err: 'unavailable' } : null
+  },
+  async openName(text: string): Promise<null | void> {
+    const name = nameIn(text)
+    return name ? openNameRef(name) : null
+  },
+  /** No site opens inside of the client, so none has a card. */
+  siteCard(): false {
+    Object.assign(globalThis, { __slkOpened: [] })
+    return false
+  },
 }

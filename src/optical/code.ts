@@ -21,7 +21,7 @@ const LEVELS: Record<Level, ErrorCorrection> = { H: 'high', M: 'medium', L: 'low
 
 /** Rows of squares, true for a dark one. The white rim that scanners need is part of it. */
 export type Squares = readonly (readonly boolean[])[]
-const RIM = 4
+export const RIM = 4
 
 /** An address is written in letters that cost five and a half bits each; anything else takes eight. */
 export const qrMode = (text: string): 'Alphanumeric' | 'Byte' => (/^[0-9A-Z $%*+\-./:]+$/.test(text) ? 'Alphanumeric' : 'Byte')

@@ -4,7 +4,11 @@ import { t } from '../base/text.ts'
 import { download, make } from '../kit/index.view.ts'
 import { frameSquares, qrSquares, type Level, type Squares } from './code.ts'
 
+/** Squares to a side of the last code, with its rim. */
+export let lastSide = 0
+
 function paint(canvas: HTMLCanvasElement, squares: Squares, scale: number): void {
+  lastSide = squares.length
   canvas.width = canvas.height = squares.length * scale
   const context = canvas.getContext('2d')!
   context.fillStyle = '#fff'
@@ -14,7 +18,7 @@ function paint(canvas: HTMLCanvasElement, squares: Squares, scale: number): void
 }
 
 /** `scale`: pixels to a square. Nothing when the text is too long for the levels, or before `ensureQR`. */
-function qrCanvas(text: string, scale: number, levels: readonly Level[] = ['H', 'M', 'L']): HTMLCanvasElement | undefined {
+export function qrCanvas(text: string, scale: number, levels: readonly Level[] = ['H', 'M', 'L']): HTMLCanvasElement | undefined {
   const squares = qrSquares(text, levels)
   if (!squares) return undefined
   const canvas = document.createElement('canvas')

@@ -35,7 +35,7 @@ export async function readPicture(picture: Canvas, want: Want = 'text'): Promise
 }
 
 /** Nothing at all when no worker could look; then the page has to. */
-async function qrFileDecodeViaWorker(picture: Canvas, want: Want): Promise<Found | null | undefined> {
+export async function qrFileDecodeViaWorker(picture: Canvas, want: Want): Promise<Found | null | undefined> {
   let worker: Worker | undefined
   try {
     const [bmp, url] = await Promise.all([createImageBitmap(picture), sriWorkerUrl(imageWorker)])

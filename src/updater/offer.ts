@@ -36,7 +36,7 @@ export function nupMaybeNewer(version: RelayVersion): void {
 }
 
 /** The newest first. */
-function nupCandidates(): RelayEntry[] {
+export function nupCandidates(): RelayEntry[] {
   const candidates = orderedRelays().filter((relay) => relay.anonCh.ready() && !isParked(relay)
     && (netTransport() !== 'ygg-only' || isYggGroupRelay(relay))
     && relay.relVer && isNewer(relay.relVer) && (cooldown.get(pair(relay, relay.relVer.rel_id)) ?? 0) <= now())

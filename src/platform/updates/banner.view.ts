@@ -33,14 +33,14 @@ export function makeRoom(banner: HTMLElement): void {
   sizes.observe(banner)
 }
 
-function releaseMismatchWarn(paths: readonly string[]): void {
+export function releaseMismatchWarn(paths: readonly string[]): void {
   console.warn('Zelna: signed release manifest does not match loaded assets', paths)
   // A plain reload: the worker then has its last verified copy to go back to.
   const banner = releaseBanner('mismatch', 'rel.mismatch', 'relReload', 'rel.reload', () => location.reload())
   if (banner) banner.title = paths.join('\n')
 }
 
-function releaseUnverifiedWarn(why: Loss): void {
+export function releaseUnverifiedWarn(why: Loss): void {
   console.warn('Zelna: signed release manifest unavailable or unverifiable after a verified baseline —', why)
   const banner = releaseBanner('unverified', 'rel.unverified', 'relRetry', 'rel.retry', (shown) => {
     shown.remove()

@@ -43,7 +43,7 @@ function renewedBy(worker: ServiceWorker): Promise<boolean> {
 }
 
 /** Copies that nobody answers from any more. What the worker has just taken stays: it is all that opens without a network. */
-async function purgeSwCaches(): Promise<void> {
+export async function purgeSwCaches(): Promise<void> {
   try {
     for (const name of await caches.keys()) if (name !== SHELL_CACHE) await caches.delete(name)
   } catch {

@@ -75,6 +75,8 @@ export function closeTtlDial(): void {
   }, CLOSE_MS)
 }
 
+export let press: { id: number; x: number; y: number; timer: ReturnType<typeof setTimeout> } | undefined
+
 export function wireDial(): void {
   // Wherever the finger leaves the screen: a release beside the button never reaches it.
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, lpExpire, true)
@@ -82,7 +84,6 @@ export function wireDial(): void {
   const dial = el('ttlDial')
   if (!button || !dial) return
 
-  let press: { id: number; x: number; y: number; timer: ReturnType<typeof setTimeout> } | undefined
   const cancel = (event?: PointerEvent): void => {
     if (!press || (event && event.pointerId !== press.id)) return
     clearTimeout(press.timer)

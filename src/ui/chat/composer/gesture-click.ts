@@ -4,7 +4,7 @@
  */
 const LP_EAT_MS = 400
 
-let gesture = false
+export let gesture = false
 let lapse: ReturnType<typeof setTimeout> | undefined
 
 /** A gesture was recognised; its click comes on release, however long the finger stays. */

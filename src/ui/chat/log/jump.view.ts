@@ -22,7 +22,10 @@ interface Count {
   seenFor: HTMLElement[] | null
 }
 const unopened = (chat: string | null): Count => ({ chat, items: null, seen: new Set(), seenFor: null })
-let count = unopened(null)
+export let count = unopened(null)
+
+/** What counting costs, in milliseconds. */
+export const took = { n: 0, sum: 0, max: 0 }
 
 let queued = false
 /** At most one count a frame, right after it was painted. */
@@ -34,8 +37,19 @@ function jtlQueue(): void {
 
 function jtlSync(): void {
   queued = false
+  const begun = performance.now()
+  countBelow()
+  const ms = performance.now() - begun
+  took.n++
+  took.sum += ms
+  took.max = Math.max(took.max, ms)
+}
+
+/** `anew`: also what is on the screen is looked up again. */
+export function countBelow(anew = false): void {
   const log = el('log')
   if (!log) return
+  if (anew) count.items = null
   const chat = log.offsetParent ? state.selected : null
   const fresh = chat !== count.chat
   if (fresh) startAnew(chat)

@@ -54,7 +54,7 @@ function arrive(): void {
   if (log && place.at !== 'history') log.scrollTop = wanted(log)
 }
 
-let gliding: number | undefined
+export let gliding: number | undefined
 function stop(): void {
   if (gliding !== undefined) cancelAnimationFrame(gliding)
   gliding = undefined
