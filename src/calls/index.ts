@@ -4,5 +4,6 @@
  */
 export { acceptCall, callShowable, canCall, handleCall, rejectCall, startCall } from './lifecycle.ts'
 export { joinCalls } from './joints.ts'
+export { callFigures } from './figures.ts'
 export { callChanged, callUp, inCall } from './record.ts'
 export { plugRingShell } from './ring-window.ts'

@@ -11,6 +11,7 @@ import { t } from '../base/text.ts'
 import { closeModal, copyText, icon, make, openModal } from '../kit/index.view.ts'
 import { netSample } from '../net/index.ts'
 import { netSectionHTML } from '../net/index.view.ts'
+import { isOlderVoice, switchVoice } from '../voice/index.ts'
 import { dbgRows } from './rows.view.ts'
 
 const TICK_MS = 1000
@@ -62,6 +63,7 @@ function renderDebugPanel(): void {
       <h3 class="group-title">${t('set.tab.netmon')}</h3>
       <div class="group netview">${netSectionHTML()}</div>
       <div class="actions">
+        <button class="btn quiet" type="button" @click=${flipVoice}>${t('dbg.voice')}: ${t(isOlderVoice() ? 'dbg.voiceOld' : 'dbg.voiceNew')}</button>
         <button class="btn quiet" type="button" @click=${flipGlass}>LG2: ${t(glassOff() ? 'dbg.off' : 'dbg.on')}</button>
         ${SWITCHES.map(([name, key], at) => {
           const on = device.isOn(key)
@@ -85,6 +87,11 @@ const glassOff = (): boolean => !device.isOn(GLASS)
 function flipGlass(): void {
   document.documentElement.classList.toggle('no-lg2', !glassOff())
   flip(GLASS, !glassOff())
+}
+
+function flipVoice(): void {
+  switchVoice()
+  renderDebugPanel()
 }
 
 /** For a report to somebody else: nothing that names a contact. */

@@ -2,25 +2,30 @@
  * What the diagnosis shows: counts, states and times, read at the moment they are painted. Never a text, a private key or
  * the push secret. What names a person stays on the screen and is left out of the copy.
  */
+import { hex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
+import { shell } from '../base/shell.ts'
 import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
 import { CLIENT_VERSION } from '../base/version.ts'
+import { callFigures } from '../calls/index.ts'
 import { liveObjects } from '../core/index.ts'
 import { glassState } from '../glass/index.view.ts'
 import { _fsDiag, fsK, fsOs, fsUser } from '../kit/index.view.ts'
-import { messagingFigures, presenceInfo } from '../messaging/index.ts'
+import { beaconFigures, messagingFigures, presenceInfo } from '../messaging/index.ts'
 import { namesState } from '../names/index.ts'
 import {
-  anyReady, bundleHealthLabel, keyFp, netPane, ownedLabels, poolCounts, relays, type RelayChannel, type RelayEntry,
+  anyReady, bundleHealthLabel, keyFp, netPane, ownedLabels, poolCounts, PUSH_URL, PUSH_VAPID, relays, type RelayChannel, type RelayEntry,
 } from '../net/index.ts'
 import { relayScheme } from '../net/index.view.ts'
 import { notifyEnabled } from '../platform/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { nameOfKey } from '../store/index.ts'
+import { nameOf, nameOfKey } from '../store/index.ts'
 import { _safeFit, safeInsets } from '../ui/index.view.ts'
+import { nupActive, nupLine } from '../updater/index.ts'
 import { amSecondary, jobStates, keys, keyStore, saveStats, stateToInner } from '../vault/index.ts'
+import { voiceFigures } from '../voice/index.ts'
 
 export interface Row {
   label: string
@@ -52,7 +57,7 @@ function row(label: string, read: () => string | number | boolean | null | undef
 }
 
 export function dbgRows(): Section[] {
-  return [connection(), memory(), ...relays.map(relaySection), account(), delivery(), openChat(), notices(), surroundings()]
+  return [connection(), memory(), ...relays.map(relaySection), account(), delivery(), openChat(), call(), notices(), surroundings()]
 }
 
 function connection(): Section {
@@ -65,6 +70,7 @@ function connection(): Section {
       row(t('dbg.catalog_id'), () => anyReady('idCh')),
       row(t('dbg.mail_anon'), () => anyReady('anonCh')),
       row(t('dbg.os_net'), () => navigator.onLine),
+      row(t('dbg.masking'), () => true),
       row(t('dbg.frozen'), () => state.migrated),
       row(t('dbg.polling'), () => Object.entries(polls).flatMap(([name, on]) => (on ? name : [])).join(',') || null),
       row(t('dbg.my_status'), () => state.selfStatus),
@@ -75,7 +81,9 @@ function connection(): Section {
         const { network, sync } = namesState()
         return sync ? `${network} ${sync.height}/${sync.target ?? '?'}${sync.errors ? ` (${sync.errors.why} × ${sync.errors.count})` : ''}` : null
       }),
+      row(t('dbg.runtime'), () => shell()?.system ?? shell()?.platform ?? 'Browser'),
       row(t('dbg.version'), () => CLIENT_VERSION),
+      ...(nupActive() ? [row(t('dbg.update'), nupLine)] : []),
       ...(netPane?.engine ? [row(t('dbg.engine'), () => netPane!.engine!() || null)] : []),
     ],
   }
@@ -98,6 +106,12 @@ function memory(): Section {
       row('DOM nodes', () => document.getElementsByTagName('*').length),
       row('LG2 layers', glassState),
       row('images', () => `${pictures.length} · ≈${(decoded / MIB).toFixed(1)} MB decoded`),
+      row('blob: URLs', () => `${document.querySelectorAll('[src^="blob:"]').length} in DOM`),
+      row('channels/posts', () => {
+        const all = <Entry>(held: Record<string, Entry>, length: (entry: Entry) => number): number => Object.values(held).reduce((sum, one) => sum + length(one), 0)
+        const [posts, msgs] = [all(state.channels, (c) => c.posts.length), all(state.contacts, (c) => c.messages.length)]
+        return `${count(state.channels)} / ${posts} · contacts ${count(state.contacts)} · msgs ${msgs}`
+      }),
       row(t('dbg.vault'), () => [
         `${Math.floor(saves.vaultLen / 1024)} KB`, saves.b64 ? 'b64' : 'hex', saves.backend,
         `dirty ${yes(saves.dirty)}${saves.dirty ? ` (${Math.round(saves.dirtyAge / 1000)} ${t('dbg.sec')})` : ''}`, saves.wedged && 'WEDGED',
@@ -139,6 +153,7 @@ function relaySection(relay: RelayEntry, at: number): Section {
       row(t('dbg.key_fp'), () => keyFp(relay.key)),
       row(t('dbg.scheme'), () => relayScheme(relay)),
       row(`idCh/anonCh ${t('dbg.ready')}`, both((channel) => (channel.ready() ? '●' : '○'))),
+      row('Noise id/anon', both((channel) => yes(!!channel.noise?.ready))),
       row('WS readyState id/anon', both((channel) => channel.ws?.readyState ?? -1)),
       row(`${t('dbg.rpc_flight')} id/anon`, both((channel) => channel.pending.size)),
       row(`${t('dbg.reconnect')} id/anon`, both((channel) => `${channel.retries}${channel.timer ? '⏱' : ''}`)),
@@ -155,6 +170,7 @@ function account(): Section {
     title: t('dbg.account_sect'),
     rows: [
       row(t('dbg.account_created'), () => !!state.account),
+      row(t('dbg.core'), () => Object.keys(liveObjects()).length > 0 && 'ok'),
       row(t('dbg.boot_done'), () => run._stateLoaded),
       row(t('dbg.bundle'), bundleHealthLabel),
       row(t('dbg.lost'), () => lost + (lost ? ` (${Object.entries(why).map((pair) => pair.join(' ')).join(' · ')})` : '')),
@@ -183,6 +199,8 @@ function delivery(): Section {
   }
 }
 
+const age = (at: number | undefined): string => (at ? `${Math.round(since(at) / 1000)} ${t('dbg.sec')}` : '—')
+
 function openChat(): Section {
   const key = state.selected ?? ''
   const contact = state.contacts[key]
@@ -192,8 +210,36 @@ function openChat(): Section {
     rows: [
       row('chat', () => `${nameOfKey(key)} · ${key.slice(0, 12)}…`, true),
       row('presence', () => `${contact.presence ?? '—'} → ${presenceInfo(contact, key).label}`),
-      row('lastSeen', () => contact.lastSeen && `${Math.round(since(contact.lastSeen) / 1000)} ${t('dbg.sec')}` || null),
-      row('session', () => key in state.sessions),
+      row('lastSeen', () => age(contact.lastSeen)),
+      row('session / psk ok peer', () => `${yes(key in state.sessions)} / ${[contact.psk, contact.pskOk, contact.peerPsk].map((set) => yes(!!set)).join(' ')}`),
+      row('last msg from them', () => age(contact.messages.findLast(({ who }) => who === 'them')?.ts)),
+      row('same name / same sign', () => {
+        const others = Object.entries(state.contacts).filter(([other]) => other !== key).map(([, c]) => c)
+        const sign = contact.sign && hex(contact.sign)
+        return `${others.filter((c) => nameOf(c) === nameOf(contact)).length} / ${others.filter((c) => c.sign && hex(c.sign) === sign).length}`
+      }),
+      row('beacon rx / tx', () => {
+        const { heard, sent } = beaconFigures(key)
+        return `${age(heard)} / ${age(sent)}`
+      }),
+      row('unacked / fails', () => {
+        const { unacked, fails } = beaconFigures(key)
+        return `${unacked} / ${fails}`
+      }),
+    ],
+  }
+}
+
+function call(): Section {
+  const { state: at, isThere, frames, sound } = callFigures() ?? {}
+  return {
+    title: t('dbg.call_sect'),
+    rows: [
+      row(t('dbg.call_state'), () => at && [at, ...(isThere ? [t('dbg.call_there')] : []), t('dbg.call_frames', { n: frames })].join(' · ')),
+      row(t('dbg.call_sound'), () => sound && t('dbg.call_soundValue', {
+        out: sound.play.ctxState, ear: sound.play.earAu, encoded: sound.cap.encoded, sent: sound.cap.sent,
+        mic: sound.cap.inRmsMax?.toFixed(2), decoded: sound.play.decoded, loud: sound.play.outRmsMax?.toFixed(2),
+      })),
     ],
   }
 }
@@ -203,10 +249,15 @@ function notices(): Section {
     title: t('dbg.notif_sect'),
     rows: [
       row(t('dbg.enabled'), notifyEnabled),
+      row(t('dbg.push_config'), () => !!(PUSH_URL() && PUSH_VAPID())),
       row(t('dbg.push_secret'), () => !!device.get('zelna_push_secret')),
       row(t('dbg.sw_registered'), () => !!navigator.serviceWorker?.controller),
       row(t('dbg.win_focused'), () => document.hasFocus()),
       row(t('dbg.visibility'), () => document.visibilityState),
+      row(t('dbg.voice'), () => {
+        const { engine, keepsPitch, rate, errors, last } = voiceFigures()
+        return [engine, `preservesPitch ${yes(keepsPitch)}`, `rate ${rate}`, `errors ${errors}`, ...(last ? [last] : [])].join(' · ')
+      }),
     ],
   }
 }

@@ -79,4 +79,4 @@ export {
 } from './ports.ts'
 
 // Diagnostics
-export { messagingFigures } from './figures.ts'
+export { beaconFigures, messagingFigures } from './figures.ts'

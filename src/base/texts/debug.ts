@@ -22,6 +22,8 @@ export const debug: TextTable = {
   'dbg.names': { ru: 'Сеть имён (блок)', en: 'Network of names (block)' },
   'dbg.jobs': { ru: 'В фоне (идёт / ждёт)', en: 'In the background (running / waiting)' },
   'dbg.queues': { ru: 'Очередей доставки', en: 'Delivery queues' },
+  'dbg.runtime': { ru: 'Рантайм', en: 'Runs in' },
+  'dbg.update': { ru: 'Обновление', en: 'Update' },
   'dbg.version': { ru: 'Версия клиента', en: 'Client version' },
   'dbg.engine': { ru: 'Движок', en: 'Engine' },
 
@@ -54,6 +56,7 @@ export const debug: TextTable = {
   'dbg.boot_done': { ru: 'Boot завершён', en: 'Start finished' },
   'dbg.bundle': { ru: 'Бандл на релее', en: 'Bundle at the relays' },
   'dbg.lost': { ru: 'Потеряно конвертов', en: 'Envelopes lost' },
+  'dbg.core': { ru: 'Ядро', en: 'Core' },
   'dbg.contacts': { ru: 'Контактов', en: 'Contacts' },
   'dbg.channels': { ru: 'Каналов', en: 'Channels' },
   'dbg.groups': { ru: 'Групп', en: 'Groups' },
@@ -65,11 +68,25 @@ export const debug: TextTable = {
   'dbg.heal': { ru: 'Самовосстановление', en: 'Healing' },
   'dbg.incoming_files': { ru: 'Входящих файлов', en: 'Incoming files' },
 
+  'dbg.call_sect': { ru: 'ЗВОНОК', en: 'CALL' },
+  'dbg.call_state': { ru: 'Состояние', en: 'State' },
+  'dbg.call_there': { ru: 'собеседник есть', en: 'the other side is there' },
+  'dbg.call_frames': { ru: 'кадров от него {n}', en: '{n} frames from them' },
+  'dbg.call_sound': { ru: 'Звук', en: 'Sound' },
+  'dbg.call_soundValue': {
+    ru: 'вывод {out} · динамик {ear} · кодер {encoded}/{sent} · мик {mic} · декод {decoded} · громк {loud}',
+    en: 'output {out} · earpiece {ear} · encoder {encoded}/{sent} · microphone {mic} · decoded {decoded} · loudness {loud}',
+  },
+
   'dbg.notif_sect': { ru: 'УВЕДОМЛЕНИЯ', en: 'NOTICES' },
   'dbg.enabled': { ru: 'Включены', en: 'Switched on' },
+  'dbg.push_config': { ru: 'Пуш настроен', en: 'Push set up' },
   'dbg.push_secret': { ru: 'Секрет пуша', en: 'Push secret' },
   'dbg.sw_registered': { ru: 'SW зарегистрирован', en: 'Service worker' },
   'dbg.win_focused': { ru: 'Окно в фокусе', en: 'Window in focus' },
+  'dbg.voice': { ru: 'Плеер голосовых', en: 'Voice player' },
+  'dbg.voiceOld': { ru: 'старый', en: 'older' },
+  'dbg.voiceNew': { ru: 'новый', en: 'usual' },
   'dbg.visibility': { ru: 'Страница', en: 'Page' },
 
   'dbg.env_sect': { ru: 'СРЕДА', en: 'ENVIRONMENT' },

@@ -115,9 +115,10 @@ export class Hearing {
 
   figures() {
     const { holes, decoded, dropped, target, max, frameMs } = this.jitter
+    const { rms: outRms, highest: outRmsMax, samples: outSamples, pitch: outHz } = this.out
     return {
       decoder: this.opus ? 'own' : this.platform?.state ?? 'none', holes, decoded, dropped, target, max, frameMs, under: this.under, drops: this.drops.at(-1) ?? 0,
-      dropLog: this.drops, rxWant: this.steps.want, peerLevel: this.peerLevel, ...this.out.figures('out'),
+      dropLog: this.drops, rxWant: this.steps.want, peerLevel: this.peerLevel, outRms, outRmsMax, outSamples, outHz,
     }
   }
 }

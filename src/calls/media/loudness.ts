@@ -2,10 +2,10 @@
 import { zcHz } from './blocks.ts'
 
 export class Loudness {
-  private samples = 0
-  private rms = 0
-  private highest = 0
-  private pitch = 0
+  samples = 0
+  rms = 0
+  highest = 0
+  pitch = 0
 
   take(block: Float32Array): void {
     let sum = 0
@@ -14,10 +14,5 @@ export class Loudness {
     this.highest = Math.max(this.highest, this.rms)
     this.samples += block.length
     this.pitch = zcHz(block)
-  }
-
-  figures<Way extends 'in' | 'out'>(way: Way) {
-    const figures = { [`${way}Rms`]: this.rms, [`${way}RmsMax`]: this.highest }
-    return way === 'in' ? figures : { ...figures, outSamples: this.samples, outHz: this.pitch }
   }
 }

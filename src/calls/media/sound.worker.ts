@@ -26,8 +26,9 @@ export type SoundNews =
   | { speaking: true } | { err: string }
   | { figures: SoundFigures }
 export interface SoundFigures {
-  cap: Record<string, unknown>
-  play: Record<string, unknown>
+  /** Absent until somebody speaks, or is heard. */
+  cap: Partial<ReturnType<Speaking['figures']>>
+  play: Partial<ReturnType<Hearing['figures']>>
 }
 
 const thread = self as unknown as {

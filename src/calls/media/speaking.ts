@@ -169,8 +169,9 @@ export class Speaking {
 
   figures() {
     const { br, fd, slot, wide } = this.slot
+    const { rms: inRms, highest: inRmsMax } = this.heard
     return {
-      ...this.counts, encState: this.encoder?.state ?? 'none', level: this.level, br, fd, slot, trusted: !wide, wide, ...this.heard.figures('in'),
+      ...this.counts, encState: this.encoder?.state ?? 'none', level: this.level, br, fd, slot, trusted: !wide, wide, inRms, inRmsMax,
     }
   }
 
