@@ -183,6 +183,6 @@ test('a call says where it runs and what is heard, and survives a relay that dro
   const { win } = await ask<{ win: string }>(anna, 'callState')
   expect(await ask(anna, 'dropRelay', win)).toBe('anon')
   await expect.poll(() => ask(anna, 'callState')).toMatchObject({ pp: true, recovering: false, rec: 1 })
-  await anna.click('#callEnd')
+  await anna.click('#callHangup')
   await expect.poll(() => ask(boris, 'callState')).toBeNull()
 })
