@@ -57,7 +57,7 @@ export function relabelSettings(): void {
   if (place.settings) paintPane()
 }
 
-function setSettingsTab(pane: Pane): void {
+export function setSettingsTab(pane: Pane): void {
   current = pane
   for (const entry of el('setTabs')?.querySelectorAll<HTMLElement>('[data-tab]') ?? []) {
     if (entry.dataset.tab === pane) entry.setAttribute('aria-current', 'page')
