@@ -19,6 +19,7 @@ import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
 import { holdPrompt } from '../platform/index.ts'
 import { showInstallGate } from '../platform/index.view.ts'
+import { memSample } from '../state/footprint.ts'
 import { state } from '../state/state.ts'
 import {
   adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick,
@@ -140,5 +141,6 @@ async function startCore(): Promise<void> {
   const starting = stalled ? new Promise<never>(() => {}) : compileCore().then(coreInit)
   const core = await withTimeout(starting, stalled ? STALLED_START_MS : CORE_START_MS, 'core')
   page.__zelnaWasmMem = core.memory
+  memSample()
   set_delivery_v2(true)
 }

@@ -4,6 +4,7 @@ import { rareRoom } from '../base/late.ts'
 import { plugScreens } from '../base/screens.ts'
 import { plugPageFiles } from '../base/verified.ts'
 import { pageFiles, screens } from '../kit/index.view.ts'
+import { watchMemory } from '../state/footprint.ts'
 import { boot } from './boot.ts'
 import { showBootError } from './failure.view.ts'
 
@@ -16,6 +17,8 @@ addEventListener('error', ({ message }) => {
   // No fault: the browser only says that it tells the remaining sizes in the next frame.
   if (!message.startsWith('ResizeObserver loop')) console.error('Zelna: error', message)
 })
+
+watchMemory()
 
 /** For whoever looks inside: it stands before the start, and nobody else loads it. */
 const lookInside = rareRoom(() => import('../debug/object/index.view.ts'))

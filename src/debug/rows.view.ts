@@ -19,6 +19,7 @@ import {
 } from '../net/index.ts'
 import { relayScheme } from '../net/index.view.ts'
 import { notifyEnabled } from '../platform/index.ts'
+import { _memRing } from '../state/footprint.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { nameOf, nameOfKey } from '../store/index.ts'
@@ -105,6 +106,7 @@ function memory(): Section {
       }),
       row('DOM nodes', () => document.getElementsByTagName('*').length),
       row('LG2 layers', glassState),
+      row('sampler', () => _memRing.map(([seconds, ...rest]) => `t+${seconds}:${rest.map((value) => (value < 0 ? '—' : value)).join('/')}`).join(' ') || null),
       row('images', () => `${pictures.length} · ≈${(decoded / MIB).toFixed(1)} MB decoded`),
       row('blob: URLs', () => `${document.querySelectorAll('[src^="blob:"]').length} in DOM`),
       row('channels/posts', () => {
