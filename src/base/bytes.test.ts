@@ -19,6 +19,8 @@ test('text survives UTF-8, damage becomes a mark and never an error', () => {
   expect(dec(enc('Привет 👋'))).toBe('Привет 👋')
   expect(dec(Uint8Array.of(0xef, 0xbb, 0xbf, 0x41))).toBe('A')
   expect(dec(Uint8Array.of(0xff))).toBe('�')
+  const long = `x${'Привет 👋'.repeat(20_000)}`
+  expect(dec(enc(long)) === long).toBe(true)
 })
 
 test('numbers lie in their bytes as the wire wants them', () => {

@@ -58,8 +58,15 @@ export function enc(text: string): Uint8Array {
   return utf8Encoder.encode(text)
 }
 
+/** In one go engines need twice as long for megabytes, such as a whole record at a start, as for the same in steps. */
+const DECODED_AT_ONCE = 65_536
+
 export function dec(bytes: Uint8Array): string {
-  return utf8Decoder.decode(bytes)
+  if (bytes.length <= DECODED_AT_ONCE) return utf8Decoder.decode(bytes)
+  const decoder = new TextDecoder()
+  let text = ''
+  for (let at = 0; at < bytes.length; at += DECODED_AT_ONCE) text += decoder.decode(bytes.subarray(at, at + DECODED_AT_ONCE), { stream: true })
+  return text + decoder.decode()
 }
 
 /** Ordinary comparison, not constant-time: never for secrets that an outsider can probe. */

@@ -57,6 +57,11 @@ export function renderContacts(): void {
   if (left && !openChat) focusRow(left)
 }
 
+/** More than fill a screen. The others of a long list follow once the page is idle, in growing steps. */
+const FIRST_ROWS = 24
+const GROWTH = 4
+const grown: { tab: NavTab | undefined; rows: number } = { tab: undefined, rows: FIRST_ROWS }
+
 const COVERED_MS = 300
 /** Was opened since the rows were last painted. */
 let unseen: ConversationKey | undefined
@@ -75,13 +80,14 @@ function paintRowsSoon(): void {
 function paintRows(): void {
   due = false
   const { navTab } = place
+  if (grown.tab !== navTab) Object.assign(grown, { tab: navTab, rows: FIRST_ROWS })
   const pin = el('savedPin')
   if (pin) render(navTab === 'chats' ? savedHidden() ? savedMinRow() : savedRow() : nothing, pin)
   const list = el('contacts')
   if (list) render(navTab === 'more' ? renderMoreList() : navTab === 'calls' ? renderCallList() : chatList(), list)
   // Somebody just added stands below those with whom something was said.
   if (unseen && unseen === openChat) rowOf(unseen)?.scrollIntoView({ block: 'nearest' })
-  unseen = undefined
+  if (!due) unseen = undefined
   renderNav()
 }
 
@@ -103,8 +109,14 @@ function focusRow(key: ConversationKey): void {
 
 function chatList(): TemplateResult {
   const { active, ignored: people } = listed()
-  const ignored = isFeed(place.navTab) || place.navTab === 'apps' ? [] : people
-  const { shown, empty } = visible(active)
+  const { shown: all, empty } = visible(active)
+  const shown = all.slice(0, grown.rows)
+  const isCut = shown.length < all.length
+  if (isCut) {
+    grown.rows *= GROWTH
+    paintRowsSoon()
+  }
+  const ignored = isCut || isFeed(place.navTab) || place.navTab === 'apps' ? [] : people
   const keys = [...shown, ...ignored].map(({ key }) => key)
   const here = [stop, state.selected].find((key) => key && keys.includes(key)) ?? keys[0]
   const rows = (list: readonly Conversation[], dim: boolean): TemplateResult => html`
