@@ -26,7 +26,7 @@ afterAll(async () => {
 
 /** The sheets of names and of money as their person meets them, with all that may stand there. */
 const LATE = [
-  ...['warned', 'free', 'behind', 'work', 'page'].map((state) => `names=${state}`), ...['full', 'receive', 'asked', 'history'].map((state) => `wallet=${state}`),
+  ...['warned', 'free', 'behind', 'work', 'page', 'domain', 'keys', 'naming', 'zone'].map((state) => `names=${state}`), ...['full', 'receive', 'asked', 'history'].map((state) => `wallet=${state}`),
 ]
 
 async function look(query: string, width: number, height: number) {
@@ -56,6 +56,10 @@ test('the sheets of names and money can be read and named', async () => {
     expect(await barriersOf(page), state).toEqual([])
     await page.close()
   }
+  const page = await look('names=about', 390, 844)
+  // What a stranger wrote never becomes part of the page.
+  await page.locator('.names .about', { hasText: '<b>Всем</b>' }).waitFor()
+  await page.close()
 })
 
 test.each([[390, 844], [1280, 800]])('nothing leaves a screen of %i by %i, however large the text or turned the writing', async (width, height) => {

@@ -18,14 +18,14 @@ import { plugMedia } from '../media/index.ts'
 import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { hasNames, joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, plugPayer, wipeNames } from '../names/index.ts'
-import { nameWays, openName } from '../names/index.view.ts'
+import { nameWays, openName, rememberedSites } from '../names/index.view.ts'
 import { maybeWallet, walletRoom, wipeWallet } from '../wallet/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { plugCodes } from '../optical/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
 import { leaveOnlyPage, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
-import { plugChat, plugList, plugShellBrowser, sayTrouble } from '../ui/index.view.ts'
+import { plugChat, plugList, plugShellBrowser, sayTrouble, setAppSites } from '../ui/index.view.ts'
 import { plugNote, plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
 import { forgetPicture } from '../viewer/index.view.ts'
@@ -76,6 +76,7 @@ export function plugFloors(): void {
   plugPayer(async () => (await walletRoom()).names)
   namesMoved.on(maybeWallet)
   plugNameScreens(nameWays)
+  setAppSites(rememberedSites)
   plugStore({
     ...(hasNames() && { openName }),
     forgetFile(id, url) {

@@ -6,6 +6,8 @@ import { plugFields } from '../vault/index.ts'
 import type { NamesState } from './types.ts'
 
 export const namesMoved = signal()
+/** Somebody pressed a link inside a small site, or typed an address in its window. */
+export const siteAsked = signal<{ act: string; host: string; target?: string }>()
 
 let now: NamesState = { names: [], network: 'none' }
 export const namesState = (): NamesState => now

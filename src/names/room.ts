@@ -7,9 +7,10 @@ import { known } from './found/pins.ts'
 import { forgetAnswers, Found } from './found/resolve.ts'
 import { Unasked } from './found/unasked.ts'
 import { nsGatesPoke } from './gates.ts'
-import { tellNames } from './now.ts'
+import { siteAsked, tellNames } from './now.ts'
 import { beginOwn } from './own/index.ts'
 import { FarMail } from './road/mail.ts'
+import { Sites } from './sites/open.ts'
 import type { Ground, NamesRoom, Own } from './types.ts'
 import { startWork } from './work/miner.ts'
 
@@ -40,6 +41,7 @@ export async function beginWith(
   const work = startWork()
   const found = new Found(chain, work.blind)
   const unasked = new Unasked(chain, found)
+  const sites = new Sites(chain, found, work.blind, (news) => siteAsked.emit(news))
   const schedule = job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) })
   const ground: Ground = { road: chain.road, chain, work, moved }
   const mine = own = beginMine(ground)
@@ -58,6 +60,8 @@ export async function beginWith(
     },
     resolveName: (name) => found.resolve(name),
     available: (name) => found.available(name),
+    openSite: (name, path, login) => sites.open(name, path, login),
+    canSignIn: sites.canSignIn,
     netMoved() {
       chain.netMoved()
       moved()
@@ -67,6 +71,7 @@ export async function beginWith(
       clearInterval(gates)
       unfollow()
       unasked.end()
+      sites.end()
       mine.wipe()
       work.end()
       chain.close()

@@ -1,6 +1,6 @@
 /** What the rooms of names agree on. Each type has one maker, and is of use to all others. */
 import type { CatalogueRow, MailStem } from '../messaging/index.ts'
-import type { Blind, Hold, Money, Proven, Trust, Work } from '../registry/index.ts'
+import type { Blind, Hold, Money, Proven, Site, Trust, Work } from '../registry/index.ts'
 import type { Pin } from './found/pins.ts'
 import type { Price } from './ports.ts'
 import type { Workers } from './work/miner.ts'
@@ -177,6 +177,10 @@ export interface NameResult {
   /** Where a request may be laid. */
   cap?: unknown
   why?: 'relays' | 'addr'
+  /** Of a domain: how its site is reached. */
+  site?: Site
+  /** Which registration of the domain it is. Only an answer that was just proven has it. */
+  line?: Hex
   meta: {
     /** Milliseconds. */
     since?: number
@@ -217,6 +221,9 @@ export interface Deeds {
   trust?(name: string, code: string): Promise<Done>
   revoke?(name: string, lane: number): Promise<Done>
   setRenewer?(name: string, code: string): Promise<Done>
+  /** In a window of the shell. False where there is none, or for what is no domain. `login`: consent just given, the saved one, or none. */
+  openSite?(name: string, path: string, login: boolean | 'saved'): Promise<boolean | { err: Reason }>
+  canSignIn?(): Promise<boolean>
   /** Asks to be let in by somebody whose name hides the address. `cap` is the one of `NameResult`. */
   ask?(cap: unknown, text: string): Promise<Done>
 }
@@ -227,6 +234,8 @@ export interface Known {
   personOf(name: string): string | undefined
   /** The username through which somebody came, with its "@". `newOwnerSince` in milliseconds. */
   nameOf(person: string): { name: string; newOwnerSince?: number } | undefined
+  /** Domains whose sites are remembered. `at`: milliseconds. */
+  sites(): readonly { name: string; at: number }[]
   /** Usernames that begin like this, those of contacts first. */
   like(prefix: string): readonly { name: string; called: string }[]
 }

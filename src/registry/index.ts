@@ -32,6 +32,8 @@ export {
   hourOf, isDrain, KEEP_REQUEST_S, LEAST_REQUEST_BITS, openRequest, queueOf, requestBits, requestId, requestKeys, requestToSign, sealDrain, sealRequest,
 } from './requests.ts'
 export type { OpenRequest, RequestCap, RequestKeys, SealedRequest } from './requests.ts'
+export { siteKey, siteOf, siteSecret, siteTag, siteTicket } from './sites.ts'
+export type { Site } from './sites.ts'
 export { isWorked, search, stampKey, writeStamp } from './stamps.ts'
 export type { Stamp, Task, Work } from './stamps.ts'
 export { MAX_WEEKS, stateUnder, Trust } from './trust.ts'

@@ -2,7 +2,7 @@
 import { account_new, coreInit, queue_card } from '../../src/core/index.ts'
 import { el } from '../../src/kit/index.view.ts'
 import { tellNames } from '../../src/names/now.ts'
-import { openName, openNick, openNicks, wire } from '../../src/names/screens/room.view.ts'
+import { openDomain, openDomains, openName, openNick, openNicks, wire } from '../../src/names/screens/room.view.ts'
 import { standIn } from '../../src/names/screens/sheet.view.ts'
 import type { NameResult, NamesRoom, NamesState, OwnName, Sync } from '../../src/names/types.ts'
 
@@ -21,7 +21,7 @@ const ready: NamesState = { names: [], network: 'ready', requests: true, sync: s
 
 const deeds = (more: Partial<NamesRoom>): NamesRoom => ({
   resolveName: () => never, available: async () => 'free', nsRegister: async () => ({ ok: true }), cancel: async () => ({ ok: true }), dismiss() {},
-  personOf: () => undefined, nameOf: () => undefined, like: () => [], netMoved() {}, wipe() {},
+  personOf: () => undefined, nameOf: () => undefined, like: () => [], sites: () => [], netMoved() {}, wipe() {},
   mail: { mark: () => never, call: () => never, elders: () => [], catalogue: () => [] },
   setReach: async () => ({ ok: true }), setAbout: async () => ({ ok: true }), setAutoRenew: async () => ({ ok: true }), setMain: async () => ({ ok: true }),
   renew: async () => ({ ok: true }), ask: async () => ({ ok: true }), ...more,
@@ -98,6 +98,37 @@ const states: Record<string, () => void> = {
     ...synced, stage: 'chain', stalledSince: now - 900, lagging: 2, errors: { count: 4, lastAgoS: 20, why: 'noBlocks' },
   } }),
 }
+
+const server = { lane: 0, key: '9f3a…' }
+const domain = (more: Partial<OwnName> = {}): OwnName => own({
+  zone: 'zelna', reach: 'ignore', main: false, servers: { lanes: [server], standing: 'ok', until: now + 80 * DAY_S }, ...more,
+})
+const served: Partial<NamesRoom> = { trust: async () => ({ ok: true }), revoke: async () => ({ ok: true }), setRenewer: async () => ({ ok: true }) }
+function owning(names: readonly OwnName[], ref?: string, press?: string): void {
+  tellNames({ ...ready, names })
+  standIn(async () => deeds(served))
+  openDomains(ref)
+  if (press) setTimeout(() => [...document.querySelectorAll<HTMLElement>('#mNames .btn, #mNames .row')].find(({ textContent }) => textContent.includes(press))!.click(), 200)
+}
+function naming(text: string, name?: OwnName): void {
+  tellNames({ ...ready, names: name ? [name] : [] })
+  standIn(async () => deeds(served))
+  openDomain(name)
+  const field = el<HTMLInputElement>('domField')
+  if (!field || name) return
+  field.value = text
+  field.dispatchEvent(new Event('input'))
+}
+Object.assign(states, {
+  domains: () => owning([domain(), domain({ label: 'hleb', zone: 'a', state: 'grace', expiresAt: now - 9 * DAY_S, servers: { lanes: [], standing: 'ok' } })]),
+  domainless: () => owning([]),
+  domain: () => owning([domain({ servers: { lanes: [server, { lane: 1, key: '07c2…' }], standing: 'queued' } })], 'annabel.zelna'),
+  server: () => owning([domain()], 'annabel.zelna', 'Добавить сервер'),
+  keys: () => owning([domain({ servers: { lanes: [server], renewer: 'ab12…', standing: 'ok' } })], 'annabel.zelna', 'Доверенные'),
+  naming: () => naming('Annabel'),
+  zone: () => naming('annabel.b'),
+  named: () => naming('', domain({ servers: { lanes: [], standing: 'ok' } })),
+})
 
 export async function showNames(state: string): Promise<void> {
   await coreInit()

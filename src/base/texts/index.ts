@@ -15,6 +15,7 @@ import { debug } from './debug.ts'
 import { desktop } from './desktop.ts'
 import { desktopNetwork } from './desktop-network.ts'
 import { disguise } from './disguise.ts'
+import { domains } from './domains.ts'
 import { files } from './files.ts'
 import { groups } from './groups.ts'
 import { list } from './list.ts'
@@ -52,6 +53,7 @@ export const texts: TextTable = {
   ...desktop,
   ...desktopNetwork,
   ...disguise,
+  ...domains,
   ...files,
   ...groups,
   ...list,

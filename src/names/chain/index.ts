@@ -2,7 +2,7 @@
  * What the registry holds, as far as it is proven. Whoever answers is believed for what enough signers stand behind, and for
  * nothing else; who shows something false is not asked again for a day.
  */
-import { b64dec } from '../../base/base64.ts'
+import { b64dec, b64enc } from '../../base/base64.ts'
 import { gConcat, hex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { DAY_MS, HOUR_MS, now, since } from '../../base/time.ts'
@@ -12,7 +12,7 @@ import {
   bookHash, LINE_S, mapKey, NET, readGenesis, readMoney, Refusal, weekOf, type Head, type Money, type Proven, type Trust,
 } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
-import { book, bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type Work } from '../../wire/names/index.ts'
+import { book, bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type BookRow, type Work } from '../../wire/names/index.ts'
 import type { Dial } from '../road/entry.ts'
 import { isApart, offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
 import type { Chain, NamesState, Sync } from '../types.ts'
@@ -48,6 +48,8 @@ export class Registry implements Chain {
   readonly works: { claim: Work; entry: Work }
   readonly money: Money
   readonly road: WayOut
+  /** The first block of this network, as the page has it. */
+  readonly genesis: string
   readonly #genesisSlot: number
   readonly #standing: Standing
   readonly #keeper: TrustKeeper
@@ -75,6 +77,7 @@ export class Registry implements Chain {
     this.trust = trust
     this.works = { claim: file.claimWork, entry: file.entryWork }
     this.money = readMoney(file)
+    this.genesis = b64enc(genesis)
     this.#genesisSlot = file.slot
     this.#standing = new Standing(trust, file.slot)
     this.#usedAt = used
@@ -144,8 +147,7 @@ export class Registry implements Chain {
     this.#answered.delete(id)
     this.#answered.set(id, best.from)
     if (this.#answered.size > MOST_REMEMBERED) this.#answered.delete(this.#answered.keys().next().value!)
-    const newest = newestOf(best.records, name.index, best.state)
-    return { ...best, records: newest ? [newest.bytes] : [] }
+    return { ...best, records: newestOf(best.records, name.index, best.state).map(({ bytes }) => bytes) }
   }
 
   async #askOne(key: Uint8Array, name: Named | undefined, avoid: readonly Hex[], spare: readonly Hex[]): Promise<Answered> {
@@ -210,6 +212,10 @@ export class Registry implements Chain {
 
   get places(): readonly Place[] {
     return this.#places
+  }
+  /** Where all relays are, as the newest block that was asked for says. */
+  get book(): readonly BookRow[] {
+    return this.#book.rows
   }
 
   #place(): void {

@@ -18,19 +18,20 @@ export function versionsOf(records: readonly Uint8Array[]): Pick<NameRecord, 'la
   })
 }
 
-/** The newest that the name's own lanes signed. */
-export function newestOf(records: readonly Uint8Array[], index: Uint8Array, state: Proven['state']): { bytes: Uint8Array; record: NameRecord } | undefined {
-  if (!state) return undefined
-  return records.flatMap((bytes) => {
+/** What each of the name's own lanes says by now, the newest first. */
+export function newestOf(records: readonly Uint8Array[], index: Uint8Array, state: Proven['state']): { bytes: Uint8Array; record: NameRecord }[] {
+  if (!state) return []
+  const found = records.flatMap((bytes) => {
     const record = checkRecord(bytes, index, state)
     return record ? [{ bytes, record }] : []
-  }).reduce<{ bytes: Uint8Array; record: NameRecord } | undefined>((best, one) => (!best || isNewer(one.record, best.record) ? one : best), undefined)
+  }).sort((a, b) => (isNewer(a.record, b.record) ? -1 : 1))
+  return found.filter(({ record: { lane } }, i) => found.findIndex(({ record }) => record.lane === lane) === i)
 }
 
 /** Whether a living name shows less than it must: its resolver may be hiding the profile. */
 export function isWithheld({ head, state, records }: Proven, index: Uint8Array): boolean {
   const at = head.block.slot
   if (!state?.lanes.length || state.certificateEnd <= at) return false
-  const newest = newestOf(records, index, state)
+  const [newest] = newestOf(records, index, state)
   return !newest || newest.record.slot + T0 < at - OLD_S
 }

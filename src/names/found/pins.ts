@@ -22,9 +22,13 @@ export interface Pin {
   /** Since when somebody else owns it, and who. */
   nos?: number
   op2?: string
+  /** Of a domain: its site is remembered. */
+  bm?: true
   /** Unix seconds: when it is looked up again unasked. */
   nx?: number
 }
+
+const isOfUse = ({ contact, bm }: Pin): boolean => !!contact || !!bm
 
 /** By the name as it is written: "@anna". */
 export const pins = (): Readonly<Record<string, Pin>> => namesRecord().nsPins ?? {}
@@ -32,8 +36,8 @@ export const pins = (): Readonly<Record<string, Pin>> => namesRecord().nsPins ??
 export function keepPin(name: string, pin: Pin): void {
   const kept = Object.entries({ ...pins(), [name]: pin })
   if (kept.length > MOST_PINS) {
-    // Whoever became a contact stays; of the others those whose names nobody asked for longest go.
-    kept.sort(([, a], [, b]) => Number(!!a.contact) - Number(!!b.contact) || a.seen - b.seen)
+    // Whoever became a contact stays, and so do remembered sites; of the others those whose names nobody asked for longest go.
+    kept.sort(([, a], [, b]) => Number(isOfUse(a)) - Number(isOfUse(b)) || a.seen - b.seen)
     kept.splice(0, kept.length - MOST_PINS)
   }
   keepField('nsPins', Object.fromEntries(kept))
@@ -67,6 +71,7 @@ export const known: Known = {
     const found = Object.entries(pins()).find(([name, pin]) => name.startsWith('@') && (pin.contact ?? pin.key) === person)
     return found && { name: found[0], ...(found[1].nos ? { newOwnerSince: found[1].nos } : {}) }
   },
+  sites: () => Object.entries(pins()).flatMap(([name, { bm, seen }]) => (bm ? [{ name, at: seen }] : [])),
   like(prefix) {
     const begin = prefix.toLowerCase().replace(/^@/, '')
     return Object.entries(pins()).filter(([name]) => name.startsWith(`@${begin}`))

@@ -2,10 +2,10 @@
 import { b64dec, b64enc } from '../../base/base64.ts'
 import { dec, enc, hex } from '../../base/bytes.ts'
 import { DAY_MS, MINUTE_MS, now } from '../../base/time.ts'
-import { card_decode } from '../../core/index.ts'
+import { card_decode, ZONE_NICK } from '../../core/index.ts'
 import { anyReady } from '../../net/index.ts'
 import {
-  mapKey, openOrigin, openPayload, ownerPin, parseName, releaseAt, standingOf, tierOf, type Blind, type Name, type Payload, type Proven,
+  mapKey, openOrigin, openPayload, ownerPin, parseName, releaseAt, siteOf, standingOf, tierOf, type Blind, type Name, type Payload, type Proven,
 } from '../../registry/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
@@ -27,8 +27,8 @@ type Warning = NonNullable<NameResult['meta']['warn']>[number]
 interface Cached {
   name: string
   result: NameResult
-  /** The newest profile, as it came: it is not sent again. */
-  record?: string
+  /** What stood under it, as it came: it is not sent again. */
+  records?: readonly string[]
   at: number
   until: number
 }
@@ -42,21 +42,21 @@ export class Found {
     this.#blind = blind
   }
 
-  /** `isRefresh`: nobody asked, so an earlier answer is no answer. Never fails. */
-  async resolve(written: string, isRefresh = false): Promise<NameResult> {
+  /** `fresh`: an earlier answer of some minutes ago is none. `unasked`: nobody waits for it. Never fails. */
+  async resolve(written: string, { fresh = false, unasked = false } = {}): Promise<NameResult> {
     const name = parsed(written)
     if (!name) return { kind: 'not_found', meta: {} }
     const blind = await this.#blind(name.text)
     const tier = tierOf(name.label)
     const place = `rc:${hex(mapKey(blind.index, tier))}`
     const cached = await readCached(place)
-    if (cached && !isRefresh && now() - cached.at < AGAIN_MS && cached.at <= now()) return withPin(name.text, cached.result)
+    if (cached && !fresh && now() - cached.at < AGAIN_MS && cached.at <= now()) return withPin(name.text, cached.result)
     const old = (): NameResult | undefined => (cached && cached.until > now() ? withPin(name.text, cached.result, 'stale') : undefined)
     if (!anyReady('anonCh')) return old() ?? { kind: 'offline', meta: {} }
     try {
       // Whoever saw this name before knows that it has an owner.
       const guarded = !pins()[name.text]
-      const proven = await this.#registry.look({ index: blind.index, tier }, { guarded, held: cached?.record ? [b64dec(cached.record)] : [], unasked: isRefresh })
+      const proven = await this.#registry.look({ index: blind.index, tier }, { guarded, held: cached?.records?.map(b64dec) ?? [], unasked })
       const result = this.#read(name, blind, proven)
       await keepCached(place, name.text, result, proven)
       return result
@@ -87,11 +87,17 @@ export class Found {
     if (!owned || standing === 'free') return { kind: 'not_found', meta: {} }
     if (standing === 'lapsed') return { kind: 'closed', meta: { warn: ['expired'], releaseAt: releaseAt(owned.leaseUntil) * 1000 } }
 
-    const payload = records[0] && openPayload(decodeWhole(nameRecord, records[0]), blind.recordKey)
-    const reach = reachOf(payload)
-    if (reach.why) return { ...reach, meta: {} }
+    const lanes = records.map((bytes) => {
+      const record = decodeWhole(nameRecord, bytes)
+      return { lane: record.lane, payload: openPayload(record, blind.recordKey) }
+    })
+    const payload = lanes[0]?.payload
+    const isNick = name.zone === ZONE_NICK
+    const site = isNick ? undefined : siteOf(lanes)
+    const reach = isNick ? reachOf(payload) : site ? { kind: 'site' as const, site, line: hex(owned.line) } : { kind: 'closed' as const }
+    if ('why' in reach && reach.why) return { ...reach, meta: {} }
     const origin = openOrigin(blind.recordKey, blind.index, owned.origin)
-    const person = reach.addr ? personIn(reach.addr) : undefined
+    const person = 'addr' in reach && reach.addr ? personIn(reach.addr) : undefined
     const pin = seen(name.text, hex(ownerPin(origin ?? owned.ownerKeyHash)), person)
 
     const since = this.#registry.timeOf(owned.created)
@@ -102,7 +108,7 @@ export class Found {
     const other = display && Object.entries(state.contacts).find(([key, c]) => key !== contact && !c.saved && c.name?.toLowerCase() === display.toLowerCase())
     const warn: Warning[] = []
     if (standing === 'grace') warn.push('expired')
-    if (!name.text.startsWith('@') && days < YOUNG_DAYS) warn.push('young')
+    if (!isNick && days < YOUNG_DAYS) warn.push('young')
     if (pin.nos) warn.push('newOwner')
     if (other) warn.push('otherPerson')
     if (head.pct < 100) warn.push('stale')
@@ -178,8 +184,9 @@ async function readCached(place: string): Promise<Cached | undefined> {
 async function keepCached(place: string, name: string, result: NameResult, { state: owned, records }: Proven): Promise<void> {
   if (result.kind === 'not_found') return void (await nsIdb.del(place))
   if (result.kind === 'unverified') return
+  const { line: _line, ...kept } = result
   const cached: Cached = {
-    name, result, ...(records[0] ? { record: b64enc(records[0]) } : {}), at: now(), until: Math.min(now() + KEPT_MS, releaseAt(owned!.leaseUntil) * 1000),
+    name, result: kept, records: records.map(b64enc), at: now(), until: Math.min(now() + KEPT_MS, releaseAt(owned!.leaseUntil) * 1000),
   }
   await nsIdb.put(place, enc(JSON.stringify(cached)))
 }

@@ -68,7 +68,7 @@ export class Unasked {
 
   /** One name of those that are due, at a time of its own. */
   async #refresh(): Promise<void> {
-    const due = Object.entries(pins()).filter(([, { contact, nx = 0 }]) => contact && nx * 1000 <= now())
+    const due = Object.entries(pins()).filter(([, { contact, bm, nx = 0 }]) => (contact || bm) && nx * 1000 <= now())
     const picked = due[randomBelow(due.length)]
     if (!picked) {
       if (Math.random() < DUMMY) await this.#chain.proveNewest()
@@ -78,7 +78,7 @@ export class Unasked {
     const isFirst = pin.nx === undefined
     const wait = isFirst ? Math.random() * DAY_MS : REFRESH_MS - Math.log(1 - Math.random()) * REFRESH_MORE_MS
     keepPin(name, { ...pin, nx: Math.round((now() + wait) / 1000) })
-    if (!isFirst) await this.#found.resolve(name, true)
+    if (!isFirst) await this.#found.resolve(name, { fresh: true, unasked: true })
   }
 }
 

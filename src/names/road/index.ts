@@ -4,7 +4,7 @@
  */
 import { messageOf } from '../../base/errors.ts'
 import { sleep, span } from '../../base/time.ts'
-import { relayUp } from '../../net/index.ts'
+import { relayUp, type RelayEntry } from '../../net/index.ts'
 import { openAnswer, sealCall, sealPush } from '../../registry/index.ts'
 import { STEM, STEM_CODE } from '../../wire/names/index.ts'
 import type { Road } from '../types.ts'
@@ -93,6 +93,11 @@ export class WayOut implements Road {
     await this.#terms.begin?.(entry)
     const reached = new Set(await this.reach.all(entry))
     return this.#receivers().filter((place) => reached.has(place) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
+  }
+
+  /** A relay that whoever else opens a session of their own may begin with. */
+  async door(): Promise<RelayEntry> {
+    return (await this.entries.pick()).relay
   }
 
   /** All keys that an entry has: whoever is far can be reached then without a further question. */

@@ -36,7 +36,9 @@ export function placesOf(rows: readonly Row[], book: readonly BookRow[]): Place[
     const key = hex(row.key)
     const entry = known.get(key)
     const group = entry?.group.some((byte) => byte !== 0) ? hex(entry.group) : undefined
-    return { id: hex(rowId(row)), key, row, operator: hex(row.operator), group, roles: entry?.roles ?? EVERY_ROLE, level: entry?.level ?? 0 }
+    // Sites are behind the overlay: whoever has no address there leads to none.
+    const roles = entry ? entry.roles & ~(entry.overlay ? 0 : ROLE.exit) : EVERY_ROLE
+    return { id: hex(rowId(row)), key, row, operator: hex(row.operator), group, roles, level: entry?.level ?? 0 }
   })
 }
 

@@ -4,18 +4,27 @@ import { enc } from '../../base/bytes.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { addContact, readCard, selectContact } from '../../contacts/index.ts'
-import { icon } from '../../kit/index.view.ts'
+import { shell } from '../../base/shell.ts'
+import { copyText, icon } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import { colorOfKey, linkParse } from '../../store/index.ts'
 import { namesState } from '../now.ts'
+import { hasSiteWindow } from '../sites/window.ts'
 import type { NameResult } from '../types.ts'
 import { fullDate } from './figures.ts'
 import { openNicks } from './nicks.view.ts'
 import { act, askNames, head, line, makeSheet, written, type Sheet } from './sheet.view.ts'
+import { openSiteCard } from './site.view.ts'
 
 interface Opened {
   name: string
   isNick: boolean
+  /** Of a site. */
+  path: string
+  /** Their own link, or one that somebody sent. */
+  isOwn: boolean
+  /** Why its site did not open. */
+  site?: string
   found?: NameResult
   request?: 'sending' | 'sent'
 }
@@ -23,20 +32,22 @@ interface Opened {
 const ID = 'mNameOpen'
 let sheet: Sheet
 /** Replaced by the next name: an answer for the one before is no news any more. */
-let shown: Opened = { name: '', isNick: true }
+let shown: Opened = { name: '', isNick: true, path: '', isOwn: false }
 
 export function makeNameCard(): void {
   sheet = makeSheet(ID, card, () => { shown = { ...shown } })
 }
 
-/** Looks the name up. Somebody who is known opens at once. */
-export async function openName(text: string): Promise<void> {
+/** Looks the name up. Somebody who is known opens at once. `isOwn`: the person wrote it, or picked it among their own things. */
+export async function openName(text: string, isOwn = false): Promise<void> {
   const link = linkParse(text)
   if (!link?.ok || link.kind !== 'name') return toast(t('addr.invalid'))
   const name = link.canon
   const isNick = link.zone === 'nick'
   if (isNick && namesState().names.some(({ zone, label, state }) => zone === 'nick' && label === link.label && state === 'lease')) return openNicks(link.label)
-  const opened: Opened = shown = { name, isNick }
+  const { path } = link
+  if (!isNick && hasSiteWindow()) return offerSite(name, path, isOwn)
+  const opened: Opened = shown = { name, isNick, path, isOwn }
   sheet.open()
   const names = await askNames().catch(() => undefined)
   if (opened !== shown) return
@@ -47,6 +58,22 @@ export async function openName(text: string): Promise<void> {
   const { contact, warn } = found.meta
   if (isNick && contact && state.contacts[contact] && !warn?.includes('newOwner')) return openChat(contact)
   opened.found = found
+  sheet.paint()
+}
+
+/** A site that somebody else leads to says first what it is. */
+async function offerSite(name: string, path: string, isOwn: boolean): Promise<void> {
+  if (isOwn && (!path || path === '/')) return openSite(name, path, 'saved')
+  const canSignIn = await askNames().then((names) => names.canSignIn?.()).catch(() => false)
+  openSiteCard(name, path, ({ login }) => void openSite(name, path, login), canSignIn === true)
+}
+
+/** In the shell's window; whoever has none, or meets an obstacle, reads why. */
+export async function openSite(name: string, path: string, login: boolean | 'saved' = false): Promise<void> {
+  const answer = await askNames().then((names) => names.openSite?.(name, path, login)).catch(() => ({ err: 'generic' }))
+  if (answer === true) return
+  shown = { name, isNick: false, path, isOwn: true, site: answer ? answer.err : hasSiteWindow() || shell() ? 'soon' : 'browser' }
+  sheet.open()
   sheet.paint()
 }
 
@@ -71,8 +98,19 @@ async function ask(opened: Opened): Promise<void> {
   sheet.paint()
 }
 
+const SITE_TROUBLES: Readonly<Record<string, string>> = {
+  browser: 'ns.site.pwa', soon: 'ns.site.soon', noExit: 'ns.site.noExit', noSite: 'ns.site.noTarget', offline: 'ns.err.noNet', relays: 'ns.err.oneRelay',
+}
+
 function card(): TemplateResult {
-  const { name, isNick, found } = shown
+  const { name, isNick, found, site, path } = shown
+  if (site) {
+    return frame(said('info', t(SITE_TROUBLES[site] ?? 'ns.err.generic')), site === 'browser' ? html`
+      ${closing('common.cancel')}<button class="btn primary" type="button" @click=${async () => {
+        toast((await copyText(`zelna://${name}${path}`)) ? t('ns.linkCopied') : t('ns.err.generic'))
+        sheet.close()
+      }}>${t('ns.btn.copyLink')}</button>` : closing('common.done', true))
+  }
   // Nothing to press where the answer puts its own button: a thumb on its way would press that.
   if (!found) return frame(html`${isNick ? face(name) : nothing}<div class="looking" role="status">${line('wait', t('ns.open.finding', { name }))}</div>`, nothing)
   switch (found.kind) {
@@ -81,7 +119,7 @@ function card(): TemplateResult {
     case 'unverified': {
       return frame(said('warning', t(found.why === 'relays' ? 'ns.err.fewRelays' : 'ns.open.unverifiedBad', { name })), again())
     }
-    default: return isNick ? person(shown, found) : frame(html`${proof(found)}${warnings(shown, found)}${said('info', t('ns.site.pwa'))}`, closing('common.done', true))
+    default: return isNick ? person(shown, found) : domain(shown, found)
   }
 }
 
@@ -95,7 +133,7 @@ const face = (name: string, key: Uint8Array = enc(name), words: unknown = nothin
 const said = (sign: 'info' | 'warning', text: string): TemplateResult => html`<div role="status">${line(sign, text)}</div>`
 const closing = (word: string, isMain = false): TemplateResult => html`<button class="btn ${isMain ? 'primary' : ''}" type="button" data-close>${t(word)}</button>`
 const again = (): TemplateResult => html`
-  <button class="btn primary" type="button" @click=${() => void openName(shown.name)}>${icon('refresh')}<span>${t('ns.btn.retry')}</span></button>`
+  <button class="btn primary" type="button" @click=${() => void openName(shown.name + shown.path, shown.isOwn)}>${icon('refresh')}<span>${t('ns.btn.retry')}</span></button>`
 
 function person(opened: Opened, found: NameResult): TemplateResult {
   const { name, request } = opened
@@ -110,6 +148,14 @@ function person(opened: Opened, found: NameResult): TemplateResult {
     <div role="status">${request === 'sent' ? html`${line('check', t('ns.open.requestSent'), 'good')}<p class="hint">${t('ns.open.requestWhen')}</p>`
       : found.addr || found.cap ? nothing : line('info', t('ns.open.closed', { name }))}</div>`, deed(opened, found))
 }
+
+const domain = (opened: Opened, found: NameResult): TemplateResult => frame(html`
+  <div class="lines">${proof(found)}${warnings(opened, found)}</div>
+  ${found.site ? nothing : said('info', t('ns.site.noTarget'))}
+  <div class="tools">
+    <button class="btn" type="button" @click=${async () => toast((await copyText(opened.name)) ? t('ns.copied') : opened.name)}>${icon('copy')}<span>${t('ns.btn.copyName')}</span></button>
+    ${found.site ? html`<button class="btn" type="button" @click=${() => void openSite(opened.name, opened.path, opened.isOwn ? 'saved' : false)}>${icon('globe')}<span>${t('ns.dom.open')}</span></button>` : nothing}
+  </div>`, closing('common.done', true))
 
 function deed(opened: Opened, found: NameResult): TemplateResult {
   if (found.addr) {

@@ -6,9 +6,12 @@ import { el, icon, type IconName } from '../../kit/index.view.ts'
 import { linkParse } from '../../store/index.ts'
 import { namesRoomNow } from '../late.ts'
 import { namesMoved, namesState } from '../now.ts'
+import type { OwnName } from '../types.ts'
+import { openDomains } from './domains.view.ts'
 import { count, fullDate } from './figures.ts'
 import { openNick } from './nick.view.ts'
-import { myNicks, needsCare, openNicks, standingOf } from './nicks.view.ts'
+import { mine, needsCare, standingOf } from './lease.view.ts'
+import { openNicks } from './nicks.view.ts'
 import { openName } from './open.view.ts'
 import { ring } from './progress.view.ts'
 
@@ -37,12 +40,15 @@ const isThere = (): boolean => namesState().network !== 'none'
 
 export function rows(): readonly NamesRow[] {
   if (!isThere()) return []
-  const mine = myNicks()
-  const owned = mine.filter(({ state }) => state !== 'registering').length
-  return [{
-    id: 'menuNicks', icon: 'at', hue: 275, label: t('ns.nicks.title'), value: owned ? count(owned) : '',
-    ...(mine.some(needsCare) && { care: t('ns.a11y.attention') }), open: () => openNicks(),
-  }]
+  return [
+    { id: 'menuNicks', icon: 'at', hue: 275, label: t('ns.nicks.title'), ...tally(mine('nicks')), open: () => openNicks() },
+    { id: 'menuDomains', icon: 'globe', hue: 200, label: t('ns.dom.title'), ...tally(mine('domains')), open: () => openDomains() },
+  ]
+}
+
+function tally(names: readonly OwnName[]): Pick<NamesRow, 'value' | 'care'> {
+  const owned = names.filter(({ state }) => state !== 'registering').length
+  return { value: owned ? count(owned) : '', ...(names.some(needsCare) && { care: t('ns.a11y.attention') }) }
 }
 
 export const hint = (): string | undefined => (isThere() ? t('ns.add.ph') : undefined)
@@ -54,7 +60,7 @@ export function way(text: string): NameWay | undefined {
   const isNick = link.zone === 'nick'
   if (isNick && link.form === 'bare' && !text.trim().startsWith('@')) return undefined
   const name = link.canon
-  return { where: t('ns.open.online'), label: t('ns.open.find', { name }), icon: isNick ? 'at' : 'globe', go: () => void openName(name) }
+  return { where: t('ns.open.online'), label: t('ns.open.find', { name }), icon: isNick ? 'at' : 'globe', go: () => void openName(name + link.path, true) }
 }
 
 export function linesOf(person: string): readonly string[] {
@@ -67,7 +73,7 @@ export function linesOf(person: string): readonly string[] {
 /** Under the own address. */
 function pill(): TemplateResult | typeof nothing {
   if (!isThere()) return nothing
-  const [name] = myNicks()
+  const [name] = mine('nicks')
   if (!name) return html`<button class="btn quiet" type="button" @click=${() => openNick()}>${icon('at')}<span>${t('ns.nick.add')}</span></button>`
   const isUnderWay = name.state === 'registering'
   const says = isUnderWay ? standingOf(name) : needsCare(name) ? t('ns.nick.renewDue') : ''

@@ -102,13 +102,14 @@ export async function act(step: (names: NamesRoom) => Promise<Done> | undefined)
 }
 
 /** Whoever has no account yet is led to one: the link opens the page, and the page the name. */
-const linkTo = (label: string): string => `${siteOrigin()}/add#${label}`
+const linkTo = (name: string): string => `${siteOrigin()}/add#${name.replace(/^@/, '')}`
 
-export function shareRow(label: string): TemplateResult {
+export function shareRow(name: string): TemplateResult {
+  const isNick = name.startsWith('@')
   return html`
     <div class="tools">
-      <button class="btn" type="button" @click=${() => void copy(`@${label}`, 'ns.copied')}>${icon('copy')}<span>${t('ns.nick.copy')}</span></button>
-      <button class="btn" type="button" @click=${() => void share(linkTo(label))}>${icon('share')}<span>${t('ns.btn.share')}</span></button>
+      <button class="btn" type="button" @click=${() => void copy(name, 'ns.copied')}>${icon('copy')}<span>${t(isNick ? 'ns.nick.copy' : 'ns.btn.copyName')}</span></button>
+      <button class="btn" type="button" @click=${() => void share(linkTo(name))}>${icon('share')}<span>${t('ns.btn.share')}</span></button>
     </div>`
 }
 

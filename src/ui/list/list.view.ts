@@ -19,6 +19,8 @@ import { renderMoreList } from './more.view.ts'
 import { addressBook, listed } from './order.ts'
 import { savedHidden } from './saved.ts'
 import { savedMinRow, savedRow } from './saved.view.ts'
+import { appSites } from './sites.ts'
+import { siteRows } from './sites.view.ts'
 
 const TITLES: Partial<Record<NavTab, string>> = {
   contacts: 'nav.contacts', channels: 'nav.channels', groups: 'nav.groups', more: 'nav.more', calls: 'set.tab.calls', apps: 'rail.apps',
@@ -117,13 +119,15 @@ function chatList(): TemplateResult {
     paintRowsSoon()
   }
   const ignored = isCut || isFeed(place.navTab) || place.navTab === 'apps' ? [] : people
+  const sites = place.navTab === 'apps' ? appSites() : []
   const keys = [...shown, ...ignored].map(({ key }) => key)
   const here = [stop, state.selected].find((key) => key && keys.includes(key)) ?? keys[0]
   const rows = (list: readonly Conversation[], dim: boolean): TemplateResult => html`
     <ul>${repeat(list, ({ key }) => key, (chat) => html`<li>${chat.row({ dim, stop: chat.key === here })}</li>`)}</ul>`
   return html`
     ${place.navTab === 'apps' && shown.length ? html`<h2 class="list-head">${t('apps.bots')}</h2>` : nothing}
-    ${shown.length ? rows(shown, false) : empty()}
+    ${shown.length ? rows(shown, false) : sites.length ? nothing : empty()}
+    ${siteRows(sites)}
     ${ignored.length ? html`<h2 class="list-head">${t('contact.blockedHdr', { n: ignored.length })}</h2>${rows(ignored, true)}` : nothing}`
 }
 

@@ -69,7 +69,7 @@ function press(event: Event): void {
   event.stopPropagation()
   const { zelk, zelcard, name, weburl, cmd } = pressed.dataset
   if (zelcard) openZelnaLink(zelk ?? 'u', zelcard)
-  else if (name) void openName(name)
+  else if (name) void openName(name, !!pressed.closest('.msg.me') && !pressed.closest('.fwdcard'))
   else if (weburl) openWebCard(weburl)
   else if (cmd) sendCommand(cmd)
   else if (pressed.matches('.qref')) void showQuoted(pressed, byKeys(event))
