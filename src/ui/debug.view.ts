@@ -7,6 +7,7 @@ import { gesture } from './chat/composer/gesture-click.ts'
 import { count, countBelow, took } from './chat/log/jump.view.ts'
 import { showEarlier } from './chat/log/log.view.ts'
 import { follows, gliding } from './chat/log/place.view.ts'
+import { setAppSites } from './list/sites.ts'
 
 /** Of the way back to the newest message. */
 function jump(reset = false) {
@@ -45,8 +46,7 @@ export const driven = {
   async showEarlier(): Promise<void> {
     if (state.selected !== null) await showEarlier(state.selected)
   },
-  /** No site opens inside of the client: the list of apps has bots alone, wherever others come from. */
-  setAppSites(): void {},
+  setAppSites,
   appsRowOrder(): void {
     const apps = el('menuApps')
     const channels = el('menuChannels')

@@ -12,7 +12,7 @@ import {
   bookHash, LINE_S, mapKey, NET, readGenesis, readMoney, Refusal, weekOf, type Head, type Money, type Proven, type Trust,
 } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
-import { book, bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type BookRow, type Work } from '../../wire/names/index.ts'
+import { book, bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type Work } from '../../wire/names/index.ts'
 import type { Dial } from '../road/entry.ts'
 import { isApart, offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
 import type { Chain, NamesState, Sync } from '../types.ts'
@@ -48,8 +48,7 @@ export class Registry implements Chain {
   readonly works: { claim: Work; entry: Work }
   readonly money: Money
   readonly road: WayOut
-  /** The first block of this network, as the page has it. */
-  readonly genesis: string
+  readonly #genesis: Uint8Array
   readonly #genesisSlot: number
   readonly #standing: Standing
   readonly #keeper: TrustKeeper
@@ -77,7 +76,7 @@ export class Registry implements Chain {
     this.trust = trust
     this.works = { claim: file.claimWork, entry: file.entryWork }
     this.money = readMoney(file)
-    this.genesis = b64enc(genesis)
+    this.#genesis = genesis
     this.#genesisSlot = file.slot
     this.#standing = new Standing(trust, file.slot)
     this.#usedAt = used
@@ -213,9 +212,9 @@ export class Registry implements Chain {
   get places(): readonly Place[] {
     return this.#places
   }
-  /** Where all relays are, as the newest block that was asked for says. */
-  get book(): readonly BookRow[] {
-    return this.#book.rows
+  /** From where a shell's window follows this network by itself: the first block, and where all relays are. */
+  known(): Readonly<Record<string, string>> {
+    return { genesis2: b64enc(this.#genesis), dir2: b64enc(encode(book, [...this.#book.rows])) }
   }
 
   #place(): void {

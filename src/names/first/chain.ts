@@ -2,7 +2,7 @@
  * What is proven of the first registry. One verified block, the pin, answers for a whole day: names are looked up at it, so a name
  * that was just taken shows on the next day. Once a day it moves on, in steps that all who are as far behind ask for alike.
  */
-import { b64dec } from '../../base/base64.ts'
+import { b64dec, b64enc } from '../../base/base64.ts'
 import { bytesEq, gConcat, hex } from '../../base/bytes.ts'
 import { DAY_MS, HOUR_MS, MINUTE_MS, now, since } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
@@ -302,6 +302,11 @@ export class FirstChain implements Followed {
 
   // ── Names ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
+  /** From where a shell's window follows this network by itself. */
+  known(): Readonly<Record<string, string>> {
+    return { pin: b64enc(savePin(this.#pin)), week: b64enc(savePin(this.#stone)) }
+  }
+
   async look(
     { index, tier }: { index: Uint8Array; tier: number },
     { guarded = false, held: before = [], unasked = false }: { guarded?: boolean; held?: readonly Uint8Array[]; unasked?: boolean } = {},
@@ -319,8 +324,7 @@ export class FirstChain implements Followed {
       const other = await this.#ask(key, before, [first.from]).catch(() => undefined)
       if (other && !isWithheld(other.proven, index)) proven = other.proven
     }
-    const newest = newestOf([...before, ...proven.records], index, proven.state)
-    return { ...proven, records: newest ? [newest.bytes] : [] }
+    return { ...proven, records: newestOf([...before, ...proven.records], index, proven.state).map(({ bytes }) => bytes) }
   }
 
   async #ask(key: Uint8Array, before: readonly Uint8Array[] = [], avoid: readonly Hex[] = []): Promise<{ proven: Proven; from: Hex }> {

@@ -1,12 +1,10 @@
 /** Opens the small site of a domain. The window fetches it over relays by itself; here it gets what it needs for that, and nothing more. */
-import { b64enc } from '../../base/base64.ts'
 import { intlLang, t } from '../../base/text.ts'
 import { ownRelays, relayUp } from '../../net/index.ts'
 import { mapKey, siteTicket, tierOf, zoneNumber, type Blind } from '../../registry/index.ts'
 import { hex, HEX32 } from '../../base/bytes.ts'
 import { linkParse } from '../../store/index.ts'
-import { encode } from '../../wire/index.ts'
-import { book, ROLE } from '../../wire/names/index.ts'
+import { ROLE } from '../../wire/names/index.ts'
 import type { Registry } from '../chain/index.ts'
 import { pins } from '../found/pins.ts'
 import type { Found } from '../found/resolve.ts'
@@ -21,8 +19,10 @@ const WORDS = [
   'site.notZelna', 'site.address', 'site.about', 'site.tick', 'site.tickHint', 'site.tickWarn', 'site.remember', 'site.forget',
 ] as const
 
+type Network = Pick<Registry, 'road' | 'places' | 'known'>
+
 export class Sites {
-  readonly #registry: Registry
+  readonly #registry: Network
   readonly #found: Found
   readonly #blind: (name: string) => Promise<Blind>
   readonly #logins = new Logins()
@@ -30,7 +30,7 @@ export class Sites {
   #unlisten: (() => void) | undefined
 
   /** `follow`: a link inside a site, or an address that was typed there. */
-  constructor(registry: Registry, found: Found, blind: (name: string) => Promise<Blind>, follow: (news: WindowNews) => void) {
+  constructor(registry: Network, found: Found, blind: (name: string) => Promise<Blind>, follow: (news: WindowNews) => void) {
     this.#registry = registry
     this.#found = found
     this.#blind = blind
@@ -65,7 +65,7 @@ export class Sites {
         entry_pin: `${entry.url}#${entry.key}`, strings: words, remember: !!pin?.bm,
       })
       await openWindow({
-        ticket, host: link.canon, avoid, owner, genesis2: this.#registry.genesis, dir2: b64enc(encode(book, [...this.#registry.book])),
+        ticket, host: link.canon, avoid, owner, ...this.#registry.known(),
         ...(signs && {
           target: path.startsWith('/') ? path : '/', remember: !!pin?.bm, lang: intlLang(), words: Object.fromEntries(words),
           login: this.#logins.signIn(link.canon, name, line, login, signs),
