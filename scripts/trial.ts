@@ -17,6 +17,8 @@ export interface Trial {
 /** To try money with: codes of vouchers, one a line, in a file beside the first block. */
 const VOUCHERS = 5
 const WORTH = 100 * V
+/** Whoever tries it does not wait for five minutes after each step. */
+const GRID_S = 60
 
 /** Its first block. What lies in `file` is kept as long as it names these relays. `called`: the name that strangers reach a relay by. */
 export async function trialGenesis(
@@ -35,7 +37,7 @@ export async function trialGenesis(
   const seeds = Array.from({ length: VOUCHERS }, () => randomBytes(32))
   const grants = seeds.map((seed) => gConcat(encode(n64, 1), encode(n64, WORTH), publicAddress(seed).address))
   await writeFile(`${file}.vouchers`, seeds.map((seed) => `${writeCode('B', { seed, v: WORTH })}\n`).join(''), { mode: 0o600 })
-  const genesis = writeGenesis({ stations, now, work: TRIAL_WORK, grants })
+  const genesis = writeGenesis({ stations, now, work: TRIAL_WORK, gridS: GRID_S, grants })
   // Whole or not at all: relays look at it every second.
   await writeFile(`${file}.new`, genesis)
   await rename(`${file}.new`, file)

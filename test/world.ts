@@ -8,7 +8,7 @@
  *   await anna.kill(); await anna.open()  // a power cut, then the same profile again
  *   await world.end()                     // fails if a page met an error that nobody took out of its `troubles`
  */
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -84,6 +84,8 @@ export interface World {
   /** The server of the page alone; it knows the files that are there when it starts. */
   readonly site: { stop(): Promise<void>; restart(): Promise<void> }
   readonly people: readonly Person[]
+  /** Of a network with names: codes of 100 V each, which the first block gives away. */
+  readonly vouchers: readonly string[]
   person(name: string, look?: Look): Promise<Person>
   end(): Promise<void>
 }
@@ -134,6 +136,7 @@ export async function openWorld(relayed: number | Network | readonly RelayHouse[
     relays,
     site,
     people,
+    vouchers: genesis ? readFileSync(join(home, 'genesis.vouchers'), 'utf8').trim().split('\n') : [],
     async person(name, look) {
       const person = await meet(join(home, name), url, look)
       people.push(person)

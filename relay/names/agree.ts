@@ -9,7 +9,7 @@
  */
 import { bytesEq, hex, u64be } from '../../src/base/bytes.ts'
 import { signal } from '../../src/base/signal.ts'
-import { blockId, digest, entryId, GRID_S, isEnough, LINE_S, STEP_S, tableHash, weekOf, weightOf, writeCertificate } from '../../src/registry/index.ts'
+import { blockId, digest, entryId, isEnough, LINE_S, STEP_S, tableHash, weekOf, weightOf, writeCertificate } from '../../src/registry/index.ts'
 import { BLOCK, type Header, type Row } from '../../src/wire/names/index.ts'
 import { Blocks, groundIn, isLine, isTurn, tableOf, weekAbove, type Place, type Table, type Vote } from './blocks.ts'
 import { Clocks } from './clocks.ts'
@@ -77,6 +77,8 @@ export interface Surroundings {
   /** This relay's static key, by which others know its row. */
   key: Uint8Array
   genesis: BareBlock
+  /** Seconds between the points that wallets look at. */
+  gridS: number
   outcome: Outcome
   pen: Pen
   memory: Memory
@@ -281,12 +283,12 @@ export class Agreement implements Order {
 
   /** The one header that a block of this step can have here. Whoever votes makes it too, and compares. */
   #compose(parent: Place, slot: number, entries: readonly Uint8Array[]): Header {
-    const { genesis, outcome } = this.around
+    const { genesis, gridS, outcome } = this.around
     const below = parent.block.header
     const { week } = this.#blocks
     const isAbove = this.#isAboveTurn(parent)
     const isLine = !isAbove && lineOf(slot) > lineOf(below.slot)
-    const isGrid = isLine && Math.floor(slot / GRID_S) > Math.floor(below.slot / GRID_S)
+    const isGrid = isLine && Math.floor(slot / gridS) > Math.floor(below.slot / gridS)
     const next = isLine && weekOf(slot) > week ? weekOf(slot) : undefined
     const after = isLine ? outcome.after(this.#blocksShownBy(parent), slot, next) : undefined
     return {

@@ -8,7 +8,7 @@
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
-import { chainId, NO_HOLD, readGenesis } from '../../src/registry/index.ts'
+import { chainId, gridOf, NO_HOLD, readGenesis } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
 import type { BookRow } from '../../src/wire/names/index.ts'
 import type { Journal } from '../journal.ts'
@@ -94,8 +94,9 @@ export class Registry {
       },
     }
     const others = () => members().flatMap(({ key }) => (bytesEq(key, keys.publicKey) ? [] : [key]))
+    const { file, block } = readGenesis(genesis)
     const order = new Signer({
-      genesis: readGenesis(genesis).block, outcome, peers, keys, store, journal, clock, chance, others,
+      genesis: block, gridS: gridOf(file), outcome, peers, keys, store, journal, clock, chance, others,
       async copyState(from) {
         await copyState(state, peers, from)
         await afterLine()

@@ -15,6 +15,7 @@ import type { Peers } from './peers.ts'
 
 export interface SignerHouse {
   genesis: Header
+  gridS: number
   outcome: Outcome
   peers: Peers
   keys: Keys
@@ -33,10 +34,10 @@ export class Signer implements Order {
   readonly #agreement: Agreement
 
   constructor(private readonly house: SignerHouse) {
-    const { genesis, outcome, keys, store, journal, clock, chance, copyState } = house
+    const { genesis, gridS, outcome, keys, store, journal, clock, chance, copyState } = house
     const now = () => clock() / 1000
     this.#agreement = new Agreement({
-      key: keys.publicKey, genesis: { id: blockId(genesis), header: genesis, entries: [] }, outcome, pen: penOf(keys), memory: memoryIn(store), now, chance,
+      key: keys.publicKey, genesis: { id: blockId(genesis), header: genesis, entries: [] }, gridS, outcome, pen: penOf(keys), memory: memoryIn(store), now, chance,
       at(time, run) {
         // A timer that fires a moment early would find the step before.
         const timer = setTimeout(run, span(Math.max(0, time - now()) * 1000) + 1)

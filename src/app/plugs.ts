@@ -19,16 +19,17 @@ import { realMedia } from '../media/index.view.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
 import { hasNames, joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, plugPayer, wipeNames } from '../names/index.ts'
 import { nameWays, openName, rememberedSites } from '../names/index.view.ts'
-import { maybeWallet, walletRoom, wipeWallet } from '../wallet/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { plugCodes } from '../optical/index.ts'
 import { canStream, streamToDisk } from '../platform/index.view.ts'
 import { leaveOnlyPage, subscribeQueues } from '../platform/index.ts'
 import { forgetFile, plugStore, pruneForQuota, revokeAllBlobs } from '../store/index.ts'
-import { plugChat, plugList, plugShellBrowser, sayTrouble, setAppSites } from '../ui/index.view.ts'
+import { openSettingsAt, plugChat, plugList, plugShellBrowser, sayTrouble, setAppSites } from '../ui/index.view.ts'
 import { plugNote, plugPage, plugVault, plugWorker } from '../vault/index.ts'
 import { realPage, realWorker } from '../vault/index.view.ts'
 import { forgetPicture } from '../viewer/index.view.ts'
+import { maybeWallet, walletRoom, wipeWallet } from '../wallet/index.ts'
+import { plugSettings } from '../wallet/index.view.ts'
 import { vidForget, vidOnIncoming, vidRevokeAll } from '../video/index.view.ts'
 import { joinVoice, voiceClipForget, voiceClipsClear, voiceForgetOrigin } from '../voice/index.ts'
 import { stampBirth } from './account.ts'
@@ -75,6 +76,7 @@ export function plugFloors(): void {
   })
   plugPayer(async () => (await walletRoom()).names)
   namesMoved.on(maybeWallet)
+  plugSettings(openSettingsAt)
   plugNameScreens(nameWays)
   setAppSites(rememberedSites)
   plugStore({

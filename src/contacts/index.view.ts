@@ -9,6 +9,7 @@ import { wireDeleteChoice } from './delete.view.ts'
 import { wireInvites } from './invites.view.ts'
 import { wlWire } from './links.view.ts'
 import { wireProfile } from './profile.view.ts'
+import type { CodeAsker } from './scan.view.ts'
 
 // Adding somebody
 export { addFromUnknown, openAddContact, openUnifiedAdd } from './add.view.ts'
@@ -27,6 +28,8 @@ export { paintPersonAvatar, paintPicture, pictureOver } from './avatars/face.vie
 export { avSyncProfile } from './avatars/own.view.ts'
 
 const scanner = lateRoom(() => import('./scan.view.ts'))
+/** A code for somebody else's field, by the camera or from a picture. */
+export const scanCode = (asker: CodeAsker): Promise<void> => scanner.enter(({ openScan }) => openScan(asker)).then(() => {})
 
 export function wireContacts(): void {
   wireAdd()

@@ -15,28 +15,47 @@ const LOOK_MS = 80
 const STREAM = 'ZOX1'
 let lastLookAt = -Infinity
 
-export async function openScan(): Promise<void> {
+/** Whoever wants a code. Its sheet stays open below. */
+export interface CodeAsker {
+  isWaiting(): boolean
+  trouble(text: string): void
+  take(text: string): void
+}
+const adding: CodeAsker = {
+  isWaiting: () => el('mAdd')!.classList.contains('show'),
+  trouble: setAddErr,
+  take(text) {
+    const link = linkParse(text)
+    noteScanned(link?.ok ? link.canon : undefined)
+    handleScanResult(text)
+  },
+}
+let asker = adding
+
+export async function openScan(asks = adding): Promise<void> {
+  asker = asks
   const read = await ensureQrDecoder()
-  if (!read) return setAddErr(t('scan.decoderFail'))
+  if (!read) return asker.trouble(t('scan.decoderFail'))
   const stream = await openCamera()
   if (stream === 'late') return
   if (!stream) {
     // Browsers open a picker only right after a press; whoever thought about the camera for longer presses once more.
-    if (navigator.userActivation?.isActive === false) setAddErr(t('ox.cameraUnavail'))
+    if (navigator.userActivation?.isActive === false) asker.trouble(t('ox.cameraUnavail'))
     return scanFilePick()
   }
   // Whoever closed the sheet meanwhile wants no camera any more.
-  if (!el('mAdd')!.classList.contains('show')) return stopCamera()
+  if (!asker.isWaiting()) return stopCamera()
+  const sheet = el('mScan')!
+  // Over the sheet that asks, also over one that was made later.
+  if (asker !== adding) sheet.parentElement!.append(sheet)
   openModal('mScan')
   watchCamera(stream, el<HTMLVideoElement>('scanVideo')!, (video) => {
     if (performance.now() - lastLookAt < LOOK_MS) return false
     lastLookAt = performance.now()
     const text = read(video)
     if (text === undefined) return false
-    const link = linkParse(text)
-    noteScanned(link?.ok ? link.canon : undefined)
     closeScan()
-    handleScanResult(text)
+    asker.take(text)
     return true
   })
 }
@@ -54,9 +73,10 @@ function scanFilePick(): void {
 }
 
 async function scanImageFile(file: File): Promise<void> {
-  noteScanned(undefined)
   const picture = await openPicture(file)
-  if (!picture) return setAddErr(t('scan.openFail'))
+  if (!picture) return asker.trouble(t('scan.openFail'))
+  if (asker !== adding) return takeText(await readPicture(picture).catch(() => undefined))
+  noteScanned(undefined)
   const button = el<HTMLButtonElement>('btnScanQR')!
   button.disabled = true
   try {
@@ -71,6 +91,11 @@ async function scanImageFile(file: File): Promise<void> {
   } finally {
     button.disabled = false
   }
+}
+
+function takeText(text: unknown): void {
+  if (typeof text === 'string') asker.take(text)
+  else asker.trouble(t('scan.noQr'))
 }
 
 function handleScanResult(text: string): void {

@@ -2,9 +2,10 @@
 import { enc, gConcat } from '../base/bytes.ts'
 import { encode } from '../wire/index.ts'
 import { book, genesis, ROLE, ROW, type BookRow, type Row, type Work } from '../wire/names/index.ts'
-import { digest, GRID_S, NET, operatorId } from './hashes.ts'
+import { digest, GRID_S, operatorId, NET } from './hashes.ts'
 import { PRICES, writePrices } from './prices.ts'
 import { compareKeys } from './proofs.ts'
+import { writeTech } from './tech.ts'
 
 /** Of each operator, however many relays it has: nobody outvotes the others by buying machines. */
 const OPERATOR_WEIGHT = 1000
@@ -65,19 +66,14 @@ export interface Founding {
   older?: Uint8Array
   /** Money that comes at its time, in 48 bytes each. */
   grants?: readonly Uint8Array[]
+  /** How far apart the points are that wallets look at. */
+  gridS?: number
 }
 
-export function writeGenesis({ stations, now, work = WORK, older, grants = [] }: Founding): Uint8Array {
+export function writeGenesis({ stations, now, work = WORK, older, grants = [], gridS = GRID_S }: Founding): Uint8Array {
   const sorted = [...stations].sort((a, b) => compareKeys(a.key, b.key))
   return encode(genesis, {
     magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table: weigh(sorted.map(tableRow)),
-    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: techParams(), money: writePrices(PRICES), grants: [...grants], older,
+    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: writeTech(gridS), money: writePrices(PRICES), grants: [...grants], older,
   })
-}
-
-function techParams(): Uint8Array {
-  const bytes = new Uint8Array(82)
-  bytes.set([1, NET])
-  new DataView(bytes.buffer).setUint16(33, GRID_S)
-  return bytes
 }

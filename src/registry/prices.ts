@@ -2,6 +2,7 @@
 import { encode, record, u8, type Field, type ValueOf } from '../wire/index.ts'
 import { constant, decodeWhole, hash, n64, zeros, type Genesis } from '../wire/names/index.ts'
 import { NET } from './hashes.ts'
+import { gridOf } from './tech.ts'
 
 export const V = 1_000_000
 
@@ -40,8 +41,10 @@ export type Grant = ValueOf<typeof grant>
 
 export interface Money extends Prices {
   grants: readonly Grant[]
+  /** Seconds between the points that wallets look at. */
+  gridS: number
 }
-export const readMoney = ({ money, grants }: Pick<Genesis, 'money' | 'grants'>): Money => ({ ...readPrices(money), grants: grants.map((one) => decodeWhole(grant, one)) })
+export const readMoney = ({ money, grants, tech }: Pick<Genesis, 'money' | 'grants' | 'tech'>): Money => ({ ...readPrices(money), gridS: gridOf({ tech }), grants: grants.map((one) => decodeWhole(grant, one)) })
 
 function readPrices(money: Uint8Array): Prices {
   const { prices, fees, keptPercent } = decodeWhole(layout, money)

@@ -1,5 +1,6 @@
 /** Money that nobody can trace. All of it comes late: with the first press, or when something of it waits from before. */
 import { messageOf } from '../base/errors.ts'
+import { signal } from '../base/signal.ts'
 import { sriImport } from '../base/verified.ts'
 import { namesState } from '../names/index.ts'
 import { state } from '../state/state.ts'
@@ -11,19 +12,26 @@ export type { WalletRoom, WalletState } from './room.ts'
 let room: WalletRoom | undefined
 let coming: Promise<WalletRoom> | undefined
 
+/** It is there, whoever asked for it. */
+export const walletBegan = signal<WalletRoom>()
+
+/** The only one of this page: two would each spend the same notes. Fails where there is no network of names; the next press tries again. */
 export function walletRoom(): Promise<WalletRoom> {
-  return (coming ??= sriImport(() => import('./room.ts')).then(({ beginWallet }) => beginWallet()).then((begun) => (room = begun)).catch((error: unknown) => {
+  return (coming ??= sriImport(() => import('./room.ts')).then(({ beginWallet }) => beginWallet()).then((begun) => {
+    room = begun
+    walletBegan.emit(begun)
+    return begun
+  }).catch((error: unknown) => {
     coming = undefined
     throw error
   }))
 }
-export const walletRoomNow = (): WalletRoom | undefined => room
 
 /** A transfer that was confirmed goes by itself, and a voucher is taken by itself, whether or not anybody looks. */
 export function maybeWallet(): void {
   const { i = [], p = [] } = (state.nsVault.nsWallet2 ?? {}) as { i?: { err?: string }[]; p?: unknown[] }
   const waits = p.length > 0 || i.some(({ err }) => !err)
-  if (coming || !waits || namesState().network !== 'ready' || !may('publish')) return
+  if (room?.state().isOpen || !waits || namesState().network !== 'ready' || !may('publish')) return
   walletRoom().then((begun) => begun.open()).catch((error) => console.warn('Zelna: wallet:', messageOf(error)))
 }
 

@@ -5,23 +5,20 @@ import { t } from '../base/text.ts'
 import { el } from '../kit/index.view.ts'
 import { namesMoved, namesRecord } from '../names/index.ts'
 import { namesRows, type NamesRow } from '../names/index.view.ts'
-import { may, mayChange } from '../vault/index.ts'
-import type { WalletRecord } from './record.ts'
-import type { WalletRoom } from './room.ts'
+import { mayChange } from '../vault/index.ts'
+import { walletBegan, walletRoom } from './index.ts'
+
+let leadTo: (pane: 'net' | 'sec') => void = () => {}
+/** Into the settings, which stand further down. */
+export function plugSettings(real: typeof leadTo): void {
+  leadTo = real
+}
 
 const screens = rareRoom(() => import('./screens/room.view.ts'))
-const money = rareRoom(() => import('./room.ts'))
-let wallet: Promise<WalletRoom> | undefined
-
-/** Fails where there is no network of names. The next press tries again. */
-export const walletRoom = (): Promise<WalletRoom> => (wallet ??= money.load().then(({ beginWallet }) => beginWallet()).catch((error: unknown) => {
-  wallet = undefined
-  throw error
-}))
 
 const open = (pane: 'home' | 'relays'): Promise<void> => screens.enter(async ({ openWallet }) => {
   const room = await walletRoom().catch(() => undefined)
-  if (room) openWallet(room, pane)
+  if (room) openWallet(room, pane, leadTo)
   else toast(t('common.notLoaded'))
 })
 
@@ -31,15 +28,14 @@ export const walletRows = (): readonly NamesRow[] => (namesRows().length ? [
   { id: 'menuWallet', icon: 'wallet', hue: 150, label: t('ns.wallet.title'), value: '', open: () => void open('home') },
 ] : [])
 
-/** A transfer or a voucher from before goes on by itself; and who has a wallet may turn its history off. */
+/** How things ended is told wherever its person looks; and who has a wallet may turn its history off. */
 export function awaitWallet(): void {
   const toggle = el<HTMLInputElement>('w2HistToggle')!
   const look = (): void => {
-    const kept = namesRecord().nsWallet2 as Partial<WalletRecord> | undefined
-    el('w2HistRow')!.hidden = !kept
+    el('w2HistRow')!.hidden = !namesRecord().nsWallet2
     toggle.checked = namesRecord().nsW2Hist !== false
-    if (!wallet && (kept?.i?.length || kept?.p?.length) && namesRows().length && may('publish')) void walletRoom().then((room) => room.open()).catch(() => {})
   }
+  walletBegan.on((room) => void screens.load().then(({ follow }) => follow(room)).catch(() => {}))
   namesMoved.on(look)
   toggle.addEventListener('change', async () => {
     const on = toggle.checked

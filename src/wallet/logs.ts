@@ -8,7 +8,7 @@ type Later<F> = F extends (...args: infer A) => infer R ? (...args: A) => Promis
 type All = { [K in keyof Copy]: Later<Copy[K]> }
 
 /** What an account asks of them. */
-export type Logs = Pick<All, 'find' | 'path' | 'placeOf' | 'spent'>
+export type Logs = Pick<All, 'find' | 'path' | 'placesOf' | 'spent'>
 /** And whoever brings them up to a block. */
 export type LogsKeeper = All & { end(): void }
 
@@ -43,7 +43,7 @@ export function startLogs({ start, core }: CopyThread): LogsKeeper {
       worker.postMessage({ id, ask: name, words } satisfies CopyQuestion)
     })
   }
-  const names = ['checked', 'check', 'find', 'next', 'path', 'placeOf', 'rollback', 'spent', 'take'] as const satisfies readonly (keyof Copy)[]
+  const names = ['checked', 'check', 'find', 'next', 'path', 'placesOf', 'rollback', 'spent', 'take'] as const satisfies readonly (keyof Copy)[]
   return {
     ...(Object.fromEntries(names.map((name) => [name, ask(name)])) as unknown as All),
     end() {

@@ -7,6 +7,7 @@ import { randomBytes, sha256 } from '../core/index.ts'
 import { keepField, namesRecord } from '../names/index.ts'
 import { nsIdb } from '../store/index.ts'
 import { saveAhead } from '../vault/index.ts'
+import type { Trace } from './account/spend.ts'
 
 /** A voucher that was entered. It stays until the log says how it ended, or its code proves to be of no use. */
 export interface CodeEntry {
@@ -14,7 +15,7 @@ export interface CodeEntry {
   /** Unix seconds: when it was entered. */
   e: number
   /** Its move may have left. */
-  s?: 1
+  s?: Trace
   /** Once its note is in the log. */
   v?: number
   l?: number
@@ -32,6 +33,8 @@ export interface Line {
   at: number
   /** Why it ended. */
   err?: string
+  /** Of the payment, once it may have left. */
+  s?: Trace
 }
 
 export interface WalletRecord {
@@ -48,6 +51,10 @@ export interface WalletRecord {
   p?: CodeEntry[]
   i?: Line[]
   x?: HistoryLine[]
+  /** So much of the log was looked through for what others paid. */
+  h?: number
+  /** Unix seconds: small notes become one then. */
+  m?: number
 }
 
 export interface HistoryLine {
@@ -58,8 +65,11 @@ export interface HistoryLine {
   at: number
   v: string
   fee: string
+  /** The code that was paid to. */
   to?: string
   memo?: string
+  /** Until the log says how it ended. */
+  s?: Trace
 }
 
 const MARK = 'w2/mark'

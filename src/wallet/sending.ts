@@ -6,7 +6,7 @@ import { hex } from '../base/bytes.ts'
 import { entryId, stampKey } from '../registry/index.ts'
 import { encode } from '../wire/index.ts'
 import { ENTRY, payment as paymentBody, query, writeEntry, type Stamp } from '../wire/names/index.ts'
-import type { Spend } from './account/spend.ts'
+import type { Spend, Trace } from './account/spend.ts'
 import { failureOf, type Failed } from './answers.ts'
 import { seconds, type Wallet } from './wallet.ts'
 
@@ -14,7 +14,14 @@ export interface Sending {
   signal?: AbortSignal
   /** What the record must hold from the mark on: written with it. */
   mark?: () => void
-  onProgress?: (progress: { p: number; etaMs?: number }) => void
+  isAgain?: boolean
+  onProgress?: (progress: Progress) => void
+}
+/** `p`: from 0 to 1. From `leave` on nothing stops it. */
+export interface Progress {
+  stage: 'prove' | 'stamp' | 'leave'
+  p: number
+  etaMs?: number
 }
 export type Sent = { ok: true; nf1: string } | { err: 'unsure'; nf1: string } | Failed
 
@@ -24,7 +31,7 @@ const HOLD = { kind: 1, a: 20, b: 60 }
 const RECEIPT_MS = 40_000
 
 /** The caller holds the wallet. */
-export async function finish(wallet: Wallet, spend: Spend, { signal, mark, onProgress }: Sending = {}): Promise<Sent> {
+export async function finish(wallet: Wallet, spend: Spend, { signal, mark, isAgain, onProgress }: Sending = {}): Promise<Sent> {
   const { nf1 } = spend
   const account = wallet.account!
   let isMarked = false
@@ -36,11 +43,12 @@ export async function finish(wallet: Wallet, spend: Spend, { signal, mark, onPro
       const able = await ground.road.receivers()
       if (!able.length) throw Object.assign(new Error('nobody takes it'), { code: 'noReceiver' })
       const request = await spend.request(logs, wallet.point!)
-      spend.setProof(await prover.payProve(request, { ...(signal && { signal }), ...(onProgress && { onProgress: ({ p, etaMs }) => onProgress({ p, etaMs }) }) }))
+      spend.setProof(await prover.payProve(request, { ...(signal && { signal }), ...(onProgress && { onProgress: ({ p, etaMs }) => onProgress({ stage: 'prove', p, etaMs }) }) }))
       return able
     })
     const { payment, proof } = spend.proved!
     const unstamped = encode(paymentBody, { ...payment, stamp: { height: 0, number: 0 } })
+    onProgress?.({ stage: 'stamp', p: 1 })
     const stamp = await wallet.lend(() => mineOver(wallet, stampKey(ENTRY.payment, unstamped), signal))
     const entry = writeEntry({ type: ENTRY.payment, body: encode(paymentBody, { ...payment, stamp }), auth: proof })
 
@@ -49,9 +57,13 @@ export async function finish(wallet: Wallet, spend: Spend, { signal, mark, onPro
     isMarked = true
     account.markSent(nf1, wallet.house.ground.chain.trust.pin.height, seconds())
     mark?.()
+    retrace(wallet, spend.trace)
     isWritten = await wallet.save()
     if (!isWritten) throw new Error('readonly')
-    return (await wallet.lend(() => submit(wallet, entry, receivers))) ? { ok: true, nf1 } : { err: 'unsure', nf1 }
+    onProgress?.({ stage: 'leave', p: 1 })
+    if (await wallet.lend(() => submit(wallet, entry, receivers))) return { ok: true, nf1 }
+    if (!isAgain) wallet.onUnsure(nf1)
+    return { err: 'unsure', nf1 }
   } catch (error) {
     if (isWritten) return { err: 'unsure', nf1 }
     // The disk still has it unmarked, and nothing left.
@@ -59,6 +71,14 @@ export async function finish(wallet: Wallet, spend: Spend, { signal, mark, onPro
     else account.discard(nf1)
     return signal?.aborted ? { err: 'abort' } : failureOf(error)
   }
+}
+
+/** What was written of an earlier try knows of this one too. */
+function retrace({ kept }: Wallet, trace: Trace): void {
+  const again = <T extends { s?: Trace }>(all: readonly T[]): T[] =>
+    all.map((one) => (one.s?.changes.every((change) => trace.changes.includes(change)) ? { ...one, s: trace } : one))
+  kept.x = again(kept.x)
+  kept.i = again(kept.i)
 }
 
 export function mineOver(wallet: Wallet, key: Uint8Array, signal = new AbortController().signal): Promise<Stamp> {

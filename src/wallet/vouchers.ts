@@ -5,10 +5,11 @@
 import { messageOf } from '../base/errors.ts'
 import { job } from '../vault/index.ts'
 import { amountText, codeKind, isSameCode } from '../registry/money/index.ts'
+import { endOf } from './account/account.ts'
 import { failureOf, type Failed } from './answers.ts'
 import { note } from './history.ts'
 import type { CodeEntry } from './record.ts'
-import { finish } from './sending.ts'
+import { finish, type Sending, type Sent } from './sending.ts'
 import { seconds, type Wallet } from './wallet.ts'
 
 const MOST = 32
@@ -25,24 +26,31 @@ export interface Notice {
 export class Vouchers {
   notices: Notice[] = []
   #lastNotice = 0
-  /** By their codes: the spends that moved them in this run. */
-  readonly #moves = new Map<string, string>()
+  /** Own ones that come back by themselves, each at its time in Unix seconds. */
+  readonly #back = new Map<number, number>()
   readonly #clock
 
   constructor(private readonly wallet: Wallet) {
     this.#clock = job({ name: 'vouchers', needs: 'publish', due: () => this.#ready().map(({ c }) => c), run: (code) => this.#move(code) })
+    job({
+      name: 'vouchers back', needs: 'publish', due: () => [...this.#back].filter(([, at]) => at <= seconds() && this.wallet.view()).map(([index]) => String(index)),
+      run: async (index) => {
+        // One that fails is there for its person to press.
+        this.#back.delete(Number(index))
+        await this.wallet.alone(() => this.takeBack(Number(index), 0))
+      },
+    })
   }
 
   get #all(): CodeEntry[] {
     return this.wallet.kept.p
   }
   #ready(): CodeEntry[] {
-    return this.wallet.point ? this.#all.filter(({ c, l, s }) => l !== undefined && (!s || this.#isDead(c))) : []
+    return this.wallet.point ? this.#all.filter((entry) => entry.l !== undefined && this.#mayMove(entry)) : []
   }
-  /** Its move left in this run, and no block took it in time. */
-  #isDead(code: string): boolean {
-    const nf1 = this.#moves.get(code)
-    return nf1 !== undefined && this.wallet.account?.stateOf(nf1) === 'dead'
+  /** Not while its move may still land: one of this run says when it can't any more, of one from before nothing is known but its note. */
+  #mayMove({ s }: CodeEntry): boolean {
+    return !s || ['dead', 'none'].includes(this.wallet.account!.stateOf(s.nf1))
   }
   waiting(): { at: number }[] {
     return this.#all.map(({ e }) => ({ at: e }))
@@ -77,17 +85,16 @@ export class Vouchers {
     for (const entry of this.#all) {
       try {
         const l = await account.enter(entry.c, house.logs, seconds())
-        if (entry.l !== undefined) continue
-        const found = { ...entry, l, v: this.#amountOf(l) }
-        this.wallet.kept.p = this.#all.map((one) => (one === entry ? found : one))
+        if (entry.l === l) continue
+        this.#change(entry.c, { l, v: account.valueOf(l) })
         isChanged = true
       } catch (error) {
         const why = messageOf(error)
         if (USELESS.test(why)) this.#end(entry, why.includes('TooSmall') ? 'small' : 'bad')
         else if (!why.includes('AlreadyUsed')) continue
-        const { fate, uv } = USELESS.test(why) ? { fate: undefined, uv: undefined } : account.fate(entry.c)
-        if (fate === 'ours' && entry.s) this.#end(entry, 'credited', uv)
-        else if (fate === 'ours' || fate === 'theirs') this.#end(entry, 'spent')
+        // Whoever else had the code may have been first.
+        else if (entry.s && (await endOf(entry.s, house.logs)) === 'included') this.#end(entry, 'credited', entry.v! - account.fee)
+        else this.#end(entry, 'spent')
         isChanged = true
       }
     }
@@ -95,8 +102,8 @@ export class Vouchers {
     this.#clock.look()
   }
 
-  #amountOf(index: number): number {
-    return this.wallet.account!.valueOf(index)
+  #change(code: string, change: Partial<CodeEntry>): void {
+    this.wallet.kept.p = this.#all.map((one) => (one.c === code ? { ...one, ...change } : one))
   }
 
   #end(entry: CodeEntry, k: Notice['k'], v?: number): void {
@@ -105,22 +112,34 @@ export class Vouchers {
     this.notices = [...this.notices, { id: ++this.#lastNotice, k, v: v ? amountText(v) : '' }].slice(-8)
     this.wallet.moved.emit()
   }
+  /** One of one's own that nobody took. Two that come back one after the other can be linked, so the second waits for its moment. */
+  async takeBack(index: number, ack: number, how?: Sending): Promise<Sent> {
+    const { account } = this.wallet
+    try {
+      const sent = await finish(this.wallet, account!.sweep(this.wallet.view()!, index, ack, seconds()), how)
+      if ('ok' in sent || sent.err === 'unsure') this.#back.delete(index)
+      return sent
+    } catch (error) {
+      const failed = failureOf(error)
+      if (failed.err === 'wait') this.#back.set(index, failed.until!)
+      return failed
+    }
+  }
+
   noticed(id: number): void {
     this.notices = this.notices.filter((notice) => notice.id > id)
   }
 
   async #move(code: string): Promise<void> {
     const entry = this.#all.find(({ c }) => c === code)
-    if (!entry || entry.l === undefined || (entry.s && !this.#isDead(code))) return
+    if (!entry || entry.l === undefined || !this.#mayMove(entry)) return
     const sent = await this.wallet.alone(async () => {
       const account = this.wallet.account!
-      const spend = entry.s ? account.retry(this.#moves.get(code)!) : account.sweep(this.wallet.view()!, entry.l!, 0, seconds())
-      return finish(this.wallet, spend, {
-        mark: () => {
-          this.#moves.set(code, spend.nf1)
-          this.wallet.kept.p = this.#all.map((one) => (one.c === code ? { ...one, s: 1 } : one))
-        },
-      })
+      const isDead = entry.s && account.stateOf(entry.s.nf1) === 'dead'
+      const spend = isDead ? account.retry(entry.s!.nf1) : account.sweep(this.wallet.view()!, entry.l!, 0, seconds())
+      const { nf1, changes } = spend.trace
+      // Each of its moves leads here: whichever lands, the money came.
+      return finish(this.wallet, spend, { mark: () => this.#change(code, { s: { nf1, changes: [...new Set([...(entry.s?.changes ?? []), ...changes])] } }) })
     }).catch(failureOf)
     if (!('ok' in sent) && sent.err !== 'unsure') this.#clock.later(code, AGAIN)
   }

@@ -7,6 +7,7 @@ import { signal } from '../base/signal.ts'
 import { MINUTE_MS, now, sleep } from '../base/time.ts'
 import type { Ground } from '../names/index.ts'
 import type { Money } from '../registry/index.ts'
+import { recordReplaced } from '../state/news.ts'
 import { may } from '../vault/index.ts'
 import { Account, type View } from './account/account.ts'
 import type { LogsKeeper } from './logs.ts'
@@ -27,12 +28,13 @@ export interface House {
 }
 
 /** The record beside the account itself: each list has one room that changes it. */
-export type Kept = Pick<WalletRecord, 'q' | 'p' | 'i' | 'x'>
+export type Kept = Pick<WalletRecord, 'q' | 'p' | 'i' | 'x' | 'h' | 'm'>
+const nothing = (): Required<Kept> => ({ q: [], p: [], i: [], x: [], h: 0, m: 0 })
 
 export class Wallet {
   readonly moved = signal()
   readonly prices: Money
-  kept: Required<Kept> = { q: [], p: [], i: [], x: [] }
+  kept = nothing()
   #account: Account | undefined
   #opening: Promise<Account> | undefined
   #master: Uint8Array | undefined
@@ -46,9 +48,15 @@ export class Wallet {
   #isEnded = false
   /** Why there is no balance. */
   trouble = ''
+  /** How far the look is that a balance waits for. */
+  step: 'point' | 'tiles' | 'check' = 'point'
+
+  readonly #deaf: () => void
 
   constructor(readonly house: House) {
     this.prices = house.ground.chain.money
+    // Another tab wrote, or another account is here: what was read before counts no more.
+    this.#deaf = recordReplaced.on(() => this.reload())
   }
 
   get chain(): Uint8Array {
@@ -100,7 +108,7 @@ export class Wallet {
     this.#account = account
     this.#point = undefined
     // What waits in a copy from elsewhere may have been sent there.
-    this.kept = { q: record?.q ?? [], p: record?.p ?? [], x: record?.x ?? [], i: isOwn ? record.i ?? [] : [] }
+    this.kept = { q: record?.q ?? [], p: record?.p ?? [], x: record?.x ?? [], h: record?.h ?? 0, m: record?.m ?? 0, i: isOwn ? record.i ?? [] : [] }
     if (!isOwn) await this.save()
     return account
   }
@@ -108,7 +116,7 @@ export class Wallet {
   /** True once it is on the disk. `besides`: what must be written in the same breath, such as a paid claim. */
   async save(besides?: () => void): Promise<boolean> {
     if (!this.#account || !this.#master || !may('change')) return false
-    const some = Object.fromEntries(Object.entries(this.kept).filter(([, list]) => list.length)) as Kept
+    const some = Object.fromEntries(Object.entries(this.kept).filter(([, value]) => (Array.isArray(value) ? value.length : value))) as Kept
     const record: WalletRecord = {
       v: 1, chain: hex(this.chain), g: this.#writes + 1, ...(this.#restoredAt && { r: this.#restoredAt }), b: hex(this.#account.backup()), ...some,
     }
@@ -122,6 +130,8 @@ export class Wallet {
   reload(): void {
     this.#account?.wipe()
     this.#account = this.#point = undefined
+    this.kept = nothing()
+    this.moved.emit()
   }
 
   // ── The logs ───────────────────────────────────────────────────────────────────────────────────────────────────
@@ -147,13 +157,16 @@ export class Wallet {
     const account = await this.open()
     this.#askedAt = now()
     const { ground, logs } = this.house
+    this.#turn('point')
     const point = await newestPoint(ground, seconds()).catch((error) => {
       if (this.#point) return this.#point
       throw error
     })
     if (isSamePoint(this.#point, point)) return true
+    this.#turn('tiles')
     const failure = await follow(ground.road, logs, point)
     if (failure) throw new Error(`tiles:${failure}`)
+    this.#turn('check')
     await account.scan(logs, point, seconds())
     if (account !== this.#account) return false
     this.#point = point
@@ -161,8 +174,14 @@ export class Wallet {
     await this.onScan()
     return true
   }
+  #turn(step: Wallet['step']): void {
+    this.step = step
+    if (!this.#point) this.moved.emit()
+  }
   /** What follows from a newer point: vouchers that are there now, transfers that arrived. */
   onScan: () => Promise<void> = async () => {}
+  /** It left, and no relay said that it has it. */
+  onUnsure: (nf1: string) => void = () => {}
 
   view(): View | undefined {
     return this.#point && { point: this.#point, isWhole: seconds() - this.#point.slot < LATE_S }
@@ -204,9 +223,10 @@ export class Wallet {
 
   wipe(): void {
     this.#isEnded = true
-    this.#account?.wipe()
+    this.#deaf()
+    this.reload()
     this.#master?.fill(0)
-    this.#account = this.#master = this.#point = undefined
+    this.#master = undefined
     this.house.prover.close()
     this.house.logs.end()
   }

@@ -10,7 +10,7 @@ const balance = {
   total: '42,50', available_now: '30,00', preparing: '12,50', incoming: '0,00', gifts_in: '5,00', sending: '0,00', dust: '0,00', relay_income: '0,00',
 }
 const rest: WalletState = {
-  balance, isOpen: true, isSyncing: false, isBusy: false, trouble: '', out: [], flight: 0, waiting: [], notices: [], news: [], history: [], isHistoryOn: true,
+  balance, isOpen: true, isSyncing: false, step: 'point', isBusy: false, trouble: '', out: [], flight: 0, waiting: [], notices: [], news: [], history: [], isHistoryOn: true,
   gifts: [], orphans: [], stuck: [], relays: 0,
 }
 const full: Partial<WalletState> = {
@@ -26,9 +26,9 @@ const code = `ZV1A${'8K2MQ7'.repeat(15)}`
 const check = '48151623420815162342'
 
 const panes: Record<string, [PaneName, Partial<Pane>?, Partial<WalletState>?]> = {
-  home: ['home'], full: ['home', {}, full], opening: ['home', {}, { balance: undefined }], receive: ['receive', { made: code, check }],
+  home: ['home'], full: ['home', {}, full], opening: ['home', {}, { balance: undefined, isSyncing: true }], receive: ['receive', { made: code, check }],
   pay: ['pay', { code, amount: '12', memo: 'За хлеб' }], confirm: ['confirm', { code, amount: '12', check }],
-  asked: ['confirm', { code, amount: '12', check, warn: ['pause', 'few_sources'] }], enter: ['enter'], give: ['give', { amount: '5', busy: 37 }],
+  asked: ['confirm', { code, amount: '12', check, warn: ['pause', 'few_sources'] }], enter: ['enter'], give: ['give', { amount: '5', busy: { stage: 'prove', p: 0.37, usualMs: 9000 } }],
   given: ['give', { made: code, isUnsure: true }], mine: ['mine', { about: 'g' }, full], fee: ['fee', { about: 's' }, full], history: ['history', {}, full],
   entry: ['entry', { about: '9' }, full], receipt: ['receipt'], relays: ['relays'], key: ['relays', { about: code }], line: ['relays', { made: `ZELNA_REWARD_ADDR=${code}` }, { relays: 2 }],
 }

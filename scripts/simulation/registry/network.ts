@@ -1,6 +1,6 @@
 /** Relays that agree, in one process and under one clock, with the lines between them and their disks. */
 import { hex } from '../../../src/base/bytes.ts'
-import { blockId, chainId, digest, tableHash, weekOf } from '../../../src/registry/index.ts'
+import { blockId, chainId, digest, GRID_S, tableHash, weekOf } from '../../../src/registry/index.ts'
 import { BLOCK, ROW, type Header, type Row } from '../../../src/wire/names/index.ts'
 import { Agreement, type Kept, type OwnVote, type Surroundings, type Tail, type Word } from '../../../relay/names/agree.ts'
 import type { BareBlock, Block } from '../../../relay/names/order.ts'
@@ -89,7 +89,7 @@ export class PlayedRelay {
     })
     const claims = new Claims(disk.state, network, (state) => write(() => (disk.state = state)))
     const around: Surroundings = {
-      key: row.key, genesis: network.genesis, outcome: claims, pen: penOf(row.voteKey),
+      key: row.key, genesis: network.genesis, gridS: GRID_S, outcome: claims, pen: penOf(row.voteKey),
       memory: {
         read: async () => ({ blocks: [...disk.blocks.values()], own: disk.own }),
         write: ({ blocks = [], own, gone = [] }) => {

@@ -17,6 +17,9 @@ export const wallet: TextTable = {
   'ns.w2.hide': { ru: 'Скрыть баланс', en: 'Hide balance' },
   'ns.w2.show': { ru: 'Показать баланс', en: 'Show balance' },
   'ns.w2.scanning': { ru: 'Кошелёк проверяет ваши монеты в сети…', en: 'Your wallet is checking your coins on the network…' },
+  'ns.w2.scan.point': { ru: 'Шаг 1 из 3: ждём свежие данные сети', en: 'Step 1 of 3: waiting for fresh network data' },
+  'ns.w2.scan.tiles': { ru: 'Шаг 2 из 3: загружаем данные сети', en: 'Step 2 of 3: downloading network data' },
+  'ns.w2.scan.check': { ru: 'Шаг 3 из 3: ищем ваши монеты', en: 'Step 3 of 3: looking for your coins' },
   'ns.w2.nogrid': { ru: 'Сеть ещё не подтвердила данные для кошелька', en: 'The network has not confirmed wallet data yet' },
   'ns.w2.newer': {
     ru: 'Этот кошелёк записан более новой Zelna — обновите приложение', en: 'This wallet was written by a newer Zelna — update the app',
@@ -35,6 +38,8 @@ export const wallet: TextTable = {
   'ns.w2.checkHintRecv': { ru: 'Сверьте эти цифры с отправителем голосом или при встрече', en: 'Check these digits with the sender by voice or in person' },
   'ns.w2.checkOk': { ru: 'Цифры совпали, отправить', en: 'The digits match, send' },
   'ns.w2.proving': { ru: 'Готовим перевод… {pct}', en: 'Preparing the transfer… {pct}' },
+  'ns.w2.stamp': { ru: 'Последний шаг: защита от спама…', en: 'Last step: spam protection…' },
+  'ns.w2.usually': { ru: 'Обычно около {time}', en: 'Usually about {time}' },
   'ns.w2.sent': { ru: 'Перевод отправлен', en: 'Transfer sent' },
   'ns.w2.unsure': {
     ru: 'Сеть не ответила. Мы отправим перевод ещё раз сами — не повторяйте его', en: 'The network didn’t answer. We’ll send the transfer again ourselves — don’t repeat it',
@@ -123,8 +128,14 @@ export const wallet: TextTable = {
   'ns.w2.giftShow': { ru: 'Показать код', en: 'Show the code' },
   'ns.w2.giftNow': { ru: 'Активировать сейчас', en: 'Activate now' },
   'ns.w2.giftWait': {
-    ru: 'Ваучер вернётся через {n} мин. До тех пор его может забрать тот, у кого есть код', en: 'The voucher can be returned in {n} min. Until then whoever has its code can take it',
+    ru: 'Ваучер переместится через {n} мин. До тех пор создатель может его вернуть', en: 'The voucher moves in {n} min. Until then its creator can take it back',
   },
+  'ns.w2.giftKeep': { ru: 'Не удаляйте код ваучера, пока перевод не подтверждён', en: 'Don’t delete the voucher code until the transfer is confirmed' },
+  'ns.w2.vEta': {
+    ru: 'Ваучер дойдёт до получателя примерно через {n} мин. Код можно отправить сразу.',
+    en: 'The voucher will reach the recipient in about {n} min. You can send the code right away.',
+  },
+  'ns.w2.receiptIn': { ru: 'Перевод добавлен к вашему балансу', en: 'The transfer has been added to your balance' },
   'ns.w2.giftSent': { ru: 'Ваучер создан. Его код — в вашем кошельке', en: 'Voucher created. Its code is in your wallet' },
 
   // What happened
@@ -133,6 +144,12 @@ export const wallet: TextTable = {
   'ns.w2.h.all': { ru: 'Вся история', en: 'All history' },
   'ns.w2.h.empty': { ru: 'Здесь пока ничего нет', en: 'Nothing here yet' },
   'ns.w2.h.off': { ru: 'История переводов выключена', en: 'Transfer history is off' },
+  'ns.w2.h.offLink': { ru: 'Включить в настройках безопасности', en: 'Turn on in Security settings' },
+  'ns.w2.h.notSeen': { ru: 'Получатель не видит перевода', en: 'The recipient doesn’t see the transfer' },
+  'ns.w2.h.give': { ru: 'Отдайте этот чек получателю: он вводит его как ваучер', en: 'Give this receipt to the recipient: they enter it as a voucher' },
+  'ns.w2.h.wait': {
+    ru: 'Чек будет готов, когда перевод появится в сети. Попробуйте позже', en: 'The receipt will be ready once the transfer shows up on the network. Try again later',
+  },
   'ns.w2.h.in': { ru: 'Получено', en: 'Received' },
   'ns.w2.h.out': { ru: 'Отправлено', en: 'Sent' },
   'ns.w2.h.vIn': { ru: 'Ваучер активирован', en: 'Voucher activated' },

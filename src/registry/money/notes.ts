@@ -69,6 +69,10 @@ export function payTo(to: Payee, v: number, memo: Uint8Array): Output {
   return { v, rho: rhoFor(to, plain), address: place, commitment: committed, sealed: gConcat(Uint8Array.of(KIND.sealed), markOf(to, committed), sealed) }
 }
 
+/** What the log shows of a payment whose receipt says these. */
+export const noteOf = (ownerKey: Uint8Array, rho: Uint8Array, v: number): Uint8Array =>
+  bytesOf(commitment(BigInt(v), address(numberOf(ownerKey), numberOf(rho))))
+
 const rhoFor = (to: Payee, plain: Uint8Array): Uint8Array => secretNumber(digest('rho', to.view, to.owner, plain))
 const addressFor = (to: Payee, plain: Uint8Array): Uint8Array => bytesOf(address(numberOf(to.owner), numberOf(rhoFor(to, plain))))
 const sealKey = (to: Payee, committed: Uint8Array): Uint8Array => digest('note key', to.view, to.owner, committed)

@@ -36,6 +36,12 @@ export function openSettings(): void {
   if (isNarrow()) settingsToList()
 }
 
+/** To one of their sections. */
+export function openSettingsAt(pane: Pane): void {
+  openSettings()
+  setSettingsTab(pane)
+}
+
 function syncSettings(): void {
   resyncServers()
   netPane?.discard()

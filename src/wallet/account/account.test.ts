@@ -4,7 +4,7 @@ import { coreInit } from '../../core/index.ts'
 import { V } from '../../registry/index.ts'
 import { noteHash, publicAddress, readAmount, rootWithin, writeCode } from '../../registry/money/index.ts'
 import { SET } from '../../wire/names/index.ts'
-import { Account, WARN, type Rules, type View } from './account.ts'
+import { Account, endOf, WARN, type Rules, type View } from './account.ts'
 import { Copy } from './copy.ts'
 import { logsOf, TestLedger } from './ledger.fixture.ts'
 
@@ -52,7 +52,8 @@ class Person {
     this.account.markSent(sweep.nf1, 1, this.now)
     await ledger.land(sweep, this.logs)
     await this.look()
-    expect(this.account.fate(code)).toEqual({ fate: 'ours', uv: 100 * V - V / 100 })
+    await expect(this.account.enter(code, this.logs, this.now)).rejects.toThrow('AlreadyUsed')
+    expect(await endOf(sweep.trace, this.logs)).toBe('included')
   }
 }
 const person = (number: number) => new Person(new Uint8Array(32).fill(number))
@@ -121,18 +122,57 @@ describe('an account', () => {
     const nf1 = await anna.send(boris, '5', false)
     const restored = new Person(anna.master, anna.account.backup())
     await restored.look()
-    expect(restored.account.balance().total).toBe('0,00')
-    const [orphan] = restored.account.orphans()
+    expect(restored.account.balance()).toMatchObject({ total: '0,00', sending: '99,99' })
+    // It may have left a moment ago.
+    expect(restored.account.orphans(NOW + 60)).toEqual([])
+    const [orphan] = restored.account.orphans(NOW + 700)
     expect(orphan!.v).toBe('99,98')
 
     anna.now += 7200
     await anna.look()
     expect(anna.account.stateOf(nf1)).toBe('dead')
-    const back = restored.account.reclaim(orphan!.goal, 0, NOW)
+    const back = restored.account.reclaim(orphan!.goal, 0, NOW + 700)
     expect(await ledger.land(anna.account.retry(nf1), anna.logs)).toBe(true)
     expect(await ledger.land(back, restored.logs)).toBe(false)
     await Promise.all([anna.look(), boris.look()])
     expect([anna.account.stateOf(nf1), boris.account.balance().total]).toEqual(['included', '5,00'])
+  })
+
+  test('knows a payment that arrived, whichever of its tries it was', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const { code, check } = boris.account.issue()
+    const first = anna.account.pay(anna.view, code, check, '5', '', 0, NOW)
+    anna.account.markSent(first.nf1, 1, NOW)
+    const dearer = anna.account.bump(first.nf1, 1, WARN.fee_step)
+    anna.account.markSent(dearer.nf1, 1, NOW)
+    await ledger.land(first, anna.logs)
+    await anna.look()
+    expect(anna.account.stateOf(first.nf1)).toBe('included')
+    // The same to the same code again, whose notes another device took: the note of the first is no sign of it.
+    const second = anna.account.pay(anna.view, code, check, '5', '', 0, NOW)
+    anna.account.markSent(second.nf1, 1, NOW)
+    const elsewhere = new Person(anna.master, anna.account.backup())
+    await elsewhere.look()
+    await ledger.land(elsewhere.account.reclaim(elsewhere.account.orphans(NOW + 700)[0]!.goal, 0, NOW + 700), elsewhere.logs)
+    await anna.look()
+    expect(anna.account.stateOf(second.nf1)).toBe('lost')
+  })
+
+  test('is shown a payment by its receipt that no look could find', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const early = boris.account.backup()
+    for (let i = 0; i < 40; i++) boris.account.issue()
+    const { code, check } = boris.account.issue()
+    const paid = anna.account.pay(anna.view, code, check, '5', 'boat', 0, NOW)
+    await ledger.land(paid, anna.logs)
+    const again = new Person(boris.master, early)
+    expect(await again.look()).toBe('0,00')
+    const { text } = anna.account.receipt(code, '5', 'boat')
+    expect(await again.account.enterReceipt(text, again.logs)).toMatchObject({ v: 5 * V })
+    expect(await again.look()).toBe('5,00')
+    await expect(anna.account.enterReceipt(text, anna.logs)).rejects.toThrow('WrongCode')
   })
 
   test('asks before others could learn something, and says what is missing', async () => {
@@ -168,7 +208,7 @@ describe('an account', () => {
     clara.account.markSent(second!.nf1, 1, NOW)
     expect([await ledger.land(first!, boris.logs), await ledger.land(second!, clara.logs)]).toEqual([true, false])
     expect([await boris.look(), await clara.look(), await anna.look()]).toEqual(['19,99', '0,00', '79,98'])
-    expect([boris, clara].map(({ account }) => account.fate(code).fate)).toEqual(['ours', 'theirs'])
+    expect([await endOf(first!.trace, boris.logs), await endOf(second!.trace, clara.logs)]).toEqual(['included', 'lost'])
     expect(anna.account.ownGifts()).toEqual([])
   })
 })

@@ -2,28 +2,31 @@
  * The rules of an account's money: which notes are its own, what a spend takes of them, and what a person must agree to first.
  * A note feeds one spend at a time; what may have left the device goes out again only as itself.
  */
-import { bytesEq, enc, hex } from '../../base/bytes.ts'
+import { bytesEq, dec, enc, hex, unhex } from '../../base/bytes.ts'
 import { randomBytes } from '../../core/index.ts'
 import { digest, priceOf, Refusal, type Prices } from '../../registry/index.ts'
 import {
-  amountText, checkDigits, nullifierOf, payTo, publicAddress, publicNote, purse, readAmount, readCode, writeCode, type CodeOf,
-  type Output,
+  amountText, checkDigits, nullifierOf, noteOf, payTo, publicAddress, publicNote, purse, readAmount, readCode, writeCode, type Output,
 } from '../../registry/money/index.ts'
 import { decode, encode, list, record, utf8 } from '../../wire/index.ts'
 import { n32, n64 } from '../../wire/names/index.ts'
 import type { FoundNote, Logs, Point } from '../logs.ts'
 import { choose, goalOf, Keys, reach, readTag, tagOf, type OwnNote, type Pocket } from './notes.ts'
-import { Spend, type Plan, type SpendKind } from './spend.ts'
+import { Spend, type Plan, type SpendKind, type Trace } from './spend.ts'
 
 /** Numbers that are looked for beyond those handed out: a copy may come from before the last ones. */
 const AHEAD = 20
 const AHEAD_RELAYS = 32
 const MOST_DEEP = 100_000
+/** Codes that a receipt may be for beyond those known of. */
+const MOST_LOST = 1000
 const RESTORE_WARN_S = 3600
 /** Two vouchers moved one right after the other can be linked. */
 const GIFT_GAP_S = 1800
 /** A stamp counts for an hour, and a relay may hold what it takes for a minute. */
-const DEAD_S = 3900
+export const DEAD_S = 3900
+/** So long a payment takes at most where all goes well. */
+const FLIGHT_S = 600
 const NOTHING = new Uint8Array(0)
 
 /** What a person agreed to, before others could learn it by a spend. */
@@ -42,11 +45,6 @@ export interface Rules {
 export interface View {
   point: Point & { slot: number }
   isWhole: boolean
-}
-
-export interface Voucher {
-  seed: Uint8Array
-  v: number
 }
 
 const saved = record({
@@ -76,7 +74,6 @@ export class Account {
   #exposed: Exposed[] = []
   #notes = new Map<number, OwnNote>()
   #spent = new Set<string>()
-  readonly #vouchers = new Map<string, Voucher>()
   readonly #spends = new Map<string, Spend>()
   /** Purses that were looked for, and up to which leaf. */
   readonly #looked = new Map<string, number>()
@@ -104,7 +101,6 @@ export class Account {
 
   wipe(): void {
     this.#keys.wipe()
-    for (const { seed } of this.#vouchers.values()) seed.fill(0)
     for (const { nk } of this.#notes.values()) nk.fill(0)
     this.#notes.clear()
   }
@@ -166,7 +162,8 @@ export class Account {
 
   async #judge(spend: Spend, logs: Logs, now: number): Promise<void> {
     if (spend.state !== 'sent' && spend.state !== 'dead') return
-    if (this.#spent.has(spend.nf1)) spend.state = (await logs.placeOf(spend.plan.made[0].commitment)) >= 0 ? 'included' : 'lost'
+    const end = await endOf(spend.trace, logs)
+    if (end) spend.state = end
     else if (now - spend.sentAt > DEAD_S) spend.state = 'dead'
   }
 
@@ -181,12 +178,12 @@ export class Account {
     }
   }
 
-  #keep({ index, v, tag, rho }: FoundNote): void {
+  #keep({ index, v, tag, rho, memo }: FoundNote): void {
     const { pocket, number } = readTag(tag)
     if (this.#notes.has(index)) return
     const isPublic = pocket === 'refund' || pocket === 'reward'
     const { nk, rho: place } = isPublic ? this.#keys.address(pocket, number) : { nk: this.#keys.purse(pocket, number).nk, rho: rho! }
-    this.#notes.set(index, { index, v, nk, rho: place, nullifier: hex(nullifierOf(nk, place, index)), pocket, tag })
+    this.#notes.set(index, { index, v, nk, rho: place, nullifier: hex(nullifierOf(nk, place, index)), pocket, tag, ...(memo?.length && { memo: dec(memo) }) })
     const next = number + 1
     if (pocket === 'receive') this.#issued = Math.max(this.#issued, next)
     if (pocket === 'gift') this.#gifts = Math.max(this.#gifts, next)
@@ -200,30 +197,40 @@ export class Account {
     return this.#notes.get(index)?.v ?? 0
   }
 
-  /** Not taken by a spend, and not possibly on its way by one of another device. */
-  #free(pockets: readonly OwnNote['pocket'][]): OwnNote[] {
-    const held = new Set([
+  /** What others paid, in the order of the log. */
+  income(from = 0): OwnNote[] {
+    return [...this.#notes.values()].filter(({ index, pocket }) => index >= from && (pocket === 'receive' || pocket === 'refund' || pocket === 'reward'))
+      .sort((a, b) => a.index - b.index)
+  }
+
+  /** By a spend that may leave, or left; also before this start, or from another device. */
+  #taken(): Set<string> {
+    return new Set([
       ...[...this.#spends.values()].flatMap((spend) => (['included', 'lost'].includes(spend.state) ? [] : spend.nullifiers)),
       ...this.#exposed.flatMap(({ nullifiers }) => nullifiers),
     ])
-    return [...this.#notes.values()].filter(({ pocket, nullifier }) => pockets.includes(pocket) && !held.has(nullifier) && !this.#spent.has(nullifier))
   }
-  get #fee(): number {
+  #free(pockets: readonly OwnNote['pocket'][]): OwnNote[] {
+    const taken = this.#taken()
+    return [...this.#notes.values()].filter(({ pocket, nullifier }) => pockets.includes(pocket) && !taken.has(nullifier) && !this.#spent.has(nullifier))
+  }
+  get fee(): number {
     return this.rules.prices.fees[0]!
   }
   get #money(): OwnNote[] {
-    return this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v > this.#fee)
+    return this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v > this.fee)
   }
 
   balance(): Record<'total' | 'available_now' | 'preparing' | 'incoming' | 'gifts_in' | 'sending' | 'dust' | 'relay_income', string> {
     const sum = (notes: readonly { v: number }[]) => notes.reduce((all, { v }) => all + v, 0)
     const money = this.#money
     const available = reach(money)
-    const flying = [...this.#spends.values()].filter(({ state }) => state === 'sent' || state === 'built')
-    const small = this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v <= this.#fee)
+    const taken = this.#taken()
+    const flying = [...this.#notes.values()].filter(({ nullifier }) => taken.has(nullifier) && !this.#spent.has(nullifier))
+    const small = this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v <= this.fee)
     const parts = {
       total: sum(money), available_now: available, preparing: sum(money) - available, incoming: 0, gifts_in: sum(this.#free(['voucher'])),
-      sending: sum(flying.flatMap(({ plan }) => plan.notes)), dust: sum(small), relay_income: sum(money.filter(({ pocket }) => pocket === 'reward')),
+      sending: sum(flying), dust: sum(small), relay_income: sum(money.filter(({ pocket }) => pocket === 'reward')),
     }
     return Object.fromEntries(Object.entries(parts).map(([name, v]) => [name, amountText(v)])) as ReturnType<Account['balance']>
   }
@@ -278,18 +285,18 @@ export class Account {
     const v = this.#amount(amount)
     const words = enc(memo)
     need(words.length <= 88, 'Memo')
-    const notes = this.#choose(v + this.#fee)
+    const notes = this.#choose(v + this.fee)
     this.#agreed(ack, this.#usual(view, now, notes))
-    return this.#build('Pay', notes, payTo(payee, v, words), this.#fee)
+    return this.#build('Pay', notes, payTo(payee, v, words), this.fee)
   }
 
   /** Money as a code: whoever enters it first has it. */
   give(view: View, amount: string, ack: number, now: number): Spend {
     const v = this.#amount(amount)
-    const notes = this.#choose(v + this.#fee)
+    const notes = this.#choose(v + this.fee)
     this.#agreed(ack, this.#usual(view, now, notes))
     const gift = this.#gifts++
-    return this.#build('Gift', notes, payTo(this.#keys.purse('gift', gift), v, NOTHING), this.#fee, { gift })
+    return this.#build('Gift', notes, payTo(this.#keys.purse('gift', gift), v, NOTHING), this.fee, { gift })
   }
 
   /** Only once its spend may have left: before that it is worth nothing. */
@@ -314,26 +321,31 @@ export class Account {
   /** Whether a code's note is in the log; it counts as a voucher until it was moved. */
   async enter(code: string, logs: Logs, now: number): Promise<number> {
     const voucher = readCode('B', code)
-    need(voucher.v > this.#fee, 'TooSmall')
+    need(voucher.v > this.fee, 'TooSmall')
     const gift = purse(voucher.seed)
     const grant = publicAddress(voucher.seed)
     const asGift = payTo(gift, voucher.v, NOTHING)
     const asGrant = publicNote(voucher.v, grant.address)
     for (const [output, nk, rho] of [[asGift, gift.nk, undefined], [asGrant, grant.nk, grant.rho]] as const) {
-      const index = await logs.placeOf(output.commitment)
-      if (index < 0) continue
-      const place = rho ?? (await logs.find({ purses: [{ ...gift, tag: tagOf('gift', 0) }], addresses: [] }, index)).find((note) => note.index === index)?.rho
+      const places = await logs.placesOf(output.commitment)
+      if (!places.length) continue
+      const place = rho ?? (await logs.find({ purses: [{ ...gift, tag: '' }], addresses: [] }, places[0])).find(({ index }) => index === places[0])?.rho
       need(place !== undefined, 'NotFound')
-      const nullifier = hex(nullifierOf(nk, place, index))
-      if ((await logs.spent([nullifier]))[0]) this.#spent.add(nullifier)
-      const tag = voucherTag(voucher)
-      this.#vouchers.set(tag, voucher)
-      if (!this.#notes.has(index)) this.#notes.set(index, { index, v: voucher.v, nk, rho: place, nullifier, pocket: 'voucher', tag })
-      need(!this.#spent.has(nullifier), 'AlreadyUsed')
-      return index
+      const notes = places.map((index): OwnNote =>
+        this.#notes.get(index) ?? { index, v: voucher.v, nk, rho: place, nullifier: hex(nullifierOf(nk, place, index)), pocket: 'voucher', tag: '' })
+      for (const note of notes) this.#notes.set(note.index, note)
+      await this.#lookIfSpent(notes, logs)
+      const left = notes.find(({ nullifier }) => !this.#spent.has(nullifier))
+      need(left !== undefined, 'AlreadyUsed')
+      return left.index
     }
     const coming = this.rules.grants.find(({ address }) => bytesEq(address, grant.address))
     throw coming && coming.at > now ? new Refusal('wallet', `Wait { until: ${coming.at} }`) : new Refusal('wallet', 'NotFound')
+  }
+
+  async #lookIfSpent(notes: readonly OwnNote[], logs: Logs): Promise<void> {
+    const gone = await logs.spent(notes.map(({ nullifier }) => nullifier))
+    notes.forEach(({ nullifier }, i) => gone[i] && this.#spent.add(nullifier))
   }
 
   /** When the next voucher may be moved unasked. */
@@ -344,28 +356,13 @@ export class Account {
   /** Moves a voucher, or a gift of one's own that nobody took, to the balance. */
   sweep(view: View, index: number, ack: number, now: number): Spend {
     need(this.#isScanned, 'ScanPending')
-    const note = this.#free(['voucher', 'gift']).find((one) => one.index === index)
+    const own = this.#notes.get(index)
+    const isWaiting = own && this.#isForgotten(own, now) && own.pocket === 'voucher'
+    const note = isWaiting ? own : this.#free(['voucher', 'gift']).find((one) => one.index === index)
     need(note !== undefined, 'NotFound')
     if (now < this.#lastGift + GIFT_GAP_S && !(ack & WARN.gift_linkable)) throw new Refusal('wallet', `Wait { until: ${this.sweepAt(now)} }`)
     this.#agreed(ack, [!view.isWhole && 'pause'])
-    const spend = this.#build('Sweep', [note], undefined, this.#fee)
-    this.#lastGift = now
-    return spend
-  }
-
-  /** How a voucher ended, by the logs alone. */
-  fate(code: string): { fate: 'unseen' | 'free' | 'pending' | 'ours' | 'theirs'; uv?: number } {
-    const tag = voucherTag(readCode('B', code))
-    const note = [...this.#notes.values()].find((one) => one.tag === tag)
-    if (!note) return { fate: 'unseen' }
-    const spend = [...this.#spends.values()].find(({ nullifiers }) => nullifiers.includes(note.nullifier))
-    if (!this.#spent.has(note.nullifier)) return { fate: 'free' }
-    if (spend?.state === 'included' || this.#wasOurs(note)) return { fate: 'ours', uv: note.v - this.#fee }
-    return { fate: 'theirs' }
-  }
-  /** After a restart no spend is known; what it moved is. */
-  #wasOurs({ v }: OwnNote): boolean {
-    return [...this.#notes.values()].some((note) => note.pocket === 'change' && note.v === v - this.#fee)
+    return this.#build('Sweep', [note], undefined, this.fee)
   }
 
   // Names
@@ -392,8 +389,9 @@ export class Account {
     need(spend !== undefined, 'UnknownSpend')
     spend.state = 'sent'
     spend.sentAt = now
+    if (spend.plan.kind === 'Sweep') this.#lastGift = now
     spend.sentHeight ||= height
-    if (!this.#exposed.some(({ nullifiers }) => nullifiers[0] === nf1)) this.#exposed.push({ kind: spend.plan.kind, nullifiers: spend.nullifiers, at: now })
+    this.#exposed = [...this.#exposed.filter(({ nullifiers }) => nullifiers[0] !== nf1), { kind: spend.plan.kind, nullifiers: spend.nullifiers, at: now }]
   }
 
   /** Its notes are free again. Of what may have left only this try is dropped. */
@@ -442,22 +440,28 @@ export class Account {
     })
   }
 
-  /** Notes of spends that this device knows nothing more of. */
-  orphans(): { goal: string; v: string }[] {
-    return this.#orphaned().map(({ goal, notes }) => ({ goal, v: amountText(notes.reduce((sum, { v }) => sum + v, 0) - this.#fee) }))
+  /** Notes of spends that this device knows nothing more of. What left a moment ago is most likely still on its way. */
+  orphans(now: number): { goal: string; v: string }[] {
+    return this.#orphaned(now).map(({ goal, notes }) => ({ goal, v: amountText(notes.reduce((sum, { v }) => sum + v, 0) - this.fee) }))
   }
-  #orphaned(): { goal: string; notes: OwnNote[] }[] {
-    return this.#exposed.filter(({ kind, nullifiers }) => kind !== 'Claim' && !this.#spends.has(nullifiers[0]!)).flatMap(({ nullifiers }) => {
-      const notes = [...this.#notes.values()].filter(({ nullifier }) => nullifiers.includes(nullifier) && !this.#spent.has(nullifier))
+  #orphaned(now: number): { goal: string; notes: OwnNote[] }[] {
+    return this.#exposed.filter(({ kind }) => kind !== 'Claim').flatMap(({ nullifiers }) => {
+      // A voucher is moved again by itself.
+      const notes = [...this.#notes.values()].filter((note) => nullifiers.includes(note.nullifier) && note.pocket !== 'voucher' && this.#isForgotten(note, now))
       return notes.length ? [{ goal: goalOf(nullifiers), notes }] : []
     })
   }
+  #isForgotten({ nullifier }: OwnNote, now: number): boolean {
+    const exposed = this.#exposed.find(({ nullifiers }) => nullifiers.includes(nullifier))
+    return exposed !== undefined && now - exposed.at > FLIGHT_S && !this.#spent.has(nullifier)
+      && ![...this.#spends.values()].some(({ nullifiers }) => nullifiers.includes(nullifier))
+  }
 
   reclaim(goal: string, ack: number, now: number): Spend {
-    const found = this.#orphaned().find((one) => one.goal === goal)
+    const found = this.#orphaned(now).find((one) => one.goal === goal)
     need(found !== undefined, 'NotFound')
     this.#agreed(ack, [this.restoredAt > now - RESTORE_WARN_S && 'recent_restore'])
-    return this.#build('Reclaim', found.notes, undefined, this.#fee)
+    return this.#build('Reclaim', found.notes, undefined, this.fee)
   }
 
   /** A claim that was given up after it was sent: its notes may come back. */
@@ -466,13 +470,30 @@ export class Account {
     this.#exposed = this.#exposed.map((one) => (one.nullifiers[0] === nf1 ? { ...one, kind: 'Dropped' } : one))
   }
 
-  /** Two small notes that should be one: so that the balance can be spent at once. */
-  merge(view: View): Spend | undefined {
-    const notes = this.#money.sort((a, b) => a.v - b.v).slice(0, 2)
-    return view.isWhole && this.#money.length > 2 ? this.#build('Merge', notes, undefined, this.#fee) : undefined
+  /** More notes than one payment takes. Never beside a paid name: the two could be linked. */
+  get isScattered(): boolean {
+    return this.#isScanned && this.#money.length > 2 && !this.#exposed.some(({ kind }) => kind === 'Claim')
+  }
+  /** Two small notes become one, so that the balance can be spent at once. */
+  merge(view: View): Spend {
+    need(view.isWhole && this.isScattered, 'NotFinal')
+    return this.#build('Merge', this.#money.sort((a, b) => a.v - b.v).slice(0, 2), undefined, this.fee)
   }
 
   // Receipts
+
+  /** One payment that a look could not find, for instance to a code that an old copy of the account knows nothing of. */
+  async enterReceipt(text: string, logs: Logs): Promise<OwnNote> {
+    const { owner, rho, v } = readCode('Q', text)
+    const number = Array.from({ length: this.#issued + MOST_LOST }, (_, i) => i).find((i) => bytesEq(this.#keys.purse('receive', i).owner, owner))
+    need(number !== undefined, 'WrongCode')
+    const places = await logs.placesOf(noteOf(owner, rho, v))
+    need(places.length > 0, 'NotFound')
+    for (const index of places) this.#keep({ index, v, tag: tagOf('receive', number), rho })
+    const notes = places.map((index) => this.#notes.get(index)!)
+    await this.#lookIfSpent(notes, logs)
+    return notes[0]!
+  }
 
   /** What shows a payee one payment, from what was typed for it. */
   receipt(code: string, amount: string, memo: string): { text: string; commitment: Uint8Array } {
@@ -485,5 +506,9 @@ export class Account {
 /** What a payment gives away, beside its change. */
 const given = ({ made, changeAt }: Plan): Output => made[changeAt ? 0 : 1]
 
-const voucherTag = ({ seed }: CodeOf<'B'>): string => `voucher ${hex(digest('voucher', seed))}`
-
+/** Nothing while the log has none of it. `lost`: another payment took its notes. */
+export async function endOf({ nf1, changes }: Trace, logs: Logs): Promise<'included' | 'lost' | undefined> {
+  if (!(await logs.spent([nf1]))[0]) return undefined
+  for (const one of changes) if ((await logs.placesOf(unhex(one))).length) return 'included'
+  return 'lost'
+}

@@ -122,10 +122,11 @@ export class Copy {
     return found
   }
 
-  /** Where a commitment stands first. */
-  placeOf(commitment: Uint8Array): number {
-    for (let index = 0; index < this.#checked.notes; index++) if (bytesEq(this.#notes[index]!.subarray(0, 32), commitment)) return index
-    return -1
+  /** Where a commitment stands. In several places there are several notes. */
+  placesOf(commitment: Uint8Array): number[] {
+    const places: number[] = []
+    for (let index = 0; index < this.#checked.notes; index++) if (bytesEq(this.#notes[index]!.subarray(0, 32), commitment)) places.push(index)
+    return places
   }
 
   /** Which of these nullifiers were spent. */

@@ -59,6 +59,6 @@ export class TestLedger {
 export const logsOf = (copy: Copy): Logs => ({
   find: async (wanted, from) => copy.find(wanted, from),
   path: async (index) => copy.path(index),
-  placeOf: async (commitment) => copy.placeOf(commitment),
+  placesOf: async (commitment) => copy.placesOf(commitment),
   spent: async (nullifiers) => copy.spent(nullifiers),
 })

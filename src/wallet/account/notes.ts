@@ -14,8 +14,9 @@ export interface OwnNote {
   rho: Uint8Array
   nullifier: string
   pocket: Pocket | 'voucher'
-  /** Of the pocket's keys; of an entered voucher, the digest of its code. */
+  /** Of the pocket's keys. */
   tag: string
+  memo?: string
 }
 
 export class Keys {

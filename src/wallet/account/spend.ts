@@ -2,6 +2,7 @@
  * One payment on its way: what it takes and makes never changes, so whatever happens to it, it can land once only. For a newer
  * block it is proved anew.
  */
+import { hex } from '../../base/bytes.ts'
 import { randomBytes } from '../../core/index.ts'
 import { NET } from '../../registry/index.ts'
 import {
@@ -30,6 +31,13 @@ export interface Plan {
   claim?: { name: Uint8Array; owner: Uint8Array }
 }
 
+/** What tells later, from the logs alone, whether it was this payment that took its notes: no other one makes the same change. */
+export interface Trace {
+  nf1: string
+  /** Of each of its tries. */
+  changes: string[]
+}
+
 interface Dummy {
   nk: Uint8Array
   rho: Uint8Array
@@ -42,11 +50,13 @@ export class Spend {
   /** Lines since the genesis, when it left. */
   sentHeight = 0
   readonly nf1: string
+  readonly trace: Trace
   readonly #dummy: Dummy | undefined
   #proof: { payment: Omit<Payment, 'proofHash'>; proof?: Uint8Array } | undefined
 
   constructor(readonly plan: Plan, private readonly chain: Uint8Array, earlier?: Spend) {
     this.nf1 = plan.notes[0]!.nullifier
+    this.trace = { nf1: this.nf1, changes: [...new Set([...(earlier?.trace.changes ?? []), hex(plan.made[plan.changeAt].commitment)])] }
     // The same one again: else everybody sees which of two notes was none.
     this.#dummy = plan.notes.length > 1 ? undefined : (earlier && earlier.#dummy) ?? { nk: number(), rho: number() }
   }

@@ -5,7 +5,7 @@ import { t } from '../../base/text.ts'
 import { MINUTE_MS, now, sleep } from '../../base/time.ts'
 import { count, line } from '../../names/screens/index.view.ts'
 import {
-  button, cancel, close, codeBox, codeField, digits, ending, failed, field, isRead, paint, pane, sendAway, spend, standing, state, troubleOf, turnTo,
+  button, cancel, close, codeBox, codeField, digits, ending, failed, field, isGone, isRead, paint, pane, sendAway, spend, standing, state, troubleOf, turnTo,
   typedAmount, wallet, warnings,
 } from './desk.view.ts'
 
@@ -36,7 +36,7 @@ export const enter = (): TemplateResult => html`
   ${codeField(t('ns.v.ph'))}
   <p class="hint">${t('ns.w2.giftCash')}</p>
   ${standing()}
-  ${ending(cancel(), button(t('ns.w2.giftIn'), take, 'primary', !pane.code.trim() || pane.isLeaving))}`
+  ${ending(cancel(), button(t('ns.w2.giftIn'), take, 'primary', !pane.code.trim() || isGone()))}`
 
 /** The field is emptied once the wallet keeps the code: it is money. */
 async function take(): Promise<void> {
@@ -46,7 +46,7 @@ async function take(): Promise<void> {
   paint()
   const answer = await wallet().enter(mine.code.trim())
   delete mine.isLeaving
-  if ('ok' in answer) toast(t('ns.w2.vAccepted'))
+  if ('ok' in answer) toast(t(answer.kind === 'receipt' ? 'ns.w2.receiptIn' : 'ns.w2.vAccepted'))
   if (mine !== pane) return
   if ('ok' in answer) return close()
   failed(answer)
@@ -57,6 +57,7 @@ export const give = (): TemplateResult => (pane.made ? html`
   ${codeBox(t('ns.w2.vCode'), pane.made)}
   ${pane.isUnsure ? line('warning', t('ns.w2.unsure'), 'warn') : nothing}
   ${line('warning', t('ns.w2.giveCash'), 'warn')}
+  ${pane.etaMin ? html`<p class="hint">${t('ns.w2.vEta', { n: count(pane.etaMin) })}</p>` : nothing}
   ${ending(button(t('common.done'), () => turnTo('home'), 'primary'))}` : html`
   ${field('amount', t('ns.w2.amount'), 'decimal')}
   <p class="hint">${t('ns.w2.giveCash')}</p>
@@ -72,10 +73,10 @@ async function make(): Promise<void> {
     mine.error = t('ns.w2.amountBad')
     return paint()
   }
-  const answer = await spend((how) => wallet().give(amount, mine.warn, how)) as { code?: string; err?: string } | undefined
+  const answer = await spend((how) => wallet().give(amount, mine.warn, how)) as { code?: string; err?: string; etaMin?: number } | undefined
   if (!answer?.code) return
   if (mine !== pane) return toast(t('ns.w2.giftSent'))
-  Object.assign(mine, { made: answer.code, isUnsure: answer.err === 'unsure' })
+  Object.assign(mine, { made: answer.code, isUnsure: answer.err === 'unsure', etaMin: answer.etaMin })
   paint()
 }
 
@@ -89,7 +90,7 @@ export function mine(): TemplateResult {
   return html`
     <p class="hint">${t('ns.w2.myGift', { v: gift?.v ?? '…' })}</p>
     ${made ? html`${codeBox(t('ns.w2.vCode'), made)}${line('warning', t('ns.w2.giveCash'), 'warn')}` : nothing}
-    ${isWaiting ? html`${line('clock', t('ns.w2.giftWait', { n: count(Math.max(1, Math.ceil((waitsUntil - now()) / MINUTE_MS))) }))}${warnings(['gift_linkable'])}` : nothing}
+    ${isWaiting ? html`${line('clock', t('ns.w2.giftWait', { n: count(Math.max(1, Math.ceil((waitsUntil - now()) / MINUTE_MS))) }))}<p class="hint">${t('ns.w2.giftKeep')}</p>${warnings(['gift_linkable'])}` : nothing}
     ${standing()}
     ${ending(
       cancel(),

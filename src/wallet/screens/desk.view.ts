@@ -3,15 +3,19 @@
  * A spend that did not leave yet ends with its pane.
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { ref } from 'lit-html/directives/ref.js'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
+import { scanCode } from '../../contacts/index.view.ts'
 import { copyText, icon } from '../../kit/index.view.ts'
 import { keepField, namesRecord } from '../../names/index.ts'
-import { line, percent, reasonText, warningTexts, type Sheet } from '../../names/screens/index.view.ts'
+import { line, percent, reasonText, roughly, warningTexts, type Sheet } from '../../names/screens/index.view.ts'
+import { ensureQR } from '../../optical/index.ts'
+import { openQrFullscreen, renderQrInto } from '../../optical/index.view.ts'
 import type { Warning } from '../account/account.ts'
 import type { Failed } from '../answers.ts'
 import type { WalletRoom, WalletState } from '../room.ts'
-import type { Sending } from '../sending.ts'
+import type { Progress, Sending } from '../sending.ts'
 
 export type PaneName =
   | 'home' | 'receive' | 'pay' | 'confirm' | 'enter' | 'give' | 'mine' | 'fee' | 'orphan' | 'history' | 'entry' | 'receipt' | 'search' | 'relays'
@@ -27,12 +31,13 @@ export interface Pane {
   warn: Warning[]
   readAt: number
   error: string
-  /** How far a spend is, in hundredths. */
-  busy?: number
+  /** How far a spend is. `usualMs`: how long its proof takes. */
+  busy?: Progress & { usualMs?: number }
   isLeaving?: boolean
   /** A code that was made here. */
   made: string
   isUnsure?: boolean
+  etaMin?: number
   /** Which spend, voucher or line of the history it is about. */
   about: string
   /** When a voucher may come back, in milliseconds. */
@@ -56,6 +61,15 @@ export const wallet = (): WalletRoom => room
 export const state = (): WalletState => room.state()
 export const paint = (): void => sheet.paint()
 export const close = (): void => sheet.close()
+
+let settings: (pane: 'net' | 'sec') => void
+export function setWays(real: typeof settings): void {
+  settings = real
+}
+export function leadTo(page: 'net' | 'sec'): void {
+  close()
+  settings(page)
+}
 
 export function turnTo(name: PaneName, more: Partial<Pane> = {}): void {
   stop?.abort()
@@ -119,10 +133,13 @@ export async function spend<T extends object>(work: (how: Sending) => Promise<T 
   const mine = pane
   if (mine.busy !== undefined || !isRead()) return undefined
   const { signal } = stop = new AbortController()
-  Object.assign(mine, { busy: 0, error: '' })
+  const begun = performance.now()
+  let usualMs: number | undefined
+  Object.assign(mine, { busy: { stage: 'prove', p: 0 }, error: '' })
   paint()
-  const answer = await work({ signal, onProgress: ({ p }) => {
-    mine.busy = Math.round(100 * Math.min(0.99, p))
+  const answer = await work({ signal, onProgress: (progress) => {
+    if (progress.etaMs) usualMs ??= performance.now() - begun + progress.etaMs
+    mine.busy = { ...progress, ...(usualMs && { usualMs }) }
     paint()
   } }).catch((): Failed => ({ err: 'generic' }))
   delete mine.busy
@@ -146,13 +163,24 @@ export async function sendAway(work: (how: Sending) => Promise<object>): Promise
 export const standing = (): TemplateResult => html`
   ${warnings()}
   <p class="error" role="alert">${pane.error}</p>
-  <div role="status">${pane.busy === undefined ? nothing : line('wait', t('ns.w2.proving', { pct: percent(pane.busy) }))}</div>`
+  <div role="status">${progress()}</div>`
+
+function progress(): TemplateResult | typeof nothing {
+  const { busy, isLeaving } = pane
+  if (isLeaving || busy?.stage === 'leave') return line('wait', t('ns.prog.sending'))
+  if (!busy) return nothing
+  if (busy.stage === 'stamp') return line('wait', t('ns.w2.stamp'))
+  const pct = percent(Math.round(100 * Math.min(0.99, busy.p)))
+  return html`${line('wait', t('ns.w2.proving', { pct }))}${busy.usualMs ? html`<p class="hint">${t('ns.w2.usually', { time: roughly(busy.usualMs / 1000) })}</p>` : nothing}`
+}
+/** From here on only the answer is awaited. */
+export const isGone = (): boolean => !!pane.isLeaving || pane.busy?.stage === 'leave'
 
 export const button = (label: string, press: () => unknown, look = '', off = false): TemplateResult =>
   html`<button class="btn ${look}" type="button" ?disabled=${off} @click=${press}>${label}</button>`
 
 export const ending = (...buttons: (TemplateResult | typeof nothing)[]): TemplateResult => html`<div class="actions foot">${buttons}</div>`
-export const cancel = (to: PaneName = 'home'): TemplateResult => button(t('common.cancel'), () => turnTo(to))
+export const cancel = (to: PaneName = 'home'): TemplateResult => button(t('common.cancel'), () => turnTo(to), '', isGone())
 
 type Text = 'code' | 'amount' | 'memo'
 const typed = (field: Text) => (event: Event): void => {
@@ -169,8 +197,19 @@ export const codeField = (label: string): TemplateResult => html`
     <textarea class="field mono" id="w2-code" rows="3" dir="ltr" autocomplete="off" autocapitalize="characters" spellcheck="false" placeholder=${label}
       aria-label=${label} .value=${pane.code} @input=${typed('code')}></textarea>
     <div class="tools">${pane.code ? nothing : html`
-      <button class="btn" type="button" @click=${() => void paste()}>${icon('paste')}<span>${t('add.paste')}</span></button>`}</div>
+      <button class="btn" type="button" @click=${() => void paste()}>${icon('paste')}<span>${t('add.paste')}</span></button>
+      <button class="btn" type="button" @click=${scan}>${icon('scan')}<span>${t('common.scan_qr')}</span></button>`}</div>
   </div>`
+
+function scan(): void {
+  const mine = pane
+  const change = (to: Partial<Pane>): void => {
+    if (mine !== pane) return
+    Object.assign(pane, to)
+    paint()
+  }
+  void scanCode({ isWaiting: () => mine === pane, trouble: (error) => change({ error }), take: (code) => change({ code: code.trim(), error: '', warn: [] }) })
+}
 
 async function paste(): Promise<void> {
   const mine = pane
@@ -186,7 +225,16 @@ export const codeBox = (caption: string, code: string): TemplateResult => html`
     <span class="label"><span>${caption}</span></span>
     ${code ? html`<span class="mono" dir="ltr">${inBlocks(code)}</span>` : html`<i class="spinner"></i>`}
   </div>
-  ${code ? html`<button class="btn" type="button" @click=${() => void copy(code)}>${icon('copy')}<span>${t('common.copy')}</span></button>` : nothing}`
+  ${code ? html`
+    <div class="tools"><button class="btn" type="button" @click=${() => void copy(code)}>${icon('copy')}<span>${t('common.copy')}</span></button></div>
+    <button class="qrcode" type="button" aria-label=${t('qr.code')} @click=${() => openQrFullscreen(code)} ${ref((box) => void draw(box as HTMLElement | undefined, code))}></button>` : nothing}`
+
+/** A picture that can't be made is left out: the text stands above. */
+async function draw(box: HTMLElement | undefined, code: string): Promise<void> {
+  if (!box || box.dataset.code === code) return
+  box.dataset.code = code
+  box.hidden = !(await ensureQR()) || !renderQrInto(box, code)
+}
 
 async function copy(code: string): Promise<void> {
   toast((await copyText(code)) ? t('ns.copied') : code)

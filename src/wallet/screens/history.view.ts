@@ -7,7 +7,7 @@ import { count, line } from '../../names/screens/index.view.ts'
 import { dateSepLabel, dayKey } from '../../store/index.ts'
 import type { HistoryLine } from '../record.ts'
 import {
-  button, cancel, codeBox, codeField, ending, failed, field, isHidden, money, paint, pane, spend, standing, state, turnTo, typedAmount, wallet,
+  button, cancel, codeBox, codeField, ending, failed, field, isHidden, leadTo, money, paint, pane, spend, standing, state, turnTo, typedAmount, wallet,
 } from './desk.view.ts'
 
 const KINDS = {
@@ -43,10 +43,14 @@ export function recent(): TemplateResult {
       <h3 class="group-title">${t('ns.w2.h.recent')}</h3>
       ${waiting()}
       ${isHistoryOn ? history.length ? html`<div class="group">${history.slice(0, NEWEST).map((entry) => row(entry, true))}</div>`
-        : codes.length ? nothing : html`<p class="group-hint">${t('ns.w2.what')}</p>` : html`<p class="group-hint">${t('ns.w2.h.off')}</p>`}
+        : codes.length ? nothing : html`<p class="group-hint">${t('ns.w2.what')}</p>` : off()}
       <button class="btn quiet" type="button" @click=${() => turnTo('history')}>${t('ns.w2.h.all')}</button>
     </section>`
 }
+
+const off = (): TemplateResult => html`
+  <p class="group-hint">${t('ns.w2.h.off')}</p>
+  <button class="btn quiet" type="button" @click=${() => leadTo('sec')}>${t('ns.w2.h.offLink')}</button>`
 
 export function history(): TemplateResult {
   const { history: entries, isHistoryOn } = state()
@@ -57,7 +61,7 @@ export function history(): TemplateResult {
   }
   return html`
     ${waiting()}
-    ${!isHistoryOn || !entries.length ? html`<p class="hint">${t(isHistoryOn ? 'ns.w2.h.empty' : 'ns.w2.h.off')}</p>` : nothing}
+    ${isHistoryOn ? entries.length ? nothing : html`<p class="hint">${t('ns.w2.h.empty')}</p>` : off()}
     ${[...days.values()].map((those) => html`<section class="block"><h3 class="group-title">${day(those[0]!.at)}</h3><div class="group">${those.map((entry) => row(entry, false))}</div></section>`)}
     <div class="group">
       <button class="row" type="button" @click=${() => turnTo('receipt', { back: 'history' })}><span class="words">${t('ns.w2.notArrived')}</span>${icon('chevron')}</button>
@@ -78,7 +82,25 @@ export function entry(): TemplateResult {
   return html`
     <p class="sum ${dir}">${signed(shown)}</p>
     <p class="hint middle">${t(STATES[shown.state])}</p>
-    <div class="group">${facts.map(([label, value]) => html`<div class="row"><span class="words">${label}</span><bdi class="value">${value}</bdi></div>`)}</div>`
+    <div class="group">${facts.map(([label, value]) => html`<div class="row"><span class="words">${label}</span><bdi class="value">${value}</bdi></div>`)}</div>
+    ${kind === 'pay' && to ? ownReceipt() : nothing}
+    <p class="error" role="alert">${pane.error}</p>`
+}
+
+/** In one press: the line keeps all that a receipt is made of. */
+const ownReceipt = (): TemplateResult => (pane.made
+  ? html`${codeBox(t('ns.w2.h.notSeen'), pane.made)}<p class="hint">${t('ns.w2.h.give')}</p>`
+  : html`<div class="group"><button class="row" type="button" @click=${makeReceipt}>
+      <span class="tile" style="--hue:60">${icon('warning')}</span><span class="words">${t('ns.w2.h.notSeen')}</span>${icon('chevron')}</button></div>`)
+
+async function makeReceipt(): Promise<void> {
+  const mine = pane
+  const answer = await wallet().historyReceipt(Number(mine.about))
+  if (mine !== pane) return
+  if ('ok' in answer) mine.made = answer.code
+  else if (answer.err === 'notfound') mine.error = t('ns.w2.h.wait')
+  else failed(answer)
+  paint()
 }
 
 export const receipt = (): TemplateResult => (pane.made ? html`

@@ -6,7 +6,7 @@ import { icon, type IconName } from '../../kit/index.view.ts'
 import { count, line, percent } from '../../names/screens/index.view.ts'
 import { poolCounts } from '../../net/index.ts'
 import type { OutRow } from '../transfers.ts'
-import { isHidden, hideAmounts, money, pane, state, troubleOf, turnTo, wallet, type PaneName } from './desk.view.ts'
+import { isHidden, hideAmounts, leadTo, money, pane, state, troubleOf, turnTo, wallet, type PaneName } from './desk.view.ts'
 import { recent } from './history.view.ts'
 import { openReceive } from './codes.view.ts'
 
@@ -21,19 +21,22 @@ const PARTS = [
 ] as const
 
 export function home(): TemplateResult {
-  const { balance, isOpen, trouble, out, flight } = state()
+  const { balance, isOpen, isSyncing, step, trouble, out, flight } = state()
   const isReady = !!balance
   return html`
     <div class="purse">
       <div>
         <p class="sum">${balance ? money(balance.total) : isHidden() ? money('') : '…'}</p>
-        ${balance && balance.available_now !== balance.total ? html`<p class="hint">${t('ns.w2.available', { v: money(balance.available_now) })}</p>` : nothing}
+        ${balance ? html`<p class="hint">${t('ns.w2.available', { v: money(balance.available_now) })}</p>` : nothing}
         ${balance ? PARTS.filter(([part]) => balance[part] !== ZERO).map(([part, key]) => html`<p class="hint">${t(key, { v: money(balance[part]) })}</p>`) : nothing}
       </div>
       <button class="iconbtn ${isHidden() ? 'shut' : ''}" type="button" aria-pressed=${isHidden()} aria-label=${t(isHidden() ? 'ns.w2.show' : 'ns.w2.hide')}
         @click=${() => hideAmounts(!isHidden())}>${icon('eye')}</button>
     </div>
-    ${isReady ? nothing : html`<div role="status">${trouble ? line('warning', troubleOf({ err: trouble }), 'warn') : line('wait', t(isOpen ? 'ns.w2.scanning' : 'ns.w2.sync'))}</div>`}
+    ${isReady ? nothing : html`<div role="status">
+      ${trouble && !isSyncing ? line('warning', troubleOf({ err: trouble }), 'warn') : line('wait', t(isOpen ? 'ns.w2.scanning' : 'ns.w2.sync'))}
+      ${isOpen && isSyncing ? html`<p class="hint">${t(`ns.w2.scan.${step}`)}</p>` : nothing}
+    </div>`}
     <div class="deeds">
       ${tile('send', 'ns.w2.pay', () => turnTo('pay'), !isReady)}
       ${tile('arrow', 'ns.w2.receive', () => void openReceive(), !isOpen)}
@@ -90,5 +93,6 @@ const alert = (name: PaneName, about: string, text: string): TemplateResult => h
 
 function connection(): TemplateResult {
   const { up } = poolCounts()
-  return html`<p class="hint linked"><i class="presence ${up ? 'online' : ''}"></i>${t(up ? 'ns.w2.net.on' : 'ns.w2.net.off', { n: count(up) })}</p>`
+  return html`<button class="btn quiet linked" type="button" @click=${() => leadTo('net')}>
+    <i class="presence ${up ? 'online' : ''}"></i><span>${t(up ? 'ns.w2.net.on' : 'ns.w2.net.off', { n: count(up) })}</span>${icon('chevron')}</button>`
 }

@@ -6,7 +6,7 @@ import { adoptStyle } from '../../kit/index.view.ts'
 import { head, makeSheet, type Sheet } from '../../names/screens/index.view.ts'
 import type { WalletRoom } from '../room.ts'
 import { enter, give, mine, receive } from './codes.view.ts'
-import { pane, setDesk, troubleOf, turnTo, wallet, type PaneName } from './desk.view.ts'
+import { isGone, pane, setDesk, setWays, troubleOf, turnTo, wallet, type PaneName } from './desk.view.ts'
 import { entry, history, receipt, search, titleOf } from './history.view.ts'
 import { home } from './home.view.ts'
 import { confirm, fee, orphan, pay } from './pay.view.ts'
@@ -25,20 +25,33 @@ let sheet: Sheet | undefined
 /** Not from everywhere: what was opened by itself is closed by itself. */
 let first: PaneName = 'home'
 
-export function openWallet(room: WalletRoom, at: PaneName = 'home'): void {
+let followed: WalletRoom | undefined
+let unfollow = (): void => {}
+
+/** From its first moment on, whether or not anybody opens the sheet. */
+export function follow(room: WalletRoom): void {
   if (!sheet) {
     sheet = makeSheet(ID, card, () => {
       turnTo('home')
       wallet().watch(false)
     })
     adoptStyle(css)
-    setDesk(sheet, room)
-    room.moved.on(moved)
-    document.addEventListener('visibilitychange', moved)
+    document.addEventListener('visibilitychange', () => followed && moved())
   }
+  if (followed === room) return
+  unfollow()
+  followed = room
+  told = 0
+  setDesk(sheet, room)
+  unfollow = room.moved.on(moved)
+}
+
+export function openWallet(room: WalletRoom, at: PaneName = 'home', settings: (pane: 'net' | 'sec') => void = () => {}): void {
+  follow(room)
+  setWays(settings)
   first = at
   turnTo(at)
-  sheet.open()
+  sheet!.open()
   room.watch(true)
   const opened = pane
   void room.open().then((answer) => {
@@ -52,7 +65,7 @@ function card(): TemplateResult {
   const [title, view] = PANES[pane.name]
   const back = pane.back ?? (pane.name === 'confirm' ? 'pay' : 'home')
   return html`<div class="card money">
-    ${head(ID, (pane.name === 'entry' && titleOf(pane.about)) || t(title), pane.name === first ? undefined : () => turnTo(back, pane.name === 'confirm' ? { code: pane.code, amount: pane.amount, memo: pane.memo } : {}))}
+    ${head(ID, (pane.name === 'entry' && titleOf(pane.about)) || t(title), pane.name === first || isGone() ? undefined : () => turnTo(back, pane.name === 'confirm' ? { code: pane.code, amount: pane.amount, memo: pane.memo } : {}))}
     ${view()}</div>`
 }
 
