@@ -38,7 +38,7 @@ export async function startNetwork(many: number, speed = 1, grants: readonly Uin
   const folders = await Promise.all(Array.from({ length: many }, () => mkdtemp(join(tmpdir(), 'zelna-names-'))))
   const keys = await Promise.all(folders.map((folder) => relayKeys(folder, false, randomBytes, () => {})))
   const genesis = writeGenesis({
-    now: clock() / 1000, work: TRIAL_WORK, grants,
+    now: clock() / 1000, work: TRIAL_WORK, gridS: 60, grants,
     stations: keys.slice(0, founders).map(({ publicKey, vote }, i) =>
       ({ key: publicKey, voteKey: vote.publicKey, operator: `operator ${i}`, host: `r${i}.localhost`, port: 9000 + i, keepMailDays: 30 })),
   })

@@ -26,7 +26,10 @@ export function failureOf(error: unknown): Failed {
   if (total) return { err: 'insufficient', available: Number(available), total: Number(total) }
   const [, until] = /Wait \{ until: (\d+)/.exec(text) ?? []
   if (until) return { err: 'wait', until: Number(until) }
-  return { err: WORDS.find(([form]) => form.test(text))?.[1] ?? 'generic' }
+  const word = WORDS.find(([form]) => form.test(text))?.[1]
+  // What nobody foresaw has to be found by somebody.
+  if (!word) console.warn('Zelna: wallet:', text.slice(0, 120))
+  return { err: word ?? 'generic' }
 }
 
 export const ackBits = (agreed: readonly Warning[] = []): number => agreed.reduce((bits, warning) => bits | (WARN[warning] ?? 0), 0)

@@ -141,7 +141,9 @@ export class Vouchers {
       // Each of its moves leads here: whichever lands, the money came.
       return finish(this.wallet, spend, { mark: () => this.#change(code, { s: { nf1, changes: [...new Set([...(entry.s?.changes ?? []), ...changes])] } }) })
     }).catch(failureOf)
-    if (!('ok' in sent) && sent.err !== 'unsure') this.#clock.later(code, AGAIN)
+    if ('ok' in sent || sent.err === 'unsure') return
+    console.warn('Zelna: a voucher waits:', sent.err)
+    this.#clock.later(code, AGAIN)
   }
 }
 

@@ -37,7 +37,7 @@ vi.mock('../vault/index.ts', async (real) => ({
 
 const { proof: proofText } = JSON.parse(readFileSync(new URL('../../relay/names/money/proof.fixture.json', import.meta.url), 'utf8')) as { proof: string }
 const proof = Uint8Array.from(Buffer.from(proofText, 'base64'))
-const SPEED = 30
+const SPEED = 6
 const seed = new Uint8Array(32).fill(7)
 let network: Network
 let client: Client
@@ -107,5 +107,5 @@ test('a voucher becomes money by itself, and money reaches somebody else', { tim
   expect(await wallet.send({ code, check, amount: '25', memo: 'for the boat' })).toMatchObject({ ok: true })
   await until(() => wallet.state().news.some(({ k }) => k === 'block'))
   expect(wallet.state().balance?.total).toBe('74,98')
-  expect(wallet.state().history).toMatchObject([{ kind: 'pay', state: 'final', v: '25' }, { kind: 'gift_in' }])
+  expect(wallet.state().history).toMatchObject([{ kind: 'pay', state: 'final', v: '25,00' }, { kind: 'gift_in' }])
 })

@@ -54,8 +54,8 @@ export class Prover {
     try {
       return (await this.#job({ op: 'payProve', req }, options)).proof!
     } finally {
-      // Empty once the thread has them.
-      req.fill(0)
+      // Once the thread has them nothing is left here, and no browser fills nothing.
+      if (req.length) req.fill(0)
     }
   }
 
