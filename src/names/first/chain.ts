@@ -7,7 +7,7 @@ import { bytesEq, gConcat, hex } from '../../base/bytes.ts'
 import { DAY_MS, HOUR_MS, MINUTE_MS, now, since } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
 import { ownRelays, relayUp, shuffled } from '../../net/index.ts'
-import { mapKey, Refusal, stateUnder, type Head, type Proven } from '../../registry/index.ts'
+import { GRID_S, mapKey, Refusal, stateUnder, type Head, type Proven } from '../../registry/index.ts'
 import { nsIdb } from '../../store/index.ts'
 import { decode, encode, list } from '../../wire/index.ts'
 import { CODE, n32, query, ROLE, sized, type Row, type Work } from '../../wire/names/index.ts'
@@ -71,7 +71,7 @@ export class FirstChain implements Followed {
   readonly road: WayOut
   readonly works = { claim: FREE_WORK, entry: FREE_WORK }
   /** No name is paid in money here: vouchers pay. */
-  readonly money = { prices: [0, 0, 0, 0, 0], fees: [0], keptPercent: 0, grants: [] }
+  readonly money = { prices: [0, 0, 0, 0, 0], fees: [0], keptPercent: 0, grants: [], gridS: GRID_S }
   readonly isForked = false
   /** Called once another network took the place of this one; gives what the person had there. */
   renewed: (() => Promise<{ names: boolean; vouchers: boolean }>) | undefined
