@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { playCuts, playNames, playRaces, playWeeks } from './plays.ts'
+import { playCuts, playNames, playRaces, playThieves, playWeeks } from './plays.ts'
 
 const SEED = Number(process.env['SEED'] ?? Date.now() % 2 ** 31)
 
@@ -11,4 +11,10 @@ test.each([
 ])('%s', async (_, play) => {
   console.log(`SEED=${SEED}`)
   expect(await play()).toEqual([])
+}, 60_000)
+
+test('relays that plot get no name that others want, unless most operators do, or people ask for it openly', async () => {
+  expect(await playThieves(SEED, 2)).toEqual([])
+  expect(await playThieves(SEED, 2, 4)).not.toEqual([])
+  expect(await playThieves(SEED, 2, 1, true)).not.toEqual([])
 }, 60_000)

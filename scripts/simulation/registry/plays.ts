@@ -1,14 +1,11 @@
-/**
- * What people live to see of a registry of names, with whole relays and clients that believe only proofs:
- * `npx tsx scripts/simulation/registry/plays.ts names` and so on, with a seed behind it if it is to be another one.
- */
-import { fileURLToPath } from 'node:url'
+/** What people live to see of a registry of names, with whole relays and clients that believe only proofs. */
 import { hex } from '../../../src/base/bytes.ts'
-import type { PlayedClaim } from './relay.ts'
+import type { Eyes, PlayedClaim } from './relay.ts'
 import { DAY_MS, Town, type House } from './town.ts'
 
 const NO_HOLD = { kind: 0, a: 0, b: 0 }
 const LOOK_S = 3
+const FRESH_S = 180
 
 interface Wish extends PlayedClaim {
   since: number
@@ -20,11 +17,16 @@ interface Wish extends PlayedClaim {
 /** People who claim names at three relays each, and look until they are there. */
 class People {
   readonly wishes: Wish[] = []
-  constructor(private readonly town: Town) {}
+  constructor(private readonly town: Town, private readonly isHonest: (house: House) => boolean = () => true) {}
 
   async want(index: Uint8Array): Promise<Wish> {
     const { town } = this
     await this.catchUp()
+    // No client builds a claim on an old block.
+    while (town.clock.now / 1000 - town.eyes.pin.time > FRESH_S) {
+      await town.pass(LOOK_S)
+      await this.catchUp()
+    }
     const wish: Wish = { ...town.eyes.claim(index), since: town.clock.now }
     this.wishes.push(wish)
     this.send(wish)
@@ -35,7 +37,7 @@ class People {
   send(wish: Wish): void {
     const { town } = this
     const receivers = [...town.awake].sort(() => town.chance.next() - 0.5).slice(0, 3)
-    for (const { registry } of receivers) void registry!.answers.take(wish.thing, NO_HOLD).catch(() => {})
+    for (const house of receivers) if (this.isHonest(house)) void house.registry!.answers.take(wish.thing, NO_HOLD).catch(() => {})
   }
 
   async catchUp(): Promise<void> {
@@ -46,6 +48,8 @@ class People {
   /** One look at each name that is not there yet, all at once. */
   async look(): Promise<void> {
     const { town } = this
+    // Over a turn, if there was one.
+    await this.catchUp()
     await town.answered(Promise.all(this.wishes.filter(({ at }) => !at).map(async (wish) => {
       const state = await town.eyes.find(town.chance.pick(town.awake).registry!, wish.index).catch(() => undefined)
       if (state) Object.assign(wish, { at: town.clock.now, isOwn: hex(state.ownerKeyHash) === hex(wish.owner.hash) })
@@ -159,14 +163,26 @@ export async function playCuts(seed: number, relays: number, cuts: number): Prom
   return people.judge()
 }
 
-/** Weeks whose quiet time is skipped: names are taken, renewed, given up and taken by others. */
+/** Relays have said by then whom they want in the next week. */
+const TOLD_S = 50 * 60
+const CHANGE_WEEKS = 4
+/** So old a client of the play is in the end. */
+const BUILD_WEEKS = 25
+
+/**
+ * Weeks whose quiet time is skipped: names are taken, renewed, given up and taken by others, while relays join the network and
+ * leave it.
+ */
 export async function playWeeks(seed: number, relays: number, weeks: number): Promise<string[]> {
-  const town = await Town.found(seed, relays)
+  const town = await Town.found(seed, relays + 2, Array.from({ length: relays }, (_, i) => i))
   const people = new People(town)
   const faults: string[] = []
   const kept = new Set<Wish>()
   const serials = new Map<Wish, number>()
+  const builds: Eyes['checkpoint'][] = []
   let renewed = 0
+  let changes = 0
+  let wanted = town.file
   for (let week = 1; week <= weeks; week++) {
     await town.pass(100)
     const wish = await people.want(town.chance.bytes(32))
@@ -189,30 +205,87 @@ export async function playWeeks(seed: number, relays: number, weeks: number): Pr
         }
       }
     }
+    builds.push(town.eyes.checkpoint)
+    if (town.eyes.signers.join() !== wanted.map(({ key }) => key).sort().join()) faults.push(`week ${week}: others sign than the files say`)
     await town.pass(100)
+    if (week % CHANGE_WEEKS === 0) {
+      // One comes or comes back, another one goes.
+      const [newcomer, ...others] = town.houses.filter((house) => !town.file.includes(house)).sort(() => town.chance.next() - 0.5)
+      const gone = others.length < 2 ? town.chance.pick(town.file) : undefined
+      wanted = town.file = [...town.file.filter((house) => house !== gone), newcomer!]
+      changes++
+      await town.pass(TOLD_S)
+    }
     // To the last minutes before the next turn, or a while after it.
     const turn = Math.ceil(town.clock.now / (7 * DAY_MS)) * 7 * DAY_MS
     await town.sleep(turn + town.chance.between(-180_000, 180_000))
   }
   await town.pass(200)
-  console.log(`${weeks} weeks: ${people.wishes.length} names, ${renewed} renewals`)
+  const old = await town.newEyes(builds.at(-BUILD_WEEKS))
+  await town.answered(old.catchUp(town.awake[0]!.registry!))
+  const last = people.wishes.at(-1)!
+  if (!(await town.answered(old.find(town.awake[0]!.registry!, last.index)))) faults.push('a client of half a year ago finds no name')
+  console.log(`${weeks} weeks: ${people.wishes.length} names, ${renewed} renewals, ${changes} changes of who signs`)
   const before = people.wishes.length
   const judged = (await people.judge()).length
   return judged ? [...faults, `${judged} of ${before} names moved`] : faults
 }
 
-const PLAYS: Record<string, (seed: number) => Promise<string[]>> = {
+/** Seven operators, and one of them has as many relays as the others together. */
+const OPERATORS = [0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6]
+
+/**
+ * Some operators plot. As receivers they keep claims to themselves, as leaders they leave them out; they open shares before their
+ * time, copy seals, watch what is asked for, and claim at once whatever they can read.
+ */
+export async function playThieves(seed: number, names: number, thieves = 3, asksOpenly = false): Promise<string[]> {
+  const town = await Town.found(seed, OPERATORS.length, OPERATORS)
+  const isThief = (house: House): boolean => OPERATORS[house.index]! < thieves
+  const people = new People(town, (house) => !isThief(house))
+  const plot = town.eyes.plotOf(town.houses.filter(isThief).map(({ keys }) => keys))
+  const stolen = new Set<string>()
+  let copies = 0
+  const bring = (thing: Uint8Array) => {
+    plot.own(town.frameIn(thing))
+    for (const { registry } of town.awake) void registry!.answers.take(thing, NO_HOLD).catch(() => {})
+  }
+  const steal = (index: Uint8Array): void => {
+    if (stolen.has(hex(index))) return
+    stolen.add(hex(index))
+    bring(town.eyes.claim(index).thing)
+  }
+  town.carries = (from, to, word) => {
+    if (isThief(to)) for (const index of plot.hear(word)) steal(index)
+    return !(isThief(from) || isThief(to)) || !plot.isForeign(word)
+  }
+  await town.pass(70)
+  for (let i = 0; i < names; i++) {
+    const index = town.chance.bytes(32)
+    plot.guess(index)
+    const asked = plot.recognise(town.eyes.question(index, asksOpenly))
+    if (asked) steal(asked)
+    await town.pass(town.chance.between(2, 10))
+    const wish = await people.want(index)
+    for (const read of plot.see(town.frameIn(wish.thing))) steal(read)
+    bring(town.eyes.copy(wish).thing)
+    copies++
+    await people.look()
+  }
+  for (let i = 0; i < 400 && people.wishes.some((wish) => !wish.at); i++) {
+    await town.pass(LOOK_S)
+    await people.look()
+  }
+  const lost = people.wishes.filter(({ isOwn }) => !isOwn).length
+  console.log(`${thieves} of 7 operators plot${asksOpenly ? ', and people ask openly' : ''}: ${names} names, ${copies} copies, ${stolen.size} read and claimed too; ${lost} stolen; ${timesOf(people.wishes)}`)
+  return lost ? [`${lost} names stolen`] : people.judge()
+}
+
+/** As long as they have to be to show something. */
+export const PLAYS: Record<string, (seed: number) => Promise<string[]>> = {
   names: (seed) => playNames(seed, 100, 10, 10_000, 100),
   few: (seed) => playNames(seed, 7, 2, 200, 10),
   races: (seed) => playRaces(seed, 7, 1000),
+  thieves: (seed) => playThieves(seed, 300),
   cuts: (seed) => playCuts(seed, 7, 200),
   year: (seed) => playWeeks(seed, 7, 60),
-}
-
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const [name = 'few', seed = '1'] = process.argv.slice(2)
-  const began = performance.now()
-  const faults = await PLAYS[name]!(Number(seed))
-  console.log(`${name} ${seed}: ${faults.length ? `${faults.length} faults: ${faults.slice(0, 5).join('; ')}` : 'holds'} (${Math.round((performance.now() - began) / 1000)} s)`)
-  process.exit(faults.length ? 1 : 0)
 }

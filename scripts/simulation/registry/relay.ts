@@ -3,7 +3,7 @@ import { hex } from '../../../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../../../src/core/index.ts'
 import {
   bookRowOf, drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealClaim, sealRecord, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
-  type OwnerKey,
+  type Checkpoint, type OwnerKey,
 } from '../../../src/registry/index.ts'
 import { encode } from '../../../src/wire/index.ts'
 import { ENTRY, OPEN, query, type NameState, type Work } from '../../../src/wire/names/index.ts'
@@ -14,6 +14,9 @@ import type { RegistryWord } from '../../../relay/links/messages.ts'
 import { Outbox } from '../../../relay/links/outbox.ts'
 import { Registry } from '../../../relay/names/registry.ts'
 import { Store } from '../../../relay/store.ts'
+import { copyClaim, frameIn, Plot } from './plot.ts'
+
+export { frameIn }
 
 /** Work that takes a play no time: whether stamps are right is checked all the same. */
 const LIGHT: Work = { memoryKiB: 8, passes: 1, difficulty: 1, preBits: 0 }
@@ -30,6 +33,16 @@ export interface Seat {
   log(line: string): void
 }
 
+/** A play has no secrets, and wants to know what went wrong. */
+class OpenJournal extends Journal {
+  constructor(private readonly log: (line: string) => void) {
+    super(log)
+  }
+  override trouble(error: unknown): void {
+    this.log(error instanceof Error ? `${error.stack}` : String(error))
+  }
+}
+
 export async function openRelay({ folder, secret, genesis, clock, chance, reach, file, log }: Seat): Promise<Registry> {
   await coreInit()
   const keys = keysFrom(secret)
@@ -37,7 +50,7 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   const homes = new Homes(keys.publicKey)
   const outbox = new Outbox(store, '>', homes, clock, chance)
   const house = {
-    folder, keys, journal: new Journal(log), clock, chance, reach, mail: async () => undefined,
+    folder, keys, journal: new OpenJournal(log), clock, chance, reach, mail: async () => undefined,
     members: () => file().map((key) => ({ line: '', key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
     place: () => bookRowOf({ key: keys.publicKey, host: `${hex(keys.publicKey).slice(0, 8)}.test`, port: 1, keepMailDays: 30 }),
     held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },
@@ -45,11 +58,12 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   return Registry.open(genesis, house as Parameters<typeof Registry.open>[1])
 }
 
-export async function found(secrets: readonly Uint8Array[], now: number, operators = secrets.length): Promise<{ genesis: Uint8Array; keys: Keys[] }> {
+/** `operators`: of the first relays, whom the genesis names. */
+export async function found(secrets: readonly Uint8Array[], now: number, operators: readonly number[]): Promise<{ genesis: Uint8Array; keys: Keys[] }> {
   await coreInit()
   const keys = secrets.map(keysFrom)
-  const stations = keys.map(({ publicKey, vote }, i) =>
-    ({ key: publicKey, voteKey: vote.publicKey, operator: `${i % operators}`, host: `r${i}.test`, port: 1, keepMailDays: 30 }))
+  const stations = keys.slice(0, operators.length).map(({ publicKey, vote }, i) =>
+    ({ key: publicKey, voteKey: vote.publicKey, operator: `${operators[i]}`, host: `r${i}.test`, port: 1, keepMailDays: 30 }))
   return { genesis: writeGenesis({ now, work: [LIGHT, LIGHT], stations }), keys }
 }
 
@@ -68,9 +82,33 @@ export class Eyes {
     this.#trust = Trust.genesis(genesis)
   }
 
-  static async open(genesis: Uint8Array, now: () => number): Promise<Eyes> {
+  /** `known`: what the build of this client brought along. */
+  static async open(genesis: Uint8Array, now: () => number, known?: Checkpoint): Promise<Eyes> {
     await coreInit()
-    return new Eyes(genesis, now)
+    const eyes = new Eyes(genesis, now)
+    if (known) eyes.#trust.take(known)
+    return eyes
+  }
+
+  get checkpoint(): Checkpoint {
+    return this.#trust.checkpoint()
+  }
+  /** What a resolver sees of a look at a name that may be free: two bytes of its place. */
+  question(index: Uint8Array, isOpen: boolean): Uint8Array {
+    const key = mapKey(index, 5)
+    return isOpen ? key : Uint8Array.from([...key.subarray(0, 2), ...randomBytes(30)])
+  }
+
+  /** Relays that work together against others see what everybody sees. */
+  plotOf(keys: readonly Keys[]): Plot {
+    return new Plot(keys, () => this.#trust.rows)
+  }
+  copy({ index, thing }: PlayedClaim, owner = ownerKey(ownerSeed(randomBytes(32), 0, 0))): PlayedClaim {
+    return { index, owner, thing: copyClaim(this.#trust.chain, thing, owner) }
+  }
+  /** Keys of those whose votes count, in hex. */
+  get signers(): string[] {
+    return this.#trust.rows.filter(({ weight }) => weight > 0).map(({ key }) => hex(key))
   }
 
   get pin(): Trust['pin'] {

@@ -1,7 +1,9 @@
 /** Relays that keep a registry of names together, whole programs each, in a world whose time and links are played. */
+import type { Keys } from '../../../relay/keys.ts'
 import type { RegistryWord } from '../../../relay/links/messages.ts'
 import type { Registry } from '../../../relay/names/registry.ts'
 import { hex } from '../../../src/base/bytes.ts'
+import type { Checkpoint } from '../../../src/registry/index.ts'
 import { bundle, type Evaluate } from '../bundle.ts'
 import { Chance, Clock, Life } from '../clock.ts'
 import { relayDisk } from '../folder.ts'
@@ -27,7 +29,10 @@ function compile(): Promise<Evaluate<Program>> {
 export class House {
   registry: Registry | undefined
   life: Life | undefined
-  constructor(readonly index: number, readonly secret: Uint8Array, readonly key: string) {}
+  readonly key: string
+  constructor(readonly index: number, readonly secret: Uint8Array, readonly keys: Keys) {
+    this.key = hex(keys.publicKey)
+  }
 }
 
 let towns = 0
@@ -41,27 +46,36 @@ export class Town {
   file: readonly House[] = []
   /** Whether words go from one relay to another. */
   reaches: (from: House, to: House) => boolean = () => true
+  /** Each word between two relays: whether it goes on. */
+  carries: (from: House, to: House, word: RegistryWord) => boolean = () => true
   readonly #name = `town-${++towns}`
   #genesis!: Uint8Array
   eyes!: Eyes
+  frameIn!: Program['frameIn']
+  /** Of a client that begins now, with what its build knew. */
+  newEyes!: (known?: Checkpoint) => Promise<Eyes>
 
   private constructor(private readonly program: Evaluate<Program>, readonly chance: Chance) {}
 
-  static async found(seed: number, relays: number, operators = relays): Promise<Town> {
+  /** `operators`: of the first relays. Others are there, and no members yet. */
+  static async found(seed: number, relays: number, operators = Array.from({ length: relays }, (_, i) => i)): Promise<Town> {
     const town = new Town(await compile(), new Chance(seed))
     const secrets = Array.from({ length: relays }, () => town.chance.bytes(32))
     const outside = town.program(new Life(town.clock, town.chance.fork(), (line) => town.told.push(line)).globals)
     const { genesis, keys } = await outside.found(secrets, START / 1000, operators)
     town.#genesis = genesis
-    town.houses.push(...secrets.map((secret, i) => new House(i, secret, hex(keys[i]!.publicKey))))
-    town.file = town.houses
-    town.eyes = await outside.Eyes.open(genesis, () => Math.floor(town.clock.now / 1000))
+    town.houses.push(...secrets.map((secret, i) => new House(i, secret, keys[i]!)))
+town.frameIn = outside.frameIn
+    town.file = town.houses.slice(0, operators.length)
+    town.newEyes = (known) => outside.Eyes.open(genesis, () => Math.floor(town.clock.now / 1000), known)
+    town.eyes = await town.newEyes()
     await Promise.all(town.houses.map((house) => town.open(house)))
     return town
   }
 
+  /** Members that run. */
   get awake(): House[] {
-    return this.houses.filter(({ registry }) => registry)
+    return this.file.filter(({ registry }) => registry)
   }
 
   async open(house: House): Promise<void> {
@@ -104,7 +118,7 @@ export class Town {
 
   /** All relays sleep until a moment. */
   async sleep(until: number): Promise<void> {
-    const open = this.awake
+    const open = this.houses.filter(({ registry }) => registry)
     for (const house of open) this.kill(house)
     this.clock.now = Math.max(this.clock.now, until)
     await Promise.all(open.map((house) => this.open(house)))
@@ -115,6 +129,7 @@ export class Town {
   }
 
   #pass(from: House, to: House, word: RegistryWord): boolean {
+    if (!this.carries(from, to, word)) return true
     const key = Buffer.from(from.key, 'hex')
     this.clock.after(this.chance.between(...DELAY_MS), () => {
       if (to.registry && from.registry) to.registry.peers.heard(word, key)
