@@ -20,6 +20,8 @@ export interface ShellProcess {
   engine?: { take(frame: string): void; send(frame: string): void }
   /** What it reaches of the overlay network. */
   overlay?: Overlay
+  /** What it puts into every page beside its methods. */
+  script?: string
   /** How the web view is to be started for the pages of an origin. */
   flags?(origin: string): Promise<string[]>
   /** Called once there is one. */
@@ -66,6 +68,8 @@ export async function bridge(context: BrowserContext, origin: string, shell: She
       },
     }
   }, { platform: shell.platform, system: shell.system, methods: Object.keys(shell.methods) })
+
+  if (shell.script) await context.addInitScript(shell.script)
 
   const { engine } = shell
   if (engine) {

@@ -18,6 +18,8 @@ const [OPEN, SEND, CLOSE, CREDIT, HELLO] = [0x01, 0x02, 0x03, 0x04, 0x05]
 const [SECRET, GETCFG, SETCFG, PROBE, FETCH, STATUS] = [0x06, 0x07, 0x08, 0x09, 0x0a, 0x0b]
 const [OPENED, MSG, CLOSED, ERR, READY, POLICY, RESULT] = [0x81, 0x82, 0x83, 0x84, 0x85, 0x86, 0x87]
 const CAP_YGG = 0x01
+/** Each stream is a connection of its own: nothing ties one that asks about names to the rest. */
+const CAP_EPH = 0x08
 /** It allows relays on this very machine, without TLS. */
 const CAP_DIAG = 0x20
 const MODES = ['', 'standard', 'strict', 'any']
@@ -69,7 +71,7 @@ export class Engine {
       case HELLO:
         // Another page: nothing of the one before goes on.
         this.stop()
-        this.#tell(READY, 0, Uint8Array.of(1, CAP_DIAG | (this.policy.config.yggEnabled ? CAP_YGG : 0)))
+        this.#tell(READY, 0, Uint8Array.of(1, CAP_DIAG | CAP_EPH | (this.policy.config.yggEnabled ? CAP_YGG : 0)))
         return this.#tellPolicy()
       case OPEN: return void this.#open(id, JSON.parse(dec(payload)) as NativeTarget)
       case SEND: return void stream?.socket?.send(payload)

@@ -2,7 +2,10 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ShellProcess } from '../bridge.ts'
+import { Miner } from '../miner.ts'
 import { Notices } from '../notices.ts'
+import { Prover } from '../prover.ts'
+import { SiteWindow } from '../sites.ts'
 import { Chip } from './chip.ts'
 import { Documents } from './documents.ts'
 import { Engine } from './engine.ts'
@@ -24,6 +27,9 @@ export interface AndroidShell extends ShellProcess {
   services: Services
   documents: Documents
   engine: Engine
+  miner: Miner
+  prover: Prover
+  sites: SiteWindow
 }
 
 /** Each call is a start of the app: whoever opens `home` again is the same phone, after its app was killed. */
@@ -39,6 +45,9 @@ export function androidShell(home: string, publisher = ''): AndroidShell {
   const watcher = new Watcher(notices.show, engine.dial)
   const services = new Services(phone, notices.show)
   const documents = new Documents(join(home, 'documents'))
+  const miner = new Miner()
+  const prover = new Prover()
+  const sites = new SiteWindow()
   const envelopes = new Envelopes(join(home, 'store'))
   return {
     platform: 'android',
@@ -49,8 +58,11 @@ export function androidShell(home: string, publisher = ''): AndroidShell {
     services,
     documents,
     engine,
+    miner,
+    prover,
+    sites,
     overlay: engine.overlay,
-    methods: Object.assign({}, vault, ...[phone, watcher, notices, services, envelopes, documents].map(({ methods }) => methods), {
+    methods: Object.assign({}, vault, ...[phone, watcher, notices, services, envelopes, documents].map(({ methods }) => methods), miner.forAndroid, prover.forAndroid, sites.forAndroid, {
       // A release that lies here tells of the client as well.
       'ZelnaVault.ksWipe': (args: never) => {
         updater.wipe()

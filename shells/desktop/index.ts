@@ -1,7 +1,10 @@
 /** A stand-in for the desktop shell: the record in its file, a window without a frame, and a tray, in one folder. */
 import { join } from 'node:path'
 import { Refusal, type Methods, type ShellProcess } from '../bridge.ts'
+import { Miner } from '../miner.ts'
 import { Notices } from '../notices.ts'
+import { Prover } from '../prover.ts'
+import { SiteWindow } from '../sites.ts'
 import { Updater } from '../updater.ts'
 import { VaultFile } from '../vault-file.ts'
 import { Desk } from './desk.ts'
@@ -14,6 +17,9 @@ export interface DesktopShell extends ShellProcess {
   desk: Desk
   network: DeskEngine
   updater: Updater
+  miner: Miner
+  prover: Prover
+  sites: SiteWindow
 }
 
 export interface Desktop {
@@ -24,12 +30,25 @@ export interface Desktop {
   site?: string
 }
 
+/** The real one opens them in a profile without cookies or history; here every socket is a connection of its own anyway. */
+const SEPARATE_SOCKETS = `globalThis.__zelnaEph = {
+  v: 1,
+  open(address) {
+    const socket = new WebSocket(address)
+    socket.binaryType = 'arraybuffer'
+    return socket
+  },
+}`
+
 /** Each call is a start of the application on the same machine. */
 export function desktopShell(home: string, { system = 'windows', publisher = '', site = '' }: Desktop = {}): DesktopShell {
   const file = new VaultFile(() => join(home, 'vault'))
   const notices = new Notices(join(home, 'notices'))
   const desk = new Desk(notices)
   const network = new DeskEngine()
+  const miner = new Miner()
+  const prover = new Prover()
+  const sites = new SiteWindow()
   const updater = new Updater(join(home, 'updates'), 'windows', publisher)
   updater.relaunch = () => desk.window?.reload()
   return {
@@ -39,8 +58,12 @@ export function desktopShell(home: string, { system = 'windows', publisher = '',
     desk,
     network,
     overlay: network.overlay,
+    script: SEPARATE_SOCKETS,
     flags: (origin) => network.flags(origin),
     updater,
+    miner,
+    prover,
+    sites,
     methods: {
       zelna_vault_read: () => file.read(),
       zelna_vault_write: (args: Parameters<VaultFile['write']>[0]) => file.write(args),
@@ -49,9 +72,12 @@ export function desktopShell(home: string, { system = 'windows', publisher = '',
       ...notices.methods,
       ...desk.methods,
       ...network.methods,
+      ...miner.forDesktop,
+      ...prover.forDesktop,
+      ...(system === 'macos' ? {} : sites.forDesktop),
       ...(system === 'windows' ? updating(updater) : looking(site, network)),
     },
-    plugWindow: (window) => void (desk.window = window),
+    plugWindow: (window) => void (desk.window = sites.window = window),
   }
 }
 

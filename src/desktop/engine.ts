@@ -1,7 +1,7 @@
 /** The desktop's web view carries the page's own sockets to the relays, through the shell's network engine. */
 import { shell } from '../base/shell.ts'
 import type { AlertEngine } from '../lock/index.ts'
-import { pageSocket, type ShellEngine } from '../net/index.ts'
+import { pageSocket, type RelaySocket, type ShellEngine } from '../net/index.ts'
 import { agree, chosenTransport, nativeSpecs, yggBaked, yggOverlaySpecs, yggTableEntries } from '../transport/index.ts'
 import { allowRelays, bounded, forgetNetwork, tableText, tellTable } from './network/calls.ts'
 import { tellDebug } from './network/debug.ts'
@@ -12,6 +12,16 @@ const OTHER = 4
 /** Above the 15 s in which the engine itself connects. */
 const CONNECT_MS = 30_000
 const LET_PASS_MS = 800
+
+/** Sockets of a profile that shares nothing with the page's own: what asks about names is tied to nobody. */
+interface Separate {
+  v: number
+  open(address: string): RelaySocket
+}
+function separate(): Separate | undefined {
+  const offered = (globalThis as { __zelnaEph?: Partial<Separate> }).__zelnaEph
+  return offered?.v === 1 && offered.open ? (offered as Separate) : undefined
+}
 
 let told: Promise<unknown> | undefined
 /**
@@ -30,9 +40,10 @@ export const deskEngine: ShellEngine = {
   exposed: () => trouble !== undefined,
   moved() {},
   openSocket(relay, ephemeral) {
-    if (ephemeral) throw new Error('eph transport unavailable')
+    const apart = ephemeral ? separate() : undefined
+    if (ephemeral && !apart) throw new Error('eph transport unavailable')
     if (trouble !== undefined && !relay.ygg && !relay.sosBypass) throw new Error('the proxy is not in force')
-    return pageSocket(relay)
+    return apart ? apart.open(relay.dial || relay.url) : pageSocket(relay)
   },
   connectMs: () => CONNECT_MS,
   async prepare(urls) {

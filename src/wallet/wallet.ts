@@ -11,7 +11,7 @@ import { recordReplaced } from '../state/news.ts'
 import { may } from '../vault/index.ts'
 import { Account, type View } from './account/account.ts'
 import type { LogsKeeper } from './logs.ts'
-import type { Prover } from './prover/prover.ts'
+import type { Proving } from './prover/native.ts'
 import { isOwnCopy, readMaster, readRecord, writeRecord, type WalletRecord } from './record.ts'
 import { follow, isSamePoint, newestPoint, type GridPoint } from './sync.ts'
 
@@ -24,7 +24,7 @@ const LATE_S = 900
 export interface House {
   ground: Ground
   logs: LogsKeeper
-  prover: Prover
+  prover: Proving
 }
 
 /** The record beside the account itself: each list has one room that changes it. */

@@ -108,10 +108,10 @@ export function startWork(start = startThread, facts = deviceFacts): Workers {
       while (!ended && 'threads' in pace && threads.indexOf(thread) < pace.threads) {
         const job = first()
         if (!job) return
-        const { found, next, ms } = await thread.search(job.task, at, runs)
+        const { found, next, ms, runs: made = runs } = await thread.search(job.task, at, runs)
         at = next
-        job.tries += runs
-        tryMs = ms / runs
+        job.tries += made
+        tryMs = ms / made
         runs = thread === pageThread ? 1 : Math.max(1, Math.round(runs * Math.min(4, SLICE_MS / Math.max(ms, 1))))
         if (found && jobs.includes(job)) {
           failures = 0

@@ -10,6 +10,8 @@ export type WorkRequest = { id: number; core: WebAssembly.Module | null } & (
 export interface Searched {
   found?: Stamp
   next: number
+  /** Costly tries, where they were not as many as asked for. */
+  runs?: number
   ms: number
 }
 export type WorkAnswer = { id: number; value: Searched | Blind } | { id: number; err: string }

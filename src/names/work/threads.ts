@@ -2,6 +2,7 @@
 import { sleep } from '../../base/time.ts'
 import { _wasmMod, sriWorkerUrl } from '../../base/verified.ts'
 import workerFile from './miner.worker.ts?worker&url'
+import { nativeThread } from './native.ts'
 import type { Searched, WorkAnswer, WorkRequest } from './miner.worker.ts'
 import { blind, search, type Blind, type Task } from '../../registry/index.ts'
 
@@ -14,8 +15,10 @@ export interface Thread {
 
 type Asked = { op: 'search'; task: Task; from: number; runs: number } | { op: 'blind'; name: string }
 
-/** Fails where none can run here. */
-export async function startThread(): Promise<Thread> {
+/** The shell's own where it has one. Fails where none can run here. */
+export const startThread = async (): Promise<Thread> => (await nativeThread(startWorker)) ?? startWorker()
+
+async function startWorker(): Promise<Thread> {
   const worker = new Worker(await sriWorkerUrl(workerFile), { type: 'module' })
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let lastId = 0
