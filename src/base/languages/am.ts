@@ -733,6 +733,7 @@ export const am: Words = {
   'dbg.visibility': 'ገጽ',
   'dbg.env_sect': 'አካባቢ',
   'dbg.window': 'መስኮት',
+  'dbg.names': 'የስሞች አውታረ መረብ (ብሎክ)',
 
   // desktop-network
   'tui.title': 'ተኪ እና የአውታረ መረብ ሞተር',
@@ -1951,5 +1952,4 @@ export const am: Words = {
   // disguise: frame
   'disp.full': 'ማስቀመጥ አልተቻለም፦ መሣሪያው ሞልቷል',
   'disp.drop': 'ይሰረዝ?',
-  'dbg.names': 'የስሞች አውታረ መረብ (ብሎክ)',
 }

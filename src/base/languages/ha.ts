@@ -737,6 +737,7 @@ export const ha: Words = {
   'dbg.visibility': 'Shafi',
   'dbg.env_sect': 'MUHALLI',
   'dbg.window': 'Taga',
+  'dbg.names': 'Tsarin sunaye (guntu)',
 
   // desktop-network
   'tui.title': 'Wakili da injin sadarwa',
@@ -1390,7 +1391,7 @@ export const ha: Words = {
 
   // net
   'status.connecting': 'ana haɗawa…',
-  'status.online': 'kan layi · sabobi {up}/{total}',
+  'status.online': 'kan layi · {up}/{total} sabobi',
   'status.receiving': 'kan layi · saƙonni suna shigowa…',
   'status.noLink': 'babu haɗi',
   'status.noServers': 'babu sabobi',
@@ -1699,7 +1700,7 @@ export const ha: Words = {
   'set.serversBad': { one: 'Layi {list} ba adireshin sabar ba ne, ba za a yi amfani da shi ba.', other: 'Layuka {list} ba adiresoshin sabar ba ne, ba za a yi amfani da su ba.' },
   'set.save_servers': 'Ajiye sabobi',
   'srv.noneSet': 'Ba a saka sabobi ba. Ƙara wasu a ƙasa.',
-  'status.pingMs': 'ms {ms}',
+  'status.pingMs': '{ms} ms',
   'set.relay_dir': 'Sabobin ajiya daga kundin sadarwa',
   'set.relay_dir_hint': 'Idan babu sabar taka da ke amsawa, wasu suna ɗaukar saƙonninka.',
   'relay.dir': 'ajiya',
@@ -1761,7 +1762,7 @@ export const ha: Words = {
   'chatbg.relay_mesh': 'Raga',
   'chatbg.micro_dots': 'Ɗigo',
   'chatbg.spark': 'Alama',
-  'chatbg.topo': 'Raƙuman ruwa',
+  'chatbg.topo': 'Igiyar ruwa',
   'chatbg.hairline': 'Layuka',
   'chatbg.none': 'Babu',
   'set.lowpower': 'Yanayin tattali',
@@ -1955,5 +1956,4 @@ export const ha: Words = {
   // disguise: frame
   'disp.full': 'An kasa ajiyewa: na’urar ta cika',
   'disp.drop': 'A goge?',
-  'dbg.names': 'Tsarin sunaye (guntu)',
 }

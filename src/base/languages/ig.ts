@@ -737,6 +737,7 @@ export const ig: Words = {
   'dbg.visibility': 'Ibe',
   'dbg.env_sect': 'GBURUGBURU',
   'dbg.window': 'Windo',
+  'dbg.names': 'Netwọk aha (ngọngọ)',
 
   // desktop-network
   'tui.title': 'Nnọchi na injin netwọk',
@@ -1390,7 +1391,7 @@ export const ig: Words = {
 
   // net
   'status.connecting': 'ọ na-ejikọ…',
-  'status.online': 'n’ịntanetị · sava {up}/{total}',
+  'status.online': 'n’ịntanetị · {up}/{total} sava',
   'status.receiving': 'n’ịntanetị · ozi na-abata…',
   'status.noLink': 'enweghị njikọ',
   'status.noServers': 'enweghị sava',
@@ -1699,7 +1700,7 @@ export const ig: Words = {
   'set.serversBad': 'Ahịrị {list} abụghị adreesị sava, a gaghị eji ya.',
   'set.save_servers': 'Chekwaa sava',
   'srv.noneSet': 'Enweghị sava. Tinye ụfọdụ n’okpuru.',
-  'status.pingMs': 'ms {ms}',
+  'status.pingMs': '{ms} ms',
   'set.relay_dir': 'Sava ndabere si na ndepụta netwọk',
   'set.relay_dir_hint': 'Mgbe sava gị ọ bụla na-azaghị, ndị ọzọ na-ebu ozi gị.',
   'relay.dir': 'ndabere',
@@ -1955,5 +1956,4 @@ export const ig: Words = {
   // disguise: frame
   'disp.full': 'Enweghị ike ichekwa: ngwaọrụ ejula',
   'disp.drop': 'Hichapụ ya?',
-  'dbg.names': 'Netwọk aha (ngọngọ)',
 }

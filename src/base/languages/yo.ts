@@ -737,6 +737,7 @@ export const yo: Words = {
   'dbg.visibility': 'Ojú-ìwé',
   'dbg.env_sect': 'ÀYÍKÁ',
   'dbg.window': 'Fèrèsé',
+  'dbg.names': 'Nẹ́tíwọ́ọ̀kì orúkọ (apá)',
 
   // desktop-network
   'tui.title': 'Aṣojú àti ẹ́ńjìnnì nẹ́tíwọ́ọ̀kì',
@@ -1390,7 +1391,7 @@ export const yo: Words = {
 
   // net
   'status.connecting': 'ó ń sopọ̀…',
-  'status.online': 'wà lórí ayélujára · sáfà {up}/{total}',
+  'status.online': 'wà lórí ayélujára · {up}/{total} sáfà',
   'status.receiving': 'wà lórí ayélujára · ìfiránṣẹ́ ń wọlé…',
   'status.noLink': 'kò sí ìsopọ̀',
   'status.noServers': 'kò sí sáfà',
@@ -1699,7 +1700,7 @@ export const yo: Words = {
   'set.serversBad': 'Ìlà {list} kì í ṣe àdírẹ́sì sáfà, a kò ní lò ó.',
   'set.save_servers': 'Fi sáfà pamọ́',
   'srv.noneSet': 'Kò sí sáfà. Fi díẹ̀ kún un nísàlẹ̀.',
-  'status.pingMs': 'ms {ms}',
+  'status.pingMs': '{ms} ms',
   'set.relay_dir': 'Sáfà àfikún láti inú ìwé nẹ́tíwọ́ọ̀kì',
   'set.relay_dir_hint': 'Nígbà tí sáfà rẹ kankan kò bá dáhùn, àwọn mìíràn á gbé ìfiránṣẹ́ rẹ.',
   'relay.dir': 'àfikún',
@@ -1955,5 +1956,4 @@ export const yo: Words = {
   // disguise: frame
   'disp.full': 'A kò lè fi pamọ́: ẹ̀rọ ti kún',
   'disp.drop': 'Ṣé kí a pa á rẹ́?',
-  'dbg.names': 'Nẹ́tíwọ́ọ̀kì orúkọ (apá)',
 }
