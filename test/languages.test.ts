@@ -2,9 +2,11 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { inLanguage } from '../scripts/languages.ts'
 import { LANGS } from '../src/base/text.ts'
+import { chooseOwnFile } from './account-file.ts'
 import { brokenWordsOf, overflowOf } from './barriers.ts'
-import { acquaint, openFirstChat } from './steps.ts'
+import { acquaint, addressOf, openFirstChat, write } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 /** `LANGUAGES='uk de' SHEETS=folder npx vitest run test/languages` takes a picture of each sheet in these languages. */
@@ -65,4 +67,59 @@ test.each(wanted)('every sheet has room for the largest text: %s', { tags: 'long
     await page.evaluate((one) => document.getElementById(one)!.classList.remove('show'), id)
   }
   expect(found).toEqual([])
+})
+
+test.each(['am', 'de', 'tr'])('the words alone lead through an account, a chat, a group, a lock and a copy: %s', { tags: 'long' }, async (code) => {
+  const friend = (await world.person(`friend-${code}`)).page
+  const address = await addressOf(friend)
+  const { page } = await world.person(code, { language: code })
+  page.setDefaultTimeout(20000)
+  const word = (key: string): string => String(inLanguage(code, key))
+  // Behind its name a button may say more. What lies on top comes last.
+  const press = (key: string, role: 'button' | 'menuitem' = 'button') =>
+    page.getByRole(role, { name: new RegExp(`^${word(key)}(?!\\S)`) }).last().click()
+  const fill = (key: string, text: string) => page.getByRole('textbox', { name: word(key), exact: true }).last().fill(text)
+
+  await page.getByRole('dialog', { name: word('profile.first') }).waitFor()
+  await press('common.close')
+  await press('common.add')
+  await press('contacts.add', 'menuitem')
+  await fill('add.address', address)
+  await fill('wa.name', 'Friend')
+  await press('common.add')
+  await fill('composer.ph', word('profile.first'))
+  await press('common.send')
+  await page.getByRole('alertdialog').waitFor()
+  await press('fc.sendNow')
+  await openFirstChat(friend)
+  await friend.getByText(word('profile.first')).last().waitFor()
+  await write(friend, 'Hi')
+  await page.getByText('Hi', { exact: true }).last().waitFor()
+
+  await press('common.add')
+  await press('grp.newTitle', 'menuitem')
+  await fill('grp.newNamePh', 'Family')
+  await page.getByRole('checkbox', { name: 'Friend' }).click()
+  await press('grp.create')
+  await page.getByText(word('grp.none')).waitFor()
+
+  await press('nav.settings')
+  await press('set.tab.sec')
+  await press('set.set_password')
+  for (const key of ['sec.device_pw', 'common.repeat']) await fill(key, 'Klyuch-Ot-Dachi-7')
+  await press('common.next')
+  await press('ss.skipPanic')
+  await press('common.close')
+  await press('rail.lock')
+  await fill('unlock.title', 'Klyuch-Ot-Dachi-7')
+  await press('unlock.open')
+
+  await press('nav.settings')
+  await press('set.tab.acc')
+  await chooseOwnFile(page)
+  await press('set.export_file')
+  await fill('common.password', 'Klyuch-Ot-Dachi-7')
+  await press('common.continue')
+  await press('bk.chooseOk')
+  await page.getByText(word('bk.done').split(/[:፦]/)[0]!).waitFor()
 })
