@@ -5,7 +5,7 @@
  */
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, minifySync, type Plugin, type Rolldown } from 'vite'
 import { buildDecoys } from './decoys.ts'
@@ -51,7 +51,7 @@ export async function buildFiles(out: string): Promise<string[]> {
     root: ROOT,
     logLevel: 'warn',
     define: { __DEPLOYED__: 'true', __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()), __SW_SHA256__: JSON.stringify(workerDigest) },
-    plugins: [lateModules(), textsApart(), languageFiles()],
+    plugins: [lateModules(), textsApart(), languageFiles(), namesAlike()],
     build: {
       outDir: out,
       emptyOutDir: true,
@@ -158,6 +158,40 @@ function lateModules(): Plugin {
       })
       if (marked.includes(mark)) this.error('a late module was not found: write sriImport(() => import("./file.ts"))')
       return marked === code ? undefined : { code: marked, map: null }
+    },
+  }
+}
+
+/**
+ * Files that come late take hundreds of things from the first one. Each has a name inside of it and another one outside; with one
+ * for both every start loads two kilobytes less.
+ */
+function namesAlike(): Plugin {
+  const pairs = (list: string): [theirs: string, ours: string][] => list.split(',').filter(Boolean).map((entry) => {
+    const [theirs, ours = theirs] = entry.trim().split(' as ') as [string, string?]
+    return [theirs, ours]
+  })
+  return {
+    name: 'zelna-names-alike',
+    generateBundle(_options, files) {
+      const chunks = Object.values(files).filter((file) => file.type === 'chunk')
+      const first = chunks.find(({ isEntry, name }) => isEntry && name === 'zelna')!
+      const inside = new Map<string, string>()
+      first.code = first.code.replace(/export\{([^{}]*)\}(?=;?\s*$)/, (_all, list: string) => {
+        for (const [local, exported] of pairs(list)) inside.set(exported, local)
+        return `export{${[...new Set(inside.values())].join()}}`
+      })
+      const from = `"./${basename(first.fileName)}"`
+      for (const chunk of chunks) {
+        if (chunk === first || !chunk.code.includes(from)) continue
+        let imports = 0
+        chunk.code = chunk.code.replace(/import\{([^{}]*)\}from("[^"]+")/g, (all, list: string, file: string) => {
+          if (file !== from) return all
+          imports++
+          return `import{${pairs(list).map(([exported, local]) => `${inside.get(exported)} as ${local}`).join()}}from${file}`
+        })
+        if (imports !== chunk.code.split(from).length - 1) this.error(`${chunk.fileName} takes from the first file in a way that is not known here`)
+      }
     },
   }
 }

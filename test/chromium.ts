@@ -45,6 +45,9 @@ function atExit(kill: () => void): void {
 /** The suggestions under the browser's own address bar are two pages, which nobody here looks at: half of a start's work. */
 const UNSEEN = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup'
 
+/** The browser keeps to itself that a program drives it: the page is the one that people get. */
+export const ORDINARY = ['--disable-blink-features=AutomationControlled']
+
 /** `seen`: with a window, for a person. */
 export async function openChromium(profile: string, flags: readonly string[] = [], seen = false): Promise<Browser> {
   const path = findChromium()

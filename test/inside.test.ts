@@ -1,6 +1,7 @@
 /** What the running client answers to whoever looks inside. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ORDINARY } from './chromium.ts'
 import { acquaint, bubble, online, wired, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
@@ -65,9 +66,6 @@ const all = Object.values(MEMBERS).flatMap((names) => names.trim().split(/\s+/))
 const NONE: Record<string, string> = {
   twinCount: 'mailboxes beside the living ones are gone', legDeposits: 'the same', legPending: 'the same', setLegacy: 'the same',
 }
-
-/** A browser that does not say that a program drives it. */
-const ORDINARY = ['--disable-blink-features=AutomationControlled']
 
 let world: World
 let anna: Person
