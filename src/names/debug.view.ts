@@ -2,6 +2,7 @@
 import { state } from '../state/state.ts'
 import { linkParse, openNameRef, type ParsedLink } from '../store/index.ts'
 import { hasNames, namesRoomNow } from './late.ts'
+import { screens } from './late.view.ts'
 
 const nameIn = (text: string): ParsedLink | undefined => {
   const link = linkParse(text)
@@ -21,9 +22,13 @@ export const driven = {
     const name = nameIn(text)
     return name ? openNameRef(name) : null
   },
-  /** No site opens inside of the client, so none has a card. */
-  siteCard(): false {
-    Object.assign(globalThis, { __slkOpened: [] })
-    return false
+  /** What its button would open stands in `__slkOpened`, and nothing opens. */
+  async siteCard(text: string, path = '/', canSignIn = false): Promise<boolean> {
+    const name = nameIn(text)
+    if (!name || name.zone === 'nick') return false
+    const opened: boolean[] = []
+    Object.assign(globalThis, { __slkOpened: opened })
+    ;(await screens.load()).openSiteCard(name.canon, path, ({ login }) => void opened.push(login), canSignIn === true)
+    return true
   },
 }

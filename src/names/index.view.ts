@@ -1,15 +1,13 @@
 /** What leads to the screens of names. They come with the first press, or once their network is there. */
-import { rareRoom } from '../base/late.ts'
 import { markDirty } from '../base/screens.ts'
 import { whenIdle } from '../base/time.ts'
 import type { NameScreens } from '../contacts/index.ts'
 import { namesRoomNow } from './late.ts'
+import { screens } from './late.view.ts'
 import { namesMoved, namesState, siteAsked } from './now.ts'
 import type { NamesRow, NameWay } from './screens/rows.view.ts'
 
 export type { NamesRow } from './screens/rows.view.ts'
-
-const screens = rareRoom(() => import('./screens/room.view.ts'))
 
 /** `isOwn`: the person wrote it, or picked it among their own things. */
 export const openName = (name: string, isOwn = false): Promise<void> => screens.enter((room) => room.openName(name, isOwn))

@@ -15,6 +15,7 @@ export { openDomains } from './domains.view.ts'
 export { openNick } from './nick.view.ts'
 export { openNicks } from './nicks.view.ts'
 export { hint, linesOf, rows, way } from './rows.view.ts'
+export { openSiteCard } from './site.view.ts'
 
 export function wire(): void {
   // The later ones lie over the earlier ones.
