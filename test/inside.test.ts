@@ -87,7 +87,7 @@ test('a driven browser has every member', async () => {
     const members = (globalThis as any).zelnaDebug
     return Object.fromEntries(Object.keys(members).map((name) => [name, typeof members[name]]))
   })
-  expect(Object.keys(kinds).filter((name) => !all.includes(name))).toEqual([])
+  expect(Object.keys(kinds).toSorted()).toEqual(all.toSorted())
   // These come with what they look at.
   const later = ['vamb', 'jtl', 'jtlBench']
   expect(Object.entries(kinds).flatMap(([name, kind]) => (kind === 'function' || later.includes(name) || name === 'voiceProbe' ? [] : name))).toEqual([])

@@ -51,6 +51,9 @@ export const open = {
     const canvas = qrCanvas(text, 8, ['M'])
     return canvas ? qrFileDecodeViaWorker(canvas, 'text') : 'ERR too long'
   },
+  /** Whether a file that comes late is the one of this build. */
+  sriImportProbe: () => sriImport(() => import('./streams.view.ts')).then(() => 'LOADED', (error: unknown) =>
+    (messageOf(error).startsWith('SRI') ? 'REFUSED' : `ERR ${messageOf(error)}`)),
   async oxferSelfTest(n: number) {
     const bytes = noise(n)
     const packed = await gzipBytes(bytes)

@@ -4,10 +4,12 @@ import { state } from '../state/state.ts'
 import { inAppNotify } from './cards/cards.view.ts'
 import { press } from './chat/composer/dial.view.ts'
 import { gesture } from './chat/composer/gesture-click.ts'
+import { chat } from './chat/debug.view.ts'
 import { count, countBelow, took } from './chat/log/jump.view.ts'
 import { showEarlier } from './chat/log/log.view.ts'
 import { follows, gliding } from './chat/log/place.view.ts'
 import { setAppSites } from './list/sites.ts'
+import { settings } from './settings/debug.view.ts'
 
 /** Of the way back to the newest message. */
 function jump(reset = false) {
@@ -37,6 +39,8 @@ export const open = {
 }
 
 export const driven = {
+  ...chat,
+  ...settings,
   get jtl() { return wired() ? jump : undefined },
   get jtlBench() { return wired() ? bench : undefined },
   bkInApp(text: string): boolean {
