@@ -114,6 +114,8 @@ export class FirstRegistry {
   #blocks: Made[] = []
   #pool: Entered[] = []
   readonly #names = new Map<Hex, NameState>()
+  /** Since the last block. */
+  #hasChanged = false
   readonly #lists: Uint8Array[][] = [[], [], [], []]
   readonly #commits = new Map<Hex, Commit>()
   readonly #conversions = new Map<Hex, { coin: Uint8Array; bound: Uint8Array }>()
@@ -236,7 +238,8 @@ export class FirstRegistry {
       }
     }
     this.#settle(slot)
-    const names = new Map(this.#names)
+    const names = this.#hasChanged ? new Map(this.#names) : this.#blocks.at(-1)!.names
+    this.#hasChanged = false
     const tree = treeOf(names)
     const heads = this.#lists.map((leaves) => ({ size: leaves.length, root: rootOver(leaves) }))
     const week = weekAt(slot)
@@ -266,6 +269,7 @@ export class FirstRegistry {
       if (held && releaseAt(held.leaseUntil) > slot) {
         if (commit.isPaid) this.#lists[0]!.push(refund)
       } else {
+        this.#hasChanged = true
         this.#names.set(place, { ...state, leaseUntil: commit.isPaid ? FOREVER : slot + this.terms.lease, created: this.#heightAt(slot) })
       }
     }
@@ -285,6 +289,7 @@ export class FirstRegistry {
   }
 
   #change(place: Hex, change: Partial<NameState>): void {
+    this.#hasChanged = true
     this.#names.set(place, { ...this.#names.get(place)!, ...change })
   }
 

@@ -167,10 +167,10 @@ export class Outbox {
 
   #answered(id: Hex, answer: Uint8Array): void {
     if (answer.length === 2) return this.#refused(id, decode(n16, answer))
-    const at = this.receiptTime(answer, id)
-    // Somebody else's, or signed by nobody: like no answer.
-    if (at === undefined) return
-    change(id, (job) => void (job.tookAt ??= at))
+    const receipt = this.#receipt(answer)
+    // Of another entry, or signed by nobody: like no answer.
+    if (!receipt || hex(receipt.entry) !== id) return
+    change(id, (job) => void (job.tookAt ??= receipt.at))
     this.heard()
   }
 
@@ -203,15 +203,16 @@ export class Outbox {
     this.#chain.ensure('day').then(() => this.heard(), () => {})
   }
 
-  /** Unix seconds at which a relay took the entry; nothing for what it did not sign. */
-  receiptTime(answer: Uint8Array, id: Hex): number | undefined {
+  /** What a relay signed for, if this is a receipt. */
+  #receipt(answer: Uint8Array): { entry: Uint8Array; at: number } | undefined {
     try {
       const { row, claim, time, signature } = decodeWhole(receipt, answer)
       const signer = this.#chain.places.find((place) => bytesEq(rowId(place.row), row))
       const isSigned = signer && ed25519Verify(signer.row.voteKey, signature, digest('receipt', this.#chain.trust.chain, answer.subarray(0, -64)))
-      return isSigned && hex(claim) === id ? T0 + time : undefined
+      return isSigned ? { entry: claim.slice(), at: T0 + time } : undefined
     } catch {
       return undefined
     }
   }
+  entryOf = (answer: Uint8Array): Uint8Array | undefined => this.#receipt(answer)?.entry
 }

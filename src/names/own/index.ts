@@ -24,7 +24,7 @@ import { changeName, changeOwn, findOwn, keepMaster, newName, ownRecord, readMas
 
 export type { Disk } from './claiming.ts'
 
-const realDisk: Disk = {
+export const realDisk: Disk = {
   saveAhead: () => saveAhead('names'),
   address: () => addr_canon_contact(myCardText()),
   store: nsIdb,

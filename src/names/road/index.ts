@@ -91,8 +91,8 @@ export class WayOut implements Road {
     const entry = await this.entries.pick({ rather: ({ key }) => key === this.#carrier })
     this.#carrier = entry.relay.key
     await this.#terms.begin?.(entry)
-    const reached = new Set(await this.reach.all(entry))
-    return this.#receivers().filter((place) => reached.has(place) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
+    const reached = new Set((await this.reach.all(entry)).map(({ id }) => id))
+    return this.#receivers().filter((place) => reached.has(place.id) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
   }
 
   /** A relay that whoever else opens a session of their own may begin with. */

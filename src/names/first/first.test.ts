@@ -1,0 +1,276 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { connectFirst, startFirst } from '../../../test/device1.ts'
+import type { FirstRegistry } from '../../../test/registry1.ts'
+import { hex } from '../../base/bytes.ts'
+import { coreInit, randomBytes } from '../../core/index.ts'
+import { blind, tierOf } from '../../registry/index.ts'
+import { state } from '../../state/state.ts'
+import { nsIdb } from '../../store/index.ts'
+import { lookAtJobs } from '../../vault/index.ts'
+import { pageWork } from '../own/registry.fixture.ts'
+import type { FirstChain } from './chain.ts'
+import { beginFirst, type FirstRoom } from './own.ts'
+import { writeFirst } from './rules/codes.ts'
+import { SET } from './rules/layouts.ts'
+import { noteOf } from './rules/notes.ts'
+
+vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {} }))
+
+const HOUR = 3600
+const DAY = 24 * HOUR
+
+let registry: FirstRegistry
+let beat: ReturnType<typeof setInterval>
+/** Devices that are open. */
+const open: Device[] = []
+
+interface Device {
+  chain: FirstChain
+  own: FirstRoom
+  /** What its record holds: only one device at a time has the process's state. */
+  close(): string
+}
+
+let diskFails = false
+async function device(record = '{}', { isNew = true } = {}): Promise<Device> {
+  state.nsVault = JSON.parse(record)
+  if (isNew) for (const key of await nsIdb.keys() ?? []) await nsIdb.del(key)
+  const chain = await connectFirst(registry)
+  const disk = { saveAhead: async () => !diskFails, address: () => 'an address', store: nsIdb }
+  const own = beginFirst({ road: chain.road, chain, work: pageWork(1000), moved() {} }, chain, disk)
+  const one: Device = {
+    chain, own,
+    close() {
+      own.wipe()
+      chain.close()
+      open.splice(open.indexOf(one), 1)
+      return JSON.stringify(state.nsVault)
+    },
+  }
+  open.push(one)
+  return one
+}
+/** The store of names answers in its own time. */
+async function pass(s: number): Promise<void> {
+  for (let i = 0; i < s; i++) {
+    await vi.advanceTimersByTimeAsync(1000)
+    for (let turn = 0; turn < 8; turn++) await new Promise((resolve) => setImmediate(resolve))
+  }
+}
+/** Nobody looks for so long, and then somebody does for some minutes. */
+async function leap(s: number): Promise<void> {
+  vi.setSystemTime(Date.now() + s * 1000)
+  await pass(90)
+}
+async function until(holds: () => boolean, mostS = 3 * DAY): Promise<void> {
+  for (let s = 0; s < mostS; s += 900) {
+    if (holds()) return
+    await leap(900)
+  }
+  throw new Error('it never came')
+}
+const stateOf = (label: string) => registry.state(blind(`@${label}`).index, tierOf(label))
+const named = ({ own }: Device, label: string) => own.names().find((name) => name.label === label)
+const register = async ({ own }: Device, label: string, ack?: string[]) => {
+  const done = own.nsRegister({ label, reach: 'addr', ...(ack && { pay: { ack } }) })
+  await pass(1)
+  return done
+}
+
+beforeAll(() => coreInit())
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 11, 24, 14), toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+  diskFails = false
+  registry = startFirst()
+  beat = setInterval(lookAtJobs, 2000)
+})
+afterEach(() => {
+  for (const one of [...open]) one.close()
+  clearInterval(beat)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+async function owning(label: string): Promise<Device> {
+  const anna = await device()
+  await register(anna, label)
+  await until(() => named(anna, label)!.state === 'lease')
+  return anna
+}
+
+describe('a name', () => {
+  test('is committed, revealed, and the account’s own on the next day', async () => {
+    const anna = await device()
+    expect(await register(anna, 'annabel')).toEqual({ ok: true })
+    await pass(60)
+    expect(named(anna, 'annabel')?.claim?.step).toBe('confirming')
+    expect(stateOf('annabel')).toBeUndefined()
+    await until(() => named(anna, 'annabel')!.state === 'lease')
+    expect(stateOf('annabel')).toBeDefined()
+  })
+
+  test('belongs to the first who claimed it, and the other one hears so', async () => {
+    const anna = await device()
+    await register(anna, 'annabel')
+    await until(() => registry.taken.length === 2)
+    const hers = anna.close()
+    const boris = await device()
+    await register(boris, 'annabel')
+    await until(() => named(boris, 'annabel')!.state === 'lost')
+    boris.close()
+    const again = await device(hers, { isNew: false })
+    await until(() => named(again, 'annabel')!.state === 'lease')
+  })
+
+  test('is renewed by itself before its lease ends', async () => {
+    const anna = await owning('annabel')
+    const end = stateOf('annabel')!.leaseUntil
+    await leap(end - Date.now() / 1000 - 14 * DAY)
+    await until(() => stateOf('annabel')!.leaseUntil > end)
+    await until(() => named(anna, 'annabel')!.expiresAt! > end)
+  })
+
+  test('gets fresh keys, with which it goes on', async () => {
+    const anna = await owning('annabel')
+    const before = hex(stateOf('annabel')!.ownerKeyHash)
+    expect(await anna.own.rotate('@annabel')).toEqual({ ok: true })
+    expect(await anna.own.rotate('@annabel')).toEqual({ err: 'gone' })
+    await until(() => hex(stateOf('annabel')!.ownerKeyHash) !== before)
+    await leap(DAY)
+    await until(() => stateOf('annabel')!.lanes.length === 1)
+    expect(named(anna, 'annabel')!.state).toBe('lease')
+    expect(await anna.own.renew!('@annabel')).toEqual({ ok: true })
+  })
+
+  test('goes to the place that somebody showed, and its giver’s keys are worth nothing there', async () => {
+    const boris = await device()
+    await pass(60)
+    const code = await boris.own.recvCode() as { text: string }
+    const his = boris.close()
+    const anna = await owning('annabel')
+    expect(await anna.own.transfer('@annabel', 'ZX1R nonsense')).toEqual({ err: 'badCode' })
+    expect(await anna.own.transfer('@annabel', code.text.toLowerCase())).toEqual({ ok: true })
+    const given = hex(stateOf('annabel')!.ownerKeyHash)
+    await until(() => hex(stateOf('annabel')!.ownerKeyHash) !== given)
+    const shown = hex(stateOf('annabel')!.ownerKeyHash)
+    await until(() => !named(anna, 'annabel'))
+    anna.close()
+    const again = await device(his, { isNew: false })
+    const done = again.own.adopt('@annabel')
+    await pass(5)
+    expect(await done).toEqual({ ok: true })
+    await until(() => hex(stateOf('annabel')!.ownerKeyHash) !== shown)
+    await leap(DAY)
+    await until(() => named(again, 'annabel')?.state === 'lease')
+  })
+})
+
+describe('a voucher', () => {
+  /** One that somebody else made and wrote down. */
+  function cash(): { text: string; spent: () => boolean } {
+    const { nk, rk, commitment, nullifier } = noteOf(randomBytes(32), randomBytes(32))
+    registry.pay(commitment)
+    return { text: writeFirst('ZV1N', { nk, rk }), spent: () => registry.list(SET.spent).some((leaf) => hex(leaf) === hex(nullifier)) }
+  }
+  const count = ({ own }: Device): number => own.vouchers.state().n
+
+  test('that came as text is checked, entered, and moved to where its giver cannot take it', async () => {
+    const anna = await device()
+    await pass(60)
+    const { text, spent } = cash()
+    await leap(HOUR)
+    const check = anna.own.vouchers.check(text)
+    await pass(5)
+    expect(await check).toEqual({ res: 'ok', kind: 'N' })
+    expect(await anna.own.vouchers.check(text.replace(/.$/, (last) => (last === '0' ? '1' : '0')))).toEqual({ res: 'typo' })
+    expect(await anna.own.vouchers.enter(text)).toEqual({ ok: true })
+    await until(spent)
+    await until(() => count(anna) === 1)
+    const again = anna.own.vouchers.check(text)
+    await pass(5)
+    expect(await again).toMatchObject({ res: 'spent' })
+  })
+
+  test('is rescued from its giver even where the disk refused once', async () => {
+    const anna = await device()
+    await pass(60)
+    const { text, spent } = cash()
+    await leap(HOUR)
+    await anna.own.vouchers.enter(text)
+    diskFails = true
+    await leap(600)
+    expect(spent()).toBe(false)
+    diskFails = false
+    await until(spent)
+  })
+
+  test('is made from a coin, also after no relay took its first entry for an hour', async () => {
+    const anna = await device()
+    await pass(60)
+    const key = randomBytes(32)
+    registry.mint(key)
+    await leap(HOUR)
+    registry.refusal = 2
+    expect(await anna.own.vouchers.enter(writeFirst('ZV1M', { key }))).toEqual({ ok: true })
+    await until(() => Date.now() > Date.UTC(2026, 11, 28))
+    expect(anna.own.vouchers.state()).toMatchObject({ n: 0, activating: true })
+    registry.refusal = 0
+    await until(() => count(anna) === 1)
+    expect(registry.list(SET.converted)).toHaveLength(1)
+  })
+
+  test('is given to whoever showed a place for it', async () => {
+    const boris = await device()
+    await pass(60)
+    const shown = boris.own.vouchers.receiveCode()
+    await pass(5)
+    const { text: place } = await shown as { text: string }
+    const his = boris.close()
+    const anna = await device()
+    await pass(60)
+    await anna.own.vouchers.enter(cash().text)
+    await until(() => count(anna) === 1 && !anna.own.vouchers.state().activating)
+    const given = anna.own.vouchers.give(place)
+    await pass(10)
+    expect(await given).toEqual({ ok: true })
+    await leap(HOUR)
+    await until(() => count(anna) === 0)
+    anna.close()
+    const again = await device(his, { isNew: false })
+    await until(() => count(again) === 1)
+  })
+
+  test('pays for a short name, which is then permanent', async () => {
+    const anna = await device()
+    await pass(60)
+    await anna.own.vouchers.enter(cash().text)
+    await until(() => count(anna) === 1)
+    expect(await register(anna, 'anna')).toMatchObject({ err: 'pay', warn: ['voucher'] })
+    expect(await register(anna, 'anna', ['voucher'])).toEqual({ ok: true })
+    await until(() => named(anna, 'anna')!.state === 'lease')
+    expect(named(anna, 'anna')!.expiresAt).toBeUndefined()
+  })
+})
+
+test('after an import names and vouchers are found again, with the keys that they have now', async () => {
+  const anna = await owning('annabel')
+  const copy = anna.close()
+  const later = await device(copy, { isNew: false })
+  await register(later, 'bellanna')
+  await until(() => named(later, 'bellanna')!.state === 'lease')
+  await later.own.rotate('@annabel')
+  const { nk, rk, commitment } = noteOf(randomBytes(32), randomBytes(32))
+  registry.pay(commitment)
+  await later.own.vouchers.enter(writeFirst('ZV1N', { nk, rk }))
+  await leap(2 * DAY)
+  await until(() => later.own.vouchers.state().n === 1 && !later.own.vouchers.state().activating)
+  later.close()
+
+  const elsewhere = await device(copy)
+  expect(await register(elsewhere, 'somebody')).toEqual({ err: 'restoring' })
+  await until(() => elsewhere.own.vouchers.state().n === 1 && named(elsewhere, 'bellanna')?.state === 'lease' && named(elsewhere, 'annabel')?.state === 'lease')
+  expect(await elsewhere.own.rotate('@annabel')).toEqual({ ok: true })
+  const serial = stateOf('annabel')!.rotationSerial
+  await until(() => stateOf('annabel')!.rotationSerial > serial)
+})
