@@ -28,7 +28,7 @@ export function failureOf(error: unknown): Failed {
   if (until) return { err: 'wait', until: Number(until) }
   const word = WORDS.find(([form]) => form.test(text))?.[1]
   // What nobody foresaw has to be found by somebody.
-  if (!word) console.warn('Zelna: wallet:', text.slice(0, 120))
+  if (!word && text !== 'wiped') console.warn('Zelna: wallet:', text.slice(0, 120))
   return { err: word ?? 'generic' }
 }
 

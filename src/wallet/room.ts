@@ -93,7 +93,9 @@ export function openWallet(house: House) {
     if (wallet.isBusy && !isLight) return { err: 'busy' }
     try {
       await wallet.open()
-      return isLight ? await work() : await wallet.hold(work)
+      if (isLight) return await work()
+      // Opening may have taken a while.
+      return wallet.isBusy ? { err: 'busy' } : await wallet.hold(work)
     } catch (error) {
       return failureOf(error)
     }
@@ -222,6 +224,8 @@ export function openWallet(house: House) {
       commit: (nf1: string, claim: () => void): Promise<boolean> => wallet.alone(async () => {
         try {
           wallet.account!.markSent(nf1, wallet.point?.height ?? 0, seconds())
+          const { plan, trace } = wallet.account!.find(nf1)!
+          note(wallet, { dir: 'out', kind: 'claim', state: 'flight', v: amountText(plan.out), fee: '', s: trace })
         } catch {
           return false
         }

@@ -3,6 +3,7 @@
  * mark frees its notes; after it the spend may have left, and goes out again only as itself.
  */
 import { hex } from '../base/bytes.ts'
+import { span } from '../base/time.ts'
 import { entryId, stampKey } from '../registry/index.ts'
 import { encode } from '../wire/index.ts'
 import { ENTRY, payment as paymentBody, query, writeEntry, type Stamp } from '../wire/names/index.ts'
@@ -93,7 +94,7 @@ async function submit(wallet: Wallet, entry: Uint8Array, receivers: readonly str
   for (const to of receivers.slice(0, RECEIVERS)) {
     try {
       const { receipt } = await wallet.house.ground.road.push(encode(query, { kind: 'Submit', entry }), { to, hold: HOLD })
-      const late = new Promise<undefined>((resolve) => { setTimeout(resolve, RECEIPT_MS) })
+      const late = new Promise<undefined>((resolve) => { setTimeout(resolve, span(RECEIPT_MS)) })
       const answer = await Promise.race([receipt, late])
       if (answer && hex(answer) === id) return true
     } catch {

@@ -142,7 +142,7 @@ export class Vouchers {
       return finish(this.wallet, spend, { mark: () => this.#change(code, { s: { nf1, changes: [...new Set([...(entry.s?.changes ?? []), ...changes])] } }) })
     }).catch(failureOf)
     if ('ok' in sent || sent.err === 'unsure') return
-    console.warn('Zelna: a voucher waits:', sent.err)
+    if (sent.err !== 'wait') console.warn('Zelna: a voucher waits:', sent.err)
     this.#clock.later(code, AGAIN)
   }
 }

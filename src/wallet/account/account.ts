@@ -399,6 +399,10 @@ export class Account {
     if (this.#spends.get(nf1)?.state === 'built') this.#spends.delete(nf1)
   }
 
+  /** Of this run. */
+  find(nf1: string): Spend | undefined {
+    return this.#spends.get(nf1)
+  }
   stateOf(nf1: string): Spend['state'] {
     return this.#spends.get(nf1)?.state ?? 'none'
   }

@@ -1,6 +1,6 @@
 /** The logs of money without relays: payments are believed, and wallets read them as they would from a relay. */
 import { gConcat, hex } from '../../base/bytes.ts'
-import { grow, NO_EDGE, noteHash, plainHash, publicNote, rootOf, sealedLeaf } from '../../registry/money/index.ts'
+import { grow, NO_EDGE, noteHash, plainHash, publicNote, rootOf, sealedLeaf, type Payment } from '../../registry/money/index.ts'
 import { encode } from '../../wire/index.ts'
 import { SET, TILE, tileAnswer } from '../../wire/names/index.ts'
 import type { Logs, Point } from '../logs.ts'
@@ -17,16 +17,23 @@ export class TestLedger {
     this.notes.push(gConcat(commitment, sealed))
   }
 
-  /** As relays do: the first payment of a note counts. */
   async land(spend: Spend, logs: Logs): Promise<boolean> {
     await spend.request(logs, this.point)
     spend.setProof(new Uint8Array(0))
-    const { payment } = spend.proved!
+    return this.take(spend.proved!.payment)
+  }
+
+  /** As relays do: the first payment of a note counts. */
+  take(payment: Pick<Payment, 'nullifier1' | 'nullifier2' | 'commitment1' | 'commitment2' | 'note1' | 'note2'>): boolean {
     const spent = [payment.nullifier1, payment.nullifier2]
     if (spent.some((one) => this.nullifiers.some((other) => hex(other) === hex(one)))) return false
     this.nullifiers.push(...spent)
     this.notes.push(gConcat(payment.commitment1, payment.note1), gConcat(payment.commitment2, payment.note2))
     return true
+  }
+  /** Time goes on, whether or not anybody pays. */
+  pass(): void {
+    this.#height++
   }
 
   get point(): Point {
@@ -38,10 +45,11 @@ export class TestLedger {
     }
   }
 
-  tile(set: typeof SET.notes | typeof SET.nullifiers, tile: number): Uint8Array {
-    const leaves = set === SET.notes ? this.notes : this.nullifiers
+  /** `then`: of an earlier point, when the log held so many. */
+  tile(set: typeof SET.notes | typeof SET.nullifiers, tile: number, then?: { point: Pick<Point, 'id' | 'height'>; size: number }): Uint8Array {
     const { leaves: per } = TILE[set]
-    const { id: block, height } = this.point
+    const { point: { id: block, height }, size } = then ?? { point: this.point, size: Infinity }
+    const leaves = (set === SET.notes ? this.notes : this.nullifiers).slice(0, size)
     return encode(tileAnswer, { set, tile, block, height, size: leaves.length, leaves: gConcat(...leaves.slice(tile * per, (tile + 1) * per)) })
   }
 
