@@ -49,7 +49,7 @@ const message = variants({
 
   // For the registry of names. None is answered on its line, where whatever is slow would stand before a call.
   /** A sealed cell for the relay that this goes to. */
-  Stem: [11, { number: count, cell: bytes(8192) }],
+  Stem: [11, { number: count, cell: bytes(17_408) }],
   Names: [12, { number: count, body: bytes(MAX_BODY - 16) }],
   /** The answer to one of these two, by its number. */
   Back: [13, { number: count, body: bytes(MAX_BODY - 16) }],

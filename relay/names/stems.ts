@@ -5,10 +5,10 @@
 import { bytesEq, gConcat, hex, NOTHING } from '../../src/base/bytes.ts'
 import { grindHolds } from '../../src/core/index.ts'
 import {
-  digest, isPush, makeStemKey, openCall, pushIdOf, PushParts, readStemKey, rowHeadOf, rowId, sealAnswer, type Hold, type OpenPush, type StemSecret,
+  digest, isPush, isStream, makeStemKey, openCall, openStream, pushIdOf, PushParts, readStemKey, rowHeadOf, rowId, sealAnswer, type Hold, type OpenPush, type StemSecret,
 } from '../../src/registry/index.ts'
 import { encode, WireError, type RequestOf, type Response } from '../../src/wire/index.ts'
-import { CELL_SIZES, decodeWhole, hash, n16, n64, series, STEM, STEM_ANSWER, STEM_CODE, stampedCell, stemKeys, taken, WRAP } from '../../src/wire/names/index.ts'
+import { CELL_SIZES, decodeWhole, hash, n16, n64, series, STEM, STEM_ANSWER, STEM_CODE, stampedCell, stemKeys, STREAM_SIZES, taken, WRAP } from '../../src/wire/names/index.ts'
 import type { Client } from '../client.ts'
 import type { Keys } from '../keys.ts'
 import type { Peers } from './peers.ts'
@@ -22,6 +22,9 @@ const PART_S = 60
 const MAX_PART_BYTES = 64 * 2 ** 20
 const LEAST_BITS = 8
 const MOST_BITS = 16
+const CARRY_TRIES = 3
+const CARRY_AGAIN_MS = 60_000
+const MOST_CARRIED = 2000
 /** Cells under way at once, with which they begin to cost more work. */
 const BUSY_CELLS = 200
 
@@ -44,6 +47,8 @@ export class Stems {
   readonly #parts = new Map<string, { parts: PushParts; bytes: number; at: number }>()
   #partBytes = 0
   #underWay = 0
+  /** Pushes of streams that are not where they belong yet. */
+  #carried = 0
 
   constructor(
     private readonly state: State, private readonly keys: Keys, private readonly peers: Peers, private readonly resolver: Resolver,
@@ -76,6 +81,7 @@ export class Stems {
         case STEM.keys: return reply(STEM_ANSWER.keys, await this.#keys(decodeWhole(series(hash), body)))
         case STEM.call: return await this.#call(body)
         case STEM.push: return await this.#push(body, client)
+        case STEM.stream: return await this.#push(body, client, STREAM_SIZES)
         default: return refused(STEM_CODE.notOffered)
       }
     } catch (error) {
@@ -91,8 +97,8 @@ export class Stems {
     return code === STEM_CODE.taken && sealed.length ? reply(STEM_ANSWER.reply, sealed) : refused(code || STEM_CODE.busy)
   }
 
-  async #push(body: Uint8Array, client: Client) {
-    const { cell, wanted } = this.#stamped(body)
+  async #push(body: Uint8Array, client: Client, sizes: readonly number[] = CELL_SIZES) {
+    const { cell, wanted } = this.#stamped(body, sizes)
     const ack = (code: number) => reply(STEM_ANSWER.taken, encode(taken, { code, bits: this.#bits, tag: 0 }))
     if (!cell) return ack(STEM_CODE.restamp + wanted)
     const { code, sealed } = await this.#pass(cell)
@@ -105,9 +111,9 @@ export class Stems {
     return Math.min(MOST_BITS, LEAST_BITS + Math.ceil(Math.log2(Math.max(1, this.#underWay / BUSY_CELLS))))
   }
 
-  #stamped(body: Uint8Array): { cell?: Uint8Array; wanted: number } {
+  #stamped(body: Uint8Array, sizes: readonly number[] = CELL_SIZES): { cell?: Uint8Array; wanted: number } {
     const { stamp, cell } = decodeWhole(stampedCell, body)
-    if (!CELL_SIZES.includes(cell.length as never)) throw new WireError('no cell has this size')
+    if (!sizes.includes(cell.length)) throw new WireError('no cell has this size')
     const number = decodeWhole(n64, stamp)
     const prefix = digest('cell', cell)
     const wanted = this.#bits
@@ -155,7 +161,31 @@ export class Stems {
 
   /** The code in front of the sealed answer, if there is one. */
   async open(cell: Uint8Array): Promise<Uint8Array> {
-    return isPush(cell) ? this.#openPush(cell) : this.#openCall(cell)
+    return isStream(cell) ? this.#openStream(cell) : isPush(cell) ? this.#openPush(cell) : this.#openCall(cell)
+  }
+
+  /** Most cells of a stream are empty. What is in one goes on to the relays that it is sealed for, which hold it for its time. */
+  async #openStream(cell: Uint8Array): Promise<Uint8Array> {
+    for (const { secret } of this.#keysFor()) {
+      const pushes = tried(() => openStream(secret, cell).filter(isPush).map((push) => push.slice()))
+      if (!pushes) continue
+      for (const push of pushes) void this.#carry(push).catch(() => {})
+      return back(STEM_CODE.taken)
+    }
+    return back(STEM_CODE.staleKey)
+  }
+
+  /** Whoever laid it hears nothing more: a relay that is away for a moment is tried again. */
+  async #carry(push: Uint8Array): Promise<void> {
+    for (let i = 0; i < CARRY_TRIES && this.#carried < MOST_CARRIED; i++) {
+      this.#carried++
+      try {
+        if ((await this.#pass(push)).code === STEM_CODE.taken) return
+        await new Promise((resolve) => setTimeout(resolve, CARRY_AGAIN_MS).unref())
+      } finally {
+        this.#carried--
+      }
+    }
   }
 
   async #openCall(cell: Uint8Array): Promise<Uint8Array> {

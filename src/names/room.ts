@@ -10,6 +10,7 @@ import { nsGatesPoke } from './gates.ts'
 import { siteAsked, tellNames } from './now.ts'
 import { beginOwn } from './own/index.ts'
 import { FarMail } from './road/mail.ts'
+import { canStream } from './road/stream.ts'
 import { Sites } from './sites/open.ts'
 import type { Ground, NamesRoom, Own } from './types.ts'
 import { startWork } from './work/miner.ts'
@@ -42,6 +43,8 @@ export async function beginWith(
   const found = new Found(chain, work.blind)
   const unasked = new Unasked(chain, found)
   const sites = new Sites(chain, found, work.blind, (news) => siteAsked.emit(news))
+  const { steady } = chain.road
+  job({ name: 'steady stream', needs: 'publish', due: () => steady.due(), run: () => steady.run() })
   const schedule = job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) })
   const ground: Ground = { road: chain.road, chain, work, moved }
   const mine = own = beginMine(ground)
@@ -62,6 +65,7 @@ export async function beginWith(
     available: (name) => found.available(name),
     openSite: (name, path, login) => sites.open(name, path, login),
     canSignIn: sites.canSignIn,
+    ...(canStream() && { steady }),
     netMoved() {
       chain.netMoved()
       moved()

@@ -2,6 +2,7 @@
 import type { CatalogueRow, MailStem } from '../messaging/index.ts'
 import type { Blind, Hold, Money, Proven, Site, Trust, Work } from '../registry/index.ts'
 import type { Pin } from './found/pins.ts'
+import type { StreamRoute } from './road/stream.ts'
 import type { Price } from './ports.ts'
 import type { Workers } from './work/miner.ts'
 
@@ -15,6 +16,8 @@ export interface Road {
   call(query: Uint8Array | ((to: Hex) => Uint8Array), how?: { to?: Hex; avoid?: readonly Hex[] }): Promise<{ answer: Uint8Array; from: Hex }>
   /** `cells`: claims and whatever must look like one fill four. Settles once the entry has passed all of it on. */
   push(thing: Uint8Array, how: { to: Hex; hold?: Hold; cells?: number }): Promise<{ receipt: Promise<Uint8Array> }>
+  /** What nobody answers. It may wait for some minutes, so that no relay sees when it was made. */
+  lay(thing: Uint8Array, how: { to: Hex; hold: Hold }): Promise<void>
   /** Whom a claim may go to now, in an order of chance: operators apart from each other, from the entry, and from all that keep this person's mail. */
   receivers(): Promise<readonly Hex[]>
 }
@@ -59,6 +62,8 @@ export interface NamesRoom extends Deeds, Known {
   mail: MailStem & { catalogue(): CatalogueRow[] }
   /** A sheet of names or money opened: from now on this device follows the network for a while. */
   used?(): void
+  /** Whether this device hides when its person changes a name. Nothing where it cannot. */
+  steady?: { isOn: boolean }
   netMoved(): void
   wipe(): void
 }
@@ -81,6 +86,9 @@ export interface NamesRecord {
   nsTicket?: unknown
   /** The relays that questions left by on a day. */
   stemRoutes?: { at: number; keys: readonly Hex[] }
+  /** A steady stream hides when names change, and the way that it takes today. */
+  flow?: true
+  stream?: StreamRoute
   siteMaster?: Hex
   siteLogin?: unknown
 }

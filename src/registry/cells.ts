@@ -8,7 +8,7 @@ import {
 } from '../core/index.ts'
 import { decode, encode } from '../wire/index.ts'
 import {
-  ANSWER_SIZES, callCell, callContent, CELL, CELL_SIZES, decodeWhole, pushCell, pushContent, pushKeys, stemKey, type StemKey,
+  ANSWER_SIZES, callCell, callContent, CELL, CELL_SIZES, decodeWhole, pushCell, pushContent, pushKeys, stemKey, streamCell, streamContent, type StemKey,
 } from '../wire/names/index.ts'
 import { digest, NET } from './hashes.ts'
 import { demand, Refusal } from './refusal.ts'
@@ -146,6 +146,19 @@ export function sealPush(to: StemKey, thing: Uint8Array, how: { hold?: Hold; rec
   return { cells, responseKey }
 }
 
+const STREAM_HEAD = HEAD + 1 + 16 + KEYS
+
+/** One cell of a steady stream. `pushes`: cells for other relays, which this one passes on. Nothing where they do not fit. */
+export function sealStream(to: StemKey, { stream, number, size, pushes }: { stream: Uint8Array; number: number; size: number; pushes: Uint8Array[] }): Uint8Array | undefined {
+  const content = encode(streamContent, { number, pushes })
+  const room = size - STREAM_HEAD - TAG
+  if (content.length > room) return undefined
+  const { clear, key } = agree(to, gConcat(to.row.subarray(0, HEAD), Uint8Array.of(CELL.stream), stream))
+  const sealed = aeadSeal(key, nonce(0), padded(content, room))
+  key.fill(0)
+  return gConcat(clear, sealed)
+}
+
 // Opening, at the relay
 
 export function keyFor(secret: StemSecret, agreement: Uint8Array, kem: Uint8Array, clear: Uint8Array): Uint8Array {
@@ -207,8 +220,19 @@ export class PushParts {
   }
 }
 
+/** Raises for whatever is no stream to this key. */
+export function openStream(secret: StemSecret, cell: Uint8Array): Uint8Array[] {
+  const { agreement, kem, sealed } = decode(streamCell, cell)
+  const key = keyFor(secret, agreement, kem, cell.subarray(0, STREAM_HEAD))
+  const content = aeadTryOpen(key, nonce(0), sealed)
+  key.fill(0)
+  if (!content) throw new Refusal('stem', 'Sealed')
+  return decode(streamContent, content).pushes
+}
+
 export const rowHeadOf = (cell: Uint8Array): Uint8Array => cell.subarray(0, HEAD)
 export const isPush = (cell: Uint8Array): boolean => cell[HEAD] === CELL.push
+export const isStream = (cell: Uint8Array): boolean => cell[HEAD] === CELL.stream
 export const pushIdOf = (cell: Uint8Array): Uint8Array => cell.subarray(HEAD + 1, HEAD + 17)
 
 // Answers

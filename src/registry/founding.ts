@@ -30,7 +30,7 @@ export const tableRow = ({ key, voteKey, operator }: Pick<Station, 'key' | 'vote
 
 export function bookRowOf({ key, host, port, keepMailDays, reward = new Uint8Array(32) }: Omit<Station, 'voteKey' | 'operator'>): BookRow {
   return {
-    key, roles: ROLE.clients | ROLE.resolver | ROLE.keeper | ROLE.entry, level: keepMailDays >= 97 ? 3 : keepMailDays >= 60 ? 2 : 1,
+    key, roles: ROLE.clients | ROLE.resolver | ROLE.keeper | ROLE.collector | ROLE.entry, level: keepMailDays >= 97 ? 3 : keepMailDays >= 60 ? 2 : 1,
     group: groupOf(host), reward, overlay: '', addresses: [{ kind: 1, tls: 0, port, host }],
   }
 }

@@ -1,6 +1,6 @@
 /** What a name is, and how its proof is checked: the rules that clients and relays share. No clock, no store, no page. */
 export {
-  isPush, makeStemKey, NO_HOLD, openAnswer, openCall, PushParts, pushIdOf, readStemKey, rowHeadOf, sealAnswer, sealCall, sealPush, SHORT_HOLD,
+  isPush, isStream, makeStemKey, NO_HOLD, openAnswer, openCall, openStream, PushParts, pushIdOf, readStemKey, rowHeadOf, sealAnswer, sealCall, sealPush, sealStream, SHORT_HOLD,
 } from './cells.ts'
 export type { Hold, OpenCall, OpenPush, SealedCall, SealedPush, StemSecret } from './cells.ts'
 export { commitId, drawHolders, hiddenName, isKey, isShare, keyFrom, needed, openBox, openRecord, openShare, sealClaim, sealedHash } from './claim.ts'

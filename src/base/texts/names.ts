@@ -176,6 +176,12 @@ export const names: TextTable = {
   'ns.a11y.back': { ru: 'Назад', en: 'Back' },
   'ns.a11y.attention': { ru: 'Нужно внимание', en: 'Needs attention' },
 
+  'ns.set.flow': { ru: 'Скрывать регистрацию', en: 'Hide when you register' },
+  'ns.set.flowHint': {
+    ru: 'Постоянный фоновый поток (1–5 МБ в день): релей не видит, когда вы регистрируете или меняете имена.',
+    en: 'A steady background stream (1–5 MB a day): the relay can’t see when you register or change names.',
+  },
+
   // Why it waits, or went wrong
   'ns.restore.progress': { ru: 'Возвращаем ваши имена из резервной копии…', en: 'Bringing back your names from the backup…' },
   'ns.err.generic': { ru: 'Не получилось. Попробуйте ещё раз.', en: 'That didn’t work. Please try again.' },

@@ -84,7 +84,7 @@ export class Registry implements Chain {
     this.#book = book
     this.#moved = moved
     this.#place()
-    this.road = new WayOut(() => this.#places, () => this.receivers(), dial)
+    this.road = new WayOut(() => this.#places, () => this.receivers(), dial, { isUsed: () => this.isUsed })
     this.road.reach.liars = liars
     this.#tellBook()
     this.#keeper = new TrustKeeper(trust, () => ({ liars: this.road.reach.liars, used: this.#usedAt, fork: this.#fork }))

@@ -118,6 +118,7 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
   // Today's rooms expect the id of an entry where this registry signs a receipt.
   const road: Road = {
     entry: (kind, body) => ground.road.entry(kind, body), call: (query, how) => ground.road.call(query, how), receivers: () => ground.road.receivers(),
+    lay: (thing, how) => ground.road.lay(thing, how),
     async push(thing, how) {
       const { receipt } = await ground.road.push(thing, how)
       const told = receipt.then((answer) => outbox.entryOf(answer) ?? answer)

@@ -123,12 +123,13 @@ export class Claiming {
     const prepared = this.#prepared
     this.#prepared = undefined
     if (!prepared) return undefined
-    const { ref, key, reach, about } = prepared.name
-    const fits = ref === name.ref && key === name.key && reach === name.reach && about === name.about && seconds() - prepared.at < PREPARED_FOR_S
+    // All that the claim says. A server's access goes with it, or has to wait for an hour.
+    const said = ({ ref, key, reach, about, servers }: KeptName): string => JSON.stringify([ref, key, reach, about, servers])
+    const fits = said(prepared.name) === said(name) && seconds() - prepared.at < PREPARED_FOR_S
     if (fits) {
       prepared.want = 'tap'
       // Its profile shows the queue that was drawn then.
-      if (prepared.name.queue) changeName(ref, (name) => void (name.queue = prepared.name.queue!))
+      if (prepared.name.queue) changeName(name.ref, (name) => void (name.queue = prepared.name.queue!))
       return prepared
     }
     prepared.stop()

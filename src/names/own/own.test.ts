@@ -251,6 +251,10 @@ describe('a domain', () => {
     const [one, two, three, renewer] = [server(), server(), server(), server('renew')]
     const claim = { label: 'annabel', zone: 'zelna', reach: 'addr' } as const
     expect([await own.nsRegister({ ...claim, server: renewer.code }), await own.nsRegister({ ...claim, server: 'ZO1R' })]).toEqual([{ err: 'errRole' }, { err: 'errBad' }])
+    // The work for it began while it was typed, when nobody had named a server.
+    await pass(5)
+    own.prepare!('annabel.zelna')
+    await pass(1)
     void own.nsRegister({ ...claim, server: ` ${one.code.toLowerCase()}\n` })
     await pass(90)
     expect(domain()).toMatchObject({ zone: 'zelna', state: 'lease', servers: { standing: 'ok', lanes: [{ lane: 0, key: `${one.key.slice(0, 4)}…` }] } })

@@ -93,6 +93,9 @@ export class TestRegistry {
           return { from: to, answer: this.reply(typeof asked === 'function' ? asked(to) : asked) }
         },
         receivers: async () => this.relays.slice(3).map(({ row }) => hex(rowId(row))),
+        async lay(thing, how) {
+          await this.push(thing, how)
+        },
         push: async (thing, { to }) => {
           await sleep(400)
           this.pushed.push({ to, thing })

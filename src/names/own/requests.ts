@@ -93,7 +93,8 @@ export class Requests {
 
   /** From now on it is emptied. */
   open(ref: string): void {
-    const { queue } = findOwn(ref)!
+    // The press may have been taken back meanwhile.
+    const queue = findOwn(ref)?.queue
     if (!queue || ownRecord()!.queues?.some((one) => one.ref === ref && one.epoch === queue.epoch)) return
     changeOwn((own) => void (own.queues = [
       ...own.queues ?? [], { ref, epoch: queue.epoch, next: Math.floor(seconds() + expo(EVERY_S)), done: [], ids: [], early: 0, seen: {} },

@@ -224,16 +224,16 @@ export class Upkeep {
     const keepers = await this.#ground.road.receivers()
     const to = keepers[Math.floor(world.random() * keepers.length)]
     if (!to) return
-    try {
-      await this.#ground.road.push(encode(query, { kind: 'Record', record }), { to, hold: { kind: SLOT_HOLD, a: slot, b: 0 } })
-    } catch (error) {
-      return console.info('Zelna: names: a profile waits:', messageOf(error))
-    }
-    changeName(ref, ({ profile }) => {
-      if (!profile || profile.revision !== revision) return
-      const rest = profile.owed.slice(1)
-      profile.owed = left > 1 ? [[slot, left - 1], ...rest] : rest
-    })
+    // A steady stream takes its time, and nobody else waits for it.
+    const next = plan.layAt
+    plan.layAt = Infinity
+    this.#ground.road.lay(encode(query, { kind: 'Record', record }), { to, hold: { kind: SLOT_HOLD, a: slot, b: 0 } }).then(() => {
+      changeName(ref, ({ profile }) => {
+        if (!profile || profile.revision !== revision) return
+        const rest = profile.owed.slice(1)
+        profile.owed = left > 1 ? [[slot, left - 1], ...rest] : rest
+      })
+    }, (error: unknown) => console.info('Zelna: names: a profile waits:', messageOf(error))).finally(() => void (plan.layAt = next))
   }
 
   forget(ref: string): void {

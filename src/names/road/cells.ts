@@ -17,7 +17,7 @@ const SLICE = 2 ** 13
 export type CellAnswer = { kind: 'reply'; sealed: Uint8Array } | { kind: 'code'; code: number }
 
 /** `wanted` is asked right before the cell leaves. */
-export async function sendCell(entry: Entry, type: typeof STEM.call | typeof STEM.push, cell: Uint8Array, wanted = () => true): Promise<CellAnswer> {
+export async function sendCell(entry: Entry, type: typeof STEM.call | typeof STEM.push | typeof STEM.stream, cell: Uint8Array, wanted = () => true): Promise<CellAnswer> {
   for (let stamps = 0; stamps < MOST_STAMPS; stamps++) {
     const bits = entry.bits
     const stamp = await stampOf(cell, bits)

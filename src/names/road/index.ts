@@ -5,13 +5,14 @@
 import { messageOf } from '../../base/errors.ts'
 import { sleep, span } from '../../base/time.ts'
 import { relayUp, type RelayEntry } from '../../net/index.ts'
-import { openAnswer, sealCall, sealPush } from '../../registry/index.ts'
+import { openAnswer, sealCall, sealPush, type Hold } from '../../registry/index.ts'
 import { STEM, STEM_CODE } from '../../wire/names/index.ts'
 import type { Road } from '../types.ts'
 import { sendCell } from './cells.ts'
 import { Entries, offering } from './entries.ts'
 import type { Dial, Entry } from './entry.ts'
 import { isBeside, Reach, type Place, type Places, type Target } from './relays.ts'
+import { Steady } from './stream.ts'
 import { Trouble } from './trouble.ts'
 
 export { offering } from './entries.ts'
@@ -45,6 +46,8 @@ export interface Terms {
   offers?: Parameters<typeof offering>[0]
   /** Before it is asked anything else. */
   begin?(entry: Entry): Promise<void>
+  /** Whether this device follows the network by now. */
+  isUsed?(): boolean
 }
 
 export class WayOut implements Road {
@@ -52,6 +55,7 @@ export class WayOut implements Road {
   readonly reach: Reach
   readonly #receivers: () => readonly Place[]
   readonly #terms: Terms
+  readonly steady: Steady
   /** Who carried the last push: the next ones of the same claim go the same way, and no second entry can put them together. */
   #carrier = ''
 
@@ -60,6 +64,9 @@ export class WayOut implements Road {
     this.reach = new Reach(places)
     this.#receivers = receivers
     this.#terms = terms
+    this.steady = new Steady({
+      entries: this.entries, reach: this.reach, ...(terms.begin && { begin: terms.begin }), push: (thing, how) => this.push(thing, how),
+    }, terms.isUsed ?? (() => true))
   }
 
   entry(kind: number, body: Uint8Array): Promise<Uint8Array> {
@@ -110,6 +117,7 @@ export class WayOut implements Road {
     return this.entries.health.watch(offering(this.#terms.offers).map((relay) => ({ key: relay.key, isUp: relayUp(relay) })))
   }
   close(): void {
+    this.steady.end()
     this.entries.close()
   }
 
@@ -136,6 +144,11 @@ export class WayOut implements Road {
       if (error instanceof Trouble && error.isEntrys) this.entries.failed(entry, error)
       throw error
     }
+  }
+
+  /** What nobody answers: with the steady stream, while that is on. */
+  async lay(thing: Uint8Array, { to, hold }: { to: Hex; hold: Hold }): Promise<void> {
+    await (this.steady.isOn ? this.steady.take(thing, hold) : this.push(thing, { to, hold }))
   }
 
   #isOnSide(entryKey: Hex, to: Hex | undefined): boolean {

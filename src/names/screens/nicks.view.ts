@@ -53,9 +53,21 @@ function list(): TemplateResult {
     ${names.length ? html`<div class="group">${names.map(row)}</div>` : html`
       <div class="empty">${icon('at')}<h3>${t('ns.nicks.emptyTitle')}</h3><p>${t(namesState().requests ? 'ns.nick.lead' : 'ns.nick.leadPlain')}</p></div>`}
     ${network === 'tooFew' ? nothing : syncFold()}
+    ${hiding()}
     <div class="actions foot">
       <button class="btn ${names.length ? '' : 'primary'} wide" type="button" @click=${() => openNick()}>${icon('plus')}<span>${t('ns.nicks.new')}</span></button>
     </div>`
+}
+
+/** Offered where the application lives on when nobody looks. */
+function hiding(): TemplateResult | typeof nothing {
+  const { steady } = can
+  return steady ? html`
+    <div class="group"><label class="row"><span class="words"><span>${t('ns.set.flow')}</span><span>${t('ns.set.flowHint')}</span></span>
+      <input class="switch" id="nsFlow" type="checkbox" role="switch" .checked=${live(steady.isOn)} @change=${(event: Event) => {
+        steady.isOn = (event.target as HTMLInputElement).checked
+        sheet.paint()
+      }}></label></div>` : nothing
 }
 
 const row = (name: OwnName): TemplateResult => html`

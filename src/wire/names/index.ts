@@ -15,6 +15,6 @@ export type { NameRecord, NameState } from './states.ts'
 export {
   ANSWER_SIZES, bookAnswer, callCell, callContent, CELL, CELL_SIZES, CLAIM_REFUSAL, CODE, directoryQuestion, drainAnswer, headAnswer, heldRecord,
   lookupAnswer, OPEN, ownersAnswer, pushCell, pushContent, pushKeys, query, receipt, signersQuestion, stampedCell, STEM, STEM_ANSWER,
-  STEM_CODE, stemKey, STEM_KEY_SIZE, stemKeys, taken, turnAnswer, WRAP, gridAnswer, SET, TILE, tileAnswer,
+  STEM_CODE, stemKey, STEM_KEY_SIZE, stemKeys, STREAM_SIZES, streamCell, streamContent, taken, turnAnswer, WRAP, gridAnswer, SET, TILE, tileAnswer,
 } from './questions.ts'
 export type { Query, StemKey } from './questions.ts'

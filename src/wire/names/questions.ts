@@ -38,7 +38,12 @@ export const CELL_SIZES = [2016, 8160] as const
 export const stampedCell = record({ stamp: fixed(8), cell: rest })
 export const taken = record({ code: n16, bits: u8, tag: n32 })
 
-export const CELL = { call: 1, push: 2 } as const
+export const CELL = { call: 1, push: 2, stream: 3 } as const
+/** Of a steady stream, which keeps the size that it began with: some 2.7 or 5 MB a day. */
+export const STREAM_SIZES = [9216, 17_408] as const
+export const streamCell = record({ to: fixed(8), form: constant(Uint8Array.of(CELL.stream)), stream: fixed(16), agreement: hash, kem: fixed(1088), sealed: rest })
+/** Pushes to other relays, or nothing. */
+export const streamContent = record({ number: n32, pushes: list(sized(n16, 8160), 8, u8) })
 export const callCell = record({ to: fixed(8), form: constant(Uint8Array.of(CELL.call)), agreement: hash, kem: fixed(1088), sealed: rest })
 export const callContent = record({ responseKey: hash, class: u8, query: sized(n16, 6980) })
 export const pushCell = record({ to: fixed(8), form: constant(Uint8Array.of(CELL.push)), push: fixed(16), index: u8, rest })
