@@ -203,7 +203,7 @@ async function serve(
     const isNewDay = today !== day
     if (isNewDay) for (const part of [prekeys, queues, mailboxes, deposits, channels, names]) await part.expire()
     day = today
-    for (const store of stores) {
+    for (const store of all()) {
       if ((isNewDay || wasFull) && store.freed > store.bytes * WORTH_COMPACTING) await store.compact()
     }
     await measure()

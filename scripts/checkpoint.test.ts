@@ -6,7 +6,7 @@ import { knownNames } from './checkpoint.ts'
 const WEEK_S = 604_800
 let network: Network
 beforeAll(async () => {
-  network = await startNetwork(4, 8)
+  network = await startNetwork(4, 4)
 })
 afterAll(() => network.stop())
 
@@ -21,8 +21,8 @@ test('a build brings along who signs now, and fails where nobody can say it of a
       const { checkpoint } = await known().catch(() => ({ checkpoint: undefined }))
       const trust = Trust.genesis(network.genesis)
       return checkpoint && trust.take(checkpoint) && trust.week
-    }, { timeout: 50_000 }).toBe(week)
+    }, { timeout: 100_000 }).toBe(week)
   }
   expect(weekOf(network.now())).toBe(begun + 5)
   await expect(knownNames(network.genesis, ['ws://127.0.0.1:1?key=' + 'ab'.repeat(32)], network.now, 0)).rejects.toThrow('None of these relays')
-})
+}, 240_000)

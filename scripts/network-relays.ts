@@ -1,8 +1,9 @@
 /** Some of the relays of `network.ts`, in a process of their own: a hundred in one would have one core among them. */
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { startRelay } from '../relay/index.ts'
 
-export type Order = { kind: 'link'; lines: readonly string[] } | { kind: 'work' } | { kind: 'stop'; count: number }
+export type Order = { kind: 'link'; lines: readonly string[] } | { kind: 'names'; genesis: string } | { kind: 'work' } | { kind: 'stop'; count: number }
 
 const [home, first, count] = [process.argv[2]!, Number(process.argv[3]), Number(process.argv[4])]
 const relays = await Promise.all(Array.from({ length: count }, (_, at) =>
@@ -13,7 +14,10 @@ let before = process.cpuUsage()
 process.on('message', async (order: Order) => {
   let answer: unknown = 'done'
   if (order.kind === 'link') for (const relay of relays) await relay.link(order.lines)
-  else if (order.kind === 'stop') await Promise.all(relays.splice(0, order.count).map((relay) => relay.stop()))
+  else if (order.kind === 'names') {
+    const genesis = new Uint8Array(await readFile(order.genesis))
+    for (const relay of relays) await relay.names(genesis)
+  } else if (order.kind === 'stop') await Promise.all(relays.splice(0, order.count).map((relay) => relay.stop()))
   else {
     const { user, system } = process.cpuUsage(before)
     before = process.cpuUsage()

@@ -1,17 +1,20 @@
 /**
- * A network of many relays on this machine, all linked, with people who have no relay in common: how long a text takes, how
- * many copies it leaves, and what the links cost. `npx tsx scripts/network.ts 100` takes a few minutes.
+ * A network of many relays on this machine, all linked, with people who have no relay in common: how long a text takes, also
+ * while others take names, how many copies it leaves, and what the links cost. `npx tsx scripts/network.ts 100` takes some ten
+ * minutes.
  */
 import { fork, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { sleep } from '../src/base/time.ts'
 import { coreInit, randomBytes } from '../src/core/index.ts'
 import { dayOf } from '../src/wire/index.ts'
+import { TRIAL_WORK, writeGenesis } from '../src/registry/index.ts'
 import { Caller, dial, keyOf, TestMailbox } from '../relay/caller.ts'
+import { relayKeys } from '../relay/keys.ts'
 import { recordKey, Store } from '../relay/store.ts'
 import { heading, ms, quantile, row, seconds } from './bench/table.ts'
 import type { Order } from './network-relays.ts'
@@ -22,6 +25,8 @@ const TOGETHER = 20
 const TEXTS = 500
 const AT_ONCE = 25
 const IDLE_MS = 30_000
+/** From the first claims until their names are there. */
+const BEGIN_MS = 90_000
 
 await coreInit()
 const home = await mkdtemp(join(tmpdir(), 'zelna-network-'))
@@ -83,6 +88,17 @@ try {
   row('from relay to relay, half of the texts take', ms(quantile(waits, 0.5)), `99 of 100 ${ms(quantile(waits, 0.99))}`)
   row('work of all relays together for one text', ms(((await work()) / TEXTS) * 1000), 'with the polls of its reader')
 
+  const names = await startNames(lines)
+  await sleep(BEGIN_MS)
+  await work()
+  const beside = await rounds(all)
+  row('while names are taken, half of the texts take', ms(quantile(beside, 0.5)), `99 of 100 ${ms(quantile(beside, 0.99))}`)
+  await work()
+  await sleep(IDLE_MS)
+  row('a relay that agrees on 100 names a minute takes', `${(((await work()) / count / (IDLE_MS / 1000)) * 100).toFixed(2)} %`, 'of a core; aim: 10 %')
+  const waited = await names.stop()
+  row('half of the names are there after', seconds(quantile(waited, 0.5) * 1000), `99 of 100 ${seconds(quantile(waited, 0.99) * 1000)}; ${waited.length} names`)
+
   // The first of each process.
   const dead = Math.max(1, Math.round(TOGETHER / 10))
   await tell({ kind: 'stop', count: dead })
@@ -106,3 +122,25 @@ try {
   await rm(home, { recursive: true, force: true, maxRetries: 5 })
 }
 process.exit(0)
+
+/** All relays keep a registry together, and somebody takes a name all the time. `stop` says how long each waited for theirs, in seconds. */
+async function startNames(lines: readonly string[]): Promise<{ stop(): Promise<number[]> }> {
+  const keys = await Promise.all(lines.map((_, at) => relayKeys(join(home, String(at)), false, randomBytes, () => {})))
+  const genesis = writeGenesis({
+    now: Date.now() / 1000, work: TRIAL_WORK,
+    stations: keys.map(({ publicKey, vote }, at) =>
+      ({ key: publicKey, voteKey: vote.publicKey, operator: `${at}`, host: '127.0.0.1', port: Number(new URL(lines[at]!).port), keepMailDays: 30 })),
+  })
+  const file = join(home, 'genesis')
+  await writeFile(file, genesis)
+  await tell({ kind: 'names', genesis: file })
+  const people = fork(fileURLToPath(new URL('network-names.ts', import.meta.url)), [file, ...lines], { execArgv: ['--import', 'tsx'] })
+  return {
+    async stop() {
+      people.send('stop')
+      const [waits] = (await once(people, 'message')) as [number[]]
+      people.kill()
+      return waits
+    },
+  }
+}

@@ -108,6 +108,8 @@ const LOOK_S = 1.5
 const KEEP_S = 600
 /** Without a final line for so long, others are asked what they know. */
 const BEHIND_S = 45
+/** A leader that lies could propose without end. */
+const MAX_OTHERS = 3
 const NONE = new Uint8Array(32)
 
 const lineOf = (time: number): number => Math.floor(time / LINE_S)
@@ -117,6 +119,8 @@ interface Proposal {
   block: BareBlock
   from: string
   state: 'new' | 'checked' | 'sound' | 'unsound'
+  /** More of the same leader, for the same step. */
+  others: number
 }
 
 export class Agreement implements Order {
@@ -138,6 +142,8 @@ export class Agreement implements Order {
   readonly #answered = new Map<string, number>()
   readonly #asking = new Set<string>()
   readonly #clocks = new Clocks()
+  /** Those whom the log names already. */
+  readonly #liars = new Set<string>()
   #toSeal: Place[] = []
   #isWriting = false
   /** Hears and answers others. */
@@ -220,7 +226,7 @@ export class Agreement implements Order {
   }
 
   give(entry: Uint8Array): void {
-    if (!this.#pool.add(entry, true) || !this.isRunning) return
+    if (!this.#pool.add(entry) || !this.isRunning) return
     for (const ahead of [0, 1, 2, 3]) this.#tellLeader(stepOf(this.around.now()) + ahead * STEP_S, [entry])
   }
 
@@ -320,8 +326,9 @@ export class Agreement implements Order {
     if (news) around.log(news)
     if (!isOfNow) return
     const first = this.#proposals.get(slot)
-    if (!first) this.#proposals.set(slot, { block, from, state: 'new' })
-    // A second one may have won the votes of others.
+    if (!first) this.#proposals.set(slot, { block, from, state: 'new', others: 0 })
+    // A second one may have won the votes of others. Of one that did and is not kept here, they bring the votes too.
+    else if (!bytesEq(first.block.id, block.id) && ++first.others > MAX_OTHERS) return
     if (!this.#blocks.add(block)) this.#ask(from)
     void this.#consider().catch(around.trouble)
   }
@@ -396,7 +403,11 @@ export class Agreement implements Order {
     let step = this.#seen.get(vote.slot)
     if (!step) this.#seen.set(vote.slot, (step = new Map()))
     const other = step.get(signer)
-    if (other && !bytesEq(other.id, vote.id)) this.around.log(`the relay ${signer} voted twice in one step: take its line out of the links file`)
+    if (other && !bytesEq(other.id, vote.id) && !this.#liars.has(signer)) {
+      this.#liars.add(signer)
+      const proof = [other, vote].map(({ id, signature }) => `${hex(id)} ${hex(signature)}`).join(' and ')
+      this.around.log(`the relay ${signer} voted twice in one step: take its line out of the links file. At ${vote.slot} it signed ${proof}`)
+    }
     step.set(signer, vote)
     if (vote.slot >= (this.#newest.get(signer)?.slot ?? 0)) this.#newest.set(signer, vote)
     // This relay voted, and does not know it any more: its store was lost, or an old copy was put back.
@@ -606,7 +617,7 @@ export class Agreement implements Order {
       case 'Propose': return this.#hearProposal(word.block, word.signature, from)
       case 'Vote': return this.#hearVote(word.vote, from)
       case 'Seal': return this.#hearSeal(word.seal, from)
-      case 'Entry': return void this.#pool.add(word.entry, false)
+      case 'Entry': return void this.#pool.add(word.entry, from)
       default: return word satisfies never
     }
   }
@@ -631,7 +642,7 @@ export class Agreement implements Order {
   }
 
   #forgetOld(slot: number): void {
-    for (const old of this.#proposals.keys()) if (old < slot - STEP_S) this.#proposals.delete(old)
+    for (const old of this.#proposals.keys()) if (old < slot - KEEP_S) this.#proposals.delete(old)
     for (const old of this.#seen.keys()) if (old < slot - KEEP_S) this.#seen.delete(old)
     this.#blocks.forgetEarly(slot - 4 * STEP_S)
   }

@@ -71,6 +71,8 @@ const isSettledBy = (below: BareBlock, above: BareBlock): boolean =>
 /** Blocks whose parent has not come: liars could send them without end. */
 const MAX_WAITING = 512
 const MAX_BESIDE = 8
+/** Blocks that were voted for and have not come. */
+const MAX_EARLY = 2000
 
 export class Blocks {
   readonly #places = new Map<string, Place>()
@@ -149,6 +151,8 @@ export class Blocks {
     if (place) return this.#count(place, vote)
     const early = this.#early.get(name) ?? []
     if (!early.some(({ row }) => row === vote.row)) this.#early.set(name, [...early, vote])
+    // Votes of others come again with their blocks.
+    if (this.#early.size > MAX_EARLY) this.#early.delete(this.#early.keys().next().value!)
   }
 
   /** Votes for a block that has not come: whoever voted has it. */

@@ -18,6 +18,7 @@ import type { State } from './state.ts'
 const ROW = 256
 /** Buckets asked for at once: as many come as fit. */
 const AT_ONCE = 256
+const MAX_REST = 128 * 2 ** 20
 /** The other relay goes on meanwhile. Each time less is left. */
 const MAX_ROUNDS = 50
 
@@ -117,7 +118,7 @@ class Copy {
   async #takeBuckets(hashes: Map<number, Uint8Array>): Promise<void> {
     while (hashes.size) {
       const asked = [...hashes.keys()].slice(0, AT_ONCE)
-      const given = await this.#ask({ kind: 'Buckets', buckets: asked }, buckets)
+      const given = (await this.#ask({ kind: 'Buckets', buckets: asked }, buckets)).filter(({ bucket }) => hashes.has(bucket))
       if (!given.length) return
       const good = given.filter(({ bucket, names }) => {
         const leaves = names.map(({ mapKey, state }) => ({ mapKey, hash: stateHash(state) }))
@@ -152,7 +153,8 @@ class Copy {
         draft.nullifiers.push(nullifier.slice())
         nullifiers = grow(plainHash(), nullifiers, [nullifier.slice()])
       }
-      if (!some.length && nullifiers.size === before) return undefined
+      // Each payment spends two notes and makes two.
+      if ((!some.length && nullifiers.size === before) || nullifiers.size > block.notesSize) return undefined
     }
   }
 
@@ -160,7 +162,7 @@ class Copy {
     const parts: Uint8Array[] = []
     for (let at = 0, size = 1; at < size;) {
       const part = await this.#ask({ kind: 'Rest', from: at }, restPart)
-      if (!bytesEq(part.head, blockId(block)) || !part.bytes.length) return undefined
+      if (!bytesEq(part.head, blockId(block)) || !part.bytes.length || part.size > MAX_REST) return undefined
       parts.push(part.bytes)
       at += part.bytes.length
       size = part.size

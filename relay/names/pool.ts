@@ -10,6 +10,9 @@ const MAX_BYTES = 60_000
 const MAX_PROOFS = 4
 /** Whoever sends more is told to wait by then. */
 const MAX_WAITING = 20_000
+const MAX_FROM_ONE = 4000
+/** A leader that checks for longer misses its own step. */
+const PICK_S = 1.5
 /** Older ones have lost their stamp. */
 const MAX_AGE_S = 40 * 60
 
@@ -24,50 +27,88 @@ export const fit = (entries: readonly Uint8Array[]): boolean =>
 interface Waiting {
   entry: Uint8Array
   since: number
-  /** Given to this relay, which keeps telling the next leaders until the entry has its place. */
-  isOwn: boolean
+  /** The relay that told of it. Missing where it was given to this one, which keeps telling the next leaders until it has its place. */
+  from: string | undefined
 }
 
 export class Pool {
   /** By id, oldest first. */
   readonly #waiting = new Map<string, Waiting>()
+  /** By who told of them. */
+  readonly #counts = new Map<string | undefined, number>()
 
   constructor(private readonly outcome: Outcome, private readonly now: () => number) {}
 
   /** Whether it is new here. */
-  add(entry: Uint8Array, isOwn: boolean): boolean {
+  add(entry: Uint8Array, from?: string): boolean {
     const id = hex(entryId(entry))
     const known = this.#waiting.get(id)
     if (known) {
-      known.isOwn ||= isOwn
+      if (!from && known.from) {
+        this.#drop(id)
+        this.#counts.set(from, (this.#counts.get(from) ?? 0) + 1)
+        this.#waiting.set(id, { ...known, from })
+      }
       return false
     }
-    if (this.#waiting.size >= MAX_WAITING || !this.outcome.isOfUse(entry)) return false
-    this.#waiting.set(id, { entry, since: this.now(), isOwn })
+    const others = this.#counts.get(from) ?? 0
+    if (this.#waiting.size >= MAX_WAITING || (from && others >= MAX_FROM_ONE) || !this.outcome.isOfUse(entry)) return false
+    this.#counts.set(from, others + 1)
+    this.#waiting.set(id, { entry, since: this.now(), from })
     return true
   }
 
   own(): Uint8Array[] {
-    return [...this.#waiting.values()].filter(({ isOwn }) => isOwn).map(({ entry }) => entry)
+    return [...this.#waiting.values()].filter(({ from }) => !from).map(({ entry }) => entry)
   }
 
   drop(ids: readonly string[]): void {
-    for (const id of ids) this.#waiting.delete(id)
+    for (const id of ids) this.#drop(id)
     for (const [id, { since }] of this.#waiting) {
       if (since > this.now() - MAX_AGE_S) break
-      this.#waiting.delete(id)
+      this.#drop(id)
     }
+  }
+
+  #drop(id: string): void {
+    const known = this.#waiting.get(id)
+    if (!known) return
+    this.#waiting.delete(id)
+    const others = this.#counts.get(known.from)! - 1
+    if (others) this.#counts.set(known.from, others)
+    else this.#counts.delete(known.from)
   }
 
   /** For a block of this step: keys first, since claims wait for them, then what the relays ask for, then all else by age. */
   async pick(slot: number, taken: ReadonlySet<string>): Promise<Uint8Array[]> {
-    const isRoll = (entry: Uint8Array): boolean => entry[0] === ENTRY.roll
-    const waiting = [...this.#waiting].flatMap(([id, { entry }]) => (taken.has(id) || !this.outcome.isOfUse(entry) ? [] : [entry]))
-    const keys = this.outcome.keys().filter((key) => !taken.has(hex(entryId(key))))
+    const { outcome } = this
+    const until = this.now() + PICK_S
+    const keys = outcome.keys().filter((key) => !taken.has(hex(entryId(key))))
     const picked: Uint8Array[] = []
-    for (const entry of [...keys, ...waiting.filter(isRoll), ...waiting.filter((one) => !isRoll(one))]) {
-      if (fit([...picked, entry]) && (await this.outcome.isSound(entry, slot))) picked.push(entry)
+    for (const key of keys) if (fit([...picked, key]) && (await outcome.isSound(key, slot))) picked.push(key)
+    const found = new Set<Uint8Array>()
+    for (const [id, { entry, from }] of inTurns([...this.#waiting])) {
+      if (this.now() > until) break
+      if (taken.has(id) || !fit([...picked, ...found, entry]) || !outcome.isOfUse(entry)) continue
+      if (await outcome.isSound(entry, slot)) found.add(entry)
+      // Whoever has it in good faith tells of it again.
+      else if (from) this.#drop(id)
     }
-    return picked
+    const byAge = [...this.#waiting.values()].flatMap(({ entry }) => (found.has(entry) ? [entry] : []))
+    return [...picked, ...byAge.filter(isRoll), ...byAge.filter((entry) => !isRoll(entry))]
   }
+}
+
+const isRoll = (entry: Uint8Array): boolean => entry[0] === ENTRY.roll
+
+/** Rolls, then the oldest of each relay that told of any, then the next one of each: nonsense from one takes no time from the others. */
+function inTurns(waiting: readonly [string, Waiting][]): [string, Waiting][] {
+  const counts = new Map<string, number>()
+  const turns = waiting.map((one) => {
+    const { entry, from = '' } = one[1]
+    const turn = counts.get(from) ?? 0
+    counts.set(from, turn + 1)
+    return { one, turn: isRoll(entry) ? turn - MAX_WAITING : turn }
+  })
+  return turns.sort((a, b) => a.turn - b.turn).map(({ one }) => one)
 }

@@ -13,6 +13,9 @@ import { bareBlock, MAX_PART, tail, tailPart, votes, type Message, type TailPart
 import type { BareBlock, Order, Outcome } from './order.ts'
 import type { Peers } from './peers.ts'
 
+/** Bytes of what another relay knows above a block: a day without a new table is less. */
+const MAX_TAIL = 128 * 2 ** 20
+
 export interface SignerHouse {
   genesis: Header
   gridS: number
@@ -100,9 +103,11 @@ export class Signer implements Order {
 
   async #ask(to: Uint8Array, from: number): Promise<Tail> {
     const blocks: KeptBlock[] = []
+    let size = 0
     for (let skip = 0; ;) {
       const answer = await this.house.peers.ask(to, { kind: 'Tail', from, skip })
       if (!answer) throw new Error('silent')
+      if ((size += answer.length) > MAX_TAIL) throw new Error('no end')
       const { parts, yours, top, more } = decode(tail, answer)
       for (const bytes of parts) {
         const part = decode(tailPart, bytes)

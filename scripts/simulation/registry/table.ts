@@ -1,6 +1,7 @@
 /**
  * `npx tsx scripts/simulation/registry/table.ts` plays all that a registry of names has to hold against, on every processor, and
- * prints a line for each play. It takes about an hour on eight cores; `… table.ts agreement races` plays some of it.
+ * prints a line for each play. It takes about an hour on eight idle cores; `… table.ts agreement races 100` plays two of them, with
+ * a hundred seeds at most.
  */
 import { spawn } from 'node:child_process'
 import { availableParallelism } from 'node:os'
@@ -61,11 +62,13 @@ if (first === '--part') {
   await part(JSON.parse(others[0]!) as Row, Number(others[1]), Number(others[2]))
   process.exit(0)
 }
-const wanted = first ? [first, ...others] : [...Object.keys(AGREEMENTS), ...Object.keys(PLAYS)]
+const most = Number(process.argv.at(-1)) || Infinity
+const named = process.argv.slice(2).filter((name) => !Number(name))
+const wanted = named.length ? named : [...Object.keys(AGREEMENTS), ...Object.keys(PLAYS)]
 for (const name of wanted) {
   const began = performance.now()
   let holds = true
-  for (const row of AGREEMENTS[name] ?? []) holds = (await playAll(row)) && holds
+  for (const row of AGREEMENTS[name] ?? []) holds = (await playAll({ ...row, seeds: Math.min(row.seeds, most) })) && holds
   const faults = (await PLAYS[name]?.(1)) ?? []
   for (const fault of faults.slice(0, 5)) console.log(`  ${fault}`)
   holds &&= !faults.length
