@@ -1,5 +1,6 @@
 /** Relays of one's own on this machine, each a process as it would be on a server. */
 import { spawn, type ChildProcess } from 'node:child_process'
+import { readdirSync, rmSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { createInterface } from 'node:readline'
 import { join } from 'node:path'
@@ -13,6 +14,12 @@ export interface RelayProcess {
   /** Politely, or by SIGKILL as by a power cut. */
   stop(signal?: NodeJS.Signals): Promise<void>
   restart(): Promise<void>
+  /** Of a relay that is stopped: all but its key is lost. */
+  loseDisk(): void
+}
+
+export function keepKeyAlone(data: string): void {
+  for (const name of readdirSync(data)) if (name !== 'relay.key') rmSync(join(data, name), { recursive: true })
 }
 
 export interface RelayProcesses {
@@ -30,6 +37,10 @@ interface Size {
   /** More of the same network, which share one process. */
   together?: number
   names?: boolean
+  /** The name that strangers reach a relay by. */
+  called?(host: string): string
+  /** The number of one that runs another program than the others. */
+  odd?: { number: number; script: string }
 }
 
 /** A page that knows three relays, and as many operators beside them as it takes to register names. */
@@ -41,13 +52,14 @@ export const networkPorts = (first: number) =>
  * Keys and mail stay in `data`: a relay with a new key would look like an attack to everybody who knows the old one. With
  * 0 for the first port, each takes a free one.
  */
-export async function startRelays(data: string, firstPort: number, { alone = 3, together = 0, names = false }: Size = {}): Promise<RelayProcesses> {
+export async function startRelays(data: string, firstPort: number, { alone = 3, together = 0, names = false, called, odd }: Size = {}): Promise<RelayProcesses> {
   const shared = { links: join(data, 'links'), ...(names && { genesis: join(data, 'genesis') }) }
+  const folderOf = (at: number) => join(data, `relay-${at + 1}`)
   const portOf = (at: number) => firstPort && firstPort + at
   const starts = await Promise.allSettled([
-    ...Array.from({ length: alone }, (_, at) => startProcess('../relay/main.ts', portOf(at), 1, (port) =>
+    ...Array.from({ length: alone }, (_, at) => startProcess(at + 1 === odd?.number ? odd.script : '../relay/main.ts', portOf(at), 1, (port) =>
       // Names of their own: plain localhost means a tunnel on the device to the client, and browsers know both.
-      ({ data: join(data, `relay-${at + 1}`), port, name: `r${at + 1}.localhost`, ...shared }))),
+      ({ data: folderOf(at), port, name: `r${at + 1}.localhost`, ...shared }))),
     ...(together ? [startProcess('relays-together.ts', portOf(alone), together, (port) => ({ data, port, first: alone + 1, count: together, ...shared }))] : []),
   ])
   const houses = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []))
@@ -57,8 +69,9 @@ export async function startRelays(data: string, firstPort: number, { alone = 3, 
     if (failed) throw failed.reason
     const lines = houses.flatMap((house) => house.lines)
     await writeFile(shared.links, `${lines.join('\n')}\n`)
-    const genesis = shared.genesis ? await trialGenesis(shared.genesis, lines.map((line, at) => ({ line, data: join(data, `relay-${at + 1}`) }))) : undefined
-    return { lines: lines.slice(0, alone), relays: houses.slice(0, alone).map((house) => ({ ...house, line: house.lines[0]! })), genesis, stop }
+    const genesis = shared.genesis ? await trialGenesis(shared.genesis, lines.map((line, at) => ({ line, data: folderOf(at) })), { called }) : undefined
+    const relays = houses.slice(0, alone).map((house, at) => ({ ...house, line: house.lines[0]!, loseDisk: () => keepKeyAlone(folderOf(at)) }))
+    return { lines: lines.slice(0, alone), relays, genesis, stop }
   } catch (error) {
     await stop()
     throw error

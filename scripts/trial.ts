@@ -22,7 +22,7 @@ const GRID_S = 60
 
 /** Its first block. What lies in `file` is kept as long as it names these relays. `called`: the name that strangers reach a relay by. */
 export async function trialGenesis(
-  file: string, relays: readonly Trial[], { now = Date.now() / 1000, called = (host) => host }: { now?: number; called?(host: string): string } = {},
+  file: string, relays: readonly Trial[], { now = Date.now() / 1000, called = (host) => host }: { now?: number; called?: ((host: string) => string) | undefined } = {},
 ): Promise<Uint8Array> {
   await coreInit()
   const stations = await Promise.all(relays.map(async ({ line, data }): Promise<Station> => {

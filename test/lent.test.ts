@@ -1,16 +1,12 @@
 /** No relay of one's own answers: others of the network step in, and leave again. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { CALL_HERE, called } from './abroad.ts'
 import { acquaint, bubble, online, PATIENCE_MS, write } from './steps.ts'
 import { NAMED, openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
 let anna: Person
 let boris: Person
-/** The network's book names its relays as strangers would call them. */
-const called = (host: string): string => host.replace('localhost', 'zelna.net')
-const CALL_HERE = `window.WebSocket = class extends WebSocket {
-  constructor(address) { super(String(address).replace(/^wss:\\/\\/(r\\d)\\.zelna\\.net/, 'ws://$1.localhost')) }
-}`
 
 beforeAll(async () => {
   world = await openWorld({ ...NAMED, called })

@@ -1,6 +1,7 @@
 /** What people do in the client, by the controls that they see. */
 import type { Locator, Page } from 'playwright-core'
-import { texts } from '../src/base/texts/index.ts'
+import { LANGS } from '../src/base/text.ts'
+import { inLanguage } from '../scripts/languages.ts'
 
 /** A first text is looked for every 20 to 40 s, by design; a busy machine takes its time on top. */
 export const PATIENCE_MS = 90_000
@@ -101,10 +102,12 @@ export const glimpse = (page: Page, selector: string, text: string, press: () =>
 /** Presses what leads to a message, which lights up. */
 export const untilLit = (page: Page, text: string, press: () => Promise<unknown>) => glimpse(page, '#log .msg.flash', text, press)
 
+/** For what has no name but its words. */
+const inAnyLanguage = (key: string): RegExp => new RegExp(`^(${LANGS.map(([code]) => inLanguage(code, key)).join('|')})$`)
+
 /** How far an own text got, as the sign in its bubble says it. */
 export function mark(page: Page, text: string, key: 'msg.pending' | 'msg.sentRelay' | 'msg.delivered' | 'msg.read') {
-  const { ru, en } = texts[key]!
-  return bubble(page, text).getByRole('img', { name: new RegExp(`^(${ru}|${en})$`) })
+  return bubble(page, text).getByRole('img', { name: inAnyLanguage(key) })
 }
 
 /** Every text of the open chat in its order, those of the reader with a dash in front. */
@@ -183,8 +186,7 @@ export async function readCode(page: Page, picture: Picked): Promise<void> {
 /** From the menu of a message, by the key of the words there. */
 export async function choose(page: Page, message: Locator, key: string): Promise<void> {
   await message.locator('.fname, .vtile, .vdur, img, .text').first().click({ button: 'right' })
-  const { ru, en } = texts[key]!
-  await page.getByRole('menuitem', { name: new RegExp(`^(${ru}|${en})$`) }).click()
+  await page.getByRole('menuitem', { name: inAnyLanguage(key) }).click()
 }
 
 /** Sideways, by so many pixels. */

@@ -8,7 +8,7 @@
  *   await anna.kill(); await anna.open()  // a power cut, then the same profile again
  *   await world.end()                     // fails if a page met an error that nobody took out of its `troubles`
  */
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -18,6 +18,7 @@ import { inject } from 'vitest'
 import { startRelay, type Relay } from '../relay/index.ts'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
+import { keepKeyAlone } from '../scripts/relays.ts'
 import { servePage } from '../scripts/serve.ts'
 import { trialGenesis } from '../scripts/trial.ts'
 import { bridge, type ShellProcess } from '../shells/bridge.ts'
@@ -107,11 +108,14 @@ export const NAMED: Network = { count: 7, known: 3, names: true }
 /** Those of this test file that still stand. */
 export const worlds = new Set<World>()
 
-/** `relayed`: how many relays to open, or those that stand already. Outside of a test the page has to be `built` by the caller. */
-export async function openWorld(relayed: number | Network | readonly RelayHouse[] = 3, built: Built = inject('built')): Promise<World> {
+/**
+ * `relayed`: how many relays to open, or those that stand already, with the `founding` file of their names where they keep any.
+ * Outside of a test the page has to be `built` by the caller.
+ */
+export async function openWorld(relayed: number | Network | readonly RelayHouse[] = 3, built: Built = inject('built'), founding?: Uint8Array): Promise<World> {
   const home = mkdtempSync(join(tmpdir(), 'zelna-world-'))
   const network = typeof relayed === 'number' ? { count: relayed } : 'count' in relayed ? relayed : undefined
-  const { relays, genesis } = network ? await openRelays(home, network) : { relays: relayed as readonly RelayHouse[], genesis: undefined }
+  const { relays, genesis } = network ? await openRelays(home, network) : { relays: relayed as readonly RelayHouse[], genesis: founding }
   const lines = relays.slice(0, network?.known).map(({ line }) => line)
   const folder = join(home, 'page')
   cpSync(built.folder, folder, { recursive: true })
@@ -136,7 +140,7 @@ export async function openWorld(relayed: number | Network | readonly RelayHouse[
     relays,
     site,
     people,
-    vouchers: genesis ? readFileSync(join(home, 'genesis.vouchers'), 'utf8').trim().split('\n') : [],
+    vouchers: network?.names ? readFileSync(join(home, 'genesis.vouchers'), 'utf8').trim().split('\n') : [],
     async person(name, look) {
       const person = await meet(join(home, name), url, look)
       people.push(person)
@@ -193,9 +197,7 @@ async function openRelay(home: string, name: string, shared: Shared): Promise<Re
       relay ??= await startRelay({ data, name, port, ...(clock && { clock }) })
       await house.join()
     },
-    loseDisk() {
-      for (const name of readdirSync(data)) if (name !== 'relay.key') rmSync(join(data, name), { recursive: true })
-    },
+    loseDisk: () => keepKeyAlone(data),
   }
   return house
 }

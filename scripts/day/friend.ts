@@ -18,6 +18,8 @@ import type { List, Town } from './town.ts'
 export const PATIENCE_MS = 300_000
 /** One in so many steps meets a mishap. */
 const RARELY = 9
+/** For a name that somebody has. */
+const LOOKS = 5
 /** What was typed this shortly before a power cut may be gone. */
 const UNSAVED_MS = 1500
 const MEDIUM = '.fcard, .fpic, .vtile, .vcard'
@@ -28,7 +30,8 @@ export class Friend {
   /** Digests of files by chat and message: what was looked at once is not fetched again. */
   readonly #weighed = new Map<string, string>()
 
-  constructor(readonly name: string, readonly person: Person, readonly town: Town, readonly chance: Chance) {}
+  /** `network`: what every page of theirs meets first. */
+  constructor(readonly name: string, readonly person: Person, readonly town: Town, readonly chance: Chance, readonly network: string[]) {}
 
   get page(): Page {
     return this.person.page
@@ -114,6 +117,100 @@ export class Friend {
     await this.page.locator('#contacts .contact', { hasText: text }).click({ timeout: PATIENCE_MS })
     await this.callOpenChat(name)
     await this.read(name, text)
+  }
+
+  // ── Names and money ──────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** For whoever knows it to find the address. Ends once the network has confirmed it; a short one has its price. */
+  async takeName(label: string, isShort = false): Promise<void> {
+    const began = Date.now()
+    while (Date.now() - began < 2 * PATIENCE_MS) {
+      const sheet = this.page.locator('#mNick')
+      const mine = this.page.locator('#mNicks .row', { hasText: `@${label}` })
+      const isMine = mine.filter({ hasNot: this.page.locator('.ring') })
+      await this.home('more')
+      await this.page.click('#menuNicks')
+      await this.page.locator('#mNicks .foot .btn').waitFor()
+      await sleep(1000)
+      if (!(await mine.count())) {
+        await this.page.locator('#mNicks .foot .btn').click()
+        await this.page.fill('#nickField', label)
+        await this.page.locator('#nickReach [value=addr]').check()
+        await sheet.locator('.primary:enabled').click({ timeout: PATIENCE_MS })
+        if (isShort) {
+          // The name, and below it the price.
+          await sheet.locator('.claimed + .claimed').waitFor({ timeout: PATIENCE_MS })
+          await sheet.locator('.foot .primary').click()
+        }
+        await sheet.locator('.road, .seal').first().waitFor({ timeout: PATIENCE_MS })
+        this.note(`@${label} is on its way`)
+        await this.shut('mNick')
+      } else if (await isMine.waitFor({ timeout: PATIENCE_MS }).then(() => true, () => false)) {
+        await this.shut('mNicks')
+        return this.note(`is @${label} after ${((Date.now() - began) / 1000).toFixed(0)} s`)
+      }
+      if (!(await this.mishap()) && (await this.page.locator('#mNicks').isVisible())) await this.shut('mNicks')
+    }
+    throw new Error(`@${label} is nobody's yet`)
+  }
+
+  async shut(sheet: string): Promise<void> {
+    await this.page.locator(`#${sheet} [data-close]`).first().click()
+  }
+
+  /** Ends once the money is there. */
+  async cash(voucher: string): Promise<void> {
+    const openWallet = async (): Promise<void> => {
+      await this.home('more')
+      await this.page.click('#menuWallet')
+    }
+    await openWallet()
+    await this.page.locator('#mWallet2 .deeds .btn').nth(2).click()
+    await this.page.fill('#w2-code', voucher)
+    await this.page.locator('#mWallet2 .foot .primary').click()
+    await this.page.locator('#mWallet2').waitFor({ state: 'hidden' })
+    await this.mishap()
+    await openWallet()
+    await this.page.locator('#mWallet2 .sum', { hasText: /[1-9]/ }).waitFor({ timeout: 2 * PATIENCE_MS })
+    this.note(`has ${await this.page.locator('#mWallet2 .sum').innerText()}`)
+    await this.shut('mWallet2')
+  }
+
+  async addByName(name: string, label: string): Promise<void> {
+    const card = this.page.locator('#mNameOpen')
+    const deed = card.locator('.btn.primary.wide')
+    for (let look = 1; ; look++) {
+      await this.page.fill('#search', `@${label}`)
+      await this.page.click('#searchName')
+      await card.locator('.foot .btn').first().waitFor({ timeout: PATIENCE_MS })
+      if (await deed.isVisible()) break
+      this.town.tell(`odd: ${this.name} looks for @${label} and reads: ${(await card.innerText()).replaceAll(/\s+/g, ' ')}`)
+      if (look === LOOKS) throw new Error(`nobody is found as @${label}`)
+      await this.shut('mNameOpen')
+      await sleep(5000)
+    }
+    await deed.click()
+    this.note(`finds @${label}`)
+    await this.callOpenChat(name)
+  }
+
+  // ── Elsewhere ────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Where the network lets nobody through to these relays; nothing: home again. */
+  async goWhere(shut?: RegExp): Promise<void> {
+    await this.person.close()
+    this.network.splice(1, 1, ...(shut ? [`globalThis.shut = ${shut}`] : []))
+    await this.comeBack()
+  }
+
+  async speakIn(language: string): Promise<void> {
+    await this.home('more')
+    await this.page.click('#menuSet')
+    await this.page.locator(`#langPick input[value=${language}]`).dispatchEvent('click')
+    await this.page.locator(`html[lang=${language}]`).waitFor()
+    await this.page.keyboard.press('Escape')
+    this.note(`speaks ${language}`)
+    await sleep(UNSAVED_MS)
   }
 
   // ── Saying ─────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -74,6 +74,15 @@ export const scenes: Record<string, Scene> = {
     })()])
   },
 
+  async 'Two take a name, and one pays for a short one'(town) {
+    const { Anna, Clara, Emma } = town.people
+    await together([
+      Anna.takeName('anna-at-sea'),
+      Clara.takeName('clara-reads'),
+      Emma.cash(town.vouchers[0]!).then(() => Emma.takeName('emma', true)),
+    ])
+  },
+
   async 'They send photos, films, voices and papers'(town) {
     const { Anna, Bert, Clara, David } = town.people
     await together([
@@ -118,6 +127,22 @@ export const scenes: Record<string, Scene> = {
     await tellAll(Frida, NEWS, 'The ferry is late', readers)
   },
 
+  async 'Two come who know nothing but a name'(town) {
+    const { near, far } = town.sites
+    const { Anna, Clara, Emma } = town.people
+    const [Hans, Ines] = await together([town.friend('Hans', far, { language: 'de' }), town.friend('Ines', near, { language: 'es' })])
+    await together([Hans, Ines].map(({ page }) => addressOf(page)))
+    await together([
+      (async () => {
+        await Hans.addByName('Anna', 'anna-at-sea')
+        await greet(Hans, Anna)
+        await Hans.addByName('Emma', 'emma')
+        await greet(Hans, Emma)
+      })(),
+      Ines.addByName('Clara', 'clara-reads').then(() => greet(Ines, Clara)),
+    ])
+  },
+
   async 'They call each other'(town) {
     const { Anna, Bert, Clara, David } = town.people
     await Bert.call(Anna, 6)
@@ -142,6 +167,19 @@ export const scenes: Record<string, Scene> = {
     for (const text of waiting) await David.read('Gustav', text)
     await together([Clara.read('Anna', into), Anna.read('Clara', from)])
     await chatter(David, Gustav, 'I was away', 'I noticed')
+  },
+
+  async 'One speaks another language, one sits in a hotel that shuts her relays out'(town) {
+    const { Anna, Clara, David, Emma } = town.people
+    await together([
+      Clara.speakIn('tr').then(() => chatter(Clara, David, 'Does it look right?', 'Say something in it')),
+      (async () => {
+        await Emma.goWhere(/\/\/r[123]\./)
+        await chatter(Emma, Anna, 'The hotel has a pool', 'And a network?')
+        await Emma.goWhere()
+        await chatter(Emma, Anna, 'Home again', 'Welcome back')
+      })(),
+    ])
   },
 
   async 'A device is lost, and its owner comes back from a copy'(town) {
@@ -170,8 +208,9 @@ export const scenes: Record<string, Scene> = {
   },
 
   async 'They say good night'(town) {
-    const { Anna, Bert, Clara, David, Emma, Frida, Gustav } = town.people
-    await together([chatter(Anna, Bert, 'Good night', 'Sleep well'), chatter(Clara, David, 'Good night', 'Sleep well'), chatter(Frida, Gustav, 'Good night', 'Sleep well')])
+    const { Anna, Bert, Clara, David, Emma, Frida, Gustav, Hans, Ines } = town.people
+    await together([[Anna, Bert], [David, Clara], [Frida, Gustav], [Hans, Emma]].map(([one, other]) => chatter(one!, other!, 'Good night', 'Sleep well')))
+    await chatter(Ines, Clara, 'Good night', 'Sleep well')
     await tellAll(Emma, FAMILY, 'Good night all', [Anna, Clara])
     await tellAll(Frida, NEWS, 'That was the day', [Anna, David, Gustav])
   },

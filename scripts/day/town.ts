@@ -1,19 +1,29 @@
-/** Where the people of the day live: six linked relays, and two sites that know three of them each. */
-import { mkdtempSync, rmSync } from 'node:fs'
+/** Where the people of the day live: seven relays with an operator each, who keep names together, and two sites that know three of them each. */
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '../../src/base/errors.ts'
 import { sleep } from '../../src/base/time.ts'
+import { CALL_HERE, called } from '../../test/abroad.ts'
 import { chanceFrom, type Chance } from '../../test/seeded.ts'
 import { openWorld, type Built, type Look, type World } from '../../test/world.ts'
 import { startRelays, type RelayProcess } from '../relays.ts'
 import { Friend } from './friend.ts'
 import { wrongs, type Sent } from './ledger.ts'
 
-export type Name = 'Anna' | 'Bert' | 'Clara' | 'David' | 'Emma' | 'Frida' | 'Gustav'
+export type Name = 'Anna' | 'Bert' | 'Clara' | 'David' | 'Emma' | 'Frida' | 'Gustav' | 'Hans' | 'Ines'
 
 /** Where a phone keeps it. */
-export type List = 'chats' | 'groups' | 'channels'
+export type List = 'chats' | 'groups' | 'channels' | 'more'
+
+/** Knows no person's mail, and lies about names all day. */
+const LIAR = 7
+/** Which of the relays that die stays away for long, and which comes back with nothing but its key. */
+const LONG_DEATH = 3
+const LOST_DISK = 5
+const LONG_MS = 150_000
+/** Until such a one counts again. */
+const RECOVERY_MS = 90_000
 
 /** What comes later than this is told, though it came. */
 const SLOW_MS = 45_000
@@ -37,6 +47,7 @@ export class Town {
     readonly seed: number,
     readonly relays: readonly RelayProcess[],
     readonly sites: { near: World; far: World },
+    readonly vouchers: readonly string[],
     readonly leave: () => Promise<void>,
   ) {
     this.weather = chanceFrom(seed)
@@ -44,10 +55,11 @@ export class Town {
 
   static async open(seed: number, built: Built): Promise<Town> {
     const home = mkdtempSync(join(tmpdir(), 'zelna-day-'))
-    const { relays, stop } = await startRelays(home, 0, { alone: 6 })
-    const near = await openWorld(relays.slice(0, 3), built)
-    const far = await openWorld(relays.slice(3), built)
-    return new Town(seed, relays, { near, far }, async () => {
+    const { relays, genesis, stop } = await startRelays(home, 0, { alone: 7, names: true, called, odd: { number: LIAR, script: 'day/liar.ts' } })
+    const near = await openWorld(relays.slice(0, 3), built, genesis)
+    const far = await openWorld(relays.slice(3, 6), built, genesis)
+    const vouchers = readFileSync(join(home, 'genesis.vouchers'), 'utf8').trim().split('\n')
+    return new Town(seed, relays, { near, far }, vouchers, async () => {
       const ends = await Promise.allSettled([near.end(), far.end()])
       await stop()
       rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
@@ -57,8 +69,9 @@ export class Town {
   }
 
   async friend(name: Name, site: World, look: Look = {}, device = ''): Promise<Friend> {
-    const person = await site.person(name + device, { ...look, stored: { zelna_calls: '1', ...look.stored } })
-    const friend = new Friend(name, person, this, chanceFrom(this.seed * 1000 + name.charCodeAt(0)))
+    const network: string[] = [CALL_HERE]
+    const person = await site.person(name + device, { ...look, stored: { zelna_calls: '1', ...look.stored }, before: network })
+    const friend = new Friend(name, person, this, chanceFrom(this.seed * 1000 + name.charCodeAt(0)), network)
     this.people[name] = friend
     return friend
   }
@@ -108,17 +121,26 @@ export class Town {
     if (tookMs > SLOW_MS) this.tell(`slow: ${name} had "${text}" after ${(tookMs / 1000).toFixed(0)} s`)
   }
 
-  /** From now on one relay after the other loses its power for some seconds, until the evening. */
+  /**
+   * From now on one relay after the other loses its power for some seconds, until the evening; one stays dead for a while, and
+   * another comes back with nothing but its key. Never two at once: beside the liar, names go on without one relay more.
+   */
   async storm(): Promise<void> {
-    while (this.isRough) {
+    let away: number | undefined
+    for (let death = 1; this.isRough; death++) {
       await sleep(20_000 + this.weather.below(60_000))
-      const at = this.weather.below(this.relays.length)
+      const drawn = this.weather.below(LIAR - 1)
       if (!this.isRough) return
-      this.note(`relay ${at + 1}`, 'killed')
+      const [isLong, isLost] = [death === LONG_DEATH, death === LOST_DISK]
+      const at = isLost && drawn === away ? (drawn + 1) % (LIAR - 1) : drawn
+      if (isLong) away = at
+      this.note(`relay ${at + 1}`, isLost ? 'burns down' : isLong ? 'killed for long' : 'killed')
       await this.relays[at]!.stop('SIGKILL')
-      await sleep(this.weather.below(15_000))
+      if (isLost) this.relays[at]!.loseDisk()
+      await sleep(isLong ? LONG_MS : this.weather.below(15_000))
       await this.relays[at]!.restart()
-      this.note(`relay ${at + 1}`, 'is back')
+      this.note(`relay ${at + 1}`, isLost ? 'is back with nothing but its key' : 'is back')
+      if (isLost || isLong) await sleep(RECOVERY_MS)
     }
   }
 
