@@ -131,6 +131,18 @@ test.each([-7, 0.1, 7])('a device whose clock is %d days ahead hears so, and tak
   expect((await boris.found.resolve('@annabel')).addr).toBe(address())
 })
 
+test('a page that is older than half a year says that it needs an update', async () => {
+  device.aheadS = 27 * 7 * 86_400
+  try {
+    boris = await connectNames(network, [0, 1, 2])
+    for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
+    expect(await boris.found.resolve('@annabel')).toEqual({ kind: 'unverified', why: 'outdated', meta: {} })
+    expect(boris.registry.sync.errors?.why).toBe('outdated')
+  } finally {
+    device.aheadS = 0
+  }
+})
+
 test('who was away for weeks follows the signers from turn to turn', async () => {
   boris = await connectNames(network, [0, 1, 2])
   for (let week = 0; week < 3; week++) {

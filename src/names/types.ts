@@ -163,7 +163,8 @@ export interface Sync {
   /** Relays that lag behind and are not asked, and how many of those heard do not. */
   lagging?: number
   agree?: { count: number; of: number }
-  errors?: { count: number; lastAgoS: number; why: 'noEntry' | 'netBusy' | 'noBlocks' | 'noNet' | 'relayBad' | 'clock' }
+  /** `outdated`: this page knows signers of so long ago that none of today's can prove anything to it. */
+  errors?: { count: number; lastAgoS: number; why: 'noEntry' | 'netBusy' | 'noBlocks' | 'noNet' | 'relayBad' | 'clock' | 'outdated' }
 }
 
 export interface NamesState {
@@ -184,7 +185,7 @@ export interface NameResult {
   addr?: string
   /** Where a request may be laid. */
   cap?: unknown
-  why?: 'relays' | 'addr'
+  why?: 'relays' | 'addr' | 'outdated'
   /** Of a domain: how its site is reached. */
   site?: Site
   /** Which registration of the domain it is. Only an answer that was just proven has it. */

@@ -190,6 +190,9 @@ export const names: TextTable = {
     en: 'The account is read-only on this device — names can’t be registered here',
   },
   'ns.err.unsupported': { ru: 'Эта версия Zelna пока так не умеет', en: 'This version of Zelna can’t do that yet' },
+  'ns.err.outdated': {
+    ru: 'Эта версия Zelna слишком старая для имён. Обновите её.', en: 'This version of Zelna is too old for names. Please update it.',
+  },
   'ns.err.clock': { ru: 'Проверьте время на устройстве', en: 'Check the device clock' },
   'ns.err.offline': { ru: 'Нет связи. Зарегистрируем, когда появится.', en: 'Offline. We’ll register once you’re connected.' },
   'ns.err.paused': {

@@ -1,7 +1,7 @@
 /** How far this device follows the registry: what the screens say while names are greyed out. */
 import { MINUTE_MS, now } from '../../base/time.ts'
 import { relayUp } from '../../net/index.ts'
-import { LINE_S, type Head, type Trust } from '../../registry/index.ts'
+import { LINE_S, MAX_WEEKS, weekOf, type Head, type Trust } from '../../registry/index.ts'
 import { offering, Trouble } from '../road/index.ts'
 import type { NamesState, Sync } from '../types.ts'
 import { Heads } from './heads.ts'
@@ -67,7 +67,8 @@ export class Standing {
     const { height, time } = this.#trust.pin
     const isStalled = this.#provenAt > 0 && this.#ageS > STALL_S && !this.#isClockAhead
     const failed = this.#failures > 0 && this.#error && now() - this.#error.at < ERROR_MS ? this.#error : undefined
-    const error = this.#isClockAhead ? { why: 'clock' as const, at: now() } : failed
+    const isOutdated = weekOf(now() / 1000) - this.#trust.week > MAX_WEEKS
+    const error = isOutdated ? { why: 'outdated' as const, at: now() } : this.#isClockAhead ? { why: 'clock' as const, at: now() } : failed
     const agree = this.#heads.agree
     return {
       stage: !up ? 'relays' : network === 'behind' ? 'chain' : 'done',

@@ -34,10 +34,10 @@ interface Cached {
 }
 
 export class Found {
-  readonly #registry: Pick<Registry, 'look' | 'timeOf'>
+  readonly #registry: Pick<Registry, 'look' | 'sync' | 'timeOf'>
   readonly #blind: (name: string) => Promise<Blind>
 
-  constructor(registry: Pick<Registry, 'look' | 'timeOf'>, blind: (name: string) => Promise<Blind>) {
+  constructor(registry: Pick<Registry, 'look' | 'sync' | 'timeOf'>, blind: (name: string) => Promise<Blind>) {
     this.#registry = registry
     this.#blind = blind
   }
@@ -63,6 +63,7 @@ export class Found {
     } catch (error) {
       const code = error instanceof Trouble ? error.code : 'bad'
       if (code === 'relays') return { kind: 'unverified', why: 'relays', meta: {} }
+      if (this.#registry.sync.errors?.why === 'outdated') return old() ?? { kind: 'unverified', why: 'outdated', meta: {} }
       const isUnproven = ['bad', 'hostile', 'stale', 'clock', 'retry'].includes(code)
       return old() ?? { kind: isUnproven ? 'unverified' : 'offline', meta: {} }
     }

@@ -117,7 +117,7 @@ function card(): TemplateResult {
     case 'not_found': return frame(said('info', t(isNick ? 'ns.open.noUser' : 'ns.open.notFound', { name })), closing('common.done', true))
     case 'offline': return frame(said('warning', t('ns.open.unverified', { name })), again())
     case 'unverified': {
-      return frame(said('warning', t(found.why === 'relays' ? 'ns.err.fewRelays' : 'ns.open.unverifiedBad', { name })), again())
+      return frame(said('warning', t(found.why === 'outdated' ? 'ns.err.outdated' : found.why === 'relays' ? 'ns.err.fewRelays' : 'ns.open.unverifiedBad', { name })), again())
     }
     default: return isNick ? person(shown, found) : domain(shown, found)
   }

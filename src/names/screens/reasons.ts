@@ -19,6 +19,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   readonly: 'ns.err.readonly',
   unsupported: 'ns.err.unsupported',
   clock: 'ns.err.clock',
+  outdated: 'ns.err.outdated',
   restoring: 'ns.restore.progress',
   save: 'ns.err.save',
   tooFew: 'ns.nick.tooFew',

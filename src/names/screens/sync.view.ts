@@ -9,7 +9,7 @@ import { line } from './sheet.view.ts'
 const NEEDED_PCT = 67
 const WHY = {
   noEntry: 'ns.sync.why.noEntry', netBusy: 'ns.sync.why.netBusy', noBlocks: 'ns.sync.why.noBlocks', noNet: 'ns.sync.why.noNet',
-  relayBad: 'ns.sync.why.relayBad', clock: 'ns.err.clock',
+  relayBad: 'ns.sync.why.relayBad', clock: 'ns.err.clock', outdated: 'ns.err.outdated',
 } as const
 
 /** Who needs the network may press. Where nothing is told of it, nothing holds anybody back. */
