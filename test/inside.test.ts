@@ -1,8 +1,7 @@
 /** What the running client answers to whoever looks inside. */
-import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ORDINARY } from './chromium.ts'
-import { acquaint, bubble, online, wired, write } from './steps.ts'
+import { acquaint, ask, bubble, online, wired, write } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
 /** Scripts call them by these names. */
@@ -70,8 +69,6 @@ const NONE: Record<string, string> = {
 let world: World
 let anna: Person
 let boris: Person
-const ask = <T>(page: Page, name: string, ...args: unknown[]): Promise<T> =>
-  page.evaluate(([member, given]) => (globalThis as any).zelnaDebug[member](...given), [name, args] as const)
 
 beforeAll(async () => {
   world = await openWorld()

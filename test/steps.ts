@@ -215,6 +215,13 @@ export async function setPassword(page: Page, password: string, emergency?: stri
   await page.waitForSelector('#mSecSetup', { state: 'hidden' })
 }
 
+/** What the running client of a driven browser answers to a script. */
+export const ask = <T>(page: Page, member: string, ...given: unknown[]): Promise<T> =>
+  page.evaluate(([name, args]) => (globalThis as unknown as Inside).zelnaDebug[name]!(...args) as T, [member, given] as const)
+interface Inside {
+  zelnaDebug: Record<string, (...given: readonly unknown[]) => unknown>
+}
+
 /** A control that lies under a page of the settings or another screen. */
 export const press = (page: Page, selector: string): Promise<void> => page.locator(selector).dispatchEvent('click')
 
