@@ -1,6 +1,6 @@
 /** Somebody pays and pays while the page dies at any moment, the disk refuses and relays lose what they get. */
 import { IDBFactory } from 'fake-indexeddb'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { hex } from '../base/bytes.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { sleep, waits } from '../base/time.ts'
@@ -114,6 +114,9 @@ test('of fifty payments none arrives twice, none is told of that did not come, a
     return boris.account.income().map(({ memo }) => memo!)
   }
   start()
+  // Also in the middle of a press.
+  const beat = setInterval(lookAtJobs, 1)
+  onTestFinished(() => clearInterval(beat))
   let alive = life
   /** Waits for what may come, through as many starts as it takes. */
   const until = async (holds: () => boolean | Promise<boolean>, mostS = 6000): Promise<boolean> => {
@@ -124,7 +127,6 @@ test('of fifty payments none arrives twice, none is told of that did not come, a
       }
       await wallet.open()
       void wallet.state()
-      lookAtJobs()
       if (await holds()) return true
       aheadMs += 20_000
       ledger.pass()

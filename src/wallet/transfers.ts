@@ -54,6 +54,8 @@ interface Run {
 
 export class Transfers {
   readonly #runs = new Map<string, Run>()
+  /** Built by the press, for whoever drives its line first. */
+  readonly #built = new Map<string, Spend>()
   readonly #why = new Map<string, string>()
   readonly #failures = new Map<string, number>()
   /** Spends of this run that may have left, with their line and the time. */
@@ -102,18 +104,25 @@ export class Transfers {
       return failureOf(error)
     }
     const before = this.#lines
+    this.#built.set(line.id, spend)
     this.#put([...before.slice(1 - MOST_LINES), line])
     if (!(await this.wallet.save())) {
       this.#put(before)
-      this.wallet.account?.discard(spend.nf1)
+      this.#discard(line)
       return { err: 'readonly' }
     }
-    void this.#go(line, spend)
+    void this.#go(line)
     return { ok: true, id: line.id }
   }
 
   #build({ code, check, amount, memo, ack }: Line): Spend {
     return this.wallet.account!.pay(this.wallet.view()!, code, check, amount, memo, ack, seconds())
+  }
+
+  #discard({ id }: Line): void {
+    const spend = this.#built.get(id)
+    this.#built.delete(id)
+    if (spend) this.wallet.account?.discard(spend.nf1)
   }
 
   /** After a restart, and after whatever was in the way. */
@@ -126,13 +135,13 @@ export class Transfers {
     if (line) await this.#go(line)
   }
 
-  async #go(line: Line, given?: Spend): Promise<void> {
+  async #go(line: Line): Promise<void> {
     if (this.#runs.has(line.id)) return
     const run: Run = { stop: new AbortController(), p: 0, isSending: false }
     this.#runs.set(line.id, run)
     let sent: Sent
     try {
-      sent = await this.wallet.alone(() => this.#try(line, run, given))
+      sent = await this.wallet.alone(() => this.#try(line, run))
     } catch (error) {
       sent = failureOf(error)
     } finally {
@@ -143,16 +152,19 @@ export class Transfers {
     this.wallet.moved.emit()
   }
 
-  async #try(line: Line, run: Run, given?: Spend): Promise<Sent> {
+  async #try(line: Line, run: Run): Promise<Sent> {
     const { wallet } = this
     const age = seconds() - line.at
     const isGone = run.stop.signal.aborted || !this.#lines.some(({ id }) => id === line.id)
     if (isGone || age >= LIFE_S || age < -300) {
-      if (given) wallet.account?.discard(given.nf1)
+      this.#discard(line)
       return { err: isGone ? 'abort' : 'expired' }
     }
-    if (!given && !(await wallet.sync())) return { err: 'sync' }
-    const spend = given ?? this.#build(line)
+    const given = this.#built.get(line.id)
+    this.#built.delete(line.id)
+    const isHeld = given !== undefined && wallet.account?.find(given.nf1) === given
+    if (!isHeld && !(await wallet.sync())) return { err: 'sync' }
+    const spend = isHeld ? given : this.#build(line)
     return finish(wallet, spend, {
       signal: run.stop.signal,
       mark: () => {
