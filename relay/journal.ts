@@ -16,6 +16,11 @@ export class Journal {
     this.write(line)
   }
 
+  /** The fault of another relay, and none of this one. */
+  untrue(): void {
+    this.count('a linked relay passed on what proves nothing')
+  }
+
   /** Something that should not have happened here. */
   trouble(error: unknown): void {
     const { name, code, message = '', cause } = error as Partial<Error> & { code?: string }

@@ -1,8 +1,8 @@
 /**
  * `npm run day` lets nine people live with Zelna for a day of some twenty minutes, in nine browsers on seven relays, while browsers
- * are killed, networks lost, and relays die or lie; in the end everybody has to see what was sent to them, once and in each sender's order. It plays one
- * new seed; `npm run day 7 8 9` plays these three. PICTURES=folder keeps the diary, and what everybody saw when something went
- * wrong; SCENES='meet|call' plays only those whose names have one of these words, to look for a fault.
+ * are killed, networks lost, and relays die or lie; in the end everybody has to see what was sent to them, once and in each sender's
+ * order. It plays one new seed; `npm run day 7 8 9` plays these three. PICTURES=folder keeps the diary, and what everybody saw when
+ * something went wrong; SCENES='meet|call' plays only those whose names have one of these words, to look for a fault.
  */
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -149,7 +149,7 @@ export class Link implements BridgedRelay {
         // A full disk, too, ends the line: what ends again and again is tried less and less often.
         if (performance.now() - since > span(LONGEST_PAUSE_MS)) pause = FIRST_PAUSE_MS
         if (error instanceof Lie || error instanceof WireError) {
-          this.house.journal.count('a linked relay passed on what proves nothing')
+          this.house.journal.untrue()
           pause = LIE_PAUSE_MS
         }
         if (this.line) this.downSince = performance.now()

@@ -8,8 +8,8 @@
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
-import { chainId, gridOf, NO_HOLD, readGenesis } from '../../src/registry/index.ts'
-import { encode } from '../../src/wire/index.ts'
+import { chainId, gridOf, NO_HOLD, readGenesis, Refusal } from '../../src/registry/index.ts'
+import { encode, WireError } from '../../src/wire/index.ts'
 import type { BookRow } from '../../src/wire/names/index.ts'
 import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
@@ -94,12 +94,17 @@ export class Registry {
       },
     }
     const others = () => members().flatMap(({ key }) => (bytesEq(key, keys.publicKey) ? [] : [key]))
+    /** False when the other relay was silent, or what it says does not hold. */
+    const copy = (from: Uint8Array): Promise<boolean> => copyState(state, peers, from).then(() => true, (error: unknown) => {
+      if (!(error instanceof Refusal || error instanceof WireError)) throw error
+      if (!(error instanceof Refusal && error.reason === 'Silent')) journal.untrue()
+      return false
+    })
     const { file, block } = readGenesis(genesis)
     const order = new Signer({
       genesis: block, gridS: gridOf(file), outcome, peers, keys, store, journal, clock, chance, others,
       async copyState(from) {
-        await copyState(state, peers, from)
-        await afterLine()
+        if (await copy(from)) await afterLine()
       },
     })
     const intake: Intake = new Intake({ state, entries, order, keys, store, now, chance, publish: (record) => void records.bring(record, NO_HOLD).catch(trouble) })
@@ -135,7 +140,7 @@ export class Registry {
     const begin = async () => {
       // Names of an older network, or a copy that was cut off: others have them.
       while (!state.isWhole && !isOver) {
-        for (const { key } of state.rows) if (!state.isWhole && peers.isLinked(key)) await copyState(state, peers, key).catch(trouble)
+        for (const { key } of state.rows) if (!state.isWhole && peers.isLinked(key)) await copy(key).catch(trouble)
         if (!state.isWhole) await sleep(span(TICK_MS))
       }
       if (!isOver) await order.start()

@@ -4,6 +4,7 @@ import { loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { sleep } from '../../src/base/time.ts'
+import { ORDINARY } from '../../test/chromium.ts'
 import { write } from '../../test/steps.ts'
 import { openWorld, PHONE } from '../../test/world.ts'
 import { buildFiles } from '../deploy.ts'
@@ -101,7 +102,7 @@ const built = { folder: join(home, 'page'), startFiles: await buildFiles(join(ho
 const { relays, stop } = await startRelays(join(home, 'relays'), 0)
 const world = await openWorld(relays, built)
 try {
-  const owner = await world.person('owner', { size: PHONE, before: [WATCH] })
+  const owner = await world.person('owner', { size: PHONE, before: [WATCH], flags: ORDINARY })
   await owner.page.waitForSelector('#contacts', { state: 'attached' })
   await sleep(5000)
   await moveIn(owner.page, world.url)
