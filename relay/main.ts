@@ -53,8 +53,8 @@ async function settings(): Promise<Config & { help?: boolean; vote?: boolean }> 
   for (const name of Object.keys(file)) {
     if (!NAMES.includes(name as never)) throw new Error(`${config} sets "${name}"; there are ${NAMES.join(', ')}`)
   }
-  const { DATA: data, PORT: port, NAME: name } = process.env
-  return { data: './data', port: 9099, name: 'localhost', ...file, ...defined({ data, port, name }), ...given }
+  const { DATA: data, PORT: port, NAME: name, ZELNA_REWARD_ADDR: reward } = process.env
+  return { data: './data', port: 9099, name: 'localhost', ...file, ...defined({ data, port, name, reward }), ...given }
 }
 
 const defined = <T extends object>(of: T): Partial<T> =>

@@ -42,14 +42,14 @@ let openNewest = (): void => {}
 export const noticeClicked = (): void => openNewest()
 
 /** One notice for a burst of messages. */
-export function fireOSNotify(onOpen: () => void): void {
+export function fireOSNotify(onOpen: () => void, body = t('notify.body')): void {
   shellNotices?.arrived?.()
   if (!notifyEnabled() || since(lastAt) < BURST_MS) return
   lastAt = now()
   openNewest = onOpen
-  if (shellNotices) return shellNotices.show('Zelna', t('notify.body'))
+  if (shellNotices) return shellNotices.show('Zelna', body)
   const { name, disguised } = outerFace()
-  const words = { body: disguised ? '' : t('notify.body'), tag: 'zelna' }
+  const words = { body: disguised ? '' : body, tag: 'zelna' }
   if (byWorker()) {
     void _swReg?.showNotification(name, words).catch(() => {})
     return

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { bytesEq } from '../../base/bytes.ts'
 import { coreInit } from '../../core/index.ts'
 import { V } from '../../registry/index.ts'
-import { noteHash, publicAddress, readAmount, rootWithin, writeCode } from '../../registry/money/index.ts'
+import { noteHash, publicAddress, readAmount, readCode, rootWithin, writeCode } from '../../registry/money/index.ts'
 import { SET } from '../../wire/names/index.ts'
 import { Account, endOf, WARN, type Rules, type View } from './account.ts'
 import { Copy } from './copy.ts'
@@ -157,6 +157,21 @@ describe('an account', () => {
     await ledger.land(elsewhere.account.reclaim(elsewhere.account.orphans(NOW + 700)[0]!.goal, 0, NOW + 700), elsewhere.logs)
     await anna.look()
     expect(anna.account.stateOf(second.nf1)).toBe('lost')
+  })
+
+  test('finds the income of its relays, and says so before it is spent', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    const key = writeCode('K', { seed: new Uint8Array(16).fill(4) })
+    const [first, second] = [anna.account.addRelay(key), anna.account.addRelay(key)].map(({ line }) => readCode('P', line.split('=')[1]!).address)
+    expect(first).not.toEqual(second)
+    await anna.begin()
+    ledger.give(3 * V, second!)
+    await anna.look()
+    expect(anna.account.balance()).toMatchObject({ total: '102,99', relay_income: '3,00' })
+    const { code, check } = boris.account.issue()
+    expect(() => anna.account.pay(anna.view, code, check, '101', '', 0, NOW)).toThrow('NeedConsent(RelayIncome)')
+    anna.account.discard(anna.account.pay(anna.view, code, check, '1', '', 0, NOW).nf1)
+    expect(() => anna.account.addRelay('ZV1K')).toThrow('BindSeed')
   })
 
   test('is shown a payment by its receipt that no look could find', async () => {

@@ -268,9 +268,14 @@ export class Account {
   #choose(v: number): OwnNote[] {
     need(this.#isScanned, 'ScanPending')
     const money = this.#money
-    const notes = choose(money, v)
+    const notes = this.#pick(v)
     if (notes) return notes
     throw new Refusal('wallet', `Insufficient { available_now: ${reach(money)}, total: ${money.reduce((sum, note) => sum + note.v, 0)} }`)
+  }
+
+  /** What a relay earned leads to its owner, so it goes last. */
+  #pick(v: number): OwnNote[] | undefined {
+    return choose(this.#money.filter(({ pocket }) => pocket !== 'reward'), v) ?? choose(this.#money, v)
   }
 
   #amount(text: string): number {
@@ -368,7 +373,7 @@ export class Account {
   // Names
 
   warningsOf(view: View, tier: number, now: number): Warning[] {
-    const notes = choose(this.#money, priceOf(this.rules.prices, tier)) ?? []
+    const notes = this.#pick(priceOf(this.rules.prices, tier)) ?? []
     const many = this.rules.grants.filter(({ at, v }) => at <= view.point.slot && v >= priceOf(this.rules.prices, tier)).length
     return [...this.#usual(view, now, notes), many > 0 && many < 3 && ('few_sources' as const)].filter((one) => one !== false)
   }

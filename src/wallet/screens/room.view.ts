@@ -4,6 +4,7 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { adoptStyle } from '../../kit/index.view.ts'
 import { head, makeSheet, type Sheet } from '../../names/screens/index.view.ts'
+import { fireOSNotify } from '../../platform/index.ts'
 import type { WalletRoom } from '../room.ts'
 import { enter, give, mine, receive } from './codes.view.ts'
 import { isGone, pane, setDesk, setWays, troubleOf, turnTo, wallet, type PaneName } from './desk.view.ts'
@@ -41,7 +42,7 @@ export function follow(room: WalletRoom): void {
   if (followed === room) return
   unfollow()
   followed = room
-  told = 0
+  told = rung = 0
   setDesk(sheet, room)
   unfollow = room.moved.on(moved)
 }
@@ -72,15 +73,21 @@ function card(): TemplateResult {
 const NEWS = { sent: 'ns.w2.sent', unsure: 'ns.w2.unsure', block: 'ns.w2.inBlock', lost: 'ns.w2.outLost', fail: 'ns.w2.outFailed' } as const
 const ENDS = { credited: 'ns.w2.vCreditedPlain', spent: 'ns.w2.vSpent', small: 'ns.w2.vSmall', bad: 'ns.w2.vInvalid' } as const
 let told = 0
+let rung = 0
 
 /** How things ended is told once, and only to somebody who looks. */
 function moved(): void {
   sheet!.paint()
-  if (document.hidden) return
   const { news, notices } = wallet().state()
+  const last = notices.at(-1)
+  if (document.hidden) {
+    // No sum on a locked screen.
+    if (last && last.id > rung) fireOSNotify(() => {}, t(ENDS[last.k]))
+    rung = last?.id ?? rung
+    return
+  }
   for (const { id, k } of news) if (id > told) toast(t(NEWS[k]))
   told = news.at(-1)?.id ?? told
   for (const { k, v } of notices) toast(k === 'credited' && v ? t('ns.w2.vCredited', { amount: v }) : t(ENDS[k]))
-  const last = notices.at(-1)
   if (last) wallet().noticed(last.id)
 }
