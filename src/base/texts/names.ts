@@ -144,6 +144,9 @@ export const names: TextTable = {
   // Names that one has
   'ns.nicks.main': { ru: 'Главный', en: 'Main' },
   'ns.nicks.makeMain': { ru: 'Сделать главным', en: 'Make main' },
+  'ns.nicks.also': { ru: 'также {list}', en: 'also {list}' },
+  'ns.nicks.alsoAria': { ru: 'Другие ники: {list}', en: 'Other usernames: {list}' },
+  'ns.nicks.more': { ru: 'ещё {n}', en: '+{n} more' },
   'ns.nicks.madeMain': { ru: '{name} — теперь главный', en: '{name} is now your main username' },
   'ns.nick.copy': { ru: 'Скопировать ник', en: 'Copy username' },
   'ns.btn.share': { ru: 'Поделиться', en: 'Share' },

@@ -2,7 +2,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { el, icon, type IconName } from '../../kit/index.view.ts'
+import { el, icon, make, type IconName } from '../../kit/index.view.ts'
 import { linkParse } from '../../store/index.ts'
 import { namesRoomNow } from '../late.ts'
 import { namesMoved, namesState } from '../now.ts'
@@ -73,7 +73,7 @@ export function linesOf(person: string): readonly string[] {
 /** Under the own address. */
 function pill(): TemplateResult | typeof nothing {
   if (!isThere()) return nothing
-  const [name] = mine('nicks')
+  const [name, ...others] = mine('nicks')
   if (!name) return html`<button class="btn quiet" type="button" @click=${() => openNick()}>${icon('at')}<span>${t('ns.nick.add')}</span></button>`
   const isUnderWay = name.state === 'registering'
   const says = isUnderWay ? standingOf(name) : needsCare(name) ? t('ns.nick.renewDue') : ''
@@ -81,7 +81,23 @@ function pill(): TemplateResult | typeof nothing {
     <button class="btn" type="button" @click=${() => (isUnderWay ? openNick(name.label) : openNicks(name.label))}>
       ${isUnderWay ? ring(name) : icon('at')}<bdi class="clip" dir="ltr">${name.label}</bdi>
       ${says ? html`<span class="dim small">${says}</span>` : nothing}${needsCare(name) ? html`<i class="care"></i>` : nothing}
-    </button>`
+    </button>${others.length ? also(others.map(({ label }) => `@${label}`)) : nothing}`
+}
+
+const ALSO_SHOWN = 3
+const also = (names: readonly string[]): TemplateResult => html`
+  <button class="btn quiet small" type="button" aria-label=${t('ns.nicks.alsoAria', { list: names.join(', ') })} @click=${() => openNicks()}>
+    <span>${t('ns.nicks.also', { list: names.slice(0, ALSO_SHOWN).join(', ') })}${
+      names.length > ALSO_SHOWN ? ` ${t('ns.nicks.more', { n: count(names.length - ALSO_SHOWN) })}` : ''}</span></button>`
+
+/** Where people look for what hides them. Only an application that lives on can keep a rhythm. */
+function inSettings(): void {
+  const pane = document.querySelector<HTMLElement>('#mSet [data-pane="priv"]')
+  if (!namesRoomNow()?.steady || !pane || el('privRowNames')) return
+  const section = make('section', 'block')
+  pane.append(section)
+  render(html`<div class="group"><button class="row" type="button" id="privRowNames" @click=${() => openNicks()}>
+    <span class="words"><span>${t('ns.set.flow')}</span></span>${icon('chevron')}</button></div>`, section)
 }
 
 /** The lists are painted only when a row of theirs says something else. */
@@ -90,6 +106,7 @@ export function wireRows(): void {
   const look = (): void => {
     const place = el('pfNick')
     if (place) render(pill(), place)
+    if (isThere()) inSettings()
     const now = JSON.stringify(rows())
     if (now !== said) markDirty('contacts', 'nav')
     said = now
