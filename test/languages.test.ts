@@ -73,7 +73,6 @@ test.each(['am', 'de', 'tr'])('the words alone lead through an account, a chat, 
   const friend = (await world.person(`friend-${code}`)).page
   const address = await addressOf(friend)
   const { page } = await world.person(code, { language: code })
-  page.setDefaultTimeout(20000)
   const word = (key: string): string => String(inLanguage(code, key))
   // Behind its name a button may say more. What lies on top comes last.
   const press = (key: string, role: 'button' | 'menuitem' = 'button') =>
@@ -121,5 +120,6 @@ test.each(['am', 'de', 'tr'])('the words alone lead through an account, a chat, 
   await fill('common.password', 'Klyuch-Ot-Dachi-7')
   await press('common.continue')
   await press('bk.chooseOk')
-  await page.getByText(word('bk.done').split(/[:፦]/)[0]!).waitFor()
+  // Empty until it is whole.
+  await expect.poll(() => page.evaluate(async () => (await (await (await navigator.storage.getDirectory()).getFileHandle('account')).getFile()).size)).toBeGreaterThan(0)
 })

@@ -1,5 +1,7 @@
-/** Every piece of the interface on one page, in any theme, size and direction: `npm run dev`, then /gallery. */
+/** Every piece of the interface on one page, in any theme, size, direction and language: `npm run dev`, then /gallery. */
+import { languages } from '../../src/base/languages/index.ts'
 import { plugScreens, toast, uiConfirm, uiPrompt } from '../../src/base/screens.ts'
+import { useLanguage } from '../../src/base/text.ts'
 import { icons, type IconName } from '../../src/kit/icons.ts'
 import { closeModal, el, iconNode, make, openModal, screens, showListMenu } from '../../src/kit/index.view.ts'
 
@@ -9,6 +11,8 @@ const theme = wanted.get('theme') ?? 'default'
 document.documentElement.className = theme === 'dark' ? '' : `theme-${theme}`
 document.documentElement.dataset.chatbg = wanted.get('bg') ?? 'relay-mesh'
 document.documentElement.dir = wanted.get('dir') ?? ''
+const language = wanted.get('lang') ?? 'ru'
+useLanguage(language, languages[language])
 const factor = Number(wanted.get('fs') ?? 1)
 document.documentElement.style.setProperty('--fs', String(factor))
 document.documentElement.classList.toggle('fs-l', factor >= 1.3)
