@@ -123,3 +123,14 @@ test.each(['am', 'de', 'tr'])('the words alone lead through an account, a chat, 
   // Empty until it is whole.
   await expect.poll(() => page.evaluate(async () => (await (await (await navigator.storage.getDirectory()).getFileHandle('account')).getFile()).size)).toBeGreaterThan(0)
 })
+
+test('a disguise speaks the browser’s language, also under its icon, whatever Zelna speaks', { tags: 'long' }, async () => {
+  const { page } = await world.person('hidden', { language: 'sw', stored: { zelna_lang: 'de' } })
+  await page.getByRole('dialog', { name: String(inLanguage('de', 'profile.first')) }).waitFor()
+  for (const [app, shown] of [['bp', 'bp.empty'], ['gate', 'gate.empty'], ['cycle', 'cycle.hint']]) {
+    await page.goto(`${world.url}/d/${app}/`)
+    await page.getByText(String(inLanguage('sw', shown!))).waitFor()
+    const name = await page.evaluate(async () => (await (await fetch(document.querySelector<HTMLLinkElement>('link[rel=manifest]')!.href)).json()).short_name)
+    expect([name, await page.title()]).toEqual(Array(2).fill(inLanguage('sw', `set.disguise.${app}`)))
+  }
+})
