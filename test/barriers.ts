@@ -38,10 +38,10 @@ export function overflowOf(page: Page): Promise<string[]> {
 }
 
 /** Words that go on in the next line, for they found no room in theirs. */
-export function brokenWordsOf(page: Page): Promise<string[]> {
-  return page.evaluate(() => {
+export function brokenWordsOf(page: Page, within = 'body'): Promise<string[]> {
+  return page.evaluate((root) => {
     const found: string[] = []
-    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+    const texts = document.createTreeWalker(document.querySelector(root)!, NodeFilter.SHOW_TEXT)
     const range = document.createRange()
     while (texts.nextNode()) {
       const text = texts.currentNode as Text
@@ -53,5 +53,5 @@ export function brokenWordsOf(page: Page): Promise<string[]> {
       }
     }
     return found
-  })
+  }, within)
 }

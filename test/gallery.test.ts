@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { sourcePage } from '../scripts/source-page.ts'
-import { LANGS } from '../src/base/text.ts'
 import { barriersOf, brokenWordsOf, overflowOf } from './barriers.ts'
 import { openChromium, type Browser } from './chromium.ts'
 
@@ -72,14 +71,14 @@ test.each([[390, 844], [1280, 800]])('nothing leaves a screen of %i by %i, howev
   }
 })
 
-/** `LANGUAGES='uk de' SHEETS=folder npx vitest run test/gallery -t sheets.of` takes a picture of each in these languages. */
-const languages = process.env.LANGUAGES?.split(/\W+/) ?? LANGS.map(([code]) => code)
+/** Those with the longest words. `LANGUAGES='fr sw' SHEETS=folder npx vitest run test/gallery` takes a picture of each sheet in others. */
+const languages = process.env.LANGUAGES?.split(/\W+/) ?? ['de', 'el', 'uk', 'om']
 test.each(languages)('the sheets of names and money have room for the largest text: %s', { tags: 'long' }, async (code) => {
   const found: string[] = []
   for (const state of LATE) {
     const page = await look(`fs=2&lang=${code}&${state}`, 390, 844)
     await page.waitForSelector(state.endsWith('free') ? '.names.show .primary:enabled' : '.names.show .card')
-    found.push(...[...await brokenWordsOf(page), ...await overflowOf(page)].map((one) => `${state}: ${one}`))
+    found.push(...[...await brokenWordsOf(page, '.names.show'), ...await overflowOf(page)].map((one) => `${state}: ${one}`))
     if (process.env.SHEETS) await page.screenshot({ path: join(process.env.SHEETS, code, `${state}.png`), scale: 'css' })
     await page.close()
   }

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
+import { inLanguage } from '../scripts/languages.ts'
 import { acquaint, addressOf, bubble, openFirstChat, setPassword, unlock } from './steps.ts'
 import { openWorld, type Person, type World } from './world.ts'
 
@@ -48,7 +49,7 @@ test('without its server the client opens with its chats, in the language that w
   await openFirstChat(page)
   await page.locator('html[lang="de"]').waitFor()
   await choose(page, 'it')
-  await page.locator('.toast', { hasText: 'did not load' }).waitFor()
+  await page.locator('.toast', { hasText: String(inLanguage('de', 'common.notLoaded')) }).waitFor()
   expect(await page.locator('#langPick input:checked').inputValue()).toBe('de')
   await world.site.restart()
   await choose(page, 'ru')
