@@ -4,14 +4,17 @@
  */
 import { html, nothing, render } from 'lit-html'
 import { device } from '../base/device.ts'
-import type { SwitchName } from '../base/values.ts'
+import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
 import { t } from '../base/text.ts'
+import type { SwitchName } from '../base/values.ts'
 import { closeModal, copyText, icon, make, openModal } from '../kit/index.view.ts'
 import { netSample } from '../net/index.ts'
 import { netSectionHTML } from '../net/index.view.ts'
+import { tracing } from '../vault/index.ts'
 import { isOlderVoice, switchVoice } from '../voice/index.ts'
+import { dbgPing } from './pings.ts'
 import { dbgRows } from './rows.view.ts'
 
 const TICK_MS = 1000
@@ -30,6 +33,8 @@ let ticks = 0
 export function openDebugPanel(): void {
   panel ??= build()
   openModal('dbgPanel')
+  // Who saves without a reason is named from now on, also while the diagnosis is closed.
+  tracing.on = true
   ticks = 0
   clearInterval(_dbgTimer)
   _dbgTimer = setInterval(renderDebugPanel, TICK_MS)
@@ -49,6 +54,7 @@ function build(): HTMLElement {
 function renderDebugPanel(): void {
   // However it was closed.
   if (!panel?.classList.contains('show')) return clearInterval(_dbgTimer)
+  dbgPing()
   if (ticks++ % 2 === 0) void netSample()
   render(html`
     <div class="card wide">
@@ -63,6 +69,7 @@ function renderDebugPanel(): void {
       <h3 class="group-title">${t('set.tab.netmon')}</h3>
       <div class="group netview">${netSectionHTML()}</div>
       <div class="actions">
+        <button class="btn quiet" type="button" @click=${tryNotice}>${t('dbg.notify')}</button>
         <button class="btn quiet" type="button" @click=${flipVoice}>${t('dbg.voice')}: ${t(isOlderVoice() ? 'dbg.voiceOld' : 'dbg.voiceNew')}</button>
         <button class="btn quiet" type="button" @click=${flipGlass}>LG2: ${t(glassOff() ? 'dbg.off' : 'dbg.on')}</button>
         ${SWITCHES.map(([name, key], at) => {
@@ -87,6 +94,13 @@ const glassOff = (): boolean => !device.isOn(GLASS)
 function flipGlass(): void {
   document.documentElement.classList.toggle('no-lg2', !glassOff())
   flip(GLASS, !glassOff())
+}
+
+/** Asks the desktop shell's window for notices itself, whether or not somebody looks and wants any. */
+function tryNotice(): void {
+  const desk = shell()
+  if (desk?.platform !== 'desktop') return void toast(t('dbg.notDesktop'))
+  desk.call('show_notify').then((answer) => toast(`show_notify: ${String(answer)}`), (error: unknown) => toast(t('dbg.errPrefix', { why: messageOf(error) })))
 }
 
 function flipVoice(): void {

@@ -6,12 +6,10 @@ import { hex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { shell } from '../base/shell.ts'
 import { t } from '../base/text.ts'
-import { now, since } from '../base/time.ts'
+import { now } from '../base/time.ts'
 import { CLIENT_VERSION } from '../base/version.ts'
 import { callFigures } from '../calls/index.ts'
 import { liveObjects } from '../core/index.ts'
-import { glassState } from '../glass/index.view.ts'
-import { _fsDiag, fsK, fsOs, fsUser } from '../kit/index.view.ts'
 import { beaconFigures, messagingFigures, presenceInfo } from '../messaging/index.ts'
 import { namesState } from '../names/index.ts'
 import {
@@ -19,43 +17,16 @@ import {
 } from '../net/index.ts'
 import { relayScheme } from '../net/index.view.ts'
 import { notifyEnabled } from '../platform/index.ts'
-import { _memRing } from '../state/footprint.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { nameOf, nameOfKey } from '../store/index.ts'
-import { _safeFit, safeInsets } from '../ui/index.view.ts'
 import { nupActive, nupLine } from '../updater/index.ts'
-import { amSecondary, jobStates, keys, keyStore, saveStats, stateToInner } from '../vault/index.ts'
+import { amSecondary, jobStates, keys, keyStore } from '../vault/index.ts'
 import { voiceFigures } from '../voice/index.ts'
-
-export interface Row {
-  label: string
-  value: string
-  /** Names somebody. */
-  personal?: boolean
-}
-
-export interface Section {
-  title: string
-  rows: Row[]
-}
-
-const MIB = 2 ** 20
-const SIZES_MS = 10_000
-
-const yes = (on: boolean): string => t(on ? 'dbg.yes' : 'dbg.no')
-const count = (record: object): string => String(Object.keys(record).length)
-
-/** One figure that fails leaves the others standing. */
-function row(label: string, read: () => string | number | boolean | null | undefined, personal = false): Row {
-  let value: ReturnType<typeof read>
-  try {
-    value = read()
-  } catch {
-    value = undefined
-  }
-  return { label, personal, value: typeof value === 'boolean' ? yes(value) : String(value ?? '—') }
-}
+import { memory } from './memory.view.ts'
+import { lastPing } from './pings.ts'
+import { age, count, row, yes, type Section } from './row.ts'
+import { surroundings } from './surroundings.view.ts'
 
 export function dbgRows(): Section[] {
   return [connection(), memory(), ...relays.map(relaySection), account(), delivery(), openChat(), call(), notices(), surroundings()]
@@ -90,61 +61,6 @@ function connection(): Section {
   }
 }
 
-function memory(): Section {
-  const saves = saveStats()
-  const { usedJSHeapSize, jsHeapSizeLimit } = (performance as { memory?: Record<string, number> }).memory ?? {}
-  const pictures = [...document.images]
-  const decoded = pictures.reduce((sum, { naturalWidth, naturalHeight }) => sum + naturalWidth * naturalHeight * 4, 0)
-  return {
-    title: t('dbg.memory_sect'),
-    rows: [
-      row(t('dbg.heap'), () => usedJSHeapSize && `${Math.round(usedJSHeapSize / MIB)} / ${Math.round(jsHeapSizeLimit! / MIB)} MB`),
-      row(t('dbg.handles'), () => {
-        const live = Object.entries(liveObjects()).sort(([, a], [, b]) => b - a)
-        const top = live.slice(0, 3).map(([kind, n]) => `${kind}:${n}`).join(' ')
-        return live.reduce((sum, [, n]) => sum + n, 0) + (top && ` (top3: ${top})`)
-      }),
-      row('DOM nodes', () => document.getElementsByTagName('*').length),
-      row('LG2 layers', glassState),
-      row('sampler', () => _memRing.map(([seconds, ...rest]) => `t+${seconds}:${rest.map((value) => (value < 0 ? '—' : value)).join('/')}`).join(' ') || null),
-      row('images', () => `${pictures.length} · ≈${(decoded / MIB).toFixed(1)} MB decoded`),
-      row('blob: URLs', () => `${document.querySelectorAll('[src^="blob:"]').length} in DOM`),
-      row('channels/posts', () => {
-        const all = <Entry>(held: Record<string, Entry>, length: (entry: Entry) => number): number => Object.values(held).reduce((sum, one) => sum + length(one), 0)
-        const [posts, msgs] = [all(state.channels, (c) => c.posts.length), all(state.contacts, (c) => c.messages.length)]
-        return `${count(state.channels)} / ${posts} · contacts ${count(state.contacts)} · msgs ${msgs}`
-      }),
-      row(t('dbg.vault'), () => [
-        `${Math.floor(saves.vaultLen / 1024)} KB`, saves.b64 ? 'b64' : 'hex', saves.backend,
-        `dirty ${yes(saves.dirty)}${saves.dirty ? ` (${Math.round(saves.dirtyAge / 1000)} ${t('dbg.sec')})` : ''}`, saves.wedged && 'WEDGED',
-      ].filter(Boolean).join(' · ')),
-      row(t('dbg.writes'), () => t('dbg.writesValue', { perMin: saves.perMin, mb: saves.mbPerMin, skipped: saves.skipped, total: saves.total })),
-      row(t('dbg.lastWrite'), () => saves.total > 0
-        && `${saves.lastMs} ms (ser / seal / store: ${saves.lastSplit.map(Math.round).join(' / ')})` || null),
-      row(t('dbg.sections'), vaultSections),
-      row(t('dbg.waiting'), () => {
-        const { outbox, outFrames, pr, spool } = saves.queues
-        return `outbox ${outbox} · outFrames ${outFrames} (pr ${pr}) · spool ${spool}`
-      }),
-      row(t('dbg.writers'), () => Object.entries(saves.writers).sort(([, a], [, b]) => b - a).map((pair) => pair.join(' ')).join(' · ') || null),
-    ],
-  }
-}
-
-let sizes = '—'
-let sizedAt = 0
-
-/** How much of the record each part takes. Measuring writes out the whole record, so it happens seldom. */
-function vaultSections(): string {
-  if (since(sizedAt) < SIZES_MS) return sizes
-  sizedAt = now()
-  sizes = '—'
-  const parts = Object.entries(JSON.parse(stateToInner()) as Record<string, unknown>)
-    .map(([name, part]) => [name, Math.floor(JSON.stringify(part ?? null).length / 1024)] as const)
-    .filter(([, kb]) => kb > 0).sort(([, a], [, b]) => b - a).slice(0, 8)
-  return sizes = `${parts.map(([name, kb]) => `${name} ${kb}`).join(' · ') || '0'} KB`
-}
-
 function relaySection(relay: RelayEntry, at: number): Section {
   const both = (read: (channel: RelayChannel) => string | number) => () => `${read(relay.idCh)} / ${read(relay.anonCh)}`
   const report = relay.relVer
@@ -160,8 +76,13 @@ function relaySection(relay: RelayEntry, at: number): Section {
       row(`${t('dbg.rpc_flight')} id/anon`, both((channel) => channel.pending.size)),
       row(`${t('dbg.reconnect')} id/anon`, both((channel) => `${channel.retries}${channel.timer ? '⏱' : ''}`)),
       row('gen id/anon', both((channel) => channel.gen)),
-      row(t('dbg.relay_ver'), () => report && `${report.ver} · ${report.build}`),
-      row(t('dbg.relay_rel'), () => report && `${report.rel_seq}${report.rel_epoch ? ` · e${report.rel_epoch}` : ''}`),
+      row(t('dbg.ping'), () => {
+        const { ms, at } = lastPing(relay) ?? {}
+        return typeof ms === 'number' ? `${ms} ${t('dbg.ping_ms')} · ${age(at)}` : t('dbg.no_conn')
+      }),
+      row(t('dbg.relay_ver'), () => report?.ver ?? t('ver.unknown')),
+      row(t('dbg.relay_build'), () => report?.build),
+      row(t('dbg.relay_rel'), () => report && `${report.rel_seq || 0}${report.rel_epoch ? ` · e${report.rel_epoch}` : ''}`),
     ],
   }
 }
@@ -200,8 +121,6 @@ function delivery(): Section {
     ],
   }
 }
-
-const age = (at: number | undefined): string => (at ? `${Math.round(since(at) / 1000)} ${t('dbg.sec')}` : '—')
 
 function openChat(): Section {
   const key = state.selected ?? ''
@@ -256,30 +175,11 @@ function notices(): Section {
       row(t('dbg.sw_registered'), () => !!navigator.serviceWorker?.controller),
       row(t('dbg.win_focused'), () => document.hasFocus()),
       row(t('dbg.visibility'), () => document.visibilityState),
+      row(t('dbg.shell'), () => shell()?.platform === 'desktop'),
       row(t('dbg.voice'), () => {
         const { engine, keepsPitch, rate, errors, last } = voiceFigures()
         return [engine, `preservesPitch ${yes(keepsPitch)}`, `rate ${rate}`, `errors ${errors}`, ...(last ? [last] : [])].join(' · ')
       }),
-    ],
-  }
-}
-
-function surroundings(): Section {
-  const modes = ['standalone', 'fullscreen', 'minimal-ui', 'browser']
-  const view = window.visualViewport
-  return {
-    title: t('dbg.env_sect'),
-    rows: [
-      row('UA', () => navigator.userAgent),
-      row(t('dbg.window'), () => `${innerWidth}×${innerHeight} @${devicePixelRatio || 1}`),
-      row('screen / vv / docH', () => [
-        `${screen.width}×${screen.height}`,
-        view ? `${Math.round(view.width)}×${Math.round(view.height)} +${Math.round(view.offsetTop)}` : '—',
-        document.documentElement.scrollHeight,
-      ].join(' / ')),
-      row('safe area', () => `${_safeFit} · ${Object.values(safeInsets()).join(' / ')}`),
-      row('display-mode', () => modes.find((mode) => matchMedia(`(display-mode: ${mode})`).matches) ?? '?'),
-      row('text scale (fs · os · user · diag)', () => [fsK(), JSON.stringify(fsOs), fsUser() ?? 'sys', JSON.stringify(_fsDiag)].join(' · ')),
     ],
   }
 }

@@ -10,7 +10,7 @@ export type { KdfMarker, StoredRecord, VaultPick } from './types.ts'
 // Saving. What came of a save stands in `run.saveWedged`; that it is on the disk, only `saveAhead` and `vaultDurable` say.
 export {
   coalesceOn, save, saveAhead, saveFlush, saveInSteps, saveKeySwap, saveNow, saveSoft, saveStats, vaultDurable, vaultInFlight,
-  vaultSettle, verifyPersisted, wedgeRetry, writeTickets,
+  tracing, vaultSettle, verifyPersisted, wedgeRetry, writeTickets,
 } from './saving/saving.ts'
 export { forgetBaseline, saveDrop } from './saving/pending.ts'
 export { jot, plugNote, strike } from './saving/note.ts'

@@ -29,6 +29,7 @@ export const debug: TextTable = {
 
   'dbg.memory_sect': { ru: 'ПАМЯТЬ', en: 'MEMORY' },
   'dbg.heap': { ru: 'Память скриптов', en: 'Script heap' },
+  'dbg.coreMemory': { ru: 'Память ядра', en: 'Memory of the core' },
   'dbg.handles': { ru: 'Объекты ядра', en: 'Objects of the core' },
   'dbg.deviceKey': { ru: 'Ключ устройства', en: 'Device key' },
   'dbg.vault': { ru: 'Волт', en: 'Vault' },
@@ -41,6 +42,8 @@ export const debug: TextTable = {
   'dbg.sections': { ru: 'Секции', en: 'Sections' },
   'dbg.waiting': { ru: 'Очереди', en: 'Queues' },
   'dbg.writers': { ru: 'Писатели', en: 'Writers' },
+  'dbg.store': { ru: 'Хранилище', en: 'Store' },
+  'dbg.inFlight': { ru: 'в полёте', en: 'in flight' },
 
   'dbg.relay': { ru: 'РЕЛЕ', en: 'RELAY' },
   'dbg.key_fp': { ru: 'Ключ (fp)', en: 'Key (fp)' },
@@ -48,6 +51,10 @@ export const debug: TextTable = {
   'dbg.ready': { ru: 'готовы', en: 'ready' },
   'dbg.rpc_flight': { ru: 'RPC в полёте', en: 'Requests in flight' },
   'dbg.reconnect': { ru: 'Реконнект', en: 'Reconnecting' },
+  'dbg.ping': { ru: 'Пинг', en: 'Round trip' },
+  'dbg.ping_ms': { ru: 'мс', en: 'ms' },
+  'dbg.no_conn': { ru: 'нет связи', en: 'no connection' },
+  'dbg.relay_build': { ru: 'Сборка', en: 'Build' },
   'dbg.relay_ver': { ru: 'Версия', en: 'Version' },
   'dbg.relay_rel': { ru: 'Выпуск', en: 'Release' },
 
@@ -88,6 +95,10 @@ export const debug: TextTable = {
   'dbg.voiceOld': { ru: 'старый', en: 'older' },
   'dbg.voiceNew': { ru: 'новый', en: 'usual' },
   'dbg.visibility': { ru: 'Страница', en: 'Page' },
+  'dbg.shell': { ru: 'Команды настольной оболочки', en: 'Commands of the desktop shell' },
+  'dbg.notify': { ru: 'Тест увед.', en: 'Test a notice' },
+  'dbg.notDesktop': { ru: 'Это не настольная оболочка', en: 'This is not the desktop shell' },
+  'dbg.errPrefix': { ru: 'ошибка: {why}', en: 'error: {why}' },
 
   'dbg.env_sect': { ru: 'СРЕДА', en: 'ENVIRONMENT' },
   'dbg.window': { ru: 'Окно', en: 'Window' },
