@@ -1407,6 +1407,12 @@ export const am: Words = {
   'ns.reg2.proofTime': 'ዝውውሩን ማዘጋጀት {time} ያህል ይወስዳል',
   'ns.reg2.payBtn': 'ክፈል',
   'ns.reg2.asking': 'ዋጋውን እየጠየቅን ነው። ቦርሳው ሥራ ላይ ከሆነ እስከ ሁለት ደቂቃ ይወስዳል።',
+  'ns.nicks.also': 'እንዲሁም {list}',
+  'ns.nicks.alsoAria': 'ሌሎች ቅጽል ስሞች፦ {list}',
+  'ns.nicks.more': 'ተጨማሪ {n}',
+  'ns.set.flow': 'ምዝገባን ደብቅ',
+  'ns.set.flowHint': 'በዳራ የማያቋርጥ ፍሰት (በቀን 1–5 ሜባ)፦ ስም ሲያስመዘግቡ ወይም ሲቀይሩ አገልጋዩ አያይም።',
+  'ns.err.outdated': 'ይህ የZelna ስሪት ለስሞች በጣም አሮጌ ነው። ያዘምኑት።',
 
   // net
   'status.connecting': 'በመገናኘት ላይ…',

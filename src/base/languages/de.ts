@@ -1406,6 +1406,12 @@ export const de: Words = {
   'ns.reg2.proofTime': 'Die Überweisung vorzubereiten dauert etwa {time}',
   'ns.reg2.payBtn': 'Bezahlen',
   'ns.reg2.asking': 'Der Preis wird erfragt. Ist die Geldbörse beschäftigt, dauert das bis zu zwei Minuten.',
+  'ns.nicks.also': 'auch {list}',
+  'ns.nicks.alsoAria': 'Weitere Nicknames: {list}',
+  'ns.nicks.more': '{n} weitere',
+  'ns.set.flow': 'Registrierungen verbergen',
+  'ns.set.flowHint': 'Ein steter Strom im Hintergrund (1–5 MB am Tag): Das Relay sieht nicht, wann du Namen registrierst oder änderst.',
+  'ns.err.outdated': 'Diese Version von Zelna ist zu alt für Namen. Aktualisiere sie.',
 
   // net
   'status.connecting': 'verbindet…',

@@ -1411,6 +1411,12 @@ export const eo: Words = {
   'ns.reg2.proofTime': 'Prepari la transpagon daŭras ĉirkaŭ {time}',
   'ns.reg2.payBtn': 'Pagi',
   'ns.reg2.asking': 'Ni demandas pri la prezo. Se la monujo estas okupata, tio daŭras ĝis du minutoj.',
+  'ns.nicks.also': 'ankaŭ {list}',
+  'ns.nicks.alsoAria': 'Aliaj uzantnomoj: {list}',
+  'ns.nicks.more': 'ankoraŭ {n}',
+  'ns.set.flow': 'Kaŝi la registradon',
+  'ns.set.flowHint': 'Konstanta fona fluo (1–5 MB tage): la servilo ne vidas, kiam vi registras aŭ ŝanĝas nomojn.',
+  'ns.err.outdated': 'Ĉi tiu versio de Zelna estas tro malnova por nomoj. Ĝisdatigu ĝin.',
 
   // net
   'status.connecting': 'konektado…',

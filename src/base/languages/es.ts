@@ -1406,6 +1406,12 @@ export const es: Words = {
   'ns.reg2.proofTime': 'Preparar la transferencia lleva unos {time}',
   'ns.reg2.payBtn': 'Pagar',
   'ns.reg2.asking': 'Consultando el precio. Si el monedero está ocupado, tarda hasta dos minutos.',
+  'ns.nicks.also': 'también {list}',
+  'ns.nicks.alsoAria': 'Otros alias: {list}',
+  'ns.nicks.more': '{n} más',
+  'ns.set.flow': 'Ocultar cuándo te registras',
+  'ns.set.flowHint': 'Un flujo constante de fondo (1–5 MB al día): el relé no ve cuándo registras o cambias nombres.',
+  'ns.err.outdated': 'Esta versión de Zelna es demasiado antigua para los nombres. Actualízala.',
 
   // net
   'status.connecting': 'conectando…',

@@ -1406,6 +1406,12 @@ export const fr: Words = {
   'ns.reg2.proofTime': 'Préparer le transfert prend environ {time}',
   'ns.reg2.payBtn': 'Payer',
   'ns.reg2.asking': 'Nous demandons le prix. Si le portefeuille est occupé, cela prend jusqu’à deux minutes.',
+  'ns.nicks.also': 'aussi {list}',
+  'ns.nicks.alsoAria': 'Autres pseudos : {list}',
+  'ns.nicks.more': '{n} de plus',
+  'ns.set.flow': 'Cacher vos enregistrements',
+  'ns.set.flowHint': 'Un flux constant en arrière-plan (1–5 Mo par jour) : le relais ne voit pas quand vous enregistrez ou changez des noms.',
+  'ns.err.outdated': 'Cette version de Zelna est trop ancienne pour les noms. Mettez-la à jour.',
 
   // net
   'status.connecting': 'connexion…',

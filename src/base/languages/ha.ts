@@ -1411,6 +1411,12 @@ export const ha: Words = {
   'ns.reg2.proofTime': 'Shirya turawar yana ɗaukar kusan {time}',
   'ns.reg2.payBtn': 'Biya',
   'ns.reg2.asking': 'Ana tambayar farashi. Idan jakar kuɗi tana aiki, yana ɗaukar har minti biyu.',
+  'ns.nicks.also': 'da kuma {list}',
+  'ns.nicks.alsoAria': 'Sauran laƙabai: {list}',
+  'ns.nicks.more': 'ƙarin {n}',
+  'ns.set.flow': 'Ɓoye rajista',
+  'ns.set.flowHint': 'Kwararar bayanai a kullum (MB 1–5 a rana): sabar ba ta ganin lokacin da ka yi rajistar suna ko ka canza shi.',
+  'ns.err.outdated': 'Wannan sigar Zelna ta tsufa ga sunaye. Sabunta ta.',
 
   // net
   'status.connecting': 'ana haɗawa…',

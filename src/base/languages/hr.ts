@@ -1406,6 +1406,12 @@ export const hr: Words = {
   'ns.reg2.proofTime': 'Priprema uplate traje oko {time}',
   'ns.reg2.payBtn': 'Plati',
   'ns.reg2.asking': 'Pitamo za cijenu. Ako je novčanik zauzet, to traje do dvije minute.',
+  'ns.nicks.also': 'i {list}',
+  'ns.nicks.alsoAria': 'Drugi nadimci: {list}',
+  'ns.nicks.more': 'još {n}',
+  'ns.set.flow': 'Sakrij registraciju',
+  'ns.set.flowHint': 'Stalan tok u pozadini (1–5 MB dnevno): relej ne vidi kada registrirate ili mijenjate imena.',
+  'ns.err.outdated': 'Ova je verzija Zelne prestara za imena. Ažurirajte je.',
 
   // net
   'status.connecting': 'povezivanje…',

@@ -1411,6 +1411,12 @@ export const ig: Words = {
   'ns.reg2.proofTime': 'Ịkwadebe nnyefe ego na-ewe ihe dịka {time}',
   'ns.reg2.payBtn': 'Kwụọ ụgwọ',
   'ns.reg2.asking': 'Anyị na-ajụ ọnụ ahịa. Ọ bụrụ na akpa ego ji ọrụ n’aka, ọ na-ewe ruo nkeji abụọ.',
+  'ns.nicks.also': 'nakwa {list}',
+  'ns.nicks.alsoAria': 'Aha otutu ndị ọzọ: {list}',
+  'ns.nicks.more': '{n} ọzọ',
+  'ns.set.flow': 'Zoo ndebanye aha',
+  'ns.set.flowHint': 'Data na-aga nwayọọ n’azụ mgbe niile (MB 1–5 n’ụbọchị): sava anaghị ahụ mgbe ị na-edebanye maọbụ agbanwe aha.',
+  'ns.err.outdated': 'Ụdị Zelna a emeela ochie maka aha. Melite ya.',
 
   // net
   'status.connecting': 'ọ na-ejikọ…',

@@ -1406,6 +1406,12 @@ export const it: Words = {
   'ns.reg2.proofTime': 'Preparare il trasferimento richiede circa {time}',
   'ns.reg2.payBtn': 'Paga',
   'ns.reg2.asking': 'Chiediamo il prezzo. Se il portafoglio è occupato, ci vogliono fino a due minuti.',
+  'ns.nicks.also': 'anche {list}',
+  'ns.nicks.alsoAria': 'Altri nickname: {list}',
+  'ns.nicks.more': 'altri {n}',
+  'ns.set.flow': 'Nascondi quando registri',
+  'ns.set.flowHint': 'Un flusso costante in sottofondo (1–5 MB al giorno): il relay non vede quando registri o cambi nomi.',
+  'ns.err.outdated': 'Questa versione di Zelna è troppo vecchia per i nomi. Aggiornala.',
 
   // net
   'status.connecting': 'connessione…',

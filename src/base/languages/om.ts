@@ -1411,6 +1411,12 @@ export const om: Words = {
   'ns.reg2.proofTime': 'Dabarsa qopheessuun gara {time} fudhata',
   'ns.reg2.payBtn': 'Kaffali',
   'ns.reg2.asking': 'Gatii gaafachaa jirra. Yoo borsaan qabamaa ta’e, hamma daqiiqaa lamaa fudhata.',
+  'ns.nicks.also': 'akkasumas {list}',
+  'ns.nicks.alsoAria': 'Maqaalee masoo biroo: {list}',
+  'ns.nicks.more': '{n} dabalataan',
+  'ns.set.flow': 'Galmee dhoksi',
+  'ns.set.flowHint': 'Yaa’iinsa duubaa dhaabbataa (guyyaatti MB 1–5): sarvarri yeroo ati maqaa galmeessitu yookaan jijjiirtu hin argu.',
+  'ns.err.outdated': 'Vershiniin Zelna kun maqaaf baay’ee moofaadha. Haaromsi.',
 
   // net
   'status.connecting': 'wal qunnamsiisaa jira…',

@@ -1411,6 +1411,12 @@ export const pcm: Words = {
   'ns.reg2.proofTime': 'To prepare di transfer go take like {time}',
   'ns.reg2.payBtn': 'Pay',
   'ns.reg2.asking': 'We dey ask for di price. If di wallet dey busy, e fit take reach two minutes.',
+  'ns.nicks.also': 'plus {list}',
+  'ns.nicks.alsoAria': 'Other usernames: {list}',
+  'ns.nicks.more': '{n} more',
+  'ns.set.flow': 'Hide when you register',
+  'ns.set.flowHint': 'Small data go dey flow all di time (1–5 MB every day): di server no go see when you register or change names.',
+  'ns.err.outdated': 'Dis Zelna version too old for names. Abeg update am.',
 
   // net
   'status.connecting': 'e dey connect…',

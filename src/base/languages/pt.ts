@@ -1406,6 +1406,12 @@ export const pt: Words = {
   'ns.reg2.proofTime': 'Preparar a transferência leva cerca de {time}',
   'ns.reg2.payBtn': 'Pagar',
   'ns.reg2.asking': 'Consultando o preço. Se a carteira estiver ocupada, leva até dois minutos.',
+  'ns.nicks.also': 'também {list}',
+  'ns.nicks.alsoAria': 'Outros apelidos: {list}',
+  'ns.nicks.more': 'mais {n}',
+  'ns.set.flow': 'Esconder o registro',
+  'ns.set.flowHint': 'Um fluxo constante em segundo plano (1–5 MB por dia): o relay não vê quando você registra ou muda nomes.',
+  'ns.err.outdated': 'Esta versão do Zelna é antiga demais para nomes. Atualize-a.',
 
   // net
   'status.connecting': 'conectando…',

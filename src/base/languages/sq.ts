@@ -1411,6 +1411,12 @@ export const sq: Words = {
   'ns.reg2.proofTime': 'Përgatitja e transfertës zgjat rreth {time}',
   'ns.reg2.payBtn': 'Paguaj',
   'ns.reg2.asking': 'Po pyesim për çmimin. Kur portofoli është i zënë, kjo zgjat deri në dy minuta.',
+  'ns.nicks.also': 'edhe {list}',
+  'ns.nicks.alsoAria': 'Nofka të tjera: {list}',
+  'ns.nicks.more': 'edhe {n}',
+  'ns.set.flow': 'Fshihe regjistrimin',
+  'ns.set.flowHint': 'Një rrjedhë e vazhdueshme në sfond (1–5 MB në ditë): serveri nuk sheh kur regjistron a ndryshon emra.',
+  'ns.err.outdated': 'Ky version i Zelna-s është tepër i vjetër për emrat. Përditësoje.',
 
   // net
   'status.connecting': 'po lidhet…',

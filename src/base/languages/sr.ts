@@ -1406,6 +1406,12 @@ export const sr: Words = {
   'ns.reg2.proofTime': 'Priprema uplate traje oko {time}',
   'ns.reg2.payBtn': 'Plati',
   'ns.reg2.asking': 'Pitamo za cenu. Ako je novčanik zauzet, to traje do dva minuta.',
+  'ns.nicks.also': 'i {list}',
+  'ns.nicks.alsoAria': 'Drugi nadimci: {list}',
+  'ns.nicks.more': 'još {n}',
+  'ns.set.flow': 'Sakrij registraciju',
+  'ns.set.flowHint': 'Stalan tok u pozadini (1–5 MB dnevno): relej ne vidi kada registrujete ili menjate imena.',
+  'ns.err.outdated': 'Ova verzija Zelne je prestara za imena. Ažurirajte je.',
 
   // net
   'status.connecting': 'povezivanje…',

@@ -1405,6 +1405,12 @@ export const sw: Words = {
   'ns.reg2.proofTime': 'Kuandaa uhamisho huchukua takriban {time}',
   'ns.reg2.payBtn': 'Lipa',
   'ns.reg2.asking': 'Tunauliza bei. Pochi ikiwa na shughuli, hii huchukua hadi dakika mbili.',
+  'ns.nicks.also': 'pia {list}',
+  'ns.nicks.alsoAria': 'Majina mengine: {list}',
+  'ns.nicks.more': '{n} zaidi',
+  'ns.set.flow': 'Ficha usajili',
+  'ns.set.flowHint': 'Mtiririko wa kudumu chinichini (MB 1–5 kwa siku): seva haioni unaposajili au kubadilisha majina.',
+  'ns.err.outdated': 'Toleo hili la Zelna ni la zamani mno kwa majina. Lisasishe.',
 
   // net
   'status.connecting': 'inaunganisha…',

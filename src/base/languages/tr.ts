@@ -1405,6 +1405,12 @@ export const tr: Words = {
   'ns.reg2.proofTime': 'Aktarımı hazırlamak yaklaşık {time} sürer',
   'ns.reg2.payBtn': 'Öde',
   'ns.reg2.asking': 'Fiyat soruluyor. Cüzdan meşgulse bu iki dakikaya kadar sürer.',
+  'ns.nicks.also': 'ayrıca {list}',
+  'ns.nicks.alsoAria': 'Diğer kullanıcı adları: {list}',
+  'ns.nicks.more': '{n} tane daha',
+  'ns.set.flow': 'Kayıtları gizle',
+  'ns.set.flowHint': 'Arka planda sürekli bir akış (günde 1–5 MB): sunucu ne zaman ad kaydettiğinizi ya da değiştirdiğinizi görmez.',
+  'ns.err.outdated': 'Bu Zelna sürümü adlar için çok eski. Lütfen güncelleyin.',
 
   // net
   'status.connecting': 'bağlanıyor…',

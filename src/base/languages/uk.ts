@@ -1409,6 +1409,12 @@ export const uk: Words = {
   'ns.reg2.proofTime': 'Підготовка переказу триває близько {time}',
   'ns.reg2.payBtn': 'Оплатити',
   'ns.reg2.asking': 'Дізнаємося ціну. Якщо гаманець зайнятий, це до двох хвилин.',
+  'ns.nicks.also': 'також {list}',
+  'ns.nicks.alsoAria': 'Інші ніки: {list}',
+  'ns.nicks.more': 'ще {n}',
+  'ns.set.flow': 'Приховувати реєстрацію',
+  'ns.set.flowHint': 'Сталий фоновий потік (1–5 МБ на день): реле не бачить, коли ви реєструєте чи змінюєте імена.',
+  'ns.err.outdated': 'Ця версія Zelna застара для імен. Оновіть її.',
 
   // net
   'status.connecting': 'під’єднання…',

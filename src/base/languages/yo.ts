@@ -1411,6 +1411,12 @@ export const yo: Words = {
   'ns.reg2.proofTime': 'Ìṣètò ìfowóránṣẹ́ ń gba bíi {time}',
   'ns.reg2.payBtn': 'Sanwó',
   'ns.reg2.asking': 'A ń béèrè iye owó. Bí ọwọ́ àpò owó bá dí, èyí ń gba tó ìṣẹ́jú méjì.',
+  'ns.nicks.also': 'àti {list}',
+  'ns.nicks.alsoAria': 'Ìnagijẹ mìíràn: {list}',
+  'ns.nicks.more': '{n} sí i',
+  'ns.set.flow': 'Fi ìforúkọsílẹ̀ pamọ́',
+  'ns.set.flowHint': 'Dátà díẹ̀ tó ń lọ nígbà gbogbo (MB 1–5 lójúmọ́): sáfà kò rí ìgbà tí o forúkọ sílẹ̀ tàbí yí i padà.',
+  'ns.err.outdated': 'Ẹ̀yà Zelna yìí ti pẹ́ jù fún orúkọ. Mú un dójúìwọ̀n.',
 
   // net
   'status.connecting': 'ó ń sopọ̀…',
