@@ -2,7 +2,7 @@
 import { account_new, coreInit, queue_card } from '../../src/core/index.ts'
 import { el } from '../../src/kit/index.view.ts'
 import { tellNames } from '../../src/names/now.ts'
-import { openDomain, openDomains, openName, openNick, openNicks, wire } from '../../src/names/screens/room.view.ts'
+import { openDomain, openDomains, openName, openNick, openNicks, openSiteCard, wire } from '../../src/names/screens/room.view.ts'
 import { standIn } from '../../src/names/screens/sheet.view.ts'
 import type { NameResult, NamesRoom, NamesState, OwnName, Sync } from '../../src/names/types.ts'
 
@@ -127,6 +127,10 @@ Object.assign(states, {
   keys: () => owning([domain({ servers: { lanes: [server], renewer: 'ab12…', standing: 'ok' } })], 'annabel.zelna', 'Доверенные'),
   naming: () => naming('Annabel'),
   zone: () => naming('annabel.b'),
+  card: () => {
+    openSiteCard('shop.annabel.zelna', '/bread?of=today', () => {}, true)
+    setTimeout(() => document.querySelector<HTMLElement>('#mSiteLink .switch')!.click(), 700)
+  },
   named: () => naming('', domain({ servers: { lanes: [], standing: 'ok' } })),
 })
 

@@ -11,6 +11,7 @@ import { openNick } from './nick.view.ts'
 import { isUnderWay, mine, needsCare, renewal, standingOf, status } from './lease.view.ts'
 import { ring } from './progress.view.ts'
 import { reachChoice } from './reach.view.ts'
+import { openKeys } from './servers.view.ts'
 import { act, askNames, head, line, makeSheet, shareRow, written, type Sheet } from './sheet.view.ts'
 import { syncFold } from './sync.view.ts'
 
@@ -100,6 +101,9 @@ function page(name: OwnName): TemplateResult {
       </div>` : nothing}
     ${name.unpublished ? html`<p class="hint">${t('ns.nick.within24')}</p>` : nothing}
     ${renewal(name, can)}
+    ${can.setRenewer && name.state !== 'lapsed' ? html`
+      <div class="group"><button class="row" type="button" @click=${() => openKeys(`@${label}`)}>
+        <span class="tile" style="--chroma:0.02">${icon('key')}</span><span class="words"><span>${t('ns.key.renewer')}</span></span>${icon('chevron')}</button></div>` : nothing}
     ${can.setMain && !main && myNicks().length > 1 ? html`
       <button class="btn" type="button" @click=${() => void makeMain(label)}>${t('ns.nicks.makeMain')}</button>` : nothing}
     <p class="hint">${t('ns.nick.backup')}</p>`
