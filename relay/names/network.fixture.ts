@@ -21,6 +21,8 @@ export interface Network {
   relays: Relay[]
   keys: Keys[]
   genesis: Uint8Array
+  /** Their disks. */
+  folders: readonly string[]
   /** Unix seconds. */
   now(): number
   /** All clocks go on from so many seconds later. */
@@ -50,7 +52,7 @@ export async function startNetwork(many: number, speed = 1, grants: readonly Uin
   }
   await Promise.all(relays.map(join_))
   return {
-    relays, keys, genesis, now: () => Math.floor(clock() / 1000), leap: (seconds) => void (leapt += seconds * 1000),
+    relays, keys, genesis, folders, now: () => Math.floor(clock() / 1000), leap: (seconds) => void (leapt += seconds * 1000),
     async restart(i) {
       const { port } = relays[i]!
       await relays[i]!.stop()
