@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
 import { coreInit, randomBytes } from '../../core/index.ts'
-import { blind, openPayload, T0, writeServerCode } from '../../registry/index.ts'
+import { blind, openPayload, ownerKey, sealRecord, T0, writeServerCode } from '../../registry/index.ts'
 import { decode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, nameRecord, query } from '../../wire/names/index.ts'
 import { clearRun } from '../../state/run.ts'
@@ -241,8 +241,8 @@ describe('an own name', () => {
 
 describe('a domain', () => {
   const server = (role: 'op' | 'renew' = 'op') => {
-    const keyHash = randomBytes(32)
-    return { key: hex(keyHash), code: writeServerCode({ role, keyHash }) }
+    const own = ownerKey(randomBytes(32))
+    return { own, key: hex(own.hash), code: writeServerCode({ role, keyHash: own.hash }) }
   }
   const domain = () => own.names()[0]!
   const lanes = () => registry.find(blind('annabel.zelna'))!.state.lanes.map(hex)
@@ -274,6 +274,13 @@ describe('a domain', () => {
     await own.revoke!('annabel.zelna', 2)
     await pass(5000)
     expect(lanes()).toEqual([one.key])
+    // What the server says is nothing of its owner's, who takes no requests by it.
+    const said = sealRecord(
+      { index: blind('annabel.zelna').index, class: 2, serial: registry.find(blind('annabel.zelna'))!.state.certificateSerial, lane: 0, revision: 9, slot: Math.floor(Date.now() / 1000) - T0 },
+      blind('annabel.zelna').recordKey, { display: 'A site' }, one.own)
+    registry.change([...registry.names.keys()][0]!, {}, [said])
+    await pass(30_000)
+    expect([findOwn('annabel.zelna')!.reach, ownRecord()!.queues ?? []]).toEqual(['ignore', []])
     // Nobody sees a profile of a domain's owner.
     expect(registry.pushed.filter(({ thing }) => decode(query, thing).kind === 'Record')).toEqual([])
   })

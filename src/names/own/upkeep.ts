@@ -128,6 +128,8 @@ export class Upkeep {
       const record = records[0] && decodeWhole(nameRecord, records[0])
       changeName(ref, (name) => {
         take(name, state, slot)
+        // Under a domain stands what its servers say, and nothing of its owner.
+        if (name.zone !== 'nick') return void (name.revision ||= 1)
         if (record) name.seen = record.revision
         // It was found again, or another device knows better: what others see holds.
         const revision = record?.revision ?? 1
