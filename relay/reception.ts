@@ -15,7 +15,7 @@ export interface About {
 /** The same for as long as the process runs: clients bind what they may ask to what was said on their connection. */
 const CAPABILITIES = CAPABILITY.fetchAck | CAPABILITY.readByPlace
 
-export const reception = (about: About, offersNames: () => boolean): Handlers<'Hello' | 'Version'> => ({
+export const reception = (about: About, names: () => bigint): Handlers<'Hello' | 'Version'> => ({
   Hello: {
     answer(request, client) {
       client.anonymous ||= request.anonymous
@@ -24,7 +24,7 @@ export const reception = (about: About, offersNames: () => boolean): Handlers<'H
   },
   Version: {
     answer: () => {
-      const more = (about.release ? CAPABILITY.releases : 0n) | (offersNames() ? CAPABILITY.names2 : 0n)
+      const more = (about.release ? CAPABILITY.releases : 0n) | names()
       return { kind: 'Version', ...about, capabilities: CAPABILITIES | more }
     },
   },

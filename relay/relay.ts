@@ -25,6 +25,7 @@ import { siteOf } from './links/members.ts'
 import { listen } from './listener.ts'
 import { Mail } from './mail.ts'
 import { Names } from './names/index.ts'
+import type { RegistryHouse } from './names/registry.ts'
 import { Prekeys } from './prekeys.ts'
 import { relayShare } from './prices.ts'
 import { Releases } from './releases/releases.ts'
@@ -57,6 +58,8 @@ export interface RelayOptions {
   limits?: Partial<Limits>
   /** The relay's clock in ms. Expiry, dates and shares follow it, so a simulation can play days. */
   clock?: () => number
+  /** Another registry of names in place of this relay's own, for tests. */
+  registry?: (house: RegistryHouse) => Pick<Names, keyof Names>
   /** Random bytes, for simulations that must repeat. */
   random?: (length: number) => Uint8Array
   /** Takes a line now and then that says how often what happened. */
@@ -147,7 +150,7 @@ async function serve(
   const links: Links = new Links(ground, keys, journal, share)
   const ownLine = () => lineOf(name, listening?.port, options.tls !== undefined, keys.publicKey)
   const reward = options.reward === undefined ? undefined : rewardIn(options.reward)
-  const names = new Names({
+  const names = (options.registry ?? ((house) => new Names(house)))({
     folder: join(data, 'names'), keys, journal, clock, chance: ground.chance, reach: (key) => links.linkTo(key), mail: (request) => sealedMail(request),
     members: () => links.members, place: () => bookRowOf({ key: keys.publicKey, ...siteOf(ownLine()), keepMailDays: limits.keepMailDays, reward }),
     held: {
@@ -173,7 +176,7 @@ async function serve(
 
   const addresses = new Addresses(limits, clock, share)
   const answers = new Answers({
-    ...reception({ ...(await about()), release: releases.current }, () => names.isOffered), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers,
+    ...reception({ ...(await about()), release: releases.current }, () => names.offers), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers,
     ...deposits.handlers, ...channels.handlers, ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...names.handlers, ...DECLINED,
   })
   /** Marks and old mail, for whoever must not be seen asking here. */

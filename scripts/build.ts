@@ -14,7 +14,10 @@ if (!lines.length) {
 const key = releaseKey()
 const { GENESIS } = process.env
 if (GENESIS && !existsSync(GENESIS)) throw new Plain(`GENESIS=${GENESIS}: there is no such file. It is the one that your relays were given with --genesis.`)
-await deployPage('dist', flagsFor(lines), { releaseKey: key, names: GENESIS ? knownNames(new Uint8Array(readFileSync(GENESIS)), lines) : undefined })
+const genesis = GENESIS ? new Uint8Array(readFileSync(GENESIS)) : undefined
+// The file says which registry its network has. Of the first one a page needs no newer word: it steps there from the beginning.
+const isFirst = !!genesis && Buffer.from(genesis.subarray(0, 8)).toString() === 'ZEVIVED1'
+await deployPage('dist', flagsFor(lines), { releaseKey: key, isFirst, names: genesis && (isFirst ? Promise.resolve({ genesis }) : knownNames(genesis, lines)) })
 // Packed with more patience than a server has while somebody waits. Not the page: its name outlives its content.
 for (const name of readdirSync('dist/assets').filter((file) => /\.(js|json|css|wasm)$/.test(file))) {
   writeFileSync(`dist/assets/${name}.br`, brotliCompressSync(readFileSync(`dist/assets/${name}`)))

@@ -24,9 +24,14 @@ export interface Extras {
   names?: KnownNames | undefined
 }
 
-/** `names` may still be on its way to the page's relays. */
-export async function deployPage(out: string, flags: Flags, { releaseKey, names }: Omit<Extras, 'names'> & { names?: Promise<KnownNames> | undefined } = {}): Promise<void> {
-  const [startFiles, known] = await Promise.all([buildFiles(out), names])
+interface Late extends Omit<Extras, 'names'> {
+  /** May still be on its way to the page's relays. */
+  names?: Promise<KnownNames> | undefined
+  isFirst?: boolean
+}
+
+export async function deployPage(out: string, flags: Flags, { releaseKey, names, isFirst }: Late = {}): Promise<void> {
+  const [startFiles, known] = await Promise.all([buildFiles(out, isFirst), names])
   writePage(out, startFiles, flags, { releaseKey, names: known })
 }
 
@@ -43,14 +48,19 @@ async function buildWorker(): Promise<string> {
   return (built!.output[0] as Rolldown.OutputChunk).code
 }
 
-/** Everything but the page and its configuration. Answers with the files of the page's own module, that module first. */
-export async function buildFiles(out: string): Promise<string[]> {
+/**
+ * Everything but the page and its configuration. Answers with the files of the page's own module, that module first. `isFirst`: for a
+ * network of the first registry of names.
+ */
+export async function buildFiles(out: string, isFirst = false): Promise<string[]> {
   const worker = await buildWorker()
   const workerDigest = createHash('sha256').update(worker).digest('base64')
   const { output } = (await build({
     root: ROOT,
     logLevel: 'warn',
-    define: { __DEPLOYED__: 'true', __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()), __SW_SHA256__: JSON.stringify(workerDigest) },
+    define: {
+      __DEPLOYED__: 'true', __FIRST_REGISTRY__: String(isFirst), __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()), __SW_SHA256__: JSON.stringify(workerDigest),
+    },
     plugins: [lateModules(), textsApart(), languageFiles(), namesAlike()],
     build: {
       outDir: out,

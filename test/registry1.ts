@@ -31,7 +31,9 @@ import {
 } from '../src/wire/names/index.ts'
 import type { Client } from '../relay/client.ts'
 import { keysFrom, type Keys } from '../relay/keys.ts'
+import { Names } from '../relay/names/index.ts'
 import type { Peers } from '../relay/names/peers.ts'
+import type { RegistryHouse } from '../relay/names/registry.ts'
 import type { State } from '../relay/names/state.ts'
 import { Stems } from '../relay/names/stems.ts'
 
@@ -39,6 +41,8 @@ type Hex = string
 
 const MINUTE = 60
 const HOUR = 3600
+/** The first byte of a question about mail. */
+const MAIL = 0x07
 const DAY = 86_400
 const SETTLE = 120
 const FOREVER = 2 ** 40
@@ -578,7 +582,7 @@ export class FirstMember {
   readonly host: string
   readonly port: number
   readonly #stems: Stems
-  readonly capability = CAPABILITY.names
+  #mail: RegistryHouse['mail'] | undefined
 
   constructor(registry: FirstRegistry, keys: Keys, host: string, port: number) {
     this.#registry = registry
@@ -592,12 +596,24 @@ export class FirstMember {
     }
     const state = { get rows() { return registry.places.map(({ row }) => row) } }
     this.#stems = new Stems(state as unknown as State, keys, peers as unknown as Peers, {
-      answer: async (asked) => registry.answer(asked, keys), take: async (thing, hold) => registry.take(thing, hold, keys),
+      // Mail that somebody must not be seen to ask for travels the same way.
+      answer: async (asked) => (asked[0] === MAIL ? await this.#mail?.(asked.slice(1)) ?? Uint8Array.of(0, CODE.policy) : registry.answer(asked, keys)), take: async (thing, hold) => registry.take(thing, hold, keys),
     }, () => Math.floor(registry.now()))
   }
 
   get stems(): Stems {
     return this.#stems
+  }
+
+  /** In place of a real relay's registry. What it passes on to others is none of this one's business. */
+  inRelay(house: RegistryHouse): Pick<Names, keyof Names> {
+    const none = new Names(house)
+    this.#mail = house.mail
+    const { Names: open, Stem } = this.handlers
+    return {
+      offers: CAPABILITY.names, handlers: { Names: { ...open, isApart: true }, Stem: { ...Stem, isApart: true } }, goods: none.goods, stores: [],
+      heard() {}, async begin() {}, async expire() {}, async stop() {},
+    }
   }
 
   readonly handlers = {

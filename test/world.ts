@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { inject } from 'vitest'
-import { startRelay, type Relay } from '../relay/index.ts'
+import { startRelay, type Relay, type RelayOptions } from '../relay/index.ts'
 import { writePage } from '../scripts/deploy.ts'
 import { flagsFor } from '../scripts/flags.ts'
 import { keepKeyAlone } from '../scripts/relays.ts'
@@ -23,6 +23,7 @@ import { servePage } from '../scripts/serve.ts'
 import { trialGenesis } from '../scripts/trial.ts'
 import { bridge, type ShellProcess } from '../shells/bridge.ts'
 import { openChromium, type Browser } from './chromium.ts'
+import type { FirstRegistry } from './registry1.ts'
 import { PATIENCE_MS } from './steps.ts'
 
 export interface RelayHouse {
@@ -101,6 +102,8 @@ export interface Network {
   called?(host: string): string
   /** Of the relays, in milliseconds: a test may put it forward. */
   clock?(): number
+  /** They keep the first registry of names, for which the page has to be built. */
+  first?: FirstRegistry
 }
 /** The least in which names can be registered. */
 export const NAMED: Network = { count: 7, known: 3, names: true }
@@ -161,11 +164,12 @@ export async function openWorld(relayed: number | Network | readonly RelayHouse[
 }
 
 /** Each passes on to the others what people lay. */
-async function openRelays(home: string, { count, names, called, clock }: Network): Promise<{ relays: RelayHouse[]; genesis: Uint8Array | undefined }> {
-  const shared: Shared = { lines: [], genesis: undefined, ...(clock && { clock }) }
+async function openRelays(home: string, { count, names, called, clock, first }: Network): Promise<{ relays: RelayHouse[]; genesis: Uint8Array | undefined }> {
+  const shared: Shared = { lines: [], genesis: undefined, ...(clock && { clock }), ...(first && { registry: (house) => first.join(house.keys).inRelay(house) }) }
   const relays = await Promise.all(Array.from({ length: count }, (_, at) => openRelay(home, `r${at + 1}.localhost`, shared)))
   shared.lines.push(...relays.map(({ line }) => line))
   if (names) shared.genesis = await trialGenesis(join(home, 'genesis'), relays, called && { called })
+  if (first) shared.genesis = first.found()
   for (const relay of relays) await relay.join()
   return { relays, genesis: shared.genesis }
 }
@@ -175,12 +179,14 @@ interface Shared {
   lines: string[]
   genesis: Uint8Array | undefined
   clock?: () => number
+  registry?: RelayOptions['registry']
 }
 
 async function openRelay(home: string, name: string, shared: Shared): Promise<RelayHouse & { data: string; join(): Promise<void> }> {
   const data = join(home, name)
-  const { clock } = shared
-  let relay: Relay | undefined = await startRelay({ data, name, ...(clock && { clock }) })
+  const { clock, registry } = shared
+  const how = { data, name, ...(clock && { clock }), ...(registry && { registry }) }
+  let relay: Relay | undefined = await startRelay(how)
   const { line, port } = relay
   const house = {
     line,
@@ -194,7 +200,7 @@ async function openRelay(home: string, name: string, shared: Shared): Promise<Re
       relay = undefined
     },
     async restart() {
-      relay ??= await startRelay({ data, name, port, ...(clock && { clock }) })
+      relay ??= await startRelay({ ...how, port })
       await house.join()
     },
     loseDisk: () => keepKeyAlone(data),

@@ -1,6 +1,7 @@
 /** The registry of names in a relay: nothing until it is given the file that the network's registry begins with. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { chainId } from '../../src/registry/index.ts'
+import { CAPABILITY } from '../../src/wire/index.ts'
 import type { Handlers } from '../handlers.ts'
 import { nothing, type Goods } from '../links/goods.ts'
 import type { RegistryWord } from '../links/messages.ts'
@@ -14,8 +15,9 @@ export class Names {
 
   constructor(private readonly house: RegistryHouse) {}
 
-  get isOffered(): boolean {
-    return this.registry !== undefined
+  /** What this relay says of it to whoever connects. */
+  get offers(): bigint {
+    return this.registry ? CAPABILITY.names2 : 0n
   }
 
   readonly handlers: Handlers<'Names' | 'Stem'> = {

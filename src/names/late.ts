@@ -6,15 +6,21 @@ import { may } from '../vault/index.ts'
 import { CAPABILITY } from '../wire/index.ts'
 import type { NamesRoom } from './types.ts'
 
+/** Whether this page was built for a network of the first registry. In every other one what only that needs is left out. */
+declare const __FIRST_REGISTRY__: boolean | undefined
+const isFirst = typeof __FIRST_REGISTRY__ !== 'undefined' && __FIRST_REGISTRY__
+
 const MOST_FAILURES = 3
 
 let room: NamesRoom | undefined
 let coming: Promise<NamesRoom> | undefined
 let failures = 0
 
+const bring = isFirst ? () => sriImport(() => import('./first/room.ts')) : () => sriImport(() => import('./room.ts'))
+
 /** For a press. Fails where this page knows no network of names, or the room did not come: the next press tries again. */
 export function namesRoom(): Promise<NamesRoom> {
-  return (coming ??= sriImport(() => import('./room.ts')).then(({ begin }) => begin(world.config('ZELNA_NAMES'))).then((begun) => (room = begun))
+  return (coming ??= bring().then(({ begin }) => begin(world.config('ZELNA_NAMES'))).then((begun) => (room = begun))
     .catch((error: unknown) => {
       failures++
       coming = undefined
@@ -27,7 +33,7 @@ export const namesRoomNow = (): NamesRoom | undefined => room
 
 /** Asked whenever a relay has said what it offers. A tab that only reads has no work for the room. */
 export function maybeNames(): void {
-  if (coming || failures >= MOST_FAILURES || !world.config('ZELNA_NAMES') || !may('publish') || !relays.some((relay) => relayOffers(relay, CAPABILITY.names2))) return
+  if (coming || failures >= MOST_FAILURES || !world.config('ZELNA_NAMES') || !may('publish') || !relays.some((relay) => relayOffers(relay, isFirst ? CAPABILITY.names : CAPABILITY.names2))) return
   namesRoom().catch((error) => console.warn('Zelna: names:', messageOf(error)))
 }
 

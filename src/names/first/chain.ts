@@ -3,7 +3,7 @@
  * that was just taken shows on the next day. Once a day it moves on, in steps that all who are as far behind ask for alike.
  */
 import { b64dec, b64enc } from '../../base/base64.ts'
-import { bytesEq, gConcat, hex } from '../../base/bytes.ts'
+import { bytesEq, dec, enc, gConcat, hex } from '../../base/bytes.ts'
 import { DAY_MS, HOUR_MS, MINUTE_MS, now, since } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
 import { ownRelays, relayUp, shuffled } from '../../net/index.ts'
@@ -13,6 +13,7 @@ import { decode, encode, list } from '../../wire/index.ts'
 import { CODE, n32, query, ROLE, sized, type Row, type Work } from '../../wire/names/index.ts'
 import { isWithheld, newestOf, versionsOf } from '../chain/records.ts'
 import { nsCapOf } from '../gates.ts'
+import { keepField } from '../record.ts'
 import type { Dial, Entry } from '../road/entry.ts'
 import { isApart, offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
 import type { Followed } from '../room.ts'
@@ -47,6 +48,8 @@ const RESET = 'reset'
 const OLD = ['rc:', RULES]
 /** The pin, and the stone in the middle from which all clients of its week go on. */
 const kept = list(sized(n32, 4096), 2)
+
+const WHY = ['noEntry', 'netBusy', 'noBlocks', 'noNet', 'clock'] as const
 
 const seconds = (): number => Math.floor(now() / 1000)
 /** Certificates of today's form carry a little work. Here it is none. */
@@ -179,8 +182,7 @@ export class FirstChain implements Followed {
   ensure(force?: 'day' | 'tip'): Promise<void> {
     return this.road.by((entry) => this.#ensure(entry, force)).catch((error: unknown) => {
       this.#failures = Math.min(MOST_FAILURES, this.#failures + 1)
-      const why = error instanceof Trouble ? error.message : 'relayBad'
-      this.#failure = { why: ['noEntry', 'netBusy', 'noBlocks', 'noNet', 'clock'].includes(why) ? why as 'noNet' : 'relayBad', at: now() }
+      this.#failure = { why: WHY.find((word) => error instanceof Trouble && error.message === word) ?? 'relayBad', at: now() }
       this.#moved()
       throw error
     })
@@ -377,16 +379,18 @@ export class FirstChain implements Followed {
     this.#tip = undefined
     this.#known.clear()
     this.resetAt = 0
+    // Whom a name led to is nobody's there.
+    keepField('nsPins', {})
     for (const prefix of OLD) for (const key of await nsIdb.keys(prefix) ?? []) await nsIdb.del(key)
     await this.#keep()
-    await nsIdb.put(RESET, new TextEncoder().encode(JSON.stringify({ resets: pin.facts.resets, ...lost } satisfies Reset)))
+    await nsIdb.put(RESET, enc(JSON.stringify({ resets: pin.facts.resets, ...lost } satisfies Reset)))
     this.#moved()
   }
 
   /** What a person has to be told, once. */
   async reset(): Promise<Reset | undefined> {
     const told = await nsIdb.get(RESET)
-    return told ? (JSON.parse(new TextDecoder().decode(told)) as Reset) : undefined
+    return told ? (JSON.parse(dec(told)) as Reset) : undefined
   }
   async heardReset(): Promise<void> {
     await nsIdb.del(RESET)

@@ -10,6 +10,7 @@ import { lookAtJobs } from '../../vault/index.ts'
 import { pageWork } from '../own/registry.fixture.ts'
 import type { FirstChain } from './chain.ts'
 import { beginFirst, type FirstRoom } from './own.ts'
+import { firstNames } from './record.ts'
 import { writeFirst } from './rules/codes.ts'
 import { SET } from './rules/layouts.ts'
 import { noteOf } from './rules/notes.ts'
@@ -205,7 +206,7 @@ describe('a voucher', () => {
     await until(spent)
   })
 
-  test('is made from a coin, also after no relay took its first entry for an hour', async () => {
+  test('is made from a coin, also when no relay takes its first entry for four days', async () => {
     const anna = await device()
     await pass(60)
     const key = randomBytes(32)
@@ -213,7 +214,7 @@ describe('a voucher', () => {
     await leap(HOUR)
     registry.refusal = 2
     expect(await anna.own.vouchers.enter(writeFirst('ZV1M', { key }))).toEqual({ ok: true })
-    await until(() => Date.now() > Date.UTC(2026, 11, 28))
+    await until(() => Date.now() > Date.UTC(2026, 11, 28), 5 * DAY)
     expect(anna.own.vouchers.state()).toMatchObject({ n: 0, activating: true })
     registry.refusal = 0
     await until(() => count(anna) === 1)
@@ -270,7 +271,18 @@ test('after an import names and vouchers are found again, with the keys that the
   const elsewhere = await device(copy)
   expect(await register(elsewhere, 'somebody')).toEqual({ err: 'restoring' })
   await until(() => elsewhere.own.vouchers.state().n === 1 && named(elsewhere, 'bellanna')?.state === 'lease' && named(elsewhere, 'annabel')?.state === 'lease')
+  // Names are looked up at the day's first block: the change of keys shows on the next one.
+  await until(() => firstNames().find(({ ref }) => ref === '@annabel')!.held!.rotation === 1)
   expect(await elsewhere.own.rotate('@annabel')).toEqual({ ok: true })
   const serial = stateOf('annabel')!.rotationSerial
   await until(() => stateOf('annabel')!.rotationSerial > serial)
+})
+
+test('in a network that took the old one’s place a name is claimed anew, by itself', async () => {
+  const anna = await owning('annabel')
+  registry.announce(Date.now() / 1000 + HOUR)
+  await leap(DAY + HOUR)
+  await until(() => named(anna, 'annabel')!.state === 'registering')
+  expect(await anna.own.reset()).toMatchObject({ resets: 1, names: true, vouchers: false })
+  await until(() => named(anna, 'annabel')!.state === 'lease')
 })

@@ -1,6 +1,8 @@
 /** Own names and vouchers of the first registry: today's rooms, with what goes otherwise here put in their place. */
 import { hex, unhex } from '../../base/bytes.ts'
+import { now } from '../../base/time.ts'
 import { hkdfSha256 } from '../../core/index.ts'
+import { world } from '../../net/index.ts'
 import { digest, mapKey, openHint, parseName, tierOf, zoneName } from '../../registry/index.ts'
 import { nsIdb } from '../../store/index.ts'
 import { job, may, type Clock } from '../../vault/index.ts'
@@ -54,6 +56,8 @@ export interface FirstDeeds {
   }
   /** What a new beginning of the network took, until it was read. */
   reset(): ReturnType<FirstChain['reset']>
+  /** Milliseconds, once a new beginning was announced. */
+  resetAt(): number
   heardReset(): Promise<void>
 }
 export type FirstRoom = Own & FirstDeeds
@@ -135,14 +139,20 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
   let ended = false
   const opened = notes.open()
   let tickAt = 0
+  /** Names are looked for again: then the vouchers' record is as old as theirs. */
+  let isReconciled = false
   const tend = (name: string, due: () => Iterable<string>, run: (item: string) => Promise<void>): Clock =>
     job({ name, needs: 'publish', due: () => (ended ? [] : due()), run })
   const sends = tend('entries of names', () => outbox.due(), (id) => outbox.step(id))
   tend('keys of names', () => changes.due(), (ref) => changes.step(ref))
   tend('leases of names', () => renewals.due(), (ref) => renewals.step(ref))
-  tend('vouchers', () => (Date.now() >= tickAt ? ['vouchers'] : []), async () => {
-    tickAt = Date.now() + TICK_MS
+  tend('vouchers', () => (now() >= tickAt ? ['vouchers'] : []), async () => {
+    tickAt = now() + TICK_MS
     await opened
+    if (!isReconciled && firstOwn()?.restore) {
+      isReconciled = true
+      notes.reconcile()
+    }
     await wallet.tick()
   })
   outbox.heard = () => {
@@ -284,6 +294,7 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
       },
     },
     reset: () => chain.reset(),
+    resetAt: () => chain.resetAt,
     heardReset: () => chain.heardReset(),
 
     wipe() {
@@ -306,7 +317,7 @@ function placeIn(text: string): { owner: string; next: string; hint: string } | 
 
 /** It is claimed anew in the network that took the old one's place, at a time of its own within a day. */
 function again({ ref, label, zone, tier, key, owner, at, index, recordKey, reach, about, autoRenew, revision, queue }: FirstName): FirstName {
-  const due = seconds() + Math.floor(Math.random() * DAY)
+  const due = seconds() + Math.floor(world.random() * DAY)
   return {
     ref, label, zone, tier, key, ...(owner && { owner }), at, index, recordKey, reach, about, autoRenew, revision, ...(queue && { queue }),
     claim: { at: 0, dead: 0, step: 'work' }, seeking: newSeeking('work', due),

@@ -1,7 +1,9 @@
-/** Vouchers, coins and the places where somebody takes them, as text; and the place where somebody takes a name. */
-import { NET, readText, Refusal, writeText } from '../../../registry/index.ts'
+/** Vouchers, coins and the places where somebody takes them, as text; where somebody takes a name, and what a site's server offers. */
+import { u64be } from '../../../base/bytes.ts'
+import { ed25519Verify } from '../../../core/index.ts'
+import { digest, NET, readText, Refusal, T0, writeText } from '../../../registry/index.ts'
 import { encode, fixed, record, u8, type Field, type ValueOf } from '../../../wire/index.ts'
-import { hash } from '../../../wire/names/index.ts'
+import { hash, n16, n32 } from '../../../wire/names/index.ts'
 import { whole } from './layouts.ts'
 
 const VERSION = 1
@@ -16,6 +18,8 @@ const FORMS = {
   ZV1N: record({ ...begin, nk: hash, rk: hash }),
   /** Where a name may go. */
   ZX1R: record({ ...begin, owner: hash, next: hash, hint: fixed(16) }),
+  /** A server that agreed to serve one domain, until then: seconds of the registry. Its key of the overlay signs that. */
+  ZS1P: record({ ...begin, key: hash, port: n16, notAfter: n32, consent: fixed(64) }),
 } as const
 type Forms = typeof FORMS
 export type Kind = keyof Forms
@@ -31,4 +35,25 @@ export function readFirst(text: string, net: number = NET): Code {
   if (version > VERSION) throw new Refusal('code', 'Newer')
   if (own !== net) throw new Refusal('code', 'Net')
   return { kind, ...value } as unknown as Code
+}
+
+export interface Target {
+  key: Uint8Array
+  port: number
+  notAfter: number
+  consent: Uint8Array
+  /** Of several servers the lowest `prio` is tried first, and among those a heavier one more often. */
+  weight: number
+  prio: number
+}
+
+export const consentTo = (mapKey: Uint8Array, port: number, notAfter: number): Uint8Array => digest('first/target', mapKey, u64be(port), u64be(notAfter))
+
+/** The server of a domain, if it agreed to serve just this one and still does. `now`: Unix seconds. */
+export function readTarget(text: string, mapKey: Uint8Array, now: number, weight = 10, prio = 1): Target {
+  const code = readFirst(text)
+  if (code.kind !== 'ZS1P') throw new Refusal('code', 'Kind')
+  const { key, port, notAfter, consent } = code
+  if (T0 + notAfter <= now || !ed25519Verify(key, consent, consentTo(mapKey, port, notAfter))) throw new Refusal('code', 'Consent')
+  return { key, port, notAfter, consent, weight, prio }
 }

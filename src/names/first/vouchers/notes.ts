@@ -281,6 +281,13 @@ export class Notes {
   }
   stateOf = (job: Hex | undefined): NoteState | undefined => (job ? vouchersRecord().notes.find((note) => note.job === job)?.st : undefined)
 
+  /** The record is an older copy, or another device's: everything is read again before a note is spent, or a number given away. */
+  reconcile(): void {
+    this.#lists.clear()
+    this.#pin = undefined
+    changeVouchers((record) => Object.assign(record, { tiles: {}, nextSync: 0, rescan: true }))
+  }
+
   /** Another network begins: none of these is worth anything there. Says whether any was. */
   forget(): boolean {
     const had = vouchersRecord().notes.some(({ st }) => st === 'live' || st === 'spending')

@@ -251,11 +251,11 @@ export class Wallet {
       note.rfNext = at + Math.min(DAY, HOUR * 2 ** (note.rfN - 1)) + expo(HOUR)
       note.act = true
     })
-    this.#lookLater()
     const own = await this.#notes.fresh('refresh').catch(() => undefined)
     if (!own) return
     const moved = await this.#vouchers.move(note.c, hex(own.commitment))
-    if ('ok' in moved) return
+    // Not before: until the note is on its way nothing says that there will be something to see.
+    if ('ok' in moved) return this.#lookLater()
     this.#notes.drop(hex(own.commitment))
     // A disk that refuses once is no reason to leave it to its giver.
     if (moved.err === 'unsupported') this.#stuck.set(note.c, rules)
@@ -263,6 +263,7 @@ export class Wallet {
 
   async tick(): Promise<void> {
     await this.#notes.noteNew()
+    if (!this.#chain.rules && vouchersRecord().notes.length) await this.#chain.readRules().catch(() => {})
     const { notes, conv, ctr, rescan, nextSync, actSync } = vouchersRecord()
     const at = seconds()
     const isWaiting = notes.some(({ st }) => st === 'wait' || st === 'spending') || conv.some(isOpen)
