@@ -357,10 +357,11 @@ describe('an account that came from a file', () => {
     const copy = stored
     await register()
     await register('bernhard')
+    void own.nsRegister({ label: 'bernhard', zone: 'a', reach: 'ignore' })
     await pass(90)
     await own.setAbout!('@bernhard', 'Bernhard, of course')
     await pass(90_000)
-    expect(own.names().map(({ state }) => state)).toEqual(['lease', 'lease'])
+    expect(own.names().map(({ state }) => state)).toEqual(['lease', 'lease', 'lease'])
     const keys = ownRecord()!.names.map(({ key }) => key)
 
     // A copy from before the profile was changed puts no older one over it.
@@ -379,8 +380,8 @@ describe('an account that came from a file', () => {
     start()
     expect([own.names(), await register('too-early')]).toEqual([[], { err: 'restoring' }])
     await pass(600)
-    expect(own.names().map(({ label, state, about }) => [label, state, about]).sort())
-      .toEqual([['annabel', 'lease', ''], ['bernhard', 'lease', 'Bernhard, of course']])
+    expect(own.names().map(({ zone, label, state, about }) => [zone, label, state, about]).sort())
+      .toEqual([['a', 'bernhard', 'lease', ''], ['nick', 'annabel', 'lease', ''], ['nick', 'bernhard', 'lease', 'Bernhard, of course']])
     expect(await register('third-one')).toEqual({ ok: true })
     expect(keys).not.toContain(findOwn('@third-one')!.key)
   })
