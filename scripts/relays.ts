@@ -41,6 +41,8 @@ interface Size {
   called?(host: string): string
   /** The number of one that runs another program than the others. */
   odd?: { number: number; script: string }
+  /** Takes what relays write into their logs. */
+  hear?(line: string): void
 }
 
 /** A page that knows three relays, and as many operators beside them as it takes to register names. */
@@ -52,15 +54,15 @@ export const networkPorts = (first: number) =>
  * Keys and mail stay in `data`: a relay with a new key would look like an attack to everybody who knows the old one. With
  * 0 for the first port, each takes a free one.
  */
-export async function startRelays(data: string, firstPort: number, { alone = 3, together = 0, names = false, called, odd }: Size = {}): Promise<RelayProcesses> {
+export async function startRelays(data: string, firstPort: number, { alone = 3, together = 0, names = false, called, odd, hear = console.error }: Size = {}): Promise<RelayProcesses> {
   const shared = { links: join(data, 'links'), ...(names && { genesis: join(data, 'genesis') }) }
   const folderOf = (at: number) => join(data, `relay-${at + 1}`)
   const portOf = (at: number) => firstPort && firstPort + at
   const starts = await Promise.allSettled([
     ...Array.from({ length: alone }, (_, at) => startProcess(at + 1 === odd?.number ? odd.script : '../relay/main.ts', portOf(at), 1, (port) =>
       // Names of their own: plain localhost means a tunnel on the device to the client, and browsers know both.
-      ({ data: folderOf(at), port, name: `r${at + 1}.localhost`, ...shared }))),
-    ...(together ? [startProcess('relays-together.ts', portOf(alone), together, (port) => ({ data, port, first: alone + 1, count: together, ...shared }))] : []),
+      ({ data: folderOf(at), port, name: `r${at + 1}.localhost`, ...shared }), hear)),
+    ...(together ? [startProcess('relays-together.ts', portOf(alone), together, (port) => ({ data, port, first: alone + 1, count: together, ...shared }), hear)] : []),
   ])
   const houses = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []))
   const stop = async (): Promise<void> => void (await Promise.all(houses.map((house) => house.stop())))
@@ -82,7 +84,7 @@ export async function startRelays(data: string, firstPort: number, { alone = 3, 
 const EXPECTED = /linked to ws:\/\/r\d+\.localhost|: there is no .* yet\.|names: this relay takes part/
 
 /** It prints a line for each of its `count` relays. */
-async function startProcess(script: string, port: number, count: number, settings: (port: number) => Record<string, string | number>) {
+async function startProcess(script: string, port: number, count: number, settings: (port: number) => Record<string, string | number>, hear: (line: string) => void) {
   let child: ChildProcess | undefined
   const end = (): void => void child?.kill()
   const start = (at: number): Promise<string[]> => {
@@ -94,7 +96,7 @@ async function startProcess(script: string, port: number, count: number, setting
       // The page's own settings are not the relay's.
       env: { ...process.env, DATA: undefined, PORT: undefined, NAME: undefined },
     })
-    createInterface(starting.stderr!).on('line', (line) => { if (!EXPECTED.test(line)) console.error(line) })
+    createInterface(starting.stderr!).on('line', (line) => { if (!EXPECTED.test(line)) hear(line) })
     return new Promise((resolve, reject) => {
       const lines: string[] = []
       createInterface(starting.stdout!).on('line', (line) => { if (lines.push(line) === count) resolve(lines) })

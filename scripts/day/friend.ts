@@ -8,7 +8,7 @@ import type { Locator, Page } from 'playwright-core'
 import { sleep } from '../../src/base/time.ts'
 import type { Chance } from '../../test/seeded.ts'
 import {
-  add, begin, bubble, choose, follow, foundGroup, joinGroup, publish, readBack, unlock, write, type Picked,
+  add, begin, bubble, choose, follow, foundGroup, glimpse, joinGroup, publish, readBack, unlock, write, type Picked,
 } from '../../test/steps.ts'
 import { PHONE, type Person } from '../../test/world.ts'
 import type { Shown } from './ledger.ts'
@@ -408,6 +408,13 @@ export class Friend {
         const bytes = new Uint8Array(await (await fetch(img.src)).arrayBuffer())
         return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
       }), 'base64')
+    }
+    const note = message.locator('.vcard')
+    if (await note.isVisible()) {
+      // Nobody can save it: it is what plays here, with its wave.
+      const bars = `#log .msg[data-mid="${await message.getAttribute('data-mid')}"] .vwave i`
+      await glimpse(this.page, `${bars}.on`, '', () => note.locator('.vplay').click())
+      return Buffer.from(await this.page.locator(bars).evaluateAll((all) => all.map((bar) => Math.round(parseFloat((bar as HTMLElement).style.height)))))
     }
     const [saved] = await Promise.all([this.page.waitForEvent('download'), choose(this.page, message, 'common.save')])
     return readFileSync(await saved.path())

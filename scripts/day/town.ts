@@ -25,6 +25,9 @@ const LONG_MS = 150_000
 /** Until such a one counts again. */
 const RECOVERY_MS = 90_000
 
+/** What a relay says of itself, and of no other one. */
+const OWN_FAULT = /trouble|disk failed/
+
 /** What comes later than this is told, though it came. */
 const SLOW_MS = 45_000
 
@@ -55,17 +58,24 @@ export class Town {
 
   static async open(seed: number, built: Built): Promise<Town> {
     const home = mkdtempSync(join(tmpdir(), 'zelna-day-'))
-    const { relays, genesis, stop } = await startRelays(home, 0, { alone: 7, names: true, called, odd: { number: LIAR, script: 'day/liar.ts' } })
+    const heard: string[] = []
+    const hear = (line: string): void => {
+      heard.push(line)
+      town?.note('a relay', line)
+    }
+    let town: Town | undefined
+    const { relays, genesis, stop } = await startRelays(home, 0, { alone: 7, names: true, called, odd: { number: LIAR, script: 'day/liar.ts' }, hear })
     const near = await openWorld(relays.slice(0, 3), built, genesis)
     const far = await openWorld(relays.slice(3, 6), built, genesis)
     const vouchers = readFileSync(join(home, 'genesis.vouchers'), 'utf8').trim().split('\n')
-    return new Town(seed, relays, { near, far }, vouchers, async () => {
+    town = new Town(seed, relays, { near, far }, vouchers, async () => {
       const ends = await Promise.allSettled([near.end(), far.end()])
       await stop()
       rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
-      const troubles = ends.flatMap((end) => (end.status === 'rejected' ? [(end.reason as Error).message] : []))
+      const troubles = [...ends.flatMap((end) => (end.status === 'rejected' ? [(end.reason as Error).message] : [])), ...heard.filter((line) => OWN_FAULT.test(line))]
       if (troubles.length) throw new Error(troubles.join('\n'))
     })
+    return town
   }
 
   async friend(name: Name, site: World, look: Look = {}, device = ''): Promise<Friend> {
