@@ -1,71 +1,94 @@
-/** Money for names, as people meet it: a voucher becomes a balance, and somebody is paid by digits that both compare. */
+/** Money for names, as people meet it: vouchers become a balance, somebody is paid by digits that both compare, and a short name has its price. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf } from './steps.ts'
-import { NAMED, openWorld, PHONE, type Person, type World } from './world.ts'
+import { addressOf, glimpse } from './steps.ts'
+import { NAMED, openWorld, PHONE, type World } from './world.ts'
+
+const SHEET = '#mWallet2'
+/** Relays rest before they pass a payment on; then come its block, the next point for wallets, and a look at it. */
+const NETWORK_MS = 600_000
 
 let world: World
-let anna: Person
-let boris: Person
+let anna: Page
+let boris: Page
+let clara: Page
+let dora: Page
 beforeAll(async () => {
   world = await openWorld(NAMED)
-  ;[anna, boris] = await Promise.all([world.person('anna', { size: PHONE }), world.person('boris')])
-  await Promise.all([anna, boris].map(({ page }) => addressOf(page)))
+  ;[anna, boris, clara, dora] = await Promise.all(['anna', 'boris', 'clara', 'dora'].map(async (name) => {
+    const { page } = await world.person(name, { size: PHONE })
+    await addressOf(page)
+    return page
+  })) as [Page, Page, Page, Page]
 })
 afterAll(() => world?.end())
 
-const SHEET = '#mWallet2'
-/** A look takes as long as the network does: a block each half a minute, a point for wallets each minute. */
-const NETWORK_MS = 400_000
-
 async function openWallet(page: Page): Promise<void> {
-  const sheet = page.locator(`${SHEET}.show`)
-  if (await sheet.isVisible()) return
-  if (page.viewportSize()!.width === PHONE.width) {
-    await page.click('#navPlus')
-    await page.click('#menuWallet')
-  } else {
-    await page.click('#railMoreBtn')
-    await page.getByRole('menuitem', { name: 'Кошелёк' }).click()
-  }
-  await sheet.waitFor()
+  if (await page.locator(`${SHEET}.show`).isVisible()) return
+  await page.click('#navPlus')
+  await page.click('#menuWallet', { timeout: NETWORK_MS })
+  await page.locator(`${SHEET}.show`).waitFor()
 }
-const deed = (page: Page, text: string) => page.locator(`${SHEET} button`, { hasText: text }).first()
-const balance = (page: Page) => page.locator(`${SHEET} .purse .sum`)
-
+const deed = (page: Page, text: string) => page.locator(`${SHEET} .deeds button`, { hasText: text })
+const next = (page: Page) => page.locator(`${SHEET} .foot .primary`)
+async function has(page: Page, sum: string): Promise<void> {
+  await openWallet(page)
+  await page.locator(`${SHEET} .purse .sum`, { hasText: sum }).waitFor({ timeout: NETWORK_MS })
+}
 async function enter(page: Page, code: string): Promise<void> {
   await openWallet(page)
   await deed(page, 'Активировать ваучер').click()
   await page.fill('#w2-code', code)
-  await page.locator(`${SHEET} .primary`).click()
+  await next(page).click()
   await page.locator(`${SHEET}.show`).waitFor({ state: 'hidden' })
 }
 
-test('a voucher becomes money though its person left, and money reaches somebody else', { tags: ['long'], timeout: 1_500_000 }, async () => {
-  const { page } = anna
-  await openWallet(page)
-  expect([await barriersOf(page), await overflowOf(page)]).toEqual([[], []])
-  await enter(page, world.vouchers[0]!)
-  await anna.close()
-  await anna.open()
-  await openWallet(anna.page)
-  await balance(anna.page).filter({ hasText: '99,99' }).waitFor({ timeout: NETWORK_MS })
+test('vouchers become money though their person left, and of two with one code only one has it', { tags: ['long'], timeout: 3 * NETWORK_MS }, async () => {
+  const [first, second, third] = world.vouchers as [string, string, string]
+  const ends = Promise.race([clara, dora].map((page) => glimpse(page, '.toast', 'Этот ваучер уже использован.', async () => {}).then(() => page)))
+  await Promise.all([enter(anna, first), enter(boris, second), enter(clara, third), enter(dora, third)])
+  const away = world.people[0]!
+  await away.close()
+  anna = await away.open()
+  await Promise.all([has(anna, '99,99'), has(boris, '99,99')])
+  expect([await barriersOf(anna), await overflowOf(anna)]).toEqual([[], []])
+  if ((await ends) === clara) [clara, dora] = [dora, clara]
+  await Promise.all([has(clara, '99,99'), has(dora, '0,00')])
+})
 
-  await openWallet(boris.page)
-  await deed(boris.page, 'Получить').click()
-  const code = (await boris.page.locator(`${SHEET} .addrbox .mono`).innerText({ timeout: NETWORK_MS })).replace(/\s/g, '')
-  const digits = await boris.page.locator(`${SHEET} .digits`).innerText()
-  await deed(anna.page, 'Отправить').click()
-  await anna.page.fill('#w2-code', code)
-  await anna.page.fill('#w2-amount', '25')
-  await anna.page.fill('#w2-memo', 'За лодку')
-  await anna.page.locator(`${SHEET} .primary`).click()
-  expect(await anna.page.locator(`${SHEET} .digits`).innerText()).toBe(digits)
-  await anna.page.waitForTimeout(500)
-  await anna.page.locator(`${SHEET} .primary`).click()
-  await boris.page.locator(`${SHEET} .primary`).click()
-  await Promise.all([
-    balance(anna.page).filter({ hasText: '74,98' }).waitFor({ timeout: NETWORK_MS }), balance(boris.page).filter({ hasText: '25,00' }).waitFor({ timeout: NETWORK_MS }),
-  ])
+test('somebody is paid by digits that both compare, and of two who pay for a name one has it, the other most of the price', { tags: ['long'], timeout: 3 * NETWORK_MS }, async () => {
+  await deed(dora, 'Получить').click()
+  const code = await dora.locator(`${SHEET} .addrbox .mono`).innerText()
+  const digits = await dora.locator(`${SHEET} .digits`).innerText()
+  await next(dora).click()
+  await deed(clara, 'Отправить').click()
+  await clara.fill('#w2-code', code)
+  await clara.fill('#w2-amount', '25')
+  await next(clara).click()
+  expect(await clara.locator(`${SHEET} .digits`).innerText()).toBe(digits)
+  // Nobody agrees to what they can't have read.
+  await clara.waitForTimeout(500)
+  await next(clara).click()
+
+  const ends = await Promise.all([anna, boris].map(async (page) => {
+    await page.locator(`${SHEET} [data-close]`).first().click()
+    await page.click('#menuProfile')
+    await page.click('#pfNick button')
+    await page.fill('#nickField', 'anna')
+    await page.locator('#nickReach [value=addr]').check()
+    await page.locator('#mNick .primary:enabled').click()
+    await page.locator('#mNick .claimed', { hasText: '50,00 PV' }).waitFor()
+    await page.locator('#mNick .foot .primary').click()
+    const won = page.locator('#mNick .seal')
+    const lost = page.locator('#nickSaid .warn')
+    await won.or(lost).first().waitFor({ timeout: NETWORK_MS })
+    const hasIt = await won.isVisible()
+    await page.locator('#mNick [data-close]').first().click()
+    await page.locator('#mProfile [data-close]').first().click()
+    await has(page, hasIt ? '49,99' : '97,49')
+    return hasIt
+  }))
+  expect(ends.filter((hasIt) => hasIt).length).toBe(1)
+  await Promise.all([has(clara, '74,98'), has(dora, '25,00')])
 })

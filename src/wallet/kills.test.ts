@@ -145,7 +145,7 @@ test('of fifty payments none arrives twice, none is told of that did not come, a
     const { code, check } = boris.account.issue()
     await until(() => !wallet.state().isBusy)
     const answer = await Promise.race([wallet.send({ code, check, amount: '1', memo }), sleep(100).then(() => ({ err: 'died' }))])
-    expect(await until(() => !wallet.state().out.some(({ st }) => st !== 'fail') && wallet.state().flight === 0), `${memo} ${JSON.stringify([answer, wallet.state().out])}`).toBe(true)
+    expect(await until(() => !wallet.state().out.some(({ st }) => st !== 'fail') && wallet.state().flight + wallet.state().unsure === 0), `${memo} ${JSON.stringify([answer, wallet.state().out])}`).toBe(true)
     // Whoever reads that it is not known asks, and takes the money back where it did not come.
     for (const { id } of wallet.state().out) await Promise.race([wallet.dismiss(id), sleep(50)])
     await until(async () => {

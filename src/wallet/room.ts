@@ -35,7 +35,9 @@ export interface WalletState {
   isBusy: boolean
   trouble: string
   out: readonly OutRow[]
+  /** Transfers that a relay has, and others that left without an answer. */
   flight: number
+  unsure: number
   waiting: readonly { at: number }[]
   notices: readonly Notice[]
   news: readonly { id: number; k: TransferNews }[]
@@ -116,7 +118,7 @@ export function openWallet(house: House) {
       const isKnown = account !== undefined && point !== undefined
       return {
         ...(isKnown && { balance: account.balance() }), isOpen: account !== undefined, isSyncing: wallet.isSyncing, step: wallet.step, isBusy: wallet.isBusy, trouble: wallet.trouble,
-        out: transfers.rows(), flight: transfers.flight, waiting: vouchers.waiting(), notices: vouchers.notices, news, isHistoryOn: isHistoryOn(),
+        out: transfers.rows(), flight: transfers.flight, unsure: transfers.unsure, waiting: vouchers.waiting(), notices: vouchers.notices, news, isHistoryOn: isHistoryOn(),
         history: [...wallet.kept.x].reverse().map(shown), gifts: isKnown ? account.ownGifts() : [], orphans: isKnown ? account.orphans(seconds()) : [], relays: account?.relays ?? 0,
         stuck: (isKnown ? account.pending() : []).flatMap(({ nf1, kind, state, step, next, height }) =>
           (kind === 'Pay' && state === 'sent' && next && point!.height - height >= STUCK_LINES ? [{ nf1, fee: next, step: step + 1 }] : [])),

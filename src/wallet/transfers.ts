@@ -59,7 +59,7 @@ export class Transfers {
   readonly #why = new Map<string, string>()
   readonly #failures = new Map<string, number>()
   /** Spends of this run that may have left, with their line and the time. */
-  readonly #flying = new Map<string, { line: string; at: number }>()
+  readonly #flying = new Map<string, { line: string; at: number; isTaken?: boolean }>()
   readonly #clock
 
   constructor(private readonly wallet: Wallet, private readonly tell: (news: TransferNews) => void) {
@@ -88,8 +88,13 @@ export class Transfers {
       }
     })
   }
+  /** A relay has them, and no block yet. */
   get flight(): number {
-    return this.#flying.size
+    return [...this.#flying.values()].filter(({ isTaken }) => isTaken).length
+  }
+  /** They left, and no relay has said that it has them. */
+  get unsure(): number {
+    return [...this.#flying.values()].filter(({ line, isTaken }) => !isTaken && !this.#runs.has(line)).length
   }
 
   /** The answer to the press: a wrong code, a bad amount, an open question. Everything else goes on by itself. */
@@ -215,6 +220,7 @@ export class Transfers {
     for (const { id, s } of this.#lines) if (s?.nf1 === nf1) await this.#arrived(id)
   }
   async #arrived(line: string): Promise<void> {
+    for (const flying of this.#flying.values()) if (flying.line === line) flying.isTaken = true
     this.#put(this.#lines.filter(({ id }) => id !== line))
     await this.wallet.save()
   }

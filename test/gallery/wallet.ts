@@ -10,7 +10,7 @@ const balance = {
   total: '42,50', available_now: '30,00', preparing: '12,50', incoming: '0,00', gifts_in: '5,00', sending: '0,00', dust: '0,00', relay_income: '0,00',
 }
 const rest: WalletState = {
-  balance, isOpen: true, isSyncing: false, step: 'point', isBusy: false, trouble: '', out: [], flight: 0, waiting: [], notices: [], news: [], history: [], isHistoryOn: true,
+  balance, isOpen: true, isSyncing: false, step: 'point', isBusy: false, trouble: '', out: [], flight: 0, unsure: 0, waiting: [], notices: [], news: [], history: [], isHistoryOn: true,
   gifts: [], orphans: [], stuck: [], relays: 0,
 }
 const full: Partial<WalletState> = {

@@ -21,7 +21,7 @@ const PARTS = [
 ] as const
 
 export function home(): TemplateResult {
-  const { balance, isOpen, isSyncing, step, trouble, out, flight } = state()
+  const { balance, isOpen, isSyncing, step, trouble, out, flight, unsure } = state()
   const isReady = !!balance
   return html`
     <div class="purse">
@@ -46,6 +46,7 @@ export function home(): TemplateResult {
     <div class="lines" role="status">
       ${out.map(transfer)}
       ${flight ? line('wait', t('ns.w2.outFlight')) : nothing}
+      ${unsure ? line('warning', t('ns.w2.unsure'), 'warn') : nothing}
     </div>
     ${alerts()}
     <p class="error" role="alert">${pane.error}</p>
