@@ -3,13 +3,14 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
 import { addressOf, glimpse } from './steps.ts'
-import { NAMED, openWorld, PHONE, type World } from './world.ts'
+import { NAMED, openWorld, PHONE, type Person, type World } from './world.ts'
 
 const SHEET = '#mWallet2'
 /** Relays rest before they pass a payment on; then come its block, the next point for wallets, and a look at it. */
 const NETWORK_MS = 600_000
 
 let world: World
+let away: Person
 let anna: Page
 let boris: Page
 let clara: Page
@@ -17,9 +18,10 @@ let dora: Page
 beforeAll(async () => {
   world = await openWorld(NAMED)
   ;[anna, boris, clara, dora] = await Promise.all(['anna', 'boris', 'clara', 'dora'].map(async (name) => {
-    const { page } = await world.person(name, { size: PHONE })
-    await addressOf(page)
-    return page
+    const person = await world.person(name, { size: PHONE })
+    if (name === 'anna') away = person
+    await addressOf(person.page)
+    return person.page
   })) as [Page, Page, Page, Page]
 })
 afterAll(() => world?.end())
@@ -48,7 +50,6 @@ test('vouchers become money though their person left, and of two with one code o
   const [first, second, third] = world.vouchers as [string, string, string]
   const ends = Promise.race([clara, dora].map((page) => glimpse(page, '.toast', 'Этот ваучер уже использован.', async () => {}).then(() => page)))
   await Promise.all([enter(anna, first), enter(boris, second), enter(clara, third), enter(dora, third)])
-  const away = world.people[0]!
   await away.close()
   anna = await away.open()
   await Promise.all([has(anna, '99,99'), has(boris, '99,99')])

@@ -88,7 +88,7 @@ export function mine(): TemplateResult {
   const isWaiting = waitsUntil > now()
   const back = (agreed = warn): void => void takeBack(gift!.idx, agreed)
   return html`
-    <p class="hint">${t('ns.w2.myGift', { v: gift?.v ?? '…' })}</p>
+    <p class="hint">${t('ns.w2.myGift', { v: gift?.v ?? (pane.amount || '…') })}</p>
     ${made ? html`${codeBox(t('ns.w2.vCode'), made)}${line('warning', t('ns.w2.giveCash'), 'warn')}` : nothing}
     ${isWaiting ? html`${line('clock', t('ns.w2.giftWait', { n: count(Math.max(1, Math.ceil((waitsUntil - now()) / MINUTE_MS))) }))}<p class="hint">${t('ns.w2.giftKeep')}</p>${warnings(['gift_linkable'])}` : nothing}
     ${standing()}

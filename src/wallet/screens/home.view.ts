@@ -81,14 +81,15 @@ function alerts(): TemplateResult | typeof nothing {
   const [orphan] = orphans
   const rows = [
     ...(fee ? [alert('fee', fee.nf1, t('ns.w2.warn.fee_step'))] : []),
-    ...(orphan ? [alert('orphan', orphan.goal, t('ns.w2.orphan', { v: orphan.v }))] : []),
-    ...gifts.slice(0, MOST_GIFTS).map(({ nf1, v }) => alert('mine', nf1, t('ns.w2.myGift', { v }))),
+    ...(orphan ? [alert('orphan', orphan.goal, t('ns.w2.orphan', { v: orphan.v }), orphan.v)] : []),
+    ...gifts.slice(0, MOST_GIFTS).map(({ nf1, v }) => alert('mine', nf1, t('ns.w2.myGift', { v }), v)),
   ]
   return rows.length ? html`<div class="group">${rows}</div>` : nothing
 }
 
-const alert = (name: PaneName, about: string, text: string): TemplateResult => html`
-  <button class="row" type="button" @click=${() => turnTo(name, { about })}>
+/** `amount`: it goes on to say so while the money is on its way. */
+const alert = (name: PaneName, about: string, text: string, amount = ''): TemplateResult => html`
+  <button class="row" type="button" @click=${() => turnTo(name, { about, amount })}>
     <span class="tile" style="--hue:${name === 'fee' ? 60 : 150}">${icon(name === 'fee' ? 'warning' : 'ticket')}</span>
     <span class="words"><span>${text}</span></span>${icon('chevron')}</button>`
 

@@ -72,7 +72,7 @@ export function orphan(): TemplateResult {
   const { about, warn, busy } = pane
   const left = state().orphans.find(({ goal }) => goal === about)
   return html`
-    <p class="hint">${t('ns.w2.orphan', { v: left?.v ?? '…' })}</p>
+    <p class="hint">${t('ns.w2.orphan', { v: left?.v ?? (pane.amount || '…') })}</p>
     ${standing()}
     ${ending(cancel(), button(t('ns.w2.orphanBack'), () => void sendAway((how) => wallet().reclaim(about, warn, how)), 'primary', !left || busy !== undefined))}`
 }
