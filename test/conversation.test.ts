@@ -1,6 +1,6 @@
 /** Two people in two browsers, over real relays: one on a phone in Russian, one on a desktop in English. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { add, addressOf, bubble, mark, openFirstChat, talk, untilLit, write } from './steps.ts'
+import { add, addressOf, ask, bubble, mark, openFirstChat, talk, untilLit, write } from './steps.ts'
 import { stored } from './stored.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
@@ -62,7 +62,7 @@ test('a text with a timer leaves both screens when its time is over', async () =
   await write(anna.page, 'For thirty seconds')
   await seen(anna, 'For thirty seconds')
   for (const { page } of [anna, boris]) {
-    await page.evaluate(() => Object.assign(globalThis, { __skew: 31_000 }))
+    await ask(page, 'skew', 31_000)
     await bubble(page, 'For thirty seconds').waitFor({ state: 'detached' })
   }
   // Off again: through a minute, an hour, a day and a week.

@@ -1,7 +1,7 @@
 // @module-tag long
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { acquaint, add, addressOf, online, PATIENCE_MS, setPassword, unlock, write } from './steps.ts'
+import { acquaint, add, addressOf, ask, online, PATIENCE_MS, setPassword, unlock, write } from './steps.ts'
 import { filesWith } from './traces.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -97,7 +97,7 @@ test('a picture code is learnt on a phone, opens the account, and closes at the 
   for (let misses = 1; misses <= 10; misses++) {
     if (misses === 1 || misses === 5) await page.reload()
     // Whoever guesses sets the clock on instead of waiting.
-    await page.evaluate((hours) => Object.assign(globalThis, { __skew: hours * 3_600_000 }), misses)
+    await ask(page, 'skew', misses * 3_600_000)
     await press(code.toReversed())
     await expect.poll(() => page.evaluate(() => JSON.parse(localStorage.getItem('zelna_emoji_fail') ?? '{}').fails)).toBe(misses)
   }

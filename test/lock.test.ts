@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, bubble, online, openSaved, PATIENCE_MS, setPassword, talk, unlock, write, writeNotes } from './steps.ts'
+import { addressOf, ask, bubble, online, openSaved, PATIENCE_MS, setPassword, talk, unlock, write, writeNotes } from './steps.ts'
 import { still, stored, type Stored } from './stored.ts'
 import { filesWith } from './traces.ts'
 import { openWorld, PHONE, type World } from './world.ts'
@@ -166,7 +166,7 @@ test('locks by itself after a minute without a touch, and a sleep counts', async
   await openSaved(anna.page, world.url)
   await setPassword(anna.page, PASSWORD)
   await anna.page.fill('#text', DRAFT)
-  await anna.page.evaluate(() => Object.assign(globalThis, { __skew: 61_000 }))
+  await ask(anna.page, 'skew', 61_000)
   await anna.page.mouse.click(600, 300)
   await unlock(anna.page, PASSWORD)
   await anna.page.waitForSelector('#mUnlock', { state: 'hidden' })

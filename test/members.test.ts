@@ -1,7 +1,7 @@
 /** What rooms say of themselves to a script, beside what their screens show. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { acquaint, bubble, photo, PATIENCE_MS, write } from './steps.ts'
+import { acquaint, ask, bubble, photo, PATIENCE_MS, write } from './steps.ts'
 import { openWorld, type World } from './world.ts'
 
 let world: World
@@ -14,10 +14,6 @@ beforeAll(async () => {
   await acquaint(anna, boris)
 })
 afterAll(() => world?.end())
-
-/** One member, as a script calls it. */
-const ask = <Answer = unknown>(page: Page, member: string, ...given: unknown[]): Promise<Answer> =>
-  page.evaluate(([name, args]) => (globalThis as any).zelnaDebug[name](...args), [member, given] as const)
 
 test('people are found by their key and name, and come into the pane', async () => {
   const [key] = await ask<string[]>(anna, 'contactKeys')

@@ -216,8 +216,11 @@ export async function setPassword(page: Page, password: string, emergency?: stri
 }
 
 /** What the running client of a driven browser answers to a script. */
-export const ask = <T>(page: Page, member: string, ...given: unknown[]): Promise<T> =>
-  page.evaluate(([name, args]) => (globalThis as unknown as Inside).zelnaDebug[name]!(...args) as T, [member, given] as const)
+export async function ask<T = unknown>(page: Page, member: string, ...given: unknown[]): Promise<T> {
+  // It comes before the start of the client, but not with the page.
+  await page.waitForFunction(() => 'zelnaDebug' in globalThis)
+  return page.evaluate(([name, args]) => (globalThis as unknown as Inside).zelnaDebug[name]!(...args) as T, [member, given] as const)
+}
 interface Inside {
   zelnaDebug: Record<string, (...given: readonly unknown[]) => unknown>
 }

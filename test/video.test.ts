@@ -3,7 +3,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hevc, mov, mp4, webm } from './films.ts'
-import { acquaint, glimpse, PATIENCE_MS, press } from './steps.ts'
+import { acquaint, ask, glimpse, PATIENCE_MS, press } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
@@ -113,6 +113,6 @@ test('a round film of oneself arrives, plays to its end, and is gone on both sid
   await expect.poll(() => hers.locator('video').evaluate((video: HTMLVideoElement) => video.ended)).toBe(true)
   // She learned that it was seen.
   await mine.locator('.vonce').waitFor({ state: 'detached' })
-  for (const page of [anna, bert]) await page.evaluate(() => Object.assign(globalThis, { __skew: 31_000 }))
+  for (const page of [anna, bert]) await ask(page, 'skew', 31_000)
   for (const note of [mine, hers]) await note.waitFor({ state: 'detached' })
 }, 3 * PATIENCE_MS)
