@@ -29,7 +29,7 @@ export const open = {
     const rungs = meeting?._rungs ?? []
     const winner = rungs.find(({ k }) => k === meeting!._winRelay)
     return {
-      state, dir, pp, win: winner?.relay?.url ?? null, winK: winner?.k ?? null, winRank: winner?.rank ?? null, bridge: meeting?._bridge ?? null,
+      state, dir, pp, win: winner?.relay?.url ?? null, winK: winner?.k ?? null, winRank: winner?.rank ?? null, bridge: meeting?._bridge ? { ...meeting._bridge } : null,
       ladder: rungs.map(({ relay }) => relay?.url ?? null), mode: meeting?._rdv ?? null, legacy: meeting?._rdv === 'legacy',
       ok: rungs.filter(holdsSlot).map(({ relay }) => relay!.url), rx, recovering, rec: losses ?? 0,
       rungs: rungs.map((rung) => ({

@@ -76,8 +76,8 @@ class NativeLink {
   received = 0
   /** For whoever looks inside. */
   get figures() {
-    const { bound, ready, caps, policy = null, sent, received: recv } = this
-    return { bound, ready, b64: this.#text, caps, pending: this.#pending.length, socks: this.#streams.held.size, next: this.#streams.next, sent, recv, policy }
+    const { bound, ready, caps, policy, sent, received: recv } = this
+    return { bound, ready, b64: this.#text, caps, pending: this.#pending.length, socks: this.#streams.held.size, next: this.#streams.next, sent, recv, policy: policy ? { ...policy } : null }
   }
 
   bind(): void {
