@@ -1048,7 +1048,7 @@ export const ha: Words = {
   'link.channel': 'Tasha',
   'contact.unknown': 'sabo',
   'presence.online': 'Kan layi',
-  'presence.away': 'Ba ya nan',
+  'presence.away': 'Ba na nan',
   'presence.dnd': 'Kada a dame ni',
   'presence.invisible': 'Ba a gani',
   'presence.invisibleHint': 'Babu wanda zai san kana kan layi sai ka rubuta masa.',
