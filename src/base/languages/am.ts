@@ -747,6 +747,17 @@ export const am: Words = {
   'dbg.voice': 'የድምጽ ማጫወቻ',
   'dbg.voiceOld': 'የቆየ',
   'dbg.voiceNew': 'መደበኛ',
+  'dbg.coreMemory': 'የዋናው ክፍል ማህደረ ትውስታ',
+  'dbg.store': 'ማከማቻ',
+  'dbg.inFlight': 'በመንገድ ላይ',
+  'dbg.ping': 'ደርሶ መልስ',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'ግንኙነት የለም',
+  'dbg.relay_build': 'ግንባታ',
+  'dbg.shell': 'የዴስክቶፕ መተግበሪያው ትዕዛዞች',
+  'dbg.notify': 'ማሳወቂያ ሞክር',
+  'dbg.notDesktop': 'ይህ የዴስክቶፕ መተግበሪያው አይደለም',
+  'dbg.errPrefix': 'ስህተት፦ {why}',
 
   // desktop-network
   'tui.title': 'ተኪ እና የአውታረ መረብ ሞተር',

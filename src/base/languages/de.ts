@@ -746,6 +746,17 @@ export const de: Words = {
   'dbg.voice': 'Sprachspieler',
   'dbg.voiceOld': 'älterer',
   'dbg.voiceNew': 'üblicher',
+  'dbg.coreMemory': 'Speicher des Kerns',
+  'dbg.store': 'Ablage',
+  'dbg.inFlight': 'unterwegs',
+  'dbg.ping': 'Hin und zurück',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'keine Verbindung',
+  'dbg.relay_build': 'Build',
+  'dbg.shell': 'Befehle der Desktop-App',
+  'dbg.notify': 'Mitteilung testen',
+  'dbg.notDesktop': 'Das ist nicht die Desktop-App',
+  'dbg.errPrefix': 'Fehler: {why}',
 
   // desktop-network
   'tui.title': 'Proxy und Netz-Engine',

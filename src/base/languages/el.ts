@@ -746,6 +746,17 @@ export const el: Words = {
   'dbg.voice': 'Αναπαραγωγή φωνής',
   'dbg.voiceOld': 'παλιότερη',
   'dbg.voiceNew': 'συνηθισμένη',
+  'dbg.coreMemory': 'Μνήμη πυρήνα',
+  'dbg.store': 'Αποθήκη',
+  'dbg.inFlight': 'καθ’ οδόν',
+  'dbg.ping': 'Μετ’ επιστροφής',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'καμία σύνδεση',
+  'dbg.relay_build': 'Έκδοση κατασκευής',
+  'dbg.shell': 'Εντολές της εφαρμογής υπολογιστή',
+  'dbg.notify': 'Δοκιμή ειδοποίησης',
+  'dbg.notDesktop': 'Αυτή δεν είναι η εφαρμογή υπολογιστή',
+  'dbg.errPrefix': 'σφάλμα: {why}',
 
   // desktop-network
   'tui.title': 'Proxy και μηχανή δικτύου',

@@ -751,6 +751,17 @@ export const eo: Words = {
   'dbg.voice': 'Voĉludilo',
   'dbg.voiceOld': 'pli malnova',
   'dbg.voiceNew': 'kutima',
+  'dbg.coreMemory': 'Memoro de la kerno',
+  'dbg.store': 'Konservejo',
+  'dbg.inFlight': 'survoje',
+  'dbg.ping': 'Tien kaj reen',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'neniu konekto',
+  'dbg.relay_build': 'Konstruo',
+  'dbg.shell': 'Komandoj de la labortabla aplikaĵo',
+  'dbg.notify': 'Provi sciigon',
+  'dbg.notDesktop': 'Tio ne estas la labortabla aplikaĵo',
+  'dbg.errPrefix': 'eraro: {why}',
 
   // desktop-network
   'tui.title': 'Prokurilo kaj reta motoro',

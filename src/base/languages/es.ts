@@ -746,6 +746,17 @@ export const es: Words = {
   'dbg.voice': 'Reproductor de voz',
   'dbg.voiceOld': 'antiguo',
   'dbg.voiceNew': 'habitual',
+  'dbg.coreMemory': 'Memoria del núcleo',
+  'dbg.store': 'Almacén',
+  'dbg.inFlight': 'en camino',
+  'dbg.ping': 'Ida y vuelta',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'sin conexión',
+  'dbg.relay_build': 'Compilación',
+  'dbg.shell': 'Órdenes de la app de escritorio',
+  'dbg.notify': 'Probar un aviso',
+  'dbg.notDesktop': 'Esto no es la app de escritorio',
+  'dbg.errPrefix': 'error: {why}',
 
   // desktop-network
   'tui.title': 'Proxy y motor de red',

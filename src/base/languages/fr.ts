@@ -746,6 +746,17 @@ export const fr: Words = {
   'dbg.voice': 'Lecteur vocal',
   'dbg.voiceOld': 'ancien',
   'dbg.voiceNew': 'habituel',
+  'dbg.coreMemory': 'Mémoire du noyau',
+  'dbg.store': 'Stockage',
+  'dbg.inFlight': 'en route',
+  'dbg.ping': 'Aller-retour',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'pas de connexion',
+  'dbg.relay_build': 'Compilation',
+  'dbg.shell': 'Commandes de l’app de bureau',
+  'dbg.notify': 'Tester un avis',
+  'dbg.notDesktop': 'Ce n’est pas l’app de bureau',
+  'dbg.errPrefix': 'erreur : {why}',
 
   // desktop-network
   'tui.title': 'Proxy et moteur réseau',

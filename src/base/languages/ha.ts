@@ -751,6 +751,17 @@ export const ha: Words = {
   'dbg.voice': 'Mai kunna murya',
   'dbg.voiceOld': 'tsoho',
   'dbg.voiceNew': 'na kullum',
+  'dbg.coreMemory': 'Ƙwaƙwalwar cibiya',
+  'dbg.store': 'Ma’aji',
+  'dbg.inFlight': 'a hanya',
+  'dbg.ping': 'Zuwa da dawowa',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'babu haɗi',
+  'dbg.relay_build': 'Gini',
+  'dbg.shell': 'Umarnin manhajar kwamfuta',
+  'dbg.notify': 'Gwada sanarwa',
+  'dbg.notDesktop': 'Wannan ba manhajar kwamfuta ba ce',
+  'dbg.errPrefix': 'kuskure: {why}',
 
   // desktop-network
   'tui.title': 'Wakili da injin sadarwa',

@@ -746,6 +746,17 @@ export const hr: Words = {
   'dbg.voice': 'Svirač za glas',
   'dbg.voiceOld': 'stariji',
   'dbg.voiceNew': 'uobičajen',
+  'dbg.coreMemory': 'Memorija jezgre',
+  'dbg.store': 'Spremište',
+  'dbg.inFlight': 'na putu',
+  'dbg.ping': 'Tamo i natrag',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'nema veze',
+  'dbg.relay_build': 'Izdanje',
+  'dbg.shell': 'Naredbe aplikacije za računalo',
+  'dbg.notify': 'Isprobaj obavijest',
+  'dbg.notDesktop': 'Ovo nije aplikacija za računalo',
+  'dbg.errPrefix': 'pogreška: {why}',
 
   // desktop-network
   'tui.title': 'Proxy i mrežni pogon',

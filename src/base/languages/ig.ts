@@ -751,6 +751,17 @@ export const ig: Words = {
   'dbg.voice': 'Ihe na-akpọ olu',
   'dbg.voiceOld': 'nke ochie',
   'dbg.voiceNew': 'nke nkịtị',
+  'dbg.coreMemory': 'Ebe nchekwa isi',
+  'dbg.store': 'Ebe nchekwa',
+  'dbg.inFlight': 'nọ n’ụzọ',
+  'dbg.ping': 'Ọga na ọbịa',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'enweghị njikọ',
+  'dbg.relay_build': 'Nrụpụta',
+  'dbg.shell': 'Iwu ngwa kọmputa',
+  'dbg.notify': 'Nwalee ọkwa',
+  'dbg.notDesktop': 'Nke a abụghị ngwa kọmputa',
+  'dbg.errPrefix': 'njehie: {why}',
 
   // desktop-network
   'tui.title': 'Nnọchi na injin netwọk',

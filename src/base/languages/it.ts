@@ -746,6 +746,17 @@ export const it: Words = {
   'dbg.voice': 'Lettore vocale',
   'dbg.voiceOld': 'vecchio',
   'dbg.voiceNew': 'solito',
+  'dbg.coreMemory': 'Memoria del nucleo',
+  'dbg.store': 'Archivio',
+  'dbg.inFlight': 'in viaggio',
+  'dbg.ping': 'Andata e ritorno',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'nessuna connessione',
+  'dbg.relay_build': 'Build',
+  'dbg.shell': 'Comandi dell’app desktop',
+  'dbg.notify': 'Prova un avviso',
+  'dbg.notDesktop': 'Questa non è l’app desktop',
+  'dbg.errPrefix': 'errore: {why}',
 
   // desktop-network
   'tui.title': 'Proxy e motore di rete',

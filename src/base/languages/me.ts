@@ -746,6 +746,17 @@ export const me: Words = {
   'dbg.voice': 'Plejer za glas',
   'dbg.voiceOld': 'stariji',
   'dbg.voiceNew': 'uobičajen',
+  'dbg.coreMemory': 'Memorija jezgra',
+  'dbg.store': 'Skladište',
+  'dbg.inFlight': 'na putu',
+  'dbg.ping': 'Tamo i nazad',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'nema veze',
+  'dbg.relay_build': 'Izdanje',
+  'dbg.shell': 'Komande desktop aplikacije',
+  'dbg.notify': 'Probaj obavještenje',
+  'dbg.notDesktop': 'Ovo nije desktop aplikacija',
+  'dbg.errPrefix': 'greška: {why}',
 
   // desktop-network
   'tui.title': 'Proksi i mrežni mehanizam',

@@ -752,6 +752,17 @@ export const mk: Words = {
   'dbg.voice': 'Плеер за глас',
   'dbg.voiceOld': 'постар',
   'dbg.voiceNew': 'вообичаен',
+  'dbg.coreMemory': 'Меморија на јадрото',
+  'dbg.store': 'Складиште',
+  'dbg.inFlight': 'на пат',
+  'dbg.ping': 'Таму и назад',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'нема врска',
+  'dbg.relay_build': 'Издание',
+  'dbg.shell': 'Команди на апликацијата за компјутер',
+  'dbg.notify': 'Пробај известување',
+  'dbg.notDesktop': 'Ова не е апликацијата за компјутер',
+  'dbg.errPrefix': 'грешка: {why}',
 
   // desktop-network
   'tui.title': 'Прокси и мрежен мотор',

@@ -751,6 +751,17 @@ export const om: Words = {
   'dbg.voice': 'Taphachiisaa sagalee',
   'dbg.voiceOld': 'moofaa',
   'dbg.voiceNew': 'idilee',
+  'dbg.coreMemory': 'Yaadannoo handhuuraa',
+  'dbg.store': 'Kuusaa',
+  'dbg.inFlight': 'karaa irra',
+  'dbg.ping': 'Deemsaa fi deebii',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'quunnamtiin hin jiru',
+  'dbg.relay_build': 'Ijaarsa',
+  'dbg.shell': 'Ajajoota appii kompiitaraa',
+  'dbg.notify': 'Beeksisa yaali',
+  'dbg.notDesktop': 'Kun appii kompiitaraa miti',
+  'dbg.errPrefix': 'dogoggora: {why}',
 
   // desktop-network
   'tui.title': 'Bakka bu’aa fi moottora neetworkii',

@@ -751,6 +751,17 @@ export const pcm: Words = {
   'dbg.voice': 'Voice player',
   'dbg.voiceOld': 'old one',
   'dbg.voiceNew': 'normal one',
+  'dbg.coreMemory': 'Memory of di core',
+  'dbg.store': 'Store',
+  'dbg.inFlight': 'e dey road',
+  'dbg.ping': 'Go and come',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'no connection',
+  'dbg.relay_build': 'Build',
+  'dbg.shell': 'Commands of di computer app',
+  'dbg.notify': 'Test notification',
+  'dbg.notDesktop': 'Dis no be di computer app',
+  'dbg.errPrefix': 'error: {why}',
 
   // desktop-network
   'tui.title': 'Proxy and network engine',

@@ -746,6 +746,17 @@ export const pt: Words = {
   'dbg.voice': 'Player de voz',
   'dbg.voiceOld': 'antigo',
   'dbg.voiceNew': 'habitual',
+  'dbg.coreMemory': 'Memória do núcleo',
+  'dbg.store': 'Armazenamento',
+  'dbg.inFlight': 'a caminho',
+  'dbg.ping': 'Ida e volta',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'sem conexão',
+  'dbg.relay_build': 'Compilação',
+  'dbg.shell': 'Comandos do app de desktop',
+  'dbg.notify': 'Testar um aviso',
+  'dbg.notDesktop': 'Este não é o app de desktop',
+  'dbg.errPrefix': 'erro: {why}',
 
   // desktop-network
   'tui.title': 'Proxy e motor de rede',

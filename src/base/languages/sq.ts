@@ -751,6 +751,17 @@ export const sq: Words = {
   'dbg.voice': 'Luajtësi i zërit',
   'dbg.voiceOld': 'më i vjetër',
   'dbg.voiceNew': 'i zakonshëm',
+  'dbg.coreMemory': 'Kujtesa e bërthamës',
+  'dbg.store': 'Depoja',
+  'dbg.inFlight': 'në rrugë',
+  'dbg.ping': 'Vajtje-ardhje',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'pa lidhje',
+  'dbg.relay_build': 'Ndërtimi',
+  'dbg.shell': 'Urdhrat e aplikacionit të kompjuterit',
+  'dbg.notify': 'Provo një njoftim',
+  'dbg.notDesktop': 'Ky nuk është aplikacioni i kompjuterit',
+  'dbg.errPrefix': 'gabim: {why}',
 
   // desktop-network
   'tui.title': 'Proksi dhe motori i rrjetit',

@@ -745,6 +745,17 @@ export const sw: Words = {
   'dbg.voice': 'Kichezaji cha sauti',
   'dbg.voiceOld': 'cha zamani',
   'dbg.voiceNew': 'cha kawaida',
+  'dbg.coreMemory': 'Kumbukumbu ya kiini',
+  'dbg.store': 'Hifadhi',
+  'dbg.inFlight': 'njiani',
+  'dbg.ping': 'Kwenda na kurudi',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'hakuna muunganisho',
+  'dbg.relay_build': 'Muundo',
+  'dbg.shell': 'Amri za programu ya kompyuta',
+  'dbg.notify': 'Jaribu arifa',
+  'dbg.notDesktop': 'Hii si programu ya kompyuta',
+  'dbg.errPrefix': 'hitilafu: {why}',
 
   // desktop-network
   'tui.title': 'Proksi na injini ya mtandao',

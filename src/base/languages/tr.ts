@@ -745,6 +745,17 @@ export const tr: Words = {
   'dbg.voice': 'Ses oynatıcı',
   'dbg.voiceOld': 'eski',
   'dbg.voiceNew': 'olağan',
+  'dbg.coreMemory': 'Çekirdek belleği',
+  'dbg.store': 'Depo',
+  'dbg.inFlight': 'yolda',
+  'dbg.ping': 'Gidiş dönüş',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'bağlantı yok',
+  'dbg.relay_build': 'Derleme',
+  'dbg.shell': 'Masaüstü uygulamasının komutları',
+  'dbg.notify': 'Bildirim dene',
+  'dbg.notDesktop': 'Bu masaüstü uygulaması değil',
+  'dbg.errPrefix': 'hata: {why}',
 
   // desktop-network
   'tui.title': 'Proxy ve ağ motoru',

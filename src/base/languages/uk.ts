@@ -749,6 +749,17 @@ export const uk: Words = {
   'dbg.voice': 'Програвач голосових',
   'dbg.voiceOld': 'старий',
   'dbg.voiceNew': 'новий',
+  'dbg.coreMemory': 'Пам’ять ядра',
+  'dbg.store': 'Сховище',
+  'dbg.inFlight': 'у дорозі',
+  'dbg.ping': 'Туди й назад',
+  'dbg.ping_ms': 'мс',
+  'dbg.no_conn': 'немає зв’язку',
+  'dbg.relay_build': 'Збірка',
+  'dbg.shell': 'Команди настільної оболонки',
+  'dbg.notify': 'Тест сповіщення',
+  'dbg.notDesktop': 'Це не настільна оболонка',
+  'dbg.errPrefix': 'помилка: {why}',
 
   // desktop-network
   'tui.title': 'Проксі та рушій мережі',

@@ -751,6 +751,17 @@ export const yo: Words = {
   'dbg.voice': 'Ohun tó ń mú ohùn jáde',
   'dbg.voiceOld': 'àtijọ́',
   'dbg.voiceNew': 'ojoojúmọ́',
+  'dbg.coreMemory': 'Ìrántí àárín gbùngbùn',
+  'dbg.store': 'Ibi ìpamọ́',
+  'dbg.inFlight': 'ó wà lọ́nà',
+  'dbg.ping': 'Àlọ àti àbọ̀',
+  'dbg.ping_ms': 'ms',
+  'dbg.no_conn': 'kò sí ìsopọ̀',
+  'dbg.relay_build': 'Ìkọ́lé áàpù',
+  'dbg.shell': 'Àṣẹ áàpù kọ̀ǹpútà',
+  'dbg.notify': 'Dán ìfitónilétí wò',
+  'dbg.notDesktop': 'Èyí kì í ṣe áàpù kọ̀ǹpútà',
+  'dbg.errPrefix': 'àṣìṣe: {why}',
 
   // desktop-network
   'tui.title': 'Aṣojú àti ẹ́ńjìnnì nẹ́tíwọ́ọ̀kì',
