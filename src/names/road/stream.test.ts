@@ -48,5 +48,9 @@ test('all cells of the steady stream look alike, go to one relay a day, and what
   await laid
   await steady.run()
   expect([sizes, namesRecord().stream]).toEqual([[9216, 9216, 9216], { ...first, seq: 2, e: expect.any(String) }])
+  const left = anna.registry.road.lay(encode(query, { kind: 'Record', record }), { to: '', hold: { kind: 0, a: 0, b: 0 } })
+  steady.isOn = false
+  expect(steady.due()).toEqual([])
+  await expect(left).rejects.toMatchObject({ code: 'policy' })
   await expect.poll(async () => (await anna.found.resolve('@annabel', { fresh: true })).meta.about, { timeout: 20_000 }).toBe('By the stream')
 }, 180_000)

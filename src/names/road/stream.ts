@@ -72,6 +72,8 @@ export class Steady {
   }
 
   due(): string[] {
+    // Whoever waits for a cell that never leaves lays it in another way.
+    if (!this.isOn) this.end()
     return this.isOn && isDue(this.#next, EVERY_MS) ? ['cell'] : []
   }
 
