@@ -10,6 +10,9 @@ import type { NamesRoom } from './types.ts'
 declare const __FIRST_REGISTRY__: boolean | undefined
 const isFirst = typeof __FIRST_REGISTRY__ !== 'undefined' && __FIRST_REGISTRY__
 
+/** Names of the first registry are paid with vouchers of its own. */
+export const hasMoney = !isFirst
+
 const MOST_FAILURES = 3
 
 let room: NamesRoom | undefined
