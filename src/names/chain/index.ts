@@ -7,14 +7,14 @@ import { gConcat, hex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { DAY_MS, HOUR_MS, now, since } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
-import { borrowing, ownRelays, relayUp, shuffled, type Listed } from '../../net/index.ts'
+import { borrowing, type Listed } from '../../net/index.ts'
 import {
   bookHash, LINE_S, mapKey, NET, readGenesis, readMoney, Refusal, weekOf, type Head, type Money, type Proven, type Trust,
 } from '../../registry/index.ts'
 import { encode } from '../../wire/index.ts'
 import { book, bookAnswer, CODE, decodeWhole, directoryQuestion, OPEN, query, ROW, signersQuestion, type Work } from '../../wire/names/index.ts'
 import type { Dial } from '../road/entry.ts'
-import { isApart, offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
+import { offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
 import type { Chain, NamesState, Sync } from '../types.ts'
 import { isWithheld, newestOf, versionsOf } from './records.ts'
 import { Standing } from './standing.ts'
@@ -255,10 +255,7 @@ export class Registry implements Chain {
 
   /** One relay of each operator that may take a claim: none that keeps this person's mail, or belongs to one that does. */
   receivers(): Place[] {
-    const mine = ownRelays().filter(relayUp).flatMap(({ key }) => this.road.reach.placeOf(key) ?? [])
-    const chosen: Place[] = []
-    for (const place of shuffled(this.#signing)) if (isApart(place, mine) && isApart(place, chosen)) chosen.push(place)
-    return chosen
+    return this.road.farAmong(this.#signing)
   }
 
   get #signing(): readonly Place[] {

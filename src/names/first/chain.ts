@@ -6,7 +6,7 @@ import { b64dec, b64enc } from '../../base/base64.ts'
 import { bytesEq, dec, enc, gConcat, hex } from '../../base/bytes.ts'
 import { DAY_MS, HOUR_MS, MINUTE_MS, now, since } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
-import { ownRelays, relayUp, shuffled } from '../../net/index.ts'
+import { relayUp } from '../../net/index.ts'
 import { GRID_S, mapKey, Refusal, stateUnder, type Head, type Proven } from '../../registry/index.ts'
 import { nsIdb } from '../../store/index.ts'
 import { decode, encode, list } from '../../wire/index.ts'
@@ -15,7 +15,7 @@ import { isWithheld, newestOf, versionsOf } from '../chain/records.ts'
 import { nsCapOf } from '../gates.ts'
 import { keepField } from '../record.ts'
 import type { Dial, Entry } from '../road/entry.ts'
-import { isApart, offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
+import { offering, placesOf, Trouble, WayOut, type Place } from '../road/index.ts'
 import type { Followed } from '../room.ts'
 import type { Chain, NamesState, Sync } from '../types.ts'
 import { held, question } from './asking.ts'
@@ -296,10 +296,7 @@ export class FirstChain implements Followed {
   }
   /** One relay of each operator that may be given something: none that keeps this person's mail, or belongs to one that does. */
   receivers(): Place[] {
-    const mine = ownRelays().filter(relayUp).flatMap(({ key }) => this.road.reach.placeOf(key) ?? [])
-    const chosen: Place[] = []
-    for (const place of shuffled(this.places.filter(({ roles }) => roles & ROLE.keeper))) if (isApart(place, mine) && isApart(place, chosen)) chosen.push(place)
-    return chosen
+    return this.road.farAmong(this.places.filter(({ roles }) => roles & ROLE.keeper))
   }
 
   // ── Names ──────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -4,7 +4,7 @@
  */
 import { messageOf } from '../../base/errors.ts'
 import { sleep, span } from '../../base/time.ts'
-import { relayUp, type RelayEntry } from '../../net/index.ts'
+import { ownRelays, relayUp, shuffled, type RelayEntry } from '../../net/index.ts'
 import { openAnswer, sealCall, sealPush, type Hold } from '../../registry/index.ts'
 import { STEM, STEM_CODE } from '../../wire/names/index.ts'
 import type { Road } from '../types.ts'
@@ -100,6 +100,14 @@ export class WayOut implements Road {
     await this.#terms.begin?.(entry)
     const reached = new Set((await this.reach.all(entry)).map(({ id }) => id))
     return this.#receivers().filter((place) => reached.has(place.id) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
+  }
+
+  /** One of each operator, in an order of chance: none that keeps this person's mail, or belongs to one that does. */
+  farAmong(places: readonly Place[]): Place[] {
+    const mine = ownRelays().filter(relayUp).flatMap(({ key }) => this.reach.placeOf(key) ?? [])
+    const chosen: Place[] = []
+    for (const place of shuffled(places)) if (isApart(place, mine) && isApart(place, chosen)) chosen.push(place)
+    return chosen
   }
 
   /** A relay that whoever else opens a session of their own may begin with. */
