@@ -2051,7 +2051,7 @@ export const de: Words = {
   'ns.w2.deepN': 'Wie viele Nummern prüfen',
   'ns.w2.deepDone': 'Suche beendet. Gefunden: {n}',
   'set.w2hist': 'Verlauf der Überweisungen behalten',
-  'set.w2hist_hint': 'Nur auf diesem Gerät und in Sicherungen',
+  'set.w2hist_hint': 'Nur auf diesem Gerät',
   'set.w2hist_confirm': 'Den Verlauf der Überweisungen ausschalten? Was er enthält, wird gelöscht und lässt sich nicht zurückholen.',
   'ns.w2.relays': 'Meine Relays',
   'ns.w2.relaysLead': 'Betreibst du ein Relay, können seine Einnahmen in diese Geldbörse kommen. Dafür braucht das Relay eine Einnahmenadresse.',

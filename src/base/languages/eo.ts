@@ -2056,7 +2056,7 @@ export const eo: Words = {
   'ns.w2.deepN': 'Kiom da numeroj kontroli',
   'ns.w2.deepDone': 'La serĉo finiĝis. Trovitaj: {n}',
   'set.w2hist': 'Konservi la historion de transpagoj',
-  'set.w2hist_hint': 'Nur sur ĉi tiu aparato kaj en sekurkopioj',
+  'set.w2hist_hint': 'Nur sur ĉi tiu aparato',
   'set.w2hist_confirm': 'Ĉu malŝalti la historion de transpagoj? Ĝia enhavo estos forviŝita kaj ne revenigeblos.',
   'ns.w2.relays': 'Miaj serviloj',
   'ns.w2.relaysLead': 'Se vi mastrumas servilon, ĝia enspezo povas veni al ĉi tiu monujo. Por tio la servilo bezonas enspezan adreson.',

@@ -2051,7 +2051,7 @@ export const es: Words = {
   'ns.w2.deepN': 'Cuántos números comprobar',
   'ns.w2.deepDone': 'Búsqueda terminada. Encontrados: {n}',
   'set.w2hist': 'Guardar el historial de transferencias',
-  'set.w2hist_hint': 'Solo en este dispositivo y en las copias de seguridad',
+  'set.w2hist_hint': 'Solo en este dispositivo',
   'set.w2hist_confirm': '¿Desactivar el historial de transferencias? Lo que contiene se borra y no se puede recuperar.',
   'ns.w2.relays': 'Mis relés',
   'ns.w2.relaysLead': 'Si tienes un relé, sus ingresos pueden llegar a este monedero. Para ello el relé necesita una dirección de cobro.',

@@ -2051,7 +2051,7 @@ export const fr: Words = {
   'ns.w2.deepN': 'Combien de numéros vérifier',
   'ns.w2.deepDone': 'Recherche terminée. Trouvés : {n}',
   'set.w2hist': 'Garder l’historique des transferts',
-  'set.w2hist_hint': 'Sur cet appareil et dans les sauvegardes seulement',
+  'set.w2hist_hint': 'Sur cet appareil seulement',
   'set.w2hist_confirm': 'Désactiver l’historique des transferts ? Son contenu sera effacé et ne pourra pas être récupéré.',
   'ns.w2.relays': 'Mes relais',
   'ns.w2.relaysLead': 'Si vous tenez un relais, ses revenus peuvent arriver dans ce portefeuille. Pour cela, le relais a besoin d’une adresse de revenus.',

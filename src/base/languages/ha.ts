@@ -2056,7 +2056,7 @@ export const ha: Words = {
   'ns.w2.deepN': 'Lambobi nawa za a duba',
   'ns.w2.deepDone': 'An gama bincike. An samu: {n}',
   'set.w2hist': 'Ajiye tarihin turawa',
-  'set.w2hist_hint': 'A wannan na’urar da kwafin ajiya kaɗai',
+  'set.w2hist_hint': 'A wannan na’urar kaɗai',
   'set.w2hist_confirm': 'A kashe tarihin turawa? Za a goge abin da ke ciki, ba a iya dawo da shi.',
   'ns.w2.relays': 'Sabobina',
   'ns.w2.relaysLead': 'Idan kana gudanar da sabar, kuɗinta na iya zuwa wannan jakar. Don haka sabar tana buƙatar adireshin kuɗi.',

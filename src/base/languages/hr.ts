@@ -2051,7 +2051,7 @@ export const hr: Words = {
   'ns.w2.deepN': 'Koliko brojeva provjeriti',
   'ns.w2.deepDone': 'Pretraga je gotova. Pronađeno: {n}',
   'set.w2hist': 'Čuvaj povijest uplata',
-  'set.w2hist_hint': 'Samo na ovom uređaju i u sigurnosnim kopijama',
+  'set.w2hist_hint': 'Samo na ovom uređaju',
   'set.w2hist_confirm': 'Isključiti povijest uplata? Zapisano se briše i ne može se vratiti.',
   'ns.w2.relays': 'Moji releji',
   'ns.w2.relaysLead': 'Ako imate svoj relej, njegov prihod može stizati u ovaj novčanik. Za to releju treba adresa za prihod.',

@@ -2056,7 +2056,7 @@ export const ig: Words = {
   'ns.w2.deepN': 'Nọmba ole ka a ga-elele',
   'ns.w2.deepDone': 'Ọchụchọ agwụla. Ahụrụ: {n}',
   'set.w2hist': 'Debe akụkọ nnyefe',
-  'set.w2hist_hint': 'Naanị na ngwaọrụ a na na ndabere',
+  'set.w2hist_hint': 'Naanị na ngwaọrụ a',
   'set.w2hist_confirm': 'Gbanyụọ akụkọ nnyefe? A ga-ehichapụ ihe dị na ya, enweghịkwa ike iweghachi ya.',
   'ns.w2.relays': 'Sava m',
   'ns.w2.relaysLead': 'Ọ bụrụ na ị na-elekọta sava, ego ya nwere ike ịbata n’akpa ego a. Maka nke ahụ, sava chọrọ adreesị ego.',

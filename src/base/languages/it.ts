@@ -2051,7 +2051,7 @@ export const it: Words = {
   'ns.w2.deepN': 'Quanti numeri controllare',
   'ns.w2.deepDone': 'Ricerca finita. Trovati: {n}',
   'set.w2hist': 'Conserva la cronologia dei trasferimenti',
-  'set.w2hist_hint': 'Solo su questo dispositivo e nei backup',
+  'set.w2hist_hint': 'Solo su questo dispositivo',
   'set.w2hist_confirm': 'Disattivare la cronologia dei trasferimenti? Ciò che contiene viene cancellato e non si può recuperare.',
   'ns.w2.relays': 'I miei relay',
   'ns.w2.relaysLead': 'Se gestisci un relay, le sue entrate possono arrivare in questo portafoglio. Per questo al relay serve un indirizzo per le entrate.',

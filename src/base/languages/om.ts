@@ -2056,7 +2056,7 @@ export const om: Words = {
   'ns.w2.deepN': 'Lakkoofsa meeqa ilaalla',
   'ns.w2.deepDone': 'Barbaachi xumurameera. Argaman: {n}',
   'set.w2hist': 'Seenaa dabarsaa kuusi',
-  'set.w2hist_hint': 'Meeshaa kanaa fi koppii kuusaa irratti qofa',
+  'set.w2hist_hint': 'Meeshaa kana irratti qofa',
   'set.w2hist_confirm': 'Seenaan dabarsaa haa cufamuu? Wanti keessa jiru ni haqama, deebi’uus hin danda’u.',
   'ns.w2.relays': 'Sarvaroota koo',
   'ns.w2.relaysLead': 'Yoo sarvara bulchite, galiin isaa borsaa kanatti dhufuu danda’a. Kanaaf sarvarri teessoo galii barbaada.',

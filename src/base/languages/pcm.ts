@@ -2056,7 +2056,7 @@ export const pcm: Words = {
   'ns.w2.deepN': 'How many numbers to check',
   'ns.w2.deepDone': 'Search don finish. We see: {n}',
   'set.w2hist': 'Keep transfer history',
-  'set.w2hist_hint': 'For dis device and for backups only',
+  'set.w2hist_hint': 'For dis device only',
   'set.w2hist_confirm': 'Off di transfer history? Wetin dey inside go clear, and e no fit come back.',
   'ns.w2.relays': 'My servers',
   'ns.w2.relaysLead': 'If you dey run server, di money wey e make fit enter dis wallet. For dat one, di server need address for im money.',

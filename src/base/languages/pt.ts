@@ -2051,7 +2051,7 @@ export const pt: Words = {
   'ns.w2.deepN': 'Quantos números verificar',
   'ns.w2.deepDone': 'Busca terminada. Encontrados: {n}',
   'set.w2hist': 'Guardar o histórico de transferências',
-  'set.w2hist_hint': 'Só neste aparelho e nos backups',
+  'set.w2hist_hint': 'Só neste aparelho',
   'set.w2hist_confirm': 'Desligar o histórico de transferências? O que ele contém é apagado e não pode ser recuperado.',
   'ns.w2.relays': 'Meus relays',
   'ns.w2.relaysLead': 'Se você mantém um relay, a renda dele pode vir para esta carteira. Para isso, o relay precisa de um endereço de renda.',

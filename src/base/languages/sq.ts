@@ -2056,7 +2056,7 @@ export const sq: Words = {
   'ns.w2.deepN': 'Sa numra të kontrollohen',
   'ns.w2.deepDone': 'Kërkimi mbaroi. U gjetën: {n}',
   'set.w2hist': 'Ruaj historikun e transfertave',
-  'set.w2hist_hint': 'Vetëm në këtë pajisje dhe në kopjet rezervë',
+  'set.w2hist_hint': 'Vetëm në këtë pajisje',
   'set.w2hist_confirm': 'Ta fikim historikun e transfertave? Ç’ka brenda fshihet dhe nuk kthehet dot.',
   'ns.w2.relays': 'Serverët e mi',
   'ns.w2.relaysLead': 'Nëse mban një server, të ardhurat e tij mund të vijnë në këtë portofol. Për këtë serverit i duhet një adresë të ardhurash.',

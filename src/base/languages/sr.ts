@@ -2051,7 +2051,7 @@ export const sr: Words = {
   'ns.w2.deepN': 'Koliko brojeva proveriti',
   'ns.w2.deepDone': 'Pretraga je gotova. Nađeno: {n}',
   'set.w2hist': 'Čuvaj istoriju uplata',
-  'set.w2hist_hint': 'Samo na ovom uređaju i u rezervnim kopijama',
+  'set.w2hist_hint': 'Samo na ovom uređaju',
   'set.w2hist_confirm': 'Isključiti istoriju uplata? Zapisano se briše i ne može da se vrati.',
   'ns.w2.relays': 'Moji releji',
   'ns.w2.relaysLead': 'Ako imate svoj relej, njegov prihod može da stiže u ovaj novčanik. Za to releju treba adresa za prihod.',

@@ -2050,7 +2050,7 @@ export const sw: Words = {
   'ns.w2.deepN': 'Namba ngapi zikaguliwe',
   'ns.w2.deepDone': 'Utafutaji umekamilika. Zilizopatikana: {n}',
   'set.w2hist': 'Weka historia ya uhamisho',
-  'set.w2hist_hint': 'Kwenye kifaa hiki na nakala rudufu pekee',
+  'set.w2hist_hint': 'Kwenye kifaa hiki pekee',
   'set.w2hist_confirm': 'Uzime historia ya uhamisho? Iliyomo itafutwa na haiwezi kurudishwa.',
   'ns.w2.relays': 'Seva zangu',
   'ns.w2.relaysLead': 'Ukiendesha seva, mapato yake yanaweza kuja kwenye pochi hii. Kwa hilo seva inahitaji anwani ya mapato.',

@@ -2050,7 +2050,7 @@ export const tr: Words = {
   'ns.w2.deepN': 'Kaç numara denetlensin',
   'ns.w2.deepDone': 'Arama bitti. Bulunan: {n}',
   'set.w2hist': 'Aktarım geçmişini sakla',
-  'set.w2hist_hint': 'Yalnızca bu cihazda ve yedeklerde',
+  'set.w2hist_hint': 'Yalnızca bu cihazda',
   'set.w2hist_confirm': 'Aktarım geçmişi kapatılsın mı? İçindekiler silinir ve geri getirilemez.',
   'ns.w2.relays': 'Sunucularım',
   'ns.w2.relaysLead': 'Bir sunucu çalıştırıyorsanız geliri bu cüzdana gelebilir. Bunun için sunucuya bir gelir adresi gerekir.',

@@ -2056,7 +2056,7 @@ export const yo: Words = {
   'ns.w2.deepN': 'Nọ́ńbà mélòó la ó wò',
   'ns.w2.deepDone': 'Ìṣàwárí ti parí. A rí: {n}',
   'set.w2hist': 'Tọ́jú ìtàn ìfowóránṣẹ́',
-  'set.w2hist_hint': 'Lórí ẹ̀rọ yìí àti nínú ẹ̀dà ìpamọ́ nìkan',
+  'set.w2hist_hint': 'Lórí ẹ̀rọ yìí nìkan',
   'set.w2hist_confirm': 'Ṣé kí a pa ìtàn ìfowóránṣẹ́? Ohun inú rẹ̀ á parẹ́, kò sì ní padà.',
   'ns.w2.relays': 'Sáfà mi',
   'ns.w2.relaysLead': 'Bí o bá ní sáfà, owó rẹ̀ lè máa wá sínú àpò owó yìí. Fún èyí, sáfà náà nílò àdírẹ́sì owó.',

@@ -174,7 +174,7 @@ export const wallet: TextTable = {
   'ns.w2.deepN': { ru: 'Сколько номеров проверить', en: 'How many numbers to check' },
   'ns.w2.deepDone': { ru: 'Поиск закончен. Найдено: {n}', en: 'Search finished. Found: {n}' },
   'set.w2hist': { ru: 'Хранить историю переводов', en: 'Keep transfer history' },
-  'set.w2hist_hint': { ru: 'Только на этом устройстве и в резервных копиях', en: 'On this device and in backups only' },
+  'set.w2hist_hint': { ru: 'Только на этом устройстве', en: 'On this device only' },
   'set.w2hist_confirm': {
     ru: 'Выключить историю переводов? Записанное сотрётся, вернуть его будет нельзя.',
     en: 'Turn off the transfer history? What it holds is erased and cannot be brought back.',
