@@ -1,7 +1,8 @@
 /**
  * `npm run simulate 10000` plays that many seeded stories on every processor and prints the seeds that failed: most are of two
- * people, every eighth of a group. Beside them a week and a month pass at their real length. `npm run simulate 100 g0` plays groups only. `npm run simulate 1 315` and `npm run simulate 1 g315`
- * tell one story from beginning to end.
+ * people, every eighth of a group, and beside every sixteenth the relays of a registry give names away. Beside them a week and a
+ * month pass at their real length. `npm run simulate 100 g0` plays groups only, `npm run simulate 100 n0` names. `npm run simulate 1 315`
+ * and `npm run simulate 1 g315` tell one story from beginning to end.
  */
 import { spawn } from 'node:child_process'
 import { availableParallelism } from 'node:os'
@@ -10,8 +11,8 @@ import { ABSENCES } from './simulation/absences.ts'
 
 const [count = '1000', from = '0'] = process.argv.slice(2)
 const stories = Number(count)
-const kind = from.startsWith('g') ? 'group' : stories === 1 ? 'pair' : 'both'
-const first = Number(from.replace('g', ''))
+const kind = from.startsWith('g') ? 'group' : from.startsWith('n') ? 'names' : stories === 1 ? 'pair' : 'both'
+const first = Number(from.replace(/^[gn]/, ''))
 const processes = Math.min(stories, availableParallelism())
 const absences = kind === 'both' ? Object.keys(ABSENCES) : []
 const began = performance.now()

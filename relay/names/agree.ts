@@ -236,6 +236,10 @@ export class Agreement implements Order {
     if (!this.isRunning) return
     const { around } = this
     const slot = stepOf(around.now())
+    this.#cancel = around.at(slot + LOOK_S, () => {
+      this.#cancel = around.at(slot + STEP_S, () => this.#step())
+      this.#look(slot)
+    })
     this.#forgetOld(slot)
     if (this.#mode === 'listens') this.#judge()
     void this.#propose(slot).catch(around.trouble)
@@ -243,10 +247,6 @@ export class Agreement implements Order {
     this.#tellLeader(slot + 3 * STEP_S, this.#pool.own())
     if (slot % LINE_S === 0) this.#sealAgain()
     void this.#write()
-    this.#cancel = around.at(slot + LOOK_S, () => {
-      this.#look(slot)
-      this.#cancel = around.at(slot + STEP_S, () => this.#step())
-    })
   }
 
   /** Drawn by weight, anew for each step: with fixed turns, the same absent ones could always break the three neighbours. */
@@ -545,7 +545,7 @@ export class Agreement implements Order {
       },
       // It is away: somebody else is asked next.
       () => this.#asking.delete(other),
-    )
+    ).catch(this.around.trouble)
   }
 
   #take(tail: Tail, asked: number, from: string): void {

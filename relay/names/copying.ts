@@ -13,7 +13,7 @@ import { buckets, head, leavesPart, MAX_ENTRIES, MAX_LEAVES, restPart, type Mess
 import { MoneyDraft } from './money/draft.ts'
 import type { Peers } from './peers.ts'
 import { restHash, writeRest } from './rest.ts'
-import type { State } from './state.ts'
+import { weekAfter, type State } from './state.ts'
 
 const ROW = 256
 /** Buckets asked for at once: as many come as fit. */
@@ -73,6 +73,9 @@ class Copy {
       const rest = block.height ? await this.#rest(block) : writeRest(state.rest)
       const book = rest && (bytesEq(bookHash(state.book), block.book) ? state.book : await this.#whole({ kind: 'Book' }))
       const money = book && (await this.#money(block))
+      // The week may have ended since the walk.
+      if (!state.table(weekAfter(block))) await this.#walk()
+      if (!state.table(weekAfter(block))) continue
       if (money && bytesEq(bookHash(book), block.book)) return state.adopt(block, certificate.slice(), rest, book, money)
     }
     throw new Refusal('copy', 'Moving')

@@ -43,7 +43,13 @@ export class Signer implements Order {
       key: keys.publicKey, genesis: { id: blockId(genesis), header: genesis, entries: [] }, gridS, outcome, pen: penOf(keys), memory: memoryIn(store), now, chance,
       at(time, run) {
         // A timer that fires a moment early would find the step before.
-        const timer = setTimeout(run, span(Math.max(0, time - now()) * 1000) + 1)
+        const timer = setTimeout(() => {
+          try {
+            run()
+          } catch (error) {
+            journal.trouble(error)
+          }
+        }, span(Math.max(0, time - now()) * 1000) + 1)
         return () => clearTimeout(timer)
       },
       say: (word, to) => this.#say(word, to),

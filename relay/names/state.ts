@@ -319,7 +319,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
 const lineOf = ({ block: { height, slot, notesRoot }, id }: Head): Line => ({ height, id, slot, notesRoot })
 
 /** Of the table that signs what follows on a block. */
-const weekAfter = ({ flags, slot, week }: Header): number => (flags & BLOCK.turn ? weekOf(slot) : week)
+export const weekAfter = ({ flags, slot, week }: Header): number => (flags & BLOCK.turn ? weekOf(slot) : week)
 
 const bucketChanges = (buckets: ReadonlyMap<number, readonly Leaf[]>): Change[] =>
   [...buckets].map(([bucket, some]) => ({ key: recordKey('k', u16(bucket)), value: encode(leaves, [...some]) }))

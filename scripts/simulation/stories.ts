@@ -6,6 +6,7 @@ import { playAbsence } from './absence.ts'
 import { ABSENCES } from './absences.ts'
 import { playGroup } from './group-play.ts'
 import { play } from './play.ts'
+import { playNamesStory } from './registry/stories.ts'
 
 const [first, end, step] = process.argv.slice(2, 5).map(Number) as [number, number, number]
 const kind = process.argv[5]
@@ -16,6 +17,12 @@ if (kind && kind in ABSENCES) {
   process.exit()
 }
 for (let seed = first; seed < end; seed += step) {
+  if (kind === 'names' || (kind === 'both' && seed % 16 === 3)) {
+    const faults = await playNamesStory(seed)
+    if (faults.length) console.log(`seed n${seed}: ${faults.join('; ')}`)
+    console.log('.')
+    if (kind === 'names') continue
+  }
   // The seeds of two people stay theirs: a group takes the place of a story of its own.
   const isGroup = kind === 'group' || (kind === 'both' && seed % 8 === 7)
   const { faults, told } = await (isGroup ? playGroup : play)(seed)

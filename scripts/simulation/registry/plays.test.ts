@@ -10,11 +10,11 @@ test.each([
   ['names outlive turns of the table, and sleep', () => playWeeks(SEED, 4, 3)],
 ])('%s', async (_, play) => {
   console.log(`SEED=${SEED}`)
-  expect(await play()).toEqual([])
+  expect((await play()).faults).toEqual([])
 }, 60_000)
 
 test('relays that plot get no name that others want, unless most operators do, or people ask for it openly', async () => {
-  expect(await playThieves(SEED, 2)).toEqual([])
-  expect(await playThieves(SEED, 2, 4)).not.toEqual([])
-  expect(await playThieves(SEED, 2, 1, true)).not.toEqual([])
+  expect((await playThieves(SEED, 2)).faults).toEqual([])
+  expect((await playThieves(SEED, 2, 4)).faults).not.toEqual([])
+  expect((await playThieves(SEED, 2, 1, true)).faults).not.toEqual([])
 }, 60_000)

@@ -6,9 +6,16 @@ import { DAY_MS, Town, type House } from './town.ts'
 const NO_HOLD = { kind: 0, a: 0, b: 0 }
 const LOOK_S = 3
 const FRESH_S = 180
+const AGAIN_MS = 30_000
+
+export interface Played {
+  figures: string
+  faults: string[]
+}
 
 interface Wish extends PlayedClaim {
   since: number
+  sentAt: number
   /** When a lookup first showed an owner, and whether it was this one. */
   at?: number
   isOwn?: boolean
@@ -27,7 +34,7 @@ class People {
       await town.pass(LOOK_S)
       await this.catchUp()
     }
-    const wish: Wish = { ...town.eyes.claim(index), since: town.clock.now }
+    const wish: Wish = { ...town.eyes.claim(index), since: town.clock.now, sentAt: 0 }
     this.wishes.push(wish)
     this.send(wish)
     return wish
@@ -36,6 +43,7 @@ class People {
   /** To receivers that answer, and again to others while nothing is there: as clients do. */
   send(wish: Wish): void {
     const { town } = this
+    wish.sentAt = town.clock.now
     const receivers = [...town.awake].sort(() => town.chance.next() - 0.5).slice(0, 3)
     for (const house of receivers) if (this.isHonest(house)) void house.registry!.answers.take(wish.thing, NO_HOLD).catch(() => {})
   }
@@ -53,7 +61,7 @@ class People {
     await town.answered(Promise.all(this.wishes.filter(({ at }) => !at).map(async (wish) => {
       const state = await town.eyes.find(town.chance.pick(town.awake).registry!, wish.index).catch(() => undefined)
       if (state) Object.assign(wish, { at: town.clock.now, isOwn: hex(state.ownerKeyHash) === hex(wish.owner.hash) })
-      else if ((town.clock.now - wish.since) % 30_000 < LOOK_S * 1000) this.send(wish)
+      else if (town.clock.now - wish.sentAt >= AGAIN_MS) this.send(wish)
     })))
   }
 
@@ -96,7 +104,7 @@ function timesOf(wishes: readonly Wish[]): string {
 }
 
 /** So many names a minute, while some relays are away. */
-export async function playNames(seed: number, relays: number, away: number, names: number, perMinute: number): Promise<string[]> {
+export async function playNames(seed: number, relays: number, away: number, names: number, perMinute: number): Promise<Played> {
   const town = await Town.found(seed, relays)
   const people = new People(town)
   await town.pass(70)
@@ -109,12 +117,12 @@ export async function playNames(seed: number, relays: number, away: number, name
     if (people.wishes.some((wish) => !wish.at && town.clock.now - wish.since > 1_800_000)) break
   }
   await town.pass(60)
-  console.log(`${relays} relays, ${away} away: ${names} names, ${perMinute} a minute; ${timesOf(people.wishes)}`)
-  return people.judge()
+  const figures = `${relays} relays, ${away} away: ${names} names, ${perMinute} a minute; ${timesOf(people.wishes)}`
+  return { figures, faults: await people.judge() }
 }
 
 /** Two claim each name in the same second. */
-export async function playRaces(seed: number, relays: number, pairs: number): Promise<string[]> {
+export async function playRaces(seed: number, relays: number, pairs: number): Promise<Played> {
   const town = await Town.found(seed, relays)
   const people = new People(town)
   await town.pass(70)
@@ -123,6 +131,7 @@ export async function playRaces(seed: number, relays: number, pairs: number): Pr
     await people.want(index)
     await town.pass(town.chance.next())
     await people.want(index)
+    if (pair % 5 === 4) await people.look()
   }
   for (let i = 0; i < 200 && people.wishes.some((wish) => !wish.at); i++) {
     await town.pass(LOOK_S)
@@ -133,13 +142,14 @@ export async function playRaces(seed: number, relays: number, pairs: number): Pr
   const winners = new Map<string, number>()
   for (const { index, isOwn } of people.wishes) winners.set(hex(index), (winners.get(hex(index)) ?? 0) + (isOwn ? 1 : 0))
   for (const [index, many] of winners) if (many !== 1) faults.push(`${index.slice(0, 8)} has ${many} winners`)
-  const lost = people.wishes.filter(({ isOwn }) => !isOwn)
-  console.log(`${pairs} pairs: one owner each; the others knew it after: ${timesOf(lost)}`)
-  return faults
+  const had = new Map(people.wishes.flatMap(({ index, isOwn, at }) => (isOwn && at ? [[hex(index), at]] : [])))
+  const lost = people.wishes.filter(({ isOwn }) => isOwn === false).map((wish) => ({ ...wish, since: Math.min(wish.at!, had.get(hex(wish.index)) ?? 0) }))
+  const figures = `${pairs} pairs, one owner each: ${timesOf(people.wishes)}; the other knew it after the owner: ${timesOf(lost)}`
+  return { figures, faults }
 }
 
 /** All relays lose their power at once, again and again. */
-export async function playCuts(seed: number, relays: number, cuts: number): Promise<string[]> {
+export async function playCuts(seed: number, relays: number, cuts: number): Promise<Played> {
   const town = await Town.found(seed, relays)
   const people = new People(town)
   await town.pass(70)
@@ -159,8 +169,8 @@ export async function playCuts(seed: number, relays: number, cuts: number): Prom
     await people.look()
   }
   await town.pass(60)
-  console.log(`${cuts} power cuts of all relays: ${timesOf(people.wishes)}`)
-  return people.judge()
+  const figures = `${cuts} power cuts of all relays: ${timesOf(people.wishes)}`
+  return { figures, faults: await people.judge() }
 }
 
 /** Relays have said by then whom they want in the next week. */
@@ -173,7 +183,7 @@ const BUILD_WEEKS = 25
  * Weeks whose quiet time is skipped: names are taken, renewed, given up and taken by others, while relays join the network and
  * leave it.
  */
-export async function playWeeks(seed: number, relays: number, weeks: number): Promise<string[]> {
+export async function playWeeks(seed: number, relays: number, weeks: number): Promise<Played> {
   const town = await Town.found(seed, relays + 2, Array.from({ length: relays }, (_, i) => i))
   const people = new People(town)
   const faults: string[] = []
@@ -225,10 +235,10 @@ export async function playWeeks(seed: number, relays: number, weeks: number): Pr
   await town.answered(old.catchUp(town.awake[0]!.registry!))
   const last = people.wishes.at(-1)!
   if (!(await town.answered(old.find(town.awake[0]!.registry!, last.index)))) faults.push('a client of half a year ago finds no name')
-  console.log(`${weeks} weeks: ${people.wishes.length} names, ${renewed} renewals, ${changes} changes of who signs`)
+  const figures = `${weeks} weeks: ${people.wishes.length} names, ${renewed} renewals, ${changes} changes of who signs`
   const before = people.wishes.length
   const judged = (await people.judge()).length
-  return judged ? [...faults, `${judged} of ${before} names moved`] : faults
+  return { figures, faults: judged ? [...faults, `${judged} of ${before} names moved`] : faults }
 }
 
 /** Seven operators, and one of them has as many relays as the others together. */
@@ -238,7 +248,7 @@ const OPERATORS = [0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6]
  * Some operators plot. As receivers they keep claims to themselves, as leaders they leave them out; they open shares before their
  * time, copy seals, watch what is asked for, and claim at once whatever they can read.
  */
-export async function playThieves(seed: number, names: number, thieves = 3, asksOpenly = false): Promise<string[]> {
+export async function playThieves(seed: number, names: number, thieves = 3, asksOpenly = false): Promise<Played> {
   const town = await Town.found(seed, OPERATORS.length, OPERATORS)
   const isThief = (house: House): boolean => OPERATORS[house.index]! < thieves
   const people = new People(town, (house) => !isThief(house))
@@ -275,13 +285,13 @@ export async function playThieves(seed: number, names: number, thieves = 3, asks
     await town.pass(LOOK_S)
     await people.look()
   }
-  const lost = people.wishes.filter(({ isOwn }) => !isOwn).length
-  console.log(`${thieves} of 7 operators plot${asksOpenly ? ', and people ask openly' : ''}: ${names} names, ${copies} copies, ${stolen.size} read and claimed too; ${lost} stolen; ${timesOf(people.wishes)}`)
-  return lost ? [`${lost} names stolen`] : people.judge()
+  const lost = people.wishes.filter(({ isOwn }) => isOwn === false).length
+  const figures = `${thieves} of 7 operators plot${asksOpenly ? ', and people ask openly' : ''}: ${names} names, ${copies} copies, ${stolen.size} read and claimed too; ${lost} stolen; ${timesOf(people.wishes)}`
+  return { figures, faults: lost ? [`${lost} names stolen`] : await people.judge() }
 }
 
 /** As long as they have to be to show something. */
-export const PLAYS: Record<string, (seed: number) => Promise<string[]>> = {
+export const PLAYS: Record<string, (seed: number) => Promise<Played>> = {
   names: (seed) => playNames(seed, 100, 10, 10_000, 100),
   few: (seed) => playNames(seed, 7, 2, 200, 10),
   races: (seed) => playRaces(seed, 7, 1000),

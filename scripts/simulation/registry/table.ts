@@ -69,7 +69,8 @@ for (const name of wanted) {
   const began = performance.now()
   let holds = true
   for (const row of AGREEMENTS[name] ?? []) holds = (await playAll({ ...row, seeds: Math.min(row.seeds, most) })) && holds
-  const faults = (await PLAYS[name]?.(1)) ?? []
+  const { figures, faults } = (await PLAYS[name]?.(1)) ?? { figures: '', faults: [] }
+  if (figures) console.log(figures)
   for (const fault of faults.slice(0, 5)) console.log(`  ${fault}`)
   holds &&= !faults.length
   console.log(`${name}: ${holds ? 'holds' : 'DOES NOT HOLD'} (${Math.round((performance.now() - began) / 1000)} s)`)
