@@ -11,10 +11,11 @@ import type { Claiming, Disk } from '../own/claiming.ts'
 import { ownerOf, take } from '../own/held.ts'
 import { asOwner, nextOwner } from '../own/keys.ts'
 import { blindOf, readMaster, seconds, type KeptClaim } from '../own/record.ts'
+import { namesRecord } from '../record.ts'
 import type { OwnName } from '../types.ts'
 import type { Progress, Workers } from '../work/miner.ts'
 import type { FirstChain } from './chain.ts'
-import type { Outbox } from './outbox.ts'
+import { SHORT_HOLD, type Outbox } from './outbox.ts'
 import { changeFirst, changeFirstOwn, findFirst, firstNames, type FirstName, type Seeking } from './record.ts'
 import { anchorOf, ticketWork } from './rules/chain.ts'
 import { hidden, signed } from './rules/entries.ts'
@@ -39,6 +40,9 @@ const BUSY_S = 1800
 const LOOK_MS = 15_000
 const SPEND_AGAIN_S = 300
 const NO_REFUND = new Uint8Array(32)
+
+/** The longest that a relay keeps an entry to itself, so that nobody sees when it was written. */
+const holdOf = ({ isHeld }: Pick<Seeking, 'isHeld'>): number => (isHeld ? SHORT_HOLD.b : 0)
 
 export const newSeeking = (by: Seeking['by'], due = 0): Seeking => ({ by, sigma: hex(randomBytes(32)), phase: 'commit', due })
 
@@ -144,8 +148,9 @@ export class Claims implements Pick<Claiming, keyof Claiming> {
     if (findFirst(ref)?.seeking?.sigma !== seeking.sigma) return
     const k = hidden({ ...blindOf(name), sigma: unhex(seeking.sigma), refund: NO_REFUND })
     const entry = asOwner(master, name, (owner) => signed(chain, TYPE.commit, { name: k, paid: { kind: 'Work', ticket } }, owner))
-    const isKept = await this.#outbox.add({ kind: 'commit', ref, entry }, (commit) => {
-      this.#change(ref, { phase: 'sent', commit, sentAt: seconds(), week: pin.block.week, anchor: hex(anchor) })
+    const isHeld = namesRecord().flow === true
+    const isKept = await this.#outbox.add({ kind: 'commit', ref, entry, ...(isHeld && { hold: SHORT_HOLD }) }, (commit) => {
+      this.#change(ref, { phase: 'sent', commit, sentAt: seconds(), ...(isHeld && { isHeld }), week: pin.block.week, anchor: hex(anchor) })
       changeFirst(ref, ({ claim }) => void Object.assign(claim!, { step: 'sent', sentAt: seconds() }))
     })
     if (!isKept) this.#undo(ref, 'save')
@@ -184,7 +189,7 @@ export class Claims implements Pick<Claiming, keyof Claiming> {
     const { commit, sentAt = 0 } = seeking
     const job = this.#outbox.find(commit)
     if (job?.tookAt) {
-      this.#change(ref, { phase: 'check', tookAt: job.tookAt, due: job.tookAt + SETTLE_S, remakes: 0 })
+      this.#change(ref, { phase: 'check', tookAt: job.tookAt, due: job.tookAt + holdOf(seeking) + SETTLE_S, remakes: 0 })
       return void changeFirst(ref, ({ claim }) => void (claim!.step = 'confirming'))
     }
     if (job && seeking.by === 'work') {
@@ -223,14 +228,14 @@ export class Claims implements Pick<Claiming, keyof Claiming> {
     const { index, tier, recordKey } = blindOf(name)
     const owner = ownerOf(master, name)
     const refund = seeking.refund ? unhex(seeking.refund) : NO_REFUND
-    const until = tookAt + SETTLE_S + (await this.#chain.readRules()).reveal
+    const until = tookAt + holdOf(seeking) + SETTLE_S + (await this.#chain.readRules()).reveal
     const [key, generation] = name.owner ?? [name.key, 0]
     const entry = asOwner(master, name, (signer) => signed(this.#chain.pin.block.chain, TYPE.reveal, {
       commit: unhex(seeking.commit!), index, tier, sigma: unhex(seeking.sigma), refund, next: nextOwner(master, name),
       origin: sealOrigin(recordKey, index, originTag(master, index)),
       hint: sealHint(master, mapKey(index, tier), owner, { zone: zoneNumber(name.zone)!, label: name.label, index: key, generation }),
     }, signer))
-    const isKept = await this.#outbox.add({ kind: 'reveal', ref, entry, until }, (reveal) => {
+    const isKept = await this.#outbox.add({ kind: 'reveal', ref, entry, until, ...(seeking.isHeld && { hold: SHORT_HOLD }) }, (reveal) => {
       this.#change(ref, { phase: 'revealed', reveal, revealAt: seconds(), until })
     })
     if (!isKept) {
@@ -280,12 +285,12 @@ export class Claims implements Pick<Claiming, keyof Claiming> {
     await this.#disk.saveAhead()
   }
 
-  /** A relay may have lost what it signed for. Once is enough: it was judged at once. */
-  async #resend(ref: string, { resendAt, revealAgainAt, commit, reveal }: Seeking): Promise<void> {
+  /** A relay may have lost what it signed for. What was judged at once needs that once; what it only held, every hour. */
+  async #resend(ref: string, { resendAt, revealAgainAt, commit, reveal, isHeld }: Seeking): Promise<void> {
     const at = seconds()
     if (resendAt === undefined) return this.#change(ref, { resendAt: at + RESEND_S })
     if (resendAt && at >= resendAt) {
-      this.#change(ref, { resendAt: 0, revealAgainAt: at + SETTLE_S })
+      this.#change(ref, { resendAt: isHeld ? at + RESEND_S : 0, revealAgainAt: at + holdOf({ isHeld }) + SETTLE_S })
       await this.#outbox.again(commit)
     } else if (revealAgainAt && at >= revealAgainAt) {
       this.#change(ref, { revealAgainAt: 0 })

@@ -18,6 +18,8 @@ export interface Seeking {
   sigma: Hex
   phase: 'commit' | 'proving' | 'sent' | 'check' | 'revealed' | 'pending'
   due: number
+  /** The account hides when it writes. */
+  isHeld?: boolean | undefined
   /** A note of one's own, to which a voucher's worth comes back when somebody else was first. */
   refund?: Hex
   /** Entries, as the outbox names them. */

@@ -1,5 +1,6 @@
 /** Vouchers, and names that change hands: one sheet that changes in place. */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
@@ -65,7 +66,7 @@ const button = (label: string, press: () => unknown, look = '', off = false): Te
 const foot = (...buttons: TemplateResult[]): TemplateResult => html`<div class="actions foot">${buttons}</div>`
 const row = (sign: IconName, label: unknown, sub: string, press: () => void): TemplateResult => html`
   <button class="row" type="button" @click=${press}><span class="tile" style="--hue:40">${icon(sign)}</span>
-    <span class="words"><span>${label}</span>${sub ? html`<span class="sub">${sub}</span>` : nothing}</span>${icon('chevron')}</button>`
+    <span class="words"><span>${label}</span>${sub ? html`<span>${sub}</span>` : nothing}</span>${icon('chevron')}</button>`
 
 const PANES: Record<Pane, [title: () => string, view: () => TemplateResult]> = {
   home: [() => say(words.title), home], enter: [() => say(words.voucher), enter], receive: [() => say(words.receive), () => shown(words.recvLead)],
@@ -97,7 +98,7 @@ function home(): TemplateResult {
     ${resetAt > now() ? line('warning', say(words.resetSoon, { date: fullDate(resetAt) }), 'warn') : nothing}
     <div class="group"><div class="row">
       <span class="tile" style="--hue:40">${icon('ticket')}</span>
-      <span class="words"><span>${say(words.mine)}</span><span class="sub">${say(n ? words.noExpire : words.noneYet)}</span></span>
+      <span class="words"><span>${say(words.mine)}</span><span>${say(n ? words.noExpire : words.noneYet)}</span></span>
       <span class="value">${count(n)}</span>${n ? button(say(words.give), () => turnTo('give')) : nothing}
     </div></div>
     ${activating ? line('wait', say(words.activating)) : nothing}
@@ -189,15 +190,18 @@ function enter(): TemplateResult {
 function uses(): TemplateResult {
   const why = block()
   const option = (key: string, label: unknown, sub = ''): TemplateResult => html`
-    <label class="row"><input type="radio" name="voucherUse" .checked=${(onlyKept() ? 'keep' : choice) === key} ?disabled=${key !== 'keep' && onlyKept()}
-      @change=${() => { choice = key; sheet.paint() }}><span class="words"><span>${label}</span>${sub ? html`<span class="sub">${sub}</span>` : nothing}</span></label>`
+    <div class="row"><label class="pick"><input class="radio" type="radio" name="voucherUse" .checked=${live((onlyKept() ? 'keep' : choice) === key)} ?disabled=${key !== 'keep' && onlyKept()}
+      @change=${() => { choice = key; sheet.paint() }}><span class="words"><span>${label}</span>${sub ? html`<span>${sub}</span>` : nothing}</span></label></div>`
   return html`
-    <fieldset class="group"><legend class="label">${say(words.applyTo)}</legend>
+    <section class="block">
+      <h3 class="group-title" id="voucherUses">${say(words.applyTo)}</h3>
+      <div class="group" role="radiogroup" aria-labelledby="voucherUses">
       ${option('new', say(words.applyNew))}
       ${owned().filter(({ expiresAt }) => expiresAt).map((name) => option(refOf(name), say(words.applyPerm, { name: refOf(name) }),
         name.state === 'grace' ? say(words.expired) : t('ns.st.lease', { date: fullDate(name.expiresAt! * 1000) })))}
       ${option('keep', say(words.keep), say(words.keepHint))}
-    </fieldset>
+      </div>
+    </section>
     ${why ? line('info', why, 'warn') : line('shield', anonymity())}`
 }
 
