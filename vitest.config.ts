@@ -8,9 +8,22 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'],
+          exclude: ['**/*.network.test.ts'],
           // For what hangs; a busy machine is only slow.
           testTimeout: 60_000,
           hookTimeout: 60_000,
+        },
+      },
+      {
+        test: {
+          name: 'network',
+          include: ['**/*.network.test.ts'],
+          exclude: ['node_modules/**'],
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+          // Each has several relays that live through hours in a minute: without a processor of their own they take each other for silent.
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
         },
       },
       {
@@ -26,8 +39,8 @@ export default defineConfig({
           expect: { poll: { timeout: 30_000 } },
           // Each has two browsers, which wait for what arrives, but work hard to start: more at once only hold each other up.
           maxWorkers: 4,
-          // After the units, which answer sooner.
-          sequence: { groupOrder: 1 },
+          // After the others, which answer sooner.
+          sequence: { groupOrder: 2 },
         },
       },
     ],

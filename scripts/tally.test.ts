@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { settle, toRepeat, type Outcome } from './tally.ts'
 
-const outcome = (file: string, failed = 0, journey = true): Outcome => ({ file, journey, passed: 3 - failed, failed })
+const outcome = (file: string, failed = 0, hurried = true): Outcome => ({ file, hurried, passed: 3 - failed, failed })
 
 test('a journey gets a second try, alone, and what passes then is counted and named', () => {
   const first = { files: [outcome('calls', 1), outcome('groups', 2), outcome('page')], stray: 0 }

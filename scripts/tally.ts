@@ -5,8 +5,8 @@ import type { Reporter, SerializedError, TestModule, Vitest } from 'vitest/node'
 
 export interface Outcome {
   file: string
-  /** People in real browsers: the only tests that a busy machine can break. */
-  journey: boolean
+  /** People in real browsers, and relays with a fast clock: the only tests that a busy machine can break. */
+  hurried: boolean
   passed: number
   failed: number
 }
@@ -20,7 +20,7 @@ export interface Tally {
 const SECOND_TRIES = 5
 
 export function toRepeat({ files }: Tally): string[] {
-  const failed = files.filter((one) => one.journey && one.failed).map(({ file }) => file)
+  const failed = files.filter((one) => one.hurried && one.failed).map(({ file }) => file)
   return failed.length <= SECOND_TRIES ? failed : []
 }
 
@@ -47,7 +47,7 @@ export default class implements Reporter {
       const stray = from.filter((path) => path === module.moduleId).length
       // A file that cannot be loaded has no test that could fail.
       const failed = count('failed') || (module.state() === 'failed' ? 1 : 0)
-      return { file: relative(this.#root, module.moduleId), journey: module.project.name === 'browser', passed: count('passed'), failed: failed + stray }
+      return { file: relative(this.#root, module.moduleId), hurried: module.project.name !== 'unit', passed: count('passed'), failed: failed + stray }
     })
     const paths = new Set(modules.map(({ moduleId }) => moduleId))
     const tally: Tally = { files, stray: from.filter((path) => !paths.has(path)).length }

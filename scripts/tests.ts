@@ -1,4 +1,4 @@
-/** Runs the tests, and those journeys once more that a busy machine may have broken. The last line counts. */
+/** Runs the tests, and those once more that a busy machine may have broken. The last line counts. */
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -13,7 +13,7 @@ export function runTests(args: readonly string[], { passed, failed } = { passed:
   const first = tallyOf([...args, ...process.argv.slice(2)])
   const doubtful = toRepeat(first)
   if (doubtful.length) console.log(`Once more, alone: ${doubtful.join(', ')}`)
-  const end = settle(first, doubtful.length ? tallyOf([...args, '--project=browser', '--no-file-parallelism', ...doubtful]) : undefined)
+  const end = settle(first, doubtful.length ? tallyOf([...args, '--project=!unit', '--no-file-parallelism', ...doubtful]) : undefined)
   for (const file of end.onlyAlone) console.log(`passed only alone: ${file}`)
   const seconds = Math.round(performance.now() / 1000)
   console.log(`${Math.floor(seconds / 60)} min ${seconds % 60} s`)
