@@ -23,6 +23,8 @@ import { screens } from './ports.ts'
 import { cards, mayAppear, openCard, rcardClose, rcardOpen } from './reminders/card.view.ts'
 import { last, standing } from './reminders/moment.view.ts'
 import { bkDue, numberAt, PW_SNOOZE, pwDue, pwWant, SHOWN, dueReminder, type Reminder } from './reminders/schedule.ts'
+// As a whole, or the build cuts this late file in two, and every page names one more.
+import './room.view.ts'
 
 const isShown = (card: Reminder): boolean => openCard()?.id === cards[card]().id
 function show(card: Reminder): boolean {

@@ -4,6 +4,8 @@ import { config, tally } from './config.ts'
 import { controls, gated, refresh, still, straighten } from './controls.view.ts'
 import { filters } from './filters.view.ts'
 import { maps, queue, took } from './maps.view.ts'
+// As a whole, or the build cuts this late file in two, and every page names one more.
+import './runtime.view.ts'
 
 const nameOf = (element: Element): string => element.id || element.classList[0] || element.tagName.toLowerCase()
 

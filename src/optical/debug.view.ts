@@ -13,6 +13,8 @@ import { MAX_PAYLOAD } from './fountain/frame.ts'
 import type { ImageAnswer } from './image.worker.ts'
 import imageWorker from './image.worker.ts?worker&url'
 import { qrFileDecodeViaWorker } from './still.view.ts'
+// As a whole, or the build cuts this late file in two, and every page names one more.
+import './streams.view.ts'
 
 const START_MS = 8000
 const SPREAD = 2_654_435_761

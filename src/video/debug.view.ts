@@ -27,6 +27,8 @@ import { vidState } from './state.ts'
 import { videoTile } from './tile.view.ts'
 import { VID_NOPLAY, VID_SOFT } from './verdicts.ts'
 import { vidCapHint } from './words.ts'
+// As a whole, or the build cuts this late file in two, and every page names one more.
+import './stage/room.view.ts'
 
 function* everywhere(): Generator<[Message, ConversationKey]> {
   for (const [key, { messages, _older }] of Object.entries(state.contacts)) for (const m of [...messages, ...(_older ?? [])]) yield [m, key]
