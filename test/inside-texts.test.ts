@@ -64,8 +64,11 @@ test('a session that one side lost is made anew, and no text is missing or doubl
   const before = await ask<string>(anna.page, 'sessionSeed', toBoris)
   // What takes ten minutes to an hour.
   for (const { page } of [anna, boris]) await ask(page, 'sxClock', { lostGap: 0, probe: 1000, rkGap: 0, hsDelay: 0, rkDelay: 0 })
-  expect(await ask(boris.page, 'dropSession', toAnna)).toBe(true)
-  expect([await ask(boris.page, 'sessionSeed', toAnna), await ask(boris.page, 'dropSession', toAnna)]).toEqual([null, false])
+  // In one breath: with these clocks the next session is there in no time.
+  expect(await boris.page.evaluate((key) => {
+    const { dropSession, sessionSeed } = (globalThis as any).zelnaDebug
+    return [dropSession(key), sessionSeed(key), dropSession(key)]
+  }, toAnna)).toEqual([true, null, false])
   await write(anna.page, 'After the loss')
   await bubble(boris.page, 'After the loss').waitFor()
   await write(boris.page, 'And back')
