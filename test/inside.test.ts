@@ -108,7 +108,9 @@ test('whoever pastes a line into the console of a person gets no key, text or na
   await bubble(boris.page, 'The treasure lies here').waitFor()
   const peer = await ask<string>(boris.page, 'myKey')
   const before = await boris.page.locator('#log .msg').count()
-  const names = await page.evaluate(() => Object.keys((globalThis as any).zelnaDebug))
+  // One that tells, to see that it would be found.
+  const names = await page.evaluate(() =>
+    Object.keys(Object.assign((globalThis as any).zelnaDebug, { planted: () => ({ key: 'ab'.repeat(32), said: 'Hello' }) })))
   expect(names.length).toBeGreaterThan(60)
 
   // Whatever they are called with: nothing, a person, a name, a text, numbers, a record.
@@ -130,10 +132,11 @@ test('whoever pastes a line into the console of a person gets no key, text or na
     }
     return said
   }, [peer, names] as const)
-  expect(answers.filter((text) => /Secret|treasure|Hello|Hi\b/.test(text))).toEqual([])
+  const telling = (said: string[], what: RegExp) => [...new Set(said.filter((text) => what.test(text)).map((text) => text.split(':')[0]))]
+  expect(telling(answers, /Secret|treasure|Hello|Hi\b/)).toEqual(['planted'])
   const relays = world.relays.map(({ line }) => /key=(\w+)/.exec(line)![1]!)
   const withoutRelays = answers.map((text) => relays.reduce((rest, key) => rest.replaceAll(key, ''), text))
-  expect(withoutRelays.filter((text) => /[0-9a-f]{32}|[\w+/-]{43}/i.test(text))).toEqual([])
+  expect(telling(withoutRelays, /[0-9a-f]{32}|[\w+/-]{43}/i)).toEqual(['planted'])
 
   // The page is the one of before, and so is everything in it.
   await write(page, 'Still here')
