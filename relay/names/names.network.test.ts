@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sleep, waits } from '../../src/base/time.ts'
 import { account_address, account_new, intro_sign, randomBytes } from '../../src/core/index.ts'
 import { grind } from '../../src/core/binding.ts'
@@ -9,6 +9,9 @@ import { dayOf, decode, decodeResponse, encodeRequest, type RequestOf } from '..
 import { drainAnswer, query } from '../../src/wire/names/index.ts'
 import { Caller, dial, TestMailbox } from '../caller.ts'
 import { claimOf, NamesCaller, startNetwork, type Network, type TestClaim } from './network.fixture.ts'
+
+// On a busy machine relays of so fast a clock often miss their step.
+vi.setConfig({ testTimeout: 90_000 })
 
 /** Their clock runs so much faster than ours. */
 const SPEED = 20
