@@ -151,6 +151,8 @@ test('whoever reads old messages in a second tab stays there while the first one
   await anna.page.bringToFront()
   await bubble(anna.page, 'Note 440').click({ button: 'right' })
   await anna.page.locator('.msgmenu .danger').click()
+  // Nobody else has a note.
+  await anna.page.locator('.dialog .btn.danger').click()
   await bubble(anna.page, 'Note 440').waitFor({ state: 'detached' })
   await write(anna.page, NOTE)
   await second.bringToFront()
