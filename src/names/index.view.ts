@@ -36,6 +36,9 @@ export function awaitNames(): void {
     (act === 'typed' && target !== '/' ? room.openSite(host, target) : room.openName(host + target, act === 'typed'))))
   namesMoved.on(() => {
     if (screens.room || namesState().network === 'none') return
-    whenIdle(() => void screens.load().then(() => markDirty('contacts', 'nav')).catch(() => {}), LATEST_MS)
+    whenIdle(() => void screens.load().then(() => {
+      markDirty('contacts', 'nav')
+      namesMoved.emit()
+    }).catch(() => {}), LATEST_MS)
   })
 }
