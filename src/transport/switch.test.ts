@@ -63,6 +63,6 @@ test('an older desktop engine keeps the overlay up, and the page alone leaves th
   netTransportPersist('ygg-only')
   await agree('ygg-only')
   expect([told, answered, deskModes.agrees('ygg-only'), device.get('zelna_tui_transport')]).toEqual([
-    ['ygg-only', 'ygg'], { ok: true, eff: 'ygg-only', wire: 'ygg', pageOnly: true, err: 'unknown mode' }, true, 'ygg',
+    ['ygg-only', 'ygg'], { ok: true, eff: 'ygg-only', wire: 'ygg', pageOnly: true, err: 'unknown mode', req: 'ygg-only', at: Date.now() }, true, 'ygg',
   ])
 })
