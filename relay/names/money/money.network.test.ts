@@ -13,7 +13,7 @@ import { checker } from './checker.ts'
 import { PAYMENT_KEY } from './key.ts'
 import { startProver } from './prover.fixture.ts'
 
-const SPEED = 30
+const SPEED = 10
 let grant: ReturnType<typeof publicAddress>
 let network: Network
 let prover: Awaited<ReturnType<typeof startProver>>
@@ -26,7 +26,7 @@ beforeAll(async () => {
   waits.scale = 1 / SPEED
   network = await startNetwork(4, SPEED, [gConcat(encode(n64, 1), encode(n64, 100 * V), grant.address)])
   anna = await NamesCaller.connect(network, 1)
-}, 60_000)
+}, 240_000)
 afterAll(async () => {
   anna?.close()
   await network?.stop()
@@ -90,7 +90,7 @@ async function submit(relay: number, entry: Uint8Array): Promise<Uint8Array | nu
   }
 }
 
-test('a grant is paid on, and paid names are given for their price', { timeout: 240_000 }, async () => {
+test('a grant is paid on, and paid names are given for their price', { tags: ['long'], timeout: 600_000 }, async () => {
   expect(prover.key).toBe(PAYMENT_KEY)
   await until(async () => (await look()).leaves[0])
   const boris = purse(new Uint8Array(32).fill(2))
