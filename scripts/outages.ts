@@ -56,10 +56,11 @@ async function kill(i: number): Promise<void> {
   child.kill('SIGKILL')
   await gone
 }
-onEnd(async () => {
-  for (const i of running.keys()) await kill(i)
+const end = async (): Promise<void> => {
+  for (const i of [...running.keys()]) await kill(i)
   await rm(home, { recursive: true, force: true })
-})
+}
+onEnd(end)
 
 const network = { relays: lines.map((line) => ({ line })), keys, genesis, now: () => Math.floor(Date.now() / 1000) } as unknown as Network
 
@@ -176,5 +177,5 @@ start(4)
 await recovers('a new machine')
 await sleep(60_000)
 isOver = true
-await judge()
+await judge().finally(end)
 process.exit(0)

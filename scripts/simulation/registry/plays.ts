@@ -219,6 +219,8 @@ export async function playWeeks(seed: number, relays: number, weeks: number): Pr
     if (town.eyes.signers.join() !== wanted.map(({ key }) => key).sort().join()) faults.push(`week ${week}: others sign than the files say`)
     await town.pass(100)
     if (week % CHANGE_WEEKS === 0) {
+      // Whoever has said already what the old files say may speak again a day later.
+      await town.sleep(town.clock.now + DAY_MS)
       // One comes or comes back, another one goes.
       const [newcomer, ...others] = town.houses.filter((house) => !town.file.includes(house)).sort(() => town.chance.next() - 0.5)
       const gone = others.length < 2 ? town.chance.pick(town.file) : undefined
