@@ -61,6 +61,8 @@ const end = async (): Promise<void> => {
   await rm(home, { recursive: true, force: true })
 }
 onEnd(end)
+// Also when a name moved, or none came.
+process.once('exit', () => { for (const child of running.values()) child.kill('SIGKILL') })
 
 const network = { relays: lines.map((line) => ({ line })), keys, genesis, now: () => Math.floor(Date.now() / 1000) } as unknown as Network
 
