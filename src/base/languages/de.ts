@@ -1991,7 +1991,7 @@ export const de: Words = {
   'ns.w2.used': 'Dieser Code wurde schon benutzt',
   'ns.w2.bumpGo': 'Für {v} PV senden',
   'ns.btn.later': 'Später',
-  'ns.w2.orphan': 'Gutscheine einer unvollendeten Überweisung: {v} PV',
+  'ns.w2.orphan': 'Gutscheine einer offenen Überweisung: {v} PV',
   'ns.w2.orphanBack': 'Zurück auf mein Guthaben',
   'ns.w2.warn.pause': 'Nicht das ganze Netz ist verbunden. Die Überweisung bleibt gültig, wenn sich die Teile des Netzes wieder verbinden, doch ein Name aus dieser Zeit kann verfallen',
   'ns.w2.warn.part': 'Der Eintrag zeigt, in welchem Teil des Netzes du warst',
