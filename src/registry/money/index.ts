@@ -9,7 +9,7 @@ export { address, bytesOf, commitment, isNumber, node, nullifier, numberOf, ORDE
 export { DEPTH, grow, isZero, NO_EDGE, noteHash, plainHash, rootOf, rootWithin, sealedLeaf } from './log.ts'
 export type { Edge, Hash } from './log.ts'
 export {
-  derive, isMarked, markOf, noteOf, nullifierOf, openNote, payTo, publicAddress, publicNote, purse, readPublic, SEALED_SIZE,
+  derive, isMarked, markOf, MEMO_SIZE, noteOf, nullifierOf, openNote, payTo, publicAddress, publicNote, purse, readPublic, SEALED_SIZE,
 } from './notes.ts'
 export type { Note, Output, Payee, Purse } from './notes.ts'
 export { contextOf, isInForm, proofHash, publicNumbers } from './payments.ts'

@@ -1,6 +1,7 @@
 import { beforeAll, describe, expect, test } from 'vitest'
 import { enc } from '../../base/bytes.ts'
-import { coreInit } from '../../core/index.ts'
+import { aeadSeal, coreInit } from '../../core/index.ts'
+import { digest } from '../hashes.ts'
 import { checkDigits, codeKind, readCode, writeCode } from './codes.ts'
 import { grouped } from '../codes.ts'
 import { isMarked, markOf, openNote, payTo, publicAddress, publicNote, purse, readPublic } from './notes.ts'
@@ -29,6 +30,15 @@ describe('a note', () => {
     const { commitment, sealed } = publicNote(5, address)
     expect(readPublic(commitment, sealed)).toEqual({ v: 5, address })
     expect(readPublic(publicNote(6, address).commitment, sealed)).toBeUndefined()
+  })
+
+  test('stops no wallet with words that say nothing: anybody who pays can write them', () => {
+    const anna = purse(seed(1))
+    const { commitment } = payTo(anna, 1, enc(''))
+    const key = digest('note key', anna.view, anna.owner, commitment)
+    const bent = aeadSeal(key, new Uint8Array(12), new Uint8Array(97).fill(255))
+    expect(openNote(anna, commitment, Uint8Array.from([2, ...markOf(anna, commitment), ...bent]))).toBeUndefined()
+    expect(readPublic(commitment, Uint8Array.from([1, ...new Uint8Array(121).fill(255)]))).toBeUndefined()
   })
 })
 

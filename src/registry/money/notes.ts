@@ -5,14 +5,15 @@
  */
 import { enc, gConcat } from '../../base/bytes.ts'
 import { aeadSeal, aeadTryOpen, hkdfSha256 } from '../../core/index.ts'
-import { bigEndian, decode, encode, fixed, record, u8 } from '../../wire/index.ts'
+import { bigEndian, decode, encode, fixed, record, u8, type Field } from '../../wire/index.ts'
 import { digest } from '../hashes.ts'
 import { address, bytesOf, commitment, isNumber, nullifier, numberOf, owner, placeOf } from './field.ts'
 
 export const SEALED_SIZE = 122
 const KIND = { public: 1, sealed: 2 } as const
 const MARK = 8
-const MEMO = 88
+/** Bytes. */
+export const MEMO_SIZE = 88
 const NONCE = new Uint8Array(12)
 
 /** A number of 254 bits: below the field's order in any case. */
@@ -57,12 +58,21 @@ export interface Output {
   sealed: Uint8Array
 }
 
-const content = record({ v: bigEndian(8), length: u8, memo: fixed(MEMO) })
+/** Anybody can write words beside their payment, and every wallet reads them: what says nothing stops none of them. */
+function wordsOf<T>(form: Field<T>, bytes: Uint8Array): T | undefined {
+  try {
+    return decode(form, bytes)
+  } catch {
+    return undefined
+  }
+}
+
+const content = record({ v: bigEndian(8), length: u8, memo: fixed(MEMO_SIZE) })
 
 /** Follows from payee, amount and memo alone: whoever paid can show later what they paid. */
 export function payTo(to: Payee, v: number, memo: Uint8Array): Output {
-  if (memo.length > MEMO) throw new RangeError('a memo of 88 bytes at most')
-  const plain = encode(content, { v, length: memo.length, memo: gConcat(memo, new Uint8Array(MEMO - memo.length)) })
+  if (memo.length > MEMO_SIZE) throw new RangeError('a memo of 88 bytes at most')
+  const plain = encode(content, { v, length: memo.length, memo: gConcat(memo, new Uint8Array(MEMO_SIZE - memo.length)) })
   const place = addressFor(to, plain)
   const committed = bytesOf(commitment(BigInt(v), numberOf(place)))
   const sealed = aeadSeal(sealKey(to, committed), NONCE, plain)
@@ -84,8 +94,9 @@ export const isMarked = (sealed: Uint8Array, mark: Uint8Array): boolean => seale
 /** Nothing unless the words open and say just what was committed to: anybody can write words. */
 export function openNote(to: Payee, committed: Uint8Array, sealed: Uint8Array): Note | undefined {
   const plain = aeadTryOpen(sealKey(to, committed), NONCE, sealed.subarray(1 + MARK))
-  if (!plain) return undefined
-  const { v, length, memo } = decode(content, plain)
+  const words = plain && wordsOf(content, plain)
+  if (!words) return undefined
+  const { v, length, memo } = words
   const holds = numberOf(committed) === commitment(BigInt(v), numberOf(addressFor(to, plain)))
   return holds ? { v, rho: rhoFor(to, plain), memo: memo.slice(0, length) } : undefined
 }
@@ -107,8 +118,9 @@ export function publicAddress(seed: Uint8Array): { nk: Uint8Array; rho: Uint8Arr
 
 /** Nothing for a sealed note, and for one whose commitment says something else. */
 export function readPublic(committed: Uint8Array, sealed: Uint8Array): { v: number; address: Uint8Array } | undefined {
-  if (sealed[0] !== KIND.public) return undefined
-  const { v, address: to } = decode(shown, sealed)
+  const words = sealed[0] === KIND.public && wordsOf(shown, sealed)
+  if (!words) return undefined
+  const { v, address: to } = words
   return isNumber(to) && numberOf(committed) === commitment(BigInt(v), numberOf(to)) ? { v, address: to } : undefined
 }
 
