@@ -6,7 +6,7 @@ export type Failed = { err: string; warn?: Warning; available?: number; total?: 
 
 /** In this order: the first that fits. */
 const WORDS: readonly (readonly [RegExp, string])[] = [
-  [/^readonly$/, 'readonly'], [/NotConfirmed/, 'confirm'], [/:Amount/, 'amount'], [/:Memo/, 'memo'], [/ScanPending/, 'scanning'],
+  [/^readonly$/, 'readonly'], [/^newer$/, 'newer'], [/NotConfirmed/, 'confirm'], [/:Amount/, 'amount'], [/:Memo/, 'memo'], [/ScanPending/, 'scanning'],
   [/AlreadyUsed/, 'used'], [/TooSmall/, 'small'], [/NotFound|NotFinal|NoRoot|BadPath/, 'sync'],
   [/BadCode|WrongCode|GiftCode|RewardAddress|^code:|:BindSeed/, 'bad'],
 ]

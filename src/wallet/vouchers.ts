@@ -13,6 +13,8 @@ import { finish, type Sending, type Sent } from './sending.ts'
 import { seconds, type Wallet } from './wallet.ts'
 
 const MOST = 32
+/** Whose move has not left. */
+const MOST_WAITING = 24
 const AGAIN: [number, number] = [5 * 60_000, 30 * 60_000]
 /** What a code can be refused for ever for. Anything else may be this device's own trouble, and the code is money. */
 const USELESS = /TooSmall|BadCode|WrongCode|^code:/
@@ -65,7 +67,7 @@ export class Vouchers {
       return failureOf(error)
     }
     if (this.#all.some(({ c }) => isSameCode(c, text))) return { ok: true, kind: 'pending', dup: true }
-    if (this.#all.length >= MOST) return { err: 'vfull' }
+    if (this.#all.length >= MOST || this.#all.filter(({ s }) => !s).length >= MOST_WAITING) return { err: 'vfull' }
     const entry: CodeEntry = { c: text, e: seconds() }
     this.wallet.kept.p = [...this.#all, entry]
     if (!(await this.wallet.save())) {
@@ -107,6 +109,8 @@ export class Vouchers {
   }
 
   #end(entry: CodeEntry, k: Notice['k'], v?: number): void {
+    // Two looks at once see the same end.
+    if (!this.#all.some(({ c }) => c === entry.c)) return
     this.wallet.kept.p = this.#all.filter(({ c }) => c !== entry.c)
     if (k === 'credited') note(this.wallet, { dir: 'in', kind: 'gift_in', state: 'final', v: amountText(v!), fee: '0,01' })
     this.notices = [...this.notices, { id: ++this.#lastNotice, k, v: v ? amountText(v) : '' }].slice(-8)

@@ -21,6 +21,10 @@ export const wallet: TextTable = {
   'ns.w2.scan.tiles': { ru: 'Шаг 2 из 3: загружаем данные сети', en: 'Step 2 of 3: downloading network data' },
   'ns.w2.scan.check': { ru: 'Шаг 3 из 3: ищем ваши монеты', en: 'Step 3 of 3: looking for your coins' },
   'ns.w2.nogrid': { ru: 'Сеть ещё не подтвердила данные для кошелька', en: 'The network has not confirmed wallet data yet' },
+  'ns.net2.anchor': {
+    ru: 'Ждёт проверки следующим обновлением приложения: новые поступления пока не зачисляются',
+    en: 'Waiting for a check by the next app update: new incoming payments are not credited yet',
+  },
   'ns.w2.newer': {
     ru: 'Этот кошелёк записан более новой Zelna — обновите приложение', en: 'This wallet was written by a newer Zelna — update the app',
   },

@@ -4,6 +4,7 @@
  */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
+import { enc } from '../../base/bytes.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { scanCode } from '../../contacts/index.view.ts'
@@ -12,6 +13,7 @@ import { keepField, namesRecord } from '../../names/index.ts'
 import { line, percent, reasonText, roughly, warningTexts, type Sheet } from '../../names/screens/index.view.ts'
 import { ensureQR } from '../../optical/index.ts'
 import { openQrFullscreen, renderQrInto } from '../../optical/index.view.ts'
+import { MEMO_SIZE } from '../../registry/money/index.ts'
 import type { Warning } from '../account/account.ts'
 import type { Failed } from '../answers.ts'
 import type { WalletRoom, WalletState } from '../room.ts'
@@ -101,7 +103,7 @@ export const warnings = (list: readonly Warning[] = pane.warn): TemplateResult[]
 
 const TROUBLES: Readonly<Record<string, string>> = {
   confirm: 'ns.w2.checkHint', amount: 'ns.w2.amountBad', sync: 'ns.w2.sync', nogrid: 'ns.w2.nogrid', scanning: 'ns.w2.scanning', busy: 'ns.w2.busy',
-  used: 'ns.w2.used', vfull: 'ns.w2.vFull', notfound: 'ns.w2.receiptNone', expired: 'ns.w2.outExpired', small: 'ns.w2.vSmall', newer: 'ns.w2.newer',
+  used: 'ns.w2.used', vfull: 'ns.w2.vFull', notfound: 'ns.w2.receiptNone', expired: 'ns.w2.outExpired', small: 'ns.w2.vSmall', newer: 'ns.w2.newer', frozen: 'ns.net2.anchor',
   // Not the account's names, but its money.
   readonly: 'tab.readonly',
 }
@@ -184,7 +186,10 @@ export const cancel = (to: PaneName = 'home'): TemplateResult => button(t('commo
 
 type Text = 'code' | 'amount' | 'memo'
 const typed = (field: Text) => (event: Event): void => {
-  Object.assign(pane, { [field]: (event.target as HTMLInputElement).value, error: '', warn: [] })
+  const box = event.target as HTMLInputElement
+  // A payment carries so many bytes, and most alphabets take two a letter.
+  while (field === 'memo' && enc(box.value).length > MEMO_SIZE) box.value = [...box.value].slice(0, -1).join('')
+  Object.assign(pane, { [field]: box.value, error: '', warn: [] })
   paint()
 }
 
@@ -237,7 +242,7 @@ async function draw(box: HTMLElement | undefined, code: string): Promise<void> {
 }
 
 async function copy(code: string): Promise<void> {
-  toast((await copyText(code)) ? t('ns.copied') : code)
+  if (await copyText(code)) toast(t('ns.copied'))
 }
 
 /** "ZV1A" and blocks of six: whoever reads it out keeps the place. Typed with or without the lines, it is the same code. */

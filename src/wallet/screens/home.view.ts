@@ -33,7 +33,7 @@ export function home(): TemplateResult {
       <button class="iconbtn ${isHidden() ? 'shut' : ''}" type="button" aria-pressed=${isHidden()} aria-label=${t(isHidden() ? 'ns.w2.show' : 'ns.w2.hide')}
         @click=${() => hideAmounts(!isHidden())}>${icon('eye')}</button>
     </div>
-    ${isReady ? nothing : html`<div role="status">
+    ${isReady ? trouble === 'frozen' ? line('warning', t('ns.net2.anchor'), 'warn') : nothing : html`<div role="status">
       ${trouble && !isSyncing ? line('warning', troubleOf({ err: trouble }), 'warn') : line('wait', t(isOpen ? 'ns.w2.scanning' : 'ns.w2.sync'))}
       ${isOpen && isSyncing ? html`<p class="hint">${t(`ns.w2.scan.${step}`)}</p>` : nothing}
     </div>`}
