@@ -35,6 +35,8 @@ export interface Chain {
   look(name: Blind & { tier: number }, how?: { guarded?: boolean; unasked?: boolean }): Promise<Proven>
   readonly network: NamesState['network']
   readonly sync: Sync
+  /** Signers stood behind two blocks of one height. */
+  readonly isForked: boolean
 }
 
 /** What the rooms above the way out build on. */

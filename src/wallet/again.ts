@@ -11,31 +11,32 @@ const WAIT: [number, number] = [2 * MINUTE_MS, 10 * MINUTE_MS]
 const MOST = 3
 
 export class Again {
-  /** How often each was sent again. */
-  readonly #tries = new Map<string, number>()
   readonly #clock
 
   /** `taken`: now a relay has it. */
   constructor(private readonly wallet: Wallet, private readonly taken: (nf1: string) => Promise<void>) {
-    this.#clock = job({ name: 'payment again', needs: 'publish', due: () => this.#tries.keys(), run: (nf1) => this.#send(nf1) })
+    this.#clock = job({ name: 'payment again', needs: 'publish', due: () => wallet.again.keys(), run: (nf1) => this.#send(nf1) })
     wallet.onUnsure = (nf1) => {
-      this.#tries.set(nf1, 0)
+      wallet.again.set(nf1, 0)
       this.#clock.later(nf1, WAIT)
     }
   }
 
   async #send(nf1: string): Promise<void> {
-    const tries = this.#tries.get(nf1)! + 1
-    this.#tries.set(nf1, tries)
-    const isTaken = await this.wallet.alone(async () => {
-      if (!(await this.wallet.sync())) return false
+    const { again } = this.wallet
+    const end = await this.wallet.alone(async () => {
+      if (!(await this.wallet.sync())) return undefined
       const account = this.wallet.account!
-      // It landed meanwhile, or this account is gone.
-      if (!['sent', 'dead'].includes(account.stateOf(nf1))) return true
-      return 'ok' in (await finish(this.wallet, account.retry(nf1), { isAgain: true }))
-    }).catch(() => false)
-    if (isTaken) await this.taken(nf1)
-    if (isTaken || tries >= MOST) this.#tries.delete(nf1)
+      const state = account.stateOf(nf1)
+      if (state === 'included') return 'taken'
+      // Lost; or the account was read anew, and then the log alone can tell what became of it.
+      if (state !== 'sent' && state !== 'dead') return 'over'
+      again.set(nf1, again.get(nf1)! + 1)
+      return 'ok' in (await finish(this.wallet, account.retry(nf1), { isAgain: true })) ? 'taken' : undefined
+    }).catch(() => undefined)
+    if (!again.has(nf1)) return
+    if (end === 'taken') await this.taken(nf1)
+    if (end || again.get(nf1)! >= MOST) again.delete(nf1)
     else this.#clock.later(nf1, WAIT)
   }
 }

@@ -31,7 +31,8 @@ export async function follow(wallet: Wallet): Promise<boolean> {
   for (const line of before) {
     if (!line.s) continue
     const end = await endOf(line.s, house.logs)
-    const state = end === 'included' ? 'final' : end || seconds() - line.at > DEAD_S ? 'lost' : 'flight'
+    const isOnItsWay = wallet.again.has(line.s.nf1) || account.stateOf(line.s.nf1) === 'sent'
+    const state = end === 'included' ? 'final' : end || (!isOnItsWay && seconds() - line.at > DEAD_S) ? 'lost' : 'flight'
     if (!end && state === line.state) continue
     const { s, ...rest } = line
     // One that was sent again may still come.

@@ -83,6 +83,7 @@ export function openWallet(house: House) {
     await enterReceipts(wallet)
     const isNew = await follow(wallet)
     await transfers.check()
+    wallet.account?.release((nf1) => wallet.again.has(nf1))
     await vouchers.check()
     if (isNew) await wallet.save()
     transfers.look()

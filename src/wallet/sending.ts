@@ -88,18 +88,25 @@ export function mineOver(wallet: Wallet, key: Uint8Array, signal = new AbortCont
   return work.mine({ key, height, block, work: chain.works.entry }, { signal, want: () => 'tap' })
 }
 
-/** True once one relay says that it keeps the payment. */
-async function submit(wallet: Wallet, entry: Uint8Array, receivers: readonly string[]): Promise<boolean> {
+/** True once one relay says that it keeps the payment. All of them get it, as they do a claim: one alone could take it and drop it. */
+function submit({ house: { ground } }: Wallet, entry: Uint8Array, receivers: readonly string[]): Promise<boolean> {
   const id = hex(entryId(entry))
-  for (const to of receivers.slice(0, RECEIVERS)) {
-    try {
-      const { receipt } = await wallet.house.ground.road.push(encode(query, { kind: 'Submit', entry }), { to, hold: HOLD })
-      const late = new Promise<undefined>((resolve) => { setTimeout(resolve, span(RECEIPT_MS)) })
-      const answer = await Promise.race([receipt, late])
-      if (answer && hex(answer) === id) return true
-    } catch {
-      // The next one may take it.
+  const thing = encode(query, { kind: 'Submit', entry })
+  return new Promise((resolve) => {
+    const bring = async (): Promise<void> => {
+      const answers: Promise<void>[] = []
+      for (const to of receivers.slice(0, RECEIVERS)) {
+        try {
+          const { receipt } = await ground.road.push(thing, { to, hold: HOLD })
+          answers.push(receipt.then((answer) => void (hex(answer) === id && resolve(true)), () => {}))
+        } catch {
+          // The next one may take it.
+        }
+      }
+      const late = new Promise<void>((end) => { setTimeout(end, span(RECEIPT_MS)) })
+      await Promise.race([Promise.all(answers), late])
+      resolve(false)
     }
-  }
-  return false
+    void bring()
+  })
 }

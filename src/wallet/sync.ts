@@ -34,18 +34,21 @@ export type SyncFailure = 'relays' | 'cap'
 
 export async function follow(road: Pick<Road, 'call'>, logs: LogsKeeper, point: GridPoint): Promise<SyncFailure | undefined> {
   const { notes, height } = await logs.checked()
-  if (point.notesSize < notes || point.height < height) return undefined
+  // Older than this copy: its notes could not be proved there.
+  if (point.notesSize < notes || point.height < height) return 'relays'
   const tried: Hex[] = []
+  let failure: SyncFailure = 'relays'
   for (let i = 0; i < TRIES; i++) {
     await logs.rollback()
     try {
       if (await fetchAll(road, logs, point, tried)) return undefined
     } catch (error) {
-      if (messageOf(error).endsWith(':Cap')) return 'cap'
+      // One relay alone may say so of a log that is no larger than before.
+      if (messageOf(error).endsWith(':Cap')) failure = 'cap'
     }
   }
   await logs.rollback()
-  return 'relays'
+  return failure
 }
 
 /** All from one relay, another one each time. */

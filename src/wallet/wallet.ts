@@ -97,6 +97,8 @@ export class Wallet {
     const master = readMaster()
     if (!master) throw new Error('readonly')
     const isOwn = record !== undefined && (await isOwnCopy(record, master, this.chain))
+    // Another tab's came in meanwhile: writing this one back would lose what was entered there.
+    if (readRecord(this.chain) !== record) return this.#open()
     const at = seconds()
     const restoredAt = !record ? 0 : !isOwn ? at : (record.r ?? 0) > at - RESTORE_WARN_S ? Math.min(record.r!, at) : 0
     const rules = { chain: this.chain, prices: this.prices, grants: this.prices.grants }
@@ -157,12 +159,15 @@ export class Wallet {
     const account = await this.open()
     this.#askedAt = now()
     const { ground, logs } = this.house
+    // Signers stood behind two blocks of one height: what either of them holds may still be taken back.
+    if (ground.chain.isForked) throw new Error('frozen')
     this.#turn('point')
     const point = await newestPoint(ground, seconds()).catch((error) => {
       if (this.#point) return this.#point
       throw error
     })
-    if (isSamePoint(this.#point, point)) return true
+    // A relay may be a little behind the one that was asked before.
+    if (isSamePoint(this.#point, point) || point.height < (this.#point?.height ?? 0)) return true
     this.#turn('tiles')
     const failure = await follow(ground.road, logs, point)
     if (failure) throw new Error(`tiles:${failure}`)
@@ -180,6 +185,8 @@ export class Wallet {
   }
   /** What follows from a newer point: vouchers that are there now, transfers that arrived. */
   onScan: () => Promise<void> = async () => {}
+  /** Payments that go out again by themselves, and how often each did: nobody may read meanwhile that they did not arrive. */
+  readonly again = new Map<string, number>()
   /** It left, and no relay said that it has it. */
   onUnsure: (nf1: string) => void = () => {}
 
@@ -223,6 +230,7 @@ export class Wallet {
 
   wipe(): void {
     this.#isEnded = true
+    this.again.clear()
     this.#deaf()
     this.reload()
     this.#master?.fill(0)

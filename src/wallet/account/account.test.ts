@@ -138,6 +138,36 @@ describe('an account', () => {
     expect([anna.account.stateOf(nf1), boris.account.balance().total]).toEqual(['included', '5,00'])
   })
 
+  test('shows what will be left while a payment is on its way, and a voucher as one until it has arrived', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    const code = writeCode('B', { seed, v: 100 * V })
+    ledger.give(100 * V, publicAddress(seed).address)
+    await anna.look()
+    const sweep = anna.account.sweep(anna.view, await anna.account.enter(code, anna.logs, NOW), 0, NOW)
+    anna.account.markSent(sweep.nf1, 1, NOW)
+    expect(anna.account.balance()).toMatchObject({ total: '0,00', gifts_in: '100,00', sending: '0,00' })
+    await ledger.land(sweep, anna.logs)
+    await anna.look()
+    await anna.send(boris, '25')
+    expect(anna.account.balance()).toMatchObject({ total: '74,98', available_now: '0,00', sending: '99,99', gifts_in: '0,00' })
+    // Half-way through a look the change is there, and the payment not judged yet.
+    const halfway = { ...anna.logs, spent: async (nullifiers: readonly string[]) => {
+      expect(anna.account.balance().total).toBe('74,98')
+      return anna.logs.spent(nullifiers)
+    } }
+    await anna.account.scan(halfway, ledger.follow(anna.copy), NOW)
+    expect(anna.account.balance()).toMatchObject({ total: '74,98', available_now: '74,98', sending: '0,00' })
+  })
+
+  test('takes no higher fee of somebody who called it off', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const nf1 = await anna.send(boris, '5', false)
+    anna.account.bump(nf1, 1, WARN.fee_step)
+    anna.account.discard(nf1)
+    expect([anna.account.pending()[0]!.step, anna.account.retry(nf1).plan.out]).toEqual([0, V / 100])
+  })
+
   test('knows a payment that arrived, whichever of its tries it was', async () => {
     const [anna, boris] = [person(1), person(2)]
     await anna.begin()

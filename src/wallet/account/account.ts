@@ -6,7 +6,7 @@ import { bytesEq, dec, enc, hex, unhex } from '../../base/bytes.ts'
 import { randomBytes } from '../../core/index.ts'
 import { digest, priceOf, Refusal, type Prices } from '../../registry/index.ts'
 import {
-  amountText, checkDigits, nullifierOf, noteOf, payTo, publicAddress, publicNote, purse, readAmount, readCode, writeCode, type Output,
+  amountText, checkDigits, MEMO_SIZE, nullifierOf, noteOf, payTo, publicAddress, publicNote, purse, readAmount, readCode, writeCode, type Output,
 } from '../../registry/money/index.ts'
 import { decode, encode, list, record, utf8 } from '../../wire/index.ts'
 import { n32, n64 } from '../../wire/names/index.ts'
@@ -47,6 +47,8 @@ export interface View {
   isWhole: boolean
 }
 
+type Balance = Record<'total' | 'available_now' | 'preparing' | 'incoming' | 'gifts_in' | 'sending' | 'dust' | 'relay_income', string>
+
 const saved = record({
   issued: n32, gifts: n32, refunds: n32, relays: n32,
   /** Notes of spends that may have left: nobody else may touch them before the log says how they ended. */
@@ -80,6 +82,8 @@ export class Account {
   /** A taken-in copy builds nothing before one whole look. */
   #isScanned: boolean
   #lastGift = 0
+  /** The balance, while a look is under way. */
+  #shown: Balance | undefined
 
   /** `backup`: of this account on this chain. `restoredAt`: when a copy from elsewhere was taken in. */
   constructor(private readonly rules: Rules, master: Uint8Array, backup?: Uint8Array, private readonly restoredAt = 0) {
@@ -138,6 +142,16 @@ export class Account {
 
   /** Finds what came and what was spent since the last look. */
   async scan(logs: Logs, point: Point, now: number, deeper = 0): Promise<number> {
+    // Half-way, change that has arrived would count beside the payment that it came back from.
+    this.#shown = this.balance()
+    try {
+      return await this.#scan(logs, point, now, deeper)
+    } finally {
+      this.#shown = undefined
+    }
+  }
+
+  async #scan(logs: Logs, point: Point, now: number, deeper: number): Promise<number> {
     const before = this.#notes.size
     const depth = Math.min(Math.max(0, Math.trunc(deeper) || 0), MOST_DEEP)
     for (let isMore = true; isMore;) {
@@ -221,18 +235,24 @@ export class Account {
     return this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v > this.fee)
   }
 
-  balance(): Record<'total' | 'available_now' | 'preparing' | 'incoming' | 'gifts_in' | 'sending' | 'dust' | 'relay_income', string> {
+  balance(): Balance {
+    if (this.#shown) return this.#shown
     const sum = (notes: readonly { v: number }[]) => notes.reduce((all, { v }) => all + v, 0)
     const money = this.#money
     const available = reach(money)
     const taken = this.#taken()
-    const flying = [...this.#notes.values()].filter(({ nullifier }) => taken.has(nullifier) && !this.#spent.has(nullifier))
+    const unspent = [...this.#notes.values()].filter(({ nullifier }) => !this.#spent.has(nullifier))
+    const vouchers = unspent.filter(({ pocket }) => pocket === 'voucher')
+    const flying = unspent.filter(({ nullifier, pocket }) => taken.has(nullifier) && pocket !== 'voucher')
+    // What comes back of a payment was never given away. A voucher is money once it has arrived.
+    const back = [...this.#spends.values()].filter(({ state, plan }) => state !== 'included' && state !== 'lost' && plan.kind !== 'Sweep')
+      .map(({ plan: { made, changeAt } }) => made[changeAt]).filter(({ v }) => v > this.fee)
     const small = this.#free(['receive', 'change', 'refund', 'reward']).filter(({ v }) => v <= this.fee)
     const parts = {
-      total: sum(money), available_now: available, preparing: sum(money) - available, incoming: 0, gifts_in: sum(this.#free(['voucher'])),
+      total: sum(money) + sum(back), available_now: available, preparing: sum(money) - available, incoming: 0, gifts_in: sum(vouchers),
       sending: sum(flying), dust: sum(small), relay_income: sum(money.filter(({ pocket }) => pocket === 'reward')),
     }
-    return Object.fromEntries(Object.entries(parts).map(([name, v]) => [name, amountText(v)])) as ReturnType<Account['balance']>
+    return Object.fromEntries(Object.entries(parts).map(([name, v]) => [name, amountText(v)])) as Balance
   }
 
   // Spending
@@ -289,7 +309,7 @@ export class Account {
     need(checkDigits(payee) === digits.replace(/\D/g, ''), 'NotConfirmed')
     const v = this.#amount(amount)
     const words = enc(memo)
-    need(words.length <= 88, 'Memo')
+    need(words.length <= MEMO_SIZE, 'Memo')
     const notes = this.#choose(v + this.fee)
     this.#agreed(ack, this.#usual(view, now, notes))
     return this.#build('Pay', notes, payTo(payee, v, words), this.fee)
@@ -393,6 +413,7 @@ export class Account {
     const spend = this.#spends.get(nf1)
     need(spend !== undefined, 'UnknownSpend')
     spend.state = 'sent'
+    spend.before = undefined
     spend.sentAt = now
     if (spend.plan.kind === 'Sweep') this.#lastGift = now
     spend.sentHeight ||= height
@@ -401,7 +422,18 @@ export class Account {
 
   /** Its notes are free again. Of what may have left only this try is dropped. */
   discard(nf1: string): void {
-    if (this.#spends.get(nf1)?.state === 'built') this.#spends.delete(nf1)
+    const spend = this.#spends.get(nf1)
+    if (spend?.state === 'built') this.#spends.delete(nf1)
+    if (!spend?.before) return
+    spend.before.state = spend.state
+    this.#spends.set(nf1, spend.before)
+  }
+
+  /** What can't land any more is offered back, unless it goes out again. Vouchers are moved again by themselves, and claims have an end of their own. */
+  release(isGoingAgain: (nf1: string) => boolean): void {
+    for (const { nf1, state, plan: { kind, notes } } of this.#spends.values()) {
+      if (state === 'dead' && kind !== 'Claim' && notes[0]!.pocket !== 'voucher' && !isGoingAgain(nf1)) this.#spends.delete(nf1)
+    }
   }
 
   /** Of this run. */
@@ -437,6 +469,7 @@ export class Account {
     spend.state = earlier.state
     spend.sentAt = earlier.sentAt
     spend.sentHeight = earlier.sentHeight
+    spend.before = earlier
     this.#spends.set(spend.nf1, spend)
     return spend
   }

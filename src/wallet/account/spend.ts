@@ -51,6 +51,8 @@ export class Spend {
   sentHeight = 0
   readonly nf1: string
   readonly trace: Trace
+  /** The try that left, while this newer one has not. */
+  before: Spend | undefined
   readonly #dummy: Dummy | undefined
   #proof: { payment: Omit<Payment, 'proofHash'>; proof?: Uint8Array } | undefined
 
