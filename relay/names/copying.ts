@@ -21,6 +21,8 @@ const AT_ONCE = 256
 const MAX_REST = 128 * 2 ** 20
 /** The other relay goes on meanwhile. Each time less is left. */
 const MAX_ROUNDS = 50
+/** One that answers a byte at a time would keep this relay from signing for years. Names that came stay, and the next relay gives the rest. */
+const MAX_MS = 600_000
 
 // What is given
 
@@ -55,7 +57,11 @@ export async function partOf(state: State, message: Message): Promise<Uint8Array
 // What is taken
 
 class Copy {
-  constructor(private readonly state: State, private readonly peers: Peers, private readonly from: Uint8Array) {}
+  readonly #until: number
+
+  constructor(private readonly state: State, private readonly peers: Peers, private readonly from: Uint8Array, private readonly now: () => number) {
+    this.#until = now() + MAX_MS
+  }
 
   async run(): Promise<void> {
     const { state } = this
@@ -179,6 +185,7 @@ class Copy {
   }
 
   async #whole(message: Message): Promise<Uint8Array> {
+    if (this.now() > this.#until) throw new Refusal('copy', 'Slow')
     const answer = await this.peers.ask(this.from, message)
     if (!answer) throw new Refusal('copy', 'Silent')
     return answer
@@ -186,4 +193,4 @@ class Copy {
 }
 
 /** Brings the state to the newest line that the other relay can prove. Nothing else may write to it meanwhile. */
-export const copyState = (state: State, peers: Peers, from: Uint8Array): Promise<void> => new Copy(state, peers, from).run()
+export const copyState = (state: State, peers: Peers, from: Uint8Array, now = Date.now): Promise<void> => new Copy(state, peers, from, now).run()

@@ -29,7 +29,8 @@ const MAX_GAP = 16
 export interface Ground extends Members {
   rest: Rest
   name(mapKey: Uint8Array): NameState | undefined
-  isClaimed(id: Uint8Array): boolean
+  /** The slot of the block that it stands in. Nothing for one that was forgotten. */
+  claimedAt(id: Uint8Array): number | undefined
   readonly money: MoneyGround
   readonly prices: Money
 }
@@ -38,7 +39,7 @@ export class Draft {
   /** Changed names, by the hex of their map keys. */
   readonly names = new Map<string, { mapKey: Uint8Array; state: NameState }>()
   readonly money: MoneyDraft
-  readonly #claimed = new Set<string>()
+  readonly #claimed = new Map<string, number>()
   #rest: Rest
 
   constructor(private readonly ground: Ground) {
@@ -77,7 +78,7 @@ export class Draft {
     switch (entry.type) {
       case ENTRY.claim: {
         const { id } = readClaim(frame)
-        return !this.#isClaimed(id)
+        return !this.#isClaimed(id, slot)
       }
       case ENTRY.alive: return this.#renewed(entry, slot) !== undefined
       case ENTRY.certificate: return this.#certified(entry, slot) !== undefined
@@ -106,8 +107,8 @@ export class Draft {
   #queue(frame: Uint8Array, slot: number): void {
     const { id, body } = readClaim(frame)
     const stamped = this.#rest.lines.find(({ height }) => height === body.stamp.height)
-    if (this.#isClaimed(id) || !stamped || slot - stamped.slot > CLAIM_S) return
-    this.#claimed.add(hex(id))
+    if (this.#isClaimed(id, slot) || !stamped || slot - stamped.slot > CLAIM_S) return
+    this.#claimed.set(hex(id), slot)
     this.#rest.claims.push({ id, slot })
     this.#rest.waiting = [...this.#rest.waiting, { id, frame, number: this.#rest.number, last: 0, key: undefined, paid: this.#pay(frame) }]
   }
@@ -194,8 +195,9 @@ export class Draft {
     if (named) this.names.set(hex(named.mapKey), named)
   }
 
-  #isClaimed(id: Uint8Array): boolean {
-    return this.#claimed.has(hex(id)) || this.ground.isClaimed(id)
+  /** By the hour alone: relays whose disks stand at different lines have to agree on it. */
+  #isClaimed(id: Uint8Array, slot: number): boolean {
+    return (this.#claimed.get(hex(id)) ?? this.ground.claimedAt(id) ?? -Infinity) > slot - HOUR
   }
 }
 

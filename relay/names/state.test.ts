@@ -5,12 +5,13 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gConcat, hex } from '../../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import { blockId, mapKey, ownerKey, ownerSeed, signEntry, writeBody, type OwnerKey } from '../../src/registry/index.ts'
-import { encode } from '../../src/wire/index.ts'
+import { decode, encode } from '../../src/wire/index.ts'
 import { BODY, ENTRY, header as headerField, writeEntry } from '../../src/wire/names/index.ts'
 import { Store } from '../store.ts'
 import { Chain, DAY, START } from './chain.fixture.ts'
+import { readClaim } from './claim.ts'
 import { copyState, partOf } from './copying.ts'
-import type { Message } from './messages.ts'
+import { restPart, type Message } from './messages.ts'
 import type { Peers } from './peers.ts'
 import { writeRest } from './rest.ts'
 import { State } from './state.ts'
@@ -122,6 +123,23 @@ test('stays as it was certified, also after a power cut, and follows nobody who 
   expect(all()).toEqual(before)
 })
 
+test('a claim that comes again after an hour counts alike for a relay that missed some lines', async () => {
+  const store = await Store.open(join(folder, 'other'))
+  const other = await State.open(store, chain.genesis)
+  const blocks = [await chain.add(START + 30)]
+  const claim = chain.claim('@annabel')
+  blocks.push(await chain.add(START + 35, claim.frame))
+  for (const slot of [60, 3660, 3690]) blocks.push(await chain.add(START + slot))
+  const { body } = readClaim(claim.frame)
+  const stamp = { height: chain.state.head.block.height, number: 0 }
+  const again = signEntry(chain.state.chain, ENTRY.claim, writeBody(ENTRY.claim, { ...body, stamp }), claim.owner)
+  blocks.push(await chain.add(START + 3695, again))
+  const line = await chain.add(START + 3720)
+  await other.certified(line, new Uint8Array(0), blocks)
+  expect(hex(writeRest(other.rest))).toBe(hex(writeRest(chain.state.rest)))
+  await store.close()
+})
+
 test('a relay that was away for weeks takes the state of another one, and notices each byte that is not certified', async () => {
   const names = ['@annabel', '@boriska', '@catherine']
   const first = await chain.take(START + 30, names[0]!)
@@ -153,6 +171,13 @@ test('a relay that was away for weeks takes the state of another one, and notice
   })
   await expect(copyState(other, liar, new Uint8Array(32))).rejects.toThrow('Moving')
   expect(other.name(mapKey(third.name.index, 5))).toBeUndefined()
+  // Nor does one that answers, but hardly ever, keep this one for long.
+  let clock = 0
+  const slow = peers((message) => {
+    clock += 8000
+    return message.kind === 'Rest' ? partOf(chain.state, message).then((answer) => answer && encode(restPart, { ...decode(restPart, answer), bytes: new Uint8Array(1) })) : partOf(chain.state, message)
+  })
+  await expect(copyState(other, slow, new Uint8Array(32), () => clock)).rejects.toThrow('Slow')
   let asked = 0
   const moving = peers(async (message) => {
     if (message.kind === 'Buckets' && !asked++) await chain.add(START + 20 * DAY + 60)

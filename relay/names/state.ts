@@ -40,7 +40,7 @@ export interface Head {
 export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after' | 'certified'> {
   readonly #tree = new NamesTree()
   readonly #tables = new Map<number, Weekly>()
-  #claimed = new Set<string>()
+  #claimed = new Map<string, number>()
   #commit: Promise<void> = Promise.resolve()
   /** The last draft, for whoever asks of the same blocks again. */
   #last: { from: Uint8Array; to: Uint8Array; draft: Draft } | undefined
@@ -130,7 +130,10 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   }
 
   isClaimed(id: Uint8Array): boolean {
-    return this.#claimed.has(hex(id))
+    return this.claimedAt(id) !== undefined
+  }
+  claimedAt(id: Uint8Array): number | undefined {
+    return this.#claimed.get(hex(id))
   }
 
   /** The whole bucket that a name would lie in, and the way from there up to the root. */
@@ -312,7 +315,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   }
 
   #remember(): void {
-    this.#claimed = new Set(this.#rest.claims.map(({ id }) => hex(id)))
+    this.#claimed = new Map(this.#rest.claims.map(({ id, slot }) => [hex(id), slot]))
   }
 }
 
