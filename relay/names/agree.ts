@@ -108,6 +108,10 @@ const LOOK_S = 1.5
 const KEEP_S = 600
 /** Without a final line for so long, others are asked what they know. */
 const BEHIND_S = 45
+/** Others keep the blocks of the last minutes: nobody whose newest final block is younger can lack them. */
+const CUT_OFF_S = 120
+/** Of another relay's blocks, how many in a row may come without votes of enough weight: it could make them up without end. */
+const MAX_LOOSE = 300
 /** A leader that lies could propose without end. */
 const MAX_OTHERS = 3
 const NONE = new Uint8Array(32)
@@ -141,6 +145,8 @@ export class Agreement implements Order {
   #began = 0
   readonly #answered = new Map<string, number>()
   readonly #asking = new Set<string>()
+  /** Those who said that they had gone on, and proved nothing newer: how often, and until when nobody listens to that. */
+  readonly #boasters = new Map<string, { times: number; until: number }>()
   readonly #clocks = new Clocks()
   /** Those whom the log names already. */
   readonly #liars = new Set<string>()
@@ -208,10 +214,26 @@ export class Agreement implements Order {
 
   /** Others have let go of the blocks that this relay lacks: it takes their state, and begins anew above it. */
   async #catchUp(other: string): Promise<void> {
+    const { outcome, fetchState, trouble, now } = this.around
     this.isRunning = false
     this.#cancel()
-    await this.around.fetchState(other).catch(this.around.trouble)
+    const { height } = outcome.written.line.header
+    await fetchState(other).catch(trouble)
+    if (outcome.written.line.header.height > height) this.#boasters.delete(other)
+    else {
+      const times = Math.min(10, (this.#boasters.get(other)?.times ?? 0) + 1)
+      this.#boasters.set(other, { times, until: now() + LISTEN_S * 2 ** times })
+    }
     if (!this.#isOver) await this.start()
+  }
+
+  /**
+   * Whether to believe another relay that it let go of what is missing here. To take its state this one stops signing for a while:
+   * a single liar could keep all others from it for ever.
+   */
+  #isCutOff(other: string): boolean {
+    const now = this.around.now()
+    return this.#blocks.final.block.header.slot < now - CUT_OFF_S && (this.#boasters.get(other)?.until ?? 0) <= now
   }
 
   stop(): void {
@@ -553,7 +575,10 @@ export class Agreement implements Order {
     const { blocks, yours, top } = tail
     this.#answered.set(from, top)
     if (yours) this.#hearVote(yours, undefined, true)
+    const news: Place[] = []
+    let loose = 0
     for (const { block, votes, certificate } of blocks) {
+      if (loose > MAX_LOOSE) break
       const { id, header: { week, slot } } = block
       const table = this.#table(week)
       if (!table) continue
@@ -561,11 +586,16 @@ export class Agreement implements Order {
         if (!this.#blocks.find(id)?.isNotarised) this.#hearVote({ week, row, id, slot, signature }, undefined, true)
       }
       const isCertified = certificate !== undefined && pen.isCertified(table.rows, id, certificate)
+      const isNew = !this.#blocks.find(id)
       const place = votes.size || isCertified ? this.#blocks.add(block) : undefined
       if (place && isCertified && !place.certificate) this.#certify(place, certificate)
+      if (place && isNew) news.push(place)
+      loose = place?.isNotarised ? 0 : loose + 1
     }
+    // A leader signed its proposal, and makes only a few.
+    this.#blocks.dropLoose(news.filter(({ block: { id, header } }) => !bytesEq(this.#proposals.get(header.slot)?.block.id, id)))
     if (this.#mode === 'listens') this.#judge()
-    if (lacks(tail, asked) && this.#blocks.final.block.header.number === asked) void this.#catchUp(from).catch(this.around.trouble)
+    if (lacks(tail, asked) && this.#blocks.final.block.header.number === asked && this.#isCutOff(from)) void this.#catchUp(from).catch(this.around.trouble)
   }
 
   /** After a start: whether all that this relay ever voted for is known to it. */

@@ -191,6 +191,14 @@ export class Blocks {
     for (const [name, [vote]] of this.#early) if (vote!.slot < before) this.#early.delete(name)
   }
 
+  /** Lets go of those, children last, that one relay alone may have made up: nobody honest stands behind them for sure. They can come again. */
+  dropLoose(places: readonly Place[]): void {
+    for (const place of [...places].reverse()) {
+      const weight = this.table(place.block.header.week)?.weight ?? 0
+      if (!place.isNotarised && !place.children.size && place.weight * 3 <= weight) this.#drop(place)
+    }
+  }
+
   /** Lets go of what nobody needs who knows what the disk shows, and of what found no votes; both only when they are old. */
   forget(shown: Uint8Array, before: number): Place[] {
     const settled = this.find(shown)?.block.settled ?? 0
@@ -198,12 +206,14 @@ export class Blocks {
       const { number, slot } = place.block.header
       return slot < before && place !== this.#newest && (number < settled || (!place.isNotarised && !place.children.size))
     })
-    for (const place of gone) {
-      this.#places.delete(place.name)
-      place.parent?.children.delete(place)
-      for (const child of place.children) child.parent = undefined
-    }
+    for (const place of gone) this.#drop(place)
     return gone
+  }
+
+  #drop(place: Place): void {
+    this.#places.delete(place.name)
+    place.parent?.children.delete(place)
+    for (const child of place.children) child.parent = undefined
   }
 
   #place(bare: BareBlock, parent: Place | undefined): Place {

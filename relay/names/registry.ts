@@ -2,9 +2,12 @@
  * This relay's part in one registry of names, from the file that it begins with.
  *
  * The life of a claim goes through its parts: `stems.ts` opens the cells that bring it, `intake.ts` checks it, writes it down and
- * hands it to whoever orders entries (`order.ts`). Once its place in the blocks is final, `shares.ts` opens what hides the name,
- * and the key goes into a later block. `draft.ts` then gives the name to the first who claimed it, `state.ts` writes that with the
- * next line block that signers stand behind, and `answers.ts` proves it to whoever asks.
+ * hands it to the relays that agree on an order (`agree.ts`, behind the door of `order.ts`). Once its place in the blocks is final,
+ * `shares.ts` opens what hides the name, and the key goes into a later block. `draft.ts` then gives the name to the first who
+ * claimed it, `state.ts` writes that with the next line block that signers stand behind, and `answers.ts` proves it to whoever asks.
+ *
+ * A step has five seconds, and at most one block. Every thirty seconds begins a line: its first block, the line block, says what
+ * the state is. A table names who signs in a week, and the turn is the line block that brings the next one.
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
@@ -100,11 +103,21 @@ export class Registry {
       if (!(error instanceof Refusal && error.reason === 'Silent')) journal.untrue()
       return false
     })
+    let isOver = false
+    const becomeWhole = async () => {
+      while (!state.isWhole && !isOver) {
+        for (const { key } of state.rows) if (!state.isWhole && !isOver && peers.isLinked(key)) await copy(key).catch(trouble)
+        if (!state.isWhole) await sleep(span(TICK_MS))
+      }
+    }
     const { file, block } = readGenesis(genesis)
     const order = new Signer({
       genesis: block, gridS: gridOf(file), outcome, peers, keys, store, journal, clock, chance, others,
       async copyState(from) {
-        if (await copy(from)) await afterLine()
+        await copy(from)
+        // Half of another state is none: if that relay broke off, the others have all of it.
+        await becomeWhole()
+        if (!isOver) await afterLine()
       },
     })
     const intake: Intake = new Intake({ state, entries, order, keys, store, now, chance, publish: (record) => void records.bring(record, NO_HOLD).catch(trouble) })
@@ -136,13 +149,9 @@ export class Registry {
       },
     }
     await intake.open()
-    let isOver = false
     const begin = async () => {
-      // Names of an older network, or a copy that was cut off: others have them.
-      while (!state.isWhole && !isOver) {
-        for (const { key } of state.rows) if (!state.isWhole && peers.isLinked(key)) await copy(key).catch(trouble)
-        if (!state.isWhole) await sleep(span(TICK_MS))
-      }
+      // Names of an older network, or a copy that was cut off.
+      await becomeWhole()
       if (!isOver) await order.start()
     }
     const begun = begin().catch(trouble)

@@ -1,8 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
+import type { Tail } from '../../../relay/names/agree.ts'
 import { coreInit } from '../../../src/core/index.ts'
+import { blockId } from '../../../src/registry/index.ts'
 import { Chance } from '../clock.ts'
 import { playAgreement } from './agreement.ts'
-import { Network } from './network.ts'
+import { penOf } from './marks.ts'
+import { Network, type PlayedRelay } from './network.ts'
 
 beforeAll(() => coreInit())
 
@@ -30,4 +33,54 @@ test('a relay whose clock is wrong says so, and holds up nobody', async () => {
   expect(network.told.filter((line) => line.includes('clock')).map((line) => line.replace(/^\S+ /, '').slice(0, 50))).toEqual([
     expect.stringMatching(/relay [12]: the clock of this machine is/), expect.stringMatching(/relay [12]: the clock of this machine is/),
   ])
+})
+
+/** Seven relays, of which the first has itself asked again and again, by speaking of a week that nobody knows, and answers as it likes. */
+function withLiar(seed: number, answer: (tail: Tail, liar: PlayedRelay) => Tail): Network {
+  const network = new Network(new Chance(seed), 7)
+  const liar = network.relays[0]!
+  const ask = network.ask.bind(network)
+  network.ask = async (from, twin, to, number) => {
+    const tail = await ask(from, twin, to, number)
+    return to === liar.name ? answer(tail, liar) : tail
+  }
+  network.onSaid = (from, word) => {
+    if (from === liar || word.kind !== 'Propose') return
+    const { header } = word.block
+    const later = { ...word, block: { ...word.block, header: { ...header, week: header.week + 1 } } }
+    for (const { runs: [run], index } of network.relays) if (index) run?.agreement.hear(later, liar.name)
+  }
+  for (const relay of network.relays) relay.start()
+  return network
+}
+
+test('a relay that says it has gone on, and shows nobody where to, keeps no other from signing', async () => {
+  const network = withLiar(2, () => ({ blocks: [], yours: undefined, top: 1e6 }))
+  let lines = 0
+  network.onFinal = (relay, block) => (lines += relay.index === 6 && block.header.flags & 1 ? 1 : 0)
+  await network.pass(900)
+  expect(lines).toBeGreaterThan(20)
+  const [, , , late] = network.relays
+  late!.kill()
+  await network.pass(300)
+  late!.start()
+  await network.pass(200)
+  expect(late!.runs[0]!.agreement.isSigning).toBe(true)
+})
+
+test('blocks that one relay makes up stay with nobody', async () => {
+  const network = withLiar(3, (tail, { row }) => {
+    const { block } = tail.blocks.at(-1) ?? { block: network.genesis }
+    const at = network.tableOf(block.header.week).indexOf(row)
+    const madeUp = Array.from({ length: 50 }, () => {
+      const header = { ...block.header, flags: 0, number: block.header.number + 1, slot: block.header.slot + 5, parent: block.id, entries: network.chance.bytes(32) }
+      const id = blockId(header)
+      return { block: { id, header, entries: [] }, votes: new Map([[at, penOf(row.voteKey).sign('vote', id, header.slot)]]), certificate: undefined }
+    })
+    return { ...tail, blocks: [...tail.blocks, ...madeUp] }
+  })
+  await network.pass(300)
+  const known = network.relays[3]!.runs[0]!.agreement.tail('', 0).blocks
+  expect(known.length).toBeGreaterThan(20)
+  expect(known.filter(({ votes }) => votes.size === 1).length).toBeLessThan(5)
 })
