@@ -20,6 +20,8 @@ const KEEP_S = 3600
 /** Without a final block for so long nobody can say when a claim would get its place. */
 const STUCK_S = 120
 const MAX_KEPT = 20_000
+/** However long somebody wants it held: past this its stamp is worth nothing, and it would only take the room of others. */
+const MAX_WAIT_S = 600
 
 const keptField = record({
   frame: sized(n32, 0x10000),
@@ -145,7 +147,7 @@ export class Intake {
 
   async #keep(id: Uint8Array, frame: Uint8Array, record: Uint8Array, hold: Hold): Promise<void> {
     const { now, chance } = this.house
-    const kept: Kept = { frame: frame.slice(), record: record.slice(), takenAt: now(), goAt: now() + waitOf(hold, now(), chance), key: undefined }
+    const kept: Kept = { frame: frame.slice(), record: record.slice(), takenAt: now(), goAt: now() + Math.min(MAX_WAIT_S, waitOf(hold, now(), chance)), key: undefined }
     this.#kept.set(hex(id), kept)
     try {
       await this.#write(id, kept)

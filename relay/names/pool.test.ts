@@ -29,3 +29,11 @@ test('a relay that tells of nothing but nonsense keeps no claim of others out of
   expect(await pool.pick(0, new Set())).toEqual(honest)
   expect(now - before).toBeLessThan(0.01)
 })
+
+test('many relays that tell of nonsense leave room for an honest one, and for what was handed in here', () => {
+  const pool = new Pool({ isOfUse: () => true } as unknown as Outcome, () => 0)
+  for (let i = 0; i < 30_000; i++) pool.add(claim(i), `liar ${i % 6}`)
+  expect([pool.add(claim(1e6), 'honest'), pool.add(claim(1e6 + 1))]).toEqual([true, true])
+  expect(pool.own()).toEqual([claim(1e6 + 1)])
+  expect(pool.add(claim(1e6 + 2), 'liar 0')).toBe(false)
+})

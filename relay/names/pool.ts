@@ -11,6 +11,8 @@ const MAX_PROOFS = 4
 /** Whoever sends more is told to wait by then. */
 const MAX_WAITING = 20_000
 const MAX_FROM_ONE = 4000
+/** What is longer than most claims counts as several. */
+const shareOf = (entry: Uint8Array): number => 1 + (entry.length >> 11)
 /** A leader that checks for longer misses its own step. */
 const PICK_S = 1.5
 /** Older ones have lost their stamp. */
@@ -46,15 +48,25 @@ export class Pool {
     if (known) {
       if (!from && known.from) {
         this.#drop(id)
-        this.#counts.set(from, (this.#counts.get(from) ?? 0) + 1)
+        this.#counts.set(from, (this.#counts.get(from) ?? 0) + shareOf(entry))
         this.#waiting.set(id, { ...known, from })
       }
       return false
     }
     const others = this.#counts.get(from) ?? 0
-    if (this.#waiting.size >= MAX_WAITING || (from && others >= MAX_FROM_ONE) || !this.outcome.isOfUse(entry)) return false
-    this.#counts.set(from, others + 1)
+    // Whoever handed in what was given to this relay itself has a receipt for it.
+    if ((from && others >= MAX_FROM_ONE) || !this.outcome.isOfUse(entry) || (from && !this.#hasRoom(others))) return false
+    this.#counts.set(from, others + shareOf(entry))
     this.#waiting.set(id, { entry, since: this.now(), from })
+    return true
+  }
+
+  /** A full pool lets go of an entry of whoever brought the most: some relays of one operator could else keep it full for ever. */
+  #hasRoom(others: number): boolean {
+    if (this.#waiting.size < MAX_WAITING) return true
+    const [from, most] = [...this.#counts].reduce((a, b) => (b[0] && b[1] > a[1] ? b : a), [undefined, 0])
+    if (others + 1 >= most) return false
+    this.#drop([...this.#waiting].findLast(([, one]) => one.from === from)![0])
     return true
   }
 
@@ -74,7 +86,7 @@ export class Pool {
     const known = this.#waiting.get(id)
     if (!known) return
     this.#waiting.delete(id)
-    const others = this.#counts.get(known.from)! - 1
+    const others = this.#counts.get(known.from)! - shareOf(known.entry)
     if (others) this.#counts.set(known.from, others)
     else this.#counts.delete(known.from)
   }
