@@ -9,7 +9,7 @@ import type { Member } from '../links/members.ts'
 import { about } from './messages.ts'
 import type { Order } from './order.ts'
 import type { Peers } from './peers.ts'
-import type { Change, Members } from './rolls.ts'
+import { isChange, type Change, type Members } from './rolls.ts'
 import type { State } from './state.ts'
 
 /** After a turn, or a change of the file, they do not all speak at once. */
@@ -78,7 +78,7 @@ export class Wishes {
     if (!others.length) return []
     const told = await Promise.all(others.map(async (member) => {
       const answer = peers.isLinked(member.key) ? await peers.ask(member.key, { kind: 'About' }) : undefined
-      return answer && changeFor(member, decode(about, answer), state)
+      return answer && changeBy(member, answer, state)
     }))
     const named = new Set([keys.publicKey, ...others.map(({ key }) => key)].map(hex))
     const gone = state.rows.filter(({ key }) => !named.has(hex(key)))
@@ -87,6 +87,16 @@ export class Wishes {
 }
 
 const decodeBody = (frame: Uint8Array): Uint8Array => readEntry(frame).body
+
+/** Nothing for nonsense: in a roll it would void all the rest, and whoever posts no roll has no part in what names cost. */
+function changeBy(member: Member, answer: Uint8Array, members: Members): Change | undefined {
+  try {
+    const change = changeFor(member, decode(about, answer), members)
+    return change && isChange(change) ? change : undefined
+  } catch {
+    return undefined
+  }
+}
 
 /** Nothing where the table says so already. */
 function changeFor({ key, operator }: Member, { voteKey, place }: { voteKey: Uint8Array; place: Uint8Array }, { rows, book: places }: Members): Change | undefined {
