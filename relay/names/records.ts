@@ -29,6 +29,7 @@ const PASSING_DAYS = 3
 /** A schedule of a month, and what is left of the one before. */
 const MAX_WAITING = 64
 const FIND_MS = 1000
+const TIERS = [1, 2, 3, 4, 5]
 
 type Held = ValueOf<typeof heldRecord>
 export const recordsOf = list(sized(n32, 16_800), 16)
@@ -69,8 +70,8 @@ export class Records {
   async of(mapKey: Uint8Array, state: NameState | undefined, held: readonly Held[]): Promise<Uint8Array[]> {
     // Asked for whatever is looked up: nobody can tell by the time it takes which names there are.
     const there = await askHome(this.house, mapKey.subarray(0, 16), (home) => this.house.peers.ask(home, { kind: 'Records', mapKey }, FIND_MS))
-    const found = [...this.here(mapKey), ...(there ? decode(recordsOf, there) : [])]
     if (!state) return []
+    const found = [...this.here(mapKey), ...(there ? signedIn(there, mapKey, state) : [])]
     const newest = new Map<number, { record: NameRecord; bytes: Uint8Array }>()
     for (const bytes of found) {
       const record = decode(nameRecord, bytes)
@@ -214,6 +215,18 @@ export class Records {
     this.#budgets.set(lane, { ...known, version })
     if (this.#budgets.size > MAX_BUDGETS) this.#budgets.delete(this.#budgets.keys().next().value!)
     return true
+  }
+}
+
+/** What a home holds of a name. One that lies would hide the true record behind a later one that it made up. */
+function signedIn(answer: Uint8Array, mapKey: Uint8Array, state: NameState): Uint8Array[] {
+  try {
+    return decode(recordsOf, answer).filter((bytes) => {
+      const { index } = decode(nameRecord, bytes)
+      return TIERS.some((tier) => bytesEq(placeOf(index, tier), mapKey)) && checkRecord(bytes, index, state)
+    })
+  } catch {
+    return []
   }
 }
 
