@@ -21,6 +21,10 @@ export const LEAST_REQUEST_BITS = 18
 export const MOST_REQUEST_BITS = 32
 /** An owner may be away for as long as relays keep what came. */
 export const KEEP_REQUEST_S = 40 * 86_400
+/** Relays count in days, so some requests lie there for almost a day more. */
+const LATEST_S = KEEP_REQUEST_S + 86_400
+/** Relays bear a stranger's clock that is an hour ahead, and an owner's that is two behind: whatever they give must open. */
+const EARLIEST_S = 3 * HOUR
 export const MAX_TEXT = 1000
 
 /** The core signs nothing else as a request. */
@@ -103,7 +107,7 @@ export function openRequest({ queue, secret }: RequestKeys, bytes: Uint8Array, n
     const { queue: into, time, nonce, card: cardBytes, text } = decode(statement, signed)
     const card = dec(cardBytes)
     const signer = address_to_account(card)
-    const isHere = bytesEq(into, queue) && time <= now + HOUR && time > now - KEEP_REQUEST_S
+    const isHere = bytesEq(into, queue) && time <= now + EARLIEST_S && time > now - LATEST_S
     return isHere && ed25519Verify(signer, signature, signed)
       ? { id: requestId(bytes), card, signer, time, nonce: nonce.slice(), text: dec(text).slice(0, MAX_TEXT) } : undefined
   } catch {

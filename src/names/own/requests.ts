@@ -62,12 +62,12 @@ export class Requests {
     if (ready.length) yield 'drain'
   }
 
-  async step(item: string): Promise<void> {
+  async step(item: string, goesOn: () => boolean): Promise<void> {
     if (item !== 'drain') return this.#isOld(findOwn(item)!) ? this.#renew(item) : this.open(item)
     changeOwn((own) => void (own.queues = own.queues?.filter(({ until = Infinity }) => until > seconds())))
     const ready = (ownRecord()?.queues ?? []).filter(({ next }) => next <= seconds())
     const queue = ready[Math.floor(world.random() * ready.length)]
-    if (queue) await this.#drain(queue.ref, queue.epoch)
+    if (queue) await this.#drain(queue.ref, queue.epoch, goesOn)
   }
 
   #isOld({ held, claim, reach, queue }: KeptName): boolean {
@@ -101,7 +101,7 @@ export class Requests {
     ]))
   }
 
-  async #drain(ref: string, epoch: number): Promise<void> {
+  async #drain(ref: string, epoch: number, goesOn: () => boolean): Promise<void> {
     this.#apartUntil = now() + (APART_S + expo(APART_S)) * 1000
     const find = (): KeptQueue | undefined => ownRecord()?.queues?.find((one) => one.ref === ref && one.epoch === epoch)
     const master = readMaster()
@@ -117,7 +117,8 @@ export class Requests {
       if (answer.length === 2) return
       const { more, requests } = decodeWhole(drainAnswer, answer)
       const found = find()
-      if (!found) return
+      // Another tab may take over just now. What is not taken in here must not count as seen, or it would never be.
+      if (!found || !goesOn()) return
       for (const { request } of requests) {
         const opened = openRequest(keys, request.slice(), seconds())
         if (!opened || !isFresh(found, opened)) continue

@@ -1,0 +1,71 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { hex } from '../../base/bytes.ts'
+import { freshClient, friend, type Friend } from '../../contacts/people.fixture.ts'
+import { coreInit, intro_sign, randomBytes } from '../../core/index.ts'
+import { requestId, requestToSign, sealRequest } from '../../registry/index.ts'
+import { run } from '../../state/run.ts'
+import { state } from '../../state/state.ts'
+import { may } from '../../vault/index.ts'
+import { encode } from '../../wire/index.ts'
+import { drainAnswer } from '../../wire/names/index.ts'
+import { capOf, newQueue } from './queue.ts'
+import { findOwn, newName, ownRecord, seconds } from './record.ts'
+import { Requests } from './requests.ts'
+
+vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {} }))
+
+const REF = '@annabel'
+const master = randomBytes(32)
+/** What lies in the queue. */
+let laid: Uint8Array[]
+let requests: Requests
+/** Called while the relay's answer is on its way. */
+let meanwhile: () => void
+
+beforeAll(() => coreInit())
+beforeEach(() => {
+  freshClient()
+  laid = []
+  meanwhile = () => {}
+  const name = newName({ label: 'annabel', zone: 'nick' }, { index: randomBytes(32), recordKey: randomBytes(32) }, 0, 'accept')
+  state.nsVault = { nsMaster: hex(master), ns: { v: 1, next: 1, names: [{ ...name, queue: newQueue(0) }] } }
+  const call = async () => {
+    meanwhile()
+    return { answer: encode(drainAnswer, { more: 0, requests: laid.map((request) => ({ id: requestId(request), request })) }), from: '' }
+  }
+  requests = new Requests({ road: { call } } as never, { saveAhead: async () => true } as never)
+  requests.open(REF)
+})
+
+function ask({ account, card }: Friend, at = seconds()): void {
+  const cap = capOf(master, findOwn(REF)!)!
+  const signed = requestToSign(cap, card(), 'Hello', at)
+  laid.push(sealRequest(cap, signed, intro_sign(account, signed), at).finish(0))
+}
+async function empty(): Promise<void> {
+  ownRecord()!.queues![0]!.next = 0
+  await requests.step('drain', () => may('fetch'))
+}
+
+test('a request that comes while another tab takes over is there in that tab', async () => {
+  const boris = friend()
+  ask(boris)
+  meanwhile = () => void (run._yieldPending = true)
+  await empty()
+  expect(state.contacts[boris.key]).toBeUndefined()
+  run._yieldPending = false
+  meanwhile = () => {}
+  await empty()
+  expect(state.contacts[boris.key]!.messages.at(-1)!.text).toBe('Hello')
+})
+
+test('whatever relays take of a stranger opens, also between two clocks that are wrong', async () => {
+  // A stranger's clock almost an hour ahead, and an owner's almost two behind; then one who was away for as long as relays keep it.
+  const people = [2.9 * 3600, -40.9 * 86_400].map((late) => {
+    const one = friend()
+    ask(one, Math.floor(seconds() + late))
+    return one
+  })
+  await empty()
+  expect(people.map(({ key }) => !!state.contacts[key])).toEqual([true, true])
+})
