@@ -44,7 +44,8 @@ function shareOf({ step, pct, took: [took, of] = [0, 0] }: Claim): number {
 const USUAL_PCT = 63
 
 function detailOf({ step, pct, waits, usualS, took, since }: Claim, now: number): string {
-  if (waits) return reasonText(waits)
+  // Another name of theirs is worked on first: nothing is wrong.
+  if (waits && waits !== 'queue') return reasonText(waits)
   if (step === 'work') {
     if (!pct) return t('ns.prog.build')
     const more = pct >= USUAL_PCT ? t('ns.prog.longer') : usualS ? t('ns.prog.usual', { time: roughly(usualS) }) : ''

@@ -40,6 +40,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   refused: 'ns.err.refused',
   missed: 'ns.err.late',
   expired: 'ns.err.expiredDay',
+  expiredDay: 'ns.err.expiredDay',
   // Paying for a name
   consent: 'ns.err.consent',
   insufficient: 'ns.err.insufficient',

@@ -41,6 +41,8 @@ test('the bar of a new name never goes back, and is full only once the name is t
   ])
   expect(progressOf(claimed(undefined))).toBeUndefined()
   expect(progressOf(claimed({ step: 'work', pct: 0 }))!.pct).toBe(0)
+  // The work for another name comes first.
+  expect(progressOf(claimed({ step: 'work', pct: 0, waits: 'queue' }))!.detail).toBe('Putting the request together…')
 })
 
 test('times that are left, that passed, and that count', () => {
