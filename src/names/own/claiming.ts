@@ -302,12 +302,12 @@ export class Claiming {
 
   /** It can't win any more. One more is made in its place, with the same key and for the same name. */
   async #die(ref: string, why: Reason): Promise<void> {
-    const { dead: before = 0, paid } = findOwn(ref)?.claim ?? {}
+    const { dead: before = 0, paid, ack } = findOwn(ref)?.claim ?? {}
     const dead = before + 1
     // Nobody pays a second time unasked.
     if (dead >= MOST_DEAD || paid) return this.#lose(ref, why)
     this.#courses.delete(ref)
-    changeName(ref, (name) => void (name.claim = { at: 0, dead, step: name.claim!.step }))
+    changeName(ref, (name) => void (name.claim = { at: 0, dead, step: name.claim!.step, ...(ack && { ack }) }))
   }
 
   #lose(ref: string, why: Reason): void {

@@ -164,8 +164,16 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
         return { err: 'generic' }
       }
       if (first) name.servers = { lanes: [first.key] }
-      const known = findOwn(name.ref)
-      if (known && !known.lost) return OK
+      const isHere = (): boolean => !!findOwn(ref) && !findOwn(ref)!.lost
+      // It was over before this device looked again: only the registry knows whether somebody renewed it.
+      if (isHere() && stateOf(findOwn(ref)!, seconds()) === 'lost') {
+        try {
+          await upkeep.look(ref)
+        } catch (error) {
+          return { err: messageOf(error) }
+        }
+      }
+      if (isHere()) return OK
       if (!keepMaster()) return { err: 'readonly' }
       const isKept = removeName(name.ref) && changeOwn((own) => {
         if (ack.length) name.claim!.ack = ack

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
 import { coreInit, randomBytes } from '../../core/index.ts'
-import { blind, openPayload, ownerKey, sealRecord, T0, writeServerCode } from '../../registry/index.ts'
-import { decode } from '../../wire/index.ts'
-import { CLAIM_REFUSAL, nameRecord, query } from '../../wire/names/index.ts'
+import { blind, mapKey, openPayload, ownerKey, sealRecord, T0, writeServerCode } from '../../registry/index.ts'
+import { decode, encode } from '../../wire/index.ts'
+import { CLAIM_REFUSAL, nameRecord, ownersAnswer, query } from '../../wire/names/index.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { lookAtJobs } from '../../vault/index.ts'
@@ -11,7 +11,7 @@ import { plugPayer } from '../ports.ts'
 import type { Own } from '../types.ts'
 import { beginOwn } from './index.ts'
 import { findOwn, ownRecord } from './record.ts'
-import { TestRegistry } from './registry.fixture.ts'
+import { pageWork, TestRegistry } from './registry.fixture.ts'
 
 vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {} }))
 
@@ -237,6 +237,43 @@ describe('an own name', () => {
     await pass(DAY)
     expect(annabel()!.state).toBe('lease')
   })
+
+  test('can be taken anew when it was over long before its owner came back', async () => {
+    const { key } = findOwn('@annabel')!
+    own.wipe()
+    vi.setSystemTime(Date.now() + 500 * DAY * 1000)
+    registry.release([...registry.names.keys()][0]!)
+    start()
+    expect(annabel()!.state).toBe('lost')
+    void own.nsRegister({ label: 'annabel', reach: 'addr' })
+    await pass(1000)
+    expect([annabel()!.state, findOwn('@annabel')!.key > key]).toEqual(['lease', true])
+  })
+
+  test('is renewed after its end also on a device that is never left alone', async () => {
+    own.wipe()
+    const work = pageWork()
+    const mine: typeof work.mine = (task, how) => (how.want() === 'tap' ? work.mine(task, how) : Promise.reject(new Error('waitIdle')))
+    own = beginOwn(registry.ground({ ...work, mine }), disk)
+    registry.change([...registry.names.keys()][0]!, { leaseUntil: Math.floor(Date.now() / 1000) + 20 * DAY })
+    await pass(19 * DAY)
+    const before = annabel()!.expiresAt!
+    await pass(3 * DAY)
+    expect([annabel()!.state, annabel()!.expiresAt! > before]).toEqual(['lease', true])
+  })
+})
+
+test('a relay that shows a block from before a name was taken takes nothing away', async () => {
+  await pass(60)
+  const before = registry.answer(mapKey(blind('@annabel').index, 5))
+  await register()
+  await pass(90)
+  // What this device had proven is gone, as after an update that cannot read it.
+  own.wipe()
+  start()
+  const answer = vi.spyOn(registry, 'answer').mockReturnValue(before)
+  await pass(3 * 3600)
+  expect([annabel()!.state, answer.mock.calls.length > 1]).toEqual(['lease', true])
 })
 
 describe('a domain', () => {
@@ -332,6 +369,14 @@ describe('a name that costs money', () => {
     expect(registry.find(blind('@anna'), 3)).toBeDefined()
   })
 
+  test('is agreed to once, also where a slow device has to begin again', async () => {
+    own.wipe()
+    own = beginOwn(registry.ground(pageWork(960_000)), disk)
+    await press(['few_sources'])
+    await pass(1000)
+    expect(asked).toEqual(['prepare 3 few_sources', 'discard', 'prepare 3 few_sources'])
+  })
+
   test('is not paid when it is taken, when nothing can be written, or a second time after it was lost', async () => {
     mayWrite = false
     await press(['few_sources'])
@@ -384,6 +429,19 @@ describe('an account that came from a file', () => {
       .toEqual([['a', 'bernhard', 'lease', ''], ['nick', 'annabel', 'lease', ''], ['nick', 'bernhard', 'lease', 'Bernhard, of course']])
     expect(await register('third-one')).toEqual({ ok: true })
     expect(keys).not.toContain(findOwn('@third-one')!.key)
+  })
+
+  test('is kept waiting by no relay that always says that there is more', async () => {
+    await register()
+    await pass(90)
+    own.wipe()
+    store.clear()
+    start()
+    const reply = registry.reply.bind(registry)
+    let first: Uint8Array | undefined
+    vi.spyOn(registry, 'reply').mockImplementation((asked) => (first ??= encode(ownersAnswer, { ...decode(ownersAnswer, reply(asked)), more: 1 })))
+    await pass(120)
+    expect(await register('third-one')).toEqual({ ok: true })
   })
 
   test('is only taken for one when the device’s own store says so', async () => {

@@ -226,6 +226,14 @@ export class TestRegistry {
   /** As it changes with an entry of its owner. */
   change(id: Hex, state: Partial<NameState>, records = this.names.get(id)?.records ?? []): void {
     this.names.set(id, { state: { ...this.names.get(id)?.state, ...state } as NameState, records })
+    this.#grow(id)
+  }
+  /** Anybody may take it again. */
+  release(id: Hex): void {
+    this.names.delete(id)
+    this.#grow(id)
+  }
+  #grow(id: Hex): void {
     this.#tree.set(new Map([[Number.parseInt(id.slice(0, 4), 16), this.#bucket(id.slice(0, 4))]]))
   }
   #leaf(id: Hex) {

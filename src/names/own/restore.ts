@@ -31,6 +31,8 @@ const MOST_DECOYS = 16
 const SLACK = 4
 const GAP_S = 60
 const CROSS_PAGES = 4
+/** Whoever says "more" for ever keeps nobody from taking a name. */
+const MOST_PAGES = 128
 const MOST_LIES = 10
 
 interface Mirror {
@@ -155,7 +157,7 @@ export class Restore {
       let after = new Uint8Array(0)
       let relay: Hex | undefined
       let rows = 0
-      for (let more = true; more;) {
+      for (let more = true, pages = 0; more && pages < MOST_PAGES; pages++) {
         const question = encode(query, { kind: 'Owners', bits, prefix, after })
         const { answer, from } = await this.#ground.road.call(question, relay ? { to: relay } : { avoid: liars })
         if (answer.length === 2) throw new Error(`the index of owners was refused: ${answer[1]}`)

@@ -111,6 +111,13 @@ export class Upkeep {
     this.soon(ref)
   }
 
+  /** Asks the registry now whose the name is. */
+  async look(ref: string): Promise<void> {
+    const name = findOwn(ref)
+    const master = readMaster()
+    if (name && typeof master !== 'string') await this.#look(name, master, this.#plan(ref))
+  }
+
   isSending(ref: string): boolean {
     return this.#sending.has(ref)
   }
@@ -123,7 +130,8 @@ export class Upkeep {
     const { state, records, head: { block: { slot } } } = await this.#ground.chain.look(blindOf(findOwn(ref)!), { unasked: true })
     if (state) this.#ways?.seen(ref, master, state)
     const name = findOwn(ref)
-    if (!name) return
+    // A relay that lags behind shows an older block: it takes back nothing that was proven since.
+    if (!name || slot < (name.held?.at ?? 0)) return
     if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
       const record = records[0] && decodeWhole(nameRecord, records[0])
       changeName(ref, (name) => {
@@ -136,8 +144,8 @@ export class Upkeep {
         if (revision > name.revision) recall(name, master, revision, record && openPayload(record, unhex(name.recordKey)))
       })
     } else if (!name.revision) {
-      // The index of owners knew it, the registry does not any more.
-      removeName(ref)
+      // The index of owners knew it, the registry does not any more. A block from before it was found cannot tell.
+      if (slot >= name.at) removeName(ref)
     } else {
       changeName(ref, (name) => {
         name.lost = name.held && slot < releaseAt(name.held.leaseUntil) ? 'taken' : 'expired'
@@ -177,7 +185,9 @@ export class Upkeep {
     // Certificates may leave numbers out, so one that left is never used again. Renewals may not.
     const serial = what === 'renewal' ? held!.rotation + 1 : Math.max(held!.serial, before?.serial ?? 0) + 1
     const how = {
-      want: () => (this.#pressed.has(ref) || !isInForce(findOwn(ref) ?? name) ? 'tap' as const : 'idle' as const), signal: this.#stopping.signal,
+      // In the weeks after its end a name cannot wait for a device that is charged and left alone.
+      want: () => (this.#pressed.has(ref) || !isInForce(findOwn(ref) ?? name) || this.#now >= held!.leaseUntil ? 'tap' as const : 'idle' as const),
+      signal: this.#stopping.signal,
       leaving: () => {
         changeName(ref, (name) => void (name[what] = { serial, at: Math.floor(now() / 1000), tries: (before?.tries ?? -1) + 1 }))
         return this.#disk.saveAhead()
