@@ -49,6 +49,8 @@ test('a name is claimed at relays that keep none of its owner’s mail, and whoe
   const mail = [0, 1, 2].map((i) => hex(rowId({ key: network.keys[i]!.publicKey })))
   const receivers = push.mock.calls.map(([, { to }]) => to)
   expect([new Set(receivers).size > 2, receivers.filter((relay) => mail.includes(relay))]).toEqual([true, []])
+  // Nor one that was chosen before her mail lay there.
+  await expect(anna.registry.road.push(push.mock.calls[0]![0], { to: mail[0]! })).rejects.toThrow('noNet')
 })
 
 test('no relay’s disk holds the name as it is written', async () => {

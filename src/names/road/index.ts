@@ -102,11 +102,16 @@ export class WayOut implements Road {
     return this.#receivers().filter((place) => reached.has(place.id) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
   }
 
+  /** Relays that know this person's address now. */
+  get #near(): Place[] {
+    return ownRelays().filter(relayUp).flatMap(({ key }) => this.reach.placeOf(key) ?? [])
+  }
+
   /** One of each operator, in an order of chance: none that keeps this person's mail, or belongs to one that does. */
   farAmong(places: readonly Place[]): Place[] {
-    const mine = ownRelays().filter(relayUp).flatMap(({ key }) => this.reach.placeOf(key) ?? [])
+    const near = this.#near
     const chosen: Place[] = []
-    for (const place of shuffled(places)) if (isApart(place, mine) && isApart(place, chosen)) chosen.push(place)
+    for (const place of shuffled(places)) if (isApart(place, near) && isApart(place, chosen)) chosen.push(place)
     return chosen
   }
 
@@ -135,6 +140,8 @@ export class WayOut implements Road {
     try {
       await this.#terms.begin?.(entry)
       const { key, place } = await this.reach.fixed(entry, to)
+      // It may have been chosen before a restart, when the person's mail did not lie there yet.
+      if (ALIKE.has(thing[0]!) && !isApart(place, this.#near)) throw new Trouble('relays', 'keeps this person’s mail')
       const { cells, responseKey } = sealPush(key, thing, { hold, receipt: true, cells: ALIKE.get(thing[0]!) })
       // Waited for before anything leaves: it may come before the last cell is acknowledged.
       const receipt = entry.receipt(responseKey)
