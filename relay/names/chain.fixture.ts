@@ -1,12 +1,14 @@
 /** A registry in one process whose blocks are made by hand, at any time. */
-import { hex } from '../../src/base/bytes.ts'
+import { gConcat, hex } from '../../src/base/bytes.ts'
 import { ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../src/core/index.ts'
 import {
   blockId, digest, isShare, keyFrom, LINE_S, mapKey, openShare, sealStatement, tableHash, Trust, TRIAL_WORK, weekOf, writeBody, writeCertificate,
   writeGenesis,
 } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
-import { BLOCK, ENTRY, header as headerField, writeEntry, type NameState } from '../../src/wire/names/index.ts'
+import {
+  BLOCK, claimPayment, ENTRY, header as headerField, readBody, readEntry, writeEntry, type NameState,
+} from '../../src/wire/names/index.ts'
 import { Store } from '../store.ts'
 import { readClaim } from './claim.ts'
 import { claimOf, type TestClaim } from './network.fixture.ts'
@@ -16,6 +18,9 @@ import { State } from './state.ts'
 
 export const DAY = 86_400
 export const START = Date.UTC(2026, 11, 1) / 1000
+
+/** Below the order of the field that notes are numbers of. */
+export const randomNote = (): Uint8Array => gConcat(new Uint8Array(1), randomBytes(31))
 
 /** Three relays, whose secrets the test has. */
 export class Chain {
@@ -33,6 +38,7 @@ export class Chain {
       now: START + 3600, work: TRIAL_WORK, ...(before && { older: encode(headerField, before.state.head.block) }),
       stations: this.secrets.map((secret, i) => ({
         key: x25519Public(secret), voteKey: ed25519Public(secret), operator: `${i}`, host: 'localhost', port: i, keepMailDays: 30,
+        reward: new Uint8Array(32).fill(i + 1),
       })),
     })
     this.trust = Trust.genesis(this.genesis)
@@ -93,6 +99,17 @@ export class Chain {
     const thing = (claim.thing as { claim: Uint8Array }).claim
     const frame = thing.subarray(0, 7 + new DataView(thing.buffer, thing.byteOffset).getUint16(1) + 128)
     return { ...claim, frame }
+  }
+
+  /** The same claim with a payment, whose proof nobody looks at here. */
+  paid<C extends { frame: Uint8Array }>(claim: C, out: number, nullifiers = [randomNote(), randomNote()]): C {
+    const { type, body: bytes, auth } = readEntry(claim.frame)
+    const payment = encode(claimPayment, {
+      height: 0, nullifier1: nullifiers[0]!, nullifier2: nullifiers[1]!, commitment1: randomNote(), commitment2: randomNote(), out,
+      note1: randomBytes(122), note2: randomBytes(122), proofHash: randomBytes(32),
+    })
+    const body = writeBody(ENTRY.claim, { ...readBody(ENTRY.claim, bytes), refund: randomNote(), payment })
+    return { ...claim, frame: writeEntry({ type, body, auth }) }
   }
 
   /** What the leaders add once enough holders have opened their shares. */

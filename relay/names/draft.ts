@@ -78,7 +78,8 @@ export class Draft {
     switch (entry.type) {
       case ENTRY.claim: {
         const { id } = readClaim(frame)
-        return !this.#isClaimed(id, slot)
+        const payment = readPayment(frame)
+        return !this.#isClaimed(id, slot) && (!payment || this.money.canPay(payment))
       }
       case ENTRY.alive: return this.#renewed(entry, slot) !== undefined
       case ENTRY.certificate: return this.#certified(entry, slot) !== undefined
@@ -125,8 +126,10 @@ export class Draft {
     for (const { at, v, address } of this.ground.prices.grants) if (at <= slot && (at > since || height === 0)) this.money.make(v, address)
   }
 
+  /** What claims paid that still wait may go back to them: nobody earned it yet. */
   #payRelays(week: number): void {
-    for (const { v, address } of incomes(this.#rest.pot, this.ground, this.#rest.rolls, week)) {
+    const earned = this.#rest.waiting.reduce((left, { paid }) => left - paid, this.#rest.pot)
+    for (const { v, address } of incomes(earned, this.ground, this.#rest.rolls, week)) {
       this.#rest.pot -= v
       this.money.make(v, address)
     }
@@ -156,7 +159,8 @@ export class Draft {
     const { prices } = this.ground
     const { id, body, owner } = readClaim(frame)
     const box = openBox(body, key, owner)
-    if (!box) return prices.fees[0]!
+    // A claim that shows a payment carries less work: with notes that were spent before it gets no free name either.
+    if (!box || (body.payment.length > 0 && !paid)) return prices.fees[0]!
     const place = mapKey(box.index, box.tier)
     const known = this.name(place)
     const isTaken = known !== undefined && slot < releaseAt(known.leaseUntil)

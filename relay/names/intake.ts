@@ -79,6 +79,8 @@ export class Intake {
     if (this.#isStuck || this.#kept.size >= MAX_KEPT) return word(CLAIM_REFUSAL.Busy)
     const fault = await entries.faultAtDoor(frame, now())
     if (fault !== undefined) return word(fault)
+    // Its notes were spent before. It may have come to its place meanwhile, and spent them itself.
+    if (!state.isClaimed(id) && !state.isOfUse(frame, now())) return word(CLAIM_REFUSAL.BadPayment)
     const record = thing.subarray(frame.length)
     if (!bytesEq(sealedHash(record), readClaim(frame).body.recordHash)) return word(CLAIM_REFUSAL.BundleHash)
     await this.#keep(id, frame, record, hold)

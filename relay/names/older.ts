@@ -25,7 +25,7 @@ export async function inherit(to: Store, folder: string, genesis: Uint8Array): P
   const from = await Store.open(place)
   try {
     const known = from.get(recordKey('h'))
-    if (!known || !bytesEq(decode(head, known).header.namesRoot, decode(header, older).namesRoot)) return
+    if (!known || !showTheSame(decode(head, known).header, decode(header, older))) return
     for (const kind of KINDS) {
       for await (const some of from.entries(enc(kind))) {
         const changes = some.map(([key, value]): Change => ({ key: Uint8Array.from(key), value: Uint8Array.from(value) }))
@@ -36,6 +36,10 @@ export async function inherit(to: Store, folder: string, genesis: Uint8Array): P
     await from.close()
   }
 }
+
+/** Payments may have gone on where no name changed. */
+const showTheSame = (one: Header, other: Header): boolean =>
+  (['namesRoot', 'notesRoot', 'encRoot', 'nullifiersRoot'] as const).every((root) => bytesEq(one[root], other[root]))
 
 /** The last line that signers stood behind in any registry of this relay, which has to be stopped. */
 export async function newestBlock(folder: string): Promise<Uint8Array> {

@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gConcat, hex } from '../../src/base/bytes.ts'
-import { coreInit, randomBytes } from '../../src/core/index.ts'
-import { blockId, mapKey, ownerKey, ownerSeed, signEntry, writeBody, type OwnerKey } from '../../src/registry/index.ts'
+import { coreInit, ed25519Public, randomBytes } from '../../src/core/index.ts'
+import { blockId, mapKey, ownerKey, ownerSeed, signEntry, V, weekOf, writeBody, type OwnerKey } from '../../src/registry/index.ts'
 import { decode, encode } from '../../src/wire/index.ts'
 import { BODY, ENTRY, header as headerField, writeEntry } from '../../src/wire/names/index.ts'
 import { Store } from '../store.ts'
-import { Chain, DAY, START } from './chain.fixture.ts'
+import { Chain, DAY, randomNote, START } from './chain.fixture.ts'
 import { readClaim } from './claim.ts'
 import { copyState, partOf } from './copying.ts'
 import { restPart, type Message } from './messages.ts'
@@ -51,6 +51,41 @@ test('a claim that never opens delays those behind it by twelve blocks, and gets
   expect([chain.nameOf(patient), chain.state.rest.waiting.length]).toEqual([undefined, 2])
   await chain.add(START + 180)
   expect(chain.ownerOf(patient)).toBe(hex(patient.owner.hash))
+})
+
+test('relays earn nothing that a waiting claim may get back', async () => {
+  let turn = START
+  while (weekOf(turn) === weekOf(START)) turn += 3600
+  await chain.take(turn - 300, '@annabel')
+  const roll = (secret: Uint8Array) => writeEntry({
+    type: ENTRY.roll, body: writeBody(ENTRY.roll, { week: chain.state.week, changes: [] }), auth: gConcat(ed25519Public(secret), new Uint8Array(64)),
+  })
+  const late = chain.paid(chain.claim('@annabel'), 10 * V)
+  const pays = chain.paid(chain.claim('@boriska'), 30_000)
+  await chain.add(turn - 200, pays.frame, ...chain.secrets.map(roll))
+  await chain.add(turn - 195, chain.keyOf(pays))
+  await chain.add(turn - 10, late.frame)
+  await chain.add(turn + 5)
+  await chain.add(turn + 40)
+  expect([chain.state.rest.pot, chain.state.head.block.notesSize]).toEqual([10 * V, 2 + 2 + 3])
+  await chain.add(turn + 45, chain.keyOf(late))
+  await chain.add(turn + 80)
+  expect([chain.state.rest.pot, chain.state.head.block.notesSize]).toEqual([10_000, 2 + 2 + 3 + 1])
+})
+
+test('a claim whose notes were spent before gets nothing, also not for free', async () => {
+  await chain.add(START + 30)
+  const notes = [randomNote(), randomNote()]
+  const [first, second] = ['@annabel', '@boriska'].map((name) => chain.paid(chain.claim(name), 10 * V, notes))
+  await chain.add(START + 35, first!.frame)
+  expect(chain.state.isOfUse(second!.frame, START + 36)).toBe(true)
+  await chain.add(START + 60)
+  expect(chain.state.isOfUse(second!.frame, START + 61)).toBe(false)
+  // A leader that does not care puts it into a block all the same.
+  await chain.add(START + 65, chain.keyOf(first!), second!.frame)
+  await chain.add(START + 70, chain.keyOf(second!))
+  await chain.add(START + 90)
+  expect([chain.ownerOf(first!), chain.ownerOf(second!)]).toEqual([hex(first!.owner.hash), ''])
 })
 
 test('a name is renewed in time or lost, and only its owner speaks for it', async () => {
@@ -151,11 +186,10 @@ test('a relay that was away for weeks takes the state of another one, and notice
   expect(hex(other.name(mapKey(first.name.index, 5))!.ownerKeyHash)).toBe(hex(first.owner.hash))
 
   // Two turns later, while the other one goes on.
-  const note = () => gConcat(new Uint8Array(1), randomBytes(31))
   const payment = (height: number) => writeEntry({
     type: ENTRY.payment, auth: new Uint8Array(4949),
     body: encode(BODY[ENTRY.payment], {
-      height, nullifier1: note(), nullifier2: note(), commitment1: note(), commitment2: note(), out: 10_000, note1: randomBytes(122),
+      height, nullifier1: randomNote(), nullifier2: randomNote(), commitment1: randomNote(), commitment2: randomNote(), out: 10_000, note1: randomBytes(122),
       note2: randomBytes(122), proofHash: randomBytes(32), stamp: { height, number: 0 },
     }),
   })
@@ -191,6 +225,18 @@ test('a relay that was away for weeks takes the state of another one, and notice
   const reopened = await Store.open(join(folder, 'other'))
   expect((await State.open(reopened, chain.genesis)).isWhole).toBe(true)
   await reopened.close()
+})
+
+test('a relay whose money went on behind the block that a network starts over from takes all of it from others', async () => {
+  await chain.add(START + 30)
+  await chain.add(START + 35, chain.paid(chain.claim('@annabel'), 10 * V).frame)
+  await chain.add(START + 60)
+  const next = new Chain(folder, chain)
+  await chain.add(START + 65, chain.paid(chain.claim('@boriska'), 10 * V).frame)
+  await chain.add(START + 90)
+  await chain.close()
+  chain = await next.open()
+  expect([chain.state.isWhole, chain.state.money.edges.notes.size]).toEqual([false, 0])
 })
 
 test('a network that starts over keeps its names', async () => {

@@ -15,7 +15,7 @@ import { recordKey, type Change, type Store } from '../store.ts'
 import { Draft, type Ground } from './draft.ts'
 import { head as headField } from './messages.ts'
 import type { Block, Outcome, Roots, Written } from './order.ts'
-import type { MoneyDraft } from './money/draft.ts'
+import { rootsOf, type MoneyDraft } from './money/draft.ts'
 import { Ledger } from './money/ledger.ts'
 import { nextMembers, type Members } from './rolls.ts'
 import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
@@ -78,7 +78,9 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
       state.#tree.set(new Map(some.map(([key, value]) => [key[1]! * 256 + key[2]!, decodeWhole(leaves, value.slice())])))
     }
     // What a power cut left half copied is copied again; a network that began with names needs them from others too.
+    const { notesRoot, nullifiersRoot } = rootsOf(state.money.edges)
     state.#isWhole = !store.get(recordKey('!')) && bytesEq(state.#tree.root, state.#head.block.namesRoot)
+      && bytesEq(notesRoot, state.#head.block.notesRoot) && bytesEq(nullifiersRoot, state.#head.block.nullifiersRoot)
     return state
   }
 
