@@ -1,9 +1,9 @@
 /** Whether an entry may stand in a block: everything about it that does not depend on what other entries do. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { ed25519Verify } from '../../src/core/index.ts'
-import { entryId, entryStatement, isWorked, needed, signerOf, stampKey } from '../../src/registry/index.ts'
+import { entryId, entryStatement, isWorked, needed, ownerIn, signerOf, stampKey } from '../../src/registry/index.ts'
 import {
-  CLAIM_REFUSAL, CODE, ENTRY, MAX_HOLDERS, OWNER_AUTH_SIZE, readBody, readEntry, ROW, type ClaimBody, type Entry, type Row, type Stamp,
+  CLAIM_REFUSAL, CODE, ENTRY, MAX_HOLDERS, OWNER_AUTH_SIZE, readBody, readEntry, ROW, type ClaimBody, type Entry, type Row, type Stamp, type Work,
 } from '../../src/wire/names/index.ts'
 import { checker } from './money/checker.ts'
 import { isPlausible, numbersOf, proofIn, readPayment } from './money/payments.ts'
@@ -15,14 +15,19 @@ const STAMP_S = { claim: 1320, other: 3600 }
 /** A receiver keeps a minute for the way. */
 const TAKEN_S = 1260
 const MAX_CHECKED = 20_000
+/** Proofs from clients under way at once: blocks wait for the same thread, and a leader has five seconds. */
+const MAX_PROOFS_AT_DOOR = 8
 
 export class Entries {
   /** What proved itself once: each relay sees the same entry several times. */
   readonly #checked = new Set<string>()
+  /** From clients, by what their work was done over, the proof with it. Of the payment alone nothing is remembered: it may be copied from an honest one. */
+  readonly #badAtDoor = new Set<string>()
+  #proofsAtDoor = 0
 
   constructor(private readonly state: State) {}
 
-  /** The same with the proof of a payment, which takes a tenth of a second. Nothing is remembered of one that fails: its payment may be copied. */
+  /** The same with the proof of a payment, which takes a tenth of a second. */
   async faultIn(frame: Uint8Array, slot: number, maxAge = STAMP_S): Promise<number | undefined> {
     const fault = this.fault(frame, slot, maxAge)
     const payment = fault === undefined ? readPayment(frame) : undefined
@@ -31,7 +36,7 @@ export class Entries {
     if (this.#checked.has(proven)) return undefined
     const numbers = numbersOf(frame, payment, this.state)
     if (!numbers || !(await checker.check(proofIn(frame), numbers))) return frame[0] === ENTRY.claim ? CLAIM_REFUSAL.BadPayment : CODE.bad
-    this.#remember(proven)
+    remember(this.#checked, proven)
     return undefined
   }
 
@@ -54,9 +59,28 @@ export class Entries {
     }
   }
 
-  /** For what a client hands in: it must still reach a block in time. */
-  faultAtDoor(frame: Uint8Array, now: number): Promise<number | undefined> {
-    return this.faultIn(frame, now, { ...STAMP_S, claim: TAKEN_S })
+  /**
+   * For what a client hands in: it must still reach a block in time. One stamp pays for one check of a proof: whoever hands in
+   * the same bad one without end would keep the thread that checks from everybody's payments.
+   */
+  async faultAtDoor(frame: Uint8Array, now: number): Promise<number | undefined> {
+    const maxAge = { ...STAMP_S, claim: TAKEN_S }
+    const fault = this.fault(frame, now, maxAge)
+    if (fault !== undefined || !readPayment(frame)) return fault
+    const isClaim = frame[0] === ENTRY.claim
+    const { type, body, auth } = readEntry(frame)
+    // Not by its own id: whoever claims can sign the same in many ways.
+    const id = hex(stampKey(type, body, isClaim ? ownerIn(auth) : undefined))
+    if (this.#badAtDoor.has(id)) return isClaim ? CLAIM_REFUSAL.BadPayment : CODE.bad
+    if (this.#proofsAtDoor >= MAX_PROOFS_AT_DOOR) return isClaim ? CLAIM_REFUSAL.Busy : CODE.busy
+    this.#proofsAtDoor++
+    try {
+      const found = await this.faultIn(frame, now, maxAge)
+      if (found !== undefined) remember(this.#badAtDoor, id)
+      return found
+    } finally {
+      this.#proofsAtDoor--
+    }
   }
 
   #claim(frame: Uint8Array, { type, body: bytes, auth }: Entry, slot: number, maxAge: number): number | undefined {
@@ -70,9 +94,10 @@ export class Entries {
     const payment = readPayment(frame)
     if (!payment && auth.length !== OWNER_AUTH_SIZE) return CLAIM_REFUSAL.BadPayment
     return this.#once(frame, () => {
-      if (!signerOf(this.state.chain, type, bytes, auth)) return CLAIM_REFUSAL.BadSignature
+      const owner = signerOf(this.state.chain, type, bytes, auth)
+      if (!owner) return CLAIM_REFUSAL.BadSignature
       const { claimWork, entryWork } = this.state.genesis
-      if (!this.#isStamped(type, bytes, stamp, line.id, payment ? entryWork : claimWork)) return CLAIM_REFUSAL.MinWork
+      if (!isStamped(stampKey(type, bytes, owner), stamp, line.id, payment ? entryWork : claimWork)) return CLAIM_REFUSAL.MinWork
       return !payment || isPlausible(frame, payment, this.state) ? undefined : CLAIM_REFUSAL.BadPayment
     })
   }
@@ -82,7 +107,7 @@ export class Entries {
     const line = this.state.line(body.stamp.height)
     if (!line || slot - line.slot > maxAge || !this.state.line(body.height)) return CODE.stale
     return this.#once(frame, () => {
-      if (!this.#isStamped(type, bytes, body.stamp, line.id, this.state.genesis.entryWork)) return CODE.policy
+      if (!isStamped(stampKey(type, bytes), body.stamp, line.id, this.state.genesis.entryWork)) return CODE.policy
       return isPlausible(frame, body, this.state) ? undefined : CODE.bad
     })
   }
@@ -94,7 +119,7 @@ export class Entries {
     if ('block' in body && !bytesEq(body.block, line.id)) return CODE.stale
     return this.#once(frame, () => {
       if (auth.length !== OWNER_AUTH_SIZE || !signerOf(this.state.chain, type, bytes, auth)) return CODE.bad
-      return this.#isStamped(type, bytes, body.stamp, line.id, this.state.genesis.entryWork) ? undefined : CODE.policy
+      return isStamped(stampKey(type, bytes), body.stamp, line.id, this.state.genesis.entryWork) ? undefined : CODE.policy
     })
   }
 
@@ -106,22 +131,21 @@ export class Entries {
     return this.#once(frame, () => (ed25519Verify(signer, auth.subarray(32), entryStatement(this.state.chain, type, bytes)) ? undefined : CODE.bad))
   }
 
-  #isStamped(type: number, body: Uint8Array, { height, number }: Stamp, block: Uint8Array, work: State['genesis']['claimWork']): boolean {
-    return isWorked({ key: stampKey(type, body), height, block, work }, number)
-  }
-
   #once(frame: Uint8Array, check: () => number | undefined): number | undefined {
     const id = hex(entryId(frame))
     if (this.#checked.has(id)) return undefined
     const fault = check()
-    if (fault === undefined) this.#remember(id)
+    if (fault === undefined) remember(this.#checked, id)
     return fault
   }
+}
 
-  #remember(what: string): void {
-    this.#checked.add(what)
-    if (this.#checked.size > MAX_CHECKED) this.#checked.delete(this.#checked.values().next().value!)
-  }
+const isStamped = (key: Uint8Array, { height, number }: Stamp, block: Uint8Array, work: Work): boolean =>
+  isWorked({ key, height, block, work }, number)
+
+function remember(known: Set<string>, what: string): void {
+  known.add(what)
+  if (known.size > MAX_CHECKED) known.delete(known.values().next().value!)
 }
 
 /** One relay of each operator, among those with weight, and no more than half of them may be silent. */

@@ -74,7 +74,7 @@ export function sealClaim(claim: Claim, table: { week: number; rows: readonly Ro
   ephemeral.fill(0)
   key.fill(0)
   return {
-    stampKey: stampKey(ENTRY.claim, writeBody(ENTRY.claim, body)),
+    stampKey: stampKey(ENTRY.claim, writeBody(ENTRY.claim, body), owner.hash),
     id: commitId(name, owner.hash),
     finish: (chain, stamp) =>
       gConcat(signEntry(chain, ENTRY.claim, writeBody(ENTRY.claim, { ...body, stamp }), owner, payment?.proof), sealedRecord),

@@ -1,5 +1,5 @@
 /** The work that entries carry, over a certified block: so much that nobody makes a million of them. */
-import { gConcat, u64be } from '../base/bytes.ts'
+import { gConcat, NOTHING, u64be } from '../base/bytes.ts'
 import { argon2idInPlace, sha256 } from '../core/index.ts'
 import { encode } from '../wire/index.ts'
 import { stamp, STAMP_SIZE, type Stamp, type Work } from '../wire/names/index.ts'
@@ -7,9 +7,12 @@ import { digest, NET } from './hashes.ts'
 
 export type { Stamp, Work }
 
-/** What the work of an entry is bound to: all of it but the stamp itself. */
-export const stampKey = (type: number, body: Uint8Array): Uint8Array =>
-  digest('stamp/bind2', Uint8Array.of(type), body.subarray(0, body.length - STAMP_SIZE))
+/**
+ * What the work of an entry is bound to: all of it but the stamp itself. `claimer`: who claims a name, which the body of a claim
+ * does not say; else one stamp would do for any number of owners.
+ */
+export const stampKey = (type: number, body: Uint8Array, claimer: Uint8Array = NOTHING): Uint8Array =>
+  digest('stamp/bind2', Uint8Array.of(type), claimer, body.subarray(0, body.length - STAMP_SIZE))
 
 export interface Task {
   key: Uint8Array

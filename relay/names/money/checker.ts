@@ -61,6 +61,8 @@ async function begin(): Promise<Worker> {
     workerData: { library: libraryFile(), key: PAYMENT_KEY }, execArgv: [], stderr: true,
   })
   thread.unref()
+  // One that breaks while nobody waits for its word would take the relay along.
+  thread.on('error', () => {})
   try {
     await within(thread, START_MS)
   } catch (error) {

@@ -133,7 +133,7 @@ export class TestRegistry {
     const block = this.#blocks.get(stamp.height)
     if (!owner) return Uint8Array.of(0, CLAIM_REFUSAL.BadSignature)
     if (!block || now() / 1000 - block.slot > 1260) return Uint8Array.of(0, CLAIM_REFUSAL.StaleCe)
-    const task = { key: stampKey(type, body), height: stamp.height, block: blockId(block), work: this.#works[payment.length ? 1 : 0]! }
+    const task = { key: stampKey(type, body, owner), height: stamp.height, block: blockId(block), work: this.#works[payment.length ? 1 : 0]! }
     if (!isWorked(task, stamp.number)) return Uint8Array.of(0, CLAIM_REFUSAL.MinWork)
     if (!bytesEq(sealedHash(record), recordHash)) return Uint8Array.of(0, CLAIM_REFUSAL.BundleHash)
     if (!this.claims.some((claim) => bytesEq(claim.frame, frame))) this.claims.push({ at: now() / 1000, frame, record })
