@@ -170,7 +170,10 @@ test('signers that stand behind two blocks at once are noticed, and it is not fo
   }
   const meddle = await liar(network, 3, twice)
   for (const entry of [0, 1, 2]) boris.meddlers.set(entry, meddle)
-  while (!boris.registry.isForked) await boris.registry.proveNewest()
+  while (!boris.registry.isForked) {
+    await boris.registry.proveNewest()
+    await sleep(20)
+  }
   await sleep(50)
   expect((await connectNames(network, [0, 1, 2])).registry.isForked).toBe(true)
 })

@@ -110,7 +110,7 @@ export class Reach {
   }
 
   /** `spare`: only where nobody else is left. */
-  async choose(entry: Entry, avoid: ReadonlySet<Hex>, spare: ReadonlySet<Hex>): Promise<Target> {
+  async choose(entry: Entry, avoid: ReadonlySet<Hex>, spare: ReadonlySet<Hex>, isSecondTry = false): Promise<Target> {
     const open = (): Place[] => this.#places(entry).filter((place) =>
       (place.roles & ROLE.resolver) !== 0 && !(place.row.flags & ROW.inactive) && !avoid.has(place.id) && !entry.unreachable.has(place.id)
       && this.#blamedNow(place.id) !== 'lied' && !this.isOnSideOf(entry.relay.key, place))
@@ -121,8 +121,12 @@ export class Reach {
     // An operator first: one with many relays answers no more often than any other.
     const [operator] = shuffled([...new Set(others.map((place) => place.operator))])
     const [place] = shuffled(others.filter((other) => other.operator === operator))
-    if (!place) throw new Trouble('relays', 'nobody apart from the entry')
-    return { place, key: this.#fresh(place.id)! }
+    if (place) return { place, key: this.#fresh(place.id)! }
+    if (isSecondTry) throw new Trouble('relays', 'nobody apart from the entry')
+    // An entry that was cut off for a minute had no way to anybody, and no keys. It serves for a day: it is asked anew.
+    entry.unreachable.clear()
+    for (const one of [...this.#asked.keys()]) if (one.startsWith(entry.relay.key)) this.#asked.delete(one)
+    return this.choose(entry, avoid, spare, true)
   }
 
   /** This one relay and no other. All keys are asked for, so that the entry does not learn whose was missing. */
