@@ -48,7 +48,7 @@ test.each(['default', 'dark', 'light', 'glass'])('every piece can be read and na
   }
 })
 
-test('the sheets of names and money can be read and named', async () => {
+test('the sheets of names and money can be read and named', { tags: 'long' }, async () => {
   for (const state of LATE) {
     const page = await look(`theme=light&${state}`, 390, 844)
     // A typed name is looked up after a moment.
@@ -62,11 +62,20 @@ test('the sheets of names and money can be read and named', async () => {
   await page.close()
 })
 
-test.each([[390, 844], [1280, 800]])('nothing leaves a screen of %i by %i, however large the text or turned the writing', async (width, height) => {
-  for (const query of ['fs=0.85', 'fs=2', 'fs=2&dir=rtl', 'fs=2&open=sheet', 'fs=2&open=dialog', 'fs=2&open=menu', ...LATE.map((state) => `fs=2&${state}`)]) {
+const SIZES = [[390, 844], [1280, 800]] as const
+test.each(SIZES)('nothing leaves a screen of %i by %i, however large the text or turned the writing', async (width, height) => {
+  for (const query of ['fs=0.85', 'fs=2', 'fs=2&dir=rtl', 'fs=2&open=sheet', 'fs=2&open=dialog', 'fs=2&open=menu']) {
     const page = await look(query, width, height)
-    if (/names|wallet/.test(query)) await page.waitForSelector('.names.show')
     expect(await overflowOf(page), query).toEqual([])
+    await page.close()
+  }
+})
+
+test.each(SIZES)('no sheet of names and money leaves a screen of %i by %i, however large the text', { tags: 'long' }, async (width, height) => {
+  for (const state of LATE) {
+    const page = await look(`fs=2&${state}`, width, height)
+    await page.waitForSelector('.names.show')
+    expect(await overflowOf(page), state).toEqual([])
     await page.close()
   }
 })

@@ -1,3 +1,4 @@
+// @module-tag long
 /** Texts that are lost on every part of their way, as a script loses them; and what it hears agrees with the screen. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { acquaint, ask, bubble, mark, online, talk, write } from './steps.ts'

@@ -1,3 +1,4 @@
+// @module-tag long
 /** What rooms say of themselves to a script, beside what their screens show. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'

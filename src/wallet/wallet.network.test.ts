@@ -1,3 +1,4 @@
+// @module-tag long
 /** With relays that keep the logs, and true proofs. */
 import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
