@@ -47,7 +47,8 @@ export function brokenWordsOf(page: Page, within = 'body'): Promise<string[]> {
       const text = texts.currentNode as Text
       if (!text.parentElement!.checkVisibility({ visibilityProperty: true }) || text.parentElement!.closest('.spoken, .mono')) continue
       for (const { 0: word, index } of text.data.matchAll(/\p{L}+/gu)) {
-        range.setStart(text, index)
+        // Behind a soft hyphen the first letter also counts the stroke at the end of the line before.
+        range.setStart(text, index + Number(text.data[index - 1] === '\u00ad'))
         range.setEnd(text, index + word.length)
         if (new Set([...range.getClientRects()].map(({ bottom }) => Math.round(bottom))).size > 1) found.push(word)
       }
