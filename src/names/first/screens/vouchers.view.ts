@@ -263,9 +263,14 @@ const keys = (): TemplateResult => html`
   <p class="hint">${say(words.rotateHint)}</p>
   <div class="tools"><button class="btn" type="button" @click=${() => turnTo('transfer', chosen)}>${icon('forward')}<span>${say(words.transfer)}</span></button></div>`
 
-const mayBePermanent = (): boolean => !block() && room().vouchers.state().n > 0 && owned().some((name) => refOf(name) === chosen && !!name.expiresAt)
+const mayBePermanent = (): boolean => !block() && owned().some((name) => refOf(name) === chosen && !!name.expiresAt)
 async function makePermanent(): Promise<void> {
   const name = chosen
+  if (!room().vouchers.state().n) {
+    turnTo('enter')
+    choice = name
+    return sheet.paint()
+  }
   if (await uiConfirm(say(words.permQ, { name }), { ok: say(words.apply) })) await applyTo(name)
 }
 
