@@ -170,10 +170,13 @@ function standing(): TemplateResult | typeof nothing {
   if (result.res === 'checking') return line('wait', say(words.checking))
   if (result.res === 'fail') return line('warning', reasonText(result.why), 'warn')
   const [sign, tone] = LOOKS[result.res]
-  return html`${line(sign, say(words[result.res]), tone)}
-    ${result.res === 'ok' ? html`<p class="hint">${say(words.anchors)}</p>` : nothing}
-    ${isUsable() ? html`<p class="hint">${say(words.bearer)}</p>` : nothing}
-    ${result.res === 'ok' && result.kind === 'M' ? html`<p class="hint">${say(words.activating)}</p>` : nothing}`
+  return line(sign, say(words[result.res]), tone)
+}
+/** What a good code is worth, and how long it takes. */
+function meaning(): TemplateResult | typeof nothing {
+  if (result?.res === 'okLater') return html`<p class="hint">${say(words.bearer)}</p>`
+  if (result?.res !== 'ok') return nothing
+  return html`<p class="hint">${say(words.anchors)}. ${say(words.bearer)}${result.kind === 'M' ? ` ${say(words.activating)}` : ''}</p>`
 }
 
 function enter(): TemplateResult {
@@ -182,6 +185,7 @@ function enter(): TemplateResult {
     <p class="hint">${say(words.what)}</p>
     ${codeField('voucherField', say(words.ph), text, (typed) => void check(typed))}
     <div role="status">${standing()}</div>
+    ${meaning()}
     ${isUsable() ? uses() : nothing}
     ${foot(button(t('common.cancel'), () => turnTo('home')), button(say(isKept ? words.save : choice === 'new' ? words.pick : words.apply), take, 'primary', !isUsable()))}`
 }
