@@ -5,12 +5,12 @@ import { connectNames, device, liar, startNames, type Client, type Meddle } from
 import {
   account_key_to_address, ed25519Public, ed25519Sign, mail2_answer, mail2_grind_hold, mail2_hold_request, randomBytes,
 } from '../core/index.ts'
-import { blind, blockId, mapKey, sealStatement, writeCertificate } from '../registry/index.ts'
+import { blind, blockId, mapKey, rowId, sealStatement, writeCertificate } from '../registry/index.ts'
 import { bytesEq, hex } from '../base/bytes.ts'
 import { sleep } from '../base/time.ts'
 import { nsIdb } from '../store/index.ts'
 import { decode, decodeRequest, decodeResponse, encode, encodeRequest, encodeResponse } from '../wire/index.ts'
-import { decodeWhole, header, lookupAnswer, STEM, type Query } from '../wire/names/index.ts'
+import { decodeWhole, header, lookupAnswer, query, STEM, STEM_ANSWER, taken, type Query } from '../wire/names/index.ts'
 import { FarMail } from './road/mail.ts'
 
 const SPEED = 20
@@ -62,6 +62,24 @@ describe('two of three entries', () => {
     expect(await boris.found.available('annabel')).toBe('taken')
     expect(await boris.found.available('nobody')).toBe('free')
   })
+})
+
+test('an entry that takes claims along and drops them holds up nobody for long', async () => {
+  boris = await connectNames(network, [0, 1, 2])
+  let dropping: number | undefined
+  for (const entry of [0, 1, 2]) {
+    boris.meddlers.set(entry, (request) => {
+      if ((decodeRequest(request) as { type?: number }).type !== STEM.push || (dropping ??= entry) !== entry) return undefined
+      return Promise.resolve(encodeResponse({ kind: 'Stem', version: 1, type: STEM_ANSWER.taken, body: encode(taken, { code: 0, bits: 8, tag: 0 }) }))
+    })
+  }
+  const thing = encode(query, { kind: 'Submit', entry: randomBytes(200) })
+  const brought: boolean[] = []
+  while (brought.length < 2) {
+    const { receipt } = await boris.registry.road.push(thing, { to: hex(rowId({ key: network.keys[4]!.publicKey })) })
+    brought.push(await receipt.then(() => true, () => false))
+  }
+  expect(brought).toEqual([false, true])
 })
 
 // Whoever is caught at a change is out for a day: therefore last.

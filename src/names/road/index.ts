@@ -58,6 +58,10 @@ export class WayOut implements Road {
   readonly steady: Steady
   /** Who carried the last push: the next ones of the same claim go the same way, and no second entry can put them together. */
   #carrier = ''
+  /** Entries that took something along and then brought no receipt from anybody: they may drop whatever they are given. */
+  readonly #mute = new Set<string>()
+  /** When the last receipt came, by any entry. */
+  #receiptAt = -Infinity
 
   constructor(places: Places, receivers: () => readonly Place[], dial?: Dial, terms: Terms = {}) {
     this.entries = new Entries(dial, terms.offers)
@@ -95,7 +99,7 @@ export class WayOut implements Road {
 
   /** In an order of chance, and only those that can be reached by the way that the next push takes. */
   async receivers(): Promise<readonly Hex[]> {
-    const entry = await this.entries.pick({ rather: ({ key }) => key === this.#carrier })
+    const entry = await this.entries.pick({ rather: this.#mayCarry })
     this.#carrier = entry.relay.key
     await this.#terms.begin?.(entry)
     const reached = new Set((await this.reach.all(entry)).map(({ id }) => id))
@@ -135,7 +139,7 @@ export class WayOut implements Road {
   }
 
   async push(thing: Uint8Array, { to, hold }: Parameters<Road['push']>[1]): Promise<{ receipt: Promise<Uint8Array> }> {
-    const entry = await this.entries.pick({ may: (key) => !this.#isOnSide(key, to), rather: ({ key }) => key === this.#carrier })
+    const entry = await this.entries.pick({ may: (key) => !this.#isOnSide(key, to), rather: this.#mayCarry })
     this.#carrier = entry.relay.key
     try {
       await this.#terms.begin?.(entry)
@@ -154,11 +158,27 @@ export class WayOut implements Road {
         receipt.drop(error as Error)
         throw error
       }
+      this.#watch(entry.relay.key, receipt.came)
       return { receipt: receipt.came }
     } catch (error) {
       if (error instanceof Trouble && error.isEntrys) this.entries.failed(entry, error)
       throw error
     }
+  }
+
+  #mayCarry = ({ key }: { key: string }): boolean => (this.#carrier ? key === this.#carrier : !this.#mute.has(key))
+
+  /** One relay may be silent. Where none answers, what follows goes another way. */
+  #watch(key: string, receipt: Promise<Uint8Array>): void {
+    const began = performance.now()
+    receipt.then(() => {
+      this.#receiptAt = performance.now()
+      this.#mute.delete(key)
+    }, () => {
+      if (this.#receiptAt >= began) return
+      this.#mute.add(key)
+      if (this.#carrier === key) this.#carrier = ''
+    })
   }
 
   /** What nobody answers: with the steady stream, while that is on. */
