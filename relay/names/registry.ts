@@ -114,7 +114,7 @@ export class Registry {
     const order = new Signer({
       genesis: block, gridS: gridOf(file), outcome, peers, keys, store, journal, clock, chance, others,
       async copyState(from) {
-        await copy(from)
+        await copy(from).catch(trouble)
         // Half of another state is none: if that relay broke off, the others have all of it.
         await becomeWhole()
         if (!isOver) await afterLine()

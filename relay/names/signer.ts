@@ -15,6 +15,8 @@ import type { Peers } from './peers.ts'
 
 /** Bytes of what another relay knows above a block: a day without a new table is less. */
 const MAX_TAIL = 128 * 2 ** 20
+/** A relay that comes back asks one after the other: none may hold it up by answering a little at a time. */
+const MAX_TAIL_MS = 300_000
 
 export interface SignerHouse {
   genesis: Header
@@ -109,11 +111,13 @@ export class Signer implements Order {
 
   async #ask(to: Uint8Array, from: number): Promise<Tail> {
     const blocks: KeptBlock[] = []
+    const { clock } = this.house
+    const until = clock() + MAX_TAIL_MS
     let size = 0
     for (let skip = 0; ;) {
       const answer = await this.house.peers.ask(to, { kind: 'Tail', from, skip })
       if (!answer) throw new Error('silent')
-      if ((size += answer.length) > MAX_TAIL) throw new Error('no end')
+      if ((size += answer.length) > MAX_TAIL || clock() > until) throw new Error('no end')
       const { parts, yours, top, more } = decode(tail, answer)
       for (const bytes of parts) {
         const part = decode(tailPart, bytes)
