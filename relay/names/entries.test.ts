@@ -3,12 +3,14 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hex } from '../../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
-import { ownerKey, ownerSeed, search, signEntry, stampKey, TRIAL_WORK, writeBody } from '../../src/registry/index.ts'
+import { entryId, NO_HOLD, ownerKey, ownerSeed, search, signEntry, stampKey, TRIAL_WORK, writeBody } from '../../src/registry/index.ts'
 import { proofHash } from '../../src/registry/money/index.ts'
 import { CLAIM_REFUSAL, CODE, ENTRY, readEntry, writeEntry } from '../../src/wire/names/index.ts'
 import { Chain, randomNote, START } from './chain.fixture.ts'
 import { Entries } from './entries.ts'
+import { Intake, type IntakeHouse } from './intake.ts'
 import { checker } from './money/checker.ts'
 
 let folder: string
@@ -32,6 +34,18 @@ test('the work for a claim counts for its owner alone', () => {
   const { body } = readEntry(frame)
   const copy = signEntry(chain.state.chain, ENTRY.claim, body, ownerKey(ownerSeed(randomBytes(32), 0, 0)))
   expect([frame, copy].map((one) => entries.fault(one, START + 35))).toEqual([undefined, CLAIM_REFUSAL.MinWork])
+})
+
+test('one stamp brings one entry to a relay, in however many ways its owner signs it', async () => {
+  const house = { state: { isOfUse: () => true }, entries: { faultAtDoor: async () => undefined }, store: { commit: async () => {} }, now: () => START, chance: () => 0 }
+  const intake = new Intake(house as unknown as IntakeHouse)
+  const signed = (way: number, height: number) => writeEntry({
+    type: ENTRY.alive, auth: new Uint8Array(128).fill(way),
+    body: writeBody(ENTRY.alive, { mapKey: new Uint8Array(32), serial: 1, block: new Uint8Array(32), signer: 0, stamp: { height, number: 0 } }),
+  })
+  const answers = [signed(1, 1), signed(1, 1), signed(2, 1), signed(2, 2)].map((frame) => [frame, intake.submit(frame, NO_HOLD)] as const)
+  const taken = await Promise.all(answers.map(async ([frame, answer]) => hex(await answer) === hex(entryId(frame))))
+  expect(taken).toEqual([true, true, false, true])
 })
 
 /** With a proof that is written well, and speaks of another payment. */

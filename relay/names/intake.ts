@@ -6,7 +6,7 @@ import { bytesEq, gConcat, hex } from '../../src/base/bytes.ts'
 import { ed25519Sign } from '../../src/core/index.ts'
 import { digest, entryId, isKey, mapKey, openBox, openRecord, rowId, sealedHash, T0, type Hold } from '../../src/registry/index.ts'
 import { decode, encode, optional, record, type ValueOf } from '../../src/wire/index.ts'
-import { CLAIM_REFUSAL, CODE, ENTRY, entryFrame, hash, n16, n32, n64, receipt, sized } from '../../src/wire/names/index.ts'
+import { CLAIM_REFUSAL, CODE, ENTRY, entryFrame, hash, n16, n32, n64, readEntry, receipt, sized } from '../../src/wire/names/index.ts'
 import type { Keys } from '../keys.ts'
 import { recordKey, type Store } from '../store.ts'
 import { keysIn, readClaim } from './claim.ts'
@@ -94,9 +94,17 @@ export class Intake {
     if (this.#isStuck || this.#kept.size >= MAX_KEPT) return word(CODE.busy)
     const fault = await entries.faultAtDoor(frame, now())
     if (fault !== undefined) return word(fault)
-    if (!state.isOfUse(frame, now())) return word(CODE.policy)
+    // It came a second time while the first one was checked.
+    if (this.#kept.has(hex(id))) return id
+    if (!state.isOfUse(frame, now()) || this.#hasTwin(frame)) return word(CODE.policy)
     await this.#keep(id, frame, new Uint8Array(0), hold)
     return id
+  }
+
+  /** One stamp is for one entry: its owner could sign the same words in any number of ways, and leave no room for others. */
+  #hasTwin(frame: Uint8Array): boolean {
+    const end = 3 + readEntry(frame).body.length
+    return [...this.#kept.values()].some((kept) => Buffer.compare(kept.frame.subarray(0, end), frame.subarray(0, end)) === 0)
   }
 
   final({ entries }: Block): void {
