@@ -250,16 +250,18 @@ describe('an own name', () => {
     expect([annabel()!.state, findOwn('@annabel')!.key > key]).toEqual(['lease', true])
   })
 
-  test('is renewed after its end also on a device that is never left alone', async () => {
+  test('lasts, and is shown, also on a device that is never left alone', async () => {
     own.wipe()
+    vi.spyOn(console, 'info').mockImplementation(() => {})
     const work = pageWork()
-    const mine: typeof work.mine = (task, how) => (how.want() === 'tap' ? work.mine(task, how) : Promise.reject(new Error('waitIdle')))
+    const mine: typeof work.mine = (task, how) => (how.want() === 'tap' ? work.mine(task, how)
+      : new Promise((_resolve, reject) => how.signal.addEventListener('abort', () => reject(new Error('abort')))))
     own = beginOwn(registry.ground({ ...work, mine }), disk)
-    registry.change([...registry.names.keys()][0]!, { leaseUntil: Math.floor(Date.now() / 1000) + 20 * DAY })
-    await pass(19 * DAY)
-    const before = annabel()!.expiresAt!
-    await pass(3 * DAY)
-    expect([annabel()!.state, annabel()!.expiresAt! > before]).toEqual(['lease', true])
+    registry.change([...registry.names.keys()][0]!, { leaseUntil: Math.floor(Date.now() / 1000) + 62 * DAY })
+    await pass(95 * DAY)
+    registry.answer(randomBytes(32))
+    const at = Date.now() / 1000
+    expect([annabel()!.state, findOwn('@annabel')!.held!.certificateEnd > at, at - T0 - record().slot < DAY + 60]).toEqual(['lease', true, true])
   })
 })
 

@@ -32,6 +32,8 @@ const APART_S = MINUTE
 const LOST_S = 2 * HOUR
 const FAILED_S = 5 * MINUTE
 const REISSUE_S = 14 * DAY
+/** A phone that locks itself is never idle with this page open: after so long the work is done all the same. */
+const PATIENT_S = 3 * DAY
 /** Renewals leave these last days for whoever was away. */
 const RENEW_LATE_S = 15 * DAY
 
@@ -184,9 +186,9 @@ export class Upkeep {
     if (what === 'certificate' && (!(await this.#ground.chain.prove()) || this.#now - held!.certificateTime <= HOUR)) return
     // Certificates may leave numbers out, so one that left is never used again. Renewals may not.
     const serial = what === 'renewal' ? held!.rotation + 1 : Math.max(held!.serial, before?.serial ?? 0) + 1
+    const due = what === 'renewal' ? name.renewAt ?? 0 : held!.certificateEnd - REISSUE_S
     const how = {
-      // In the weeks after its end a name cannot wait for a device that is charged and left alone.
-      want: () => (this.#pressed.has(ref) || !isInForce(findOwn(ref) ?? name) || this.#now >= held!.leaseUntil ? 'tap' as const : 'idle' as const),
+      want: () => (this.#pressed.has(ref) || !isInForce(findOwn(ref) ?? name) || this.#now > due + PATIENT_S ? 'tap' as const : 'idle' as const),
       signal: this.#stopping.signal,
       leaving: () => {
         changeName(ref, (name) => void (name[what] = { serial, at: Math.floor(now() / 1000), tries: (before?.tries ?? -1) + 1 }))
@@ -200,11 +202,16 @@ export class Upkeep {
       ? submit(name, master, { ...how, type: ENTRY.alive, body: { mapKey: place, serial, signer: 0 } }, this.#ground)
       : submit(name, master, {
         ...how, type: ENTRY.certificate, body: { mapKey: place, serial, notAfter: this.#now + CERTIFICATE_S, ...writersOf(master, name) },
-      }, this.#ground)).finally(() => this.#sending.delete(ref))
+      }, this.#ground)).catch((error: unknown) => {
+      console.info('Zelna: names: an entry waits:', messageOf(error))
+      return false
+    }).finally(() => this.#sending.delete(ref))
+    if (this.#stopping.signal.aborted) return
     if (isTaken) {
       this.#pressed.delete(ref)
       plan.lookAt = now() + 2 * MINUTE * 1000
-    }
+      // The profile has its turn meanwhile, unless somebody pressed something.
+    } else if (plan.sendAt) plan.sendAt = now() + FAILED_S * 1000
     this.#ground.moved()
   }
 
