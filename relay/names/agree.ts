@@ -112,6 +112,8 @@ const BEHIND_S = 45
 const CUT_OFF_S = 120
 /** Of another relay's blocks, how many in a row may come without votes of enough weight: it could make them up without end. */
 const MAX_LOOSE = 300
+/** Proposals, votes and seals of one relay in a step, of which an honest one has a few: each costs the check of a signature. */
+const MAX_WORDS = 100
 /** A leader that lies could propose without end. */
 const MAX_OTHERS = 3
 const NONE = new Uint8Array(32)
@@ -150,6 +152,8 @@ export class Agreement implements Order {
   readonly #clocks = new Clocks()
   /** Those whom the log names already. */
   readonly #liars = new Set<string>()
+  /** How much each relay said in this step. */
+  readonly #said = new Map<string, number>()
   #toSeal: Place[] = []
   #isWriting = false
   /** Hears and answers others. */
@@ -262,6 +266,7 @@ export class Agreement implements Order {
       this.#cancel = around.at(slot + STEP_S, () => this.#step())
       this.#look(slot)
     })
+    this.#said.clear()
     this.#forgetOld(slot)
     if (this.#mode === 'listens') this.#judge()
     void this.#propose(slot).catch(around.trouble)
@@ -643,6 +648,11 @@ export class Agreement implements Order {
   /** By another relay. */
   hear(word: Word, from: string): void {
     if (!this.isRunning) return
+    if (word.kind !== 'Entry') {
+      const said = (this.#said.get(from) ?? 0) + 1
+      this.#said.set(from, said)
+      if (said > MAX_WORDS) return
+    }
     switch (word.kind) {
       case 'Propose': return this.#hearProposal(word.block, word.signature, from)
       case 'Vote': return this.#hearVote(word.vote, from)

@@ -5,7 +5,7 @@ import { blockId } from '../../../src/registry/index.ts'
 import { Chance } from '../clock.ts'
 import { playAgreement } from './agreement.ts'
 import { penOf } from './marks.ts'
-import { Network, type PlayedRelay } from './network.ts'
+import { Network, WEEK_S, type PlayedRelay } from './network.ts'
 
 beforeAll(() => coreInit())
 
@@ -83,4 +83,25 @@ test('blocks that one relay makes up stay with nobody', async () => {
   const known = network.relays[3]!.runs[0]!.agreement.tail('', 0).blocks
   expect(known.length).toBeGreaterThan(20)
   expect(known.filter(({ votes }) => votes.size === 1).length).toBeLessThan(5)
+})
+
+test('a relay that says more than anybody has to say takes no time from the others', async () => {
+  const network = new Network(new Chance(4), 7)
+  for (const relay of network.relays) relay.start()
+  await network.pass(60)
+  const [{ row, name }, other] = [network.relays[0]!, network.relays[3]!]
+  const week = Math.floor(network.now / WEEK_S)
+  let checked = 0
+  for (let i = 0; i < 10_000; i++) {
+    const vote = {
+      week, row: network.tableOf(week).indexOf(row), id: network.chance.bytes(32), slot: Math.floor(network.now / 5) * 5,
+      get signature() {
+        checked++
+        return new Uint8Array(8)
+      },
+    }
+    other.runs[0]!.agreement.hear({ kind: 'Vote', vote }, name)
+  }
+  expect(checked).toBeGreaterThan(0)
+  expect(checked).toBeLessThan(200)
 })
