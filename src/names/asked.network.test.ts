@@ -167,11 +167,14 @@ test('who was away for weeks follows the signers from turn to turn', async () =>
     network.leap(7 * 86_400)
     await sleep(1500)
   }
-  for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
   const { trust } = boris.registry
   const before = trust.week
-  expect((await boris.found.resolve('@annabel')).addr).toBe(address())
-  expect(trust.week - before).toBe(3)
+  // The relays themselves need a moment for their last turn.
+  await expect.poll(async () => {
+    for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
+    const { addr } = await boris.found.resolve('@annabel')
+    return [addr, trust.week - before]
+  }, { timeout: 60_000, interval: 300 }).toEqual([address(), 3])
   const again = await connectNames(network, [0, 1, 2])
   expect(again.registry.trust.pin).toEqual(trust.pin)
 })

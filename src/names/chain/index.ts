@@ -133,7 +133,10 @@ export class Registry implements Chain {
     const spare = [...this.#answered].flatMap(([other, relay]) => (other === id ? [] : [relay]))
     let best = await this.#askOne(key, name, [], spare)
     const asked = [best.from]
-    while (asked.length <= OTHERS && (best.head.pct < 100 || (name && asked.length === 1 && isWithheld(best, name.index)))) {
+    // Many names have no profile: that is asked once more. But whoever brings one that does not hold may not be the only one who does.
+    const isHidden = ({ index }: Named): boolean =>
+      isWithheld(best, index) && (asked.length === 1 || (best.records.length > 0 && !newestOf(best.records, index, best.state).length))
+    while (asked.length <= OTHERS && (best.head.pct < 100 || (name && isHidden(name)))) {
       const operators = asked.map((relay) => this.#operatorOf(relay))
       const avoid = this.#places.filter((place) => operators.includes(place.operator)).map((place) => place.id)
       const other = await this.#askOne(key, name, avoid, spare).catch(() => undefined)
