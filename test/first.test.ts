@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { buildFiles } from '../scripts/deploy.ts'
 import { randomBytes } from '../src/core/index.ts'
 import { writeFirst } from '../src/names/first/rules/codes.ts'
@@ -23,7 +23,7 @@ let anna: Person
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'zelna-first-'))
   const startFiles = await buildFiles(folder, true)
-  world = await openWorld({ count: 7, known: 3, first: registry, clock: () => Date.now() + aheadMs }, { folder, startFiles })
+  world = await openWorld({ count: 7, known: 3, first: registry, clock: () => Date.now() + aheadMs }, { ...inject('built'), folder, startFiles })
   anna = await world.person('anna', { size: PHONE })
 }, 900_000)
 afterAll(async () => {
