@@ -11,6 +11,8 @@ import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { idbGetFile, idbPutFile, nsIdb } from '../../store/index.ts'
 import { deriveVaultKey, idbDeviceSecret, keys, loadInner, openRecord, save, saveAhead, storedRecord, vaultSettle } from '../../vault/index.ts'
+import { dropWeb } from '../../vault/saving/copies.ts'
+import { saveDrop } from '../../vault/saving/pending.ts'
 import { tickets } from '../../vault/saving/tickets.ts'
 import { exportInner } from '../account/inner.ts'
 import { sealBundleWithPassword } from '../account/seal.ts'
@@ -156,6 +158,10 @@ describe('an imported account', () => {
       }))
       await bkAdopt(file, PASSWORD, 'online', {}).catch(() => {})
 
+      // The page is dead: what it still meant to write must not be written when the power is back.
+      await vaultSettle()
+      saveDrop()
+      dropWeb()
       clearRun()
       plugIndexedDB(disk)
       device.plug(settings)
