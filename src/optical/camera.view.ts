@@ -3,14 +3,16 @@ import { applyContinuousAF, pickRearCameraStream, stopStream } from './lens.ts'
 
 /** Counts every release: a camera that arrives after one belongs to nobody. */
 let generation = 0
-let looking: { stream: MediaStream; video: HTMLVideoElement } | undefined
+/** Without a video until somebody looks through it. */
+let running: { stream: MediaStream; video?: HTMLVideoElement } | undefined
 
 export function stopCamera(): void {
   generation++
-  if (!looking) return
-  const { stream, video } = looking
-  looking = undefined
+  if (!running) return
+  const { stream, video } = running
+  running = undefined
   stopStream(stream)
+  if (!video) return
   video.pause()
   video.srcObject = null
 }
@@ -20,14 +22,17 @@ export async function openCamera(): Promise<MediaStream | 'late' | undefined> {
   stopCamera()
   const mine = generation
   const stream = isSecureContext && 'mediaDevices' in navigator ? await pickRearCameraStream().catch(() => undefined) : undefined
-  if (mine === generation) return stream
-  stopStream(stream)
-  return 'late'
+  if (mine !== generation) {
+    stopStream(stream)
+    return 'late'
+  }
+  if (stream) running = { stream }
+  return stream
 }
 
 /** Shows the camera and looks at each new picture of it, until `look` says true or somebody lets go. */
 export function watchCamera(stream: MediaStream, video: HTMLVideoElement, look: (video: HTMLVideoElement) => boolean): void {
-  looking = { stream, video }
+  running = { stream, video }
   video.srcObject = stream
   void video.play().catch(() => {})
   void applyContinuousAF(stream)
@@ -37,7 +42,7 @@ export function watchCamera(stream: MediaStream, video: HTMLVideoElement, look: 
     else requestAnimationFrame(step)
   }
   const step = (): void => {
-    if (looking?.stream !== stream) return
+    if (running?.stream !== stream) return
     if (!video.videoWidth || !look(video)) next(step)
   }
   next(step)
