@@ -430,6 +430,8 @@ export interface SpoolEntry {
   v2?: Hex
   /** What was in it, while the frame's owner still stores it: the session that opened it has moved on. */
   op?: OpenedFrame
+  /** Opened, and what it said is in the record: only its removal is still to come. */
+  done?: 1
 }
 
 export interface OpenedFrame {

@@ -30,9 +30,10 @@ const RECV_DONE = 512
 
 /** False: keep the envelope. That is a session frame out of a mailbox whose session is not held yet. */
 export async function processEnvelope(env: Uint8Array, from: Origin, record: Acceptance = {}): Promise<boolean> {
-  if (from.op) {
-    const { peer, d, w, r } = from.op
-    await deliver(from, { peer, payload: unhex(d), psk: w, rctr: r, mid: undefined })
+  // The device died right after it was opened. No session opens a frame twice: this one would look like a peer's old copy.
+  const { op, done } = from
+  if (op) await deliver(from, { peer: op.peer, payload: unhex(op.d), psk: op.w, rctr: op.r, mid: undefined })
+  if (op || done) {
     record.ok = true
     return true
   }
@@ -89,6 +90,7 @@ async function takeFrame(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origi
       try {
         data = opened.data
         state.sessions[peer] = opened.session
+        from.done = 1
       } finally {
         opened.free()
       }

@@ -17,6 +17,7 @@ export interface Origin {
   /** A constant mailbox of an older build. */
   st?: PeerKey
   op?: OpenedFrame
+  done?: 1
 }
 
 /** What the drain learns besides: the id shared by copies with another tail, and whether it may be acknowledged. */

@@ -7,7 +7,7 @@ import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { SpoolEntry } from '../../state/types.ts'
 import { wirePlain } from '../payload/layer.ts'
-import { GROUP } from '../payload/markers.ts'
+import { CALL, GROUP } from '../payload/markers.ts'
 import { pollSessions } from '../polling/poll.ts'
 import { plugHandlers, unheard } from '../ports.ts'
 import { drainSpool, spoolAddOne, spoolEnvelopes } from './spool.ts'
@@ -84,4 +84,24 @@ test('a power cut while another relay still keeps the queues waiting costs no fi
   Object.assign(state, { spool: onDisk, spoolIds: new Set(onDisk.map(({ id }) => id)) })
   await drainSpool()
   expect(texts(dora)).toEqual(['hello'])
+})
+
+test('a power cut while a call is answered is not taken for an old copy of the record', async () => {
+  const key = hex(anna.sign)
+  state.contacts[key]!.sync = true
+  let disk: object = {}
+  plugHandlers({
+    ...unheard,
+    async CALL() { // Its answer is a frame, and that one saves the record before it leaves.
+      const { sessions, contacts, recvDone, ackRx, spool } = state
+      disk = structuredClone({ sessions, contacts, recvDone, ackRx, spool })
+    },
+  })
+  frame(anna, Uint8Array.of(CALL, 1))()
+  await drainSpool()
+  Object.assign(state, { seen: [], seenSet: new Set(), seenFrames: {}, ...disk })
+  state.spoolIds = new Set(state.spool.map(({ id }) => id))
+  frame(anna, enc('hello'))()
+  await drainSpool()
+  expect([texts(anna), state.spool]).toEqual([['hello'], []])
 })
