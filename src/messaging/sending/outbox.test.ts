@@ -90,6 +90,14 @@ test('a text deleted while it waits to leave once more is taken back from where 
   expect([state.outFrames[ANNA], state.outbox.map(({ p }) => p)]).toEqual([undefined, [deletion(4, 'regretted'), deletion(9, 'regretted')]])
 })
 
+test('a deleted first text never leaves, also when an earlier one was put before it', async () => {
+  const [earlier, regretted] = [wrote('1', 'hello', { pending: true }), wrote('2', 'regretted', { pending: true })]
+  state.outbox = [earlier, regretted].map(({ id, ts, text }) => ({ key: ANNA, id, ts, text: text! }))
+  state.pendingFirst[ANNA] = { req: '00', own: 'i:2' }
+  await dropQueuedText(ANNA, regretted)
+  expect([queued(), state.pendingFirst, state.sessions]).toEqual([['1'], {}, {}])
+})
+
 test.each<[string, { rq?: 1 }]>([
   ['today\'s repairs are spent', { rq: 1 }],
   ['the peer shows a changed identity key', {}],

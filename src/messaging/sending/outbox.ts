@@ -252,8 +252,9 @@ export async function dropQueuedText(key: PeerKey, m: Message): Promise<void> {
 /** Takes a deleted text out of the queue. */
 function discard(item: OutboxItem): void {
   const { key } = item
-  const first = state.outbox.find((other) => other.key === key) === item
-  const cached = first && state.pendingFirst[key] !== undefined && pfMine(item)
+  const isFirst = state.outbox.find((other) => other.key === key) === item
+  // A record of an older build names no owner: it holds the first text that waits.
+  const cached = state.pendingFirst[key] !== undefined && (pfObj(key)?.own ? pfMine(item) : isFirst)
   dequeue(item)
   if (cached) forgetCachedText(key, item.text ?? '')
 }
