@@ -280,16 +280,13 @@ export function callChannelUp(channel: RelayChannel): void {
   m.up.callKick()
 }
 
-/** Nothing is looked for any more. The slots stay until `callLeave`. */
-export function callStop(call: CallRecord): void {
-  const watch = call.meeting?.watch
-  if (!watch) return
-  for (const timer of [watch.tick, watch.confirm, watch.grace]) clearTimeout(timer)
+/** Nothing is looked for any more, and that the other side leaves is no loss. The slots stay until `callLeave`. */
+export function callStop({ meeting: m }: CallRecord): void {
+  if (!m) return
+  m.over = true
+  for (const timer of [m.watch.tick, m.watch.confirm, m.watch.grace]) clearTimeout(timer)
 }
 
-export function callLeave(call: CallRecord): void {
-  const m = call.meeting
-  if (!m || m.over) return
-  m.over = true
-  for (const x of m._rungs) if (x.on) callRungOff(m, x)
+export function callLeave({ meeting: m }: CallRecord): void {
+  for (const x of m?._rungs ?? []) if (x.on) callRungOff(m!, x)
 }
