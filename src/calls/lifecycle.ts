@@ -230,6 +230,8 @@ export async function acceptCall(): Promise<void> {
   if (!(await isSound())) return call.end('error')
   if (!rings()) return
   ports.ring(null)
+  // Wherever they answered: its "Decline" would end the talk.
+  hideDesktopRing()
   clearTimeout(call.ringTimer)
   // Whoever answers shows themselves.
   call.quiet = false
@@ -237,7 +239,7 @@ export async function acceptCall(): Promise<void> {
   let keys: CallKeys
   let answer: Uint8Array
   try {
-    keys = call_offer_accept(state.account!, state.sessions[call.key]!, call.offerBody!, own)
+    keys = call.keys = call_offer_accept(state.account!, state.sessions[call.key]!, call.offerBody!, own)
     call.handle = keys.handle
     answer = callMarkProfile(keys.accept_body)
   } catch (error) {
@@ -268,7 +270,7 @@ function takeAccept(call: CallRecord, body: Uint8Array): void {
   if (callBodyProfile(body) < CALL_PROFILE) return call.end('peer-update')
   let keys: CallKeys
   try {
-    keys = call_offer_finalize(call.handle!, state.sessions[call.key]!, body)
+    keys = call.keys = call_offer_finalize(call.handle!, state.sessions[call.key]!, body)
   } catch (error) {
     _cl('no keys:', messageOf(error))
     return call.end('error')
@@ -327,6 +329,7 @@ async function teardownLocal(call: CallRecord, bye: boolean): Promise<void> {
   ports.dropPrimed()
   const tells = bye && call.peerPresent
   await ports.stop(call, tells).catch(() => {})
+  call.keys?.free()
   if (call.handle !== undefined) call_close(call.handle)
   if (tells) setTimeout(() => callLeave(call), CALL_BYE_MS)
   else callLeave(call)

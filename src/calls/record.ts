@@ -1,6 +1,7 @@
 /** The call of this client: there is at most one. Nothing of it is saved; the line in the chat outlives it. */
 import { joinAudible } from '../base/audible.ts'
 import { signal } from '../base/signal.ts'
+import type { CallKeys } from '../core/index.ts'
 import type { PeerKey } from '../state/types.ts'
 import type { MicReason } from '../kit/index.ts'
 import type { Meeting } from './meeting/meeting.ts'
@@ -27,6 +28,8 @@ export interface CallRecord {
   done: boolean
   /** In the crypto core. */
   handle?: number
+  /** Of its first minute. Freed by the sound that takes them over, or with the call. */
+  keys?: CallKeys
   offerBody?: Uint8Array
   /** The relays that this side named in its offer or answer. */
   _ownSet?: Uint8Array
