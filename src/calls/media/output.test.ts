@@ -16,3 +16,33 @@ test.each([
   }) as unknown as MediaSession
   expect([session.setOutput('earpiece'), roads]).toEqual([mode, [place]])
 })
+
+test('a headset that is gone in the middle of a call leaves the call the next microphone, muted as the one before', async () => {
+  const opened: { enabled: boolean; onended?: () => void }[] = []
+  vi.stubGlobal('navigator', {
+    userAgent: '',
+    mediaDevices: {
+      async getUserMedia() {
+        const track = { enabled: true }
+        opened.push(track)
+        return { getAudioTracks: () => [track] }
+      },
+    },
+  })
+  vi.stubGlobal('MediaStreamTrackProcessor', class { readable = 'samples' })
+  const heard: unknown[] = []
+  const worker = {
+    onmessage: null as ((news: { data: object }) => void) | null,
+    postMessage(order: object) {
+      if (!('track' in order)) return
+      heard.push(order)
+      worker.onmessage!({ data: { speaking: true } })
+    },
+  }
+  const end = vi.fn()
+  const session = Object.assign(Object.create(MediaSession.prototype) as object, { worker, call: { muted: true, end } }) as unknown as { listen(): Promise<void> }
+  await session.listen()
+  opened[0]!.onended!()
+  await vi.waitFor(() => expect(heard).toEqual(Array(2).fill(expect.objectContaining({ muted: true, track: 'samples' }))))
+  expect([opened.map(({ enabled }) => enabled), end.mock.calls]).toEqual([[false, false], []])
+})

@@ -96,6 +96,10 @@ export class MediaSession {
       // The other side still hears this one.
       _cl('playout:', messageOf(error))
     }
+    await this.listen()
+  }
+
+  private async listen(): Promise<void> {
     if (this.over) return
     try {
       await this.startCapture()
@@ -125,6 +129,8 @@ export class MediaSession {
     this.micStream = stream
     this.mute()
     const [track] = stream.getAudioTracks()
+    // The headset was pulled out, or its battery is empty: the talk goes on by the next microphone.
+    track!.onended = () => void this.listen()
     const { muted } = this.call
     const profile = callMediaProfile()
     const speaking = this.answer()
@@ -134,6 +140,7 @@ export class MediaSession {
       this.tell({ profile, muted, track: readable }, [readable])
     } else {
       // Its own rate is the microphone's: some browsers join no others.
+      void this.capCtx?.close().catch(() => {})
       const context = (this.capCtx = new AudioContext())
       void context.resume().catch(() => {})
       await context.audioWorklet.addModule(captureWorklet)
@@ -233,6 +240,7 @@ export class MediaSession {
     this.worker = undefined
     this.dropEar()
     for (const context of [this.playCtx, this.capCtx]) if (context && context.state !== 'closed') void context.close().catch(() => {})
+    audioSession('playback')
     if (bye) await this.crypto.bye(CALL_CTRL_BYE).catch(() => {})
     this.crypto.destroy()
   }

@@ -61,6 +61,7 @@ thread.onmessage = ({ data }) => {
 async function speak(order: Extract<SoundOrder, { profile: object }>): Promise<void> {
   const mine = new Speaking(order.profile, (type, payload, slot, ctl) => thread.postMessage({ type, payload, slot, ctl }, [payload.buffer]))
   mine.muted = order.muted
+  speaking?.stop()
   speaking = mine
   await mine.start()
   if ('track' in order) return void read(order.track, mine)

@@ -32,6 +32,11 @@ export const holdsSlot = (x: Rung): boolean => x.on && x.okGen !== null
 /** Gives the pool its turn to close what it had kept open for a call. */
 const callReparkSoon = (): void => void setTimeout(updateStatus)
 
+/** The pool leaves a channel open that is its own and carries a call. */
+export function callHold(x: Rung): void {
+  if (x.base && x.base === x.relay?.anonCh) _callHeld.add(x)
+}
+
 export function callUnhold(x: Rung): void {
   if (_callHeld.delete(x)) callReparkSoon()
 }
@@ -70,7 +75,7 @@ export function callRungOn(m: Meeting, x: Rung): void {
   x.base = anonCh.ready() || !anonCh.manualClose ? anonCh : callSock(x.relay!)
   x.route = (push) => routeConduitPush(m, x, push)
   x.base.onConduit = x.route
-  if (x.base === anonCh) _callHeld.add(x)
+  callHold(x)
   callDial(x)
 }
 

@@ -2,11 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RelayChannel } from '../../net/index.ts'
 import { plugCalls } from '../ports.ts'
 import { setActiveCall, type CallRecord } from '../record.ts'
+import type { Plan } from './meeting.ts'
 import { callLeave, callStart, callStop } from './supervisor.ts'
 
-const net = vi.hoisted(() => ({ relays: [] as { url: string; key: string; anonCh: unknown }[] }))
+const net = vi.hoisted(() => ({ relays: [] as { url: string; key: string; anonCh: unknown }[], held: new Set<{ k: string }>() }))
 vi.mock('../../net/index.ts', async (real) => ({
-  ...await real<object>(), relays: net.relays, _callHeld: new Set(), makeChannel: vi.fn(), updateStatus: vi.fn(), isParked: () => false, isYggGroupRelay: () => false,
+  ...await real<object>(), relays: net.relays, _callHeld: net.held, makeChannel: vi.fn(), updateStatus: vi.fn(), isParked: () => false, isYggGroupRelay: () => false,
   netTransport: () => 'clearnet', transportMode: () => 'clearnet', relayPingMs: () => Infinity, fleetRelayKeys: () => new Set(),
 }))
 vi.mock('../../core/index.ts', async (real) => ({
@@ -18,31 +19,46 @@ vi.mock('../../core/index.ts', async (real) => ({
 }))
 const [THERE, GONE] = [1, 0].map((is) => Uint8Array.of(is)) as [Uint8Array, Uint8Array]
 
-const id = 'a'.repeat(16)
-function talking() {
-  const channel = { gen: 1, ready: () => true, rpc: async () => new Uint8Array(), onConduit: null } as unknown as RelayChannel
-  net.relays.splice(0, 9, { url: 'wss://a', key: id.repeat(4), anonCh: channel })
+const id = (letter: string): string => letter.repeat(16)
+function connecting(plan: Plan) {
+  const channels = ['a', 'b'].map((letter) => {
+    const anonCh = { gen: 1, ready: () => true, rpc: async () => new Uint8Array(), onConduit: null } as unknown as RelayChannel
+    net.relays.push({ url: `wss://${letter}`, key: id(letter).repeat(4), anonCh })
+    return anonCh
+  }) as [RelayChannel, RelayChannel]
   const call = { key: 'ab', handle: 1, dir: 'out', state: 'connecting', done: false, peerPresent: false, recovering: false, _rx: 0, end: vi.fn() } as unknown as CallRecord
   setActiveCall(call)
-  callStart(call, { _ladIds: [id], _bridge: null, _rdv: 'ladder' }, true, { heard() {}, tick() {} })
-  channel.onConduit!(THERE)
-  return { call, channel }
+  callStart(call, plan, true, { heard() {}, tick() {} })
+  return { call, channels }
 }
 
 const tones: (string | null)[] = []
 beforeEach(() => {
   vi.useFakeTimers()
   tones.length = 0
+  net.relays.length = 0
+  net.held.clear()
   plugCalls({ ring: (kind) => void tones.push(kind) })
 })
 afterEach(() => void vi.useRealTimers())
 
 test('whoever hung up hears no tone of a lost line, though the other side leaves while the goodbye is on its way', () => {
-  const { call, channel } = talking()
+  const { call, channels: [channel] } = connecting({ _ladIds: [id('a')], _bridge: null, _rdv: 'ladder' })
+  channel.onConduit!(THERE)
   expect(call.state).toBe('active')
   call.done = true
   callStop(call)
   channel.onConduit!(GONE)
   callLeave(call)
   expect(tones).toEqual([null])
+})
+
+test('the relay that carries a call stays open, also the second one, where nothing but the call needs it', () => {
+  const { channels: [one, other] } = connecting({ _ladIds: [], _bridge: null, _rdv: 'legacy' })
+  const held = () => [...net.held].map(({ k }) => k)
+  one.onConduit!(THERE)
+  expect(held()).toEqual(['wss://a'])
+  one.onConduit!(GONE)
+  other.onConduit!(THERE)
+  expect(held()).toEqual(['wss://b'])
 })

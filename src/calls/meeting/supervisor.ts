@@ -11,7 +11,7 @@ import { _cl } from '../signalling/frames.ts'
 import type { Meeting, Plan, RelayId, Rung } from './meeting.ts'
 import { anonReady, callRelayOk, callRowsById, relayId8, relayNormL } from './relays.ts'
 import {
-  callAttach, callBridgeDead, callBridgeReq, callDial, callRemap, callRung, callRungOff, callRungOn, callSlotLost, callUnhold, holdsSlot,
+  callAttach, callBridgeDead, callBridgeReq, callDial, callHold, callRemap, callRung, callRungOff, callRungOn, callSlotLost, callUnhold, holdsSlot,
 } from './rungs.ts'
 
 const CALL_LADDER_W = 2
@@ -170,7 +170,7 @@ function commitWinner(call: CallRecord, m: Meeting, win: string): void {
   m.met = true
   onPeerPresent(call)
   if (m._rdv === 'ladder') return confirmLater(call, m, win, 0)
-  for (const x of m._rungs) if (x.k !== win) callUnhold(x)
+  for (const x of m._rungs) (x.k === win ? callHold : callUnhold)(x)
 }
 
 /** Then the other relays are let go. */
