@@ -7,13 +7,14 @@ import { account_new, argon2_derive, argon2_derive_ex, coreInit, seal_local } fr
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { tickets } from '../vault/saving/tickets.ts'
-import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
+import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, plugVault, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
 import { hasPanic, isMainPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
 import { plugLock } from './ports.ts'
 import { watchPickers } from './picking.ts'
 import { _relock, armAutoLock, autoLockCfg, holdLockFor, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
 import { CHANGE_PANIC, faultOf, FIRST } from './setup.ts'
+import { loadSos, sosReseal, storeSos } from './sos/record.ts'
 import { tryPassword } from './unlock.ts'
 import { wipeLocalData } from './wipe.ts'
 
@@ -226,6 +227,20 @@ describe('the passwords', () => {
     adoptPick(atTheScreen)
     expect(await tryPassword('Older-Pass1', shown)).toEqual({ kind: 'wrong' })
     expect(await tryPassword('Newer-Pass1', shown)).toMatchObject({ kind: 'open' })
+  })
+
+  it('call for help also from a tab that stood locked while another one changed them', async () => {
+    plugVault({ sosReseal: (record, where) => sosReseal(record as ReturnType<typeof loadSos>, where) })
+    await setDevicePassword('Older-Pass1')
+    storeSos({ alert: '08ff', addr: 'somebody' })
+    const shown = stored()
+    const atTheScreen = await vaultBootPick()
+    const secret = keys.deviceSecret!.slice()
+    await setDevicePassword('Newer-Pass1', 'Panic-Pass1')
+    adoptPick(atTheScreen)
+    Object.assign(keys, { deviceSecret: secret, vaultKey: secret, vaultSaltHex: null })
+    expect(await tryPassword('Panic-Pass1', shown)).toEqual({ kind: 'panic' })
+    expect(loadSos({ soft: true })?.alert).toBe('08ff')
   })
 
   it('are told apart also for an account that has outgrown the key-value store', async () => {

@@ -1,8 +1,8 @@
 /** One password at the unlock screen: what it opens, and what follows. */
 import { hex, unhex, wipeBytes } from '../base/bytes.ts'
 import {
-  _argonCall, deriveInteractiveKey, deriveVaultKey, noteBinding, openRecord, stageRekey, storedRecord, vaultMoved, type KeyStoreError,
-  type StoredRecord,
+  _argonCall, deriveInteractiveKey, deriveVaultKey, noteBinding, openRecord, rereadDeviceSecret, stageRekey, storedRecord, vaultMoved,
+  type KeyStoreError, type StoredRecord,
 } from '../vault/index.ts'
 import { takeKey } from './open.ts'
 import { isPanicPassword } from './panic.ts'
@@ -23,7 +23,9 @@ export function prepareThread(): void {
 
 /** Another tab may have changed the password while this one stood at the unlock screen. */
 async function newest(record: StoredRecord): Promise<StoredRecord> {
-  const stored = vaultMoved() ? await storedRecord() : null
+  if (!vaultMoved()) return record
+  await rereadDeviceSecret()
+  const stored = await storedRecord()
   return stored?.salt && stored.blob ? stored : record
 }
 

@@ -40,7 +40,7 @@ export {
 export { searchWork } from './keys/search.ts'
 export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWorker, type StagedError } from './keys/worker.ts'
 export { dropBoundPictureCode, dropPictureCode, PICTURE_CODE, PICTURE_MISSES } from './keys/picture-code.ts'
-export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rotateDeviceSecret } from './keys/device-secret.ts'
+export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rereadDeviceSecret, rotateDeviceSecret } from './keys/device-secret.ts'
 export { rememberCfg, sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './keys/session-key.ts'
 
 // What may be done now, and one clock for what is tried again

@@ -56,6 +56,18 @@ export async function idbDeviceSecret(): Promise<Uint8Array | null> {
   return (found?.ok && found.value) || null
 }
 
+/**
+ * For a page whose account is still locked: another tab may have replaced the secret since this one read it, and with it whatever
+ * it seals, first of all the call for help.
+ */
+export async function rereadDeviceSecret(): Promise<void> {
+  // A phone has one page, and a place of its own for it.
+  const stored = keyStore.keep ? undefined : await idbKv('get', SECRET)
+  if (!isSecret(stored)) return
+  if (keys.vaultKey === keys.deviceSecret) keys.vaultKey = stored
+  keys.deviceSecret = stored
+}
+
 export interface DeviceStore {
   /** False: the store gave no answer, and nothing below says anything. */
   ok: boolean
