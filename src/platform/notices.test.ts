@@ -55,6 +55,15 @@ test('behind a disguise a notice bears its name, and no word of messages', async
   expect(shown.map(({ title, options }) => [title, options.body])).toEqual([['Дневник давления', '']])
 })
 
+test('a phone rings through the worker that is there, also on a page that could not compare it without a network', async () => {
+  const showNotification = vi.fn(async () => {})
+  vi.stubGlobal('navigator', { userAgent: 'Android', language: 'ru-RU', serviceWorker: { getRegistration: async () => ({ showNotification }) } })
+  const { fireOSNotify } = await notices()
+  fireOSNotify(() => {})
+  await vi.advanceTimersByTimeAsync(0)
+  expect(showNotification).toHaveBeenCalledExactlyOnceWith('Zelna', { body: expect.any(String), tag: 'zelna' })
+})
+
 test('a clock that is set back silences no later message', async () => {
   const { fireOSNotify } = await notices()
   fireOSNotify(() => {})

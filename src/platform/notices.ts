@@ -7,7 +7,6 @@ import { messageOf } from '../base/errors.ts'
 import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
 import { outerFace } from '../decoys/face.ts'
-import { _swReg } from './worker/registration.ts'
 
 export const NOTIFY_KEY = 'zelna_notify'
 const BURST_MS = 4000
@@ -51,7 +50,8 @@ export function fireOSNotify(onOpen: () => void, body = t('notify.body')): void 
   const { name, disguised } = outerFace()
   const words = { body: disguised ? '' : body, tag: 'zelna' }
   if (byWorker()) {
-    void _swReg?.showNotification(name, words).catch(() => {})
+    // Whichever is there: a page that began without a network could not compare it with its release, and registered none.
+    void navigator.serviceWorker.getRegistration().then((worker) => worker?.showNotification(name, words)).catch(() => {})
     return
   }
   try {

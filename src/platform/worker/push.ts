@@ -12,7 +12,7 @@ import { bindWakes, ownedLabels, PUSH_URL, PUSH_VAPID, pushSecret, relays } from
 import { state } from '../../state/state.ts'
 import { notifyEnabled } from '../notices.ts'
 import { NOTICE_WORDS, RELEASE_STATE, SHELL_CACHE } from './names.ts'
-import { _swReg, registerPushSW } from './registration.ts'
+import { registerPushSW } from './registration.ts'
 
 /** The notifier heard of them, under this address. */
 let told = new Set<number>()

@@ -11,7 +11,7 @@ import { WORKER_FILE, type ToPage, type ToWorker } from './names.ts'
 declare const __SW_SHA256__: string | undefined
 const SW_SHA256 = typeof __SW_SHA256__ === 'undefined' ? '' : __SW_SHA256__
 
-export let _swReg: ServiceWorkerRegistration | null = null
+let _swReg: ServiceWorkerRegistration | null = null
 
 export async function registerPushSW(digest = SW_SHA256): Promise<ServiceWorkerRegistration | null> {
   if (_swReg) return _swReg
