@@ -8,7 +8,7 @@ import { span } from '../base/time.ts'
 import { req_hello } from '../core/index.ts'
 import { may } from '../vault/index.ts'
 import { draw, keepReserve, loadCopy, noteAsked, renewed, saveCopy, type Copy, type Listed, type Row } from './catalogue.ts'
-import { borrowed, FAILOVER_AFTER_MS, FB_BACKOFF, operators, RELAY_FALLBACK_MAX } from './directory.ts'
+import { Attempts, borrowed, FAILOVER_AFTER_MS, operators, RELAY_FALLBACK_MAX } from './directory.ts'
 import { callHolds } from './holds.ts'
 import { bringUpAll, makeChannel, networkBack } from './pool.ts'
 import { _fbRelaySpecs, ownRelays, relays, relayUp } from './relays.ts'
@@ -17,7 +17,7 @@ import { overlayOnly } from './shell.ts'
 import { outage } from './status.ts'
 import { isParked } from './transport.ts'
 import type { RelaySpec } from './types.ts'
-import { rest, within, world } from './world.ts'
+import { elapsed, rest, within, world } from './world.ts'
 
 const SWITCH = 'zelna_relay_dir'
 const ASKED = 8
@@ -33,8 +33,7 @@ let copy: Copy | undefined
 let loading: Promise<void> | undefined
 let running = false
 let gateAt = 0
-let nextAt = 0
-let tries = 0
+const attempts = new Attempts()
 /** Lines of the relays that are lent now. */
 let lent: string[] = []
 
@@ -85,23 +84,22 @@ export async function keepBook(id: string, listed: readonly Listed[]): Promise<v
 export async function watchPool(): Promise<void> {
   const { rows, keep } = await held()
   const now = world.now()
-  const gap = gateAt ? now - gateAt : 0
+  const gap = gateAt ? elapsed(gateAt) : 0
   gateAt = now
   giveBack()
   if (running || !may('keys')) return
   if (relays.some(relayUp)) {
-    outage.poolDownSince = nextAt = tries = 0
-    return
+    outage.poolDownSince = 0
+    return attempts.forget()
   }
   // The first seconds after a network returns belong to the person's own relays.
   if (!world.online() || gap > span(GAP_MS)) {
     outage.poolDownSince = now
-    nextAt = tries = 0
-    return
+    return attempts.forget()
   }
   outage.poolDownSince ||= now
-  if (now - outage.poolDownSince < span(FAILOVER_AFTER_MS) || now < nextAt || !(rows.length + keep.length) || !mayBorrow() || overlayOnly()) return
-  nextAt = now + span(FB_BACKOFF[Math.min(tries++, FB_BACKOFF.length - 1)]!)
+  if (now - outage.poolDownSince < span(FAILOVER_AFTER_MS) || !attempts.isDue() || !(rows.length + keep.length) || !mayBorrow() || overlayOnly()) return
+  attempts.note()
   running = true
   try {
     await borrow(copy!)
@@ -189,7 +187,7 @@ function setLent(lines: readonly string[]): Promise<void> {
 /** Those that carry a call stay until it ends. */
 function giveBack(): void {
   if (!lent.length || running) return
-  const isBack = outage.ownUpSince > 0 && world.now() - outage.ownUpSince >= span(BACK_MS)
+  const isBack = outage.ownUpSince > 0 && elapsed(outage.ownUpSince) >= span(BACK_MS)
   if (!isBack && mayBorrow()) return
   const needed = lent.filter((line) => {
     const relay = relays.find(({ key }) => key === parseSpec(line)!.key)

@@ -87,6 +87,23 @@ test('a whole pool that stays down is helped after 25 seconds, then less and les
   expect(relays.map(({ spec }) => spec)).toEqual([specOf(1), specOf(7)])
 })
 
+test('a clock that is set back during an outage holds up no help', async () => {
+  config.ZELNA_RELAY_FALLBACK_URLS = 'https://a.test/list'
+  const fetchText = vi.fn(async () => null)
+  ends.push(plugWorld({ fetchText }))
+  const asked = async (seconds: number): Promise<number> => {
+    fetchText.mockClear()
+    for (let second = 0; second < seconds; second += 5) {
+      maybeFailover()
+      await clock.pass(5000)
+    }
+    return fetchText.mock.calls.length
+  }
+  expect(await asked(600)).toBeGreaterThan(0)
+  ends.push(plugWorld({ now: () => clock.now - 3 * 3_600_000 }))
+  expect(await asked(600)).toBeGreaterThan(0)
+})
+
 test('while the proxy that hides this device is not in force nobody is asked for a list', async () => {
   config.ZELNA_RELAY_FALLBACK_URLS = 'https://a.test/list'
   let exposed = true

@@ -7,7 +7,7 @@ import { device } from '../base/device.ts'
 import { lateRoom } from '../base/late.ts'
 import { span } from '../base/time.ts'
 import { verify_relay_list, type RelayList } from '../core/index.ts'
-import { FAILOVER_AFTER_MS, FB_BACKOFF, RELAY_FALLBACK_MAX } from './directory.ts'
+import { Attempts, FAILOVER_AFTER_MS, RELAY_FALLBACK_MAX } from './directory.ts'
 import { bringUpAll } from './pool.ts'
 import { _fbRelaySpecs, relays, relayUp } from './relays.ts'
 import { currentServersText, parseSpec } from './servers.ts'
@@ -19,8 +19,7 @@ const VERSION = 'zelna_relaylist_ver'
 const CACHE = 'zelna_relaylist_cache'
 
 let fetching = false
-let nextAt = 0
-let tries = 0
+const attempts = new Attempts()
 
 /** HTTPS addresses of the list, in the order in which they are tried. A build without any never fetches. */
 function sources(): string[] {
@@ -72,14 +71,13 @@ export function seedCachedFallback(): void {
 export function maybeFailover(): void {
   if (fetching || sources().length === 0 || overlayOnly()) return
   if (relays.some(relayUp)) {
-    outage.poolDownSince = nextAt = tries = 0
-    return
+    outage.poolDownSince = 0
+    return attempts.forget()
   }
   const now = world.now()
-  outage.poolDownSince ||= now
-  if (now - outage.poolDownSince < span(FAILOVER_AFTER_MS) || now < nextAt) return
-  nextAt = now + span(FB_BACKOFF[Math.min(tries, FB_BACKOFF.length - 1)]!)
-  tries++
+  outage.poolDownSince = Math.min(outage.poolDownSince || now, now)
+  if (now - outage.poolDownSince < span(FAILOVER_AFTER_MS) || !attempts.isDue()) return
+  attempts.note()
   void bootstrapFallback()
 }
 

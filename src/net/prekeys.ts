@@ -17,7 +17,7 @@ import { amSecondary, may, save, saveAhead, setMigrated } from '../vault/index.t
 import { relays } from './relays.ts'
 import { orderedRelays } from './transport.ts'
 import type { BundleFacts, BundleVerdict, RelayEntry } from './types.ts'
-import { below, rest, world, type Timer } from './world.ts'
+import { below, elapsed, rest, world, type Timer } from './world.ts'
 
 /** A relay with fewer one-time keys is topped up to the target. */
 const OTK_LOW = 6
@@ -284,9 +284,8 @@ async function repairBundle(relay: RelayEntry, found: BundleFacts): Promise<bool
   let healed = false
   if (!found.present || !found.baseMatch) await publishDurable(relay, 'prekey')
 
-  const now = world.now()
-  if (found.foreign > 0 && found.kind === 1 && now - (relay.replAt ?? -Infinity) > span(BCHK_REPL_MS)) {
-    relay.replAt = now
+  if (found.foreign > 0 && found.kind === 1 && elapsed(relay.replAt ?? -Infinity) > span(BCHK_REPL_MS)) {
+    relay.replAt = world.now()
     const account = await accountDurable('prekey')
     const request = account && req_replace_otks(account, unhex(relay.key), found.seq + 1n)
     if (request && resp_is_ok(await relay.idCh.rpc(request))) healed = true
@@ -304,9 +303,8 @@ export function scheduleBundleCheck(): void {
 
 /** A first contact could not be opened: look everywhere, at most once an hour. */
 export function bundleHeal(): void {
-  const now = world.now()
-  if (now - healAt < span(BCHK_HEAL_MS)) return
-  healAt = now
+  if (elapsed(healAt) < span(BCHK_HEAL_MS)) return
+  healAt = world.now()
   for (const relay of relays) void bundleSelfCheck(relay, true)
 }
 

@@ -10,7 +10,7 @@ import { ownRelays, relayOffers, relays, relayUp } from './relays.ts'
 import { ACTIVE_RELAY_CAP, RELAY_FAST_MIN, relaySelect, type RelayRankRow } from './select.ts'
 import { isYggGroupRelay } from './transport.ts'
 import type { RelayEntry } from './types.ts'
-import { world } from './world.ts'
+import { elapsed, world } from './world.ts'
 
 const PENALTY_GAP_MS = 300_000
 const NEED_MS = 900_000
@@ -148,9 +148,8 @@ export function relayPenalty(relay: RelayEntry | undefined, sentAt?: number): vo
   const heardSince = (other: RelayEntry) => other !== relay
     && [other.idCh, other.anonCh].some((channel) => channel.ready() && channel.rxAt > sentAt!)
   if (sentAt !== undefined && !relays.some(heardSince)) return
-  const now = world.now()
-  if (relay.penAt !== undefined && now - relay.penAt < PENALTY_GAP_MS) return
-  relay.penAt = now
+  if (relay.penAt !== undefined && elapsed(relay.penAt) < PENALTY_GAP_MS) return
+  relay.penAt = world.now()
   noteRelayPing(relay.url, RPC_TIMEOUT)
   saveRelayPings()
 }

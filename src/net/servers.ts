@@ -8,7 +8,7 @@ import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { nativePlainWsBlocked } from './shell.ts'
 import type { RelaySpec } from './types.ts'
-import { world } from './world.ts'
+import { elapsed, world } from './world.ts'
 
 const SERVERS = 'zelna_servers'
 export const PIN = 'zelna_tofu_key'
@@ -157,7 +157,7 @@ export const serversSaved = signal()
 let rejectToastAt = -Infinity
 
 function nativeWsRejectToast(force = false): void {
-  if (!force && world.now() - rejectToastAt < 10_000) return
+  if (!force && elapsed(rejectToastAt) < 10_000) return
   rejectToastAt = world.now()
   toast(t('toast.ws_rejected'))
 }

@@ -15,7 +15,7 @@ import { ACTIVE_RELAY_CAP } from './select.ts'
 import { netTransport, shellEngine } from './shell.ts'
 import { isParked } from './transport.ts'
 import type { RelayEntry } from './types.ts'
-import { world, type Timer } from './world.ts'
+import { elapsed, world, type Timer } from './world.ts'
 
 const EARLY_PROBE_GAP_MS = 30_000
 
@@ -57,8 +57,9 @@ function guarded(step: () => void): void {
 
 function noteOutage(): void {
   const now = world.now()
-  outage.poolDownSince = relays.some(relayUp) ? 0 : outage.poolDownSince || now
-  outage.ownUpSince = ownRelays().some(relayUp) ? outage.ownUpSince || now : 0
+  // Never ahead: the clock may have been set back.
+  outage.poolDownSince = relays.some(relayUp) ? 0 : Math.min(outage.poolDownSince || now, now)
+  outage.ownUpSince = ownRelays().some(relayUp) ? Math.min(outage.ownUpSince || now, now) : 0
 }
 
 /** Relays that the cap holds closed are idle, not down: they don't count. */
@@ -83,7 +84,7 @@ function paintStatus(): void {
 
 /** All plain relays down: the parked ones are tried now, not at the next ten-minute probe. */
 function probeEarly(): void {
-  if (!capOn() || relayProbing || world.now() - relayProbeAt <= span(EARLY_PROBE_GAP_MS)) return
+  if (!capOn() || relayProbing || elapsed(relayProbeAt) <= span(EARLY_PROBE_GAP_MS)) return
   const plain = clearNetRelays()
   if (plain.length > ACTIVE_RELAY_CAP && !plain.some(relayUp) && !plain.every(isParked)) void probeRelayRanks()
 }

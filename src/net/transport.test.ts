@@ -5,6 +5,7 @@ import { HandClock, HandSocket, plugRelays, RelayInHand } from './harness.fixtur
 import { _callHeld, bringUpAll, isParked, plugShell, relays, updateStatus, type NetTransport, type RelaySocket, type ShellEngine } from './index.ts'
 import { forgetRanking } from './ranking.ts'
 import { clocks } from './transport.ts'
+import { plugWorld } from './world.ts'
 
 let clock: HandClock
 let overlay: RelayInHand
@@ -102,6 +103,16 @@ test('in a shell the overlay comes first: others open after 15 s of its silence 
   relays[1]!.anonCh.rpc(new Uint8Array(9)).catch(() => {})
   while (up()[0] !== 'up') await clock.pass(100)
   expect(clock.now - asked).toBeLessThan(15_500)
+})
+
+test('a clock that is set back by hours keeps nobody waiting for a silent overlay', async () => {
+  overlay.opens = false
+  plugShell(engine('auto'))
+  void bringUpAll(`${plain}?key=${clear.key}`)
+  await clock.pass(5000)
+  ends.push(plugWorld({ now: () => clock.now - 3 * 3_600_000 }))
+  await clock.pass(35_000)
+  expect(up()).toEqual(['up', 'down'])
 })
 
 test('the overlay-only mode lets no other relay in', async () => {

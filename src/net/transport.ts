@@ -142,6 +142,8 @@ export function policyStep(t: number): PolicyStep {
 }
 
 function tickClocks(t: number, healthy: boolean): void {
+  // The clock was set back: what was noted before would lie ahead for hours, and hold everything up so long.
+  for (const name of ['yggDownSince', 'yggSilentAt', 'primaryUpSince'] as const) clocks[name] = Math.min(clocks[name], t)
   if (healthy) {
     clocks.everUp = true
     clocks.primaryUpSince ||= t

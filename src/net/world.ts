@@ -78,6 +78,12 @@ export function plugWorld(part: Partial<World>): () => void {
   return () => void Object.assign(world, before)
 }
 
+/** Milliseconds since `at`. A moment that lies ahead was noted before the clock was set back: it counts as long ago. */
+export function elapsed(at: number): number {
+  const ms = world.now() - at
+  return ms < 0 ? Infinity : ms
+}
+
 /** A whole number from 0 up to, not including, `span`. */
 export function below(span: number): number {
   return Math.floor(world.random() * span)
