@@ -63,7 +63,12 @@ export async function answerPage(lasting: (work: Promise<unknown>) => void): Pro
     return fresh
   }
   const fresh = await Promise.race([asked.catch(() => undefined), after(ANSWER_MS)])
-  if (!fresh?.ok) return kept
+  if (!fresh) {
+    // On a line that is always so slow, nobody would ever get a release otherwise.
+    lasting(asked.then((late) => late.ok && take(late)).catch(() => {}))
+    return kept
+  }
+  if (!fresh.ok) return kept
   const taking = take(fresh.clone()).catch(() => false)
   lasting(taking)
   return (await Promise.race([taking, after(TAKE_MS)])) ? fresh : kept

@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { answerPage } from './shell.ts'
+
+const page = (release: string) => `<script type="importmap">{"integrity":{"/assets/${release}.js":"sha384-${release}"}}</script>`
+const nameOf = (request: string | Request) => new URL(typeof request === 'string' ? request : request.url, 'https://a.example').pathname
+/** What this device keeps of the client, by path. */
+let kept: Map<string, Response>
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  kept = new Map([['/', new Response(page('old'))], ['/assets/old.js', new Response('old')]])
+  const shell = {
+    match: async (request: string | Request) => kept.get(nameOf(request))?.clone(),
+    put: async (path: string, file: Response) => void kept.set(path, file),
+    delete: async (url: string) => kept.delete(nameOf(url)),
+    keys: async () => [...kept.keys()].map((path) => ({ url: `https://a.example${path}` })),
+  }
+  vi.stubGlobal('caches', { has: async () => true, open: async () => shell })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('on a line so slow that nobody waits for the page, the next start has its release all the same', async () => {
+  vi.stubGlobal('fetch', async (path: string) => {
+    if (path === '/') await new Promise((done) => { setTimeout(done, 6000) })
+    return new Response(path === '/' ? page('new') : 'new')
+  })
+  const lasting: Promise<unknown>[] = []
+  const start = async () => {
+    const answer = answerPage((work) => lasting.push(work))
+    await vi.advanceTimersByTimeAsync(5000)
+    return (await answer).text()
+  }
+  expect(await start()).toBe(page('old'))
+  await vi.advanceTimersByTimeAsync(2000)
+  await Promise.all(lasting)
+  expect(await start()).toBe(page('new'))
+})
