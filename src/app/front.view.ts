@@ -2,7 +2,7 @@
 import { mediaReachable } from '../channels/index.ts'
 import { noteDraft } from '../chats/index.ts'
 import { onVisibility, pollSessions } from '../messaging/index.ts'
-import { loopWake, networkBack, networkGone } from '../net/index.ts'
+import { followTray, loopWake, networkBack, networkGone } from '../net/index.ts'
 import { chatSeen, flushPendingNotif, refreshPresenceRows } from '../ui/index.view.ts'
 import { save } from '../vault/index.ts'
 import { guarded } from './guard.ts'
@@ -20,6 +20,7 @@ export function keepDraftOnLeave(): void {
 
 export function watchFront(): void {
   document.addEventListener('visibilitychange', () => (document.hidden ? leave() : comeBack()))
+  followTray(() => document.hidden || comeBack())
   // On a desktop another window may cover this one without hiding it.
   addEventListener('focus', () => chatSeen(true))
   addEventListener('online', networkBack)

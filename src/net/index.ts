@@ -40,7 +40,7 @@ export {
   PIECE_STALE_MS, pinned, POLL_RPS, POLL_SLOTS, pollTier, SESSION_POLL_PAD, SPOOL_CAP, SPOOL_MAX, STRANGER_EVERY, STUCK_MIN,
   verSettled, W_LEVELS,
 } from './tuning.ts'
-export { loopMult, loopSleep, loopWake } from './pacing.ts'
+export { followTray, loopMult, loopSleep, loopWake } from './pacing.ts'
 
 // Which relays carry the traffic
 export {

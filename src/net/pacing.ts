@@ -41,6 +41,24 @@ export function loopSleep(base: number, mult: number): Promise<void> {
 }
 
 /**
+ * A desktop shell hides its window in the tray, and shows it again, without the page being told: this value is all that it says.
+ * Calls `shown` when it comes back.
+ */
+export function followTray(shown: () => void): void {
+  const scope = globalThis as { __zelnaHidden?: unknown }
+  let isHidden = !!scope.__zelnaHidden
+  Object.defineProperty(scope, '__zelnaHidden', {
+    configurable: true,
+    get: () => isHidden,
+    set(now: unknown) {
+      const wasHidden = isHidden
+      isHidden = !!now
+      if (wasHidden && !isHidden) shown()
+    },
+  })
+}
+
+/**
  * The client came to the front: no loop keeps its twentyfold wait, or an answered ring would reach the caller only after
  * he gave up.
  */
