@@ -4,15 +4,23 @@ import { t } from '../../../base/text.ts'
 import { safety_number } from '../../../core/index.ts'
 import { el, iconNode, make, openModal, showText, type IconName } from '../../../kit/index.view.ts'
 import { state } from '../../../state/state.ts'
-import type { Contact } from '../../../state/types.ts'
+import type { Contact, PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
 import { openChat } from '../open-chat.ts'
 import { clearPsk, layerState, setPsk, toggleVerified } from './layer.ts'
 import { genStrongPsk } from './secret.ts'
 
+/**
+ * Whose code it shows, from its opening on: a notice may open another chat behind it, and nobody else may count as verified
+ * for that, or get the secret.
+ */
+let shown: PeerKey | null = null
+const person = (): Contact | undefined => (shown === null ? undefined : state.contacts[shown])
+
 export function openEnc(): void {
-  const [, c] = openChat()
+  const [key, c] = openChat()
   if (!c || c.saved) return
+  shown = key
   el('encSafety')!.replaceChildren(...codeGroups(c))
   el('encWho')!.textContent = t('enc.verify_hint', { name: nameOf(c) })
   foldInfo(false)
@@ -37,7 +45,7 @@ function foldInfo(folded: boolean): void {
 const toggleEncInfo = (): void => foldInfo(!el('encInfo')!.hidden)
 
 function renderVerifyState(): void {
-  const [, c] = openChat()
+  const c = person()
   if (!c) return
   stateLine('verifyState', c.verified ? 'shield' : 'shield-empty', c.verified ? 'good' : '', t(c.verified ? 'enc.verifiedYes' : 'enc.verifiedNo'))
   showText(el('verifyBtn')!, c.verified ? 'enc.verifyBtnClear' : 'enc.verifyBtnSet')
@@ -55,7 +63,7 @@ const LAYER_TEXT = { off: '', peer: 'enc.pskPeerSet', set: 'enc.pskSetUnconfirme
 
 /** `keep`: a secret that somebody is typing stays. */
 function renderPskState(keep = false): void {
-  const [, c] = openChat()
+  const c = person()
   if (!c) return
   const layer = layerState(c)
   const own = layer === 'set' || layer === 'confirmed'
@@ -85,13 +93,13 @@ export function refreshEnc(): void {
 }
 
 async function set(): Promise<void> {
-  const [key] = openChat()
+  const key = shown
   const button = el<HTMLButtonElement>('pskOk')!
   if (!key || button.disabled) return
   button.disabled = true
   const problem = await setPsk(key, el<HTMLInputElement>('pskA')!.value)
   button.disabled = false
-  if (state.selected !== key) return
+  if (shown !== key) return
   if (problem !== null) el('pskErr')!.textContent = problem
   else renderPskState()
   renderVerifyState()
@@ -111,8 +119,7 @@ async function generate(): Promise<void> {
 export function wireEnc(): void {
   el('encInfoToggle')?.addEventListener('click', toggleEncInfo)
   el('verifyBtn')?.addEventListener('click', () => {
-    const [key] = openChat()
-    if (key) toggleVerified(key)
+    if (shown) toggleVerified(shown)
     renderVerifyState()
   })
   el('pskGen')?.addEventListener('click', () => void generate())
@@ -123,7 +130,6 @@ export function wireEnc(): void {
     void set()
   })
   el('pskClear')?.addEventListener('click', () => {
-    const [key] = openChat()
-    if (key) void clearPsk(key).then(() => renderPskState())
+    if (shown) void clearPsk(shown).then(() => renderPskState())
   })
 }
