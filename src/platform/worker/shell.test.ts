@@ -15,6 +15,7 @@ beforeEach(() => {
     delete: async (url: string) => kept.delete(nameOf(url)),
     keys: async () => [...kept.keys()].map((path) => ({ url: `https://a.example${path}` })),
   }
+  vi.stubGlobal('navigator', { language: 'ru-RU' })
   vi.stubGlobal('caches', { has: async () => true, open: async () => shell })
 })
 afterEach(() => {
