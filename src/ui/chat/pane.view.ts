@@ -1,7 +1,7 @@
 /** The pane of the open conversation, repainted from the state as often as anybody likes. */
 import { markDirty } from '../../base/screens.ts'
 import { closeChat, plugChatScreen, shownConversation } from '../../chats/index.ts'
-import { el, onLayoutChange } from '../../kit/index.view.ts'
+import { closeMsgMenu, el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import { save } from '../../vault/index.ts'
@@ -124,6 +124,8 @@ export function wireChat(): void {
   plugChatScreen({
     typed: composer.text,
     leave() {
+      // A notice may lead away from under it: what it offers is about this chat.
+      closeMsgMenu()
       closeSetPage()
       _exitSearchIfOpen()
       closeTtlDial()

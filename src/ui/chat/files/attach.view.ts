@@ -1,17 +1,24 @@
 /** The paper clip, the clipboard, and what is dragged over the conversation. */
-import { shownConversation } from '../../../chats/index.ts'
+import { openConversation, shownConversation } from '../../../chats/index.ts'
 import { el } from '../../../kit/index.view.ts'
+import type { ConversationKey } from '../../../state/types.ts'
 import { composer } from '../composer/composer.view.ts'
 import { attachFiles } from './intake.ts'
 
 export function wireAttach(): void {
   const input = el<HTMLInputElement>('fileInput')
-  el('btnAttach')?.addEventListener('click', () => input?.click())
+  let home: ConversationKey | undefined
+  el('btnAttach')?.addEventListener('click', () => {
+    home = shownConversation()?.key
+    input?.click()
+  })
   input?.addEventListener('change', () => {
     const files = [...(input.files ?? [])]
     // The same file can be chosen again.
     input.value = ''
-    void attachFiles(files, composer)
+    // A notice may have opened another chat while the person was choosing: nobody else gets the file for that.
+    if (home !== undefined && shownConversation()?.key !== home) openConversation(home)
+    if (shownConversation()?.key === home) void attachFiles(files, composer)
   })
   el('text')?.addEventListener('paste', (event) => {
     const pasted = event.clipboardData

@@ -1,0 +1,59 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { joinChats } from '../../app/chats.ts'
+import { shownConversation } from '../../chats/index.ts'
+import { selectContact } from '../../contacts/index.ts'
+import { freshClient, friend } from '../../contacts/people.fixture.ts'
+import { coreInit } from '../../core/index.ts'
+import { menuOpen } from '../../kit/index.view.ts'
+import { state } from '../../state/state.ts'
+import type { PeerKey } from '../../state/types.ts'
+import { showMsgMenu } from './log/menu.view.ts'
+import { attachFiles } from './files/intake.ts'
+import { wireChat } from './pane.view.ts'
+
+const sentTo: (PeerKey | undefined)[] = []
+vi.mock('./files/intake.ts', async (load) => ({ ...(await load<object>()), attachFiles: vi.fn<typeof attachFiles>() }))
+
+let anna: PeerKey
+let boris: PeerKey
+beforeAll(async () => {
+  await coreInit()
+  vi.stubGlobal('visualViewport', null)
+  joinChats()
+  vi.mocked(attachFiles).mockImplementation(async () => void sentTo.push(shownConversation()?.key))
+  document.body.innerHTML = ['chat', 'chat-sheets'].map((name) => readFileSync(`page/${name}.html`, 'utf8')).join('')
+  wireChat()
+})
+beforeEach(() => {
+  freshClient()
+  ;[anna, boris] = [friend().key, friend().key]
+  for (const key of [anna, boris]) {
+    state.contacts[key] = {
+      sign: Uint8Array.from(Buffer.from(key, 'hex')), name: '', lastSeen: 0, unread: 0, messages: [{ who: 'them', text: 'hi', ts: 1, id: key }],
+    }
+  }
+  selectContact(anna)
+})
+
+test('a chosen file goes to the person whose chat the clip was pressed in, or to nobody', () => {
+  const input = document.getElementById('fileInput') as HTMLInputElement
+  const choose = (): void => void input.dispatchEvent(new Event('change'))
+  document.getElementById('btnAttach')!.click()
+  selectContact(boris)
+  choose()
+  expect(sentTo).toEqual([anna])
+  document.getElementById('btnAttach')!.click()
+  selectContact(boris)
+  delete state.contacts[anna]
+  choose()
+  expect(sentTo).toEqual([anna])
+})
+
+test('the menu of a message is gone with its chat: nobody answers it to somebody else', () => {
+  showMsgMenu(state.contacts[anna]!.messages[0]!, { x: 0, y: 0 })
+  expect(menuOpen()).toBe(true)
+  selectContact(boris)
+  expect(menuOpen()).toBe(false)
+})
