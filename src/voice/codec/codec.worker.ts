@@ -5,7 +5,7 @@ import { startOpus } from '../../base/opus.ts'
 
 /** In this order: the code, then runs of samples and what ends them, and files to read at any time. */
 export type CodecOrder =
-  | { code: WebAssembly.Module }
+  | { id: number; code: WebAssembly.Module }
   | { run: Float32Array }
   | { id: number; end: 'keep' | 'drop' }
   | { id: number; file: Uint8Array; mostSeconds: number }
@@ -29,6 +29,7 @@ async function obey(order: CodecOrder): Promise<void> {
   if ('code' in order) {
     opus = startOpus(order.code)
     await opus
+    thread.postMessage({ id: order.id, value: undefined })
   } else if ('run' in order) {
     note ??= new NoteWriter(await opus)
     note.add(order.run)

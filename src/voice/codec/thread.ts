@@ -37,6 +37,7 @@ async function start(): Promise<Codec> {
   const worker = new Worker(url, { type: 'module' })
   const waiting = new Map<number, Waiting>()
   let lastId = 0
+  let ended = false
   worker.onmessage = ({ data }: MessageEvent<CodecAnswer>) => {
     const call = waiting.get(data.id)
     waiting.delete(data.id)
@@ -45,12 +46,14 @@ async function start(): Promise<Codec> {
   }
   worker.onerror = () => {
     forget(mine)
+    ended = true
     worker.terminate()
     for (const { reject } of waiting.values()) reject(new Error('the codec ended'))
     waiting.clear()
   }
   const tell = (order: CodecOrder, moved: Transferable[] = []): void => worker.postMessage(order, moved)
   const ask = async <T>(order: (id: number) => CodecOrder): Promise<T> => {
+    if (ended) throw new Error('the codec ended')
     const answer = await new Promise<{ value: unknown }>((resolve, reject) => {
       const id = ++lastId
       waiting.set(id, { resolve, reject })
@@ -58,7 +61,8 @@ async function start(): Promise<Codec> {
     })
     return answer.value as T
   }
-  tell({ code })
+  // Else somebody would speak for a minute to a codec that never began.
+  await ask((id) => ({ id, code }))
   return {
     add: (run) => tell({ run }, [run.buffer]),
     finish: () => ask((id) => ({ id, end: 'keep' })),
