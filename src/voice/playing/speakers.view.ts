@@ -55,7 +55,9 @@ export function elementSpeaker(): Speaker {
       clip = next
       if (audio.src !== next.url) audio.src = next.url
       setRate(rate)
-      audio.currentTime = from
+      // Some browsers forget a place that they are told before they know the file.
+      if (audio.readyState) audio.currentTime = from
+      else if (from) audio.addEventListener('loadedmetadata', () => void (clip === next && (audio.currentTime = from)), { once: true })
       await audio.play()
       setRate(rate)
     },
@@ -85,6 +87,8 @@ export function bufferSpeaker(): Speaker {
   let source: AudioBufferSourceNode | undefined
   let from = 0
   let since = 0
+  let loaded: Clip | undefined
+  let isWanted = false
   const at = (): number => (source ? from + ensureAudio().currentTime - since : from)
   const stop = (): void => {
     from = at()
@@ -114,15 +118,23 @@ export function bufferSpeaker(): Speaker {
       loud()
       stop()
       sound = undefined
+      from = second
+      loaded = clip
+      isWanted = true
       const bytes = await (await fetch(clip.url)).arrayBuffer()
       const decoded = await ensureAudio().decodeAudioData(bytes)
+      if (loaded !== clip) return
       sound = decoded
-      from = second
-      start()
+      // A call may have begun meanwhile.
+      if (isWanted) start()
     },
-    pause: stop,
+    pause() {
+      isWanted = false
+      stop()
+    },
     async resume() {
       loud()
+      isWanted = true
       if (sound && !source) start()
     },
     seek(to) {
@@ -135,7 +147,7 @@ export function bufferSpeaker(): Speaker {
     unload() {
       stop()
       from = 0
-      sound = undefined
+      sound = loaded = undefined
     },
   }
 }
