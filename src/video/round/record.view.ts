@@ -39,7 +39,11 @@ interface Recording {
   made?: { blob: Blob; url: string }
 }
 let circleRec: Recording | undefined
-const recorder = joinAudible({ rest: () => void stopCircleRec(), records: () => !!circleRec })
+const recorder = joinAudible({
+  // A camera that is only about to open would open into the call that rings.
+  rest: () => (circleRec && !circleRec.recorder ? circleRelease() : void stopCircleRec()),
+  records: () => !!circleRec,
+})
 
 /** In a browser's tab a voice is enough. */
 export const circleBtnAllowed = (): boolean => (!!shell() || isInstalled()) && !!vnMime()

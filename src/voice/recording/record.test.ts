@@ -122,6 +122,16 @@ test('a microphone that answers after the cancel is let go at once', async () =>
   expect([log, sent, voiceRec()]).toEqual([['drop'], [], undefined])
 })
 
+test('a call that rings while the microphone is about to open keeps it shut', async () => {
+  let answer = (_found: Microphone): void => {}
+  const started = begin(() => new Promise((found) => (answer = found)))
+  await pass(1)
+  hush(phone)
+  answer(microphone)
+  await started
+  expect([log, voiceRec()]).toEqual([['drop'], undefined])
+})
+
 test('what is said, or on its way, holds the lock off; a note that rests in its sheet does not, whoever made it rest', async () => {
   let held = false
   plugLock({ busyChanged: (_why, on) => void (held = on) })

@@ -32,7 +32,11 @@ interface Recording {
   made?: PreparedFile
 }
 let running: Recording | undefined
-const recorder = joinAudible({ rest: pauseVoiceRec, records: () => !!running })
+const recorder = joinAudible({
+  // A microphone that is only about to open would open into the call that rings.
+  rest: () => (running?.phase === 'preparing' ? cancelVoiceRec() : pauseVoiceRec()),
+  records: () => !!running,
+})
 /** Notes on their way out, until a copy of each lies on this device. */
 let leaving = 0
 
