@@ -1,8 +1,9 @@
 /** Photos drawn anew before they are sent: smaller, upright, and without anything their camera wrote. */
 import { avcFree, avcToBlob, canvasTampered, contextOf, surface } from '../surface.ts'
+import { imgAnimated } from './animation.ts'
 import { safeCreateImageBitmap } from './decode.ts'
 import type { Dims } from './dimensions.ts'
-import { imgKind } from './kind.ts'
+import { imgKind, type ImageKind } from './kind.ts'
 import { imgOrientation } from './orientation.ts'
 import { stripImageMeta } from './strip.ts'
 
@@ -23,8 +24,13 @@ export async function compressImage(file: Blob): Promise<Redrawn | undefined> {
   const type = Object.hasOwn(TYPES, declared) ? TYPES[declared]! : undefined
   if (!type) return undefined
   try {
-    const drawn = await redraw(file, type, async (scale) => scale === 1 && file.size < IMG_MIN_COMPRESS && await isUpright(file))
-    return drawn && drawn.bytes.length >= file.size && await isUpright(file) ? undefined : drawn
+    const bytes = new Uint8Array(await file.arrayBuffer())
+    const kind = imgKind(bytes)
+    const isFine = mayGoStripped(bytes, kind)
+    // Drawn anew it would stand still.
+    if (isFine && kind === 'webp' && imgAnimated(bytes, kind)) return undefined
+    const drawn = await redraw(file, type, (scale) => isFine && scale === 1 && file.size < IMG_MIN_COMPRESS)
+    return drawn && drawn.bytes.length >= file.size && isFine ? undefined : drawn
   } catch {
     return undefined
   }
@@ -40,12 +46,12 @@ export async function photoAsJpeg(file: Blob): Promise<Redrawn | undefined> {
   }
 }
 
-async function redraw(file: Blob, type: string, isFine?: (scale: number) => Promise<boolean>): Promise<Redrawn | undefined> {
+async function redraw(file: Blob, type: string, isFine?: (scale: number) => boolean): Promise<Redrawn | undefined> {
   const picture = canvasTampered() ? undefined : await safeCreateImageBitmap(file)
   if (!picture) return undefined
   try {
     const scale = Math.min(1, IMG_MAX_DIM / Math.max(picture.width, picture.height))
-    if (await isFine?.(scale)) return undefined
+    if (isFine?.(scale)) return undefined
     const [w, h] = [picture.width, picture.height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number]
     const canvas = surface(w, h)
     const pen = contextOf(canvas)
@@ -64,8 +70,9 @@ async function redraw(file: Blob, type: string, isFine?: (scale: number) => Prom
   }
 }
 
-/** Stripped of its orientation, a photo taken sideways would arrive lying down. Drawn anew it stands. */
-async function isUpright(file: Blob): Promise<boolean> {
-  const bytes = new Uint8Array(await file.arrayBuffer())
-  return imgOrientation(bytes, imgKind(bytes)) === 1
-}
+/**
+ * Stripped of its orientation, a photo taken sideways would arrive lying down. And a damaged one may keep the place where it was
+ * taken: whoever strips it passes on what he cannot read.
+ */
+const mayGoStripped = (bytes: Uint8Array, kind: ImageKind): boolean =>
+  imgOrientation(bytes, kind) === 1 && !!stripImageMeta(bytes, { strict: true })
