@@ -7,7 +7,7 @@ import { toast } from '../base/screens.ts'
 import { shellOffers } from '../base/shell.ts'
 import { LANG, t } from '../base/text.ts'
 import { sleep } from '../base/time.ts'
-import { comeToRest } from '../lock/index.ts'
+import { comeToRest, settingsKept } from '../lock/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { relayBusy, saveAhead, saveNow, vaultSettle, verifyPersisted } from '../vault/index.ts'
@@ -30,6 +30,7 @@ let watch: ReturnType<typeof setInterval> | undefined
 /** Sending goes on. */
 function nupInstallEnd(): void {
   clearInterval(watch)
+  watch = undefined
   run.nupInstalling = run._fetchFrozen = nup.installing = false
   nupEmit()
 }
@@ -61,6 +62,7 @@ export async function nupInstall(): Promise<void> {
     if (!(await allIsSaved())) return fail('upd.failed')
     if (nupNative.platform === 'android' && !shellOffers('ZelnaVault.vaultRead')) await sleep(NUP_SETTLE_ANDROID_MS)
     device.set(NUP_LS_PENDING, version)
+    await settingsKept()
     const { error } = await nupNative.install(LANG)
     // The phone's installer may be in front all the same.
     if (error === 'timeout' && nupNative.platform === 'android') return nupWatchAndroidInstall(version)
@@ -84,10 +86,11 @@ function nupWatchAndroidInstall(version: string): void {
     void nupResync()
   }
   clearInterval(watch)
-  watch = setInterval(async () => {
+  const mine = watch = setInterval(async () => {
     if (++ticks > NUP_INSTALL_HARDCAP) return finish()
     const status = await nupNative.status()
-    if (status.error || !run.nupInstalling) return
+    // It may have been asked about an installation that is over by now.
+    if (status.error || watch !== mine) return
     const its = status.install?.state ?? 'idle'
     if (its === 'ok') nupInstallEnd()
     else if (its === 'pending' || its === 'starting') live = true

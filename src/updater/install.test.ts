@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { device, memoryStore } from '../base/device.ts'
+import { plugScreens, type Screens } from '../base/screens.ts'
+import { run } from '../state/run.ts'
+import { nupInstall } from './install.ts'
+import { plugUpdater, type Answer, type NupNative, type Status } from './native.ts'
+import { nup } from './state.ts'
+
+vi.mock('../vault/index.ts', async (real) => ({
+  ...(await real<object>()), keys: {}, saveNow() {}, saveFlush() {}, vaultSettle: async () => {}, saveAhead: async () => true, verifyPersisted: () => true, relayBusy: () => false,
+}))
+
+/** What the phone's installer says, as soon as somebody lets it. */
+let say: ((status: Answer<Status>) => void)[]
+beforeEach(() => {
+  vi.useFakeTimers()
+  device.plug(memoryStore())
+  plugScreens({ toast() {} } as Partial<Screens> as Screens)
+  say = []
+  plugUpdater({ platform: 'android', install: async () => ({}), status: () => new Promise((answer) => say.push(answer)) } as Partial<NupNative> as NupNative)
+  nup.state = 'ready'
+})
+afterEach(() => void vi.useRealTimers())
+
+async function install(): Promise<void> {
+  const handedOver = nupInstall()
+  await vi.advanceTimersByTimeAsync(6100)
+  await handedOver
+}
+/** The next question to the installer, `after` others that wait for their answer. */
+async function asked(after: number): Promise<(status: Answer<Status>) => void> {
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(say).toHaveLength(after + 1)
+  return say[after]!
+}
+
+test('what a phone says late of an installation that was called off does not let texts go during the next one', async () => {
+  await install()
+  const late = await asked(0)
+  const prompt = await asked(1)
+  prompt({ install: { state: 'aborted' } })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(run.nupInstalling).toBe(false)
+
+  await install()
+  late({ install: { state: 'aborted' } })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(run.nupInstalling).toBe(true)
+})
