@@ -9,8 +9,9 @@ import { askAboutProxy, bootProxy, trouble } from './network/guard.ts'
 
 const WINDOWS = 3
 const OTHER = 4
-/** Above the 15 s in which the engine itself connects. */
+/** Above the 15 s in which the engine itself connects; a separate socket first needs a node of its own. */
 const CONNECT_MS = 30_000
+const APART_CONNECT_MS = 45_000
 const LET_PASS_MS = 800
 
 /** Sockets of a profile that shares nothing with the page's own: what asks about names is tied to nobody. */
@@ -45,7 +46,7 @@ export const deskEngine: ShellEngine = {
     if (trouble !== undefined && !relay.ygg && !relay.sosBypass) throw new Error('the proxy is not in force')
     return apart ? apart.open(relay.dial || relay.url) : pageSocket(relay)
   },
-  connectMs: () => CONNECT_MS,
+  connectMs: (isApart) => (isApart ? APART_CONNECT_MS : CONNECT_MS),
   async prepare(urls) {
     await Promise.all([allowRelays(urls), tellTable(), tellEngine()])
     askAboutProxy()

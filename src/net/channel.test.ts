@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest
 import { coreInit, liveObjects, randomBytes, x25519Public } from '../core/index.ts'
 import { Channel, type ChannelWatch } from './channel.ts'
 import { HandClock, HandSocket, plugRelays, RelayInHand, settle } from './harness.fixture.ts'
+import { plugShell, type ShellEngine } from './shell.ts'
 import type { ChannelLabel } from './types.ts'
 
 beforeAll(() => coreInit())
@@ -144,6 +145,21 @@ test('a handshake that never comes is given up', async () => {
   const dialled = ending(ch.connect())
   await clock.pass(12_000)
   expect([await dialled, ch.lastError.startsWith('ws closed'), clock.armed]).toEqual(['handshake timeout', true, 0])
+})
+
+test('a tunnel on the device gets its time to reach the relay, in a shell too', async () => {
+  const url = 'ws://127.0.0.1:18099'
+  const end = plugRelays(clock, { [url]: () => new HandSocket(relay) })
+  plugShell({ connectMs: () => 30_000, openSocket: () => new HandSocket(relay) } as unknown as ShellEngine)
+  relay.opens = false
+  const ch = new Channel('anon', { url, key: relay.key }, {}, watch)
+  const dialled = ending(ch.connect())
+  await clock.pass(44_000)
+  relay.socket.open()
+  expect(await dialled).toBe('done')
+  ch.close()
+  plugShell(null)
+  end()
 })
 
 describe('what nobody asked for ends the connection', () => {

@@ -127,7 +127,7 @@ export class Channel implements RelayChannel {
         this.freeNoise()
         return this.#fail('open: ' + messageOf(error), error)
       }
-      this.#window = world.after(this.#connectMs(socket), () => {
+      this.#window = world.after(this.#connectMs(), () => {
         if (gen !== this.gen || this.ready()) return
         socket.close()
         this.#fail('handshake timeout')
@@ -163,9 +163,9 @@ export class Channel implements RelayChannel {
     this.#changed()
   }
 
-  #connectMs(socket: RelaySocket): number {
-    const engine = shellEngine()?.connectMs(socket, this.#isolated)
-    return engine ?? (isLoopbackUrl(this.relay.url) ? LOOPBACK_CONNECT_TIMEOUT : CONNECT_TIMEOUT)
+  #connectMs(): number {
+    if (isLoopbackUrl(this.relay.url)) return LOOPBACK_CONNECT_TIMEOUT
+    return shellEngine()?.connectMs(this.#isolated) ?? CONNECT_TIMEOUT
   }
 
   #fail(why: string, error?: unknown): void {

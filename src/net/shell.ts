@@ -31,8 +31,8 @@ export interface ShellEngine {
   /** For the transport's log. */
   moved(channels: Moved): void
   openSocket(relay: RelayAddress, ephemeral: boolean): RelaySocket
-  /** How long a socket and its handshake may take, by what carries them. */
-  connectMs(socket: RelaySocket, isolated: boolean): number | null
+  /** How long a socket and its handshake may take. */
+  connectMs(ephemeral: boolean): number
   /** Before the first dial the engine must know the pool. Bounded, never fails. */
   prepare(urls: string[]): Promise<void>
   /** An HTTPS fetch under the engine's policy; nothing when it failed. Absent where the page's own fetches lead through the engine. */
