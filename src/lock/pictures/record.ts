@@ -3,7 +3,7 @@
  * sealed under the code. How often somebody has missed stands beside it and outlives every reload.
  */
 import { device } from '../../base/device.ts'
-import { now } from '../../base/time.ts'
+import { isDue, now } from '../../base/time.ts'
 import type { Hex } from '../../state/types.ts'
 import { dropPictureCode, PICTURE_CODE as RECORD, PICTURE_MISSES as FAILS, type KeyBinding } from '../../vault/index.ts'
 
@@ -105,7 +105,7 @@ export function emojiNoteFail(): EmojiFails {
 
 export const emojiNoteSuccess = (): void => device.remove(FAILS)
 
-/** Never longer than the miss had cost: a clock that was set back must not close the pictures for a year. */
-export function emojiWait(noted = emojiFailRec()): number {
-  return Math.max(0, Math.min(noted.lockedUntil - now(), emojiFailDelay(noted.fails)))
+/** In milliseconds. A clock that was set back must not close the pictures until it has caught up. */
+export function emojiWait({ fails, lockedUntil } = emojiFailRec()): number {
+  return isDue(lockedUntil, emojiFailDelay(fails)) ? 0 : lockedUntil - now()
 }
