@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { enc, hex } from '../base/bytes.ts'
 import { device, memoryStore } from '../base/device.ts'
 import { plugScreens } from '../base/screens.ts'
+import { t } from '../base/text.ts'
 import { coreInit, seal_local } from '../core/index.ts'
 import { keys, type VaultPick } from '../vault/index.ts'
 import { openStored, shapeOf } from './opening.ts'
@@ -55,4 +56,13 @@ test('a new account comes of an empty store, or of its owner’s consent, and of
   expect(await openStored({ err: 'corrupt' }, unlockFlow)).toEqual({ kind: 'inner', text: 'never' })
   keys.deviceSecret = null
   for (const raw of [null, foreign]) expect((await open(raw)).kind).toBe('stopped')
+})
+
+test('nobody in a shell is told to close a tab', async () => {
+  keys.deviceSecret = null
+  const said = async () => (await openStored({ err: 'io' }, unlockFlow) as { message: string }).message
+  const inBrowser = await said()
+  vi.stubGlobal('zelnaShell', { platform: 'android', methods: [] })
+  expect([inBrowser, await said()]).toEqual([t('boot.storeUnavail'), t('boot.vaultIo')])
+  vi.unstubAllGlobals()
 })

@@ -4,6 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import { uiConfirm } from '../base/screens.ts'
+import { shell } from '../base/shell.ts'
 import { t } from '../base/text.ts'
 import { keys, openRecord, parseRecord, trySessUnlockWrapped, type StoredRecord, type VaultPick } from '../vault/index.ts'
 
@@ -41,6 +42,9 @@ export type Opened =
   /** Nothing was changed, and the page says why it stands still. */
   | { kind: 'stopped'; message: string }
 
+/** In a shell there is no tab to close. */
+const noStore = (): string => t(shell() ? 'boot.vaultIo' : 'boot.storeUnavail')
+
 /**
  * `unlock`: the unlock screen, which gives the inner text once a password opened the record. For null it shows its damaged
  * form, which ends only in a reset.
@@ -48,12 +52,12 @@ export type Opened =
 export async function openStored(pick: VaultPick, unlock: (record: StoredRecord | null) => Promise<string>): Promise<Opened> {
   if (pick.err === 'corrupt') return { kind: 'inner', text: await unlock(null) }
   // A browser that closes its stores to this page has no account to speak of.
-  if (pick.err) return { kind: 'stopped', message: t(device.get('zelna') === null ? 'boot.storeUnavail' : 'boot.vaultIo') }
+  if (pick.err) return { kind: 'stopped', message: device.get('zelna') === null ? noStore() : t('boot.vaultIo') }
 
   const shape = shapeOf(pick.raw)
   switch (shape.kind) {
     case 'none':
-      return keys.deviceSecret ? { kind: 'new', consented: false } : { kind: 'stopped', message: t('boot.storeUnavail') }
+      return keys.deviceSecret ? { kind: 'new', consented: false } : { kind: 'stopped', message: noStore() }
     case 'plain':
       return { kind: 'inner', text: shape.text }
     case 'damaged':
@@ -61,7 +65,7 @@ export async function openStored(pick: VaultPick, unlock: (record: StoredRecord 
     case 'password':
       return { kind: 'inner', text: (await trySessUnlockWrapped(shape.record)) ?? (await unlock(shape.record)) }
     case 'device': {
-      if (!keys.deviceSecret) return { kind: 'stopped', message: t('boot.storeUnavail') }
+      if (!keys.deviceSecret) return { kind: 'stopped', message: noStore() }
       try {
         return { kind: 'inner', text: openRecord(shape.record, keys.deviceSecret) }
       } catch {

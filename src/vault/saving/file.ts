@@ -36,9 +36,9 @@ export interface Gone {
 }
 /**
  * "cas": another window wrote since this one read. "too-large": there is no room for this record, and a smaller one may fit.
- * "full": there is no room for anything.
+ * "full": there is no room for anything. "corrupt": what lies there is broken, and will not be whole the next time either.
  */
-export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' | 'full' | 'cas' }
+export type FileAnswer<T> = { ok: true; r: T } | { ok: false; code: 'io' | 'too-large' | 'full' | 'cas' | 'corrupt' }
 
 export interface VaultFile {
   /** Nothing of the record is kept beside it in the key-value store. */

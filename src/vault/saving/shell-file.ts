@@ -15,6 +15,9 @@ interface Stored {
 /** One operation of the shell's store: "read", "write", "clear" or "stat". */
 export type ShellVault = (operation: string, args?: object) => Promise<unknown>
 
+/** Of what a shell may say, these lead to something else than another try. */
+const TOLD = ['cas', 'too-large', 'corrupt'] as const
+
 /** Behind the record's own fields, so that finding them costs no pass over megabytes. */
 const LIFE = /,"life":"([0-9a-f]{32})","at":(\d+)\}$/
 const withLife = (data: string, { lineage, ver }: StoredCopy<unknown>): string => `${data.slice(0, -1)},"life":"${lineage}","at":${ver}}`
@@ -72,8 +75,7 @@ function inShell(vault: ShellVault, landed: (keys: readonly string[]) => void = 
     try {
       return { ok: true, r: await work() }
     } catch (error) {
-      const { code } = error as ShellError
-      return { ok: false, code: code === 'cas' || code === 'too-large' ? code : 'io' }
+      return { ok: false, code: TOLD.find((code) => code === (error as ShellError).code) ?? 'io' }
     }
   }
   const read = async (): Promise<StoredCopy | Gone | null> => {
@@ -117,7 +119,8 @@ function inShell(vault: ShellVault, landed: (keys: readonly string[]) => void = 
     }),
     async clear() {
       const cleared = await answer(async () => {
-        const held = await read()
+        // A broken one tells nothing, and goes all the same.
+        const held = await read().catch((error: ShellError) => (error.code === 'corrupt' ? null : Promise.reject(error)))
         if (held && 'next' in held) return
         await vault('clear')
         known = 0
