@@ -39,6 +39,7 @@ import { useUpdater } from './updates.ts'
 import { devEnsure, keepSecret } from './upkeep.ts'
 import { watchArm, watchKill, watchPush } from './watch.ts'
 import { PHONE_WORDS } from './words.ts'
+export { screenRests } from './lock.ts'
 
 const PROBE_MS = 8000
 const UPKEEP_AFTER_MS = 4000

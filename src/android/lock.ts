@@ -9,7 +9,7 @@ import { inCall } from '../calls/index.ts'
 import { _relock, comeToRest as pageRests } from '../lock/index.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { keys, save, saveFlush, vaultDurable, vaultInFlight } from '../vault/index.ts'
+import { hasVault, keys, save, saveFlush, vaultDurable, vaultInFlight } from '../vault/index.ts'
 import { dev, devKsOn, wrapInfo } from './device-secret.ts'
 import { codeOf, ksCall, switchedOn, type Answer } from './key-store.ts'
 import { apkNotifyFlush } from './notices.ts'
@@ -39,6 +39,9 @@ export const lockCall = (method: string, args: object = {}): Promise<Answer | un
 /** An account without a password may be locked with the phone: its secret surely comes back. */
 export const devLockOn = (): boolean => shellOffers('ZelnaVault.lockAway') && devKsOn() && bgLockCfg() && !keys.vaultSaltHex
   && !!keys.deviceSecret && bytesEq(keys.deviceSecret, keys.vaultKey) && dev.held?.wrap === 'ks'
+
+/** The phone locks the account with its screen, which therefore has to go dark, except while somebody talks. */
+export const screenRests = (): boolean => bgLockCfg() && hasVault() && !inCall()
 
 /** Tells the phone whether there are keys to drop. */
 export async function lockArm(): Promise<void> {

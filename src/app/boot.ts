@@ -25,6 +25,7 @@ import {
   adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick,
 } from '../vault/index.ts'
 import { settleAccount } from './account.ts'
+import { letScreenRest } from './awake.view.ts'
 import { hideLoadingCover, showBootError, showLoadingCover } from './failure.view.ts'
 import { keepDraftOnLeave } from './front.view.ts'
 import { guarded } from './guard.ts'
@@ -110,7 +111,10 @@ export async function boot(): Promise<void> {
 
   await guarded('the automatic lock', armAutoLock)
   watchPickers()
-  if (phone) await guarded('the lock of the phone', phone.phoneOpened)
+  if (phone) {
+    await guarded('the lock of the phone', phone.phoneOpened)
+    letScreenRest(phone.screenRests)
+  }
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
   await wireScreens()

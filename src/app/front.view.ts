@@ -5,6 +5,7 @@ import { onVisibility, pollSessions } from '../messaging/index.ts'
 import { followTray, loopWake, networkBack, networkGone } from '../net/index.ts'
 import { chatSeen, flushPendingNotif, refreshPresenceRows } from '../ui/index.view.ts'
 import { save } from '../vault/index.ts'
+import { releaseWakeLock, requestWakeLock } from './awake.view.ts'
 import { guarded } from './guard.ts'
 
 /** Whatever ends the page calls this first, and then writes what is unsaved. */
@@ -44,25 +45,4 @@ function comeBack(): void {
   refreshPresenceRows()
   mediaReachable()
   void guarded('the open chat', chatSeen)
-}
-
-let held: WakeLockSentinel | undefined
-
-/** The screen stays on while the client is in front. */
-export async function requestWakeLock(): Promise<void> {
-  if (held || !navigator.wakeLock) return
-  try {
-    const lock = await navigator.wakeLock.request('screen')
-    held = lock
-    lock.addEventListener('release', () => {
-      if (held === lock) held = undefined
-    })
-  } catch {
-    // A flat battery, or a page that is hidden again.
-  }
-}
-
-export function releaseWakeLock(): void {
-  void held?.release().catch(() => {})
-  held = undefined
 }

@@ -1,0 +1,36 @@
+/**
+ * The screen stays on while the client is in front. On a phone that locks the account as soon as its screen goes dark it would then
+ * never be locked: there the screen goes dark as ever, except during a call.
+ */
+const LOOK_MS = 2000
+
+let held: WakeLockSentinel | undefined
+let mayRest = (): boolean => false
+
+export async function requestWakeLock(): Promise<void> {
+  if (held || mayRest() || !navigator.wakeLock) return
+  try {
+    const lock = await navigator.wakeLock.request('screen')
+    held = lock
+    lock.addEventListener('release', () => {
+      if (held === lock) held = undefined
+    })
+  } catch {
+    // A flat battery, or a page that is hidden again.
+  }
+}
+
+export function releaseWakeLock(): void {
+  void held?.release().catch(() => {})
+  held = undefined
+}
+
+/** Once, on such a phone: a call may begin and end while the client stays in front. */
+export function letScreenRest(when: () => boolean): void {
+  mayRest = when
+  setInterval(() => {
+    if (document.hidden) return
+    if (mayRest()) releaseWakeLock()
+    else void requestWakeLock()
+  }, LOOK_MS)
+}
