@@ -116,3 +116,20 @@ test('a lost key is told and never replaced while a record needs it; after a wip
   expect(fresh.opened).toBe(true)
   expect(fresh.tab.vault.keys.deviceSecret).not.toEqual(old)
 })
+
+test('the phone hears that it may lock the account as soon as a secret that lay open is replaced, whenever that is', async () => {
+  await start({ older: true })
+  await chrome.kill()
+  const { dev } = await start()
+  const { followPhone } = await import('./lock.ts')
+  const page = Object.assign(new EventTarget(), { hidden: false })
+  vi.stubGlobal('document', page)
+  vi.stubGlobal('addEventListener', () => {})
+  const heard: unknown[] = []
+  phone.methods['ZelnaVault.lockState'] = ({ armed }: { armed: boolean }) => ({ n: heard.push(armed) })
+  followPhone()
+  expect(dev.held?.wrap).toBe('raw')
+  page.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(heard).toEqual([true]))
+  expect(dev.held?.wrap).toBe('ks')
+})

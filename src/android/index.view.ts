@@ -25,7 +25,7 @@ import { devOpenWait, devResolve, userBack, type Start } from './device-secret.t
 import { phoneEngine } from './engine/engine.ts'
 import { link, nativeTransport } from './engine/link.ts'
 import { codeOf, ksCall, phoneKeys, recordLanded, type Answer } from './key-store.ts'
-import { comeToRest, doc, followPhone, lockArm, lockCall } from './lock.ts'
+import { comeToRest, doc, followPhone, lockArm, lockCall, tendSecret } from './lock.ts'
 import { atStart, foundAgain } from './lost.ts'
 import { followEngine } from './network/agreement.ts'
 import { alertEngine } from './network/alert.ts'
@@ -36,7 +36,7 @@ import { paintPasswordStrip } from './password-strip.view.ts'
 import { feedNativeKek, wipeNative } from './password-wrap.ts'
 import { paintPhoneSecurity } from './security.view.ts'
 import { useUpdater } from './updates.ts'
-import { devEnsure, keepSecret } from './upkeep.ts'
+import { keepSecret } from './upkeep.ts'
 import { watchArm, watchKill, watchPush } from './watch.ts'
 import { PHONE_WORDS } from './words.ts'
 export { screenRests } from './lock.ts'
@@ -48,7 +48,7 @@ const UPKEEP_AFTER_MS = 4000
 export function enterAndroid(): void {
   reword(PHONE_WORDS)
   // With a copy of the account its key may ask for more: to lose it costs less.
-  completeWebView(() => void devEnsure(true).then(paintPhoneSecurity))
+  completeWebView(() => void tendSecret(true).then(paintPhoneSecurity))
   const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
   if (shellOffers('ZelnaVault.vaultRead')) plugVaultFile(shellFile((name, args) => shell()!.call(operation(name), args), recordLanded))
   if (!shellOffers('ZelnaVault.ksMix')) return
@@ -144,5 +144,5 @@ export function phoneOpened(): void {
   ageTimerArm(paintPasswordStrip)
   void offerBinding(exportAccount)
   // A secret that lay open keeps the phone's lock off until it is replaced.
-  setTimeout(() => void devEnsure().then(lockArm), UPKEEP_AFTER_MS)
+  setTimeout(() => void tendSecret(), UPKEEP_AFTER_MS)
 }

@@ -51,6 +51,13 @@ export async function lockArm(): Promise<void> {
   if (armed && answer?.['lockNow'] === true) _relock('phone')
 }
 
+/** Looks after the device secret, and tells the phone where that changes whether it may lock: the secret must surely come back. */
+export async function tendSecret(force = false): Promise<void> {
+  const before = devLockOn()
+  await devEnsure(force)
+  if (devLockOn() !== before) await lockArm()
+}
+
 /** Another screen of the phone is about to cover the page. */
 export const lockHold = (ms = HOLD_MS): void => void lockCall('lockHold', { ms })
 
@@ -63,7 +70,7 @@ export async function comeToRest(): Promise<boolean> {
   await pageRests({ waitMs: QUIET_MS, isQuiet: () => !run.pollingId && !run.pollingSess && !run.pollingQueues })
   if (!(await proven)) {
     run._fetchFrozen = false
-    void devEnsure(true)
+    void tendSecret(true)
     return decline()
   }
   if (open && state.selected && state.contacts[state.selected]) {
@@ -105,6 +112,6 @@ export function followPhone(): void {
   document.addEventListener('click', ({ target }) => {
     if (target instanceof HTMLInputElement && target.type === 'file') lockHold()
   }, true)
-  document.addEventListener('visibilitychange', () => void (document.hidden || devEnsure()))
-  setInterval(() => void (needsUpkeep() && devEnsure()), UPKEEP_MS)
+  document.addEventListener('visibilitychange', () => void (document.hidden || tendSecret()))
+  setInterval(() => void (needsUpkeep() && tendSecret()), UPKEEP_MS)
 }
