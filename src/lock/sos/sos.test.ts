@@ -105,6 +105,12 @@ describe('the alert', () => {
     expect([await bakeSos(address, 'На вокзале', guard), loadSos()]).toEqual([{ err: 'stale', stale: true }, null])
   })
 
+  it('is never called ready while a killed browser would forget it', async () => {
+    const address = queue_card_ext(friend().account, 0n, true)
+    vi.spyOn(device, 'kept').mockResolvedValueOnce(false)
+    expect([(await sosSaveUser(address, '')).ok, (await sosSaveUser(address, '')).ok]).toEqual([undefined, true])
+  })
+
   it.each([
     ['', 'invalid'], ['nobody', 'invalid'],
   ])('cannot be made for %j', async (address) => {
