@@ -10,6 +10,8 @@ import { tickets } from '../vault/saving/tickets.ts'
 import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, plugVault, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
 import { hasPanic, isMainPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
+import { emFinalize, tryPictures } from './pictures/attempt.ts'
+import { emojiRec, emojiRecClear } from './pictures/record.ts'
 import { plugLock } from './ports.ts'
 import { watchPickers } from './picking.ts'
 import { _relock, armAutoLock, autoLockCfg, holdLockFor, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
@@ -297,6 +299,17 @@ describe('the passwords', () => {
     expect(stored()).toMatchObject({ mode: 'pass', kdf: { m: 262_144 } })
     expect(await deriveInteractiveKey('Old-Pass12', unhex(stored().salt))).toEqual(keys.vaultKey)
   })
+})
+
+it('a picture code that was taken back opens nothing, also in a tab that still shows its pictures', async () => {
+  await setDevicePassword('Device-Pass1')
+  const pool = Array.from({ length: 100 }, (_, at) => `e${String(at).padStart(3, '0')}`)
+  const code = pool.slice(40, 48)
+  expect(await emFinalize(pool, code)).toBeNull()
+  const shown = emojiRec()!
+  expect(await tryPictures(code, shown, stored())).toMatchObject({ kind: 'open' })
+  emojiRecClear()
+  expect(await tryPictures(code, shown, stored())).toEqual({ kind: 'stale' })
 })
 
 describe('a wipe', () => {

@@ -6,7 +6,7 @@ import {
   deriveEmojiKey, keys, keyStore, ksOf, openRecord, rekeyStaged, saveNow, vaultSettle, type KeyStoreError, type StoredRecord,
 } from '../../vault/index.ts'
 import { takeKey } from '../open.ts'
-import { emojiFailRec, emojiNoteFail, emojiNoteSuccess, emojiRecClear, emojiRecSave, emojiWait, type EmojiRecord } from './record.ts'
+import { emojiFailRec, emojiNoteFail, emojiNoteSuccess, emojiRec, emojiRecClear, emojiRecSave, emojiWait, type EmojiRecord } from './record.ts'
 
 const SETTLE_MS = 5000
 
@@ -33,6 +33,8 @@ export async function tryPictures(picks: readonly string[], record: EmojiRecord,
   // Another tab may have missed meanwhile: many open tabs are no way around the count.
   if (emojiFailRec().elocked) return { kind: 'closed' }
   if (emojiWait()) return { kind: 'wrong' }
+  // Or its owner took the code back, since somebody had seen it.
+  if (emojiRec()?.verifier !== record.verifier) return { kind: 'stale' }
   let key: Uint8Array | undefined
   let wrapped: Uint8Array
   try {
