@@ -1,8 +1,12 @@
+import { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { plugIndexedDB } from '../base/indexed.ts'
 import { useLanguage } from '../base/text.ts'
 import { card_decode, coreInit } from '../core/index.ts'
 import { ownedLabels, relays, type RelayEntry } from '../net/index.ts'
+import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
+import { adoptPick, idbDeviceSecret, keys, openRecord, storedRecord, vaultBootPick, vaultSettle } from '../vault/index.ts'
 import { decodeRequest, encodeResponse } from '../wire/index.ts'
 import { mintInvite, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
@@ -29,10 +33,13 @@ beforeAll(async () => {
   await coreInit()
   useLanguage('en')
 })
-beforeEach(() => {
+beforeEach(async () => {
   notices = freshClient()
   heard = []
   relays.length = 0
+  plugIndexedDB(new IDBFactory())
+  keys.deviceSecret = keys.vaultKey = await idbDeviceSecret()
+  adoptPick(await vaultBootPick())
 })
 
 it('a link is known to the relays, guarded against spam, and its address says so', async () => {
@@ -43,6 +50,14 @@ it('a link is known to the relays, guarded against spam, and its address says so
   const address = webLinkText(link).split('/add#')[1]!
   expect([card_decode(address).require_pow, card_decode(address).has_queue]).toEqual([true, true])
   await expect.poll(() => heard).toEqual(['a RegisterQueue', 'c RegisterQueue'])
+})
+
+it('a link is on the disk before anybody can follow it, and there is none where the disk takes nothing', async () => {
+  const link = mintWebLink()!
+  await vaultSettle()
+  expect(JSON.parse(openRecord((await storedRecord())!, keys.vaultKey!))).toMatchObject({ invites: [link] })
+  run.saveWedged = true
+  expect([mintWebLink(), webLinks().length]).toEqual([null, 1])
 })
 
 it('a personal invite needs no work, and is no link', async () => {

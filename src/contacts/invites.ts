@@ -10,9 +10,10 @@ import { state } from '../state/state.ts'
 import type { InviteRecord } from '../state/types.ts'
 import { amSecondary, save, saveAhead } from '../vault/index.ts'
 
-export function saveInvites(list: InviteRecord[]): void {
+/** At once: whoever writes to an address that the record forgot writes into a queue that nobody empties. True once the disk has it. */
+export function saveInvites(list: InviteRecord[]): Promise<boolean> {
   state.invites = list
-  save('invites')
+  return saveAhead('invites')
 }
 
 /** Never 0, the queue of the public card, and never one that is in use or waits for its deletion. */
@@ -26,9 +27,9 @@ export function randLabel(draw = () => crypto.getRandomValues(new Uint32Array(1)
 /** A queue for one person, who needs no work to write into it. Gives its address, "" when there is none to be had. */
 export async function mintInvite(name = ''): Promise<string> {
   const invite: InviteRecord = { label: randLabel(), name, created: now() }
-  saveInvites([...state.invites, invite])
+  const kept = saveInvites([...state.invites, invite])
   await registerInvite(invite.label)
-  return inviteCard(invite)
+  return (await kept) ? inviteCard(invite) : ''
 }
 
 export function inviteCard({ label, pow }: InviteRecord): string {

@@ -27,10 +27,10 @@ export const webLinks = (): WebLink[] => state.invites.filter((invite): invite i
 
 /** Made in one go, so that a share sheet may follow the same tap. */
 export function mintWebLink(name = ''): WebLink | null {
-  if (!mayChange('represent')) return null
+  if (!mayChange('post')) return null
   const called = name.trim().slice(0, NAME_CHARS) || t('wl.defaultName')
   const link: WebLink = { label: randLabel(), name: called, created: now(), kind: 'web', pow: true }
-  saveInvites([...state.invites, link])
+  void saveInvites([...state.invites, link])
   void registerInvite(link.label)
   return link
 }
