@@ -141,6 +141,27 @@ describe('a killed browser', () => {
 })
 
 describe('two tabs', () => {
+  it('of which one wipes: the account that the other has begun since stays, however long the call for help takes', async () => {
+    const chrome = browser()
+    const open = await chrome.open()
+    await open.start()
+    await open.vault.saveAhead()
+    await open.close()
+    const locked = await chrome.open()
+    locked.vault.adoptPick(await locked.vault.vaultBootPick())
+    locked.vault.forgetKeys()
+    locked.vault.removeDeviceTraces()
+    locked.vault.markWipe()
+    await locked.vault.vaultClearNative()
+
+    const other = await chrome.open()
+    expect(await other.start()).toBe('new')
+    expect(await other.vault.saveAhead()).toBe(true)
+    await locked.vault.wipeReload()
+    const next = await chrome.open()
+    expect([await next.start(), next.state.myKey]).toEqual(['loaded', other.state.myKey])
+  })
+
   it('one writes, the other follows, and takes over with all that was saved', async () => {
     const chrome = browser()
     const writer = await chrome.open()

@@ -21,11 +21,15 @@ const FINISH_MS = 10_000
  * Deletes the durable record behind the write under way, and leaves the mark without which a killed browser would bring
  * the account back. True once that is certain.
  */
-export const vaultClearNative = (): Promise<boolean> => tickets.clear()
+export const vaultClearNative = (): Promise<boolean> => (clearing = tickets.clear())
+let clearing: Promise<boolean> | undefined
 
-/** After a wipe: waits for its clear, at most 1.5 s, then reloads. */
+/**
+ * After a wipe: waits for its clear, at most 1.5 s, then reloads. It clears nothing itself: while a call for help left, another tab
+ * may have begun a new account.
+ */
 export async function wipeReload(): Promise<void> {
-  await Promise.race([tickets.clear(), new Promise((resolve) => setTimeout(resolve, RELOAD_WAIT_MS))])
+  await Promise.race([clearing, new Promise((resolve) => setTimeout(resolve, RELOAD_WAIT_MS))])
   page.reload()
 }
 
