@@ -4,7 +4,7 @@ import { plugScreens, type Screens } from '../base/screens.ts'
 import { run } from '../state/run.ts'
 import { nupInstall } from './install.ts'
 import { plugUpdater, type Answer, type NupNative, type Status } from './native.ts'
-import { nup } from './state.ts'
+import { heedCalls, nup } from './state.ts'
 
 vi.mock('../vault/index.ts', async (real) => ({
   ...(await real<object>()), keys: {}, saveNow() {}, saveFlush() {}, vaultSettle: async () => {}, saveAhead: async () => true, verifyPersisted: () => true, relayBusy: () => false,
@@ -33,6 +33,18 @@ async function asked(after: number): Promise<(status: Answer<Status>) => void> {
   expect(say).toHaveLength(after + 1)
   return say[after]!
 }
+
+test('a call that comes while all is being saved is not cut off: the release waits', async () => {
+  const asks = vi.fn(async () => ({}))
+  plugUpdater({ platform: 'windows', install: asks } as Partial<NupNative> as NupNative)
+  let rings = false
+  heedCalls(() => rings)
+  const handedOver = nupInstall()
+  rings = true
+  await handedOver
+  heedCalls(() => false)
+  expect([asks.mock.calls.length, run.nupInstalling, run._fetchFrozen, nup.state]).toEqual([0, false, false, 'ready'])
+})
 
 test('what a phone says late of an installation that was called off does not let texts go during the next one', async () => {
   await install()

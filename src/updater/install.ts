@@ -61,6 +61,8 @@ export async function nupInstall(): Promise<void> {
   try {
     if (!(await allIsSaved())) return fail('upd.failed')
     if (nupNative.platform === 'android' && !shellOffers('ZelnaVault.vaultRead')) await sleep(NUP_SETTLE_ANDROID_MS)
+    // Somebody may have called meanwhile.
+    if (nupCallActive()) return fail()
     device.set(NUP_LS_PENDING, version)
     await settingsKept()
     const { error } = await nupNative.install(LANG)
