@@ -5,13 +5,12 @@
 import { gConcat, hex, unhex, ZERO32 } from '../base/bytes.ts'
 import { shellOffers } from '../base/shell.ts'
 import { HOUR_MS, now } from '../base/time.ts'
-import { BELL, CAP_BELL, established, isBot, sessionSeedHex } from '../messaging/index.ts'
+import { BELL, BELL_VER, CAP_BELL, established, isBot, sessionSeedHex } from '../messaging/index.ts'
 import { notifyEnabled } from '../platform/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 
 const BELL_RETRY_MS = 24 * HOUR_MS
-const BELL_VER = 1
 
 export const watchWanted = (): boolean => shellOffers('ZelnaVault.watchSet') && notifyEnabled()
 

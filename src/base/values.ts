@@ -48,8 +48,6 @@ export const VALUES = {
   disp: json,
 
   // store
-  /** When this device last asked for mail. */
-  zelna_awake: { ...number, goesWith: 'account' },
   zelna_born: { ...number, goesWith: 'account' },
   zelna_bk_last: { ...number, goesWith: 'reminders' },
   zelna_bk_snooze: { ...text, goesWith: 'reminders' },

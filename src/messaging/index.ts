@@ -32,7 +32,7 @@ export { withSendLock } from './session/lock.ts'
 export { flushAllFrames, sealBatch, sealWhenFree, sendControl, sendFrame, type FrameTags } from './sending/frames.ts'
 export { pskWrapOn, wireOut, wireOutCtl, wirePlain } from './payload/layer.ts'
 export {
-  AVATAR, BELL, CALL, CAP_BELL, CAP_DECOUPLE, CAP_GROUP, CHANNEL, FILE, FWD_VER, GROUP, PANIC,
+  AVATAR, BELL, BELL_VER, CALL, CAP_BELL, CAP_DECOUPLE, CAP_GROUP, CHANNEL, FILE, FWD_VER, GROUP, PANIC,
 } from './payload/markers.ts'
 export { sendClearChat, sendMsgDelete, sendPskSignal, sendWipe } from './sending/controls.ts'
 export { canTakeBack, nextCounter } from './session/whereabouts.ts'

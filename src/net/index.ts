@@ -36,7 +36,7 @@ export { nupPollVersion, nupScheduleVersionPoll, versionHeard, versionsAsked } f
 // How mail is polled
 export {
   autoLoadMedia, callsAllowed, classRelay, COVER_PAD, COVER_PAD_TOP, DETECT_MAX, FANOUT_MAX, FAR_BOOST, fileFast,
-  HOLD_HEX, HOLD_MS, HOLD_SPAN, HOT_MS, LANE_IDLE_MS, LANE_PAD, MSG_TTL_MS, nearOf, PIECE_ASM_MAX, PIECE_MISS_MAX,
+  FETCH_LIST_CAP, HOLD_HEX, HOLD_MS, HOLD_SPAN, HOT_MS, LANE_IDLE_MS, LANE_PAD, MSG_TTL_MS, nearOf, PIECE_ASM_MAX, PIECE_MISS_MAX,
   PIECE_STALE_MS, pinned, POLL_RPS, POLL_SLOTS, pollTier, SESSION_POLL_PAD, SPOOL_CAP, SPOOL_MAX, STRANGER_EVERY, STUCK_MIN,
   verSettled, W_LEVELS,
 } from './tuning.ts'

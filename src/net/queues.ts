@@ -17,14 +17,12 @@ import { keys, may, yieldWriterLock } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { ownsPrekeys } from './prekeys.ts'
 import { anyReady, relays } from './relays.ts'
-import { SPOOL_MAX, verSettled } from './tuning.ts'
+import { FETCH_LIST_CAP, SPOOL_MAX, verSettled } from './tuning.ts'
 import type { RelayEntry } from './types.ts'
 import { world, type Timer } from './world.ts'
 
 /** Mean time between two registrations of one queue at one relay. */
 const QREG_EVERY = 21_600_000
-/** Envelopes taken from one reply. */
-const FETCH_LIST_CAP = 128
 const PUSH_SECRET = 'zelna_push_secret'
 
 // ── Which queues ─────────────────────────────────────────────────────────────────────────────────────────────────

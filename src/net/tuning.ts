@@ -20,6 +20,9 @@ export const HOLD_SPAN = 64
 /** …and only while the spool holds no more hex characters than this. */
 export const HOLD_HEX = 512 * 1024
 
+/** Envelopes taken from one reply of the older form. */
+export const FETCH_LIST_CAP = 128
+
 // ── Reply classes ────────────────────────────────────────────────────────────────────────────────────────────────
 
 // Pad values of fetch requests; toward a relay with reply classes they travel with PAD_HOLD.

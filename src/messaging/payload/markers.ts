@@ -24,6 +24,7 @@ export const BELL = 18
 /** Version bytes and flags that follow some markers. */
 export const SERVICE_VER = 1
 export const FWD_VER = 1
+export const BELL_VER = 1
 export const MSGDEL_MINE = 1
 
 /** What a build tells its peers that it understands, one bit each, in the presence frame. */

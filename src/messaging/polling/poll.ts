@@ -15,7 +15,6 @@ import type { PeerKey } from '../../state/types.ts'
 import { mayFetch, yieldIfAsked } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { neighbours } from '../ports.ts'
-import { noteAwake } from '../receiving/absence.ts'
 import { drainSpool, spoolFull } from '../receiving/spool.ts'
 import { m2Tick } from '../upkeep/tick.ts'
 import { answerPad, noteWhatWaits } from './absence.ts'
@@ -51,7 +50,6 @@ export async function pollSessions(): Promise<void> {
       neighbours.fileMailTick()
     }
     const live = relays.filter((relay) => relay.anonCh.ready() && verSettled(relay))
-    if (live.length) noteAwake()
     // Held envelopes may fill the spool; opening what can be opened makes room, or nothing would ever be fetched again.
     if (live.length && spoolFull()) await drainSpool()
     if (live.length && !spoolFull() && mayFetch()) await askAll(live)

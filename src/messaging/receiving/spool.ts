@@ -22,9 +22,6 @@ import { processEnvelope } from './envelope.ts'
 import type { Acceptance, Origin } from './opened.ts'
 import { holdBack, inSendOrder, spooledFrames, type Ordered } from './spool-order.ts'
 
-/** Envelopes taken from one reply of the older form. */
-export const FETCH_LIST_CAP = 128
-
 export const spoolFull = (): boolean => state.spool.length >= SPOOL_MAX
 
 /** Raised by every new entry: a running drain notices newcomers by it. */

@@ -6,10 +6,8 @@ import { hex, unhex } from '../../base/bytes.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
 import { save } from '../../vault/index.ts'
-import { CAP_BELL } from '../payload/markers.ts'
+import { BELL_VER, CAP_BELL } from '../payload/markers.ts'
 import { traces } from '../traces.ts'
-
-const BELL_VER = 1
 
 /** The peer's key for a frame that should ring; nothing for a peer whose build could not strip the tag. */
 export const bellKeyFor = (c: Contact, ring: boolean): Uint8Array | undefined =>

@@ -5,6 +5,7 @@ import { amSecondary, saveSoft } from '../../vault/index.ts'
 import { m2PlanHolds } from '../mail/holds.ts'
 import { m2Inv, mail, mailMoved, type MailState } from '../mail/state.ts'
 import { cameBack } from '../polling/absence.ts'
+import { noteReturn } from '../receiving/absence.ts'
 import { awaySince, m2CameOnline, m2OldTry } from './old-mail.ts'
 import { m2Resend } from './resend.ts'
 
@@ -31,8 +32,10 @@ function lookAfter(m2: MailState, t: number): void {
   const fresh = t - last.tick > M2_SESSION_GAP_MS
   last.tick = t
   if (fresh) {
-    m2CameOnline(awaySince(m2.on))
-    cameBack(awaySince(m2.on))
+    const awayMs = awaySince(m2.on)
+    m2CameOnline(awayMs)
+    cameBack(awayMs)
+    noteReturn(awayMs)
     last.online = t
     m2.keep.clear()
     m2.q.sessionStart(t)
