@@ -5,6 +5,7 @@ import { plugScreens, type Screens } from '../../../base/screens.ts'
 import { startReply } from '../../../messaging/index.ts'
 import { clearState, SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
+import { armedForward, armFwdConfirm, passText } from '../forward/forward.ts'
 import { view } from '../view.ts'
 import { doSend } from './send.ts'
 
@@ -57,6 +58,16 @@ test('the safety question comes once, and who would rather compare keeps the tex
   expect([compared, field, texts(ANNA)]).toEqual([ANNA, 'Hello', []])
   await doSend(composer)
   expect([confirm.mock.calls.length, field, texts(ANNA)]).toEqual([1, '', ['me: Hello']])
+})
+
+test('what is passed on waits for the comparing too, and its words with it', async () => {
+  armFwdConfirm({ msg: { who: 'them', text: 'The plan', ts: 1, id: 'x' }, pass: (to) => passText(to, 'The plan') }, ANNA)
+  field = 'Look'
+  confirm.mockResolvedValue(false)
+  await doSend(composer)
+  expect([compared, field, texts(ANNA), armedForward()?.preview]).toEqual([ANNA, 'Look', [], 'The plan'])
+  await doSend(composer)
+  expect([field, texts(ANNA), armedForward()]).toEqual(['', ['me: The plan', 'me: Look'], null])
 })
 
 test('what may not go stays in the field', async () => {

@@ -20,7 +20,9 @@ export async function doSend(composer: Composer): Promise<void> {
   const text = plainText(typed.trim())
   const chat = shownConversation()
   if (armedForward()) {
-    if (await confirmForward()) composer.sent()
+    // Refused, or the safety code is to be compared first: the words wait with what was to go before them.
+    if (!(await confirmForward())) return
+    composer.sent()
     // Sent by a second press meanwhile, or written on: what stands in the field waits for the next one.
     if (composer.text() !== typed || shownConversation()?.key !== chat?.key) return
   }

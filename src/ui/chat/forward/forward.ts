@@ -5,7 +5,7 @@
 import { markDirty, toast, uiAlert } from '../../../base/screens.ts'
 import { signal } from '../../../base/signal.ts'
 import { t } from '../../../base/text.ts'
-import { conversation, conversations, openConversation, type Conversation, type Deeds } from '../../../chats/index.ts'
+import { conversation, conversations, openConversation, shownConversation, type Conversation, type Deeds } from '../../../chats/index.ts'
 import { ensureSaved } from '../../../contacts/index.ts'
 import { presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY } from '../../../state/state.ts'
@@ -47,31 +47,35 @@ export function armFwdConfirm(what: Passed, to: ConversationKey): void {
   if (!name) return
   openConversation(to)
   const isCard = 'card' in what
-  armed = {
+  arm({
     what, to,
     title: t(isCard ? 'fwd.confirm_share' : 'fwd.confirm_msg', { name }),
     preview: isCard ? what.label || what.card : what.msg.text || what.msg.file?.name || '',
-  }
+  })
+}
+
+function arm(next: Armed | null): void {
+  armed = next
   forwardChanged.emit()
 }
 
 export function clearFwdConfirm(): void {
-  if (!armed) return
-  armed = null
-  forwardChanged.emit()
+  if (armed) arm(null)
 }
 
-/** The send button was pressed. True: it is on its way. */
+/** The send button was pressed. True: it is on its way. What was refused stays armed, for the next press. */
 export async function confirmForward(): Promise<boolean> {
-  if (!armed) return false
-  const { what, to } = armed
+  const pressed = armed
+  if (!pressed) return false
+  const { what, to } = pressed
   clearFwdConfirm()
   const chat = conversation(to)
   const isCard = 'card' in what
   try {
     const sent = !!chat && (isCard ? await passText(chat, canon(what.card) || what.card) : await what.pass(chat))
-    // Whoever refused has said why.
     if (sent) toast(t(isCard ? 'share.sent' : 'toast.forwarded'))
+    // Whoever refused has said why.
+    else if (!armed && shownConversation()?.key === to) arm(pressed)
     return sent
   } catch (error) {
     console.warn('Zelna: forward:', error)

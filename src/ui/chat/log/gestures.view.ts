@@ -1,16 +1,15 @@
 /** One set of handlers for the whole log: menus, chips, quotes, and the keyboard's way through the messages. */
 import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
+import { shownConversation } from '../../../chats/index.ts'
 import { byKeys, el, goBack, wireHold, wireSheetSwipe } from '../../../kit/index.view.ts'
 import { openName } from '../../../names/index.view.ts'
 import { state } from '../../../state/state.ts'
 import { loadOlder } from '../../../store/index.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { walk } from '../../frame/keys.view.ts'
-import { sendText } from '../composer/say.ts'
 import { sentCue } from '../composer/cue.view.ts'
 import { openEnc } from '../encryption/panel.view.ts'
-import { openChat } from '../open-chat.ts'
 import { openZelnaLink } from '../text/open-address.view.ts'
 import { openWebCard } from '../text/web-card.view.ts'
 import { jumpToMessage } from './log.view.ts'
@@ -77,11 +76,8 @@ function press(event: Event): void {
 }
 
 function sendCommand(text: string): void {
-  const [key, c] = openChat()
-  if (!c?.bot) return
-  if (!mayChange()) return
-  sendText(key, c, text)
-  sentCue()
+  const chat = shownConversation()
+  if (chat?.contact?.bot && mayChange()) void chat.send?.({ text, taken: sentCue, beside: true })
 }
 
 /** It may stand in older history, which comes page by page. */

@@ -11,7 +11,7 @@ import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { showMsgMenu } from './log/menu.view.ts'
 import { attachFiles } from './files/intake.ts'
-import { wireChat } from './pane.view.ts'
+import { renderChat, wireChat } from './pane.view.ts'
 
 const sentTo: (PeerKey | undefined)[] = []
 vi.mock('./files/intake.ts', async (load) => ({ ...(await load<object>()), attachFiles: vi.fn<typeof attachFiles>() }))
@@ -56,4 +56,19 @@ test('the menu of a message is gone with its chat: nobody answers it to somebody
   expect(menuOpen()).toBe(true)
   selectContact(boris)
   expect(menuOpen()).toBe(false)
+})
+
+test('a command of a bot that one ignores is not sent by a slip of the finger', () => {
+  const bot = state.contacts[anna]!
+  Object.assign(bot, { bot: true, q: { id: '1'.repeat(32), token: '2'.repeat(32), pow: false } })
+  bot.messages[0]!.text = '/help'
+  const said = (): number => {
+    renderChat()
+    document.querySelector<HTMLElement>('#log .botcmd')!.click()
+    return bot.messages.filter(({ who }) => who === 'me').length
+  }
+  bot.blocked = true
+  expect(said()).toBe(0)
+  bot.blocked = false
+  expect(said()).toBe(1)
 })
