@@ -1,7 +1,8 @@
 /** A contact that vouches for itself, in one code: its address, until when it holds, and relays that reach it. */
-import { bytesEq, HEX32 } from '../base/bytes.ts'
+import { bytesEq } from '../base/bytes.ts'
 import { now } from '../base/time.ts'
 import { group_verify } from '../core/index.ts'
+import { parseServers } from '../net/index.ts'
 import { Decoder, ensureZCC1, sha256First8 } from '../optical/index.ts'
 import { readCard } from './add.ts'
 
@@ -33,5 +34,11 @@ export async function finishFountainContact(frame: Uint8Array): Promise<SignedCo
   const card = readCard(decoded.contact)
   if (!card) return 'scan.notCard'
   if (!group_verify(card.sign, decoded.canonical, decoded.sig)) return 'zcc.badCode'
-  return { address: card.canon, relays: decoded.relays.filter(({ url, key }) => url && HEX32.test(key)) }
+  return { address: card.canon, relays: decoded.relays.flatMap(asAdded) }
+}
+
+/** As the own list will name it: a text that hides a second relay, or another key, is none that one could agree to. */
+function asAdded({ url, key }: SignedContact['relays'][number]): SignedContact['relays'] {
+  const found = parseServers(`${url}?key=${key}`, true)
+  return found.length === 1 && found[0]!.key === key ? [{ url: found[0]!.url, key }] : []
 }
