@@ -1,10 +1,12 @@
 /** When the account was last copied to a file, and how long its owner wants to hear nothing of it. */
 import { device } from '../base/device.ts'
 import { DAY_MS } from '../base/time.ts'
+import { keys, ksOf } from '../vault/index.ts'
 import { ageNow } from './age.ts'
 
 const LAST_COPY = 'zelna_bk_last'
 const SNOOZE = 'zelna_bk_snooze'
+const BOUND_AT = 'zelna_ks_at'
 const STALE_MS = 30 * DAY_MS
 /** Days of quiet after the first, the second, and every later "not now". */
 const STEPS = [1, 3, 7] as const
@@ -16,7 +18,9 @@ export function bkSnooze(): { at: number; times: number } {
 
 /** The last complete one; 0: there was none. */
 export const bkLastCopy = (): number => Number(device.get(LAST_COPY)) || 0
-const staleAt = (): number => bkLastCopy() && bkLastCopy() + STALE_MS
+/** An account that hangs on the key of its phone is reminded of a copy anew: losing that key loses it all. */
+const sinceBound = (): boolean => !ksOf(keys.vaultKey) || bkLastCopy() >= (Number(device.get(BOUND_AT)) || 0)
+const staleAt = (): number => bkLastCopy() && sinceBound() ? bkLastCopy() + STALE_MS : 0
 function snoozedUntil(): number {
   const { at, times } = bkSnooze()
   return times && at + STEPS[Math.min(times, 3) - 1]! * DAY_MS

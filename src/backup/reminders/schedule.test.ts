@@ -3,7 +3,7 @@ import { device, memoryStore } from '../../base/device.ts'
 import { DAY_MS } from '../../base/time.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { ageNow, bkCopied, bkSnoozeStep, BORN_KEY } from '../../store/index.ts'
-import { keys, setHeader } from '../../vault/index.ts'
+import { keys, noteBinding, setHeader } from '../../vault/index.ts'
 import { dueReminder, noteShown, pwSnooze } from './schedule.ts'
 
 const both = (): boolean => true
@@ -28,6 +28,16 @@ it('reminds of a copy from the second day on, for an old account too, and a mont
   expect([ofBackup(2.9), ofBackup(3.1)]).toEqual([undefined, 'backup'])
   bkCopied()
   expect([ofBackup(29.9), ofBackup(30.1)]).toEqual([undefined, 'backup'])
+})
+
+it('reminds anew once the account hangs on the key of its phone: only a copy brings it back from there', () => {
+  const ofBackup = (days: number) => dueIn(days, (card?: string) => card === 'backup')
+  bornDaysAgo(20)
+  bkCopied()
+  expect(ofBackup(1)).toBeUndefined()
+  noteBinding(keys.vaultKey!, { v: 1, id: 'a', kcv: 'b', lvl: 'tee' })
+  device.set('zelna_ks_at', String(ageNow() + 1))
+  expect(ofBackup(1)).toBe('backup')
 })
 
 it('shows one card a day, first the one that has waited longer', () => {
