@@ -5,6 +5,7 @@ import { closeMsgMenu, el, onLayoutChange } from '../../kit/index.view.ts'
 import { maybeSendRead } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import { save } from '../../vault/index.ts'
+import { closeLightbox } from '../../viewer/index.view.ts'
 import { updateMiniPlayer } from '../../voice/index.view.ts'
 import { cardRead } from '../cards/cards.view.ts'
 import { hideSearchBar } from '../controls/pull.view.ts'
@@ -124,8 +125,9 @@ export function wireChat(): void {
   plugChatScreen({
     typed: composer.text,
     leave() {
-      // A notice may lead away from under it: what it offers is about this chat.
+      // A notice may lead away from under them: what they offer and show is this chat's, and the other would open unseen.
       closeMsgMenu()
+      closeLightbox()
       closeSetPage()
       _exitSearchIfOpen()
       closeTtlDial()

@@ -9,6 +9,7 @@ import { coreInit } from '../../core/index.ts'
 import { menuOpen } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
+import { lightboxOpen, openLightbox } from '../../viewer/index.view.ts'
 import { showMsgMenu } from './log/menu.view.ts'
 import { attachFiles } from './files/intake.ts'
 import { renderChat, wireChat } from './pane.view.ts'
@@ -56,6 +57,13 @@ test('the menu of a message is gone with its chat: nobody answers it to somebody
   expect(menuOpen()).toBe(true)
   selectContact(boris)
   expect(menuOpen()).toBe(false)
+})
+
+test('a chat that a notice opens is not hidden behind a picture of the one before', async () => {
+  await openLightbox('blob:photo', 'photo.jpg')
+  expect(lightboxOpen()).toBe(true)
+  selectContact(boris)
+  expect(lightboxOpen()).toBe(false)
 })
 
 test('a command of a bot that one ignores is not sent by a slip of the finger', () => {
