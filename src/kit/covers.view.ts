@@ -4,6 +4,9 @@
  */
 const COVERS = '.modal.show, .menu.floating, [data-covers]'
 
+/** The cover that this lies in; the page itself has none. */
+export const coverOf = (target: EventTarget | null): Element | null => (target instanceof Element ? target.closest(COVERS) : null)
+
 /** `unless`: a cover that is none to who asks. */
 export const isCovered = (unless = ':not(*)'): boolean =>
   [...document.querySelectorAll(COVERS)].some((cover) => !cover.matches(unless) && cover.checkVisibility())

@@ -1,4 +1,8 @@
-/** A key that is held presses once. Whoever lets go late would otherwise also press what the first press opened. */
+/**
+ * A key that is held presses once, and so does a double click. Whoever lets go late, or presses twice out of habit, would
+ * otherwise also press what the first press opened or uncovered.
+ */
+import { coverOf } from './covers.view.ts'
 
 const LINES = 'textarea, [contenteditable]:not([contenteditable="false"])'
 const FIELDS = `${LINES}, input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=submit], [type=file])`
@@ -16,4 +20,14 @@ export function pressOnce(): void {
     event.preventDefault()
     event.stopImmediatePropagation()
   }, true)
+
+  let first: Element | null = null
+  const heed = (event: MouseEvent): void => {
+    const cover = coverOf(event.target)
+    if (event.detail < 2) first = cover
+    if (cover === first) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const click of ['click', 'dblclick'] as const) addEventListener(click, heed, true)
 }

@@ -130,6 +130,29 @@ test.each([
   expect(find('.toast')).toBeNull()
 })
 
+test('a double click is one press: its second half answers nothing that the first one opened, nor what that uncovered', () => {
+  document.body.innerHTML = '<div class="modal"><button class="sure"></button></div><button class="ask"></button><ul></ul>'
+  const sheet = find('.modal')!
+  const pressed: string[] = []
+  for (const name of ['ask', 'sure']) {
+    find(`.${name}`)!.addEventListener('click', () => {
+      pressed.push(name)
+      sheet.classList.toggle('show', name === 'ask')
+    })
+  }
+  find('ul')!.onclick = () => pressed.push('row')
+  const click = (selector: string, detail: number) => find(selector)!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }))
+  click('.ask', 1)
+  click('.sure', 2)
+  expect(pressed).toEqual(['ask'])
+  click('.sure', 1)
+  click('ul', 2)
+  expect(pressed).toEqual(['ask', 'sure'])
+  // Where both halves fall into the same place they are two.
+  for (const half of [1, 2]) click('ul', half)
+  expect(pressed).toEqual(['ask', 'sure', 'row', 'row'])
+})
+
 test('one menu at a time, walked by arrows, and the press that closes it does not open it again', async () => {
   const opener = find('#opener')!
   const chosen = vi.fn()
@@ -151,6 +174,7 @@ test('one menu at a time, walked by arrows, and the press that closes it does no
   opener.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))
   const click = new MouseEvent('click', { detail: 1 })
   expect([menuOpen(), justClosed(opener, click), justClosed(opener, new MouseEvent('click'))]).toEqual([false, true, false])
+  expect(justClosed(opener, new MouseEvent('click', { detail: 2 }))).toBe(false)
   await vi.advanceTimersByTimeAsync(500)
   expect(justClosed(opener, click)).toBe(false)
 

@@ -128,10 +128,10 @@ const pressed = new WeakMap<Element, number>()
 
 /**
  * For the click handler of a button that opens a menu: the press that closed its menu ends in a click that must not open
- * it again. A click from the keyboard carries no `detail`.
+ * it again. A click from the keyboard carries no `detail`, and the second one of a double click opens it for good.
  */
 export function justClosed(button: Element, event: MouseEvent): boolean {
-  return event.detail > 0 && performance.now() - (pressed.get(button) ?? -Infinity) < 500
+  return event.detail === 1 && performance.now() - (pressed.get(button) ?? -Infinity) < 500
 }
 
 function _msgMenuOutside(event: Event): void {
