@@ -9,6 +9,7 @@ import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
+import { latest } from '../state/under-way.ts'
 import { armSweep, nameOfKey, startLifetime } from '../store/index.ts'
 import { amSecondary, jot, save, strike } from '../vault/index.ts'
 import { flushGroups, oweWord, tryAgain } from './duties.ts'
@@ -26,7 +27,7 @@ const CLOCK_LEAP = 1000
 const REMEMBERED = 200
 
 function capMessagesG(g: GroupRecord): void {
-  if (g.messages.length > LIVE_MAX) g.messages = g.messages.slice(-LIVE_KEPT)
+  if (g.messages.length > LIVE_MAX) g.messages = latest(g.messages, LIVE_KEPT)
 }
 
 function repaint(): void {

@@ -231,18 +231,19 @@ it('a full store sheds what can be had again, and nothing else', async () => {
   chat(60, (i) => (i < 10 ? { expiry: now() + DAY } : {}))
   state.myKey = 'me'
   const group = (more: object) => ({ messages: Array.from({ length: 80 }, (_, i) => line(i)), log: [1, 2], ...more }) as never
-  state.groups = { in: group({ myRole: 'member', roster: ['me', 'friend'] }), invited: group({ myRole: 'invited', roster: ['me', 'ghost'] }), waits: group({ myRole: 'member', roster: ['friend'], adrift: true }) }
+  state.groups = { in: group({ myRole: 'member', roster: ['me', 'friend'] }), invited: group({ myRole: 'invited', roster: ['me', 'ghost'] }), waits: group({ myRole: 'member', roster: ['friend'], adrift: true }), ending: group({ over: 1, roster: ['friend'] }), left: group({ over: 1, roster: [] }) }
+  state.groups['in']!.messages[3]!.pending = true
   for (const key of ['friend', 'ghost']) state.contacts[key] = { name: key, groupOnly: true, lastSeen: 0, unread: 0, messages: [] }
   state.channels['f'] = {
     posts: Array.from({ length: 100 }, (_, i) => (i < 3 ? { pend: 1 } : {})), arch: Array(30).fill({}), outq: Array(40).fill({}), cursor: 9,
     archAv: { i: 1, req: 'ff' },
   } as never
   await pruneForQuota(false)
-  expect([c.messages.length, Object.keys(state.groups), Object.keys(state.contacts)]).toEqual([60, ['in', 'waits'], ['p', 'friend']])
+  expect([c.messages.length, Object.keys(state.groups), Object.keys(state.contacts)]).toEqual([60, ['in', 'waits', 'ending'], ['p', 'friend']])
   const { posts, arch, outq, cursor, archAv } = state.channels['f'] as ChannelRecord
   // What went would only come back and fill the store again.
   expect([posts.length, arch!.length, outq!.length, cursor, archAv]).toEqual([23, 20, 40, 9, undefined])
-  expect([state.groups['in']!.messages.length, state.groups['in']!['log']]).toEqual([50, [1, 2]])
+  expect([state.groups['in']!.messages.length, state.groups['in']!.messages[0]!.text, state.groups['in']!['log']]).toEqual([51, 'm3', [1, 2]])
   await pruneForQuota(true)
   expect([c.messages.length, c.messages[0]!.text, state.channels['f']!['arch']]).toEqual([50, 'm10', []])
 })

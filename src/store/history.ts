@@ -7,6 +7,7 @@ import { signal } from '../base/signal.ts'
 import { DAY_MS, now } from '../base/time.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
+import { isUnderWay } from '../state/under-way.ts'
 import { amSecondary, coalesceOn, fixFileMeta, may, save } from '../vault/index.ts'
 import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { startLifetime } from './expiry.ts'
@@ -32,8 +33,6 @@ const mayMove = (): boolean => may('archive') && restoring._blobRestoring === 0
 
 /** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
 const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
-/** How it ends is written into the live list, and an archived bubble would never tell. */
-const isUnderWay = (m: Message): boolean => !!m.pending || !!m.failed || m.prog !== undefined
 
 /**
  * Deletes the older messages of a chat. False: the store did not confirm it. The record then remembers to try again, and

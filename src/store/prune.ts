@@ -6,7 +6,8 @@ import { conversationGone } from '../state/news.ts'
 import { run } from '../state/run.ts'
 import { isKept } from '../state/membership.ts'
 import { state } from '../state/state.ts'
-import type { ChannelRecord, GroupRecord, PeerKey } from '../state/types.ts'
+import type { ChannelRecord, GroupRecord, Message, PeerKey } from '../state/types.ts'
+import { isUnderWay, latest } from '../state/under-way.ts'
 import { archiveOverflow } from './history.ts'
 
 const KEPT = 50
@@ -23,9 +24,9 @@ export async function pruneForQuota(strict: boolean): Promise<void> {
 }
 
 /** Their time would come anyway; the oldest go first. */
-function dropRunningTimers(c: { messages: { expiry?: number }[] }): void {
+function dropRunningTimers(c: { messages: Message[] }): void {
   let surplus = c.messages.length - KEPT
-  c.messages = c.messages.filter((message) => !(message.expiry && surplus > 0 && surplus--))
+  c.messages = c.messages.filter((message) => !(message.expiry && !isUnderWay(message) && surplus > 0 && surplus--))
 }
 
 function pruneChannel(channel: ChannelRecord, strict: boolean): void {
@@ -37,11 +38,14 @@ function pruneChannel(channel: ChannelRecord, strict: boolean): void {
   if (recentFrom > 0) channel.posts = channel.posts.filter((post, at) => at >= recentFrom || post.pend || post.lost)
 }
 
-/** Invitations that were never accepted go whole. The log of a joined group is its roster, and stays whole. */
+/**
+ * Invitations that were never accepted go whole. The log of a joined group is its roster, and stays whole; so does one that has
+ * ended while members have yet to hear of it.
+ */
 function pruneGroups(): void {
   for (const [id, group] of Object.entries(state.groups)) {
-    if (!isKept(group)) delete state.groups[id]
-    else group.messages = group.messages.slice(-KEPT)
+    if (!isKept(group) && !(group.over && group.roster.length)) delete state.groups[id]
+    else group.messages = latest(group.messages, KEPT)
   }
   const rosters = new Set(Object.values(state.groups).flatMap(rosterOf))
   for (const [k, c] of Object.entries(state.contacts)) {

@@ -12,6 +12,7 @@ import { state, type State } from '../../state/state.ts'
 import type {
   ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
 } from '../../state/types.ts'
+import { latest } from '../../state/under-way.ts'
 import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fields.ts'
 import { objectPieces } from './pieces.ts'
 import { isPlain } from './record.ts'
@@ -213,7 +214,7 @@ function readReceived(stored: unknown): ReceiveState | undefined {
 }
 
 function writeGroup(group: GroupRecord): GroupRecord {
-  return { ...group, messages: [...sanitizeMsgs(group.messages?.slice(-GROUP_RECENT))] }
+  return { ...group, messages: [...sanitizeMsgs(latest(group.messages ?? [], GROUP_RECENT))] }
 }
 
 function readGroup(stored: unknown): GroupRecord | undefined {
