@@ -8,7 +8,7 @@ import { clearState, state } from '../state/state.ts'
 import type { ChannelRecord, Contact } from '../state/types.ts'
 import { loadFileWhole } from '../store/index.ts'
 import { readForward, writeForward } from './forward.ts'
-import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, sendPost, subscribeCard } from './index.ts'
+import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, pollChannels, sendPost, subscribeCard } from './index.ts'
 
 const wire = vi.hoisted(() => ({ sent: [] as Uint8Array[], saved: [] as unknown[], refuses: false }))
 vi.mock('../vault/index.ts', async (real) => ({
@@ -99,6 +99,23 @@ test('nobody puts words into a channel’s mouth, and damaged frames leave no tr
   }
   await handleChannelForward(ANNA, Uint8Array.of(...frame, 7))
   expect(anna.messages).toHaveLength(1)
+})
+
+test('a file shows the ending that it has, whatever marks its channel put into its name', async () => {
+  const name = 'plan\u202efdp.exe'
+  await sendPost(c.id, '', [{ bytes: new Blob(['MZ']), name, mime: 'text/plain' }])
+  await vi.waitFor(async () => {
+    await flushChannelOutboxes()
+    expect(state._outqTotal).toBe(0)
+  }, 20_000)
+  const [post] = c.posts
+  expect(await forwardChannelPost(c.id, post!.i, ANNA)).toBe(true)
+  anna.messages = []
+  await handleChannelForward(ANNA, wire.sent[0]!)
+  state.channels = {}
+  subscribeCard(c.card)
+  await pollChannels()
+  expect([anna.messages[0]!.media![0]!.name, state.channels[c.id]!.posts[0]!.media[0]!.name]).toEqual(['plan fdp.exe', 'plan fdp.exe'])
 })
 
 test('a stranger gets nothing', async () => {

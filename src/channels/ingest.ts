@@ -4,6 +4,7 @@ import { now } from '../base/time.ts'
 import {
   feed_inline_max, feed_item_hash_of, feed_item_open, feed_item_prev, feed_post_decode, type FeedPostView,
 } from '../core/index.ts'
+import { nameFrom } from '../files/index.ts'
 import { decodeDimsOk } from '../media/index.ts'
 import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
 import { storeFile } from '../store/index.ts'
@@ -119,7 +120,7 @@ export async function mediaOf(post: FeedPostView): Promise<ChannelPostMedia[]> {
   for (let at = 0; at < Math.min(post.mediaLen, MAX_MEDIA_PER_POST); at++) {
     const bytes = post.mediaBytes(at)
     media.push({
-      kind: post.mediaKind(at), mime: post.mediaMime(at), name: post.mediaName(at), size: post.mediaSize(at),
+      kind: post.mediaKind(at), mime: post.mediaMime(at), name: nameFrom(post.mediaName(at)), size: post.mediaSize(at),
       key: hex(post.mediaKey(at)), ref: post.mediaRef(at), blobId: bytes.length ? await storeFile(bytes) : null,
     })
   }

@@ -18,9 +18,9 @@ export { cancelFetch, fetchFile, forgetFetch } from './receiving/download.ts'
 export { isTrusted } from './receiving/trust.ts'
 export { fileLocalLost } from './receiving/lost.ts'
 
-// For groups: their messages carry the same link
+// For groups, whose messages carry the same link, and for channels
 export { checkLink, comesByItself, fetchByItself, hasFile, onFileFrame } from './receiving/intake.ts'
-export { fileOf } from './receiving/described.ts'
+export { fileOf, nameFrom } from './receiving/described.ts'
 export { recordOf } from './records.ts'
 export { plugFiles } from './ports.ts'
 

@@ -15,6 +15,9 @@ const textOf = (value: unknown, most: number, otherwise: string): string => Stri
 const flat = (name: string): string =>
   name.replace(/[\p{Cc}\p{Zl}\p{Zp}\u061c\u200b\u200e\u200f\u202a-\u202e\u2066-\u2069\ufeff]+/gu, ' ').trim()
 
+/** A file's name as it is shown and saved, whoever gave it. */
+export const nameFrom = (given: unknown): string => fitName(flat(String(given ?? '')))
+
 /** Nothing when it is no description. */
 export function metaIn(payload: Uint8Array): Record<string, unknown> | undefined {
   try {
@@ -30,7 +33,7 @@ export function fileOf(meta: Record<string, unknown>): FileRef {
   const dur = clamped(meta['dur'], 0, 60)
   const seconds = clamped(meta['dur'], 0, 86_400)
   return {
-    name: fitName(flat(String(meta['name'] ?? ''))),
+    name: nameFrom(meta['name']),
     mime: textOf(meta['mime'], TYPE_CHARS, 'application/octet-stream'),
     size: meta['size'] as number,
     ...(Number(w) > 0 && Number(h) > 0 && { w: Math.trunc(clamped(w, 1, 10_000)), h: Math.trunc(clamped(h, 1, 10_000)) }),
