@@ -213,7 +213,8 @@ function settle(): void {
       if (!m.pending || !m.gFail) continue
       const reached = recipients(g)
       const missing = m.gFail.filter((k) => reached.includes(k))
-      if (missing.some((k) => !isOutOfReach(k))) continue
+      // A file that was let go of meanwhile has nothing to be sent: only from here it can go anew.
+      if (missing.some((k) => !isOutOfReach(k)) && messageFrame(g, m)) continue
       delete m.pending
       delete m.failed
       if (missing.length) m.gFail = missing

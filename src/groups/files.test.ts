@@ -9,6 +9,7 @@ import { ports } from '../files/ports.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Message } from '../state/types.ts'
 import { sweepExpired } from '../store/index.ts'
+import { flushGroups, groupCopiesLost } from './duties.ts'
 import { joinGroupFiles, retryGroupFile, sendGroupFile } from './files.ts'
 import { OP_ADD } from './layout.ts'
 import { adding, freshGroup, say, signer, type Signer } from './people.fixture.ts'
@@ -42,6 +43,27 @@ test('members say that a file arrived, also when its message is gone at the send
   clearGroupChat(g.id)
   void onFileFrame(bert.key, gConcat(new Uint8Array(5), Uint8Array.of(4), new Uint8Array(4), enc(fid)), false, 0)
   expect(f2.out[fid]!.got).toEqual([bert.key])
+})
+
+test('whoever waits for the creator to confirm them lets nobody lose the files that they sent', async () => {
+  const record = f2.out[fid]!
+  Object.assign(g, { myRole: 'member', adrift: true, roster: [g.creator === state.myKey ? bert.key : g.creator] })
+  joinGroupFiles()
+  expect([ports.groupGot(record), await ports.groupLink(record, 'ab')]).toEqual([false, 'wait'])
+  // Removed, they are not waited for any more.
+  delete g.adrift
+  expect([ports.groupGot(record), await ports.groupLink(record, 'ab')]).toEqual([true, 'gone'])
+})
+
+test('a file that the relays no longer have does not go out for ever to somebody who missed its link', async () => {
+  const [m] = g.messages
+  state.contacts[bert.key] = { sign: bert.sign, name: 'Bert', lastSeen: 0, unread: 0, messages: [], q: { id: fid, token: fid, pow: false } }
+  groupCopiesLost(bert.key, [[g.id, m!.id]])
+  await flushGroups()
+  expect(m!.pending).toBe(true)
+  loadFiles(undefined)
+  await flushGroups()
+  expect([m!.pending, m!.gFail]).toEqual([undefined, [bert.key]])
 })
 
 test('a voice message to a group is kept when the device is full, and goes once there is room', async () => {

@@ -11,7 +11,7 @@ import {
   checkLink, fetchByItself, fileOf, hasFile, plugFiles, recordOf, sendAgain, sendPicked, sendTo, type Addressee, type OutRecord,
 } from '../files/index.ts'
 import { groupKey, idIn } from '../state/keys.ts'
-import { hasJoined } from '../state/membership.ts'
+import { isKept } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { safeMeta, save } from '../vault/index.ts'
@@ -66,10 +66,11 @@ export async function retryGroupFile(gid: Hex, m: Message): Promise<void> {
 
 const groupOf = ({ k }: OutRecord): GroupRecord | undefined => state.groups[idIn(k)]
 
-async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> {
+async function groupLink(record: OutRecord, fm: string): Promise<'gone' | 'wait' | null> {
   const g = groupOf(record)
   const m = g?.messages.find(({ id }) => id === record.id)
-  if (!hasJoined(g) || !m) return 'gone'
+  if (!g || !m || !isKept(g)) return 'gone'
+  if (g.adrift) return 'wait'
   const members = recipients(g)
   record.meta['fm'] = fm
   const next = g.messages.slice(g.messages.indexOf(m) + 1).find(({ who, ctr }) => who === 'me' && ctr)?.ctr
@@ -90,8 +91,9 @@ async function groupLink(record: OutRecord, fm: string): Promise<'gone' | null> 
 /** Who left is not waited for. Who never says so keeps the file on the relays until its time is over. */
 function groupGot(record: OutRecord): boolean {
   const g = groupOf(record)
-  if (!hasJoined(g)) return true
-  return !!record.need?.length && record.need.every((k) => record.got?.includes(k) || !g.roster.includes(k))
+  if (!g || !isKept(g)) return true
+  // Until the creator's device is back, nobody can tell who belongs to it.
+  return !g.adrift && !!record.need?.length && record.need.every((k) => record.got?.includes(k) || !g.roster.includes(k))
 }
 
 export function joinGroupFiles(): void {
