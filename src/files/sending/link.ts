@@ -33,10 +33,15 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   if (!isCurrent(record)) return 'stale'
   // Deleted while this waited for its turn: nothing of it may appear.
   const m = messageOf(record)
-  if (!m?.file) return 'gone'
+  if (!m?.file) {
+    if (!record.sid) return 'gone'
+    // It went before, on a session since replaced, and its message has moved to older history: the peer may still fetch the file.
+    record.ph = 3
+    return null
+  }
   const { k } = record
   const fid = randFid()
-  const before = { ph: record.ph, message: { prog: m.prog, sctr: m.sctr, failed: m.failed }, fid: m.file.fid }
+  const before = { ph: record.ph, sid: record.sid, message: { prog: m.prog, sctr: m.sctr, failed: m.failed }, fid: m.file.fid }
   // All of it stands before the frame is sealed: the save that lets the frame leave carries it.
   record.ph = 2
   record.at = now()
@@ -54,6 +59,8 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
     return null
   }
   record.ph = before.ph
+  if (before.sid) record.sid = before.sid
+  else delete record.sid
   Object.assign(m, before.message)
   for (const field of ['prog', 'sctr', 'failed'] as const) if (before.message[field] === undefined) delete m[field]
   if (before.fid) m.file.fid = before.fid

@@ -15,6 +15,7 @@ import { f2, loadFiles, recordOf } from '../records.ts'
 import { fileState } from '../state.ts'
 import { engine } from '../thread.ts'
 import { filesTick, sweepSoon } from '../upkeep.ts'
+import { sendLink } from './link.ts'
 import { busy, eraseSent } from './marks.ts'
 import { retrySend, sendFile } from './person.ts'
 import { failInterrupted } from './send.ts'
@@ -120,6 +121,25 @@ test('a file from older history that is deleted for everyone leaves the relays, 
     sweep()
     expect([mail.m2!.q.len, f2.out]).toEqual([1, {}])
   })
+})
+
+test('a link that goes once more leaves the file where it is when its message has moved to older history meanwhile', async () => {
+  const anna = 'a'.repeat(64)
+  const id = (await storeFile(new Uint8Array(99)))!
+  const m: Message = { who: 'me', ts: 1, id: 'm1', failed: true, file: { id, name: 'a', mime: 'text/plain', size: 99 } }
+  const c = (state.contacts[anna] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [m], dh: new Uint8Array(32) })
+  m2Load()
+  await retrySend(m)
+  const record = recordOf(m.id)!
+  // What linkAgain makes of a file whose session was replaced.
+  Object.assign(record, { ph: 1, sid: 'before' })
+  state.sessions[anna] = new Uint8Array(9)
+  c.messages = []
+  expect([await sendLink(record), record.ph]).toEqual([null, 3])
+  delete record.sid
+  record.ph = 1
+  // Deleted before anybody heard of it.
+  expect(await sendLink(record)).toBe('gone')
 })
 
 test('a tab that another one took over from uploads no further piece, and the file goes on where it writes', async () => {
