@@ -3,6 +3,8 @@
  * invitation ahead of its group. Kept within bounds, since anybody may send it.
  */
 import { bytesEq, gConcat, hex, unhex } from '../base/bytes.ts'
+import { DAY_MS, now, span } from '../base/time.ts'
+import { hasJoined } from '../state/membership.ts'
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
@@ -15,11 +17,15 @@ import { hearDelete, hearText } from './talk.ts'
 interface Early {
   sender: PeerKey
   frame: GroupFrame
+  /** When it came. */
+  at?: number
 }
 const MESSAGES_MAX = 50
 const INVITES_MAX = 8
-/** Of one group that asks, in the record. */
+/** Of one group, in the record. */
 const BYTES_MAX = 64 * 1024
+/** Who is nobody's guest after so long never was. */
+const UNEXPLAINED_MS = 7 * DAY_MS
 
 const messages = new Map<Hex, Early[]>()
 const invites = new Map<Hex, Early[]>()
@@ -29,12 +35,12 @@ recordReplaced.on(({ identityChanged }) => {
   invites.clear()
 })
 
-export function keepEarly(sender: PeerKey, frame: GroupFrame): void {
+export function keepEarly(sender: PeerKey, frame: GroupFrame, at = now()): void {
   const { gtype, gid, body } = frame
   const g = state.groups[gid]
   const isInvite = gtype === G_INVITE
-  // An invitation may wait for its answer over night, and the page is closed meanwhile.
-  if (!isInvite && g?.myRole === 'invited') return keepUnanswered(g, sender, frame)
+  // An invitation may wait for its answer over night, and whoever knows a new member be asleep. The page is closed meanwhile.
+  if (!isInvite && (g?.myRole === 'invited' || hasJoined(g))) return keepSaved(g!, sender, frame, at)
   const held = isInvite ? invites : messages
   const list = held.get(gid) ?? []
   const isKnown = isInvite && list.some((one) => one.sender === sender && bytesEq(one.frame.body, body))
@@ -43,12 +49,12 @@ export function keepEarly(sender: PeerKey, frame: GroupFrame): void {
   if (held.size > PENDING_GID_MAX) held.delete(held.keys().next().value!)
 }
 
-function keepUnanswered(g: GroupRecord, from: PeerKey, { gtype, gid, body }: GroupFrame): void {
-  const kept = g.early ?? []
+function keepSaved(g: GroupRecord, from: PeerKey, { gtype, gid, body }: GroupFrame, at: number): void {
+  const kept = (g.early ?? []).filter((one) => g.myRole === 'invited' || now() - (one.at ?? now()) < span(UNEXPLAINED_MS))
   const frame = hex(gConcat(gFrameHead(gtype, gid), body))
   const size = kept.reduce((sum, one) => sum + one.frame.length, frame.length) / 2
   if (kept.length >= MESSAGES_MAX || size > BYTES_MAX) return
-  g.early = [...kept, { from, frame }]
+  g.early = [...kept, { from, frame, at }]
   save('group-early')
 }
 
@@ -58,6 +64,7 @@ export const earlyOf = (gid: Hex): Early[] => messages.get(gid) ?? []
 export function forgetEarly(gid: Hex): void {
   messages.delete(gid)
   invites.delete(gid)
+  delete state.groups[gid]?.early
 }
 
 export function takeEarlyInvites(gid: Hex): Early[] {
@@ -72,14 +79,14 @@ export function replayEarly(g: GroupRecord): void {
   const list = messages.get(g.id) ?? []
   messages.delete(g.id)
   if (g.myRole !== 'invited' && g.early) {
-    list.unshift(...g.early.flatMap(({ from, frame }) => ({ sender: from, frame: gReadFrame(unhex(frame))! })))
+    list.unshift(...g.early.map(({ from, frame, at }) => ({ sender: from, frame: gReadFrame(unhex(frame))!, at: at ?? now() })))
     delete g.early
   }
-  for (const { sender, frame } of list) {
-    if (g.myRole === 'invited') keepEarly(sender, frame)
+  for (const { sender, frame, at } of list) {
+    if (g.myRole === 'invited') keepEarly(sender, frame, at)
     else if (frame.gtype === G_DEL) hearDelete(g, sender, frame.body)
     else if (g.roster.includes(sender)) hearMessage(g, sender, frame)
-    else keepEarly(sender, frame)
+    else keepEarly(sender, frame, at)
   }
 }
 

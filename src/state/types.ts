@@ -492,8 +492,8 @@ export interface GroupRecord {
   over?: number
   /** Derived like the roster: this account was brought in by somebody who may do so no more. */
   adrift?: true
-  /** What was said before this account agreed to be in it. */
-  early?: { from: PeerKey; frame: Hex }[]
+  /** What was said before this account agreed to be in it, or before it heard who says it; and when that came. */
+  early?: { from: PeerKey; frame: Hex; at?: number }[]
   /** Taken back before it came. */
   gone?: { from: PeerKey; ctr: number; hash: Hex }[]
   /** Who brought the invitation here, whoever signed it. */
