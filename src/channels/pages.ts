@@ -2,10 +2,9 @@
  * What relays say of a channel's row. Only what its owner signed is counted, so no relay can lead a reader astray: the worst
  * that one can do is to say nothing, and then the others are heard.
  */
-import { bytesEq } from '../base/bytes.ts'
 import { span } from '../base/time.ts'
 import {
-  feed_item_index, feed_item_prev, feed_item_verify_ok, feed_verify_end_ok, feed_verify_head_ok, req_fetch_feed, resp_error, resp_feed_items,
+  feed_item_index, feed_item_verify_ok, feed_verify_end_ok, feed_verify_head_ok, req_fetch_feed, resp_error, resp_feed_items,
 } from '../core/index.ts'
 import { itemAt } from '../files/index.ts'
 import { orderedRelays, relays, type RelayEntry } from '../net/index.ts'
@@ -167,5 +166,3 @@ export function joinPages(c: ChannelRecord, answers: readonly Answer[]): FeedIte
   for (const item of pages.flatMap(({ items }) => items)) if (item.i <= end && !joined.has(item.i)) joined.set(item.i, item)
   return [...joined.values()].sort((a, b) => a.i - b.i)
 }
-
-export const follows = (item: FeedItem, hash: Uint8Array): boolean => bytesEq(feed_item_prev(item.bytes), hash)

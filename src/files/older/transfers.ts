@@ -6,6 +6,7 @@ import { state } from '../../state/state.ts'
 import type { IncomingTransfer } from '../../state/types.ts'
 import { addMessage, idbDelFile } from '../../store/index.ts'
 import { amSecondary, save, xferIndices } from '../../vault/index.ts'
+import { flat } from '../receiving/described.ts'
 
 const XFER_KEEP_MS = DAY_MS
 /** While pieces still come, nothing is judged. */
@@ -25,10 +26,6 @@ export async function dropXfer(tkey: string): Promise<void> {
   for (const index of held) await idbDelFile(xferKey(tkey, index))
 }
 
-/** Marks that end a line or turn its direction would let a peer write lines that look like the system's. */
-const nameIn = (name: unknown): string =>
-  String(name ?? '').replace(/[\p{Cc}\u200e\u200f\u2028-\u202e\u2066-\u2069]+/gu, ' ').slice(0, 80) || '…'
-
 export async function giveUpXfer(tkey: string, why = 'sys.fileIncomplete'): Promise<void> {
   const t = state.incomingFiles[tkey]
   if (!t) return
@@ -37,7 +34,7 @@ export async function giveUpXfer(tkey: string, why = 'sys.fileIncomplete'): Prom
   await dropXfer(tkey)
   const c = state.contacts[t.sk]
   if (!c || c.blocked) return
-  addMessage(t.sk, 'sys', text(why, { name: nameIn(t.meta?.['name']) }))
+  addMessage(t.sk, 'sys', text(why, { name: flat(String(t.meta?.['name'] ?? '')).slice(0, 80) || '…' }))
   save('xfer')
   markDirty('chat', 'contacts')
 }

@@ -11,8 +11,8 @@ const TYPE_CHARS = 100
 const clamped = (value: unknown, least: number, most: number): number =>
   Math.min(most, Math.max(least, Number.isFinite(value) ? (value as number) : least))
 const textOf = (value: unknown, most: number, otherwise: string): string => String(value ?? '').slice(0, most) || otherwise
-/** Line breaks and marks that turn the direction would let a name show another ending than it has. */
-const flat = (name: string): string =>
+/** Line breaks and marks that turn the direction would let a name show another ending than it has, or look like the system's own line. */
+export const flat = (name: string): string =>
   name.replace(/[\p{Cc}\p{Zl}\p{Zp}\u061c\u200b\u200e\u200f\u202a-\u202e\u2066-\u2069\ufeff]+/gu, ' ').trim()
 
 /** A file's name as it is shown and saved, whoever gave it. */

@@ -24,7 +24,6 @@ export interface PutOptions {
 }
 
 export const idbPutFile = (id: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> => putRecords([[id, bytes]], options)
-export const idbPutRetry = (id: string, bytes: Uint8Array, options?: PutOptions): Promise<boolean> => putRetry([[id, bytes]], options)
 
 type Entry = readonly [id: string, bytes: Uint8Array]
 
