@@ -15,6 +15,8 @@ import { isDirRelay } from './directory.ts'
 import { bringUpAll } from './pool.ts'
 import { relays, relayUp } from './relays.ts'
 import { currentServersText } from './servers.ts'
+import { plugShell, type ShellEngine } from './shell.ts'
+import { pageSocket } from './sockets.ts'
 import type { RelaySocket } from './types.ts'
 import { plugWorld } from './world.ts'
 
@@ -87,7 +89,20 @@ describe('when every relay of the person’s own falls silent', () => {
     await Promise.all(folders.map((folder) => rm(folder, { recursive: true })))
   })
 
-  test('three others step in, and leave when one is back; with the switch off nobody is asked', async () => {
+  const allowed = new Set<string>()
+  const desktop: ShellEngine = {
+    platform: 4, secureOnly: true, transport: () => 'clearnet', specs: () => [], plainWsBlocked: () => false, errorHint: () => 0,
+    exposed: () => false, moved() {}, connectMs: () => 30_000,
+    prepare: async (urls) => urls.forEach((url) => allowed.add(url)),
+    openSocket(relay) {
+      if (!allowed.has(relay.url)) throw new Error('not allowed')
+      return pageSocket(relay)
+    },
+  }
+
+  test.each([['', null], [', also where an engine lets nobody pass that it was not told of', desktop]])(
+    'three others step in, and leave when one is back; with the switch off nobody is asked%s', async (_where, engine) => {
+    plugShell(engine)
     expect(await canBorrow()).toBe(true)
     await bringUpAll(currentServersText())
     expect(up().length).toBe(1)
@@ -108,5 +123,6 @@ describe('when every relay of the person’s own falls silent', () => {
     houses[0] = await start(0, port)
     expect(await watch(() => up().length === 1 && relays.length === 1, 30_000)).toBe(true)
     expect(up().some(isDirRelay)).toBe(false)
+    plugShell(null)
   })
 })

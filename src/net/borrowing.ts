@@ -13,7 +13,7 @@ import { callHolds } from './holds.ts'
 import { bringUpAll, makeChannel, networkBack } from './pool.ts'
 import { _fbRelaySpecs, ownRelays, relays, relayUp } from './relays.ts'
 import { currentServersText, defaultServersText, parseServers, parseSpec, scrubPlaceholderRelays } from './servers.ts'
-import { overlayOnly } from './shell.ts'
+import { overlayOnly, shellEngine } from './shell.ts'
 import { outage } from './status.ts'
 import { isParked } from './transport.ts'
 import type { RelaySpec } from './types.ts'
@@ -142,6 +142,8 @@ export async function borrowFrom(lines: readonly string[]): Promise<number> {
 
 /** The quickest of those that answer step in. */
 async function lend(from: Copy, candidates: readonly { row: Row; spec: RelaySpec }[]): Promise<number> {
+  // An engine must know them before the first dial, or it declines the connection.
+  await shellEngine()?.prepare(candidates.map(({ spec }) => spec.url))
   const answered = (await Promise.all(candidates.map(async (one) => ({ ...one, ms: await hello(one.spec) }))))
     .filter((one): one is { row: Row; spec: RelaySpec; ms: number } => one.ms !== null).sort((a, b) => a.ms - b.ms)
   keepReserve(from, answered.map(({ row }) => row))
