@@ -50,14 +50,14 @@ function paintStrip(record: Sos | null): void {
   strip.hidden = !view
   if (!view) return
   strip.dataset.state = view
-  part('sosLegacyText').textContent = view === 'bare' ? t('sos.legacyBar')
+  part('sosLegacyText').textContent = view === 'lost' ? t('sos.keyErr').replace('⚠ ', '') : view === 'bare' ? t('sos.legacyBar')
     : view === 'rebind' ? t('sos.pendingBar') : `${t('sos.stuckBar')} ${sosRun.rebindErr}.`
 }
 
 /** Whether the settings' own list has to warn. */
 export function sosTrouble(): boolean {
   const view = sosView(stored())
-  return view === 'bare' || view === 'stuck'
+  return !!view && view !== 'rebind'
 }
 
 /** Shows what is stored, whatever was typed the last time. `offer`: right after an emergency password was set. */

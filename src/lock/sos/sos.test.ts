@@ -17,7 +17,7 @@ import { bakeSos, sosGuard, sosSaveUser } from './bake.ts'
 import { PANIC_ALERT_TIMEOUT, panicDeposit } from './deposit.ts'
 import { sosPlan } from './plan.ts'
 import { clearSos, loadSos, migrateSos, sosReseal, sosRun, storeSos } from './record.ts'
-import { sosStand } from './stands.ts'
+import { sosStand, sosView } from './stands.ts'
 
 beforeAll(() => coreInit())
 beforeEach(async () => {
@@ -52,6 +52,8 @@ describe('the record', () => {
     keys.vaultKey = randomBytes(32)
     expect(() => loadSos()).toThrow('sos-meta-wrong-key')
     expect(sosStand(loadSos({ soft: true })).tone).toBe('bad')
+    // Also above the chats: whoever relies on it may not open the settings for months.
+    expect(sosView(loadSos({ soft: true }))).toBe('lost')
     sosReseal(before, 'in a test')
     expect([loadSos(), sosRun.keyErr]).toEqual([expect.objectContaining(FULL), false])
     keys.vaultKey = old

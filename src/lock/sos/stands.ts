@@ -9,9 +9,11 @@ export interface Stand {
 }
 
 /** What the strip above the chats warns of; null while there is nothing to warn of. */
-export type SosView = 'bare' | 'rebind' | 'stuck' | null
+export type SosView = 'bare' | 'rebind' | 'stuck' | 'lost' | null
 
 export function sosView(record: Sos | null): SosView {
+  // A device that died in the middle of a change of keys.
+  if (sosRun.keyErr) return 'lost'
   const legacy = sosLegacyState(record)
   if (legacy !== 'rebind') sosRun.rebindErr = ''
   return legacy === 'rebind' && sosRun.rebindErr ? 'stuck' : legacy
