@@ -8,7 +8,7 @@ import { callOverlayOpen, foldCall, wireCalls } from '../calls/index.view.ts'
 import { refreshMyCard } from '../contacts/index.ts'
 import { wireContacts } from '../contacts/index.view.ts'
 import {
-  closeMsgMenu, dismissModalEl, el, goBack, isNarrow, menuOpen, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe, type BackLayers,
+  closeMsgMenu, dismissModalEl, el, isNarrow, menuOpen, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe, type BackLayers,
 } from '../kit/index.view.ts'
 import { wireSecurity } from '../lock/index.view.ts'
 import { wireFileRisk } from '../media/index.view.ts'
@@ -85,6 +85,4 @@ function wireBack(): void {
   wireSheetSwipe(el('mSet'), { back: settingsBack })
   // Its vertical gestures are its own.
   wireSheetSwipe(el('mProfile'), { back: () => dismissModalEl(el('mProfile')!) })
-  // Rows have swipes of their own.
-  wireSheetSwipe(el('contacts'), { back: goBack, ignore: '.contact[data-k], button, a' })
 }

@@ -17,7 +17,7 @@ import { _clearSearchOverlay, openAndJump, renderSearch } from '../search/search
 import { openSettings } from '../settings/page.view.ts'
 import { openStorageModal } from '../storage/sheet.view.ts'
 import { openCreateMenu } from './create-menu.view.ts'
-import { wireFeedSwipe } from './feed-swipe.view.ts'
+import { wireListSwipe } from './list-swipe.view.ts'
 import { wirePull } from './pull.view.ts'
 import { wireRowSwipe } from './row-swipe.view.ts'
 import { showTab } from './tabs.view.ts'
@@ -79,7 +79,7 @@ export function wireListArea(): void {
   wireSearch()
   wirePull()
   wireRowSwipe()
-  wireFeedSwipe()
+  wireListSwipe()
   for (const id of ['btnAdd', 'lTitleAdd']) el(id)?.addEventListener('click', openCreateMenu)
 }
 
