@@ -4,6 +4,7 @@ import { vidIsVideo } from '../../../media/index.ts'
 import type { FileRef } from '../../../state/types.ts'
 import { fmtDur, linkParse } from '../../../store/index.ts'
 import { vidFmtDur } from '../../../video/index.ts'
+import { cutSign } from '../log/states.ts'
 import { ZELLINK_RE } from '../text/address-tokens.ts'
 
 export function filePreview(file: Pick<FileRef, 'voice' | 'vnote' | 'dur' | 'mime' | 'name'>): string {
@@ -13,14 +14,7 @@ export function filePreview(file: Pick<FileRef, 'voice' | 'vnote' | 'dur' | 'mim
   return `📎 ${file.mime?.startsWith('image/') ? t('prev.image') : file.name || t('prev.file')}`
 }
 
-/** The chat draws these as icons of the client's own lines. */
-const SIGNS = ['🟢', '🔐', '🔒', '🔓', '⏱']
-
-export function textPreview(text = ''): string {
-  const line = withoutAddresses(text)
-  const sign = SIGNS.find((known) => line.startsWith(known))
-  return sign ? line.slice(sign.length).trimStart() : line
-}
+export const textPreview = (text = ''): string => cutSign(withoutAddresses(text)).rest
 
 /** Cheap, and true wherever a token could stand: most texts are never scanned. */
 const MAY_HOLD_ADDRESS = /ZELNA|zelna:|\/add|[0-9A-HJKMNP-RT-Z]{60}/i

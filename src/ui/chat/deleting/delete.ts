@@ -9,10 +9,6 @@ import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { archDelMsg, archDropMsgId } from '../../../store/index.ts'
 import { mayChange, save } from '../../../vault/index.ts'
 
-function refused(): boolean {
-  return !mayChange()
-}
-
 /**
  * Removes one message of a chat from this device with all that hangs on it. Gives back the record, null when nothing was
  * removed. Its callers are the person's own choice and the peer's request.
@@ -20,7 +16,7 @@ function refused(): boolean {
 export async function deleteSingleMessage(key: PeerKey, id: string): Promise<Message | null> {
   const c = state.contacts[key]
   // Stored files and the archive belong to all tabs.
-  if (!c || !id || refused()) return null
+  if (!c || !id || !mayChange()) return null
   const m = takeOut(c, id)
   if (!m) return null
   strikeText(m)

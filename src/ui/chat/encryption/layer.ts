@@ -21,13 +21,9 @@ export function layerState(c: Pick<Contact, 'psk' | 'pskOk' | 'peerPsk'>): Layer
   return c.peerPsk ? 'peer' : 'off'
 }
 
-function refused(): boolean {
-  return !mayChange()
-}
-
 export function toggleVerified(key: PeerKey): void {
   const c = state.contacts[key]
-  if (!c || refused()) return
+  if (!c || !mayChange()) return
   c.verified = c.verifiedManual = !c.verified
   addMessage(key, 'sys', t(c.verified ? 'sys.verifiedOn' : 'sys.verifiedOff'))
   save('verified')
@@ -37,14 +33,14 @@ export function toggleVerified(key: PeerKey): void {
 /** The secret counts as typed: both people must write it alike. Null, or why nothing was set; "" when that was said already. */
 export async function setPsk(key: PeerKey, secret: string): Promise<string | null> {
   const c = state.contacts[key]
-  if (!c || refused()) return ''
+  if (!c || !mayChange()) return ''
   if (!secret) return t('enc.pskNeedSecret')
   try {
     const derived = await derivePsk(secret, state.mySign!, c.sign!)
     const psk = hex(derived)
     wipeBytes(derived)
     // Deleted while the key was derived, or another tab writes now.
-    if (state.contacts[key] !== c || refused()) return ''
+    if (state.contacts[key] !== c || !mayChange()) return ''
     if (c.psk && c.psk !== psk) retire(c)
     c.psk = psk
     delete c.pskOk
@@ -62,7 +58,7 @@ export async function setPsk(key: PeerKey, secret: string): Promise<string | nul
 
 export async function clearPsk(key: PeerKey): Promise<void> {
   const c = state.contacts[key]
-  if (!c || refused()) return
+  if (!c || !mayChange()) return
   if (c.psk) retire(c)
   delete c.psk
   delete c.peerPsk

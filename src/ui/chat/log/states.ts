@@ -40,13 +40,18 @@ const SIGNS: readonly (readonly [emoji: string, sign: SystemSign])[] = [
   ['🟢', 'locked'], ['🔐', 'key'], ['🔒', 'key'], ['🔓', 'open'], ['⏱', 'timer'],
 ]
 
-/** A system line may begin with one of five signs, drawn as icons. «Word» in it leads to the encryption panel. */
-export function readSystemLine(text: string, word: string): { sign?: SystemSign; pieces: { text: string; link: boolean }[] } {
+/** A system line may begin with one of five signs, drawn as icons. */
+export function cutSign(text: string): { sign?: SystemSign; rest: string } {
   const found = SIGNS.find(([emoji]) => text.startsWith(emoji))
-  const rest = found ? text.slice(found[0].length).replace(/^\ufe0f/, '').trimStart() : text
+  return found ? { sign: found[1], rest: text.slice(found[0].length).replace(/^\ufe0f/, '').trimStart() } : { rest: text }
+}
+
+/** «Word» in a system line leads to the encryption panel. */
+export function readSystemLine(text: string, word: string): { sign?: SystemSign; pieces: { text: string; link: boolean }[] } {
+  const { rest, ...sign } = cutSign(text)
   const link = `«${word}»`
   const pieces = rest.split(link).flatMap((piece, at) => [
     ...(at ? [{ text: link, link: true }] : []), ...(piece ? [{ text: piece, link: false }] : []),
   ])
-  return found ? { sign: found[1], pieces } : { pieces }
+  return { ...sign, pieces }
 }
