@@ -4,10 +4,11 @@ import { hhmm } from '../../../base/time.ts'
 import type { Body } from '../../../chats/index.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
 import { callPill, systemLine } from '../log/marks.view.ts'
-import { callLabelKey } from '../log/states.ts'
+import { callLabelKey, cutSign } from '../log/states.ts'
 import { textPreview } from './preview.ts'
 
-export const noteBody: Body = { preview: (m) => textPreview(m.text), draw: (m) => systemLine(m.text ?? '') }
+/** What the chat draws as an icon is no word. A person's own emoji is one. */
+export const noteBody: Body = { preview: (m) => cutSign(textPreview(m.text)).rest, draw: (m) => systemLine(m.text ?? '') }
 
 export const callBody: Body = {
   preview: (m) => `📞 ${t(callLabelKey(m))}`,

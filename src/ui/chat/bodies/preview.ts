@@ -4,7 +4,6 @@ import { vidIsVideo } from '../../../media/index.ts'
 import type { FileRef } from '../../../state/types.ts'
 import { fmtDur, linkParse } from '../../../store/index.ts'
 import { vidFmtDur } from '../../../video/index.ts'
-import { cutSign } from '../log/states.ts'
 import { ZELLINK_RE } from '../text/address-tokens.ts'
 
 export function filePreview(file: Pick<FileRef, 'voice' | 'vnote' | 'dur' | 'mime' | 'name'>): string {
@@ -14,13 +13,11 @@ export function filePreview(file: Pick<FileRef, 'voice' | 'vnote' | 'dur' | 'mim
   return `📎 ${file.mime?.startsWith('image/') ? t('prev.image') : file.name || t('prev.file')}`
 }
 
-export const textPreview = (text = ''): string => cutSign(withoutAddresses(text)).rest
-
 /** Cheap, and true wherever a token could stand: most texts are never scanned. */
 const MAY_HOLD_ADDRESS = /ZELNA|zelna:|\/add|[0-9A-HJKMNP-RT-Z]{60}/i
 
 /** A hundred letters of an address say nothing in a line: its kind does. */
-function withoutAddresses(text: string): string {
+export function textPreview(text = ''): string {
   if (!MAY_HOLD_ADDRESS.test(text)) return text
   return text.replace(ZELLINK_RE, (token) => {
     const link = linkParse(token)
