@@ -38,8 +38,8 @@ export interface Typed {
   text: string
   /** It goes out: the field is emptied, and the log follows. Whatever may not go stays in the field. */
   taken(): void
-  /** Comes from elsewhere than the composer: what is armed there, a reply or a timer, waits for the next text. */
-  beside?: boolean
+  /** Comes from elsewhere than the composer, with its own time to be looked at: a reply or timer armed there waits for the next text. */
+  beside?: { seconds: number }
 }
 
 /** Asked anew for every use: it lives no longer than the record behind it. What is absent is not offered. */

@@ -130,7 +130,7 @@ export const driven = {
     const kinds = await Promise.all(given.map(isPhoto))
     const rejected = given.filter((_, at) => !kinds[at]).map(({ name }) => name)
     const to = ctx?.key ?? state.selected
-    edit(given.filter((_, at) => kinds[at]), { to: to ?? '', draft: '', along: () => [], sent() {} })
+    edit(given.filter((_, at) => kinds[at]), { to: to ?? '', draft: '', seconds: 0, along: () => [], sent() {} })
     const session = pe
     if (!session) return { open: false, n: 0, cur: 0, dropped: [], anim: [], rejected }
     session.ctx = ctx ?? (to === null ? { kind: 'none', key: '' } : { kind: KINDS[conversationKind(to)], key: to })

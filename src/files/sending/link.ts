@@ -77,9 +77,6 @@ function overtaken(messages: readonly Message[], m: Message): { next?: number } 
 
 /** A disappearing file's time begins here: it may have taken longer to go than it is to be seen. */
 export function startLifetime(m: Message, meta: Record<string, unknown>): void {
-  const seconds = Number(meta['vttl']) || 0
-  // As with a text of its kind, the own copy waits for the reader.
-  if (seconds && !meta['vnote'] && !m.expiry) return void Object.assign(m, { ttlMs: seconds * 1000, ttlView: true })
   const expiry = m.ttlView || m.expiry ? 0 : expiryFor(Number(meta['ttl']) || 0)
   if (!expiry) return
   m.expiry = expiry

@@ -42,8 +42,10 @@ function person(key: PeerKey): Addressee | undefined {
     add: () => addMessage(key, 'me', '')!,
     dress(m, file) {
       if (pskWrapOn(key)) m.psk = true
-      const as = file instanceof File ? undefined : file.as
-      if (as?.kind === 'note' && !c.saved) Object.assign(m, { ttlMs: secondsSeen(as) * 1000, ttlView: true })
+      if (file instanceof File || c.saved) return
+      const seconds = file.as?.kind === 'note' ? secondsSeen(file.as) : file.seconds
+      // As with a text of its kind, the own copy waits for the reader.
+      if (seconds) Object.assign(m, { ttlMs: seconds * 1000, ttlView: true })
     },
     tell(why, late) {
       if (late) toast(why)

@@ -188,3 +188,13 @@ test('ten files picked at once stand in the chat at once, and a page that closes
   failInterrupted()
   expect(left.map(({ failed = false, noRetry = false }) => [failed, noRetry])).toEqual(names.map((_, i) => (i ? [true, true] : [false, false])))
 })
+
+test('a photo that was to vanish after ten seconds does so too when it had to be sent again', async () => {
+  const c = (state.contacts['a'.repeat(64)] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] as Message[] })
+  m2Load()
+  await sendFile('a'.repeat(64), { bytes: new Blob(['x'.repeat(99)]), name: 'photo.jpg', mime: 'image/jpeg', w: 4, h: 3, own: true, seconds: 10 })
+  const m = c.messages[0]!
+  m.failed = true
+  await retrySend(m)
+  expect([recordOf(m.id)!.meta['vttl'], m.ttlMs, m.ttlView]).toEqual([10, 10_000, true])
+})

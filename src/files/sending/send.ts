@@ -177,7 +177,8 @@ export async function sendAgain(to: Addressee, m: Message): Promise<void> {
     save('f2')
     return repaint(m)
   }
-  await sendTo(to, file, m)
+  // A photo that was to vanish still does.
+  await sendTo(to, m.ttlView && !file.as ? { ...file, seconds: m.ttlMs! / 1000 } : file, m)
 }
 
 /** The button to send it again says from the start that it can't. */

@@ -123,7 +123,7 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
     batch.sent(session.caption0, along)
     return true
   }
-  if (caption) await attempt(() => conversation(to)?.send?.({ text: caption, beside: true, taken() {} }))
+  if (caption) await attempt(() => conversation(to)?.send?.({ text: caption, beside: batch, taken() {} }))
   for (const [i, file] of files.entries()) {
     const lost = refusal(to)
     if (lost && lost !== 'pe.noLink') {
@@ -133,7 +133,7 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
       return refuse(session, t(lost))
     }
     // False: it stays in the chat as a failed message that can be sent again.
-    await attempt(() => conversation(to)!.sendFile!(file))
+    await attempt(() => conversation(to)!.sendFile!({ ...file, seconds: batch.seconds }))
   }
   batch.sent(session.caption0, [])
   return true

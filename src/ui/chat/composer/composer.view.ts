@@ -22,7 +22,10 @@ export const composer: Composer = {
     setComposer('')
     noteDraft()
   },
-  sent: sentCue,
+  sent() {
+    updateSendArmed()
+    sentCue()
+  },
 }
 
 export function setComposer(text: string): void {

@@ -45,10 +45,9 @@ async function check(key: PeerKey, c: Contact, compareCode: () => void): Promise
 }
 
 /** Paints the bubble at the press; the text travels behind it, and what becomes of it stands in the bubble. */
-export function sendText(key: PeerKey, c: Contact, text: string, beside = false): void {
+export function sendText(key: PeerKey, c: Contact, text: string, beside?: Typed['beside']): void {
   acceptStranger(c)
-  // Words beside photos take the time that was chosen for them; the photos follow, and then it is spent.
-  const viewTtl = view.armedViewTtl
+  const viewTtl = beside ? beside.seconds : view.armedViewTtl
   if (!beside) view.armedViewTtl = 0
   const { ttlWire, useView } = ttlWireFor(key, viewTtl)
   const quote = beside ? null : takeQuote(key)

@@ -2,11 +2,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { joinChats } from '../../../app/chats.ts'
 import { plugScreens, type Screens } from '../../../base/screens.ts'
+import { conversation } from '../../../chats/index.ts'
 import { startReply } from '../../../messaging/index.ts'
 import { clearState, SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
 import { armedForward, armFwdConfirm, passText } from '../forward/forward.ts'
 import { view } from '../view.ts'
+import { composer as realComposer } from './composer.view.ts'
+import { updateSendArmed } from './dial.view.ts'
 import { doSend } from './send.ts'
 
 const ANNA = 'a'.repeat(64)
@@ -96,6 +99,22 @@ test('reply and view timer belong to exactly one text', async () => {
   expect(state.contacts[BORIS]!.messages.slice(1).map(({ reply, ttlMs, ttlView }) => [reply?.id, ttlMs, ttlView])).toEqual([
     ['00'.repeat(8), 15_000, true], [undefined, undefined, undefined],
   ])
+})
+
+test('words beside photos vanish with them, whatever is armed by then', async () => {
+  view.armedViewTtl = 30
+  await conversation(BORIS)!.send!({ text: 'Look', beside: { seconds: 10 }, taken() {} })
+  expect([state.contacts[BORIS]!.messages[0]!.ttlMs, view.armedViewTtl]).toEqual([10_000, 30])
+  view.armedViewTtl = 0
+})
+
+test('the send button no longer promises a time that photos have spent', () => {
+  document.body.innerHTML = '<button id="btnSend"></button>'
+  view.armedViewTtl = 10
+  updateSendArmed()
+  view.armedViewTtl = 0
+  realComposer.sent()
+  expect(document.querySelector('.armed, .sendttl')).toBeNull()
 })
 
 test('answering a stranger accepts them, and a note to oneself goes nowhere', async () => {

@@ -2,9 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { plugScreens, type Screens } from '../../../base/screens.ts'
 import { plugConversations, noConversations, type Conversation } from '../../../chats/index.ts'
 import { plugLock } from '../../../lock/index.ts'
+import type { PhotoEditor } from '../../../photos/index.ts'
 import { channelKey } from '../../../state/keys.ts'
 import { clearState, state } from '../../../state/state.ts'
 import { doSend } from '../composer/send.ts'
+import { view } from '../view.ts'
 import { attachFiles, plugPhotoEditor } from './intake.ts'
 import { chPending, forgetPending } from './waiting.ts'
 
@@ -121,6 +123,21 @@ test.each([['became the caption', 'Look', 'Look', ''], ['is too long for one', '
   plugPhotoEditor(async (_photos, batch) => batch.sent(taken, []))
   await attachFiles([new File([], 'a.jpg', { type: 'image/jpeg' })], composer)
   expect(field).toBe(left)
+})
+
+test('photos keep the seconds that were chosen for them when a notice leads to another chat, and spend none that were chosen there', async () => {
+  state.selected = ANNA
+  view.armedViewTtl = 10
+  let batch: Parameters<PhotoEditor>[1]
+  plugPhotoEditor(async (_photos, its) => void (batch = its))
+  await attachFiles([new File([], 'a.jpg', { type: 'image/jpeg' })], composer)
+  state.selected = 'b'.repeat(64)
+  view.armedViewTtl = 30
+  batch!.sent('', [])
+  expect([batch!.seconds, view.armedViewTtl]).toEqual([10, 30])
+  state.selected = ANNA
+  batch!.sent('', [])
+  expect(view.armedViewTtl).toBe(0)
 })
 
 test('no lock comes between a picked file and its copy on this device', async () => {

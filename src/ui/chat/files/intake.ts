@@ -47,11 +47,13 @@ export async function attachFiles(files: readonly File[], composer: Composer, by
 async function openEditor(photos: readonly File[], { key }: Conversation, composer: Composer): Promise<void> {
   const draft = armedForward() ? '' : composer.text()
   await editPhotos!(photos, {
-    to: key, draft,
+    // Armed for them: a notice may lead to another chat before they leave.
+    to: key, draft, seconds: view.armedViewTtl,
     along: () => (shownConversation()?.key === key ? chPending : []),
     sent(taken, along) {
       if (taken) tookText(composer, key, taken)
       takeAway(along)
+      if (shownConversation()?.key !== key) return
       view.armedViewTtl = 0
       composer.sent()
     },

@@ -105,7 +105,7 @@ class Person implements Conversation {
     return c.blocked ? undefined : (file) => {
       acceptStranger(c)
       const isPhoto = !(file instanceof File) && !file.as && !!file.w
-      return sendFile(key, isPhoto && view.armedViewTtl ? { ...file, seconds: view.armedViewTtl } : file)
+      return sendFile(key, isPhoto ? { seconds: view.armedViewTtl, ...file } : file)
     }
   }
   maySend(): boolean | Promise<boolean> { return maySay(this.key, this.contact, openEnc) }

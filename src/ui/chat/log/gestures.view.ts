@@ -77,7 +77,7 @@ function press(event: Event): void {
 
 function sendCommand(text: string): void {
   const chat = shownConversation()
-  if (chat?.contact?.bot && mayChange()) void chat.send?.({ text, taken: sentCue, beside: true })
+  if (chat?.contact?.bot && mayChange()) void chat.send?.({ text, taken: sentCue, beside: { seconds: 0 } })
 }
 
 /** It may stand in older history, which comes page by page. */
