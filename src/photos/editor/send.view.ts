@@ -20,7 +20,7 @@ import { PE_Q, PE_WORK_LONG } from '../edits/limits.ts'
 import { peEdited, peErr, PeError, peRelease, type PeErrorCode, type PePhoto } from '../edits/photo.ts'
 import { pe, type PeState } from '../edits/session.ts'
 import { changed, current, screen } from './screen.ts'
-import { drop, emptied, select } from './strip.view.ts'
+import { drop, emptied, remove, select } from './strip.view.ts'
 import { finishTool } from './tools.view.ts'
 
 export const KINDS: Record<ConversationKind, ContextKind> = { notes: 'saved', person: '1:1', group: 'group', channel: 'channel' }
@@ -112,7 +112,6 @@ export async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: 
 async function handOver(session: PeState, to: ConversationKey, files: readonly PreparedFile[]): Promise<boolean> {
   const batch = screen.batch!
   const caption = el<HTMLTextAreaElement>('peCaption')!.value.trim()
-  const photos = [...session.photos]
   const why = refusal(to)
   if (why) return refuse(session, t(why))
   const together = conversation(to)?.sendTogether
@@ -127,10 +126,12 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
   for (const [i, file] of files.entries()) {
     const lost = refusal(to)
     if (lost && lost !== 'pe.noLink') {
+      refuse(session, t(lost))
       // What has left must not leave again with the next press.
-      Object.assign(session, { photos: photos.slice(i), cur: 0, caption: '' })
-      el<HTMLTextAreaElement>('peCaption')!.value = ''
-      return refuse(session, t(lost))
+      for (let left = 0; left < i; left++) remove(0)
+      batch.sent(session.caption0, [])
+      session.caption = session.caption0 = el<HTMLTextAreaElement>('peCaption')!.value = ''
+      return false
     }
     // False: it stays in the chat as a failed message that can be sent again.
     await attempt(() => conversation(to)!.sendFile!({ ...file, seconds: batch.seconds }))
