@@ -80,3 +80,19 @@ test('a command of a bot that one ignores is not sent by a slip of the finger', 
   bot.blocked = false
   expect(said()).toBe(1)
 })
+
+test('on a phone the button that promises "gone 10 seconds after viewing" records no voice note, which would stay', () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true, addEventListener() {} }))
+  const button = document.getElementById('btnSend')!
+  const look = () => [button.classList.contains('rec'), button.classList.contains('armed')]
+  const choose = (at: number): void => {
+    button.dispatchEvent(new MouseEvent('contextmenu'))
+    document.querySelector<HTMLElement>(`[data-di="${at}"]`)!.click()
+  }
+  renderChat()
+  expect(look()).toEqual([true, false])
+  choose(1)
+  expect(look()).toEqual([false, true])
+  choose(0)
+  expect(look()).toEqual([true, false])
+})

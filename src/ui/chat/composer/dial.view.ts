@@ -7,6 +7,7 @@ import { walk } from '../../frame/keys.view.ts'
 import { openChat } from '../open-chat.ts'
 import { view } from '../view.ts'
 import { lpArm, lpExpire } from './gesture-click.ts'
+import { syncComposerButtons } from './record.view.ts'
 
 const LP_MS = 700
 /** A finger never lies quite still. */
@@ -22,6 +23,7 @@ export function updateSendArmed(): void {
   button?.classList.toggle('armed', view.armedViewTtl > 0)
   button?.querySelector('.sendttl')?.remove()
   if (view.armedViewTtl) button?.append(make('span', 'sendttl', t('ttl.secShort', { n: view.armedViewTtl })))
+  syncComposerButtons()
 }
 
 const offered = (): boolean => supportsRead(openChat()[1])

@@ -8,6 +8,7 @@ import { circleBtnAllowed, startCircleRec } from '../../../video/index.view.ts'
 import { prewarmVoice, voiceSent } from '../../../voice/index.ts'
 import { startVoiceRec } from '../../../voice/index.view.ts'
 import { armedForward } from '../forward/forward.ts'
+import { view } from '../view.ts'
 import { sentCue } from './cue.view.ts'
 import { lpEat } from './gesture-click.ts'
 
@@ -26,7 +27,8 @@ export function syncComposerButtons(byHand = false): void {
   rec.hidden = !offered || circle
   round.hidden = !offered || !circle
   if (offered) prewarmVoice()
-  const wanted = offered && isNarrow() && !armedForward() && !el<HTMLTextAreaElement>('text')?.value.trim()
+  // What is said disappears by no timer: with one armed for a photo or a text, the button that wears it must not record.
+  const wanted = offered && isNarrow() && !armedForward() && !view.armedViewTtl && !el<HTMLTextAreaElement>('text')?.value.trim()
   const label = !wanted ? 'common.send' : circle ? 'composer.circle_title' : 'composer.rec_title'
   if (wanted === recordsNow() && button.dataset.i18nTitle === label) return
   button.classList.toggle('rec', wanted)
