@@ -8,7 +8,7 @@
 // Texts
 export { plainText, textFits, unpad } from './payload/format.ts'
 export { sendTo } from './sending/send.ts'
-export { markWaited } from './receiving/absence.ts'
+export { markWaited } from './receiving/waited.ts'
 export { jotText, strikeText } from './sending/jotted.ts'
 export { dropQueuedText, flushOutboxSoon, retryText, showPendingMe } from './sending/outbox.ts'
 export {

@@ -12,7 +12,7 @@ import { isCaughtUp } from './take.ts'
 const MOST_MINUTES = 20
 
 /** A minute for each day, one after more than an hour. */
-export function largeAnswersMs(awayMs: number): number {
+function largeAnswersMs(awayMs: number): number {
   return awayMs > HOUR_MS ? Math.min(Math.max(Math.floor(awayMs / DAY_MS), 1), MOST_MINUTES) * MINUTE_MS : 0
 }
 

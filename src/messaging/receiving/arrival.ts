@@ -3,7 +3,7 @@ import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { ConversationKey, PeerKey } from '../../state/types.ts'
 import { surroundings } from '../ports.ts'
-import { markWaited } from './absence.ts'
+import { markWaited } from './waited.ts'
 import { scheduleRead } from '../sending/receipts.ts'
 
 export const isLookedAt = (key: ConversationKey): boolean => surroundings.onScreen(key) && !surroundings.pageHidden()

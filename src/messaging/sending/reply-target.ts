@@ -4,7 +4,7 @@ import { t } from '../../base/text.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey, Quote } from '../../state/types.ts'
 import { nameOfKey, shortOfKey } from '../../store/index.ts'
-import { QUOTE_CHARS, wrapReplyBytes } from '../payload/reply.ts'
+import { QUOTE_CHARS } from '../payload/reply.ts'
 
 export interface ReplyTarget extends Quote {
   /** A contact key, or "g:" and a group id. */
@@ -59,6 +59,3 @@ export function takeReply(key: string, rep: Quote | null | undefined): Quote | n
   cancelReply()
   return quote
 }
-
-export const wrapReply = (inner: Uint8Array, key: string): Uint8Array =>
-  wrapReplyBytes(inner, target?.key === key ? target : null)

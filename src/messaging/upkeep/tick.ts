@@ -5,7 +5,7 @@ import { amSecondary, saveSoft } from '../../vault/index.ts'
 import { m2PlanHolds } from '../mail/holds.ts'
 import { m2Inv, mail, mailMoved, type MailState } from '../mail/state.ts'
 import { cameBack } from '../polling/absence.ts'
-import { noteReturn } from '../receiving/absence.ts'
+import { noteReturn } from '../receiving/waited.ts'
 import { awaySince, m2CameOnline, m2OldTry } from './old-mail.ts'
 import { m2Resend } from './resend.ts'
 
