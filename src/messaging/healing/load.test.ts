@@ -16,20 +16,26 @@ beforeEach(() => {
 })
 const marks = () => anna.messages.map(({ pending, failed }) => (failed ? 'failed' : pending ? 'waits' : ''))
 
-test('a page that died between the press and the send leaves the choice to the person, unless the peer knows copies', () => {
-  loadSelfHeal()
-  expect([marks(), state.outbox]).toEqual([['failed', 'failed'], []])
-  for (const m of anna.messages) Object.assign(m, { pending: true, failed: false })
-  anna.sync = true
+test('texts whose page died between the press and the send go on their way, also to somebody who never answered', () => {
   loadSelfHeal()
   expect([marks(), state.outbox.map(({ text, rq }) => [text, rq])]).toEqual([['waits', 'waits'], [['first', undefined], ['second', undefined]]])
+})
+
+test('a text that may have landed with a first contact is left to the person, unless the peer knows copies', () => {
+  anna.sx = { r: 'i', t0: Date.now(), mid: anna.messages[0]!.mid! }
+  loadSelfHeal()
+  expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['failed', 'waits'], ['second']])
+  Object.assign(anna.messages[0]!, { pending: true, failed: false })
+  anna.sync = true
+  loadSelfHeal()
+  expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['waits', 'waits'], ['first', 'second']])
 })
 
 test('a first text whose page died while it travelled goes on in the bytes that were kept', () => {
   anna.sx = { r: 'i', t0: Date.now(), mid: anna.messages[0]!.mid! }
   state.pendingFirst[ANNA] = { req: '00', own: 'live:1' }
   loadSelfHeal()
-  expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['waits', 'failed'], ['first']])
+  expect([marks(), state.outbox.map(({ text }) => text)]).toEqual([['waits', 'waits'], ['first', 'second']])
   expect(pfMine(state.outbox[0]!)).toBe(true)
 })
 

@@ -52,11 +52,14 @@ function requeueOrphans(key: PeerKey, c: Contact): void {
   if (!orphans.length) return
   // Their first contact was under way: its very bytes are kept and go again, so nobody can see this one twice.
   const first = pfObj(key)
-  const riding = first?.own.startsWith('live:') ? orphans.find((m) => isMid(m.mid) && m.mid === c.sx?.mid) : undefined
-  const again = orphans.filter((m) => (c.sync && now() - m.ts < REQ_AGE) || m === riding).sort((a, b) => a.ts - b.ts)
+  const ofFirst = orphans.find((m) => isMid(m.mid) && m.mid === c.sx?.mid)
+  const riding = first?.own.startsWith('live:') ? ofFirst : undefined
+  // All others never left, or a frame would hold them. Without its bytes the text of a first contact may have landed.
+  const mayGo = (m: Message): boolean => now() - m.ts < REQ_AGE && (!!c.sync || m !== ofFirst)
+  const again = orphans.filter((m) => m === riding || mayGo(m)).sort((a, b) => a.ts - b.ts)
   for (const m of orphans) {
     if (again.includes(m)) continue
-    // It may have gone out, and this peer would show it twice, or by now has forgotten that it did: the person decides.
+    // A month old, or this peer may show it twice: the person decides.
     delete m.pending
     m.failed = true
     state._mut++
