@@ -233,6 +233,27 @@ test('a text that only unreachable relays hold takes its place once they are bac
   expect(read(bert)).toEqual(['one', 'two', 'three', 'four', 'five'])
 })
 
+test.each([20, -20, 2])('texts come and go although the device is %i days off', async (days) => {
+  await talk()
+  anna.turnClock(days * 24 * 60 * MINUTE)
+  say(anna, 'from another day')
+  await until(() => marks(anna).at(-1) === '✓✓')
+  anna.kill()
+  await anna.open()
+  say(anna, 'and once more')
+  await until(() => marks(anna).at(-1) === '✓✓')
+  expect(read(bert).slice(-2)).toEqual(['from another day', 'and once more'])
+  say(bert, 'I know')
+  await until(() => read(anna).at(-1) === 'I know')
+  void anna.client!.attach(bert.key, 'film', content(100_000))
+  await until(() => kinds(bert).at(-1) === 'film offered', 15 * MINUTE)
+  // Somebody sets it right.
+  await world.pass(10 * MINUTE)
+  anna.turnClock(-days * 24 * 60 * MINUTE)
+  say(anna, 'today')
+  await until(() => read(bert).at(-1) === 'today', MINUTE)
+})
+
 test('somebody invisible acknowledges nothing until they show themselves again', async () => {
   await meet()
   say(anna, 'hello')

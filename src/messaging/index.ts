@@ -37,6 +37,8 @@ export {
 export { sendClearChat, sendMsgDelete, sendPskSignal, sendWipe } from './sending/controls.ts'
 export { canTakeBack, nextCounter } from './session/whereabouts.ts'
 
+export { postNow } from './mail/calendar.ts'
+
 // The shared secret of a chat
 export { pskChanged, pskTagCheck } from './receiving/locked.ts'
 export { retryLocked } from './receiving/retry-locked.ts'

@@ -177,6 +177,7 @@ async function depositTo(kind: ChannelKind, bytes: Uint8Array, list: readonly Re
 }
 
 const refusals = new WeakMap<Uint8Array, string>()
+const takenBySome = new WeakSet<Uint8Array>()
 
 /** The most work that a relay asked for; 0 when none did, or one that asks for what no queue costs. */
 const prices = new WeakMap<Uint8Array, number>()
@@ -186,6 +187,9 @@ const workWanted = (bytes: Uint8Array): number => prices.get(bytes) ?? 0
 export function depRefusal(request: Uint8Array): string | undefined {
   return refusals.get(request)
 }
+
+/** Whether any relay took these very bytes, be it too few. */
+export const depTaken = (request: Uint8Array): boolean => takenBySome.has(request)
 
 /** A miss brings in the next relay, also after the quorum is reached: a request usually ends up at three. */
 function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Promise<boolean> {
@@ -213,7 +217,7 @@ function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Pr
 async function deposited(channel: RelayChannel, bytes: Uint8Array): Promise<boolean> {
   try {
     const reply = await channel.rpc(bytes)
-    if (resp_is_ok(reply)) return true
+    if (resp_is_ok(reply)) return !!takenBySome.add(bytes)
     const refusal = resp_error(reply) || 'refused'
     refusals.set(bytes, refusal)
     const bits = workAsked(refusal) ?? 0

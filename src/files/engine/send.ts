@@ -82,8 +82,8 @@ export async function forgetSend(fid: string): Promise<void> {
   await idbDelFile(sendKey(fid))
 }
 
-/** Seals these pieces; in the order asked for. `redate`: a relay refused the date of the last ones. */
-export async function sealPieces(fid: string, copy: LocalCopy, pieces: number[], redate = false): Promise<Sealed> {
+/** Seals these pieces; in the order asked for. `redate`: a relay refused the date of the last ones. `atMs`: the time as relays have it. */
+export async function sealPieces(fid: string, copy: LocalCopy, pieces: number[], redate = false, atMs = now()): Promise<Sealed> {
   const opened = await open(fid)
   if (typeof opened === 'string') return { kind: opened }
   const { out } = opened
@@ -97,7 +97,7 @@ export async function sealPieces(fid: string, copy: LocalCopy, pieces: number[],
   if (redate) out.redate()
   if (!pieces.every((i) => out.room(i))) return { kind: 'full' }
   try {
-    const requests = pieces.map((i, at) => out.chunk(i, parts[at]!, now()))
+    const requests = pieces.map((i, at) => out.chunk(i, parts[at]!, atMs))
     if (await save(fid, out)) return { kind: 'sealed', requests }
   } catch {
     // The last places of a mailbox went to the first pieces of this step.

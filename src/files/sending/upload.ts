@@ -5,6 +5,7 @@
 import { hex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { resp_error, resp_is_ok } from '../../core/index.ts'
+import { postNow } from '../../messaging/index.ts'
 import type { RelayEntry } from '../../net/index.ts'
 import { saveSoft } from '../../vault/index.ts'
 import { fileMoved, hasBit, isCurrent, messageOf, readBits, setBit } from '../records.ts'
@@ -47,7 +48,7 @@ export async function upload(record: OutRecord, taken: () => void, goesOn: () =>
 
     const fresh = batch.filter((i) => !pieces.has(i))
     if (fresh.length) {
-      const made = await engine.sealPieces(fid, record, fresh, redate)
+      const made = await engine.sealPieces(fid, record, fresh, redate, postNow())
       redate = false
       if (made.kind !== 'sealed') return made.kind === 'lost' ? 'local' : made.kind
       if (!isCurrent(record)) return 'stale'

@@ -5,25 +5,31 @@
 import { unhex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { mail2_frame_req } from '../../core/index.ts'
-import { depRefusal } from '../../net/index.ts'
+import { depRefusal, depTaken } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { OutFrame, PeerKey } from '../../state/types.ts'
+import { daysTried, offMs, tryAnotherDay } from '../mail/calendar.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
 
 /** A relay's refusal of an envelope whose date it does not take: the clocks differ. */
 const M2_ERR_AGE = 'mail error 2'
 
-const lastRequest = new WeakMap<OutFrame, Uint8Array>()
-export const rememberRequest = (frame: OutFrame, request: Uint8Array): void => void lastRequest.set(frame, request)
+/** `days`: what `daysTried` was when its date was drawn. */
+const lastRequest = new WeakMap<OutFrame, { request: Uint8Array; days: number }>()
+export const rememberRequest = (frame: OutFrame, request: Uint8Array, days = 0): void => void lastRequest.set(frame, { request, days })
 
 /** Raises while the attempt must wait for the peer's fresh key. */
 export function m2FrameReq(key: PeerKey, frame: OutFrame): Uint8Array {
   const c = state.contacts[key]
   const last = lastRequest.get(frame)
-  const again = last && depRefusal(last) !== M2_ERR_AGE ? last : new Uint8Array()
+  const isMisdated = !!last && depRefusal(last.request) === M2_ERR_AGE
+  // A relay whose own clock is off does not speak for the others.
+  if (isMisdated && !depTaken(last.request)) tryAnotherDay(last.days)
+  const days = daysTried()
+  const again = last && !isMisdated && last.days === days ? last.request : new Uint8Array()
   const ask = (classicalOk: boolean): Uint8Array => mail2_frame_req(
-    unhex(frame.k2!), again, c?.peerPq ? unhex(c.peerPq) : new Uint8Array(), c?.peerPqGen ?? 0, c?.peerPqAt ?? 0, now(),
-    classicalOk,
+    unhex(frame.k2!), again, c?.peerPq ? unhex(c.peerPq) : new Uint8Array(), c?.peerPqGen ?? 0, (c?.peerPqAt ?? 0) + offMs(),
+    now() + offMs(), classicalOk,
   )
   let request: Uint8Array
   try {
@@ -33,6 +39,6 @@ export function m2FrameReq(key: PeerKey, frame: OutFrame): Uint8Array {
     if (!stale || pqDeferSend(key)) throw error
     request = ask(true)
   }
-  rememberRequest(frame, request)
+  rememberRequest(frame, request, days)
   return request
 }
