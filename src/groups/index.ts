@@ -10,7 +10,7 @@ export {
   groupWipe,
 } from './operations.ts'
 export {
-  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText,
+  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText, silenced,
 } from './talk.ts'
 export { retryGroupFile, sendGroupFile } from './files.ts'
 export { handleGroupFrame } from './receiving.ts'

@@ -34,19 +34,25 @@ function refusal(to: ConversationKey): string | undefined {
   return (kind === 'person' || kind === 'group') && !anyReady('anonCh') ? 'pe.noLink' : undefined
 }
 
+/** False: it was refused, and the person told why. */
+async function mayLeave(session: PeState, to: ConversationKey): Promise<boolean> {
+  const why = refusal(to)
+  if (why) return refuse(session, t(why))
+  const chat = conversation(to)!
+  return !chat.maySend || (await chat.maySend()) || refuse(session)
+}
+
 /** True once all of it is on its way. */
 export async function send(asFile = false): Promise<boolean> {
   if (!pe || pe.busy || !pe.photos.length) return false
   const session = pe
   finishTool()
   const to = session.ctx.key
-  const why = refusal(to)
-  if (why) return refuse(session, t(why))
   Object.assign(session, { busy: true, hdNoticed: false, rawNoticed: false, busyI: 0, busyN: session.photos.length })
   // Who presses and puts the phone away has sent them: a lock waits until each lies in the chat.
   lockBusy('photos', true)
   try {
-    return await sendAll(session, to, asFile)
+    return (await mayLeave(session, to)) && (await sendAll(session, to, asFile))
   } finally {
     lockBusy('photos', false)
   }
@@ -111,9 +117,8 @@ export async function prepare(session: PeState, p: PePhoto, asFile: boolean, i: 
 /** Preparing takes seconds, in which another tab may have begun to write, or the chat have gone: hence asked anew each time. */
 async function handOver(session: PeState, to: ConversationKey, files: readonly PreparedFile[]): Promise<boolean> {
   const batch = screen.batch!
+  if (!(await mayLeave(session, to))) return false
   const caption = el<HTMLTextAreaElement>('peCaption')!.value.trim()
-  const why = refusal(to)
-  if (why) return refuse(session, t(why))
   const together = conversation(to)?.sendTogether
   if (together) {
     const along = batch.along()

@@ -6,7 +6,8 @@ import {
   type RowLook, type Typed,
 } from '../../../chats/index.ts'
 import {
-  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, gChangedAt, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile, sendGroupText,
+  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, gChangedAt, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile,
+  sendGroupText, silenced,
 } from '../../../groups/index.ts'
 import { openGroupManage } from '../../../groups/index.view.ts'
 import { el, iconNode, isNarrow, make, showListMenu } from '../../../kit/index.view.ts'
@@ -88,6 +89,11 @@ class Group implements Conversation {
     if (refusal) return toast(refusal)
     if (!beside) cancelReply()
     taken()
+  }
+  maySend(): boolean {
+    const refusal = silenced(this.group)
+    if (refusal) toast(refusal)
+    return !refusal
   }
   sendFile(file: PreparedFile): Promise<boolean> { return sendGroupFile(this.group.id, file) }
   sendPicked(file: File): Promise<boolean> { return sendGroupFile(this.group.id, file) }
