@@ -33,7 +33,8 @@ async function downscaleAvatar(file: Blob): Promise<Picture | undefined> {
 
 async function encoded(drawn: Parameters<typeof avcToBlob>[0], type: string, quality: number): Promise<Picture | undefined> {
   const blob = await avcToBlob(drawn, type, quality)
-  return blob?.type === type ? { bytes: new Uint8Array(await blob.arrayBuffer()), mime: type } : undefined
+  // Some encoders add the colour profile of the screen, which may be nobody else's.
+  return blob?.type === type ? { bytes: stripImageMeta(new Uint8Array(await blob.arrayBuffer())), mime: type } : undefined
 }
 
 /** The file as it is, when it is small and proven clean: for browsers that spoil whatever is drawn. */
