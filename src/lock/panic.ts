@@ -36,18 +36,22 @@ export function panicBound(): boolean | undefined {
 
 /**
  * Replaces an earlier one, for certain: a killed browser must not bring that back. Raises when the device can't store it: a
- * password that will not work must not look set.
+ * password that will not work must not look set. What it gives takes it back.
  */
-export async function setPanicPassword(password: string): Promise<void> {
+export async function setPanicPassword(password: string): Promise<() => void> {
   const before = device.get(PANIC)
+  const undo = (): void => {
+    if (before === null) device.remove(PANIC)
+    else device.set(PANIC, before)
+    state.panicArmed = hasPanic()
+  }
   const salt = crypto.getRandomValues(new Uint8Array(16))
   const { key, kdf } = await derivePanicKey(password, salt)
   try {
     const check = hex(seal_local(key, PANIC_MAGIC()))
     device.put(PANIC, JSON.stringify({ salt: hex(salt), kdf, check } satisfies Verifier))
     if (!(await device.kept())) {
-      if (before === null) device.remove(PANIC)
-      else device.set(PANIC, before)
+      undo()
       throw new Error('the disk takes no emergency password')
     }
   } finally {
@@ -56,6 +60,7 @@ export async function setPanicPassword(password: string): Promise<void> {
   keyStore.keepPanic(kdf.ks?.id)
   state.panicArmed = true
   save('panic')
+  return undo
 }
 
 /** Costs a whole derivation, as every wrong password does. Never raises. */

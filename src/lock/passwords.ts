@@ -26,6 +26,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
   let before = { ...keys }
   let key: Uint8Array | undefined
   let landed = false
+  let noEmergency: (() => void) | undefined
   let sos: ReturnType<typeof loadSos> = null
   try {
     // A stronger key that an unlock laid ready belongs to the old password: it must not follow the new one.
@@ -38,7 +39,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
     Object.assign(keys, { vaultKey: key, vaultSaltHex: hex(salt), vaultKdfLegacy: false })
     // An account without any key had no writer until now.
     await awaitWriterRole()
-    if (emergency) await setPanicPassword(emergency)
+    if (emergency) noEmergency = await setPanicPassword(emergency)
     landed = await saveKeySwap()
     if (!landed) toast(t('status.quotaStop'))
   } catch (error) {
@@ -48,6 +49,8 @@ export async function setDevicePassword(password: string, emergency?: string): P
   try {
     if (!landed) {
       Object.assign(keys, before)
+      // Whoever then leaves it out must not have one that they know nothing of.
+      noEmergency?.()
       forgetBaseline()
       // The key-value store may hold the record under the key that dies here.
       saveNow('rekey-undone')
