@@ -58,7 +58,7 @@ export function plugFloors(): void {
     fileDropped: forgetFile,
     originDropped: voiceForgetOrigin,
     loadSos: () => loadSos({ soft: true }) ?? undefined,
-    sosReseal: (record, where) => sosReseal(record as ReturnType<typeof loadSos>, where),
+    sosReseal: (record, where, next) => sosReseal(record as ReturnType<typeof loadSos>, where, next),
     status: sayTrouble,
     roleChanged(readOnly) {
       showRole(readOnly)

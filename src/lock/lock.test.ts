@@ -1,14 +1,15 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../base/bytes.ts'
-import { device, memoryStore, tabStore } from '../base/device.ts'
+import { device, memoryStore, tabStore, type TextStore } from '../base/device.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { account_new, argon2_derive, argon2_derive_ex, coreInit, seal_local } from '../core/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
+import { cutAfter } from '../vault/power.fixture.ts'
 import { tickets } from '../vault/saving/tickets.ts'
 import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, plugVault, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
-import { hasPanic, isMainPassword } from './panic.ts'
+import { hasPanic, isMainPassword, isPanicPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
 import { emFinalize, tryPictures } from './pictures/attempt.ts'
 import { emojiRec, emojiRecClear } from './pictures/record.ts'
@@ -40,12 +41,11 @@ plugLock({
 })
 watchPickers()
 beforeAll(() => coreInit())
-beforeEach(async () => {
-  vi.useRealTimers()
-  vi.clearAllMocks()
-  page.hidden = false
-  plugIndexedDB(new IDBFactory())
-  device.plug(memoryStore())
+let disk: IDBFactory
+let settings: TextStore
+async function freshDevice(): Promise<void> {
+  plugIndexedDB(disk = new IDBFactory())
+  device.plug(settings = memoryStore())
   tabStore.plug(memoryStore())
   clearRun()
   clearState()
@@ -55,6 +55,12 @@ beforeEach(async () => {
   state.account = account_new()
   run._stateLoaded = true
   await saveAhead()
+}
+beforeEach(async () => {
+  vi.useRealTimers()
+  vi.clearAllMocks()
+  page.hidden = false
+  await freshDevice()
 })
 const stored = () => JSON.parse(device.get('zelna')!)
 
@@ -245,6 +251,21 @@ describe('the passwords', () => {
     expect(loadSos({ soft: true })?.alert).toBe('08ff')
   })
 
+  it('keep the call for help, wherever in between the device loses its power', async () => {
+    plugVault({ sosReseal: (record, where, next) => sosReseal(record as ReturnType<typeof loadSos>, where, next) })
+    const found: string[] = []
+    for (let writes = 0, cut = true; cut; writes++) {
+      await freshDevice()
+      await setDevicePassword('Older-Pass1', 'Panic-Pass1')
+      storeSos({ alert: '08ff', addr: 'somebody' })
+      cut = await cutAfter(writes, disk, settings, () => setDevicePassword('Newer-Pass1'))
+      Object.assign(keys, { deviceSecret: await idbDeviceSecret(), vaultKey: null })
+      const opening = await Promise.all(['Older-Pass1', 'Newer-Pass1'].map(isMainPassword))
+      found.push([opening.indexOf(true), opening.lastIndexOf(true), await isPanicPassword('Panic-Pass1'), loadSos()?.alert].join())
+    }
+    expect([found[0], found.at(-1), new Set(found).size, found.length > 5]).toEqual(['0,0,true,08ff', '1,1,true,08ff', 2, true])
+  })
+
   it('are told apart also for an account that has outgrown the key-value store', async () => {
     await setDevicePassword('Older-Pass1')
     const shown = stored()
@@ -277,7 +298,7 @@ describe('the passwords', () => {
     const { file } = tickets
     tickets.file = { ...file, write: async () => ({ ok: false, code: 'io' }) }
     try {
-      expect(await setDevicePassword('Newer-Pass1')).toBe(false)
+      expect([await setDevicePassword('Newer-Pass1', 'Panic-Pass1'), hasPanic(), state.panicArmed]).toEqual([false, false, false])
     } finally {
       tickets.file = file
     }

@@ -19,7 +19,7 @@ export interface VaultPorts {
   originDropped(origin: string): void
   /** The alert record is sealed under both keys: read before a key changes, sealed again after the new record landed. */
   loadSos(): unknown
-  sosReseal(sos: unknown, where: string): void
+  sosReseal(sos: unknown, where: string, next?: Uint8Array): void
   /** Repairs contacts' session bookkeeping after a load and queues texts that a crash left behind. */
   loadSelfHeal(inner: Record<string, unknown>): void
 }

@@ -1,18 +1,16 @@
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../../base/bytes.ts'
 import { device, type TextStore } from '../../base/device.ts'
-import { plugIndexedDB } from '../../base/indexed.ts'
 import { account_new, account_sign } from '../../core/index.ts'
 import { acquainted } from '../../core/people.fixture.ts'
 import { joinRecord } from '../../names/index.ts'
 import type { NamesRecord } from '../../names/types.ts'
 import { ownedLabels } from '../../net/index.ts'
-import { clearRun, run } from '../../state/run.ts'
+import { run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { idbGetFile, idbPutFile, nsIdb } from '../../store/index.ts'
 import { deriveVaultKey, idbDeviceSecret, keys, loadInner, openRecord, save, saveAhead, storedRecord, vaultSettle } from '../../vault/index.ts'
-import { dropWeb } from '../../vault/saving/copies.ts'
-import { saveDrop } from '../../vault/saving/pending.ts'
+import { cutAfter } from '../../vault/power.fixture.ts'
 import { tickets } from '../../vault/saving/tickets.ts'
 import { exportInner } from '../account/inner.ts'
 import { sealBundleWithPassword } from '../account/seal.ts'
@@ -87,22 +85,6 @@ async function stored(password?: string): Promise<{ account: Uint8Array; outbox:
   return { ...inner, account: account_sign(unhex(inner.account)) }
 }
 
-/** Every transaction that writes asks first; one that may not is lost with all after it. */
-const withoutPowerAfter = (mayWrite: () => boolean): IDBFactory => new Proxy(disk, {
-  get: (target, name) => (name !== 'open' ? Reflect.get(target, name) : (...args: [string, number]) => {
-    const request = target.open(...args)
-    request.addEventListener('success', () => {
-      const db = request.result
-      const transaction = db.transaction.bind(db)
-      db.transaction = ((stores: string, mode: IDBTransactionMode) => {
-        if (mode === 'readwrite' && !mayWrite()) throw new DOMException('no power', 'AbortError')
-        return transaction(stores, mode)
-      }) as typeof db.transaction
-    })
-    return request
-  }),
-})
-
 describe('an imported account', () => {
   it('is on the disk under its own password before a file of the old one goes, and begins every session anew', async () => {
     const restore = vi.fn(async () => {
@@ -148,23 +130,7 @@ describe('an imported account', () => {
     const found: string[] = []
     for (let writes = 0, cut = true; cut; writes++) {
       await freshDevice()
-      let left = writes
-      cut = false
-      const mayWrite = (): boolean => left-- > 0 || !(cut = true)
-      plugIndexedDB(withoutPowerAfter(mayWrite))
-      device.plug(Object.assign(Object.create(settings) as TextStore, {
-        setItem: (key: string, value: string) => void (mayWrite() && settings.setItem(key, value)),
-        removeItem: (key: string) => void (mayWrite() && settings.removeItem(key)),
-      }))
-      await bkAdopt(file, PASSWORD, 'online', {}).catch(() => {})
-
-      // The page is dead: what it still meant to write must not be written when the power is back.
-      await vaultSettle()
-      saveDrop()
-      dropWeb()
-      clearRun()
-      plugIndexedDB(disk)
-      device.plug(settings)
+      cut = await cutAfter(writes, disk, settings, () => bkAdopt(file, PASSWORD, 'online', {}))
       const isNew = (await storedRecord())!.mode !== 'dev'
       const { account, contacts } = await stored(isNew ? PASSWORD : undefined)
       expect(account).toEqual(isNew ? theirs : mine)

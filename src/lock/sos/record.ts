@@ -56,7 +56,8 @@ export const sosNetBind = (record: Partial<SosNet>): SosNet => ({
 const write = (value: unknown): Uint8Array => enc(JSON.stringify(value))
 const read = (bytes: Uint8Array): Sos => JSON.parse(dec(bytes)) as Sos
 
-export function storeSos(record: Sos): boolean {
+/** `next`: a device secret that is about to take the place of the one held now. Under both, no moment is without an alert. */
+export function storeSos(record: Sos, next?: Uint8Array): boolean {
   const { deviceSecret, vaultKey } = keys
   if (!deviceSecret || !vaultKey) return false
   if (record.metaErr) {
@@ -64,10 +65,12 @@ export function storeSos(record: Sos): boolean {
     return false
   }
   const { alert = '', addr = '', msg = '', sign = '' } = record
+  const under = (secret: Uint8Array): Halves => ({
+    a: hex(seal_local(secret, write({ alert, ...sosNetBind(record) }))),
+    m: hex(seal_local(vaultKey, seal_local(secret, write({ addr, msg, sign })))),
+  })
   try {
-    const a = seal_local(deviceSecret, write({ alert, ...sosNetBind(record) }))
-    const m = seal_local(vaultKey, seal_local(deviceSecret, write({ addr, msg, sign })))
-    device.put(SOS, JSON.stringify({ a: hex(a), m: hex(m) }))
+    device.put(SOS, JSON.stringify({ ...under(deviceSecret), ...(next && { next: under(next) }) } satisfies Stored))
   } catch {
     return false
   }
@@ -84,12 +87,8 @@ export function loadSos({ soft = false } = {}): Sos | null {
   const { deviceSecret, vaultKey } = keys
   if (!deviceSecret || !stored) return null
   if (!stored.startsWith('{')) return openBare(stored, deviceSecret)
-  let halves: Halves
-  try {
-    halves = JSON.parse(stored) as typeof halves
-  } catch {
-    return null
-  }
+  const halves = storedHalves(deviceSecret)
+  if (!halves) return null
   let record: Sos
   try {
     record = read(open_local(deviceSecret, unhex(halves.a)))
@@ -131,8 +130,8 @@ export function migrateSos(): void {
 }
 
 /** Seals a record that was loaded before a change of keys under those held now. */
-export function sosReseal(record: Sos | null | undefined, where: string): void {
-  if (!record || record.metaErr || storeSos(record)) return
+export function sosReseal(record: Sos | null | undefined, where: string, next?: Uint8Array): void {
+  if (!record || record.metaErr || storeSos(record, next)) return
   sosRun.keyErr = true
   console.warn(`[sos] re-seal ${where} failed — the address/message half no longer opens`)
 }
@@ -162,30 +161,38 @@ interface Halves {
   /** Under the device secret, and then the account's key: without a password these are one. */
   m?: Hex
 }
-function storedHalves(): Halves | undefined {
+interface Stored extends Halves {
+  next?: Halves
+}
+/** Those that this secret opens; where it opens none, the ones of the secret that it should be. */
+function storedHalves(secret: Uint8Array): Halves | undefined {
   try {
-    const found = JSON.parse(device.get(SOS) ?? '') as Partial<Halves>
-    return found.a ? (found as Halves) : undefined
+    const { next, ...halves } = JSON.parse(device.get(SOS) ?? '') as Stored
+    if (!halves.a) return undefined
+    return next && !opens(secret, halves) ? next : halves
   } catch {
     return undefined
   }
 }
 
-/** Undefined: there is no alert to try it on. */
-export function opensAlert(secret: Uint8Array): boolean | undefined {
-  const halves = storedHalves()
-  if (!halves) return undefined
+function opens(secret: Uint8Array, { a }: Halves): boolean {
   try {
-    wipeBytes(open_local(secret, unhex(halves.a)))
+    wipeBytes(open_local(secret, unhex(a)))
     return true
   } catch {
     return false
   }
 }
 
+/** Undefined: there is no alert to try it on. */
+export function opensAlert(secret: Uint8Array): boolean | undefined {
+  const halves = storedHalves(secret)
+  return halves && opens(secret, halves)
+}
+
 /** Of an account without a password: the alert follows the secret under which it can still be read, or stays as it is. */
 export function sosFollow(from: Uint8Array, to: Uint8Array): void {
-  const halves = storedHalves()
+  const halves = storedHalves(from)
   if (!halves || opensAlert(to)) return
   try {
     const a = hex(seal_local(to, open_local(from, unhex(halves.a))))

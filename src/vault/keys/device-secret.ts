@@ -3,6 +3,7 @@
  * the key-value store or of an export opens nothing. The same store mirrors the generation and wraps the remembered key.
  */
 import { wipeBytes } from '../../base/bytes.ts'
+import { device } from '../../base/device.ts'
 import { idbDelete, idbGet, idbRun } from '../../base/indexed.ts'
 import { giveUpAfter } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
@@ -139,6 +140,11 @@ export async function rotateDeviceSecret(sos: unknown): Promise<boolean> {
   if (!keys.deviceSecret || !keys.vaultSaltHex) return false
 
   const secret = freshSecret()
+  if (sos) {
+    // Who is killed while the secrets change places has no call for help otherwise, and hears it from nobody.
+    ports.sosReseal(sos, 'for the new device secret', secret)
+    await bounded(device.kept(), KV_WAIT_MS)
+  }
   if (!(await (keyStore.keep ?? keepHere)(secret))) return false
 
   const old = keys.deviceSecret
