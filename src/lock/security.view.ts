@@ -59,8 +59,8 @@ export function wireSecurity(): void {
     // A remembered key would stay usable for ever on a tab that is never closed.
     if (ms === LOCK_OFF && rememberCfg()) {
       setRememberCfg(false)
-      toast(t('set.remember_needlock'))
       renderSecurityTab()
+      note('rememberNote', t('set.remember_needlock'))
     }
     toast(`${t('set.autolock')} · ${select.selectedOptions[0]?.textContent ?? ''}`)
   })
