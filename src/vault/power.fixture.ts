@@ -2,9 +2,9 @@
 import { device, type TextStore } from '../base/device.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { clearRun } from '../state/run.ts'
-import { vaultSettle } from './index.ts'
 import { dropWeb } from './saving/copies.ts'
 import { saveDrop } from './saving/pending.ts'
+import { vaultSettle } from './saving/saving.ts'
 
 /** Every transaction that writes asks first; one that may not is lost with all after it. */
 const guarded = (disk: IDBFactory, mayWrite: () => boolean): IDBFactory => new Proxy(disk, {
