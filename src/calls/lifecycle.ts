@@ -296,7 +296,8 @@ export function rejectCall(): void {
   activeCall.end('declined')
 }
 
-export const hangupCall = (): void => activeCall?.end('hangup')
+/** A ringing call can be folded too, and its small panel knows one button for the end. */
+export const hangupCall = (): void => (activeCall?.state === 'ringing_in' ? rejectCall() : activeCall?.end('hangup'))
 
 /** They were deleted, by whichever side, or blocked: nobody goes on listening to somebody who is gone from the list. */
 export function partFrom(key: PeerKey): void {
