@@ -96,6 +96,10 @@ test('the audio sleeps once everything has sounded, and wakes for the next', () 
   expect(audio.state).toBe('suspended')
   playSound('ding')
   expect(audio.state).toBe('running')
+  // After a phone call.
+  Object.assign(audio, { state: 'interrupted' })
+  playSound('ding')
+  expect(audio.state).toBe('running')
   vi.useRealTimers()
 })
 

@@ -26,10 +26,10 @@ let sounding = 0
 let resting: ReturnType<typeof setTimeout> | undefined
 const REST_MS = 3000
 
-/** Made on first need, and woken when it sleeps. */
+/** Made on first need, and woken when it sleeps. Phones also stop it when the page is left or somebody calls, and leave it so. */
 export function ensureAudio(): AudioContext {
   audioCtx ??= new AudioContext()
-  if (audioCtx.state === 'suspended') void audioCtx.resume().catch(() => {})
+  if (audioCtx.state !== 'running') void audioCtx.resume().catch(() => {})
   rest()
   return audioCtx
 }

@@ -46,3 +46,11 @@ test('a headset that is gone in the middle of a call leaves the call the next mi
   await vi.waitFor(() => expect(heard).toEqual(Array(2).fill(expect.objectContaining({ muted: true, track: 'samples' }))))
   expect([opened.map(({ enabled }) => enabled), end.mock.calls]).toEqual([[false, false], []])
 })
+
+test('a touch brings the sound back that a phone stopped while the page was left', () => {
+  const playCtx = { state: 'interrupted', resume: async () => void (playCtx.state = 'running') }
+  const session = Object.assign(Object.create(MediaSession.prototype) as object, { playCtx }) as unknown as MediaSession
+  expect(session.audioStuck()).toBe(true)
+  session.kickAudio()
+  expect(session.audioStuck()).toBe(false)
+})

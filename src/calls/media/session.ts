@@ -27,6 +27,9 @@ const callEpochAt = (start: number, now: number): number => Math.floor(Math.max(
 type TrackReader = new (init: { track: MediaStreamTrack }) => { readable: ReadableStream<AudioData> }
 const trackReader = (): TrackReader | undefined => (globalThis as { MediaStreamTrackProcessor?: TrackReader }).MediaStreamTrackProcessor
 
+/** Also since the page was left or a phone call came: a phone wakes it by itself only sometimes. */
+const sleeps = (context: AudioContext | undefined): context is AudioContext => !!context && context.state !== 'running' && context.state !== 'closed'
+
 /** Measurements try other rates and rhythms. People cannot: one of their own would make them known by the size of their frames. */
 function callMediaProfile(): object {
   if (!navigator.webdriver) return {}
@@ -210,12 +213,12 @@ export class MediaSession {
   /** Wakes what the platform keeps silent until somebody touches the page. */
   kickAudio(): void {
     if (this.over) return
-    for (const context of [this.playCtx, this.capCtx]) if (context?.state === 'suspended') void context.resume().catch(() => {})
+    for (const context of [this.playCtx, this.capCtx]) if (sleeps(context)) void context.resume().catch(() => {})
     if (this.ear?.paused) void this.ear.play().catch(() => {})
   }
 
   audioStuck(): boolean {
-    return [this.playCtx, this.capCtx].some((context) => context && context.state !== 'running' && context.state !== 'closed') || !!this.ear?.paused
+    return [this.playCtx, this.capCtx].some(sleeps) || !!this.ear?.paused
   }
 
   async figures() {
