@@ -39,7 +39,8 @@ export const deskEngine: ShellEngine = {
   plainWsBlocked: () => false,
   errorHint: () => (trouble === undefined ? 0 : 3),
   exposed: () => trouble !== undefined,
-  moved() {},
+  // It keeps a log of its own.
+  log() {},
   openSocket(relay, ephemeral) {
     const apart = ephemeral ? separate() : undefined
     if (ephemeral && !apart) throw new Error('eph transport unavailable')

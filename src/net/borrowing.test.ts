@@ -90,9 +90,10 @@ describe('when every relay of the person’s own falls silent', () => {
   })
 
   const allowed = new Set<string>()
+  const logged: string[] = []
   const desktop: ShellEngine = {
     platform: 4, secureOnly: true, transport: () => 'clearnet', specs: () => [], plainWsBlocked: () => false, errorHint: () => 0,
-    exposed: () => false, moved() {}, connectMs: () => 30_000,
+    exposed: () => false, log: (kind, message) => void (kind === 'policy' && logged.push(message)), connectMs: () => 30_000,
     prepare: async (urls) => urls.forEach((url) => allowed.add(url)),
     openSocket(relay) {
       if (!allowed.has(relay.url)) throw new Error('not allowed')
@@ -124,5 +125,10 @@ describe('when every relay of the person’s own falls silent', () => {
     expect(await watch(() => up().length === 1 && relays.length === 1, 30_000)).toBe(true)
     expect(up().some(isDirRelay)).toBe(false)
     plugShell(null)
+    if (engine) expect(logged.map((line) => line.replace(/\d+ s$/, 'n s'))).toEqual([
+      'fallback: 4 relay(s) of the chain catalogue asked — no relay for n s',
+      'fallback: 4 of 4 catalogue relay(s) answered, 3 joined the pool',
+      'fallback: an own relay is back — catalogue relays released',
+    ])
   })
 })

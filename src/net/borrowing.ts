@@ -110,6 +110,8 @@ export async function watchPool(): Promise<void> {
   }
 }
 
+const log = (text: string): void => shellEngine()?.log('policy', `fallback: ${text}`)
+
 const isStillNeeded = (): boolean => !relays.some(relayUp) && may('keys') && mayBorrow() && !overlayOnly()
 
 async function borrow(from: Copy): Promise<void> {
@@ -122,6 +124,7 @@ async function borrow(from: Copy): Promise<void> {
   })
   if (!candidates.length) return
   noteAsked(from, candidates.map(({ row }) => row.k), now)
+  log(`${candidates.length} relay(s) of the chain catalogue asked — no relay for ${Math.floor(elapsed(outage.poolDownSince) / 1000)} s`)
   await lend(from, candidates)
 }
 
@@ -152,7 +155,9 @@ async function lend(from: Copy, candidates: readonly { row: Row; spec: RelaySpec
   if (answered.length) await hurryOwn()
   if (!answered.length || !isStillNeeded()) return 0
   console.info(`Zelna: no relay answers: ${answered.length} of ${candidates.length} others do`)
-  await within(setLent(answered.slice(0, JOIN).map(({ spec }) => spec.spec)), span(PROBE_MS))
+  const joining = answered.slice(0, JOIN)
+  log(`${answered.length} of ${candidates.length} catalogue relay(s) answered, ${joining.length} joined the pool`)
+  await within(setLent(joining.map(({ spec }) => spec.spec)), span(PROBE_MS))
   return lent.length
 }
 
@@ -195,5 +200,7 @@ function giveBack(): void {
     const relay = relays.find(({ key }) => key === parseSpec(line)!.key)
     return relay && callHolds(relay, relay.anonCh)
   })
-  if (needed.length < lent.length) void setLent(needed)
+  if (needed.length === lent.length) return
+  log('an own relay is back — catalogue relays released')
+  void setLent(needed)
 }

@@ -5,8 +5,8 @@
 import { callHolds } from './holds.ts'
 import { capOn, relayPlan } from './ranking.ts'
 import { relays } from './relays.ts'
-import { overlayOnly, shellEngine, type Moved } from './shell.ts'
-import { isYggGroupRelay, policyStep, type PolicyStep } from './transport.ts'
+import { netTransport, overlayOnly, shellEngine } from './shell.ts'
+import { isYggGroupRelay, policyStep, YGG_FAILBACK_MS, YGG_FAILOVER_MS, type PolicyStep } from './transport.ts'
 import type { RelayChannel, RelayEntry } from './types.ts'
 import { world } from './world.ts'
 
@@ -50,9 +50,8 @@ export function capParked(relay: RelayEntry): boolean {
 export function applyGate(order: readonly RelayEntry[] = relays): { dials: Promise<void>[]; due: number } {
   const { secondary, action, due } = policyStep(world.now())
   const active = capOn() ? relayPlan().active : null
-  const engine = shellEngine()
   const isClearBarred = overlayOnly()
-  const moved: Moved = { opened: 0, standby: 0, barred: 0, spare: 0 }
+  const moved = { opened: 0, standby: 0, barred: 0, spare: 0 }
   const facts = (relay: RelayEntry, channel: RelayChannel): ChannelFacts => ({
     barred: isClearBarred && !isYggGroupRelay(relay),
     call: callHolds(relay, channel),
@@ -79,6 +78,14 @@ export function applyGate(order: readonly RelayEntry[] = relays): { dials: Promi
     const { callCh } = relay
     if (callCh && !callCh.manualClose && facts(relay, callCh).barred) callCh.close()
   }
-  engine?.moved(moved)
+  logMoved(moved)
   return { dials, due }
+}
+
+/** How many channels one look at the pool has opened or closed, by its reason. */
+function logMoved({ opened, standby, barred }: Record<'opened' | 'standby' | 'barred', number>): void {
+  const log = (text: string): void => shellEngine()?.log('policy', text)
+  if (opened) log(`failover: ${opened} ClearNet channel(s) opened — no Ygg relay for ${YGG_FAILOVER_MS / 1000} s`)
+  if (standby) log(`failback: ${standby} ClearNet channel(s) parked after ${YGG_FAILBACK_MS / 1000} s of stable Ygg`)
+  if (barred && netTransport() === 'ygg-only') log(`Ygg-only: ${barred} ClearNet channel(s) closed`)
 }

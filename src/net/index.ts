@@ -44,7 +44,7 @@ export { followTray, loopMult, loopSleep, loopWake } from './pacing.ts'
 
 // Which relays carry the traffic
 export {
-  clocks, isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, restartTransportClocks, transportMode, YGG_FAILBACK_MS, YGG_FAILOVER_MS,
+  clocks, isLoopbackUrl, isParked, isYggGroupRelay, orderedRelays, restartTransportClocks, transportMode,
 } from './transport.ts'
 export { needRelay, startRelayProbe } from './cap.ts'
 export { capParked } from './gate.ts'
@@ -65,5 +65,5 @@ export {
 
 // The engines of the shells
 export { nativePlainWsBlocked, netPane, netTransport, netTransportPlatform, overlayOnly, plugNetPane, plugShell } from './shell.ts'
-export type { Moved, ShellEngine, UnusedRelay } from './shell.ts'
+export type { ShellEngine, UnusedRelay } from './shell.ts'
 export type { NativeTarget, RelayAddress, RelaySocket } from './types.ts'

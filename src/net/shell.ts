@@ -4,15 +4,6 @@
  */
 import type { NetTransport, RelayAddress, RelaySocket, RelaySpec } from './types.ts'
 
-/** How many channels one look at the pool has closed or opened, by its reason. */
-export interface Moved {
-  /** Of the second group, since the first fell silent. */
-  opened: number
-  standby: number
-  barred: number
-  spare: number
-}
-
 export interface ShellEngine {
   /** How relays count this platform: 2 Android, 3 Windows, 4 another desktop. */
   platform: number
@@ -28,8 +19,8 @@ export interface ShellEngine {
   errorHint(): 0 | 3 | 9
   /** The proxy that is to hide this device is not in force: no relay off the overlay may be called before somebody has decided. */
   exposed(): boolean
-  /** For the transport's log. */
-  moved(channels: Moved): void
+  /** For whoever diagnoses the network: counters and relays' addresses, nothing else. */
+  log(kind: string, message: string): void
   openSocket(relay: RelayAddress, ephemeral: boolean): RelaySocket
   /** How long a socket and its handshake may take. */
   connectMs(ephemeral: boolean): number

@@ -76,7 +76,7 @@ const engine = (mode: NetTransport): ShellEngine => ({
   platform: 2, secureOnly: true, transport: () => mode,
   specs: () => [{ url: 'native://overlay', spec: '', key: overlay.key, dial: null, ygg: true }],
   plainWsBlocked: () => false, errorHint: () => 0, connectMs: () => 45_000, prepare: async () => {}, fetchText: async () => null,
-  exposed: () => hidden, moved() {},
+  exposed: () => hidden, log() {},
   openSocket: (relay): RelaySocket => new HandSocket(relay.ygg ? overlay : clear),
 })
 

@@ -41,6 +41,7 @@ export async function nupPollVersion(relay: RelayEntry): Promise<void> {
     relay.relVerGen = gen
     if (channel.gen === gen && relayOffers(relay, CAPABILITY.fetchAck)) channel.ackGen = gen
     ports.features.nsMaybeBoot()
+    shellEngine()?.log('relver', `${relay.url} v${version.ver || '?'} seq${version.rel_seq}${version.cap_release ? ' rel' : ''}`)
     versionHeard.emit(version)
   } catch {
     // An unanswered question leaves the version unknown.

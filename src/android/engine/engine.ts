@@ -1,7 +1,7 @@
 /** The phone's network engine behind the road to the relays: no relay is ever dialled past it. */
 import { dec } from '../../base/bytes.ts'
 import type { ShellEngine } from '../../net/index.ts'
-import { chosenTransport, noteMoved } from '../../transport/index.ts'
+import { chosenTransport, netLogPush } from '../../transport/index.ts'
 import { phoneSpecs } from '../network/agreement.ts'
 import { link, NT, NT_CAP_EPH } from './link.ts'
 import { nativeErrHint, NativeSocket, nativeTargetOf } from './socket.ts'
@@ -20,7 +20,7 @@ export const phoneEngine: ShellEngine = {
   errorHint: nativeErrHint,
   // Its own settings keep it from going around a proxy.
   exposed: () => false,
-  moved: noteMoved,
+  log: netLogPush,
   openSocket(relay, ephemeral) {
     if (ephemeral && !(link.ready && link.caps & NT_CAP_EPH)) throw new Error('eph transport unavailable')
     const target = nativeTargetOf(relay)
