@@ -9,6 +9,6 @@ const cleaner = lateRoom(() => import('./prepare.ts'))
 export const prepareFile = async (file: Blob): Promise<PreparedFile | { msg: string } | 'unreadable'> =>
   (await cleaner.load().catch(() => undefined))?.prepareFile(file) ?? { msg: t('sys.fileNotCleaned') }
 
-/** What lies on this device may have been kept as it came: a video is cleaned again before it goes to somebody. */
+/** What lies on this device may have been kept as it came: it is cleaned again before it goes to somebody. */
 export const cleanAgain = async (file: PreparedFile): Promise<PreparedFile | { msg: string }> =>
   (await cleaner.load().catch(() => undefined))?.cleanAgain(file) ?? { msg: t('sys.fileNotCleaned') }

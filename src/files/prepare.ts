@@ -2,7 +2,7 @@
  * A picked file, made ready to leave: pictures and videos lose what their camera wrote into them. The bytes decide what it is,
  * never its name or declared type alone.
  */
-import { compressImage, imageDims, imgKind, photoAsJpeg, stripImageMeta, VID_PREPARED, vidPrepare } from '../media/index.ts'
+import { compressImage, imageDims, imgKind, isMetadataFree, isWalkable, photoAsJpeg, stripImageMeta, VID_PREPARED, vidPrepare } from '../media/index.ts'
 import { INLINE_IMG } from '../store/index.ts'
 import { fitName } from './sending/described.ts'
 import type { PreparedFile } from './types.ts'
@@ -31,9 +31,18 @@ export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: str
 export async function cleanAgain(file: PreparedFile): Promise<PreparedFile | { msg: string }> {
   if (file.as?.kind === 'voice' || file.as?.kind === 'note') return file
   const video = await vidPrepare(file.bytes, file.mime)
-  if (!video) return file
+  if (!video) {
+    const mime = await tracedPicture(file.bytes)
+    return mime ? { ...file, ...(await ofPicture(new Blob([file.bytes], { type: mime }), file.name, mime)) } : file
+  }
   if (!video.ok) return { msg: video.msg }
   return 'sound' in video ? { ...file, bytes: video.sound } : ofVideo(video.file, video.mime)
+}
+
+/** The type of a picture in which its sender may have left where it was taken. */
+async function tracedPicture(file: Blob): Promise<string | undefined> {
+  const kind = imgKind(new Uint8Array(await file.slice(0, 16).arrayBuffer()))
+  return isWalkable(kind) && !isMetadataFree(new Uint8Array(await file.arrayBuffer())) ? TYPES[kind] : undefined
 }
 
 function ofVideo(file: File, mime: string): PreparedFile {

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { EOI, frame, jpeg, join, scan, segment, SOI } from '../media/image/pictures.fixture.ts'
+import { cleanAgain } from './prepare.ts'
+
+const bytesOf = async ({ bytes }: { bytes: Blob }): Promise<Uint8Array> => new Uint8Array(await bytes.arrayBuffer())
+
+test('a picture that is passed on no longer says where its sender took it; a clean one goes as it is', async () => {
+  const picture = (bytes: Uint8Array) => ({ bytes: new Blob([bytes as BlobPart]), name: 'a.jpg', mime: 'image/jpeg', w: 64, h: 48 })
+  const [head, body] = [SOI, join(frame(64, 48), scan(), EOI)]
+  const passed = await cleanAgain(picture(join(head, segment(0xe1, 'Exif\0\0GPS 52.5N'), body)))
+  if ('msg' in passed) throw new Error(passed.msg)
+  expect([await bytesOf(passed), passed.w]).toEqual([join(head, body), 64])
+  const clean = picture(jpeg())
+  expect(await cleanAgain(clean)).toBe(clean)
+})
