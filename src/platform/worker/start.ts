@@ -14,7 +14,11 @@ export async function startWorker(): Promise<void> {
   heedWorker(noticeClicked)
   await registerPushSW()
   if (!maskCfg()) await forgetDisguises().catch(() => {})
-  disguiseChanged.on(() => void subscribeQueues())
+  disguiseChanged.on(() => {
+    // Without a network nothing is subscribed, and what was before still rings: under the new name.
+    void rememberLanguage()
+    void subscribeQueues()
+  })
   void rememberLanguage()
   await subscribeQueues()
 }
