@@ -3,9 +3,9 @@ import { unhex, wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { toast, uiAlert, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { now } from '../base/time.ts'
 import { lockBusy } from '../lock/index.ts'
 import { run } from '../state/run.ts'
+import { bkBound } from '../store/index.ts'
 import {
   activeHeader, dropPictureCode, forgetBaseline, keys, ksOf, loadSos, may, noteBinding, rekeyStaged, saveKeySwap,
   sosReseal, unboundByFault,
@@ -13,12 +13,9 @@ import {
 import { ACKNOWLEDGED } from './accounts.ts'
 import { phoneKeys } from './key-store.ts'
 
-const BOUND_AT = 'zelna_ks_at'
 const UNBOUND = 'zelna_ks_fb'
 const NOTICE_MS = 600
 const ROUNDS = 3
-
-export const boundAt = (): number => Number(device.get(BOUND_AT)) || 0
 
 /** `copy` writes the account to a file: where the binding is only offered, it may wait, and a copy may be made before. */
 export async function bindingKnown(copy?: () => Promise<unknown>): Promise<boolean> {
@@ -47,7 +44,7 @@ async function agreed(copy: () => Promise<unknown>): Promise<boolean> {
 /** After a password was set: it is bound, or its owner hears why not, if need be at the next start. */
 export function passwordSet(): void {
   if (ksOf(keys.vaultKey)) {
-    device.set(BOUND_AT, String(now()))
+    bkBound()
     device.set(ACKNOWLEDGED, '1')
   } else if (unboundByFault.last) {
     device.set(UNBOUND, '1')
@@ -89,7 +86,7 @@ async function ksMigrate(): Promise<boolean> {
     if (sos) sosReseal(sos, 'under the bound vault')
     dropPictureCode()
     wipeBytes(old)
-    device.set(BOUND_AT, String(now()))
+    bkBound()
     toast(t('ks.bound'))
     return true
   } catch {

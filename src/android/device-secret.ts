@@ -4,10 +4,10 @@
  */
 import { b64enc } from '../base/base64.ts'
 import { bytesEq, wipeBytes } from '../base/bytes.ts'
-import { device } from '../base/device.ts'
 import { shellOffers } from '../base/shell.ts'
 import { now, sleep, withTimeout } from '../base/time.ts'
 import { sosFollow } from '../lock/index.ts'
+import { bkLastCopy } from '../store/index.ts'
 import { dropBoundPictureCode, idbDevPurge, idbKv, type idbDevRead } from '../vault/index.ts'
 import { bytesOf, codeOf, ksCall, switchedOn, type Answer } from './key-store.ts'
 import { countLost, DEV_LOST, foundAgain, isLost, noteStart } from './lost.ts'
@@ -41,9 +41,8 @@ export interface DeviceWrap {
 export const dev = { held: null as DeviceWrap | null, /** An account changes its place: nothing is wrapped meanwhile. */ hold: false }
 
 export const devKsOn = (): boolean => shellOffers('ZelnaVault.devOpen') && switchedOn('ZELNA_DEVKS', 'zelna_devks')
-export const exportedAt = (): number => Number(device.get('zelna_bk_last')) || 0
 /** Where such a key may vanish with the screen lock, only an export file could bring the account back. */
-export const mayAskUnlocked = ({ sdk }: { sdk: number }): boolean => sdk >= SDK_KEEPS_KEYS || exportedAt() > 0
+export const mayAskUnlocked = ({ sdk }: { sdk: number }): boolean => sdk >= SDK_KEEPS_KEYS || bkLastCopy() > 0
 
 export function wrapInfo(answer: Answer): Omit<DeviceWrap, 'wrap' | 'raw'> {
   const text = (name: string): string => (typeof answer[name] === 'string' ? (answer[name] as string) : '')

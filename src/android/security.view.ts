@@ -5,11 +5,10 @@ import { shellOffers } from '../base/shell.ts'
 import { t } from '../base/text.ts'
 import { el, make } from '../kit/index.view.ts'
 import { panicBound } from '../lock/index.ts'
-import { fmtDate } from '../store/index.ts'
+import { bkLastCopy, fmtDate, hasCopy } from '../store/index.ts'
 import { hasVault, keys, ksOf } from '../vault/index.ts'
 import { canBringBack, ksUnquarantine } from './accounts.ts'
-import { boundAt } from './binding.ts'
-import { devKsOn, exportedAt } from './device-secret.ts'
+import { devKsOn } from './device-secret.ts'
 import { phoneKeys } from './key-store.ts'
 import { BGLOCK, bgLockCfg, lockArm } from './lock.ts'
 import { setAside } from './set-aside.ts'
@@ -57,9 +56,8 @@ function bindingLine(): unknown {
   const binding = ksOf(keys.vaultKey)
   if (!binding) return html`<p class="group-hint">${t('ks.stateNone')}</p>`
   const lvl = t(`ks.lvl.${['strongbox', 'sw'].includes(binding.lvl) ? binding.lvl : 'tee'}`)
-  const copied = exportedAt() > 0 && exportedAt() >= boundAt()
-  const copy = copied ? t('ks.bkAt', { date: fmtDate(exportedAt()) }) : t('ks.bkNone')
-  return html`<p class="group-hint ${copied ? '' : 'warn'}">${t('ks.state', { lvl })} · ${copy}</p>`
+  const copy = hasCopy() ? t('ks.bkAt', { date: fmtDate(bkLastCopy()) }) : t('ks.bkNone')
+  return html`<p class="group-hint ${hasCopy() ? '' : 'warn'}">${t('ks.state', { lvl })} · ${copy}</p>`
 }
 
 /** Each account that was set aside, while it could be opened: its key may answer again at any time. */

@@ -1,6 +1,6 @@
 /** When the account was last copied to a file, and how long its owner wants to hear nothing of it. */
 import { device } from '../base/device.ts'
-import { DAY_MS } from '../base/time.ts'
+import { DAY_MS, now } from '../base/time.ts'
 import { keys, ksOf } from '../vault/index.ts'
 import { ageNow } from './age.ts'
 
@@ -18,9 +18,11 @@ export function bkSnooze(): { at: number; times: number } {
 
 /** The last complete one; 0: there was none. */
 export const bkLastCopy = (): number => Number(device.get(LAST_COPY)) || 0
-/** An account that hangs on the key of its phone is reminded of a copy anew: losing that key loses it all. */
-const sinceBound = (): boolean => !ksOf(keys.vaultKey) || bkLastCopy() >= (Number(device.get(BOUND_AT)) || 0)
-const staleAt = (): number => bkLastCopy() && sinceBound() ? bkLastCopy() + STALE_MS : 0
+/** From now on the account opens by the key of this phone alone. */
+export const bkBound = (): unknown => device.set(BOUND_AT, String(now()))
+/** Whoever loses that key needs a copy made since: an older one is as good as none. */
+export const hasCopy = (): boolean => bkLastCopy() > 0 && (!ksOf(keys.vaultKey) || bkLastCopy() >= (Number(device.get(BOUND_AT)) || 0))
+const staleAt = (): number => (hasCopy() ? bkLastCopy() + STALE_MS : 0)
 function snoozedUntil(): number {
   const { at, times } = bkSnooze()
   return times && at + STEPS[Math.min(times, 3) - 1]! * DAY_MS

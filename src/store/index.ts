@@ -40,5 +40,5 @@ export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 export { dateSepLabel, dayKey, fmtDate, fmtDur, formatTime, listTime, longDate, relTime } from './times.ts'
 
 // The account's age, and its last copy
-export { bkCopied, bkFresh, bkLastCopy, bkQuietUntil, bkSnooze, bkSnoozed, bkSnoozeStep } from './copies.ts'
+export { bkBound, bkCopied, bkFresh, bkLastCopy, bkQuietUntil, bkSnooze, bkSnoozed, bkSnoozeStep, hasCopy } from './copies.ts'
 export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, freshEmpty } from './age.ts'
