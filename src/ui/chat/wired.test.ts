@@ -96,3 +96,12 @@ test('on a phone the button that promises "gone 10 seconds after viewing" record
   choose(0)
   expect(look()).toEqual([true, false])
 })
+
+test('a link that is dropped beside a field does not take the place of the client', () => {
+  const isTaken = (id: string): boolean => {
+    const event = new Event('dragover', { bubbles: true, cancelable: true })
+    document.getElementById(id)!.dispatchEvent(Object.assign(event, { dataTransfer: { types: ['text/uri-list'], dropEffect: 'copy' } }))
+    return event.defaultPrevented
+  }
+  expect(['log', 'text'].map(isTaken)).toEqual([true, false])
+})

@@ -32,16 +32,19 @@ export function wireAttach(): void {
 
 const carriesFiles = (event: DragEvent): boolean => !!event.dataTransfer?.types.includes('Files')
 
-/** Anywhere else a dropped file would open in place of the client. */
+const TYPING = 'input, textarea'
+
+/** Anywhere else a dropped file would open in place of the client, and so would a link. */
 function wireDrop(): void {
   const pane = el('chatView')
   const over = (event: DragEvent): boolean =>
     !!pane?.contains(event.target as Node) && !!shownConversation()?.sendFile
   document.addEventListener('dragover', (event) => {
-    if (!carriesFiles(event)) return
+    const files = carriesFiles(event)
+    if (!files && (event.target as Element).closest?.(TYPING)) return
     event.preventDefault()
-    event.dataTransfer!.dropEffect = over(event) ? 'copy' : 'none'
-    pane?.classList.toggle('dropping', over(event))
+    event.dataTransfer!.dropEffect = files && over(event) ? 'copy' : 'none'
+    pane?.classList.toggle('dropping', files && over(event))
   })
   document.addEventListener('dragleave', (event) => {
     if (!event.relatedTarget) pane?.classList.remove('dropping')
