@@ -2,6 +2,8 @@
  * The page inside the desktop shell. Loaded there alone: it takes the vault's file, draws the window's frame, and keeps the
  * tray and the page of one mind.
  */
+import { shell } from '../base/shell.ts'
+import { reword } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { plugRingShell } from '../calls/index.ts'
 import { plugTextShell } from '../kit/index.view.ts'
@@ -38,6 +40,7 @@ export function enterDesktop(): void {
   watchGuard()
   plugShell(deskEngine)
   plugNotices(deskNotices)
+  if (shell()?.system === 'windows') reword({ 'notif.denied': ['notif.winDenied'] })
   // Another window may cover this one without hiding it.
   plugSurroundings({ appBackgrounded: () => !document.hasFocus(), chatFocused: () => !document.hidden && document.hasFocus() })
   plugRingShell({ linux: onLinux(), hasFocus: () => document.hasFocus(), command })

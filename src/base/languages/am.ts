@@ -55,6 +55,7 @@ export const am: Words = {
   'dev.copyIn': 'ቅጂ በ{store} ውስጥ',
   'set.notif_phone': 'የመልዕክት ማሳወቂያዎች',
   'notif.apkDenied': 'Android ማሳወቂያዎችን አግዷል፦ በመተግበሪያው ቅንብሮች ውስጥ ይፍቀዱ።',
+  'notif.winDenied': 'Windows ማሳወቂያዎችን አግዷል፦ በ“Settings → System → Notifications” ውስጥ ይፍቀዱ።',
 
   // avatars
   'av.title': 'የመገለጫ ፎቶ',

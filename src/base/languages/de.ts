@@ -56,6 +56,7 @@ export const de: Words = {
   'dev.copyIn': 'Kopie in {store}',
   'set.notif_phone': 'Mitteilungen über Nachrichten',
   'notif.apkDenied': 'Android hat die Mitteilungen blockiert: Schalte sie in den Einstellungen der App ein.',
+  'notif.winDenied': 'Windows hat die Mitteilungen blockiert: Schalte sie unter „Einstellungen → System → Benachrichtigungen“ ein.',
 
   // avatars
   'av.title': 'Profilbild',

@@ -55,6 +55,7 @@ export const eo: Words = {
   'dev.copyIn': 'kopio en {store}',
   'set.notif_phone': 'Sciigoj pri mesaĝoj',
   'notif.apkDenied': 'Android blokis la sciigojn: permesu ilin en la agordoj de la aplikaĵo.',
+  'notif.winDenied': 'Windows blokis la sciigojn: permesu ilin en “Agordoj → Sistemo → Sciigoj”.',
 
   // avatars
   'av.title': 'Profila foto',

@@ -56,6 +56,7 @@ export const es: Words = {
   'dev.copyIn': 'copia en {store}',
   'set.notif_phone': 'Notificaciones de mensajes',
   'notif.apkDenied': 'Android bloqueó las notificaciones: actívalas en los ajustes de la app.',
+  'notif.winDenied': 'Windows bloqueó las notificaciones: actívalas en «Configuración → Sistema → Notificaciones».',
 
   // avatars
   'av.title': 'Foto de perfil',

@@ -56,6 +56,7 @@ export const fr: Words = {
   'dev.copyIn': 'copie dans {store}',
   'set.notif_phone': 'Notifications de messages',
   'notif.apkDenied': 'Android a bloqué les notifications : activez-les dans les réglages de l’app.',
+  'notif.winDenied': 'Windows a bloqué les notifications : activez-les dans « Paramètres → Système → Notifications ».',
 
   // avatars
   'av.title': 'Photo de profil',

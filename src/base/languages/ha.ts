@@ -55,6 +55,7 @@ export const ha: Words = {
   'dev.copyIn': 'kwafi yana {store}',
   'set.notif_phone': 'Sanarwar saƙonni',
   'notif.apkDenied': 'Android ta toshe sanarwa: kunna ta a saitunan manhajar.',
+  'notif.winDenied': 'Windows ta toshe sanarwa: kunna ta a “Settings → System → Notifications”.',
 
   // avatars
   'av.title': 'Hoton bayanina',

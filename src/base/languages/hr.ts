@@ -56,6 +56,7 @@ export const hr: Words = {
   'dev.copyIn': 'kopija u {store}',
   'set.notif_phone': 'Obavijesti o porukama',
   'notif.apkDenied': 'Android je blokirao obavijesti — uključite ih u postavkama aplikacije.',
+  'notif.winDenied': 'Windows je blokirao obavijesti — uključite ih u „Postavke → Sustav → Obavijesti“.',
 
   // avatars
   'av.title': 'Fotografija profila',

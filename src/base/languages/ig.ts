@@ -55,6 +55,7 @@ export const ig: Words = {
   'dev.copyIn': 'otu nnomi dị na {store}',
   'set.notif_phone': 'Ọkwa ozi',
   'notif.apkDenied': 'Android gbochiri ọkwa: kwe ka ha dị na ntọala ngwa.',
+  'notif.winDenied': 'Windows gbochiri ọkwa: kwe ka ha dị na “Settings → System → Notifications”.',
 
   // avatars
   'av.title': 'Foto m',

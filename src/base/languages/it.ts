@@ -56,6 +56,7 @@ export const it: Words = {
   'dev.copyIn': 'copia in {store}',
   'set.notif_phone': 'Notifiche dei messaggi',
   'notif.apkDenied': 'Android ha bloccato le notifiche: attivale nelle impostazioni dell’app.',
+  'notif.winDenied': 'Windows ha bloccato le notifiche: attivale in «Impostazioni → Sistema → Notifiche».',
 
   // avatars
   'av.title': 'Foto del profilo',

@@ -56,6 +56,7 @@ export const me: Words = {
   'dev.copyIn': 'kopija u {store}',
   'set.notif_phone': 'Obavještenja o porukama',
   'notif.apkDenied': 'Android je blokirao obavještenja — uključite ih u podešavanjima aplikacije.',
+  'notif.winDenied': 'Windows je blokirao obavještenja — uključite ih u „Podešavanja → Sistem → Obavještenja“.',
 
   // avatars
   'av.title': 'Slika profila',

@@ -56,6 +56,7 @@ export const mk: Words = {
   'dev.copyIn': 'копија во {store}',
   'set.notif_phone': 'Известувања за пораки',
   'notif.apkDenied': 'Android ги блокира известувањата — вклучете ги во поставките на апликацијата.',
+  'notif.winDenied': 'Windows ги блокира известувањата — вклучете ги во „Поставки → Систем → Известувања“.',
 
   // avatars
   'av.title': 'Профилна слика',

@@ -55,6 +55,7 @@ export const om: Words = {
   'dev.copyIn': 'koppiin {store} keessa jira',
   'set.notif_phone': 'Beeksisa ergaa',
   'notif.apkDenied': 'Android beeksisa cufeera: qindaa’ina appii keessatti hayyami.',
+  'notif.winDenied': 'Windows beeksisa cufeera: “Settings → System → Notifications” keessatti hayyami.',
 
   // avatars
   'av.title': 'Suuraa piroofaayilii',

@@ -55,6 +55,7 @@ export const pcm: Words = {
   'dev.copyIn': 'copy dey {store}',
   'set.notif_phone': 'Message notifications',
   'notif.apkDenied': 'Android don block notifications: allow dem for di app settings.',
+  'notif.winDenied': 'Windows don block notifications: allow dem for “Settings → System → Notifications”.',
 
   // avatars
   'av.title': 'Profile photo',

@@ -56,6 +56,7 @@ export const pt: Words = {
   'dev.copyIn': 'cópia em {store}',
   'set.notif_phone': 'Notificações de mensagens',
   'notif.apkDenied': 'O Android bloqueou as notificações: ative-as nas configurações do app.',
+  'notif.winDenied': 'O Windows bloqueou as notificações: ative-as em “Configurações → Sistema → Notificações”.',
 
   // avatars
   'av.title': 'Foto do perfil',

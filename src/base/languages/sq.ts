@@ -55,6 +55,7 @@ export const sq: Words = {
   'dev.copyIn': 'kopje në {store}',
   'set.notif_phone': 'Njoftime për mesazhet',
   'notif.apkDenied': 'Android-i i bllokoi njoftimet: lejoji te cilësimet e aplikacionit.',
+  'notif.winDenied': 'Windows-i i bllokoi njoftimet: lejoji te “Cilësimet → Sistemi → Njoftimet”.',
 
   // avatars
   'av.title': 'Fotoja e profilit',

@@ -56,6 +56,7 @@ export const sr: Words = {
   'dev.copyIn': 'kopija u {store}',
   'set.notif_phone': 'Obaveštenja o porukama',
   'notif.apkDenied': 'Android je blokirao obaveštenja — uključite ih u podešavanjima aplikacije.',
+  'notif.winDenied': 'Windows je blokirao obaveštenja — uključite ih u „Podešavanja → Sistem → Obaveštenja“.',
 
   // avatars
   'av.title': 'Slika profila',

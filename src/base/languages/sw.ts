@@ -55,6 +55,7 @@ export const sw: Words = {
   'dev.copyIn': 'nakala iko {store}',
   'set.notif_phone': 'Arifa za ujumbe',
   'notif.apkDenied': 'Android imezuia arifa: ziruhusu kwenye mipangilio ya programu.',
+  'notif.winDenied': 'Windows imezuia arifa: ziruhusu kwenye “Mipangilio → Mfumo → Arifa”.',
 
   // avatars
   'av.title': 'Picha ya wasifu',

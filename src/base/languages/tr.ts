@@ -55,6 +55,7 @@ export const tr: Words = {
   'dev.copyIn': 'kopya: {store}',
   'set.notif_phone': 'Mesaj bildirimleri',
   'notif.apkDenied': 'Android bildirimleri engelledi: uygulama ayarlarından izin verin.',
+  'notif.winDenied': 'Windows bildirimleri engelledi: “Ayarlar → Sistem → Bildirimler” bölümünden izin verin.',
 
   // avatars
   'av.title': 'Profil fotoğrafı',

@@ -55,6 +55,7 @@ export const yo: Words = {
   'dev.copyIn': 'ẹ̀dà wà nínú {store}',
   'set.notif_phone': 'Ìfitónilétí ìfiránṣẹ́',
   'notif.apkDenied': 'Android dí ìfitónilétí: gbà á láàyè nínú ààtò áàpù.',
+  'notif.winDenied': 'Windows dí ìfitónilétí: gbà á láàyè nínú “Settings → System → Notifications”.',
 
   // avatars
   'av.title': 'Fọ́tò mi',

@@ -2,6 +2,10 @@ import type { TextTable } from '../text.ts'
 
 /** What only a desktop's shell says: its window, its tray and its downloads. */
 export const desktop: TextTable = {
+  'notif.winDenied': {
+    ru: 'Windows заблокировала уведомления — включите их здесь: «Параметры → Система → Уведомления».',
+    en: 'Windows blocked notifications — enable them in «Settings → System → Notifications».',
+  },
   'win.minimize': { ru: 'Свернуть окно', en: 'Minimize window' },
   'win.maximize': { ru: 'Развернуть окно', en: 'Maximize window' },
   'win.restore': { ru: 'Восстановить окно', en: 'Restore window' },
