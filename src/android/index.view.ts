@@ -20,6 +20,7 @@ import { offerBackground } from './background.view.ts'
 import { bell } from './bells.ts'
 import { bindingKnown, offerBinding, passwordSet } from './binding.ts'
 import { completeWebView } from './browser.view.ts'
+import { offerCheckup } from './checkup.view.ts'
 import { devLabel } from './device-label.ts'
 import { devOpenWait, devResolve, userBack, type Start } from './device-secret.ts'
 import { phoneEngine } from './engine/engine.ts'
@@ -47,6 +48,7 @@ const UPKEEP_AFTER_MS = 4000
 /** Before the stored record is looked for. */
 export function enterAndroid(): void {
   reword(PHONE_WORDS)
+  offerCheckup()
   // With a copy of the account its key may ask for more: to lose it costs less.
   completeWebView(() => void tendSecret(true).then(paintPhoneSecurity))
   const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
