@@ -1,13 +1,13 @@
 /** Few people copy their account in any one run, so what does it comes late. */
 import { lateRoom } from '../base/late.ts'
 import { amSecondary } from '../vault/index.ts'
-import { importNews } from './importing/mark.ts'
+import { endCutImport } from './importing/mark.ts'
 
 export const copying = lateRoom(() => import('./room.view.ts'))
 export const exportAccount = (): Promise<void> => copying.enter((room) => room.exportAccount())
 
 /** At a start: whether all came back, and when friends will be heard of. */
 export function tellLastImport(): void {
-  const news = importNews()
-  if (news && !amSecondary()) void copying.enter((room) => room.tellImport(news))
+  const news = amSecondary() ? undefined : endCutImport()
+  if (news) void copying.enter((room) => room.tellImport(news))
 }

@@ -18,7 +18,7 @@ import { ANNA, anna, emptyDevice, knowAnna, PASSWORD, startHouse, takeDeviceKey,
 import { plugBackup, type PasswordQuestion } from '../ports.ts'
 import { bkAdopt } from './adopt.ts'
 import { loadAccountBundle } from './bundle.ts'
-import { importNews } from './mark.ts'
+import { endCutImport, importNews } from './mark.ts'
 
 vi.mock('../../core/index.ts', async (load) => {
   const core = await load<typeof import('../../core/index.ts')>()
@@ -135,8 +135,12 @@ describe('an imported account', () => {
       const { account, contacts } = await stored(isNew ? PASSWORD : undefined)
       expect(account).toEqual(isNew ? theirs : mine)
       // Of the old one nothing is missing, and the new one has its people.
-      if (isNew) expect(contacts).toHaveProperty(ANNA)
-      else expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
+      if (isNew) {
+        expect(contacts).toHaveProperty(ANNA)
+        // Nor does the old emergency password outlive the next start.
+        keys.vaultSaltHex = (await storedRecord())!.salt!
+        expect([endCutImport(), device.get('zelna_panic')]).toEqual(['cut', null])
+      } else expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
       found.push(isNew ? 'new' : 'old')
     }
     // How many writes come before the new record is chance: the page still saves the old one.

@@ -21,4 +21,11 @@ export function importNews(): ImportNews | undefined {
   if (mark === DONE) return 'done'
   return mark !== null && mark === keys.vaultSaltHex ? 'cut' : undefined
 }
+
+/** At the next start. The power may have gone before the emergency password of the replaced account did: it would erase this one. */
+export function endCutImport(): ImportNews | undefined {
+  const news = importNews()
+  if (news === 'cut') device.forget('account')
+  return news
+}
 export const importNewsTold = (): void => device.remove(MARK)
