@@ -254,6 +254,18 @@ test.each([20, -20, 2])('texts come and go although the device is %i days off', 
   await until(() => read(bert).at(-1) === 'today', MINUTE)
 })
 
+test('a relay whose calendar is off, alone for a while, leads nobody astray', async () => {
+  await talk()
+  const [wrong, ...others] = world.relays
+  wrong!.skew = 30 * 24 * 60 * MINUTE
+  for (const relay of others) await relay.close()
+  say(anna, 'alone')
+  await until(() => marks(anna).at(-1) !== '…')
+  for (const relay of others) await relay.open()
+  say(anna, 'together')
+  await until(() => marks(anna).at(-1) === '✓✓')
+})
+
 test('somebody invisible acknowledges nothing until they show themselves again', async () => {
   await meet()
   say(anna, 'hello')

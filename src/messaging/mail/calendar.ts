@@ -19,11 +19,14 @@ export const daysTried = (): number => tried
 export const offMs = (): number => (tried % 2 ? -1 : 1) * Math.ceil(tried / 2) * STRIDE_MS
 export const postNow = (): number => now() + offMs()
 
-/** No relay took a date. `at`: what `daysTried` was when it was drawn; an older one says nothing of the present one. */
-export function tryAnotherDay(at: number): void {
+/**
+ * Too few relays took a date. `at`: what `daysTried` was when it was drawn; an older one says nothing of the present one. `bySome`: one
+ * did, and either that one or this device is wrong. Then the own calendar counts.
+ */
+export function tryAnotherDay(at: number, bySome: boolean): void {
   if (at !== tried) return
   // It was taken until now: somebody has set the clock right.
   const isSettled = tried > 0 && since(refusedAt) > SETTLED_MS
-  tried = isSettled ? 0 : (tried + 1) % (MOST + 1)
+  tried = bySome || isSettled ? 0 : (tried + 1) % (MOST + 1)
   refusedAt = now()
 }

@@ -23,8 +23,7 @@ export function m2FrameReq(key: PeerKey, frame: OutFrame): Uint8Array {
   const c = state.contacts[key]
   const last = lastRequest.get(frame)
   const isMisdated = !!last && depRefusal(last.request) === M2_ERR_AGE
-  // A relay whose own clock is off does not speak for the others.
-  if (isMisdated && !depTaken(last.request)) tryAnotherDay(last.days)
+  if (isMisdated) tryAnotherDay(last.days, depTaken(last.request))
   const days = daysTried()
   const again = last && !isMisdated && last.days === days ? last.request : new Uint8Array()
   const ask = (classicalOk: boolean): Uint8Array => mail2_frame_req(
