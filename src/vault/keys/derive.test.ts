@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
 import { argon2_derive, coreInit } from '../../core/index.ts'
-import { checkKdfParams, checkPassStrength, deriveBackupKey, deriveKey, deriveVaultKey } from './derive.ts'
+import { BACKUP_KDF, checkKdfParams, checkPassStrength, deriveBackupKey, deriveKey, deriveVaultKey } from './derive.ts'
 import { _argonCall, _terminateArgonWorker, plugWorker, sealElsewhere } from './worker.ts'
 
 const salt = new Uint8Array(16).fill(5)
@@ -89,6 +89,18 @@ it('a profile from a file is bounded before anything derives', async () => {
     expect(() => checkKdfParams({ m, t, p })).toThrow('bad-kdf-params')
   }
   await expect(deriveBackupKey('pw', salt, { t: 40 })).rejects.toThrow('bad-kdf-params')
+})
+
+it('an export asks a phone for no more memory than its page gets, whatever the phone calls itself', () => {
+  const asked = (userAgent: string, maxTouchPoints = 0) => {
+    vi.stubGlobal('navigator', { userAgent, maxTouchPoints })
+    return BACKUP_KDF().m
+  }
+  const desktop = 'Mozilla/5.0 (X11; Linux x86_64)'
+  const inBrowser = [asked(desktop), asked('Mozilla/5.0 (Macintosh)'), asked('Mozilla/5.0 (Macintosh)', 5), asked('Mozilla/5.0 (Linux; Android 15)')]
+  vi.stubGlobal('zelnaShell', { platform: 'android', methods: [] })
+  expect([...inBrowser, asked(desktop)]).toEqual([786_432, 786_432, 262_144, 262_144, 262_144])
+  vi.unstubAllGlobals()
 })
 
 it.each([
