@@ -125,15 +125,16 @@ test('nothing is acknowledged while invisible, nor afterwards what came meanwhil
   const [before, during] = [arrived(), arrived()]
   push(before)
   push()
-  acks.takeDue(acks.nextDue())
+  acks.pushFile(id(3), erasePlace(3), 20_000, 'f2', NOW)
+  acks.takeDue(NOW + DAY)
   acks.pushFile(id(1), erasePlace(1), 20_000, 'f2', NOW)
   acks.setInvisible(true)
   expect([push(during), acks.reackWanted(before, NOW + 2 * DAY), acks.pushFile(id(2), erasePlace(2), 20_000, 'f2', NOW)])
     .toEqual([false, false, true])
   expect([acks.cellPayload(0), acks.takeDue(NOW + DAY), acks.nextDue()]).toEqual([undefined, 0, -1])
   acks.setInvisible(false)
-  // The erase that was waiting says nothing about reading: it alone is left.
-  expect([acks.len, acks.takeDue(NOW + DAY)]).toEqual([1, 1])
+  // Erases say nothing about reading: they alone are left.
+  expect([acks.len, acks.takeDue(NOW + DAY)]).toEqual([2, 2])
   expect(acks.reackWanted(during, NOW + 2 * DAY)).toBe(false)
 })
 

@@ -238,14 +238,14 @@ export class Mail2Acks extends CoreObject {
   }
 
   /**
-   * Nothing tells the relays that an invisible person reads, not afterwards either. Erases of files that were waiting say
-   * nothing about reading: they wait on.
+   * Nothing tells the relays that an invisible person reads, not afterwards either. Erases of files say nothing about
+   * reading: they wait on, also those whose answer has not come.
    */
   setInvisible(on: boolean): void {
     this.alive()
     this.#invisible = on
     if (!on) return
-    const kept = this.#waiting.filter(({ erase }) => erase)
+    const kept = this.#cells().filter(({ erase }) => erase)
     this.#cells().filter((each) => !kept.includes(each)).forEach(wipe)
     this.#waiting = kept
     this.#out = []

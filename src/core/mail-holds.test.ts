@@ -76,6 +76,16 @@ describe('a mailbox of a session', () => {
     expect(holds.is_empty).toBe(true)
   })
 
+  test('is marked in time although a clock that ran a year ahead had planned it', () => {
+    const ahead = NOW + 365 * DAY
+    for (const i of [1, 2]) holds.add(id(i), 'a', ahead)
+    due(ahead + WEEK)
+    holds.sent(id(1), hourAt(ahead + 90 * DAY))
+    holds.failed(id(2), ahead + WEEK)
+    for (const i of [1, 2]) holds.add(id(i), 'a', NOW)
+    expect(due(NOW + HOUR)).toHaveLength(2)
+  })
+
   test('gets a fresh moment when the mark failed, and none once it left the plan', () => {
     for (const i of [1, 2, 3]) holds.add(id(i), `${i}`, NOW)
     due(NOW + WEEK)

@@ -88,7 +88,9 @@ const hourOf = (ms: number): number => Math.floor(ms / HOUR_MS)
 
 function renewTerm(known: Planned, nowMs: number): void {
   known.untilMs = termFrom(nowMs)
-  if (known.dueMs <= nowMs && !known.taken) known.dueMs = soon(nowMs)
+  // Beyond the whole term: noted by a clock that ran ahead.
+  if (known.markedHour > hourOf(known.untilMs)) known.markedHour = 0
+  if ((known.dueMs <= nowMs || known.dueMs > known.untilMs) && !known.taken) known.dueMs = soon(nowMs)
 }
 
 export class Mail2Holds extends CoreObject {
