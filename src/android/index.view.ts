@@ -36,6 +36,7 @@ import { closeKeyTrouble, showKeyTrouble, standWithoutKey } from './panel.view.t
 import { paintPasswordStrip } from './password-strip.view.ts'
 import { feedNativeKek, wipeNative } from './password-wrap.ts'
 import { paintPhoneSecurity } from './security.view.ts'
+import { lendShellLog } from './shell-log.view.ts'
 import { useUpdater } from './updates.ts'
 import { keepSecret } from './upkeep.ts'
 import { watchArm, watchKill, watchPush } from './watch.ts'
@@ -49,6 +50,7 @@ const UPKEEP_AFTER_MS = 4000
 export function enterAndroid(): void {
   reword(PHONE_WORDS)
   offerCheckup()
+  lendShellLog()
   // With a copy of the account its key may ask for more: to lose it costs less.
   completeWebView(() => void tendSecret(true).then(paintPhoneSecurity))
   const operation = (name: string): string => `ZelnaVault.vault${name[0]!.toUpperCase()}${name.slice(1)}`
