@@ -77,8 +77,8 @@ const emptyState = () => ({
 
   /** Seals every stored file and the archive. Made with the first stored file, and kept when the password changes. */
   fileKey: null as Uint8Array | null,
-  /** Chats whose archive is to be deleted: the store has not confirmed it yet. */
-  archGone: [] as PeerKey[],
+  /** Chats whose archive is to be deleted, and single messages of one as "chat/id": the store has not confirmed it yet. */
+  archGone: [] as string[],
   incomingFiles: {} as Record<string, IncomingTransfer>,
   invites: [] as InviteRecord[],
   /** Queues of invites that were taken back, until a relay has confirmed that they are gone. */

@@ -56,6 +56,11 @@ function openMessage(value: unknown, k: PeerKey): Message | null {
   }
 }
 
+/** As it stands among those whose deletion the store has yet to confirm. */
+export const goneName = (k: PeerKey, id: string): string => `${k}/${id}`
+/** Nobody gets to see them any more. */
+const isGone = (k: PeerKey, { id }: Message): boolean => !!id && state.archGone.length > 0 && state.archGone.includes(goneName(k, id))
+
 /**
  * Changes one archived message in its place. False: it stands there no longer, for it was deleted. Null: the store gives no
  * answer. It is looked up and written in one transaction, so that a deleted message never comes back.
@@ -90,14 +95,18 @@ export async function archRead(k: PeerKey, low: number, high: number): Promise<M
   return values.flatMap((value, at) => {
     const message = openMessage(value, k)
     // The oldest ones were stored without their number.
-    return message ? [{ ...message, archSeq: Number(String(names[at]).slice(k.length + 1)) }] : []
+    return message && !isGone(k, message) ? [{ ...message, archSeq: Number(String(names[at]).slice(k.length + 1)) }] : []
   })
 }
 
+type Found = [key: string, m: Message]
 /** Walks the contact's history from its oldest message on; for rare needs. */
-export async function archFind(k: PeerKey, pred: (m: Message) => boolean): Promise<[key: string, m: Message] | null> {
-  if (!state.fileKey) return null
-  const found = await idbRun<[string, Message]>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
+export const archFind = async (k: PeerKey, pred: (m: Message) => boolean): Promise<Found | null> =>
+  (await walk(k, (message) => !isGone(k, message) && pred(message))).found ?? null
+
+async function walk(k: PeerKey, pred: (m: Message) => boolean): Promise<{ ok: boolean; found?: Found }> {
+  if (!state.fileKey) return { ok: true }
+  const found = await idbRun<Found>(IDB_ARCH(), STORE, 'readonly', (store, give) => {
     const request = store.openCursor(rangeOf(k))
     request.onsuccess = () => {
       const cursor = request.result
@@ -107,7 +116,7 @@ export async function archFind(k: PeerKey, pred: (m: Message) => boolean): Promi
       else cursor.continue()
     }
   })
-  return (found.ok && found.value) || null
+  return found.ok ? { ok: true, found: found.value } : { ok: false }
 }
 
 const PAGE = 200
@@ -146,8 +155,8 @@ export const archDelRange = (k: PeerKey, first: number, count: number): Promise<
 /** False: the history may still lie there. */
 export const archDeleteContact = (k: PeerKey): Promise<boolean> => remove(() => rangeOf(k))
 
-/** For messages archived before they carried their number. */
+/** For messages archived before they carried their number. True also where there is none. */
 export async function archDropMsgId(k: PeerKey, id: string): Promise<boolean> {
-  const found = await archFind(k, (message) => message.id === id)
-  return !!found && archDelete(found[0])
+  const { ok, found } = await walk(k, (message) => message.id === id)
+  return found ? archDelete(found[0]) : ok
 }

@@ -12,7 +12,7 @@ import type { ChannelRecord, Contact, Message } from '../state/types.ts'
 import { keys, loadInner, stateToInner } from '../vault/index.ts'
 import { archDelete, archEach, archFind, archMaxSeq, archPutAll, archRead } from './archive.ts'
 import { armSweep, dissolving, sweepExpired } from './expiry.ts'
-import { archForget, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
+import { archForget, archForgetMessage, archiveOverflow, archiveSweep, loadOlder } from './history.ts'
 import { addMessage } from './messages.ts'
 import { plugStore } from './ports.ts'
 import { pruneForQuota } from './prune.ts'
@@ -261,6 +261,20 @@ it('a cleared chat does not come back while the store is closed, and its archive
   plugIndexedDB(stored)
   expect(await archiveOverflow(c, 'p', 400)).toBe(1)
   expect([state.archGone, await loadOlder('p'), texts(c._older)]).toEqual([[], true, ['m0']])
+})
+
+it('a deleted message does not come back either, and goes from the disk with the next sweep', async () => {
+  const stored = new IDBFactory()
+  plugIndexedDB(stored)
+  chat(403)
+  await archiveOverflow(c, 'p', 400)
+  plugIndexedDB({ open: () => { throw new Error('blocked') } } as unknown as IDBFactory)
+  expect([await archForgetMessage('p', 'id0', 0), await archForgetMessage('p', 'id2')]).toEqual([false, false])
+
+  plugIndexedDB(stored)
+  expect([await loadOlder('p'), texts(c._older), await archFind('p', ({ id }) => id === 'id0')]).toEqual([true, ['m1'], null])
+  await archiveSweep()
+  expect([state.archGone, texts(await archRead('p', 0, 3))]).toEqual([[], ['m1']])
 })
 
 it('a reading tab, which may not know yet what the writer stored since, deletes no archive', async () => {

@@ -9,7 +9,7 @@ import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { isUnderWay } from '../state/under-way.ts'
 import { amSecondary, coalesceOn, fixFileMeta, may, save } from '../vault/index.ts'
-import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archMaxSeq, archPutAll, archRead } from './archive.ts'
+import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archDropMsgId, archMaxSeq, archPutAll, archRead, goneName } from './archive.ts'
 import { startLifetime } from './expiry.ts'
 import { restoring } from './files/in-flight.ts'
 
@@ -41,10 +41,29 @@ const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
 export async function archForget(k: PeerKey): Promise<boolean> {
   if (!state.archGone.includes(k)) state.archGone.push(k)
   if (!(await archDeleteContact(k))) return false
-  state.archGone = state.archGone.filter((other) => other !== k)
+  state.archGone = state.archGone.filter((other) => other !== k && !other.startsWith(goneName(k, '')))
   save('archive-gone')
   return true
 }
+
+/** One message, and as much: deleted is deleted, whether or not the store answers just now. */
+export async function archForgetMessage(k: PeerKey, id: string, seq?: number): Promise<boolean> {
+  const name = goneName(k, id)
+  if (!state.archGone.includes(name)) state.archGone.push(name)
+  if (!(await (seq === undefined ? archDropMsgId(k, id) : archDelMsg(k, seq)))) return false
+  state.archGone = state.archGone.filter((other) => other !== name)
+  save('archive-gone')
+  return true
+}
+
+/** What the store did not confirm before. */
+async function forgetAgain(): Promise<void> {
+  for (const name of [...state.archGone]) {
+    const [k, id] = name.split('/') as [PeerKey, string?]
+    await (id === undefined ? archForget(k) : archForgetMessage(k, id))
+  }
+}
+
 const isForgotten = async (k: PeerKey): Promise<boolean> => !state.archGone.includes(k) || (!amSecondary() && archForget(k))
 
 /**
@@ -78,7 +97,7 @@ export async function archiveSweep(): Promise<number> {
   sweeping = true
   let moved = 0
   try {
-    for (const k of [...state.archGone]) await archForget(k)
+    await forgetAgain()
     for (const [k, c] of Object.entries(state.contacts)) {
       if (!mayMove()) break
       if (c.messages.length <= LIVE_N + LIVE_SLACK || isPaged(c, k)) continue

@@ -6,8 +6,8 @@ export { addMessage, ensureContact } from './messages.ts'
 export { armSweep, dissolving, startLifetime, sweepExpired } from './expiry.ts'
 
 // Older history, and what goes when the store is full
-export { archForget, archiveSweep, capMessages, loadOlder, REQ_AGE, wentToArchive } from './history.ts'
-export { archChange, archDelete, archDelMsg, archDropMsgId, archFind, archRead } from './archive.ts'
+export { archForget, archForgetMessage, archiveSweep, capMessages, loadOlder, REQ_AGE, wentToArchive } from './history.ts'
+export { archChange, archFind, archRead } from './archive.ts'
 export { pruneForQuota } from './prune.ts'
 
 // Stored files: sealed, small ones whole and large ones in pieces. Screens show them by `blobUrlFor`.

@@ -8,7 +8,7 @@ import { coreInit, File2Hash, set_delivery_v2 } from '../../core/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
-import { archDelMsg, archiveSweep, archRead, gcFiles, idbDelFile, loadFileBytes, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
+import { archForgetMessage, archiveSweep, archRead, gcFiles, idbDelFile, loadFileBytes, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
 import { archPutAll } from '../../store/archive.ts'
 import { run } from '../../state/run.ts'
 import { lookAtJobs } from '../../vault/index.ts'
@@ -110,7 +110,7 @@ test('a message that was deleted from older history during its download does not
   await archPutAll(anna, 4, [await offered()])
   Object.assign(c, { archSeq: 5, _archCursor: 5 })
   await loadOlder(anna)
-  await archDelMsg(anna, 4)
+  await archForgetMessage(anna, c._older![0]!.id, 4)
   expect(await fetchFile(c._older![0]!)).toBe(false)
   Object.assign(c, { _older: null, _archCursor: 5 })
   await loadOlder(anna)

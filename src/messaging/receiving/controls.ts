@@ -5,7 +5,7 @@ import { t } from '../../base/text.ts'
 import { mid as localId, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
-import { addMessage, archDelete, archFind, capMessages } from '../../store/index.ts'
+import { addMessage, archFind, archForgetMessage, capMessages } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { MSGDEL_BYTES, msgDelHash, readMsgDel } from '../payload/retract.ts'
 import { neighbours } from '../ports.ts'
@@ -42,7 +42,8 @@ export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<
   const archived = await archFind(peer, meant)
   if (!archived || state.contacts[peer] !== c) return
   neighbours.freeFileBytes(archived[1])
-  if (await archDelete(archived[0])) repaint(peer)
+  await archForgetMessage(peer, archived[1].id, archived[1].archSeq)
+  repaint(peer)
 }
 
 /** A relay out of reach may hold it: the peer's first contact is 0, the frame of ratchet counter n is n + 1. */

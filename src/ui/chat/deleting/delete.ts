@@ -6,7 +6,7 @@ import { eraseSent } from '../../../files/index.ts'
 import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete, strikeText } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
-import { archDelMsg, archDropMsgId } from '../../../store/index.ts'
+import { archForgetMessage } from '../../../store/index.ts'
 import { mayChange, save } from '../../../vault/index.ts'
 
 /**
@@ -24,7 +24,7 @@ export async function deleteSingleMessage(key: PeerKey, id: string): Promise<Mes
   if (m.who === 'me' && !m.file && (m.pending || m.failed)) void dropQueuedText(key, m)
   freeFileBytes(m)
   save('delete')
-  await (m.archSeq === undefined ? archDropMsgId(key, id) : archDelMsg(key, m.archSeq)).catch(() => {})
+  await archForgetMessage(key, id, m.archSeq)
   return m
 }
 
