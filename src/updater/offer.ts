@@ -150,5 +150,6 @@ function nupAdoptStatus(status: Status & { error?: string }): void {
       nupSetupJob(descriptor)
     }
   } else if (verdict === 'held' || verdict === 'failed') nup.state = verdict
+  else if (nup.state === 'ready') nupDropJob('gone')
   nupEmit()
 }

@@ -15,7 +15,7 @@ import { plugUpdater, type NupNative } from '../native.ts'
 import { nupCheckNow } from '../offer.ts'
 import { nup } from '../state.ts'
 import { nupEndJob } from './job.ts'
-import { nupStartDownload } from './pump.ts'
+import { nupResync, nupStartDownload } from './pump.ts'
 
 vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => false, vaultInFlight: () => false, keys: {} }))
 
@@ -124,6 +124,15 @@ test('a shell that was killed goes on with what it had, and one that answers lat
   }
   await ready()
   expect(taken).toHaveBeenCalledTimes(41)
+})
+
+test.each([['the next look at the relays', nupCheckNow], ['an installation that failed', nupResync]])('after %s nobody is offered what the shell threw away', async (_case, look) => {
+  waits.scale = 0
+  nupStartDownload()
+  await ready()
+  updater.wipe()
+  await look()
+  expect([nup.state, nup.descriptor]).toEqual(['idle', null])
 })
 
 test('a release that its publisher called back is not installed, and not taken from a relay that still has it', async () => {

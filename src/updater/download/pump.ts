@@ -274,10 +274,11 @@ export async function nupResync(): Promise<void> {
   if (held && job) {
     takeProgress(job, held)
     nup.progress = { state: job.state, got: job.got, total: job.total }
-  } else if (job) {
+  } else if (job || nup.state === 'ready') {
     nupEndJob()
     nup.descriptor = nup.progress = null
-    if (nup.state === 'downloading') nup.state = 'idle'
+    // Nothing is on its way any more, and nothing is left to install.
+    if (nup.state === 'downloading' || nup.state === 'ready') nup.state = 'idle'
   }
   nupEmit()
 }
