@@ -1,22 +1,25 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openHouses } from '../../test/houses.ts'
+import { hex, unhex } from '../base/bytes.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { coreInit, randomBytes } from '../core/index.ts'
+import { resetCounters, type FrameTags } from '../messaging/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
-import type { ChannelRecord, Contact } from '../state/types.ts'
+import type { ChannelRecord, Contact, OutFrame } from '../state/types.ts'
 import { loadFileWhole } from '../store/index.ts'
 import { readForward, writeForward } from './forward.ts'
 import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, pollChannels, sendPost, subscribeCard } from './index.ts'
 
-const wire = vi.hoisted(() => ({ sent: [] as Uint8Array[], saved: [] as unknown[], refuses: false }))
+const wire = vi.hoisted(() => ({ sent: [] as Uint8Array[], tags: {} as FrameTags, saved: [] as unknown[], refuses: false }))
 vi.mock('../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true, vaultDurable: async () => true,
 }))
 vi.mock('../messaging/index.ts', async (real) => ({
   ...(await real<object>()), established: () => true, wirePlain: (frame: Uint8Array) => frame,
-  async sendFrame(peer: string, frame: Uint8Array) {
+  async sendFrame(peer: string, frame: Uint8Array, tags: FrameTags) {
+    wire.tags = tags
     // The disk became full while this waited for its turn.
     if (wire.refuses) return !(run.saveWedged = true)
     wire.saved = structuredClone(state.contacts[peer]!.messages)
@@ -70,6 +73,19 @@ test('a post is passed on with its picture, and leads its reader to the channel'
   expect(subscribeCard(m!.fwd!.card!)).toEqual({ id: c.id })
 })
 
+test('a post whose session was lost goes again, and stands once at its reader; passed on twice it stands there twice', async () => {
+  const frame = await passedOn()
+  anna.sync = true
+  const { bell: _, ...tags } = wire.tags
+  state.outFrames[ANNA] = [{ k2: '00', ...tags, n: 1, t: 1 } as OutFrame]
+  resetCounters(ANNA)
+  expect(state.outbox.map(({ p }) => p === hex(frame))).toEqual([true])
+  await forwardChannelPost(c.id, 1, ANNA)
+  anna.messages = []
+  for (const sent of [frame, unhex(state.outbox[0]!.p!), wire.sent[1]!]) await handleChannelForward(ANNA, sent)
+  expect(anna.messages.map(({ text }) => text)).toEqual(['Look', 'Look'])
+})
+
 test('a post that leaves stands in the chat after a power cut too, and one that does not stands nowhere', async () => {
   await passedOn()
   expect(wire.saved).toMatchObject([{ text: 'Look', fwd: { mine: true } }])
@@ -87,7 +103,7 @@ test('nobody puts words into a channel’s mouth, and damaged frames leave no tr
   anna.messages = []
   const bad: [string, Uint8Array][] = [
     ['a later version', frame.with(1, 2)],
-    ['an end inside the item', frame.subarray(0, -1)],
+    ['an end inside the item', frame.subarray(0, -9)],
     ['no address', Uint8Array.of(8, 1, 0, 0, ...frame.subarray(4))],
     ['other words', writeForward({ ...whole, item: changed(whole.item, whole.item.length - 70) })],
     ['the key of another post', writeForward({ ...whole, key: changed(whole.key, 0) })],

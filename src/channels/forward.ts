@@ -7,7 +7,7 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode } from '../core/index.ts'
 import {
-  CHANNEL, established, FWD_VER, incoming, nextCounter, sendFrame, stampLifetime, wirePlain, withSendLock,
+  CHANNEL, established, FWD_VER, incoming, midDup, newMid, nextCounter, sendFrame, stampLifetime, wirePlain, withSendLock,
 } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
@@ -21,17 +21,20 @@ const CARD_MAX = 4096
 /** One piece of a file: sealed, it still fits into what relays take as one envelope. */
 const FWD_MAX = 40_960
 const KEY_BYTES = 32
+const ID_BYTES = 8
 const NAME_CHARS = 120
 
 export interface Forward {
   card: string
   key: Uint8Array
   item: Uint8Array
+  /** The same when it goes once more after a lost session. Older apps name none, and pass over it. */
+  id?: Hex
 }
 
-export const writeForward = ({ card, key, item }: Forward): Uint8Array => {
+export const writeForward = ({ card, key, item, id = '' }: Forward): Uint8Array => {
   const address = enc(card)
-  return gConcat(Uint8Array.of(CHANNEL, FWD_VER), u16be(address.length), address, key, u16be(item.length), item)
+  return gConcat(Uint8Array.of(CHANNEL, FWD_VER), u16be(address.length), address, key, u16be(item.length), item, unhex(id))
 }
 
 /** Undefined for another version, and for whatever ends inside a field. */
@@ -50,7 +53,8 @@ export function readForward(data: Uint8Array): Forward | undefined {
   const card = sized(CARD_MAX)
   const key = card && take(KEY_BYTES)
   const item = key && sized(0xffff)
-  return item && { card: dec(card), key, item }
+  const id = item && take(ID_BYTES)
+  return item && { card: dec(card), key, item, ...(id && { id: hex(id) }) }
 }
 
 /** True once it is sealed and on its way. False: the person was told why not. */
@@ -64,7 +68,7 @@ export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Pro
   const card = wholeCard(c)
   if (!card) return refuse('fwd.prepFail')
   if (item.length > FWD_MAX) return refuse('fwd.tooBig')
-  const frame = wirePlain(writeForward({ card, key: feed_item_key(unhex(c.seed), i), item }))
+  const frame = writeForward({ card, key: feed_item_key(unhex(c.seed), i), item, id: newMid() })
   const fwd: Message['fwd'] = { feedId: c.id, name: nameOf(c.name), card, sub: true, signPub: c.pub, mine: true }
   const isSealed = await withSendLock(peer, async () => {
     const counter = nextCounter(peer)
@@ -72,7 +76,7 @@ export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Pro
     const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '')
     if (m) m.fwd = fwd
     // Without room for the save the frame is sealed all the same, and leaves once there is some.
-    return (await sendFrame(peer, frame, { bell: true })) || nextCounter(peer) > counter
+    return (await sendFrame(peer, wirePlain(frame), { bell: true, cf: hex(frame) })) || nextCounter(peer) > counter
   }).catch(() => false)
   if (!isSealed) {
     const person = state.contacts[peer]
@@ -115,7 +119,7 @@ export async function handleChannelForward(peer: PeerKey, data: Uint8Array): Pro
   }
 }
 
-async function take(peer: PeerKey, { card, key, item }: Forward): Promise<void> {
+async function take(peer: PeerKey, { card, key, item, id }: Forward): Promise<void> {
   const isWelcome = (): boolean => !!state.contacts[peer] && !state.contacts[peer].blocked
   if (!isWelcome()) return
   const from = feed_card_decode(card)
@@ -128,7 +132,8 @@ async function take(peer: PeerKey, { card, key, item }: Forward): Promise<void> 
   const media = (await mediaOf(post)).map(({ kind, mime, name, size, ref, blobId }): MediaRef =>
     ({ kind, mime, name, size, ...(ref ? { chunked: true } : { blobId }) }))
   post.free()
-  const m = isWelcome() && (text || media.length) ? addMessage(peer, 'them', text) : undefined
+  if (!isWelcome() || !(text || media.length) || (id && midDup(peer, id))) return
+  const m = addMessage(peer, 'them', text)
   if (!m) return
   const more: Partial<Message> = { fwd: { feedId: hex(feedId), name: nameOf(name), card: address, sub, signPub: hex(feedSignPub) }, media }
   Object.assign(m, more)

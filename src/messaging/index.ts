@@ -63,6 +63,8 @@ export { onBotButtonTap } from './receiving/service-frames.ts'
 export { announce, incoming, isLookedAt } from './receiving/arrival.ts'
 export { isInSight, takePlaceBefore } from './receiving/late.ts'
 export { stampLifetime } from './receiving/dispatch.ts'
+export { midDup } from './receiving/acks.ts'
+export { newMid } from './session/mids.ts'
 
 // The road in, for the network and for boot
 export { afterDrain, drainSpool } from './receiving/spool.ts'
