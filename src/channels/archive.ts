@@ -5,7 +5,7 @@
 import { unhex } from '../base/bytes.ts'
 import { state } from '../state/state.ts'
 import type { ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord } from '../state/types.ts'
-import { activeDownloads, deleteOnceSaved, putSealed } from '../store/index.ts'
+import { activeDownloads, deleteOnceSaved, DISK_FULL, putSealed, type PutOptions } from '../store/index.ts'
 import { saveSoft } from '../vault/index.ts'
 
 /** As many as posts are kept. */
@@ -42,11 +42,14 @@ function moveOut(c: ChannelRecord): Promise<void> {
       const fid = foKey(c, entry.i)
       // Held against the store's collection until the record names it.
       activeDownloads.set(fid, 0)
-      const isKept = await putSealed(fid, unhex(entry.req!)).catch(() => false)
+      const options: PutOptions = {}
+      const isKept = await putSealed(fid, unhex(entry.req!), options).catch(() => false)
+      activeDownloads.delete(fid)
+      // The store may only be busy: the next post tries again.
+      if (!isKept && options.err !== DISK_FULL) return
       delete entry.req
       if (isKept) entry.fid = fid
       else c.arch = c.arch?.filter((other) => other !== entry) ?? []
-      activeDownloads.delete(fid)
       saveSoft('chan-out')
     }
   })

@@ -383,6 +383,23 @@ test('a post is lost only when its stored bytes are gone for sure', async () => 
   expect([c.outq?.length, c.posts[0]!.lost]).toEqual([undefined, 1])
 })
 
+test('a file store that fails for a while takes none of the owner’s copies', async () => {
+  createChannel('News')
+  const c = own()
+  for (let i = 0; i < 40; i++) await sendPost(c.id, `${i} ${'x'.repeat(1700)}`)
+  const stored = new IDBFactory()
+  plugIndexedDB({ open: () => { throw new Error('blocked') } } as unknown as IDBFactory)
+  waits.scale = 0.01
+  await drained()
+  await sleep(300)
+  expect(c.arch).toHaveLength(40)
+  plugIndexedDB(stored)
+  await sendPost(c.id, 'the last')
+  await drained()
+  await vi.waitFor(() => expect(c.arch!.some(({ fid }) => fid)).toBe(true))
+  expect(c.arch).toHaveLength(41)
+})
+
 test('a power cut right after a file left, before that was saved, costs no post', async () => {
   createChannel('News')
   const { c, be } = reader(own().card)
