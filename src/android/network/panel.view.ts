@@ -152,6 +152,7 @@ async function press(name: 'save' | 'probe', work: (asked: Extract<Collected, { 
   const asked = znsNetCollect(form, chosenTransport())
   if ('trouble' in asked) return toast(t(asked.trouble))
   busy[name] = true
+  paint()
   try {
     await work(asked)
   } finally {
