@@ -6,6 +6,7 @@ import { ensureAudio, playInChatSound, playIncomingSound, playOoh, playSentSound
 let heard: [frequency: number, peak: number][]
 let felt: unknown[]
 let ended: (() => void)[]
+let silenced = 0
 
 class FakeAudio {
   state = 'running'
@@ -18,7 +19,7 @@ class FakeAudio {
     this.state = 'running'
   }
   createOscillator() {
-    const swing = { frequency: { value: 0 }, connect: (gain: { peak: number }) => ({ connect: () => heard.push([swing.frequency.value, gain.peak]) }), start() {}, stop() {}, addEventListener: (_type: string, run: () => void) => ended.push(run) }
+    const swing = { frequency: { value: 0 }, disconnect: () => silenced++, connect: (gain: { peak: number }) => ({ connect: () => heard.push([swing.frequency.value, gain.peak]) }), start() {}, stop() {}, addEventListener: (_type: string, run: () => void) => ended.push(run) }
     return swing
   }
   createGain() {
@@ -101,6 +102,17 @@ test('the audio sleeps once everything has sounded, and wakes for the next', () 
   playSound('ding')
   expect(audio.state).toBe('running')
   vi.useRealTimers()
+})
+
+test('rings that nobody could hear before the first touch do not sound all at once with it', () => {
+  const audio = ensureAudio() as unknown as FakeAudio
+  const resume = vi.spyOn(audio, 'resume').mockImplementation(() => new Promise(() => {}))
+  audio.state = 'suspended'
+  silenced = 0
+  for (let i = 0; i < 30; i++) playSound('ding')
+  expect([heard.length, silenced]).toEqual([60, 58])
+  resume.mockRestore()
+  ensureAudio()
 })
 
 test('a device without sound or vibration stays silent and fails nobody', () => {

@@ -26,10 +26,17 @@ let sounding = 0
 let resting: ReturnType<typeof setTimeout> | undefined
 const REST_MS = 3000
 
+/** Cues that have not ended. Those that were due while nothing could sound would all be heard in the same moment, at the first touch. */
+const due = new Set<AudioScheduledSourceNode>()
+
 /** Made on first need, and woken when it sleeps. Phones also stop it when the page is left or somebody calls, and leave it so. */
 export function ensureAudio(): AudioContext {
   audioCtx ??= new AudioContext()
-  if (audioCtx.state !== 'running') void audioCtx.resume().catch(() => {})
+  if (audioCtx.state !== 'running') {
+    for (const missed of due) missed.disconnect()
+    due.clear()
+    void audioCtx.resume().catch(() => {})
+  }
   rest()
   return audioCtx
 }
@@ -49,6 +56,12 @@ export function sounds(source: AudioScheduledSourceNode): void {
     sounding--
     rest()
   }, { once: true })
+}
+
+function cue(source: AudioScheduledSourceNode): void {
+  due.add(source)
+  source.addEventListener('ended', () => due.delete(source), { once: true })
+  sounds(source)
 }
 
 /** Hz, seconds from now, seconds long, loudness at full volume. */
@@ -83,7 +96,7 @@ export function tone(frequency: number, at: number, length: number, peak: number
   gain.gain.exponentialRampToValueAtTime(loudness, at + 0.012)
   gain.gain.exponentialRampToValueAtTime(0.0001, at + length)
   swing.connect(gain).connect(audio.destination)
-  sounds(swing)
+  cue(swing)
   swing.start(at)
   swing.stop(at + length + 0.03)
 }
@@ -108,7 +121,7 @@ export async function playOoh(volume = soundVol()): Promise<void> {
     if (volume < 0.002) return
     const source = new AudioBufferSourceNode(audio, { buffer: sound })
     source.connect(new GainNode(audio, { gain: volume })).connect(audio.destination)
-    sounds(source)
+    cue(source)
     source.start()
   } catch {
     // No audio output here.
