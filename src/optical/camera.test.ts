@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openCamera, stopCamera, watchCamera } from './camera.view.ts'
 
 const track = { label: '', getSettings: () => ({}), stop: vi.fn() }
@@ -9,9 +9,18 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-test('a camera that arrives when nobody wants it any more goes off, whether or not somebody looked through it', async () => {
+beforeEach(() => {
   vi.stubGlobal('isSecureContext', true)
+  vi.stubGlobal('document', { hidden: false })
   vi.stubGlobal('navigator', { userAgent: '', mediaDevices: { getUserMedia: async () => stream, enumerateDevices: async () => [] } })
+})
+
+test('a camera that arrives on a page that somebody left meanwhile does not run there unseen', async () => {
+  vi.stubGlobal('document', { hidden: true })
+  expect([await openCamera(), track.stop.mock.calls.length]).toEqual(['late', 1])
+})
+
+test('a camera that arrives when nobody wants it any more goes off, whether or not somebody looked through it', async () => {
   expect(await openCamera()).toBe(stream)
   stopCamera()
   expect(track.stop).toHaveBeenCalledOnce()

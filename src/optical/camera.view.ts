@@ -17,12 +17,13 @@ export function stopCamera(): void {
   video.srcObject = null
 }
 
-/** Nothing when there is no camera; `'late'` when somebody let go or opened another meanwhile. */
+/** Nothing when there is no camera; `'late'` when somebody let go, left the page or opened another meanwhile. */
 export async function openCamera(): Promise<MediaStream | 'late' | undefined> {
   stopCamera()
   const mine = generation
   const stream = isSecureContext && 'mediaDevices' in navigator ? await pickRearCameraStream().catch(() => undefined) : undefined
-  if (mine !== generation) {
+  // Where nobody looks, nobody would see that it runs.
+  if (mine !== generation || (stream && document.hidden)) {
     stopStream(stream)
     return 'late'
   }
