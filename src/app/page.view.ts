@@ -29,13 +29,3 @@ export function stripTypingAids(): void {
 export function economyMode(): void {
   document.body.classList.toggle('lowpower', device.isOn('zelna_lowpower'))
 }
-
-const FRAME_MS = 1000
-
-/** Settles once what was marked is on the screen. A page that nobody looks at any more gets no frame, and goes on without. */
-export function painted(): Promise<void> {
-  return new Promise((done) => {
-    requestAnimationFrame(() => setTimeout(done))
-    setTimeout(done, document.hidden ? 0 : FRAME_MS)
-  })
-}

@@ -10,6 +10,7 @@ import { sleep } from '../base/time.ts'
 import { pollChannels } from '../channels/index.ts'
 import { avBootCheck } from '../contacts/index.ts'
 import { loadGlass } from '../glass/index.view.ts'
+import { painted } from '../kit/index.view.ts'
 import { startSos, warnOfOldPictures } from '../lock/index.ts'
 import { drainSpool, jitterLoop, startMessaging } from '../messaging/index.ts'
 import {
@@ -22,7 +23,6 @@ import { archiveSweep, gcFiles, sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
 import { coalesceOn, saveInSteps } from '../vault/index.ts'
 import { guarded } from './guard.ts'
-import { painted } from './page.view.ts'
 
 const every = (ms: number, task: () => unknown): void => void setInterval(task, ms)
 

@@ -18,7 +18,7 @@ export { applyI18n, fetchWords, plugRelabels, resolveLang, setLang, showText, st
 export { closeMsgMenu, justClosed, menuOpen, showListMenu, type MenuItem } from './menu.view.ts'
 export { _fsDiag, FS_MAX, FS_MIN, fsK, fsOs, plugTextShell, type NativeText } from './os-text.view.ts'
 export { pageFiles } from './page-files.view.ts'
-export { plugPainters } from './repaint.view.ts'
+export { painted, plugPainters } from './repaint.view.ts'
 export { startLooks } from './looks.view.ts'
 export { hasTouch, isInstalled, isNarrow, isStill, onIos, onLayoutChange } from './screen.view.ts'
 export { closeModal, holdTab, openModal } from './sheets.view.ts'

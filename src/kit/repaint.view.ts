@@ -51,3 +51,13 @@ function flush(): void {
   else if (marked.has('nav')) painters.renderNav()
   if (marked.has('chat')) painters.renderChat()
 }
+
+const FRAME_MS = 1000
+
+/** Settles once what was marked is on the screen. A page that nobody looks at any more gets no frame, and goes on without. */
+export function painted(): Promise<void> {
+  return new Promise((done) => {
+    requestAnimationFrame(() => setTimeout(done))
+    setTimeout(done, document.hidden ? 0 : FRAME_MS)
+  })
+}

@@ -1,17 +1,10 @@
 /** The sheet of a recording: how long, how loud, and three ways on. */
 import { t } from '../../base/text.ts'
-import { caption, closeModal, el, iconNode, openModal } from '../../kit/index.view.ts'
+import { caption, closeModal, el, iconNode, openModal, painted } from '../../kit/index.view.ts'
 import { fmtDur } from '../../store/index.ts'
 import {
   cancelVoiceRec, recordingChanged, startVoiceRec as start, stopVoiceRecAndSend, VOICE_MAX, voiceElapsedMs, voiceRec, voiceTogglePause,
 } from './record.ts'
-
-/** A page that nobody looks at gets no frame. */
-const FRAME_MS = 500
-const painted = (): Promise<void> => new Promise((done) => {
-  requestAnimationFrame(() => setTimeout(done))
-  setTimeout(done, FRAME_MS)
-})
 
 export const startVoiceRec = (): Promise<void> => start(painted)
 

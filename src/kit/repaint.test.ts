@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from 'vitest'
-import { painted } from './page.view.ts'
+import { painted } from './repaint.view.ts'
 
 afterEach(() => void vi.useRealTimers())
 
