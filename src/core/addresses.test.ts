@@ -115,6 +115,9 @@ describe('links', () => {
     ['a link with an empty one', () => `https://x.example/add#${card}?start`, { form: 'mirror', has_start: true, start: '' }],
     ['inside a sentence', () => `Мой адрес: ${card}, пиши!`, { form: 'text' }],
     ['a link inside a sentence, twice', () => `Add me (https://x.example/add#${card}) or zelna://${card}.`, { form: 'text' }],
+    ['a link with words behind it', () => `https://x.example/add#${card} — это я`, { form: 'text' }],
+    ['a link with a start parameter and a line behind it', () => `zelna://${card}?start=a\nWrite to me`, { form: 'text' }],
+    ['a link with the end of a sentence', () => `https://x.example/add#${card}).`, { form: 'text' }],
   ])('an address is found: %s', (_case, text, more) => {
     expect(parse(text())).toMatchObject({ ok: true, kind: 'contact', canon: card, err: '', legacy: false, has_start: false, ...more })
   })

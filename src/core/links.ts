@@ -55,22 +55,24 @@ export function link_parse(text: string): LinkInfo {
   const trimmed = text.trim()
   if (trimmed.length > MOST_TEXT) return info('toolong', 'bare')
   const app = APP_LINK.exec(trimmed)
-  if (app) return link(app[1]!, 'app')
+  if (app) return link(trimmed, app[1]!, 'app')
   const web = WEB_LINK.exec(trimmed)
-  if (web) return link(unescape(web[1]!), 'mirror')
+  if (web) return link(trimmed, unescape(web[1]!), 'mirror')
   const alone = addressOrName(trimmed)
-  return typeof alone === 'string' ? within(trimmed, alone) : info(alone, 'bare')
+  const parsed = typeof alone === 'string' ? addressIn(trimmed) ?? alone : alone
+  return info(parsed, parsed === alone ? 'bare' : 'text')
 }
 
-/** What an app link or a web link carries, with an optional start parameter behind it. */
-function link(body: string, form: LinkForm): LinkInfo {
+/** What an app link or a web link carries, with an optional start parameter behind it. `text`: the link and what follows it. */
+function link(text: string, body: string, form: LinkForm): LinkInfo {
   const start = START.exec(body)
-  if (!start && body.includes('?')) return info('bad', form)
   // Browsers put a slash behind a link that names nothing more.
-  const parsed = addressOrName((start?.[1] ?? body).replace(/^([^/]*)\/$/, '$1'))
+  const whole = !start && body.includes('?') ? 'bad' : addressOrName((start?.[1] ?? body).replace(/^([^/]*)\/$/, '$1'))
+  // Whoever copies a message has the words behind its link, too.
+  const parsed = typeof whole === 'string' ? addressIn(text) ?? whole : whole
   // A link is for tapping and for QR codes: an extended address is too long for both, and out of date within weeks.
   const isExtended = typeof parsed === 'object' && 'kind' in parsed && parsed.kind === 'xcontact'
-  return info(isExtended ? 'ext' : parsed, form, start ? (start[2] ?? '') : undefined)
+  return info(isExtended ? 'ext' : parsed, parsed === whole ? form : 'text', start ? (start[2] ?? '') : undefined)
 }
 
 /** A message program may have percent-encoded the fragment. */
@@ -82,18 +84,17 @@ function unescape(fragment: string): string {
   }
 }
 
-/** A text in which exactly one address stands. `alone` says why the whole text is none. */
-function within(text: string, alone: LinkError): LinkInfo {
+/** The one address that stands in a text, or what is wrong there; nothing where none stands. */
+function addressIn(text: string): Address | LinkError | undefined {
   const found = new Map<string, Address>()
-  let problem = alone
+  let problem: LinkError | undefined
   for (const [candidate] of text.matchAll(CANDIDATES)) {
     const parsed = readAddress(addressWithin(candidate))
     if (typeof parsed !== 'string') found.set(writeAddress(parsed.kind, parsed.body), parsed)
     else if (parsed !== 'notaddr') problem = parsed
   }
   const [only, ...more] = found.values()
-  if (!only) return info(problem, problem === alone ? 'bare' : 'text')
-  return info(more.length ? 'bad' : only, 'text')
+  return more.length ? 'bad' : only ?? problem
 }
 
 /** The address of a link that stands in a text, without what a sentence puts behind it. */
