@@ -1,6 +1,6 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { gConcat } from '../../base/bytes.ts'
+import { enc, gConcat } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
 import { waits } from '../../base/time.ts'
@@ -12,11 +12,13 @@ import { archForgetMessage, archiveSweep, archRead, gcFiles, idbDelFile, loadFil
 import { archPutAll } from '../../store/archive.ts'
 import { run } from '../../state/run.ts'
 import { lookAtJobs } from '../../vault/index.ts'
+import { fileFrame, MAIL_LINK } from '../frames.ts'
 import { f2, loadFiles, savedFiles } from '../records.ts'
 import { joinFiles } from '../joints.ts'
 import { fileState } from '../state.ts'
 import { engine } from '../thread.ts'
 import { cancelFetch, fetchFile } from './download.ts'
+import { onFileFrame } from './intake.ts'
 
 vi.mock('../../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true,
@@ -85,6 +87,16 @@ test('a document downloaded from older history is still there when the chat is o
   await gcFiles()
   await loadOlder(anna)
   expect(await loadFileWhole(c._older![0]!.file!.id!)).toEqual(bytes)
+})
+
+test('a file whose link comes once more is not back after its message was deleted', async () => {
+  const { file, loc } = await offered()
+  const link = fileFrame(MAIL_LINK, new Uint8Array(4), 0, 0, enc(JSON.stringify({ ...file, fm: loc!['fm'] })))
+  onFileFrame(anna, link, false, 1)
+  expect(c.messages).toHaveLength(1)
+  c.messages = []
+  onFileFrame(anna, link, false, 2)
+  expect(c.messages).toEqual([])
 })
 
 test('a download from older history goes on when its chat is closed, and after a start', async () => {

@@ -3,7 +3,7 @@ import { dec, hex, HEX16, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { vidIsVideo } from '../../media/index.ts'
-import { incoming, stampLifetime, takePlaceBefore } from '../../messaging/index.ts'
+import { incoming, midDup, stampLifetime, takePlaceBefore } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { addMessage, INLINE_IMG } from '../../store/index.ts'
@@ -65,7 +65,8 @@ function onLink(peer: PeerKey, payload: Uint8Array, psk: boolean, rctr: number, 
   if (!c || c.blocked) return
   const meta = metaIn(payload)
   const link = meta && checkLink(meta['fm'], meta['size'])
-  if (!link || hasFile([...c.messages, ...c._older ?? []], link.id)) return
+  // Where its message was deleted meanwhile, or went to the archive, the start of the id tells, as long as a text's.
+  if (!link || hasFile([...c.messages, ...c._older ?? []], link.id) || midDup(peer, link.id.slice(0, 16))) return
   fetchByItself(showFile(peer, meta, { psk, rctr, fid }, { loc: { ...link } }))
 }
 
