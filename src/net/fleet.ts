@@ -1,13 +1,12 @@
 /** The relays that everybody with this build knows. What a person added by hand is not among them. */
+import { HEX32 } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { _fbRelaySpecs } from './relays.ts'
 import { coreRelays, PIN } from './servers.ts'
 import { world } from './world.ts'
 
-const KEY = /^[0-9a-f]{64}$/
-
 export function fleetRelayKeys(): Set<string> {
   const named = [coreRelays(), ..._fbRelaySpecs].flatMap((text) => [...text.matchAll(/[?&]key=([0-9a-f]{64})(?![0-9a-f])/gi)].map(([, key]) => key!))
   const keys = [world.config('ZELNA_SERVER_KEY'), device.get(PIN) ?? '', ...named].map((key) => key.toLowerCase())
-  return new Set(keys.filter((key) => KEY.test(key)))
+  return new Set(keys.filter((key) => HEX32.test(key)))
 }

@@ -66,4 +66,3 @@ export {
 // The engines of the shells
 export { nativePlainWsBlocked, netPane, netTransport, netTransportPlatform, overlayOnly, plugNetPane, plugShell } from './shell.ts'
 export type { ShellEngine, UnusedRelay } from './shell.ts'
-export type { NativeTarget, RelayAddress, RelaySocket } from './types.ts'

@@ -33,11 +33,6 @@ export const ownedLabels = (): number[] => [...new Set([0, ...state.invites.map(
 /** Anybody may find these queues, so whoever writes into them brings proof of work. */
 const powLabels = (): number[] => [0, ...state.invites.filter(({ pow }) => pow).map(({ label }) => label)]
 
-/** First contacts come by the queues, and the account always owns one: the older identity inbox is never fetched. */
-export function idInboxRetired(): boolean {
-  return ownedLabels().length > 0
-}
-
 // ── Registration ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 /**

@@ -2,6 +2,7 @@
  * Which relays this device may talk to: the grammar of a relay line, the list the person saved or the build's own, and
  * the key of the main relay, pinned the first time it is seen.
  */
+import { HEX32 } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { signal } from '../base/signal.ts'
 import { toast } from '../base/screens.ts'
@@ -13,7 +14,6 @@ import { elapsed, world } from './world.ts'
 const SERVERS = 'zelna_servers'
 export const PIN = 'zelna_tofu_key'
 const MAIN_PORT = 9099
-const KEY = /^[0-9a-f]{64}$/
 const TOKEN = /^[0-9a-f]{16,128}$/
 
 /** Static keys of relays taken out of service: a line pinned to one can never connect again. */
@@ -43,7 +43,7 @@ export function parseSpec(line: string): RelaySpec | null {
     return null
   }
   const key = (url.searchParams.get('key') ?? '').toLowerCase()
-  if (!KEY.test(key)) return null
+  if (!HEX32.test(key)) return null
   const address = `${url.protocol}//${url.host}`
   const spec = `${address}?key=${key}`
   // A loopback token travels in the dialled text only, never in what names the relay.

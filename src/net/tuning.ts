@@ -4,6 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import { DAY_MS } from '../base/time.ts'
+import { FETCH_SLOTS } from '../wire/index.ts'
 import { nupPollVersion } from './version.ts'
 import type { RelayEntry } from './types.ts'
 
@@ -38,7 +39,7 @@ export const LANE_PAD = 16_384
 // ── Geometry of the session poll ─────────────────────────────────────────────────────────────────────────────────
 
 /** Proofs in one fetch request. */
-export const POLL_SLOTS = 18
+export const POLL_SLOTS = FETCH_SLOTS
 /** Most fetch requests to one relay in one tick. */
 export const FANOUT_MAX = 4
 /** Window widths of a hot and of any other contact; the first pair that fits the tick is used for everybody. */
@@ -103,8 +104,4 @@ export function autoLoadMedia(): boolean {
 /** The person did not choose safe file transfers. */
 export function fileFast(): boolean {
   return device.isOn('zelna_file_fast')
-}
-/** Traffic masking has no switch. */
-export function masking(): boolean {
-  return true
 }

@@ -12,6 +12,7 @@ import {
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
+import { PAD_HOLD } from '../../wire/index.ts'
 import { mayFetch, yieldIfAsked } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { neighbours } from '../ports.ts'
@@ -22,7 +23,7 @@ import { pollStats } from './counts.ts'
 import { assembling, planPieces, prunePieces } from './pieces.ts'
 import { afterScan, boostFar, fillWindow, packStripes, planTick, prepScan, type PollBin, type WindowPlan } from './plan.ts'
 import { buildRequest, type PollRequest } from './request.ts'
-import { PAD_HOLD, padWord, pollRpcOk, pollTake } from './take.ts'
+import { padWord, pollRpcOk, pollTake } from './take.ts'
 
 /** Longest wait for one relay; its late answers are taken all the same. */
 const WIN_DEADLINE = 2500

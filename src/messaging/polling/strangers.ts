@@ -10,6 +10,7 @@ import { now, span } from '../../base/time.ts'
 import { delivery_v2 } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
+import { PAD_HOLD } from '../../wire/index.ts'
 import { mayFetch } from '../gates.ts'
 import { memory } from '../memory.ts'
 import { stranger } from '../peers.ts'
@@ -19,7 +20,7 @@ import { m2BigTake } from './big-frames.ts'
 import { pollStats } from './counts.ts'
 import { ringTake, type PollRing, type WindowPlan } from './plan.ts'
 import { decoyKey, type PollRequest } from './request.ts'
-import { PAD_HOLD, padWord, pollTake } from './take.ts'
+import { padWord, pollTake } from './take.ts'
 
 /** The 8 KB class. */
 const STR_PAD = padWord(8187, PAD_HOLD)

@@ -3,6 +3,7 @@ import { unhex } from '../../base/bytes.ts'
 import { MINUTE_MS, now } from '../../base/time.ts'
 import { mail2_fetch, resp_envelopes, resp_error, delivery_v2 } from '../../core/index.ts'
 import { FETCH_LIST_CAP, POLL_RPS, type RelayEntry } from '../../net/index.ts'
+import { PAD_HOLD } from '../../wire/index.ts'
 import { m2Reack } from '../mail/cells.ts'
 import { memory } from '../memory.ts'
 import { stranger } from '../peers.ts'
@@ -14,8 +15,6 @@ import { pieceIn, pieceMissed, pieceOf } from './pieces.ts'
 import { moreWaits, type WindowPlan } from './plan.ts'
 import type { PollRequest } from './request.ts'
 
-/** Keeps a relay's replies inside the class asked; only for relays that have such classes. */
-export const PAD_HOLD = 0x8000_0000
 /** Bits are combined as signed numbers; the word is not one. */
 export const padWord = (...bits: number[]): number => bits.reduce((word, bit) => word | bit, 0) >>> 0
 
