@@ -1,6 +1,7 @@
 import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { CLIENT_VERSION } from '../../base/version.ts'
+import { callChanged, callUp } from '../../calls/index.ts'
 import { el, openModal, showText } from '../../kit/index.view.ts'
 import { inShell } from '../shell.ts'
 import { releaseBanner, verifyReleaseManifestPage } from './banner.view.ts'
@@ -41,6 +42,7 @@ export function watchReleases(): void {
   if (inShell()) return
   el('btnForceUpdate')?.addEventListener('click', ({ currentTarget }) => void forceUpdate(currentTarget as HTMLButtonElement))
   setTimeout(() => void verifyReleaseManifestPage(), FIRST_CHECK_MS)
+  callChanged.on(heedCall)
   let last = performance.now()
   // Opened without a network, the client may be older than what the site has.
   addEventListener('online', () => void offerUpdate())
@@ -51,10 +53,27 @@ export function watchReleases(): void {
   })
 }
 
+const OFFER = 'nup-web'
+/** Its press would cut off whoever talks. */
+let waitsForCall = false
+
+function heedCall(): void {
+  const offer = el('relWarn')
+  if (callUp() && offer?.dataset['kind'] === OFFER) {
+    offer.remove()
+    waitsForCall = true
+  } else if (!callUp() && waitsForCall) {
+    waitsForCall = false
+    void offerUpdate()
+  }
+}
+
 async function offerUpdate(): Promise<void> {
   const running = document.querySelector('script[type=importmap]')?.textContent
   if (!running || !(await newerRelease(running))) return
-  releaseBanner('nup-web', 'upd.web', 'nupBAct', 'set.update_now', () => {
+  waitsForCall = callUp()
+  if (waitsForCall) return
+  releaseBanner(OFFER, 'upd.web', 'nupBAct', 'set.update_now', () => {
     openUpdate()
     el('btnForceUpdate')?.click()
   })
