@@ -97,6 +97,20 @@ test('an unanswered request gives the line up at once, and the relay comes back 
   ch.close()
 })
 
+test('whoever comes back to a page that stood still finds its line as it was', async () => {
+  const ch = channel()
+  await ch.dial()
+  relay.answer = undefined
+  const waiting = [ending(ch.rpc(request(40))), ending(ch.rpc(request(41)))]
+  clock.now += 60_000
+  await clock.pass(0)
+  relay.socket.reply(relay.heard[0]!.frame, request(1))
+  expect([await waiting[0], ch.ready()]).toEqual(['done', true])
+  await clock.pass(200)
+  expect([await waiting[1], ch.ready()]).toEqual(['rpc timeout', false])
+  ch.close()
+})
+
 test('a dead relay is tried after 1.5, 3, 6, 12 and then every 20 seconds, and once more when the network is back', async () => {
   unplug()
   const tries: number[] = []

@@ -23,6 +23,9 @@ const MAX_FRAME = 262_144
 export const RPC_TIMEOUT = 12_000
 /** Above the 20 s in which a relay must get an answer out. */
 const NUP_BULK_RPC_MS = 30_000
+/** A timer that is so late did not wait alone. */
+const STILL_MS = 1000
+const LAST_TURN_MS = 200
 const CONNECT_TIMEOUT = 12_000
 /** A tunnel on the device answers at once and may need long to reach the relay behind it. */
 const LOOPBACK_CONNECT_TIMEOUT = 45_000
@@ -288,11 +291,18 @@ export class Channel implements RelayChannel {
     const frame = requestFrame(id, request, this.ackGen === this.gen ? this.#acknowledged(id) : undefined)
     const sealed = this.noise!.encrypt(frame)
     const at = world.now()
+    const from = world.monotonic()
     return new Promise((resolve, reject) => {
-      const timeout = world.after(this.#rpcMs, () => {
+      const giveUp = (): void => {
         if (!this.pending.delete(id)) return
         reject(new Error('rpc timeout'))
         this.drop('rpc timeout', at)
+      }
+      let timeout = world.after(this.#rpcMs, () => {
+        // Somebody comes back to a page that stood still: the answer may lie right behind this timer.
+        const stoodStill = world.monotonic() - from > this.#rpcMs + STILL_MS && !world.hidden()
+        if (stoodStill) timeout = world.after(LAST_TURN_MS, giveUp)
+        else giveUp()
       })
       this.pending.set(id, {
         at,
