@@ -98,6 +98,26 @@ describe('a deposit is done when two relays took it', () => {
     expect(counts().slice(2, 4)).toEqual([10, 10])
   })
 
+  test('a relay that is full holds nobody up for longer than a minute, however few others are left', async () => {
+    await pool(OK, refused('mail error 6'))
+    const tries = async (ms: number): Promise<Set<boolean | 'waiting'>> => {
+      const results = new Set<boolean | 'waiting'>()
+      for (const end = clock.now + ms; clock.now < end;) results.add((await outcome(depositAll('anonCh', bytes(70)))).result)
+      return results
+    }
+    expect(await tries(55_000)).toEqual(new Set([false]))
+    await tries(10_000)
+    expect(await tries(20_000)).toEqual(new Set([true]))
+    // Where nobody takes it, nothing counts as sent.
+    relays[0]!.answer = () => encodeResponse(refused('mail error 6'))
+    expect(await tries(90_000)).toEqual(new Set([false]))
+    // It has room again, and is counted on again.
+    for (const relay of relays) relay.answer = () => encodeResponse(OK)
+    await tries(5000)
+    relays[1]!.answer = () => encodeResponse(refused('mail error 6'))
+    expect(await tries(20_000)).toEqual(new Set([false]))
+  })
+
   test('a silent relay holds nobody up', async () => {
     await pool(null, OK, OK, OK)
     for (let tag = 70; tag < 76; tag++) {

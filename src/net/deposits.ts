@@ -4,10 +4,11 @@
  */
 import { messageOf } from '../base/errors.ts'
 import { chaosOn, ordered } from '../base/faults.ts'
+import { span } from '../base/time.ts'
 import { resp_error, resp_is_ok } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import { vaultDurable } from '../vault/index.ts'
-import { QUEUE_WORK_MOST, workAsked } from '../wire/index.ts'
+import { MAIL_REFUSAL, QUEUE_WORK_MOST, REFUSAL, workAsked } from '../wire/index.ts'
 import { loopMult, loopSleep } from './pacing.ts'
 import { ports } from './ports.ts'
 import { moreWork } from './queue-work.ts'
@@ -16,7 +17,7 @@ import { netTransport } from './shell.ts'
 import { isYggGroupRelay, transportMode } from './transport.ts'
 import { fileFast } from './tuning.ts'
 import type { ChannelKind, RelayChannel, RelayEntry } from './types.ts'
-import { below, rest, shuffled, world } from './world.ts'
+import { below, elapsed, rest, shuffled, world } from './world.ts'
 
 const SLOT_T = 1500
 const SLOT_JIT = 500
@@ -26,6 +27,7 @@ const EGRESS_QCAP = 2000
 /** Relays a request goes to at once, and how many of them must take it. */
 const K_DEPOSIT = 3
 const DEPOSIT_QUORUM = 2
+const REFUSING_MS = 60_000
 /** Spacing of the direct lane. */
 const BULK_GAP = 100
 const BULK_JIT = 30
@@ -191,11 +193,22 @@ export function depRefusal(request: Uint8Array): string | undefined {
 /** Whether any relay took these very bytes, be it too few. */
 export const depTaken = (request: Uint8Array): boolean => takenBySome.has(request)
 
+/** Why a relay refuses whatever comes: it is full or overloaded, or its calendar is off. */
+const OWN_REASONS = new Set<string>([
+  REFUSAL.busy, REFUSAL.rateLimited,
+  ...[MAIL_REFUSAL.date, MAIL_REFUSAL.share, MAIL_REFUSAL.budget, MAIL_REFUSAL.busy].map((code) => `mail error ${code}`),
+])
+/** Since when it does, without having taken anything. */
+const refusingSince = new WeakMap<RelayChannel, number>()
+/** Asked on, like any other, but after a while no longer counted on: a full relay must stop nobody whom a dead one would not. */
+const isCountedOn = (channel: RelayChannel): boolean =>
+  !refusingSince.has(channel) || elapsed(refusingSince.get(channel)!) < span(REFUSING_MS)
+
 /** A miss brings in the next relay, also after the quorum is reached: a request usually ends up at three. */
 function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Promise<boolean> {
   const untried = shuffled(channels)
-  const want = Math.min(DEPOSIT_QUORUM, untried.length)
-  if (want === 0) return Promise.resolve(false)
+  if (!untried.length) return Promise.resolve(false)
+  const want = Math.min(DEPOSIT_QUORUM, Math.max(1, untried.filter(isCountedOn).length))
   return new Promise((resolve) => {
     let accepted = 0
     let inFlight = 0
@@ -217,9 +230,14 @@ function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Pr
 async function deposited(channel: RelayChannel, bytes: Uint8Array): Promise<boolean> {
   try {
     const reply = await channel.rpc(bytes)
-    if (resp_is_ok(reply)) return !!takenBySome.add(bytes)
+    if (resp_is_ok(reply)) {
+      takenBySome.add(bytes)
+      refusingSince.delete(channel)
+      return true
+    }
     const refusal = resp_error(reply) || 'refused'
     refusals.set(bytes, refusal)
+    if (OWN_REASONS.has(refusal) && !refusingSince.has(channel)) refusingSince.set(channel, world.now())
     const bits = workAsked(refusal) ?? 0
     if (bits > workWanted(bytes) && bits <= QUEUE_WORK_MOST) prices.set(bytes, bits)
   } catch {
