@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { answerPage } from './shell.ts'
+import { answerFile, answerPage } from './shell.ts'
 
 const page = (release: string) => `<script type="importmap">{"integrity":{"/assets/${release}.js":"sha384-${release}"}}</script>`
 const nameOf = (request: string | Request) => new URL(typeof request === 'string' ? request : request.url, 'https://a.example').pathname
@@ -38,4 +38,11 @@ test('on a line so slow that nobody waits for the page, the next start has its r
   await vi.advanceTimersByTimeAsync(2000)
   await Promise.all(lasting)
   expect(await start()).toBe(page('new'))
+})
+
+test('a store that the browser cannot open any more takes nobody the client, as long as there is a network', async () => {
+  vi.stubGlobal('caches', { has: async () => true, open: async () => { throw new DOMException('', 'InvalidStateError') } })
+  vi.stubGlobal('fetch', async (what: string | Request) => new Response(nameOf(what)))
+  const answers = await Promise.all([answerPage(() => {}), answerFile(new Request('https://a.example/assets/new.js'), () => {})])
+  expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(['/', '/assets/new.js'])
 })

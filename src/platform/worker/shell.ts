@@ -52,10 +52,13 @@ export async function keepLanguage(code: string): Promise<void> {
 
 const after = (ms: number): Promise<undefined> => new Promise((done) => { setTimeout(done, ms) })
 
+/** Nothing, too, where the browser cannot open its store any more: there is still the network. */
+const keptCopy = (what: RequestInfo): Promise<Response | undefined> =>
+  caches.open(SHELL_CACHE).then((shell) => shell.match(what, { ignoreVary: true })).catch(() => undefined)
+
 /** The network first. `lasting`: what may go on after the answer. */
 export async function answerPage(lasting: (work: Promise<unknown>) => void): Promise<Response> {
-  const shell = await caches.open(SHELL_CACHE)
-  const kept = await shell.match('/')
+  const kept = await keptCopy('/')
   const asked = fetch('/', { cache: 'no-cache' })
   if (!kept) {
     const fresh = await asked
@@ -76,8 +79,7 @@ export async function answerPage(lasting: (work: Promise<unknown>) => void): Pro
 
 /** What a page names by its digest never changes. Everything else is the network's. */
 export async function answerFile(request: Request, lasting: (work: Promise<unknown>) => void): Promise<Response> {
-  const shell = await caches.open(SHELL_CACHE)
-  const kept = await shell.match(request, { ignoreVary: true })
+  const kept = await keptCopy(request)
   if (kept) return kept
   const fresh = await fetch(request)
   const extra = extraOf(new URL(request.url).pathname)
