@@ -47,7 +47,7 @@ export class Mishaps<Judge extends Witness> {
 
   clock(person: Person): void {
     // A day ahead would be three weeks of the shortened waits.
-    person.turnClock(this.chance.pick([-26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
+    person.turnClock(this.chance.pick([-20 * 24 * 60 * MINUTE, -26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
   }
 
   /** A backup of the whole device is made, and one day put back. */
