@@ -120,7 +120,7 @@ export const RECORD_FIELDS = {
   recvDone: held('recvDone', (stored) => mapValues(table<unknown>(stored), list<number>)),
   stuckSince: held('stuckSince', table),
   outFrames: {
-    ...held('outFrames', (stored) => mapValues(table<unknown>(stored), list) as State['outFrames']),
+    ...held('outFrames', (stored) => mapValues(table<unknown>(stored), (frames) => list(frames).filter(isPlain as never)) as State['outFrames']),
     json: rememberedTable(() => state.outFrames),
   },
   pendingInit: held('pendingInit', (stored) => new Set(list<PeerKey>(stored)), () => [...state.pendingInit]),

@@ -61,13 +61,13 @@ export function sanitizeChanPosts(list: (ChannelPost | null | undefined)[] | und
   const stays = (post: ChannelPost | null | undefined, at: number): post is ChannelPost =>
     !!post && !post.shell && (at >= recentFrom || !!post.pend || !!post.lost)
   const hasStrikes = ({ media }: ChannelPost): boolean =>
-    Array.isArray(media) && media.some((entry) => entry && ('blobFail' in entry || '_fetching' in entry))
+    Array.isArray(media) && media.some((entry) => isPlain(entry) && ('blobFail' in entry || '_fetching' in entry))
   if (posts.every((post, at) => stays(post, at) && !hasStrikes(post))) return posts as ChannelPost[]
   return posts.filter(stays).map((post) => (hasStrikes(post) ? { ...post, media: post.media!.map(withoutStrikes) } : post))
 }
 
 function withoutStrikes(entry: StoredMedia): ChannelPostMedia {
-  if (!entry || (!('blobFail' in entry) && !('_fetching' in entry))) return entry
+  if (!isPlain(entry) || (!('blobFail' in entry) && !('_fetching' in entry))) return entry
   const { blobFail: _strikes, _fetching: _mark, ...rest } = entry
   return rest
 }
