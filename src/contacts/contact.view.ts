@@ -17,7 +17,7 @@ import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { renderContactFiles } from './files.view.ts'
 import { blockContact, changeable, unblockContact } from './flags.ts'
 import { nameScreens } from './ports.ts'
-import { clearChatHistory } from './remove.ts'
+import { clearChat } from './remove.ts'
 
 /**
  * Whose sheet it is, from its opening on: a notice may open another chat behind it, and nobody else may be renamed or
@@ -89,7 +89,7 @@ async function clear(): Promise<void> {
   if (!key || !c || !changeable(key)) return
   if (!(await uiConfirm(t('chat.clearConfirm', { name: calledOf(c) }), { danger: true, ok: t('common.clear') }))) return
   closeModal('mContact')
-  toast(t((await clearChatHistory(key)) ? 'toast.chatCleared' : 'toast.clearUnproven'))
+  toast(t((await clearChat(key, false)).isGone ? 'toast.chatCleared' : 'toast.clearUnproven'))
 }
 
 export function wireContactSheet(): void {

@@ -14,7 +14,7 @@ export { takeRequest, type StrangersRequest } from './requests.ts'
 
 // Marks on a chat, and the ways to part
 export { blockContact, personBlocked, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
-export { clearChatHistory, deletedByPeer, deleteContact } from './remove.ts'
+export { clearChat, clearChatHistory, deletedByPeer, deleteContact } from './remove.ts'
 
 // Invitations
 export { inviteOf, siteOrigin } from './weblinks.ts'

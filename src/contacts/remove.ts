@@ -2,7 +2,7 @@
 import { markDirty } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
-import { keepGroupsOnly, established, purgePeerState, sendWipe } from '../messaging/index.ts'
+import { established, keepGroupsOnly, keepUnsent, purgePeerState, sendClearChat, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { addMessage, archForget } from '../store/index.ts'
@@ -23,11 +23,21 @@ export async function clearChatHistory(key: PeerKey): Promise<boolean> {
   dropFiles(c)
   c.messages.length = 0
   Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
+  // The text of a first contact was not taken back: its initiate travels until the peer confirms it, and all that followed with it.
+  delete c.sx?.mid
   // Noted for deletion at once, and saved so: the store may take its time, and the page may go before it answers.
   const forgotten = archForget(key)
   save('clear-chat')
   markDirty('chat', 'contacts')
   return forgotten
+}
+
+/** `forBoth`: the peer is asked to clear its history, too. */
+export async function clearChat(key: PeerKey, forBoth: boolean): Promise<{ isGone: boolean; isAsked: boolean }> {
+  // No wait in between, so that one save holds all of it: after a crash nobody would ask any more, or send what was said.
+  const isAsked = !forBoth || sendClearChat(key)
+  if (!forBoth) keepUnsent(key)
+  return { isGone: await clearChatHistory(key), isAsked }
 }
 
 const isInGroupWith = (key: PeerKey): boolean => Object.values(state.groups).some(({ over, roster }) => !over && roster.includes(key))

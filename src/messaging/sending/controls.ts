@@ -1,14 +1,27 @@
 /** Small frames that change the peer's copy of the conversation. All go plain, so it reads them whatever key it holds. */
+import { hex } from '../../base/bytes.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
 import { may, save } from '../../vault/index.ts'
 import { CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
+import { established } from '../session/identity.ts'
+import { controlItem, queueInOrder } from '../session/places.ts'
 import { takeBack } from '../session/whereabouts.ts'
 import { sendControl } from './frames.ts'
 import { flushOutboxSoon } from './outbox.ts'
 
-/** The peer's history goes too. True when the frame was committed. */
-export const sendClearChat = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(CLEARCHAT), true)
+/**
+ * The peer's history goes too, and what waits to be sent stays here. Queued rather than sent, since nobody asks again once it is
+ * gone here. Saved by whoever clears it. False: the peer cannot be asked.
+ */
+export function sendClearChat(key: PeerKey): boolean {
+  if (!may('represent') || !established(key)) return false
+  for (const item of state.outbox) if (item.key === key && !item.ctrl) item.del = 1
+  // What follows the marker only tells two such requests apart.
+  queueInOrder(controlItem(key, hex(Uint8Array.of(CLEARCHAT, ...crypto.getRandomValues(new Uint8Array(4))))))
+  flushOutboxSoon()
+  return true
+}
 
 /** The peer's copy of a message goes too, whoever wrote it. Saved by whoever removes it here. False: the peer cannot be asked. */
 export async function sendMsgDelete(key: PeerKey, m: Message): Promise<boolean> {

@@ -27,6 +27,7 @@ import { established, holdFull, sidOf } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
 import { pqDeferSend } from '../session/peer-keys.ts'
+import { isClr } from '../session/places.ts'
 import { purgePeerState } from '../session/purge.ts'
 import { requeueMsgs } from '../session/requeue.ts'
 import { takeBackFirst } from '../session/whereabouts.ts'
@@ -129,7 +130,9 @@ async function reinitiateNow(item: OutboxItem, c: Contact): Promise<boolean> {
     if (item.hs) state.sxStats.handshakes++
   }
   // Another initiate won while this one travelled, and the peer may never open it.
-  if (item.ctrl === 'frame' && 'superseded' in outcome && outcome.superseded) return tdNo(item, 'r0-superseded')
+  if (item.ctrl === 'frame' && 'superseded' in outcome && outcome.superseded) {
+    return (outcome.kind === 'landed' && isClr(item.p!)) || tdNo(item, 'r0-superseded')
+  }
   switch (outcome.kind) {
     case 'cached': return outcome.superseded || tdNo(item, outcome.why === 'unsaved' ? 'wedged' : 'r0-depFail')
     case 'gone': return erased(key)
@@ -186,7 +189,7 @@ async function depositCached(item: OutboxItem, c: Contact, record: PendingFirst)
   if (mine) {
     // Another initiate became the session while these bytes travelled, and the peer may refuse them: the text goes once
     // more on the session that prevailed. Who shows each message id once shows it once.
-    if (c.sync && !sent() && state.pendingFirst[key] !== record) return tdNo(item, 'pf-superseded')
+    if (c.sync && !sent() && state.pendingFirst[key] !== record && !(item.p && isClr(item.p))) return tdNo(item, 'pf-superseded')
     forgetFirst(key, record)
     if (!item.ctrl) settleFirst(item)
     return true

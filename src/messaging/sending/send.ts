@@ -91,6 +91,8 @@ const othersWait = (key: PeerKey): boolean => behindFirst(key) || state.outbox.s
 
 /** The person took the text away while it waited for its turn: it must never go out. */
 const deleted = ({ key, existingId }: Text): boolean => !!existingId && !findMsgAny(key, existingId)
+/** The same of a text that travels: it goes on when only the chat around it was cleared. */
+const takenAway = (one: Text): boolean => deleted(one) && !memory.firstCleared.has(one.key)
 
 const queue = ({ key, text, ttl, view, existingId, rep, mid }: Text) =>
   queueOutbox(key, text, { ttl, view, existingId, rep, mid })
@@ -150,6 +152,7 @@ async function sendFirst(one: Text): Promise<void> {
     await contactFirst(one)
   } finally {
     memory.firstRunning.delete(key)
+    memory.firstCleared.delete(key)
   }
 }
 
@@ -183,13 +186,13 @@ async function contactFirst(one: Text): Promise<void> {
     case 'held': return noQueue(one)
     case 'gone': return
     case 'cached': {
-      if (deleted(one)) return forgetCachedText(key, one.text)
+      if (takenAway(one)) return forgetCachedText(key, one.text)
       const item = queue(one)
       if (!outcome.superseded) handOver(key, outcome.record, item)
       return save('first')
     }
     case 'landed': {
-      if (deleted(one)) takeBackFirst(key, one.text)
+      if (takenAway(one)) takeBackFirst(key, one.text)
       const m = bubbleOf(one, w)
       if (outcome.superseded) return sendOnceMore(one, m)
       if (m) land(one, m, w, 0)

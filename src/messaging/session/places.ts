@@ -5,7 +5,11 @@
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, OutboxItem, PeerKey } from '../../state/types.ts'
+import { CLEARCHAT } from '../payload/markers.ts'
 import { itemHit } from './bubbles.ts'
+
+/** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
+export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
 
 /** A small frame that waits in the outbox; `p` is its body. */
 export const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
@@ -15,7 +19,7 @@ export function queueGroupInit(key: PeerKey): void {
   if (!state.outbox.some((item) => item.key === key && item.ctrl === 'ginit')) queueInOrder({ key, ctrl: 'ginit', ts: now() })
 }
 
-/** What has no bubble stands behind all that has one. */
+/** What has no bubble yet stands behind all that has one, and ahead of it once the chat was cleared. */
 export function placeOf(item: OutboxItem): number {
   const c = state.contacts[item.key]
   if (!c || item.ctrl) return Infinity
@@ -23,17 +27,21 @@ export function placeOf(item: OutboxItem): number {
   const at = c.messages.findLastIndex(itemHit(item))
   if (at >= 0) return older.length + at
   const before = older.findLastIndex(itemHit(item))
-  return before < 0 ? Infinity : before
+  if (before >= 0) return before
+  return item.id ? -1 : Infinity
 }
 
-/** Queues an item behind the peer's earlier texts and ahead of its later ones, also while an outbox pass runs. */
+/**
+ * Queues an item behind the peer's earlier texts and ahead of its later ones, also while an outbox pass runs. Nothing passes a
+ * request to clear the chat, which would take it along.
+ */
 export function queueInOrder(item: OutboxItem, place = placeOf(item)): void {
   const { outbox } = state
   let at = outbox.length
   for (let i = at - 1; i >= 0; i--) {
     const other = outbox[i]!
     if (other.key !== item.key) continue
-    if (placeOf(other) <= place) break
+    if (placeOf(other) <= place || (other.p && isClr(other.p))) break
     at = i
   }
   outbox.splice(at, 0, item)

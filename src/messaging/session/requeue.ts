@@ -6,19 +6,15 @@ import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { REQ_AGE } from '../../store/index.ts'
-import { CLEARCHAT } from '../payload/markers.ts'
 import { TTL_SECS } from '../payload/timers.ts'
 import { eachMine, rsHit } from './bubbles.ts'
 import { SX_HOLD } from './identity.ts'
 import { isMid } from './mids.ts'
-import { controlItem, queueInOrder } from './places.ts'
+import { controlItem, isClr, queueInOrder } from './places.ts'
 import { leaveBehind } from './whereabouts.ts'
 
 /** Whatever the next session can hold moves over to it. */
 const REQ_MAX = SX_HOLD
-
-/** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
-export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
 
 function textItem(key: PeerKey, m: Message): OutboxItem {
   const seconds = Math.round((m.ttlMs ?? 0) / 1000)
@@ -84,7 +80,10 @@ export function requeueUnacked(key: PeerKey): Set<string> {
     if (!controls.has(p)) controls.set(p, [at, { ...controlItem(key, p), rq: 1 }])
   }
   // A deletion done twice harms nothing, whatever the peer's build knows.
-  for (const frame of frames) if (frame.cf && (aware || !isClr(frame.cf))) add(frame.t ?? t, frame.cf)
+  for (const { cf, t: at } of frames) {
+    // What stands in a cleared chat was said afterwards.
+    if (cf && (aware || !isClr(cf))) add(isClr(cf) ? 0 : at ?? t, cf)
+  }
   for (const sent of c.ctlU ?? []) if (!isClr(sent.p)) add(sent.t ?? 0, sent.p)
   delete c.ctlU
   requeueMsgs(key, due, [...controls.values()])

@@ -70,6 +70,16 @@ describe('the order of a chat', () => {
     expect([earlierWaits(item('1')), earlierWaits(item('3'))]).toEqual([false, true])
   })
 
+  test('holds for what waits from before the chat was cleared', () => {
+    wrote('1', '2')
+    for (const text of ['1', '2']) queueInOrder(item(text))
+    anna.messages = []
+    wrote('3')
+    expect(earlierWaits(item('3'))).toBe(true)
+    queueInOrder(item('3'))
+    expect(waiting()).toEqual(['1', '2', '3'])
+  })
+
   test('holds when a replaced session sends its texts again', () => {
     const [one, two, three] = wrote('1', '2', '3')
     for (const m of [one, two]) {

@@ -2,9 +2,9 @@
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { previewText } from '../../../chats/index.ts'
-import { clearChatHistory } from '../../../contacts/index.ts'
+import { clearChat } from '../../../contacts/index.ts'
 import { closeModal, drawnLine, el, openModal } from '../../../kit/index.view.ts'
-import { canTakeBack, established, findMsgAny, sendClearChat } from '../../../messaging/index.ts'
+import { canTakeBack, established, findMsgAny } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
@@ -53,10 +53,8 @@ async function clearNow(): Promise<void> {
   closeModal('mClearChat')
   if (!mayChange()) return
   if (!key || !state.contacts[key]) return
-  const forBoth = el<HTMLInputElement>('ccPeer')!.checked
-  const gone = await clearChatHistory(key)
-  const asked = !forBoth || (established(key) && await sendClearChat(key).catch(() => false))
-  toast(t(!gone ? 'toast.clearUnproven' : asked ? 'toast.chatCleared' : 'cc.notAsked'))
+  const { isGone, isAsked } = await clearChat(key, el<HTMLInputElement>('ccPeer')!.checked)
+  toast(t(!isGone ? 'toast.clearUnproven' : isAsked ? 'toast.chatCleared' : 'cc.notAsked'))
   markDirty('chat', 'contacts')
 }
 
