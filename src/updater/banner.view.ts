@@ -1,6 +1,6 @@
 /** The one thing that people hear of a release by itself: it is ready. It shares its place with warnings, which come first. */
 import { html, nothing, render } from 'lit-html'
-import { HOUR_MS, now } from '../base/time.ts'
+import { HOUR_MS, isDue, now } from '../base/time.ts'
 import { LANG, t } from '../base/text.ts'
 import { el, make } from '../kit/index.view.ts'
 import { makeRoom, openUpdate } from '../platform/index.view.ts'
@@ -34,7 +34,7 @@ function nupBannerModel(): Banner | undefined {
   const urgent = urgency >= 2
   if (!nupActive()) return undefined
   if (nup.installing) return { variant: 'preparing', urgent, text: t('upd.preparing'), note: '' }
-  if (nup.state !== 'ready' || (outdated ? putOff : now() < nup.snoozeUntil)) return undefined
+  if (nup.state !== 'ready' || (outdated ? putOff : !isDue(nup.snoozeUntil, NUP_SNOOZE_MS))) return undefined
   const text = t(urgent ? 'upd.avail_sec' : outdated ? 'upd.outdated' : 'upd.ready', { v })
   return { variant: 'ready', urgent, text, note: nupNoteLine(nup.descriptor) }
 }

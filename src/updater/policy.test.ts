@@ -4,7 +4,7 @@ import { plugScreens, type Screens } from '../base/screens.ts'
 import { DAY_MS, HOUR_MS, now } from '../base/time.ts'
 import { plugUpdater, type Descriptor, type NupNative, type Status } from './native.ts'
 import { nupAutoAllowed, nupCheckUpdated, nupNetOk, nupRolloutDeadline } from './policy.ts'
-import { NUP_LS, NUP_LS_PENDING, nupLsNum } from './settings.ts'
+import { NUP_LS, NUP_LS_PENDING, nupLsNum, nupLsSetNum } from './settings.ts'
 import { nup } from './state.ts'
 
 vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), keys: {} }))
@@ -50,6 +50,18 @@ test('a release that is spread over hours has one moment on each device, kept ov
   expect(drawn - now()).toBeLessThan(72 * HOUR_MS)
   expect([nupRolloutDeadline(5, 2, 0), nupLsNum(`${NUP_LS.jitter}5`)]).toEqual([drawn, drawn])
   expect(nupRolloutDeadline(6, 2, 48)).toBe(now())
+})
+
+test('a clock that was years ahead for a while holds no release back once it is right again', () => {
+  vi.setSystemTime('2031-01-01')
+  nup.status = { metered: true }
+  const asks = (): boolean[] => [nupAutoAllowed({ ...release, rollout_h: 48 }), nupNetOk(release, false)]
+  asks()
+  nupLsSetNum(NUP_LS.lastauto, now())
+  vi.setSystemTime('2027-01-01')
+  asks()
+  vi.advanceTimersByTime(8 * DAY_MS)
+  expect(asks()).toEqual([true, true])
 })
 
 test('whoever pressed Install is told once that it worked', () => {

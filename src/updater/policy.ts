@@ -5,7 +5,7 @@
 import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { DAY_MS, HOUR_MS, MINUTE_MS, now } from '../base/time.ts'
+import { DAY_MS, HOUR_MS, isDue, MINUTE_MS, now } from '../base/time.ts'
 import { nupCheckNow } from './offer.ts'
 import { nupActive, nupNative, type Descriptor } from './native.ts'
 import { nupStartDownload } from './download/pump.ts'
@@ -40,7 +40,8 @@ export function nupNetOk(desc: Descriptor | null, strict: boolean): boolean {
   if ((desc?.urgency ?? 0) >= 2 || nupOld(desc)) return true
   const release = desc?.id || String(u32(desc?.seq))
   const [, known, since] = /^(.*):(\d+)$/.exec(device.get(NUP_LS.wifiwait) ?? '') ?? []
-  if (known === release) return now() - Number(since) > NUP_WIFI_WAIT_MS
+  // A clock that was ahead must not hold it back for as long.
+  if (known === release && Number(since) <= now()) return now() - Number(since) > NUP_WIFI_WAIT_MS
   device.set(NUP_LS.wifiwait, `${release}:${now()}`)
   return false
 }
@@ -48,9 +49,9 @@ export function nupNetOk(desc: Descriptor | null, strict: boolean): boolean {
 export function nupAutoAllowed(desc: Descriptor | null): boolean {
   if (!desc || (!nupAutoOn() && !nupOld(desc))) return false
   const { seq, urgency = 0, rollout_h } = desc
-  if (now() < nupRolloutDeadline(seq, urgency, rollout_h)) return false
+  if (!isDue(nupRolloutDeadline(seq, urgency, rollout_h), NUP_ROLLOUT_MAX * HOUR_MS)) return false
   // The clock was set back since the last one.
-  if (urgency < 1 && now() < nupLsNum(NUP_LS.lastauto)) return false
+  if (urgency < 1 && !isDue(nupLsNum(NUP_LS.lastauto), DAY_MS)) return false
   return nupNetOk(desc, !nupAutoOn())
 }
 
