@@ -174,6 +174,17 @@ test('locks by itself after a minute without a touch, and a sleep counts', async
   await anna.page.waitForSelector('#mUnlock', { state: 'hidden' })
   await anna.page.waitForSelector('#text', { state: 'visible' })
   expect(await anna.page.inputValue('#text')).toBe(DRAFT)
+
+  // Whoever switches it off is asked for the password again from now on, and reads why.
+  await anna.page.click('#btnSettings')
+  await anna.page.click('[data-tab=sec]')
+  await anna.page.click('#rememberToggle')
+  await anna.page.fill('#rememberGate input', PASSWORD)
+  await anna.page.press('#rememberGate input', 'Enter')
+  await anna.page.waitForSelector('#rememberToggle:checked')
+  await anna.page.selectOption('#autoLockSel', '0')
+  await anna.page.waitForSelector('#rememberNote', { state: 'visible' })
+  expect(await anna.page.isChecked('#rememberToggle')).toBe(false)
   await anna.close()
 })
 
