@@ -50,6 +50,10 @@ test('a chosen file goes to the person whose chat the clip was pressed in, or to
   delete state.contacts[anna]
   choose()
   expect(sentTo).toEqual([anna])
+  // Handed to the page without the clip.
+  selectContact(boris)
+  choose()
+  expect(sentTo).toEqual([anna, boris])
 })
 
 test('the menu of a message is gone with its chat: nobody answers it to somebody else', () => {

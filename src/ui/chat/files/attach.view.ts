@@ -16,9 +16,11 @@ export function wireAttach(): void {
     const files = [...(input.files ?? [])]
     // The same file can be chosen again.
     input.value = ''
+    const key = home ?? shownConversation()?.key
+    home = undefined
     // A notice may have opened another chat while the person was choosing: nobody else gets the file for that.
-    if (home !== undefined && shownConversation()?.key !== home) openConversation(home)
-    if (shownConversation()?.key === home) void attachFiles(files, composer)
+    if (key !== undefined && shownConversation()?.key !== key) openConversation(key)
+    if (shownConversation()?.key === key) void attachFiles(files, composer)
   })
   el('text')?.addEventListener('paste', (event) => {
     const pasted = event.clipboardData
