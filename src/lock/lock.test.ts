@@ -237,7 +237,7 @@ describe('the passwords', () => {
     expect(await tryPassword('Newer-Pass1', shown)).toMatchObject({ kind: 'open' })
   })
 
-  it('call for help also from a tab that stood locked while another one changed them', async () => {
+  it.each(['stood locked while another one changed them', 'began right then, and found the older device secret'])('call for help also from a tab that %s', async (when) => {
     plugVault({ sosReseal: (record, where) => sosReseal(record as ReturnType<typeof loadSos>, where) })
     await setDevicePassword('Older-Pass1')
     storeSos({ alert: '08ff', addr: 'somebody' })
@@ -245,7 +245,7 @@ describe('the passwords', () => {
     const atTheScreen = await vaultBootPick()
     const secret = keys.deviceSecret!.slice()
     await setDevicePassword('Newer-Pass1', 'Panic-Pass1')
-    adoptPick(atTheScreen)
+    adoptPick(when.startsWith('stood') ? atTheScreen : await vaultBootPick())
     Object.assign(keys, { deviceSecret: secret, vaultKey: secret, vaultSaltHex: null })
     expect(await tryPassword('Panic-Pass1', shown)).toEqual({ kind: 'panic' })
     expect(loadSos({ soft: true })?.alert).toBe('08ff')

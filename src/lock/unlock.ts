@@ -21,10 +21,10 @@ export function prepareThread(): void {
   })
 }
 
-/** Another tab may have changed the password while this one stood at the unlock screen. */
+/** Another tab may have changed the password while this one stood at the unlock screen, and last of all the device secret. */
 async function newest(record: StoredRecord): Promise<StoredRecord> {
-  if (!vaultMoved()) return record
   await rereadDeviceSecret()
+  if (!vaultMoved()) return record
   const stored = await storedRecord()
   return stored?.salt && stored.blob ? stored : record
 }
