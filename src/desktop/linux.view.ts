@@ -1,7 +1,7 @@
 /** A Linux desktop saves downloads without a word of its own, may draw no transparent windows, and may have no tray. */
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { make, showText } from '../kit/index.view.ts'
+import { make, showText, toldIn } from '../kit/index.view.ts'
 import { leadFromAbout } from '../platform/index.view.ts'
 import { command, onNews, tell } from './commands.ts'
 import { vaultQuit } from './quit.ts'
@@ -38,7 +38,6 @@ export async function initLinDesk(): Promise<void> {
 function toastAction(text: string, label: string, act: () => unknown): void {
   for (const older of document.querySelectorAll('.toast.act')) older.remove()
   const card = make('div', 'toast long act')
-  card.setAttribute('role', 'status')
   const button = make('button', 'btn', label)
   button.type = 'button'
   button.addEventListener('click', () => {
@@ -46,7 +45,7 @@ function toastAction(text: string, label: string, act: () => unknown): void {
     act()
   })
   card.append(make('span', '', text), button)
-  document.body.append(card)
+  toldIn().append(card)
   requestAnimationFrame(() => card.classList.add('show'))
   setTimeout(() => {
     card.classList.remove('show')

@@ -30,6 +30,7 @@ export {
   applyChatBg, chatBgPref, effectiveTheme, setThemePref, themeChosen, themePref, updateThemeHint, type Look,
   type ThemePref,
 } from './theme.view.ts'
+export { toldIn } from './toast.view.ts'
 
 /** Notices, questions and repaints, for `plugScreens`. Everybody calls them through src/base/screens.ts. */
 export const screens: Screens = { toast, uiAlert, uiConfirm, uiPrompt, markDirty }

@@ -1,18 +1,20 @@
 import { sleep } from '../base/time.ts'
-import { make } from './element.view.ts'
+import { el, make } from './element.view.ts'
 import { LG2 } from './glass.view.ts'
 
 const LONG = 60
+
+/** A screen reader reads what comes into a place that it knows. A place that comes with its words stays silent. */
+export const toldIn = (): HTMLElement => el('told') ?? document.body
 
 /** A short notice that asks for no answer. Each one comes and goes on its own, or when what it speaks of is over. */
 export function toast(text: unknown, until?: Promise<unknown>): void {
   const words = text == null ? '' : String(text)
   const long = words.length > LONG
   const card = make('div', long ? 'toast long' : 'toast')
-  card.setAttribute('role', 'status')
   // A surface may fade its children while it stays opaque itself, so the text is a child.
   card.append(make('span', '', words))
-  document.body.append(card)
+  toldIn().append(card)
   LG2.attach(card, { prio: 90, strong: true, fade: true })
   requestAnimationFrame(() => card.classList.add('show'))
   const read = sleep(long ? Math.min(7000, 1800 + words.length * 40) : 1800)

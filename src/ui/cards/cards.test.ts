@@ -17,6 +17,7 @@ vi.spyOn(document, 'hidden', 'get').mockImplementation(() => hidden)
 
 beforeEach(async () => {
   await vi.runAllTimersAsync()
+  document.body.innerHTML = '<div id="inapp"></div>'
   hidden = false
   clearState()
   joinChats()

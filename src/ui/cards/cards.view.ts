@@ -50,7 +50,8 @@ function show(notice: Notice): void {
     const body = make('span', 'clip')
     body.append(...drawnLine(notice.body))
     card = { node: build(notice, cid, body), body, timer: 0 as never }
-    column().append(card.node)
+    placeCards()
+    el('inapp')?.append(card.node)
     LG2.attach(card.node, { prio: 90, strong: true, fade: true })
     requestAnimationFrame(() => card!.node.classList.add('show'))
   }
@@ -58,17 +59,6 @@ function show(notice: Notice): void {
   _inapp.delete(cid)
   _inapp.set(cid, card)
   if (_inapp.size > INAPP_MAX) inAppDismiss(_inapp.keys().next().value!)
-}
-
-function column(): HTMLElement {
-  const known = el('inapp')
-  if (known) return known
-  const made = make('div')
-  made.id = 'inapp'
-  made.setAttribute('role', 'status')
-  document.body.append(made)
-  placeCards()
-  return made
 }
 
 /** On a phone they stand below the head of the open chat. Its height is told to them alone: the whole page would follow it. */
