@@ -6,6 +6,7 @@ const PUSH = 36
 const SCROLLED = 12
 
 const root = document.documentElement
+const reveal = (): void => root.classList.add('searchrevealed')
 export const hideSearchBar = (): void => root.classList.remove('searchrevealed')
 
 export function wirePull(): void {
@@ -21,10 +22,15 @@ export function wirePull(): void {
   list.addEventListener('touchmove', ({ touches }) => {
     if (!start || touches.length !== 1) return
     const dy = touches[0]!.clientY - start.y
-    if (start.atTop && dy > PULL && list.scrollTop <= 0) root.classList.add('searchrevealed')
+    if (start.atTop && dy > PULL && list.scrollTop <= 0) reveal()
     // Also where the list is too short to scroll.
     else if (dy < -PUSH && !inUse()) hideSearchBar()
   }, { passive: true })
+  // Nobody pulls with a mouse in a narrow window, or by keys.
+  list.addEventListener('wheel', ({ deltaY }) => {
+    if (isNarrow() && deltaY < 0 && list.scrollTop <= 0) reveal()
+  }, { passive: true })
+  field.addEventListener('focus', reveal)
   list.addEventListener('scroll', () => {
     if (list.scrollTop > SCROLLED && !inUse()) hideSearchBar()
   }, { passive: true })
