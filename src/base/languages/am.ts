@@ -346,6 +346,7 @@ export const am: Words = {
   'jtl.label': 'ወደ የቅርብ መልዕክቶች',
   'banner.aria': 'ስለዚህ ሰው',
   'banner.unknownSender': '<b>ያልታወቀ ላኪ።</b> ወደ እውቂያዎች ይታከል ወይስ ችላ ይባል?',
+  'banner.unknownAvNote': 'ከመለሱ ወይም ካከሏቸው፣ አንዳችሁ የሌላውን የመገለጫ ፎቶ ታያላችሁ።',
   'banner.add': 'አክል',
   'banner.ignore': 'ችላ በል',
   'banner.blocked': '🚫 ይህን እውቂያ ችላ ብለውታል፦ መልዕክቶቹ ተደብቀዋል።',

@@ -347,6 +347,7 @@ export const de: Words = {
   'jtl.label': 'Zu den neuesten Nachrichten',
   'banner.aria': 'Über diese Person',
   'banner.unknownSender': '<b>Unbekannter Absender.</b> Zu den Kontakten hinzufügen oder ignorieren?',
+  'banner.unknownAvNote': 'Wenn du antwortest oder die Person hinzufügst, seht ihr gegenseitig eure Profilbilder.',
   'banner.add': 'Hinzufügen',
   'banner.ignore': 'Ignorieren',
   'banner.blocked': '🚫 Du ignorierst diesen Kontakt: Seine Nachrichten sind ausgeblendet.',

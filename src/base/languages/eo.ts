@@ -346,6 +346,7 @@ export const eo: Words = {
   'jtl.label': 'Al la plej novaj mesaĝoj',
   'banner.aria': 'Pri ĉi tiu homo',
   'banner.unknownSender': '<b>Nekonata sendinto.</b> Ĉu aldoni al kontaktoj aŭ ignori?',
+  'banner.unknownAvNote': 'Se vi respondos aŭ aldonos tiun personon, vi vidos la profilajn fotojn unu de la alia.',
   'banner.add': 'Aldoni',
   'banner.ignore': 'Ignori',
   'banner.blocked': '🚫 Vi ignoras ĉi tiun kontakton: ĝiaj mesaĝoj estas kaŝitaj.',

@@ -347,6 +347,7 @@ export const es: Words = {
   'jtl.label': 'A los últimos mensajes',
   'banner.aria': 'Sobre esta persona',
   'banner.unknownSender': '<b>Remitente desconocido.</b> ¿Añadir a contactos o ignorar?',
+  'banner.unknownAvNote': 'Si respondes o añades a esta persona, cada uno verá la foto de perfil del otro.',
   'banner.add': 'Añadir',
   'banner.ignore': 'Ignorar',
   'banner.blocked': '🚫 Ignoras a este contacto: sus mensajes están ocultos.',

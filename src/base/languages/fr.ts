@@ -347,6 +347,7 @@ export const fr: Words = {
   'jtl.label': 'Aux derniers messages',
   'banner.aria': 'À propos de cette personne',
   'banner.unknownSender': '<b>Expéditeur inconnu.</b> Ajouter aux contacts ou ignorer ?',
+  'banner.unknownAvNote': 'Si vous répondez ou ajoutez cette personne, chacun verra la photo de profil de l’autre.',
   'banner.add': 'Ajouter',
   'banner.ignore': 'Ignorer',
   'banner.blocked': '🚫 Vous ignorez ce contact : ses messages sont masqués.',

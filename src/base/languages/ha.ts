@@ -346,6 +346,7 @@ export const ha: Words = {
   'jtl.label': 'Zuwa saƙonnin ƙarshe',
   'banner.aria': 'Game da wannan mutum',
   'banner.unknownSender': '<b>Ba a san mai aikawa ba.</b> A saka shi cikin abokai ko a yi watsi?',
+  'banner.unknownAvNote': 'Idan ka amsa ko ka saka shi, za ku ga hotunan juna.',
   'banner.add': 'Ƙara',
   'banner.ignore': 'Yi watsi',
   'banner.blocked': '🚫 Kana watsi da wannan abokin: an ɓoye saƙonninsa.',

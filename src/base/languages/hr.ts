@@ -347,6 +347,7 @@ export const hr: Words = {
   'jtl.label': 'Na najnovije poruke',
   'banner.aria': 'O ovom sugovorniku',
   'banner.unknownSender': '<b>Nepoznat pošiljatelj.</b> Dodati u kontakte ili zanemariti?',
+  'banner.unknownAvNote': 'Ako odgovorite ili dodate ovu osobu, vidjet ćete fotografije profila jedno drugoga.',
   'banner.add': 'Dodaj',
   'banner.ignore': 'Zanemari',
   'banner.blocked': '🚫 Zanemarujete ovaj kontakt — njegove su poruke skrivene.',

@@ -346,6 +346,7 @@ export const ig: Words = {
   'jtl.label': 'Gaa n’ozi ọhụrụ',
   'banner.aria': 'Gbasara onye a',
   'banner.unknownSender': '<b>A maghị onye zitere ya.</b> Tinye ya na ndị enyi maọbụ leghara ya anya?',
+  'banner.unknownAvNote': 'Ọ bụrụ na ị zaa maọbụ tinye ya, unu ga-ahụ foto ibe unu.',
   'banner.add': 'Tinye',
   'banner.ignore': 'Leghara anya',
   'banner.blocked': '🚫 Ị na-eleghara enyi a anya: e zoro ozi ya.',

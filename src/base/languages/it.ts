@@ -347,6 +347,7 @@ export const it: Words = {
   'jtl.label': 'Agli ultimi messaggi',
   'banner.aria': 'Su questa persona',
   'banner.unknownSender': '<b>Mittente sconosciuto.</b> Aggiungere ai contatti o ignorare?',
+  'banner.unknownAvNote': 'Se rispondi o aggiungi questa persona, vedrete le foto del profilo l’uno dell’altro.',
   'banner.add': 'Aggiungi',
   'banner.ignore': 'Ignora',
   'banner.blocked': '🚫 Ignori questo contatto: i suoi messaggi sono nascosti.',

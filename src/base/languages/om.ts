@@ -346,6 +346,7 @@ export const om: Words = {
   'jtl.label': 'Gara ergaa haaraa',
   'banner.aria': 'Waa’ee nama kanaa',
   'banner.unknownSender': '<b>Ergaan hin beekamu.</b> Hiriyootatti haa dabalamuu moo haa dhiifamuu?',
+  'banner.unknownAvNote': 'Yoo deebii kennite yookaan dabalte, suuraa wal ni argitu.',
   'banner.add': 'Dabali',
   'banner.ignore': 'Dhiisi',
   'banner.blocked': '🚫 Hiriyaa kana dhiistee jirta: ergaan isaa dhokfameera.',

@@ -346,6 +346,7 @@ export const pcm: Words = {
   'jtl.label': 'To di latest messages',
   'banner.aria': 'About dis person',
   'banner.unknownSender': '<b>Sender wey you no know.</b> Add to contacts or ignore?',
+  'banner.unknownAvNote': 'If you answer or add dem, una go see each other profile photo.',
   'banner.add': 'Add',
   'banner.ignore': 'Ignore',
   'banner.blocked': '🚫 You dey ignore dis contact: their messages dey hidden.',

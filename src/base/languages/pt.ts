@@ -347,6 +347,7 @@ export const pt: Words = {
   'jtl.label': 'Para as últimas mensagens',
   'banner.aria': 'Sobre esta pessoa',
   'banner.unknownSender': '<b>Remetente desconhecido.</b> Adicionar aos contatos ou ignorar?',
+  'banner.unknownAvNote': 'Se você responder ou adicionar esta pessoa, um verá a foto de perfil do outro.',
   'banner.add': 'Adicionar',
   'banner.ignore': 'Ignorar',
   'banner.blocked': '🚫 Você está ignorando este contato: as mensagens dele ficam ocultas.',

@@ -346,6 +346,7 @@ export const sq: Words = {
   'jtl.label': 'Te mesazhet e fundit',
   'banner.aria': 'Për këtë person',
   'banner.unknownSender': '<b>Dërgues i panjohur.</b> Ta shtosh te kontaktet apo ta shpërfillësh?',
+  'banner.unknownAvNote': 'Nëse përgjigjesh ose e shton, do të shihni fotot e profilit të njëri-tjetrit.',
   'banner.add': 'Shto',
   'banner.ignore': 'Shpërfill',
   'banner.blocked': '🚫 E shpërfill këtë kontakt: mesazhet e tij nuk duken.',

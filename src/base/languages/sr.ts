@@ -347,6 +347,7 @@ export const sr: Words = {
   'jtl.label': 'Na najnovije poruke',
   'banner.aria': 'O ovom sagovorniku',
   'banner.unknownSender': '<b>Nepoznat pošiljalac.</b> Dodati u kontakte ili ignorisati?',
+  'banner.unknownAvNote': 'Ako odgovorite ili dodate ovu osobu, videćete slike profila jedno drugoga.',
   'banner.add': 'Dodaj',
   'banner.ignore': 'Ignoriši',
   'banner.blocked': '🚫 Ignorišete ovaj kontakt — njegove poruke su skrivene.',

@@ -346,6 +346,7 @@ export const sw: Words = {
   'jtl.label': 'Kwenye ujumbe mpya zaidi',
   'banner.aria': 'Kuhusu mtu huyu',
   'banner.unknownSender': '<b>Mtumaji asiyejulikana.</b> Umwongeze kwenye waasiliani au umpuuze?',
+  'banner.unknownAvNote': 'Ukijibu au ukimwongeza, mtaonana picha za wasifu.',
   'banner.add': 'Ongeza',
   'banner.ignore': 'Puuza',
   'banner.blocked': '🚫 Unampuuza mwasiliani huyu: ujumbe wake umefichwa.',

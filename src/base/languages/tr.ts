@@ -346,6 +346,7 @@ export const tr: Words = {
   'jtl.label': 'En yeni mesajlara',
   'banner.aria': 'Bu kişi hakkında',
   'banner.unknownSender': '<b>Bilinmeyen gönderen.</b> Kişilerinize eklensin mi, yok sayılsın mı?',
+  'banner.unknownAvNote': 'Yanıtlarsanız veya eklerseniz birbirinizin profil fotoğrafını görürsünüz.',
   'banner.add': 'Ekle',
   'banner.ignore': 'Yok say',
   'banner.blocked': '🚫 Bu kişiyi yok sayıyorsunuz: mesajları gizli.',

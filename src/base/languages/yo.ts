@@ -346,6 +346,7 @@ export const yo: Words = {
   'jtl.label': 'Sí ìfiránṣẹ́ tuntun',
   'banner.aria': 'Nípa ẹni yìí',
   'banner.unknownSender': '<b>A kò mọ ẹni tó fi ránṣẹ́.</b> Ṣé kí a fi kún àwọn ọ̀rẹ́ tàbí kí a ṣàìkàsí?',
+  'banner.unknownAvNote': 'Tí o bá fèsì tàbí tí o bá fi í kún, ẹ ó rí fọ́tò ara yín.',
   'banner.add': 'Fi kún un',
   'banner.ignore': 'Ṣàìkàsí',
   'banner.blocked': '🚫 O ń ṣàìkàsí ọ̀rẹ́ yìí: ìfiránṣẹ́ rẹ̀ fara pamọ́.',
