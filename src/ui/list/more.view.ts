@@ -8,6 +8,7 @@ import { namesRows, type NamesRow } from '../../names/index.view.ts'
 import { walletRows } from '../../wallet/index.view.ts'
 import { state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
+import { badgeText, unreadBots } from '../nav/unread.ts'
 import { presenceLabel } from '../own/self-status.ts'
 import type { ListAction } from './empty.view.ts'
 
@@ -74,12 +75,14 @@ const nameRow = ({ id, hue, icon: sign, label, value, care, open }: NamesRow): T
   </button>`
 
 function moreRow({ id, act, icon: sign, tile, label }: MoreRow): TemplateResult {
+  const unread = badgeText(unreadBots())
   return html`
     <button class="row" type="button" id=${id} data-act=${act}>
       <span class="tile" style=${tile === 'gray' ? '--chroma:0.02' : `--hue:${tile}`}>${icon(sign)}</span>
       <span class="words"><span>${t(label)}</span></span>
       ${act === 'status'
         ? html`<span class="value"><i class="presence ${state.selfStatus}"></i>${presenceLabel()[state.selfStatus]}</span>` : nothing}
+      ${act === 'apps' && unread ? html`<span class="badge">${unread}<span class="spoken">${t('list.unread')}</span></span>` : nothing}
       ${icon('chevron')}
     </button>`
 }

@@ -1,10 +1,10 @@
 /** The two bars that lead through the client: under the list on a phone, at the edge of a wide window. */
-import { html, nothing, render } from 'lit-html'
+import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
 import { caption, effectiveTheme, el, icon, isNarrow, justClosed, showListMenu, type IconName } from '../../kit/index.view.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import { myColor } from '../../store/index.ts'
-import { namesRows } from '../../names/index.view.ts'
+import { namesRows, type NamesRow } from '../../names/index.view.ts'
 import { hasVault } from '../../vault/index.ts'
 import { walletRows } from '../../wallet/index.view.ts'
 import { updatePresenceBtn } from '../own/presence.view.ts'
@@ -31,16 +31,24 @@ function paintBar(): void {
   const bar = el('bottomNav')
   if (!bar) return
   const counts: Partial<Record<NavTab, number>> = { chats: unreadIn('chats'), channels: unreadIn('channels'), groups: unreadIn('groups') }
+  const care = careOf(behindMore())
   render(TABS.map(([tab, sign, label, id]) => {
     // On a phone the apps are a page behind the last one.
     const here = (place.navTab === 'apps' ? 'more' : place.navTab) === tab
     return html`
       <button class="navbtn ${here ? 'on' : ''}" type="button" id=${id ?? nothing} data-nav=${tab} aria-current=${here ? 'page' : nothing}>
-        <span class="drawing">${icon(sign)}<span class="badge">${badgeText(counts[tab] ?? 0)}</span></span>
+        <span class="drawing">${icon(sign)}<span class="badge">${badgeText(counts[tab] ?? 0)}</span>${tab === 'more' ? dot(care) : nothing}</span>
         <span class="caption">${t(label)}</span>
       </button>`
   }), bar)
 }
+
+const behindMore = (): readonly NamesRow[] => [...namesRows(), ...walletRows()]
+
+/** A name that runs out, or the like, is told where the way to it begins. */
+const careOf = (rows: readonly NamesRow[]): string | undefined => rows.find(({ care }) => care)?.care
+const dot = (care: string | undefined): TemplateResult | typeof nothing =>
+  (care ? html`<i class="care" role="img" aria-label=${care}></i>` : nothing)
 
 const RAIL_LABELS: Record<string, string> = {
   chats: 'rail.all', saved: 'menu.saved', groups: 'nav.groups', channels: 'nav.channels', contacts: 'nav.contacts', calls: 'set.tab.calls',
@@ -85,13 +93,14 @@ function markCurrent(button: HTMLElement | null, on: boolean): void {
 /** What a phone has in its list of everything. */
 function paintMoreButton(): void {
   const button = el('railMoreBtn')
-  const rows = [...namesRows(), ...walletRows()]
+  const rows = behindMore()
   const [only] = rows
   button?.toggleAttribute('hidden', !only)
   if (!button || !only) return
   const isMenu = rows.length > 1
-  caption(button, isMenu ? t('nav.more') : only.label)
-  render(html`${icon(isMenu ? 'more-circle' : only.icon)}${rows.some(({ care }) => care) ? html`<i class="care"></i>` : nothing}`, button)
+  const care = careOf(rows)
+  caption(button, [isMenu ? t('nav.more') : only.label, care].filter(Boolean).join(' · '))
+  render(html`${icon(isMenu ? 'more-circle' : only.icon)}${dot(care)}`, button)
   button.onclick = (event) => {
     if (!isMenu) return only.open()
     if (justClosed(button, event)) return
