@@ -6,7 +6,7 @@ import { toast, uiConfirm } from '../../base/screens.ts'
 import { openConversation, type Conversation, type RowLook } from '../../chats/index.ts'
 import { blockContact } from '../../contacts/index.ts'
 import { groupAccept, groupDecline } from '../../groups/index.ts'
-import { drawnLine } from '../../kit/index.view.ts'
+import { drawnLine, sign } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import type { GroupRecord } from '../../state/types.ts'
 import { listTime, nameOfKey } from '../../store/index.ts'
@@ -23,7 +23,7 @@ export function groupRow(chat: Conversation, { stop = true }: RowLook = {}): unk
     <button class="row contact" type="button" data-k=${key} tabindex=${stop ? 0 : -1} aria-current=${chosen ? 'true' : nothing}>
       ${face(title, chat.face)}
       ${rowLines({
-        title: html`<bdi class="clip">${alarm ? '⚠ ' : ''}${title}</bdi>`,
+        title: html`${sign('people', t('groupName.fallback'))}<bdi class="clip">${alarm ? '⚠ ' : ''}${title}</bdi>`,
         time,
         last: drawnLine(preview),
         marks: unread ? html`<span class="badge">${badgeText(unread)}<span class="spoken">${t('list.unread')}</span></span>` : nothing,

@@ -5,6 +5,7 @@ import { joinChats } from '../../app/chats.ts'
 import { account_new, account_sign, coreInit } from '../../core/index.ts'
 import { hex } from '../../base/bytes.ts'
 import { plugScreens } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
 import { openCreateGroup, openGroupManage } from '../../groups/index.view.ts'
 import { screens } from '../../kit/index.view.ts'
 import { clearState, state } from '../../state/state.ts'
@@ -37,7 +38,9 @@ test('a new group takes its name and members from the sheet, stands in the list,
   const [group] = Object.values(state.groups)
   expect(group).toMatchObject({ name: 'Chess', myRole: 'creator', roster: [state.myKey, hex(sign)] })
   renderContacts()
-  expect(document.querySelector(`#contacts [data-k="g:${group!.id}"]`)!.textContent).toContain('Chess')
+  const row = document.querySelector(`#contacts [data-k="g:${group!.id}"]`)!
+  // Among people it must not pass for one of them.
+  expect([row.querySelector('.title [role=img]')?.getAttribute('aria-label'), row.querySelector('bdi')!.textContent]).toEqual([t('groupName.fallback'), 'Chess'])
   group!.forkSeen = true
   renderContacts()
   expect(document.querySelector(`#contacts [data-k="g:${group!.id}"]`)!.textContent).toContain('⚠ Chess')
