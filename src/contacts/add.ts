@@ -73,6 +73,8 @@ function channelName(address: string): string {
 export interface Verdict {
   tone: 'good' | 'warn' | 'bad'
   text: string
+  /** A part of the text, which a press puts into the field. */
+  instead?: string
 }
 
 /** What the line below the field says while somebody types. */
@@ -87,7 +89,9 @@ export function addressVerdict(text: string): Verdict | null {
     return { tone: 'good', text: `✓ ${what} · ${short(found.value)}` }
   }
   if (found.bare) return { tone: 'warn', text: `⚠ ${t('add.live.noQueue')} · ${short(found.bare)}` }
-  return isUnfinished(text) ? { tone: 'warn', text: t('add.live.hint') } : { tone: 'bad', text: `✗ ${found.err}` }
+  if (!isUnfinished(text)) return { tone: 'bad', text: `✗ ${found.err}` }
+  const name = nameScreens.written(text)
+  return name ? { tone: 'warn', text: name.text, instead: name.value } : { tone: 'warn', text: t('add.live.hint') }
 }
 
 /** A word, or the beginning of an address: too early for a refusal. */

@@ -1,10 +1,10 @@
 /** The sheet into which an address is pasted. It says what the text is while it is typed, and offers only what works. */
 import { t } from '../base/text.ts'
-import { closeModal, el, hasTouch, openModal, showText } from '../kit/index.view.ts'
+import { closeModal, el, hasTouch, make, openModal, showText } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { canon, cardOf, linkAddr } from '../store/index.ts'
-import { addContact, addressVerdict, detectAddCandidate } from './add.ts'
+import { addContact, addressVerdict, detectAddCandidate, type Verdict } from './add.ts'
 import { nameScreens } from './ports.ts'
 
 const CHECK_PAUSE_MS = 150
@@ -49,9 +49,22 @@ function live(): void {
   const line = el('addrLive')!
   line.hidden = !verdict
   line.className = `verdict ${verdict?.tone ?? ''}`
-  line.textContent = verdict?.text ?? ''
+  line.replaceChildren(...(verdict ? wordsOf(verdict) : []))
   showAddErr()
   refreshAddOk()
+}
+
+function wordsOf({ text, instead }: Verdict): (string | Node)[] {
+  if (!instead) return [text]
+  const at = text.lastIndexOf(instead)
+  const button = make('button', 'wordlink', instead)
+  button.type = 'button'
+  button.addEventListener('click', () => {
+    field().value = instead
+    live()
+    field().focus()
+  })
+  return [text.slice(0, at), button, text.slice(at + instead.length)]
 }
 
 function refreshAddOk(): void {

@@ -14,10 +14,12 @@ export interface NameScreens {
   hint(): string | undefined
   /** Where a written name leads: the words on the button, and its press. */
   way(text: string): { label: string; go(): void } | undefined
+  /** For a bare word that could be somebody's username: what to say of it, and how it is written. */
+  written(word: string): { text: string; value: string } | undefined
   /** The name by which somebody came, and what became of it. */
   linesOf(person: PeerKey): readonly string[]
 }
-export let nameScreens: NameScreens = { hint: () => undefined, way: () => undefined, linesOf: () => [] }
+export let nameScreens: NameScreens = { hint: () => undefined, way: () => undefined, written: () => undefined, linesOf: () => [] }
 export function plugNameScreens(real: NameScreens): void {
   nameScreens = real
 }

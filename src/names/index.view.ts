@@ -24,7 +24,7 @@ export const rememberedSites = {
 
 /** For the sheets of people. */
 export const nameWays: NameScreens = {
-  hint: () => screens.room?.hint(), way: nameWay, linesOf: (person) => screens.room?.linesOf(person) ?? [],
+  hint: () => screens.room?.hint(), way: nameWay, written: (word) => screens.room?.written(word), linesOf: (person) => screens.room?.linesOf(person) ?? [],
 }
 
 /** The first start has better things to do. */

@@ -1282,6 +1282,7 @@ export const am: Words = {
   'ns.btn.retry': 'እንደገና ሞክር',
   'ns.btn.copyName': 'ስሙን ቅዳ',
   'ns.add.ph': 'አድራሻ፣ @ቅጽል ስም ወይም ስም.zelna',
+  'ns.add.at': 'ቅጽል ስሞች በ@ ይጀምራሉ፦ {name}',
   'ns.via': 'በ@{name} በኩል',
   'ns.nick.title': 'ቅጽል ስም',
   'ns.nick.add': 'ቅጽል ስም ያዝ',

@@ -1281,6 +1281,7 @@ export const de: Words = {
   'ns.btn.retry': 'Noch einmal',
   'ns.btn.copyName': 'Namen kopieren',
   'ns.add.ph': 'Adresse, @nickname oder name.zelna',
+  'ns.add.at': 'Nicknames beginnen mit @: {name}',
   'ns.via': 'über @{name}',
   'ns.nick.title': 'Nickname',
   'ns.nick.add': 'Nickname setzen',

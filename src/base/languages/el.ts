@@ -1281,6 +1281,7 @@ export const el: Words = {
   'ns.btn.retry': 'Επανάληψη',
   'ns.btn.copyName': 'Αντιγραφή ονόματος',
   'ns.add.ph': 'Διεύθυνση, @ψευδώνυμο ή όνομα.zelna',
+  'ns.add.at': 'Τα ψευδώνυμα αρχίζουν με @: {name}',
   'ns.via': 'μέσω @{name}',
   'ns.nick.title': 'Ψευδώνυμο',
   'ns.nick.add': 'Ορισμός ψευδωνύμου',

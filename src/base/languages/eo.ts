@@ -1286,6 +1286,7 @@ export const eo: Words = {
   'ns.btn.retry': 'Reprovi',
   'ns.btn.copyName': 'Kopii la nomon',
   'ns.add.ph': 'Adreso, @uzantnomo aŭ nomo.zelna',
+  'ns.add.at': 'Uzantnomoj komenciĝas per @: {name}',
   'ns.via': 'per @{name}',
   'ns.nick.title': 'Uzantnomo',
   'ns.nick.add': 'Meti uzantnomon',

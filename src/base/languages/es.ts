@@ -1281,6 +1281,7 @@ export const es: Words = {
   'ns.btn.retry': 'Reintentar',
   'ns.btn.copyName': 'Copiar nombre',
   'ns.add.ph': 'Dirección, @alias o nombre.zelna',
+  'ns.add.at': 'Los alias empiezan por @: {name}',
   'ns.via': 'por @{name}',
   'ns.nick.title': 'Alias',
   'ns.nick.add': 'Poner alias',

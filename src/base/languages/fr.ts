@@ -1281,6 +1281,7 @@ export const fr: Words = {
   'ns.btn.retry': 'Réessayer',
   'ns.btn.copyName': 'Copier le nom',
   'ns.add.ph': 'Adresse, @pseudo ou nom.zelna',
+  'ns.add.at': 'Les pseudos commencent par @ : {name}',
   'ns.via': 'par @{name}',
   'ns.nick.title': 'Pseudo',
   'ns.nick.add': 'Définir un pseudo',

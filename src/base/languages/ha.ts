@@ -1286,6 +1286,7 @@ export const ha: Words = {
   'ns.btn.retry': 'Sake gwadawa',
   'ns.btn.copyName': 'Kwafi suna',
   'ns.add.ph': 'Adireshi, @laƙabi ko suna.zelna',
+  'ns.add.at': 'Laƙabi yana farawa da @: {name}',
   'ns.via': 'ta @{name}',
   'ns.nick.title': 'Laƙabi',
   'ns.nick.add': 'Saka laƙabi',

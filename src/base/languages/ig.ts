@@ -1286,6 +1286,7 @@ export const ig: Words = {
   'ns.btn.retry': 'Nwaa ọzọ',
   'ns.btn.copyName': 'Detuo aha',
   'ns.add.ph': 'Adreesị, @aha maọbụ aha.zelna',
+  'ns.add.at': 'Aha otutu na-amalite na @: {name}',
   'ns.via': 'site na @{name}',
   'ns.nick.title': 'Aha otutu',
   'ns.nick.add': 'Were aha otutu',

@@ -1281,6 +1281,7 @@ export const it: Words = {
   'ns.btn.retry': 'Riprova',
   'ns.btn.copyName': 'Copia nome',
   'ns.add.ph': 'Indirizzo, @nickname o nome.zelna',
+  'ns.add.at': 'I nickname iniziano con @: {name}',
   'ns.via': 'tramite @{name}',
   'ns.nick.title': 'Nickname',
   'ns.nick.add': 'Imposta nickname',

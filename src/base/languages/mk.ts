@@ -1287,6 +1287,7 @@ export const mk: Words = {
   'ns.btn.retry': 'Обиди се пак',
   'ns.btn.copyName': 'Копирај име',
   'ns.add.ph': 'Адреса, @прекар или име.zelna',
+  'ns.add.at': 'Прекарите почнуваат со @: {name}',
   'ns.via': 'преку @{name}',
   'ns.nick.title': 'Прекар',
   'ns.nick.add': 'Постави прекар',

@@ -1286,6 +1286,7 @@ export const om: Words = {
   'ns.btn.retry': 'Irra deebi’ii yaali',
   'ns.btn.copyName': 'Maqaa garagalchi',
   'ns.add.ph': 'Teessoo, @maqaa yookaan maqaa.zelna',
+  'ns.add.at': 'Maqaan masoo @n jalqaba: {name}',
   'ns.via': 'karaa @{name}',
   'ns.nick.title': 'Maqaa masoo',
   'ns.nick.add': 'Maqaa masoo kaa’i',

@@ -1286,6 +1286,7 @@ export const pcm: Words = {
   'ns.btn.retry': 'Try again',
   'ns.btn.copyName': 'Copy name',
   'ns.add.ph': 'Address, @username or name.zelna',
+  'ns.add.at': 'Username dey start with @: {name}',
   'ns.via': 'through @{name}',
   'ns.nick.title': 'Username',
   'ns.nick.add': 'Set username',

@@ -1281,6 +1281,7 @@ export const pt: Words = {
   'ns.btn.retry': 'Tentar de novo',
   'ns.btn.copyName': 'Copiar nome',
   'ns.add.ph': 'Endereço, @apelido ou nome.zelna',
+  'ns.add.at': 'Apelidos começam com @: {name}',
   'ns.via': 'por @{name}',
   'ns.nick.title': 'Apelido',
   'ns.nick.add': 'Definir apelido',

@@ -1286,6 +1286,7 @@ export const sq: Words = {
   'ns.btn.retry': 'Provo sërish',
   'ns.btn.copyName': 'Kopjo emrin',
   'ns.add.ph': 'Adresë, @nofkë ose emër.zelna',
+  'ns.add.at': 'Nofkat fillojnë me @: {name}',
   'ns.via': 'përmes @{name}',
   'ns.nick.title': 'Nofka',
   'ns.nick.add': 'Vendos nofkë',

@@ -1281,6 +1281,7 @@ export const sr: Words = {
   'ns.btn.retry': 'Pokušaj opet',
   'ns.btn.copyName': 'Kopiraj ime',
   'ns.add.ph': 'Adresa, @nadimak ili ime.zelna',
+  'ns.add.at': 'Nadimci počinju sa @: {name}',
   'ns.via': 'preko @{name}',
   'ns.nick.title': 'Nadimak',
   'ns.nick.add': 'Postavi nadimak',

@@ -1280,6 +1280,7 @@ export const sw: Words = {
   'ns.btn.retry': 'Jaribu tena',
   'ns.btn.copyName': 'Nakili jina',
   'ns.add.ph': 'Anwani, @jina au jina.zelna',
+  'ns.add.at': 'Majina huanza na @: {name}',
   'ns.via': 'kupitia @{name}',
   'ns.nick.title': 'Jina la mtumiaji',
   'ns.nick.add': 'Weka jina',

@@ -1280,6 +1280,7 @@ export const tr: Words = {
   'ns.btn.retry': 'Tekrar dene',
   'ns.btn.copyName': 'Adı kopyala',
   'ns.add.ph': 'Adres, @kullanıcı ya da ad.zelna',
+  'ns.add.at': 'Kullanıcı adları @ ile başlar: {name}',
   'ns.via': '@{name} ile',
   'ns.nick.title': 'Kullanıcı adı',
   'ns.nick.add': 'Kullanıcı adı al',

@@ -1284,6 +1284,7 @@ export const uk: Words = {
   'ns.btn.retry': 'Повторити',
   'ns.btn.copyName': 'Копіювати ім’я',
   'ns.add.ph': 'Адреса, @нік або ім’я.zelna',
+  'ns.add.at': 'Нік пишеться з @: {name}',
   'ns.via': 'через @{name}',
   'ns.nick.title': 'Нік',
   'ns.nick.add': 'Задати нік',

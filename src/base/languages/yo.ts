@@ -1286,6 +1286,7 @@ export const yo: Words = {
   'ns.btn.retry': 'Tún gbìyànjú',
   'ns.btn.copyName': 'Ṣe ẹ̀dà orúkọ',
   'ns.add.ph': 'Àdírẹ́sì, @ìnagijẹ tàbí orúkọ.zelna',
+  'ns.add.at': 'Ìnagijẹ máa ń bẹ̀rẹ̀ pẹ̀lú @: {name}',
   'ns.via': 'nípasẹ̀ @{name}',
   'ns.nick.title': 'Ìnagijẹ',
   'ns.nick.add': 'Mú ìnagijẹ',

@@ -58,6 +58,7 @@ export const names: TextTable = {
   'ns.btn.retry': { ru: 'Повторить', en: 'Try again' },
   'ns.btn.copyName': { ru: 'Скопировать имя', en: 'Copy name' },
   'ns.add.ph': { ru: 'Адрес, @ник или имя.zelna', en: 'Address, @username or name.zelna' },
+  'ns.add.at': { ru: 'Ник пишется с @: {name}', en: 'Usernames start with @: {name}' },
   'ns.via': { ru: 'через @{name}', en: 'via @{name}' },
 
   // A name of one's own

@@ -14,7 +14,7 @@ export { openDomain } from './domain.view.ts'
 export { openDomains } from './domains.view.ts'
 export { openNick } from './nick.view.ts'
 export { openNicks } from './nicks.view.ts'
-export { hint, linesOf, rows, way } from './rows.view.ts'
+export { hint, linesOf, rows, way, written } from './rows.view.ts'
 export { openSiteCard } from './site.view.ts'
 
 export function wire(): void {

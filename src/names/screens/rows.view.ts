@@ -63,6 +63,12 @@ export function way(text: string): NameWay | undefined {
   return { where: t('ns.open.online'), label: t('ns.open.find', { name }), icon: isNick ? 'at' : 'globe', go: () => void openName(name + link.path, true) }
 }
 
+/** People say their username without the sign that it is written with. */
+export function written(word: string): { text: string; value: string } | undefined {
+  const link = isThere() && /^[^@./:]+$/.test(word.trim()) ? linkParse(`@${word.trim()}`) : null
+  return link?.ok && link.zone === 'nick' ? { text: t('ns.add.at', { name: link.canon }), value: link.canon } : undefined
+}
+
 export function linesOf(person: string): readonly string[] {
   const known = isThere() ? namesRoomNow()?.nameOf(person) : undefined
   if (!known) return []

@@ -8,7 +8,7 @@ import { makeVouchers, openVouchers, tellReset } from './vouchers.view.ts'
 import { say, words } from './words.ts'
 
 export {
-  hint, linesOf, openDomain, openDomains, openName, openNick, openNicks, openSite, openSiteCard, way,
+  hint, linesOf, openDomain, openDomains, openName, openNick, openNicks, openSite, openSiteCard, way, written,
 } from '../../screens/room.view.ts'
 
 export function rows(): readonly NamesRow[] {

@@ -1,0 +1,39 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { useLanguage } from '../base/text.ts'
+import { coreInit } from '../core/index.ts'
+import { openAddContact, wireAdd } from './add.view.ts'
+import { freshClient } from './people.fixture.ts'
+import { nameScreens, plugNameScreens } from './ports.ts'
+
+const before = nameScreens
+beforeAll(async () => {
+  await coreInit()
+  useLanguage('en')
+  freshClient()
+  vi.useFakeTimers()
+  document.body.innerHTML = readFileSync('page/contacts.html', 'utf8')
+})
+afterAll(() => {
+  plugNameScreens(before)
+  vi.useRealTimers()
+})
+
+it('whoever was told a username finds its owner, also when they type it without its sign', () => {
+  plugNameScreens({
+    ...before,
+    written: (word) => ({ text: `Usernames start with @: @${word}`, value: `@${word}` }),
+    way: (text) => (text.startsWith('@') ? { label: `Look up ${text}`, go() {} } : undefined),
+  })
+  wireAdd()
+  openAddContact()
+  const field = document.getElementById('addAddr') as HTMLTextAreaElement
+  const add = document.getElementById('addOk')!
+  field.value = 'annabel'
+  field.dispatchEvent(new Event('input'))
+  vi.advanceTimersByTime(150)
+  expect([document.getElementById('addrLive')!.textContent, add.hidden]).toEqual(['Usernames start with @: @annabel', true])
+  document.querySelector<HTMLElement>('#addrLive button')!.click()
+  expect([field.value, add.hidden, add.textContent]).toEqual(['@annabel', false, 'Look up @annabel'])
+})
