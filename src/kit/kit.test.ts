@@ -177,6 +177,11 @@ test('one menu at a time, walked by arrows, and the press that closes it does no
   expect(document.activeElement?.textContent).toBe('<i>a</i>')
   press('Escape')
   expect([menuOpen(), document.activeElement, opener.getAttribute('aria-expanded')]).toEqual([false, opener, 'false'])
+  // On from where it was opened, with nothing left open behind.
+  showListMenu(0, 0, [['a', () => {}], ['b', chosen]], { owner: opener, focus: true })
+  expect([press('Tab').defaultPrevented, menuOpen()]).toEqual([false, true])
+  press('ArrowDown')
+  expect([press('Tab').defaultPrevented, menuOpen(), document.activeElement]).toEqual([false, false, opener])
 
   showListMenu(0, 0, [['b', chosen]], { owner: opener })
   await vi.advanceTimersByTimeAsync(0)

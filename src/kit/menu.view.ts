@@ -98,6 +98,11 @@ function menuBtn(label: string, action: () => void, options: MenuItemOptions = {
 function menuKeys(event: KeyboardEvent): void {
   const items = [...menu?.querySelectorAll('button') ?? []]
   const at = items.indexOf(document.activeElement as HTMLButtonElement)
+  if (event.key === 'Tab') {
+    // Beyond its items the keys go on from what opened it.
+    if (at < 0 || at === (event.shiftKey ? 0 : items.length - 1)) closeMsgMenu()
+    return
+  }
   if (event.key === 'Escape') closeMsgMenu()
   else if (event.key === 'ArrowDown') items[(at + 1) % items.length]?.focus()
   else if (event.key === 'ArrowUp') items.at(at <= 0 ? -1 : at - 1)?.focus()
