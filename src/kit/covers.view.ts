@@ -4,8 +4,9 @@
  */
 const COVERS = '.modal.show, .menu.floating, [data-covers]'
 
-/** The cover that this lies in; the page itself has none. */
-export const coverOf = (target: EventTarget | null): Element | null => (target instanceof Element ? target.closest(COVERS) : null)
+/** The cover that this lies in, or the pane: on a phone one takes the place of the other. */
+export const placeOf = (target: EventTarget | null): Element | null =>
+  (target instanceof Element ? target.closest(`${COVERS}, main, aside`) : null)
 
 /** `unless`: a cover that is none to who asks. */
 export const isCovered = (unless = ':not(*)'): boolean =>

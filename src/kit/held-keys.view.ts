@@ -2,7 +2,7 @@
  * A key that is held presses once, and so does a double click. Whoever lets go late, or presses twice out of habit, would
  * otherwise also press what the first press opened or uncovered.
  */
-import { coverOf } from './covers.view.ts'
+import { placeOf } from './covers.view.ts'
 
 const LINES = 'textarea, [contenteditable]:not([contenteditable="false"])'
 const FIELDS = `${LINES}, input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=submit], [type=file])`
@@ -23,9 +23,9 @@ export function pressOnce(): void {
 
   let first: Element | null = null
   const heed = (event: MouseEvent): void => {
-    const cover = coverOf(event.target)
-    if (event.detail < 2) first = cover
-    if (cover === first) return
+    const place = placeOf(event.target)
+    if (event.detail < 2) first = place
+    if (place === first) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

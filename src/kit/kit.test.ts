@@ -140,7 +140,7 @@ test.each([
 })
 
 test('a double click is one press: its second half answers nothing that the first one opened, nor what that uncovered', () => {
-  document.body.innerHTML = '<div class="modal"><button class="sure"></button></div><button class="ask"></button><ul></ul>'
+  document.body.innerHTML = '<div class="modal"><button class="sure"></button></div><button class="ask"></button><aside><ul></ul></aside><main></main>'
   const sheet = find('.modal')!
   const pressed: string[] = []
   for (const name of ['ask', 'sure']) {
@@ -160,6 +160,11 @@ test('a double click is one press: its second half answers nothing that the firs
   // Where both halves fall into the same place they are two.
   for (const half of [1, 2]) click('ul', half)
   expect(pressed).toEqual(['ask', 'sure', 'row', 'row'])
+  // On a phone the chat of a pressed row lies where the row was.
+  find('main')!.onclick = () => pressed.push('ignore')
+  click('ul', 1)
+  click('main', 2)
+  expect(pressed.slice(4)).toEqual(['row'])
 })
 
 test('one menu at a time, walked by arrows, and the press that closes it does not open it again', async () => {
