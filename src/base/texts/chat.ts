@@ -40,7 +40,8 @@ export const chat: TextTable = {
     ru: '<b>Неизвестный отправитель.</b> Добавить в контакты или игнорировать?',
     en: '<b>Unknown sender.</b> Add to contacts or ignore?',
   },
-  'banner.unknownAvNote': {
+  'banner.unknownAvNote': { ru: 'Если добавить, вы увидите фото профиля друг друга.', en: 'If you add them, you see each other’s profile photos.' },
+  'banner.nickAvNote': {
     ru: 'Если ответить или добавить, вы увидите фото профиля друг друга.', en: 'If you answer or add them, you see each other’s profile photos.',
   },
   'banner.add': { ru: 'Добавить', en: 'Add' },

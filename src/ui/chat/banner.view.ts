@@ -30,8 +30,8 @@ function unknown(c: Contact, key: PeerKey): Node[] {
   text.append(question)
   applyI18n(text)
   if (c.viaNick) text.append(make('small', '', t('ct.viaNick', { nick: c.viaNick.replace(/^@/, '') })))
-  // Also an answer accepts them.
-  text.append(make('small', '', t('banner.unknownAvNote')))
+  // An answer shows the own photo only to those who asked by a username.
+  text.append(make('small', '', t(c.viaNick ? 'banner.nickAvNote' : 'banner.unknownAvNote')))
   return [
     iconNode('person'), text,
     actions(['bnIgnore', 'banner.ignore', () => blockContact(key)], ['bnAdd', 'banner.add', () => addFromUnknown(key)]),
