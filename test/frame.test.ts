@@ -119,6 +119,17 @@ test('the keyboard reaches every row and its menu', async () => {
   await page.locator('#contacts .contact [aria-label="Закреплён"]').waitFor()
 })
 
+test('a name that needs its owner is marked from the start, before any sheet of names was open', async () => {
+  const size = await boris.page.locator('#navPlus .drawing').evaluate((drawing) => {
+    const dot = Object.assign(document.createElement('i'), { className: 'care' })
+    drawing.append(dot)
+    const { width, height } = dot.getBoundingClientRect()
+    dot.remove()
+    return [width, height]
+  })
+  expect(size).toEqual([9, 9])
+})
+
 test('nothing in the frame is a barrier', async () => {
   for (const { page } of [anna, boris]) {
     const places = page === anna.page ? ['#railChats', '#btnSettings', '[data-tab=notif]', '[data-tab=ui]']

@@ -30,4 +30,8 @@ export function pressOnce(): void {
     event.stopImmediatePropagation()
   }
   for (const click of ['click', 'dblclick'] as const) addEventListener(click, heed, true)
+  addEventListener('mousedown', (event) => {
+    // It would mark the word below the pointer.
+    if (event.detail > 1 && placeOf(event.target) !== first) event.preventDefault()
+  }, true)
 }

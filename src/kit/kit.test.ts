@@ -150,8 +150,10 @@ test('a double click is one press: its second half answers nothing that the firs
     })
   }
   find('ul')!.onclick = () => pressed.push('row')
-  const click = (selector: string, detail: number) => find(selector)!.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }))
+  const click = (selector: string, detail: number, type = 'click') => find(selector)!.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }))
   click('.ask', 1)
+  // The browser marks the word below it.
+  expect(click('.sure', 2, 'mousedown')).toBe(false)
   click('.sure', 2)
   expect(pressed).toEqual(['ask'])
   click('.sure', 1)
