@@ -21,6 +21,8 @@ let anna: PeerKey
 let boris: PeerKey
 beforeAll(async () => {
   await coreInit()
+  // Nothing that the page means to do later may outlive it.
+  vi.useFakeTimers()
   vi.stubGlobal('visualViewport', null)
   joinChats()
   vi.mocked(attachFiles).mockImplementation(async () => void sentTo.push(shownConversation()?.key))
