@@ -8,7 +8,7 @@ import { Plain } from './setting.ts'
 
 const parts = [
   'text', 'page', 'saving', 'typing', 'use', 'absence', 'messaging', 'groups', 'channels', 'core', 'backup', 'codes', 'media',
-  'photos', 'files', 'voice', 'calls', 'relay', 'updates',
+  'photos', 'files', 'voice', 'calls', 'relay', 'updates', 'names',
 ]
 const wanted = process.argv.slice(2)
 for (const part of wanted.length ? wanted : parts) {

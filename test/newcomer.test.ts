@@ -1,0 +1,49 @@
+/** The first five minutes on a phone, of somebody who reads no instructions: a name, a friend who finds it, a group, and a photo in it. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { addressOf, bubble, foundGroup, joinGroup, openFirstChat, photo, write } from './steps.ts'
+import { NAMED, openWorld, PHONE, type World } from './world.ts'
+
+const MINUTES = 5
+
+let world: World
+beforeAll(async () => {
+  world = await openWorld(NAMED)
+})
+afterAll(() => world?.end())
+
+test(`a newcomer has a name, a friend who found it, a group and a photo in it within ${MINUTES} minutes`, { tags: ['long'], timeout: 600_000 }, async () => {
+  const [{ page: nina }, { page: friend }] = await Promise.all([world.person('nina', { size: PHONE, language: 'en' }), world.person('otto', { size: PHONE, language: 'en' })])
+  const began = Date.now()
+  await nina.waitForSelector('#mProfile.show')
+  await nina.click('#pfNick button')
+  await nina.fill('#nickField', 'nina-new')
+  await nina.locator('#nickReach [value=addr]').check()
+  await nina.locator('#mNick .primary:enabled').click()
+  await nina.locator('#mNick .seal').waitFor({ timeout: 240_000 })
+  console.log(`a name after ${Math.round((Date.now() - began) / 1000)} s`)
+
+  await addressOf(friend)
+  await friend.fill('#search', '@nina-new')
+  await friend.click('#searchName')
+  await friend.locator('#mNameOpen .btn.primary').click()
+  await write(friend, 'Is it you?')
+  for (const close of await nina.locator('.modal.show [data-close]').all()) if (await close.isVisible()) await close.click()
+  await openFirstChat(nina)
+  await write(nina, 'It is')
+  await bubble(friend, 'It is').waitFor()
+  console.log(`a friend after ${Math.round((Date.now() - began) / 1000)} s`)
+
+  await nina.click('#chBack')
+  await foundGroup(nina, 'Sunday')
+  await friend.click('#chBack')
+  await friend.locator('#contacts .contact', { hasText: 'Sunday' }).click()
+  await joinGroup(friend)
+  await nina.setInputFiles('#fileInput', await photo(nina, 'lake.jpg', 'teal', 500))
+  await nina.click('#peSend')
+  const picture = friend.locator('#log .msg').filter({ has: friend.locator('img[alt="photo.jpg"], .fname:text-is("photo.jpg")') })
+  await picture.locator('.fcard button').click()
+  await expect.poll(() => picture.locator('img').evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(500)
+  const taken = (Date.now() - began) / 1000
+  console.log(`all of it after ${Math.round(taken)} s`)
+  expect(taken).toBeLessThan(MINUTES * 60)
+})
