@@ -1,8 +1,8 @@
 /**
  * `npm run soak` lets three people write to each other, to their group and to the readers of a channel for five minutes, with
- * files in between, while browsers, relays and networks fail them. It says whether every text arrived once and in order, and
- * every file. `npm run soak 60` takes an hour, and SEED=… draws the same fate again, though real browsers keep a rhythm of
- * their own. Speaks to this machine only.
+ * files in between, while browsers, relays and networks fail them; two of them take usernames meanwhile. It says whether every
+ * text arrived once and in order, every file, and whether the names lead to them. `npm run soak 60` takes an hour, and SEED=…
+ * draws the same fate again, though real browsers keep a rhythm of their own. Speaks to this machine only.
  */
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
@@ -11,10 +11,10 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { sleep } from '../src/base/time.ts'
 import { chanceFrom, type Chance } from '../test/seeded.ts'
-import { add, addressOf, bubble, follow, foundGroup, joinGroup, mark, publish, write } from '../test/steps.ts'
+import { add, addressOf, bubble, follow, foundGroup, joinGroup, mark, publish, takeName, write } from '../test/steps.ts'
 import { openWorld, type Person } from '../test/world.ts'
 import { buildFiles } from './deploy.ts'
-import { startRelays, type RelayProcess } from './relays.ts'
+import { NETWORK, startRelays, type RelayProcess } from './relays.ts'
 import { onEnd } from './setting.ts'
 
 const [minutes = 5] = process.argv.slice(2).map(Number)
@@ -53,8 +53,8 @@ interface Said {
 
 const home = mkdtempSync(join(tmpdir(), 'zelna-soak-'))
 const built = { folder: join(home, 'page'), startFiles: await buildFiles(join(home, 'page')) }
-const { relays, stop } = await startRelays(join(home, 'relays'), 0)
-const world = await openWorld(relays, built)
+const { relays, genesis, stop } = await startRelays(join(home, 'relays'), 0, NETWORK)
+const world = await openWorld(relays, built, genesis)
 const end = async (): Promise<void> => {
   try {
     await world.end()
@@ -76,6 +76,14 @@ const friends = await Promise.all(['Anna', 'Boris', 'Clara'].map(async (name): P
   return { name, person, address: await addressOf(person.page), calm: name === 'Clara' }
 }))
 const places = await meetEverywhere()
+// Their names are taken while all that happens.
+const named = friends.filter(({ calm }) => !calm)
+for (const { name, person: { page } } of named) {
+  await page.click('#btnProfile')
+  await takeName(page, nameOf(name))
+  await page.locator('#mNick').locator('.road, .seal').first().waitFor()
+  for (const sheet of ['#mNick', '#mProfile']) await page.locator(`${sheet} [data-close]`).first().click()
+}
 
 let broken: string[] = []
 const heaps: number[] = []
@@ -102,12 +110,16 @@ for (let round = 1; !broken.length && Date.now() - begun < minutes * 60_000; rou
 }
 // The first rounds fill what every page fills once.
 if (!broken.length && heaps.length > 4 && heaps.at(-1)! > heaps[2]! + HEAP_MB) broken.push(`a page grew: ${heaps.map((mb) => mb.toFixed(1)).join(' ')} MB`)
+if (!broken.length) {
+  const seeker = friends.find(({ calm }) => calm)!
+  for (const one of named) if (!(await leadsTo(seeker, one))) broken.push(`@${nameOf(one.name)} does not lead to ${one.name}`)
+}
 await end().catch((error: Error) => broken.push(error.message))
 if (broken.length) {
   console.error([...diary, '', ...broken, '', `SEED=${seed} npm run soak ${minutes}`].join('\n'))
   process.exit(1)
 }
-console.log('Every text arrived once and in order, and every file.')
+console.log('Every text arrived once and in order, and every file, and the names of both lead to them.')
 process.exit(0)
 
 // ── What happens ─────────────────────────────────────────────────────────────────────────────────────────────────
@@ -134,6 +146,10 @@ async function meetEverywhere(): Promise<Place[]> {
   return [...pairs.map((people) => ({ people })), table, news]
 }
 
+function nameOf(friend: string): string {
+  return `${friend.toLowerCase()}-at-sea`
+}
+
 function titleOf({ name, people }: Place, reader: Friend): string {
   return name ?? people.find((one) => one !== reader)!.address.slice(0, 6)
 }
@@ -148,6 +164,22 @@ async function openPlace(place: Place, reader: Friend): Promise<void> {
   const hasText = titleOf(place, reader)
   await row(page, hasText).click()
   await page.locator('#chName', { hasText }).waitFor()
+}
+
+/** A username of somebody whom one knows opens the chat with them. */
+async function leadsTo(seeker: Friend, sought: Friend): Promise<boolean> {
+  const { page } = seeker.person
+  const chat = page.locator('#chName', { hasText: titleOf({ people: [sought] }, seeker) })
+  const card = page.locator('#mNameOpen')
+  await openPlace(places.at(-1)!, seeker)
+  await page.fill('#search', `@${nameOf(sought.name)}`)
+  for (const until = Date.now() + SETTLE_MS; Date.now() < until;) {
+    await page.click('#searchName')
+    await chat.or(card.locator('.foot .btn')).first().waitFor()
+    if (await chat.isVisible()) return true
+    await card.locator('[data-close]').first().click()
+  }
+  return false
 }
 
 type Saying = Map<Place, Said[]>

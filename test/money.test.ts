@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, glimpse } from './steps.ts'
+import { addressOf, glimpse, takeName } from './steps.ts'
 import { NAMED, openWorld, PHONE, type Person, type World } from './world.ts'
 
 const SHEET = '#mWallet2'
@@ -75,10 +75,7 @@ test('somebody is paid by digits that both compare, and of two who pay for a nam
   const ends = await Promise.all([anna, boris].map(async (page) => {
     await page.locator(`${SHEET} [data-close]`).first().click()
     await page.click('#menuProfile')
-    await page.click('#pfNick button')
-    await page.fill('#nickField', 'anna')
-    await page.locator('#nickReach [value=addr]').check()
-    await page.locator('#mNick .primary:enabled').click()
+    await takeName(page, 'anna')
     await page.locator('#mNick .claimed', { hasText: '50,00 PV' }).waitFor()
     await page.locator('#mNick .foot .primary').click()
     const won = page.locator('#mNick .seal')

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, bubble, write } from './steps.ts'
+import { addressOf, bubble, findName, takeName, write } from './steps.ts'
 import { NAMED, openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -13,13 +13,9 @@ beforeAll(async () => {
 })
 afterAll(() => world?.end())
 
-/** From the profile, as its owner chose it: the address shows to whoever knows the name. */
 async function take(page: Page, name: string): Promise<void> {
   await page.click('#brandBtn')
-  await page.click('#pfNick button')
-  await page.fill('#nickField', name)
-  await page.locator('#nickReach [value=addr]').check()
-  await page.locator('#mNick .primary:enabled').click()
+  await takeName(page, name)
 }
 
 test('Anna takes a name and closes her browser; Boris finds her by it, writes, and she answers', async () => {
@@ -34,17 +30,7 @@ test('Anna takes a name and closes her browser; Boris finds her by it, writes, a
   const boris = await world.person('boris')
   const { page: his } = boris
   await addressOf(his)
-  await his.fill('#search', '@annabel')
-  const card = his.locator('#mNameOpen')
-  // Nobody is there until the network has confirmed the name.
-  await expect.poll(async () => {
-    await his.click('#searchName')
-    await card.locator('.foot').waitFor()
-    const found = await card.innerText()
-    if (!found.includes('Добавить')) await card.locator('[data-close]').first().click()
-    return found
-  }, { timeout: 200_000, interval: 3000 }).toContain('Добавить и написать')
-  await card.locator('.btn.primary').click()
+  await (await findName(his, 'annabel')).click()
   await write(his, 'Found you as @annabel, not as me@annabel')
   expect(await his.locator('#log .namelink').allInnerTexts()).toEqual(['@annabel'])
 

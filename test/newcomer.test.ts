@@ -1,6 +1,6 @@
 /** The first five minutes on a phone, of somebody who reads no instructions: a name, a friend who finds it, a group, and a photo in it. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { addressOf, bubble, foundGroup, joinGroup, openFirstChat, photo, write } from './steps.ts'
+import { addressOf, bubble, findName, foundGroup, joinGroup, openFirstChat, photo, takeName, write } from './steps.ts'
 import { NAMED, openWorld, PHONE, type World } from './world.ts'
 
 const MINUTES = 5
@@ -15,17 +15,12 @@ test(`a newcomer has a name, a friend who found it, a group and a photo in it wi
   const [{ page: nina }, { page: friend }] = await Promise.all([world.person('nina', { size: PHONE, language: 'en' }), world.person('otto', { size: PHONE, language: 'en' })])
   const began = Date.now()
   await nina.waitForSelector('#mProfile.show')
-  await nina.click('#pfNick button')
-  await nina.fill('#nickField', 'nina-new')
-  await nina.locator('#nickReach [value=addr]').check()
-  await nina.locator('#mNick .primary:enabled').click()
+  await takeName(nina, 'nina-new')
   await nina.locator('#mNick .seal').waitFor({ timeout: 240_000 })
   console.log(`a name after ${Math.round((Date.now() - began) / 1000)} s`)
 
   await addressOf(friend)
-  await friend.fill('#search', '@nina-new')
-  await friend.click('#searchName')
-  await friend.locator('#mNameOpen .btn.primary').click()
+  await (await findName(friend, 'nina-new')).click()
   await write(friend, 'Is it you?')
   for (const close of await nina.locator('.modal.show [data-close]').all()) if (await close.isVisible()) await close.click()
   await openFirstChat(nina)

@@ -121,6 +121,28 @@ export const readBack = (page: Page): Promise<unknown> => page.waitForFunction((
   return !earlier
 }, undefined, { polling: 100 })
 
+/** From the profile, as its owner chose it: the address shows to whoever knows the name. What follows takes a minute or two. */
+export async function takeName(page: Page, name: string): Promise<void> {
+  await page.click('#pfNick button')
+  await page.fill('#nickField', name)
+  await page.locator('#nickReach [value=addr]').check()
+  await page.locator('#mNick .primary:enabled').click()
+}
+
+/** The card of whoever has the name, which shows them only once the network has confirmed it. */
+export async function findName(page: Page, name: string, patience = 200_000): Promise<Locator> {
+  const card = page.locator('#mNameOpen')
+  const person = card.locator('.btn.primary.wide')
+  await page.fill('#search', `@${name}`)
+  for (const until = Date.now() + patience; ; await page.waitForTimeout(3000)) {
+    await page.click('#searchName')
+    await card.locator('.foot .btn').first().waitFor()
+    if (await person.isVisible()) return person
+    if (Date.now() > until) throw new Error(`nobody is found as @${name}`)
+    await card.locator('[data-close]').first().click()
+  }
+}
+
 export const openFirstChat = (page: Page): Promise<void> => page.locator('#contacts .contact').first().click()
 
 /** Two new people: the first writes "Hello" to the address of the second, who answers "Hi". Both look at their chat. */
