@@ -245,7 +245,7 @@ export interface OutFrame {
 /** Self-heal fields of a contact, in the order they are persisted in. */
 export const SH_KEYS = [
   'oe', 'sx', 'oEp', 'ackRet', 'rkAt', 'rkNext', 'rkPend', 'prB', 'lastIn', 'sync', 'pskT', 'peerPskT',
-  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU',
+  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU', 'clrR',
 ] as const
 
 export interface SelfHeal {
@@ -297,6 +297,8 @@ export interface SelfHeal {
   dgN?: 1
   /** Messages of the peer on this session that it deleted before they came. */
   delQ?: { r: number; h: Hex }[]
+  /** Counter of the last frame on this session that cleared the chat: what the peer said before it may come later. */
+  clrR?: number
 }
 
 export interface Contact extends SelfHeal {

@@ -50,9 +50,10 @@ export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<
 const stillMissing = (peer: PeerKey, ctr: number): boolean =>
   ctr > (state.recvCursor[peer] ?? 0) && !state.recvDone[peer]?.includes(ctr - 1)
 
-/** The peer deleted this text before it came. */
+/** The peer deleted this text, or cleared the whole chat, before it came. */
 export function deletedAhead(peer: PeerKey, ctr: number, text: string): boolean {
   const c = state.contacts[peer]
+  if (ctr && ctr < (c?.clrR ?? 0)) return true
   const known = c?.delQ?.find(({ r, h }) => r === ctr && h === msgDelHash({ text }))
   if (!known) return false
   c!.delQ = c!.delQ!.filter((other) => other !== known)

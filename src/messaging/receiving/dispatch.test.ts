@@ -6,6 +6,7 @@ import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { wrapReplyBytes } from '../payload/reply.ts'
+import { resetCounters } from '../session/reset.ts'
 import { quotedAuthor, replyTarget, startReply } from '../sending/reply-target.ts'
 import { deliverPayload } from './dispatch.ts'
 
@@ -34,6 +35,18 @@ test.each([
 ])('shows what was written, and never a command: %s', async (_case, bytes, texts) => {
   await arrive(bytes)
   expect(shown()).toEqual(texts)
+})
+
+test('what the peer said before it cleared the chat stays away also when a relay brings it later', async () => {
+  const comes = (text: Uint8Array, counter: number) => deliverPayload(PEER, text, undefined, counter, undefined)
+  await comes(Uint8Array.of(11), 5)
+  await comes(enc('before'), 4)
+  await comes(enc('after'), 6)
+  await comes(enc('without a counter'), 0)
+  expect(shown()).toEqual(['after', 'without a counter'])
+  resetCounters(PEER)
+  await comes(enc('on the next session'), 1)
+  expect(shown()).toHaveLength(3)
 })
 
 test('only a message answers a bot\'s silence, a beacon does not', async () => {

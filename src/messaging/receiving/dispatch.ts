@@ -79,7 +79,7 @@ export async function deliverPayload(
   if (marker === READ && atLeast(5)) return handleReadReceipt(peer, data)
   if (marker === PANIC) return addPanicAlert(peer, data.subarray(1))
   if (marker === WIPE) return frameOwner('WIPE')(peer)
-  if (marker === CLEARCHAT) return clearChat(peer)
+  if (marker === CLEARCHAT) return clearChat(peer, rctr)
   if (marker === MSGDEL && atLeast(14)) return handleMsgDelete(peer, data)
   // Awaited: a forwarded post with media is on the screen only once those are stored.
   if (marker === CHANNEL && atLeast(3)) return frameOwner('CHANNEL')(peer, data)
@@ -139,7 +139,9 @@ function takePresence(peer: PeerKey, data: Uint8Array): void {
   if (c.caps & CAP_AVATAR && data.length >= 44) neighbours.onAvatarTag(peer, data.slice(36, 44))
 }
 
-function clearChat(peer: PeerKey): void {
+function clearChat(peer: PeerKey, rctr: number): void {
+  const c = state.contacts[peer]!
+  c.clrR = Math.max(c.clrR ?? 0, rctr)
   void Promise.resolve(frameOwner('CLEARCHAT')(peer)).catch(() => {}) // Its live list is empty before its first wait.
   toast(t('toast.peerCleared'))
   repaintChat(peer)
