@@ -9,6 +9,12 @@ import { Browser } from '../../../test/vault/tabs.ts'
 /** More on request: KILLS=100. */
 const KILLS = Number(process.env.KILLS ?? 10)
 
+async function openOn(chrome: Browser, file: VaultFile) {
+  const tab = await chrome.open()
+  tab.vault.plugVaultFile(tab.vault.shellFile(async (operation, args) => (file[operation as 'read'] as (all?: object) => unknown)(args)))
+  return tab
+}
+
 test(`a shell whose power goes ${KILLS} times while its page saves never comes back with less than the last answered save`, async () => {
   const home = mkdtempSync(join(tmpdir(), 'zelna-shell-'))
   const chrome = new Browser()
@@ -16,8 +22,7 @@ test(`a shell whose power goes ${KILLS} times while its page saves never comes b
   let answered = 0
   for (let kill = 0; kill < KILLS; kill++) {
     const file = new VaultFile(() => home, failing(20 + Math.floor(Math.random() * 200)))
-    const tab = await chrome.open()
-    tab.vault.plugVaultFile(tab.vault.shellFile(async (operation, args) => (file[operation as 'read'] as (all?: object) => unknown)(args)))
+    const tab = await openOn(chrome, file)
     await tab.start()
     me ??= tab.state.myKey
     const found = tab.state.sendCtr['peer'] ?? 0
@@ -65,11 +70,7 @@ test('a broken file is told from a silent one, and its owner can begin anew', as
   const home = mkdtempSync(join(tmpdir(), 'zelna-shell-'))
   const file = new VaultFile(() => home)
   const chrome = new Browser()
-  const open = async () => {
-    const tab = await chrome.open()
-    tab.vault.plugVaultFile(tab.vault.shellFile(async (operation, args) => (file[operation as 'read'] as (all?: object) => unknown)(args)))
-    return tab
-  }
+  const open = () => openOn(chrome, file)
   const first = await open()
   await first.start()
   expect(await first.vault.saveAhead()).toBe(true)
@@ -81,6 +82,27 @@ test('a broken file is told from a silent one, and its owner can begin anew', as
   expect(await vault.vaultClearNative()).toBe(true)
   await chrome.kill()
   expect(await (await open()).start()).toBe('new')
+  await chrome.kill()
+  rmSync(home, { recursive: true })
+})
+
+test('a file that breaks while the account is open is written anew', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'zelna-shell-'))
+  const file = new VaultFile(() => home)
+  const chrome = new Browser()
+  const open = () => openOn(chrome, file)
+  const first = await open()
+  await first.start()
+  expect(await first.vault.saveAhead()).toBe(true)
+  appendFileSync(join(home, 'record'), 'x')
+  first.state.sendCtr['peer'] = 7
+  expect(await first.vault.saveAhead('send')).toBe(true)
+  const me = first.state.myKey
+  await chrome.kill()
+
+  const next = await open()
+  await next.start()
+  expect([next.state.myKey, next.state.sendCtr['peer']]).toEqual([me, 7])
   await chrome.kill()
   rmSync(home, { recursive: true })
 })

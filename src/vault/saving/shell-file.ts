@@ -95,7 +95,14 @@ function inShell(vault: ShellVault, landed: (keys: readonly string[]) => void = 
     return { lineage: lineage!, ver: Number(at), data: `${data.slice(0, -tail.length)}}` }
   }
   const write = async (data: string, rest: object = {}): Promise<void> => {
-    known = ((await vault('write', { data, expectVer: known, ...rest })) as { ver: number }).ver
+    const put = async (): Promise<void> => void (known = ((await vault('write', { data, expectVer: known, ...rest })) as { ver: number }).ver)
+    await put().catch(async (error: ShellError) => {
+      if (error.code !== 'corrupt' || !known) throw error
+      // It broke since this page read or wrote it: memory holds the only whole account now.
+      await vault('clear')
+      known = 0
+      await put()
+    })
   }
   const mark = async (gone: Gone): Promise<void> => {
     await write(JSON.stringify(gone))
