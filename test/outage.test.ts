@@ -129,6 +129,7 @@ test('what the last second brought survives a page that closes and a browser tha
     await bubble(boris.page, text).waitFor()
     await bubble(anna.page, text).waitFor()
   }
+  expect(await news()).toEqual(both(...Object.keys(ends)))
 })
 
 test('behind a new password, on one server of three, the conversation goes on', { tags: 'long' }, async () => {
