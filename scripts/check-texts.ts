@@ -33,7 +33,11 @@ export async function checkTexts(): Promise<string[]> {
 
   const sources = readdirSync(join(ROOT, 'src'), { recursive: true, encoding: 'utf8' })
     .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts') && !/^base\/(texts|languages)/.test(file))
-  for (const file of sources) problems.push(...missingKeys(`src/${file}`, readFileSync(join(ROOT, 'src', file), 'utf8'), { ...texts, ...disguiseTexts }))
+  for (const file of sources) {
+    const source = readFileSync(join(ROOT, 'src', file), 'utf8')
+    problems.push(...missingKeys(`src/${file}`, source, { ...texts, ...disguiseTexts }))
+    for (const [code, words] of Object.entries(languages)) problems.push(...sameButtons(code, words, source))
+  }
   return [...problems, ...assemblePage().problems]
 }
 
@@ -50,6 +54,13 @@ export function wrongWords(code: string, words: Words, texts: TextTable): string
     const marks = (text: TextEntry): string => (JSON.stringify(text).match(/<\/?\w+/g) ?? []).sort().join(' ')
     return typeof entry === 'string' && marks(entry) !== marks(en) ? say(`needs the marks ${marks(en) || 'of none'}`) : []
   })
+}
+
+/** "Cancel" beside "Cancel": many languages revoke or ignore with the word that they cancel with. */
+export function sameButtons(code: string, words: Words, source: string): string[] {
+  return [...source.matchAll(/\bok: t\('([\w.]+)'\)/g)]
+    .filter(([, key]) => words[key!] !== undefined && words[key!] === words['common.cancel'])
+    .map(([, key]) => `src/base/languages/${code}.ts: ${key} says the same as common.cancel, which stands beside it`)
 }
 
 /** "{who} | {name}", or nothing where both take the same. `{n}` only counts in some forms of a plural, so there it may be missing. */
