@@ -156,6 +156,13 @@ describe('an imported account', () => {
     expect(importNews()).toBeUndefined()
   })
 
+  it('that was cut off takes an emergency password along once, also where nobody could be told then', async () => {
+    await bkAdopt(file, PASSWORD, 'online', {})
+    endCutImport()
+    device.set('zelna_panic', '{}')
+    expect([endCutImport(), device.get('zelna_panic')]).toEqual(['cut', '{}'])
+  })
+
   it('outlives a browser that throws its stores away while files come back', async () => {
     await bkAdopt(file, PASSWORD, 'online', {}, async () => {
       for (const { name } of await disk.databases()) disk.deleteDatabase(name!)

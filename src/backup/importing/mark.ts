@@ -7,6 +7,8 @@ import { keys } from '../../vault/index.ts'
 
 const MARK = 'zelna_import'
 const DONE = 'done'
+/** What went with the replaced account is gone; only the person has yet to hear of it. */
+const CUT = 'cut'
 
 /** `salt`: that of the record which comes. An import that never landed leaves another one, and cut nothing off. */
 export async function importBegins(salt: string): Promise<void> {
@@ -19,13 +21,19 @@ export type ImportNews = 'cut' | 'done'
 export function importNews(): ImportNews | undefined {
   const mark = device.get(MARK)
   if (mark === DONE) return 'done'
-  return mark !== null && mark === keys.vaultSaltHex ? 'cut' : undefined
+  return mark === CUT || (mark !== null && mark === keys.vaultSaltHex) ? 'cut' : undefined
 }
 
-/** At the next start. The power may have gone before the emergency password of the replaced account did: it would erase this one. */
+/**
+ * At the next start. The power may have gone before the emergency password of the replaced account did: it would erase this one.
+ * Once only, since the next one is this account's own.
+ */
 export function endCutImport(): ImportNews | undefined {
   const news = importNews()
-  if (news === 'cut') device.forget('account')
+  if (news === 'cut' && device.get(MARK) !== CUT) {
+    device.forget('account')
+    device.set(MARK, CUT)
+  }
   return news
 }
 export const importNewsTold = (): void => device.remove(MARK)
