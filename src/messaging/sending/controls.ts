@@ -1,5 +1,6 @@
 /** Small frames that change the peer's copy of the conversation. All go plain, so it reads them whatever key it holds. */
 import { hex } from '../../base/bytes.ts'
+import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
 import { may, save } from '../../vault/index.ts'
@@ -17,10 +18,17 @@ import { flushOutboxSoon } from './outbox.ts'
 export function sendClearChat(key: PeerKey): boolean {
   if (!may('represent') || !established(key)) return false
   for (const item of state.outbox) if (item.key === key && !item.ctrl) item.del = 1
+  if (neverHeard(key)) return true
   // What follows the marker only tells two such requests apart.
   queueInOrder(controlItem(key, hex(Uint8Array.of(CLEARCHAT, ...crypto.getRandomValues(new Uint8Array(4))))))
   flushOutboxSoon()
   return true
+}
+
+/** The first text never left: a request to clear it would be the first that the peer hears of this account. */
+function neverHeard(key: PeerKey): boolean {
+  const first = pfObj(key)
+  return !!first && !first.out && !first.sent && !state.contacts[key]?.sync && !state.seedHist[key]?.length
 }
 
 /** The peer's copy of a message goes too, whoever wrote it. Saved by whoever removes it here. False: the peer cannot be asked. */

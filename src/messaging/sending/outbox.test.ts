@@ -6,6 +6,7 @@ import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
+import { sendClearChat } from './controls.ts'
 import { dropQueuedText, flushOutbox, retryText } from './outbox.ts'
 
 const ANNA = 'a'.repeat(64)
@@ -124,4 +125,16 @@ test('a text that is sent again lives as long here as at its reader, whatever ti
   const start = Date.now()
   await again()
   expect([state.outbox[0]!.ttl, m.ttlMs, m.expiry]).toEqual([1, 30_000, start + 30_000])
+})
+
+test.each<[string, { out?: 1 }, Partial<Contact>, number]>([
+  ['never heard of this account', {}, {}, 0],
+  ['may have got the first text', { out: 1 }, {}, 1],
+  ['knows it from an earlier session', {}, { sync: true }, 1],
+])('clearing a chat for both tells a peer who %s no more than they know', (_who, record, known, asked) => {
+  const first = wrote('1', 'oops', { pending: true })
+  Object.assign(anna, known)
+  state.outbox = [{ key: ANNA, text: 'oops', ts: first.ts, id: '1' }]
+  state.pendingFirst[ANNA] = { req: '00', own: 'i:1', q: '1', ...record }
+  expect([sendClearChat(ANNA), state.outbox.filter(({ ctrl }) => ctrl).length, state.outbox.find(({ id }) => id === '1')?.del]).toEqual([true, asked, 1])
 })
