@@ -1813,7 +1813,7 @@ export const sw: Words = {
   'set.emergency_contact': 'Mtu wa dharura',
   'set.emergency_contact_hint': 'Anwani ya mwasiliani unayemwamini. Nenosiri la dharura likiingizwa, anaambiwa kwamba mtu amekulazimisha kufungua Zelna. Tahadhari huandaliwa mapema, na huondoka hata kwenye skrini iliyofungwa.',
   'set.emergency_msg': 'Ujumbe wa dharura',
-  'set.emergency_msg_hint': 'Huenda pamoja na tahadhari: kwa mfano, wapi pa kukutafuta au nini kimetokea.',
+  'set.emergency_msg_hint': 'Hutumwa pamoja na tahadhari: kwa mfano, wapi pa kukutafuta au nini kimetokea.',
   'set.emergency_msg_ph': 'Ujumbe kwa mtu wa dharura…',
   'sos.offer': 'Nenosiri la dharura limewekwa. Sasa sema nani atapata tahadhari, na uandike ujumbe: utamwendea mtu huyu ukilazimishwa kufungua programu.',
   'sos.gate': 'Mtu amewekwa. Ili kumwona au kumbadilisha, ingiza nenosiri lako la Zelna.',
