@@ -1964,6 +1964,7 @@ export const de: Words = {
   'ns.w2.show': 'Guthaben zeigen',
   'ns.w2.scanning': 'Deine Geldbörse prüft deine Münzen im Netz…',
   'ns.w2.nogrid': 'Das Netz hat die Daten der Geldbörse noch nicht bestätigt',
+  'ns.net2.anchor': 'Wartet auf die Prüfung durch das nächste Update der App: Neue Eingänge werden noch nicht gutgeschrieben',
   'ns.w2.newer': 'Diese Geldbörse stammt von einem neueren Zelna: Aktualisiere die App',
   'ns.w2.pay': 'Senden',
   'ns.w2.next': 'Weiter',

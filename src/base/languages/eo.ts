@@ -1969,6 +1969,7 @@ export const eo: Words = {
   'ns.w2.show': 'Montri la saldon',
   'ns.w2.scanning': 'Via monujo kontrolas viajn monerojn en la reto…',
   'ns.w2.nogrid': 'La reto ankoraŭ ne konfirmis la datumojn de la monujo',
+  'ns.net2.anchor': 'Atendas kontrolon per la sekva ĝisdatigo de la aplikaĵo: novaj enpagoj ankoraŭ ne estas kreditataj',
   'ns.w2.newer': 'Ĉi tiun monujon skribis pli nova Zelna: ĝisdatigu la aplikaĵon',
   'ns.w2.pay': 'Sendi',
   'ns.w2.next': 'Sekva',

@@ -1964,6 +1964,7 @@ export const es: Words = {
   'ns.w2.show': 'Mostrar el saldo',
   'ns.w2.scanning': 'El monedero está comprobando tus monedas en la red…',
   'ns.w2.nogrid': 'La red aún no ha confirmado los datos del monedero',
+  'ns.net2.anchor': 'A la espera de la comprobación de la próxima actualización de la app: los pagos nuevos aún no se abonan',
   'ns.w2.newer': 'Este monedero lo escribió una Zelna más nueva: actualiza la app',
   'ns.w2.pay': 'Enviar',
   'ns.w2.next': 'Siguiente',

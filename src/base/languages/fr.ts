@@ -1964,6 +1964,7 @@ export const fr: Words = {
   'ns.w2.show': 'Afficher le solde',
   'ns.w2.scanning': 'Votre portefeuille vérifie vos pièces sur le réseau…',
   'ns.w2.nogrid': 'Le réseau n’a pas encore confirmé les données du portefeuille',
+  'ns.net2.anchor': 'En attente du contrôle par la prochaine mise à jour de l’app : les nouveaux paiements reçus ne sont pas encore crédités',
   'ns.w2.newer': 'Ce portefeuille a été écrit par une Zelna plus récente : mettez l’app à jour',
   'ns.w2.pay': 'Envoyer',
   'ns.w2.next': 'Suivant',

@@ -1969,6 +1969,7 @@ export const ha: Words = {
   'ns.w2.show': 'Nuna ma’auni',
   'ns.w2.scanning': 'Jakarka tana duba kuɗinka a yanar sadarwa…',
   'ns.w2.nogrid': 'Ba a tabbatar da bayanan jakar ba tukuna',
+  'ns.net2.anchor': 'Ana jiran bincike daga sabuntawar manhaja ta gaba: ba a ƙara sabbin kuɗin da ke shigowa tukuna',
   'ns.w2.newer': 'Sabuwar Zelna ce ta rubuta wannan jakar: sabunta manhajar',
   'ns.w2.pay': 'Aika',
   'ns.w2.next': 'Gaba',

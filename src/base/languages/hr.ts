@@ -1964,6 +1964,7 @@ export const hr: Words = {
   'ns.w2.show': 'Prikaži stanje',
   'ns.w2.scanning': 'Novčanik provjerava vaše novčiće u mreži…',
   'ns.w2.nogrid': 'Mreža još nije potvrdila podatke za novčanik',
+  'ns.net2.anchor': 'Čeka provjeru sljedećim ažuriranjem aplikacije: nove se uplate još ne knjiže',
   'ns.w2.newer': 'Ovaj je novčanik zapisala novija Zelna: ažurirajte aplikaciju',
   'ns.w2.pay': 'Pošalji',
   'ns.w2.next': 'Dalje',

@@ -1969,6 +1969,7 @@ export const ig: Words = {
   'ns.w2.show': 'Gosi ego fọdụrụ',
   'ns.w2.scanning': 'Akpa ego gị na-elele mkpụrụ ego gị na netwọk…',
   'ns.w2.nogrid': 'Netwọk ekwenyebeghị data akpa ego',
+  'ns.net2.anchor': 'Ọ na-eche ka mmelite ngwa na-esote nyochaa ya: a naghị agbakwunye ego ọhụrụ na-abata ugbu a',
   'ns.w2.newer': 'Ọ bụ Zelna ọhụrụ dere akpa ego a: melite ngwa',
   'ns.w2.pay': 'Zipụ',
   'ns.w2.next': 'Osote',

@@ -1964,6 +1964,7 @@ export const it: Words = {
   'ns.w2.show': 'Mostra il saldo',
   'ns.w2.scanning': 'Il portafoglio sta controllando le tue monete nella rete…',
   'ns.w2.nogrid': 'La rete non ha ancora confermato i dati del portafoglio',
+  'ns.net2.anchor': 'In attesa del controllo del prossimo aggiornamento dell’app: i nuovi pagamenti in arrivo non vengono ancora accreditati',
   'ns.w2.newer': 'Questo portafoglio è stato scritto da una Zelna più recente: aggiorna l’app',
   'ns.w2.pay': 'Invia',
   'ns.w2.next': 'Avanti',

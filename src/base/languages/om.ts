@@ -1969,6 +1969,7 @@ export const om: Words = {
   'ns.w2.show': 'Haftee agarsiisi',
   'ns.w2.scanning': 'Borsaan kee saantima kee neetworkii irratti ilaalaa jira…',
   'ns.w2.nogrid': 'Neetworkiin ammatti daataa borsaa hin mirkaneessine',
+  'ns.net2.anchor': 'Haaromsa appii itti aanuun mirkanaa’uu eegaa jira: kaffaltiin haaraan galu ammaaf hin dabalamu',
   'ns.w2.newer': 'Borsaa kana Zelna haaraatu barreesse: appii haaromsi',
   'ns.w2.pay': 'Ergi',
   'ns.w2.next': 'Itti aanee',

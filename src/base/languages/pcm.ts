@@ -1969,6 +1969,7 @@ export const pcm: Words = {
   'ns.w2.show': 'Show balance',
   'ns.w2.scanning': 'Your wallet dey check your coins for di network…',
   'ns.w2.nogrid': 'Di network never confirm di wallet data',
+  'ns.net2.anchor': 'E dey wait make di next app update check am: new money wey dey enter never dey add to your balance yet',
   'ns.w2.newer': 'Na newer Zelna write dis wallet: update di app',
   'ns.w2.pay': 'Send',
   'ns.w2.next': 'Next',

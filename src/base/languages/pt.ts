@@ -1964,6 +1964,7 @@ export const pt: Words = {
   'ns.w2.show': 'Mostrar o saldo',
   'ns.w2.scanning': 'A carteira está verificando suas moedas na rede…',
   'ns.w2.nogrid': 'A rede ainda não confirmou os dados da carteira',
+  'ns.net2.anchor': 'Aguardando a verificação da próxima atualização do app: novos recebimentos ainda não são creditados',
   'ns.w2.newer': 'Esta carteira foi gravada por um Zelna mais novo: atualize o app',
   'ns.w2.pay': 'Enviar',
   'ns.w2.next': 'Avançar',

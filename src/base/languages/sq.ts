@@ -1969,6 +1969,7 @@ export const sq: Words = {
   'ns.w2.show': 'Trego gjendjen',
   'ns.w2.scanning': 'Portofoli po kontrollon monedhat e tua në rrjet…',
   'ns.w2.nogrid': 'Rrjeti nuk i ka vërtetuar ende të dhënat e portofolit',
+  'ns.net2.anchor': 'Pret kontrollin nga përditësimi i ardhshëm i aplikacionit: pagesat e reja ende nuk kreditohen',
   'ns.w2.newer': 'Këtë portofol e shkroi një Zelna më e re: përditësoje aplikacionin',
   'ns.w2.pay': 'Dërgo',
   'ns.w2.next': 'Tjetër',

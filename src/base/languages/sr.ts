@@ -1964,6 +1964,7 @@ export const sr: Words = {
   'ns.w2.show': 'Prikaži stanje',
   'ns.w2.scanning': 'Novčanik proverava vaše novčiće u mreži…',
   'ns.w2.nogrid': 'Mreža još nije potvrdila podatke za novčanik',
+  'ns.net2.anchor': 'Čeka proveru sledećim ažuriranjem aplikacije: nove uplate se još ne knjiže',
   'ns.w2.newer': 'Ovaj novčanik je zapisala novija Zelna: ažurirajte aplikaciju',
   'ns.w2.pay': 'Pošalji',
   'ns.w2.next': 'Dalje',

@@ -1963,6 +1963,7 @@ export const sw: Words = {
   'ns.w2.show': 'Onyesha salio',
   'ns.w2.scanning': 'Pochi yako inakagua sarafu zako kwenye mtandao…',
   'ns.w2.nogrid': 'Mtandao bado haujathibitisha data ya pochi',
+  'ns.net2.anchor': 'Inasubiri kuhakikiwa na sasisho lijalo la programu: malipo mapya yanayoingia bado hayaongezwi kwenye salio',
   'ns.w2.newer': 'Pochi hii iliandikwa na Zelna mpya zaidi: sasisha programu',
   'ns.w2.pay': 'Tuma',
   'ns.w2.next': 'Endelea',

@@ -1963,6 +1963,7 @@ export const tr: Words = {
   'ns.w2.show': 'Bakiyeyi göster',
   'ns.w2.scanning': 'Cüzdanınız ağdaki paralarınızı denetliyor…',
   'ns.w2.nogrid': 'Ağ, cüzdan verilerini henüz onaylamadı',
+  'ns.net2.anchor': 'Bir sonraki uygulama güncellemesinin denetimi bekleniyor: yeni gelen ödemeler henüz hesaba geçmiyor',
   'ns.w2.newer': 'Bu cüzdanı daha yeni bir Zelna yazdı: uygulamayı güncelleyin',
   'ns.w2.pay': 'Gönder',
   'ns.w2.next': 'İleri',

@@ -1969,6 +1969,7 @@ export const yo: Words = {
   'ns.w2.show': 'Fi iye owó hàn',
   'ns.w2.scanning': 'Àpò owó rẹ ń wo owó rẹ lórí nẹ́tíwọ́ọ̀kì…',
   'ns.w2.nogrid': 'Nẹ́tíwọ́ọ̀kì kò tíì fi dátà àpò owó múlẹ̀',
+  'ns.net2.anchor': 'Ó ń dúró de àyẹ̀wò láti ọwọ́ ìmúdójúìwọ̀n áàpù tó kàn: a kò tíì fi owó tuntun tó ń wọlé kún un',
   'ns.w2.newer': 'Zelna tuntun ló kọ àpò owó yìí: mú áàpù dójúìwọ̀n',
   'ns.w2.pay': 'Fi ránṣẹ́',
   'ns.w2.next': 'Tókàn',
