@@ -95,7 +95,7 @@ export const fr: Words = {
   // backup
   'backup.rule': 'Au moins 8 caractères, avec une majuscule, un chiffre et un caractère spécial.',
   'back.accPwDesc': 'Le compte part protégé par le mot de passe qui ouvre votre Zelna. Le nouvel appareil le redemandera.',
-  'back.setAccPwDesc': 'Le compte n’a pas encore de mot de passe, et sans lui n’importe qui pourrait ouvrir ce qui part. Il ouvrira désormais Zelna ici et sur le nouvel appareil. Impossible à récupérer.',
+  'back.setAccPwDesc': 'Le compte n’a pas encore de mot de passe, et sans lui n’importe qui pourrait ouvrir ce qui part. Ce mot de passe ouvrira désormais Zelna ici et sur le nouvel appareil. Impossible à récupérer.',
   'set.tab.acc': 'Compte',
   'set.transfer': 'Transfert du compte',
   'set.export_file': 'Exporter vers un fichier',
@@ -604,7 +604,7 @@ export const fr: Words = {
   'contact.clear': 'Vider la discussion',
   'contact.delete': 'Supprimer le contact',
   'copy.manual': 'sélectionnez et copiez à la main',
-  'cf.blockContact': 'Ignorer {name} ? Ses messages ne vous parviendront plus et il n’en saura rien.',
+  'cf.blockContact': 'Ignorer {name} ? Ses messages ne vous parviendront plus et cette personne n’en saura rien.',
   'chat.clearConfirm': 'Vider la discussion sur cet appareil ({name}) ? C’est irréversible.',
   'toast.chatCleared': 'Discussion vidée',
   'toast.clearUnproven': 'Discussion vidée, mais d’anciens messages sont encore dans le stockage, qui ne répond pas. Zelna les supprimera dès que possible.',
