@@ -187,7 +187,7 @@ export const es: Words = {
   'boot.reload': 'Recargar',
   'boot.vaultIo': 'El almacén de la cuenta no está disponible ahora. Tus datos están intactos. Reinicia la app.',
   'boot.storeUnavail': 'El navegador no abre el almacén de este dispositivo. Tus datos están intactos: cierra esta pestaña y abre Zelna de nuevo.',
-  'boot.decryptFail': 'No se pudo descifrar la cuenta de este dispositivo. ¿Restablecer y crear una nueva? Las claves y los mensajes se perderán para siempre.',
+  'boot.decryptFail': 'No se pudo descifrar la cuenta de este dispositivo. ¿Borrarla y crear una nueva? Las claves y los mensajes se perderán para siempre.',
   'boot.loadFail': 'Esta versión de Zelna no puede leer tu cuenta. Quizá ayude actualizar: de momento no ha cambiado nada. ¿Borrar la cuenta y crear una nueva? Las claves y los mensajes se perderán para siempre.',
   'boot.reset': 'Borrar y empezar de nuevo',
 
@@ -1073,8 +1073,8 @@ export const es: Words = {
   // lock
   'unlock.title': 'Escribe tu contraseña',
   'unlock.open': 'Abrir',
-  'unlock.reset': 'Restablecer la cuenta',
-  'unlock.corrupt': 'El registro de la cuenta en este dispositivo está dañado o lo escribió una versión más nueva de Zelna, así que no se puede abrir. De momento no ha cambiado nada. Solo se puede empezar de nuevo restableciendo los datos.',
+  'unlock.reset': 'Borrar datos de la cuenta',
+  'unlock.corrupt': 'El registro de la cuenta en este dispositivo está dañado o lo escribió una versión más nueva de Zelna, así que no se puede abrir. De momento no ha cambiado nada. Solo se puede empezar de nuevo borrando los datos.',
   'unlock.wrongPw': 'contraseña incorrecta',
   'cf.resetAccount': '¿Borrar todo lo que esta cuenta guarda en el dispositivo: claves, contactos, mensajes y archivos? Solo un archivo de exportación puede recuperarlo.',
   'ks.unavail': 'La cuenta está vinculada a la clave de un teléfono Android y esta versión de la app no puede usarla. Actualiza la app. Tus datos están intactos.',
@@ -1085,7 +1085,7 @@ export const es: Words = {
   'sec.emergency_pw': 'Contraseña que lo borra todo',
   'sec.emergency_pw_hint': 'Si te obligan a abrir Zelna, escribe esta contraseña en vez de la habitual: la cuenta se borra y queda una app sin usar. No es una llave de repuesto.',
   'sec.state_unset': 'Sin poner',
-  'sec.state_set': 'Puesto',
+  'sec.state_set': 'Puesta',
   'sec.main_change': 'Cambiar',
   'sec.panic_change': 'Cambiar',
   'sec.panic_set': 'Poner',
