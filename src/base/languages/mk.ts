@@ -1091,7 +1091,7 @@ export const mk: Words = {
   'sec.emergency_pw': 'Лозинка што брише сè',
   'sec.emergency_pw_hint': 'Ако ве тераат да ја отворите Zelna, внесете ја оваа лозинка наместо вообичаената: сметката се брише и останува празна апликација. Тоа не е резервен клуч.',
   'sec.state_unset': 'Не е поставено',
-  'sec.state_set': 'Поставено',
+  'sec.state_set': 'Поставена',
   'sec.main_change': 'Смени',
   'sec.panic_change': 'Смени',
   'sec.panic_set': 'Постави',
