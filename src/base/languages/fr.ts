@@ -1637,7 +1637,7 @@ export const fr: Words = {
   'pe.discard.title': 'Abandonner les changements ?',
   'pe.discard.body': 'Ni les retouches ni la légende ne seront gardées.',
   'pe.discard.yes': 'Abandonner',
-  'pe.discard.no': 'Continuer',
+  'pe.discard.no': 'Retoucher encore',
   'pe.keys': 'Les flèches posent et déplacent un trait ; avec Alt, elles en tirent le bout. Entrée le garde, Suppr le retire',
   'pe.spoilt': 'La protection antipistage du navigateur abîme les photos retouchées, elles ne peuvent donc pas partir. Autorisez cette page à lire les images (canvas) et rouvrez-la.',
   'pe.drop': 'Déposez pour ajouter des photos',
