@@ -1637,7 +1637,7 @@ export const it: Words = {
   'pe.discard.title': 'Scartare le modifiche?',
   'pe.discard.body': 'Né le modifiche né la didascalia saranno salvate.',
   'pe.discard.yes': 'Scarta',
-  'pe.discard.no': 'Continua',
+  'pe.discard.no': 'Modifica ancora',
   'pe.keys': 'Le frecce posano e spostano un tratto, con Alt ne tirano l’estremità. Invio lo lascia, Canc lo toglie',
   'pe.spoilt': 'La protezione antitracciamento del browser rovina le foto modificate, quindi non si possono inviare. Consenti a questa pagina di leggere le immagini (canvas) e riaprila.',
   'pe.drop': 'Rilascia per aggiungere foto',
