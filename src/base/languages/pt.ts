@@ -1637,7 +1637,7 @@ export const pt: Words = {
   'pe.discard.title': 'Descartar as mudanças?',
   'pe.discard.body': 'Nem as edições nem a legenda serão guardadas.',
   'pe.discard.yes': 'Descartar',
-  'pe.discard.no': 'Continuar',
+  'pe.discard.no': 'Continuar editando',
   'pe.keys': 'As setas põem e movem um traço; com Alt puxam a ponta. Enter o mantém, Delete o tira',
   'pe.spoilt': 'A proteção contra rastreamento do navegador estraga as fotos editadas, então elas não podem ser enviadas. Permita que esta página leia imagens (canvas) e abra-a de novo.',
   'pe.drop': 'Solte para adicionar fotos',
