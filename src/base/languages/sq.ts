@@ -1642,7 +1642,7 @@ export const sq: Words = {
   'pe.discard.title': 'Të hidhen ndryshimet?',
   'pe.discard.body': 'Nuk mbahen as ndryshimet, as përshkrimi.',
   'pe.discard.yes': 'Hidhi',
-  'pe.discard.no': 'Vazhdo',
+  'pe.discard.no': 'Vazhdo me foton',
   'pe.keys': 'Shigjetat vendosin një vijë dhe e lëvizin, me Alt ia tërheqin fundin. Enter e mban, Delete e heq',
   'pe.spoilt': 'Mbrojtja e shfletuesit nga gjurmimi i prish fotot e ndryshuara, ndaj ato nuk dërgohen dot. Lejoje këtë faqe t’i lexojë fotot (canvas), pastaj hape sërish.',
   'pe.drop': 'Lëshoji këtu për të shtuar foto',
