@@ -1071,7 +1071,7 @@ export const uk: Words = {
   'presence.onlineLc': 'у мережі',
   'presence.awayLc': 'немає на місці',
   'presence.dndLc': 'не турбувати',
-  'presence.lastSeen': 'у мережі: {rel}',
+  'presence.lastSeen': 'востаннє: {rel}',
 
   // lock
   'unlock.title': 'Введіть пароль',
@@ -1640,7 +1640,7 @@ export const uk: Words = {
   'pe.discard.title': 'Скасувати зміни?',
   'pe.discard.body': 'Правки та підпис не збережуться.',
   'pe.discard.yes': 'Скасувати зміни',
-  'pe.discard.no': 'Продовжити',
+  'pe.discard.no': 'Редагувати далі',
   'pe.keys': 'Стрілки кладуть лінію та рухають її, з Alt — тягнуть за кінець. Enter залишає її, Delete прибирає',
   'pe.spoilt': 'Захист браузера від стеження псує оброблені фото, тому вони не підуть. Дозвольте цій сторінці читати зображення (canvas) і відкрийте її знову.',
   'pe.drop': 'Відпустіть, щоб додати фото',
