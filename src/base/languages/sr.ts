@@ -1068,7 +1068,7 @@ export const sr: Words = {
   'presence.onlineLc': 'na mreži',
   'presence.awayLc': 'odsutan',
   'presence.dndLc': 'ne uznemiravaj',
-  'presence.lastSeen': 'na mreži: {rel}',
+  'presence.lastSeen': 'poslednji put: {rel}',
 
   // lock
   'unlock.title': 'Unesite lozinku',
@@ -1637,7 +1637,7 @@ export const sr: Words = {
   'pe.discard.title': 'Odbaciti izmene?',
   'pe.discard.body': 'Ni izmene ni opis neće se sačuvati.',
   'pe.discard.yes': 'Odbaci izmene',
-  'pe.discard.no': 'Nastavi',
+  'pe.discard.no': 'Uređuj dalje',
   'pe.keys': 'Strelice postavljaju i pomeraju liniju, a sa Alt joj vuku kraj. Enter je ostavlja, Delete je uklanja',
   'pe.spoilt': 'Zaštita pregledača od praćenja kvari obrađene slike, pa ne mogu da se pošalju. Dozvolite ovoj stranici da čita slike (canvas) i otvorite je ponovo.',
   'pe.drop': 'Pustite da dodate slike',
