@@ -2127,7 +2127,7 @@ export const es: Words = {
   'ns.tg.trustHint': 'El servidor {kid} solo puede cambiar sus propias direcciones. No puede gestionar el dominio.',
   'ns.tg.trusted': 'Delegado en el servidor {kid}',
   'ns.tg.errBad': 'No parece un código de zelna-site',
-  'ns.tg.errRole': 'Es una solicitud de renovación: pégala en “Delegar la renovación”',
+  'ns.tg.errRole': 'Es una solicitud de renovación: pégala en «Delegar la renovación»',
   'ns.tg.errMaxLanes': '4 servidores delegados como máximo',
   'ns.key.lanes': 'Servidores delegados',
   'ns.key.laneKid': 'clave {kid}',
