@@ -1684,7 +1684,7 @@ export const it: Words = {
   'ks.lostFirst': 'La chiave del telefono che protegge l’account non è stata trovata. I tuoi dati sono intatti. Riavvia il telefono e riprova.',
 
   // platform
-  'set.update': 'Aggiorna',
+  'set.update': 'Aggiornamento',
   'set.client_version': 'Versione del client web',
   'set.update_hint': 'Ricarica da capo la versione più recente: svuota la cache dell’app e la riavvia. Messaggi, account e file restano come sono.',
   'set.update_now': 'Aggiorna l’app',
@@ -2127,7 +2127,7 @@ export const it: Words = {
   'ns.tg.trustHint': 'Il server {kid} può cambiare solo i propri indirizzi. Non può gestire il dominio.',
   'ns.tg.trusted': 'Delegato al server {kid}',
   'ns.tg.errBad': 'Non sembra un codice di zelna-site',
-  'ns.tg.errRole': 'Questa è una richiesta di rinnovo: incollala in “Delega il rinnovo”',
+  'ns.tg.errRole': 'Questa è una richiesta di rinnovo: incollala in «Delega il rinnovo»',
   'ns.tg.errMaxLanes': 'Al massimo 4 server delegati',
   'ns.key.lanes': 'Server delegati',
   'ns.key.laneKid': 'chiave {kid}',
