@@ -1683,7 +1683,7 @@ export const tr: Words = {
   'ks.lostFirst': 'Hesabı koruyan telefon anahtarı bulunamadı. Verileriniz olduğu gibi duruyor. Telefonu yeniden başlatıp tekrar deneyin.',
 
   // platform
-  'set.update': 'Güncelle',
+  'set.update': 'Güncelleme',
   'set.client_version': 'Web istemcisinin sürümü',
   'set.update_hint': 'En yeni sürümü baştan yükler: uygulamanın önbelleğini temizler ve yeniden açar. Mesajlar, hesap ve dosyalar olduğu gibi kalır.',
   'set.update_now': 'Uygulamayı güncelle',
