@@ -1284,7 +1284,7 @@ export const mk: Words = {
   'ns.open.requestWhen': 'Стигнува за околу половина час. Одговорот доаѓа во вашите разговори.',
   'ns.open.online': 'На мрежа',
   'ns.open.find': 'Најди {name}',
-  'ns.site.pwa': 'Мини-страниците се отвораат во апликацијата за Android и Windows',
+  'ns.site.pwa': 'Мини-сајтовите се отвораат во апликацијата за Android и Windows',
   'ns.btn.retry': 'Обиди се пак',
   'ns.btn.copyName': 'Копирај име',
   'ns.add.ph': 'Адреса, @прекар или име.zelna',
