@@ -1278,7 +1278,7 @@ export const de: Words = {
   'ns.open.requestWhen': 'Sie kommt in etwa einer halben Stunde an. Die Antwort erscheint in deinen Chats.',
   'ns.open.online': 'Im Netz',
   'ns.open.find': '{name} suchen',
-  'ns.site.pwa': 'Mini-Websites öffnen sich in den Apps für Android und Windows',
+  'ns.site.pwa': 'Mini-Sites öffnen sich in den Apps für Android und Windows',
   'ns.btn.retry': 'Noch einmal',
   'ns.btn.copyName': 'Namen kopieren',
   'ns.add.ph': 'Adresse, @nickname oder name.zelna',
