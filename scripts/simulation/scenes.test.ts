@@ -371,6 +371,17 @@ test('a chat cleared for both is empty on both sides although the page dies, and
   expect([read(bert), lines(bert, 'me'), lines(anna, 'me').map(({ text }) => text)]).toEqual([['five'], [], ['five']])
 })
 
+test('a film sent right after a chat was cleared for both is not cleared with it, however much is on its way', async () => {
+  await talk()
+  say(anna, ...Array.from({ length: 12 }, (_, i) => `${i}`))
+  await world.pass(500)
+  void anna.client!.clear(bert.key, true)
+  void anna.client!.attach(bert.key, 'film', content(1000))
+  await until(() => kinds(bert).length === 1)
+  await world.pass(MINUTE)
+  expect([kinds(bert).length, read(bert)]).toEqual([1, ['']])
+})
+
 test('after a night that ended in a new session, both can still take back what stood before, and see it read', async () => {
   await meet()
   say(anna, 'kept', 'regretted', 'unwelcome')

@@ -86,6 +86,19 @@ test('a post whose session was lost goes again, and stands once at its reader; p
   expect(anna.messages.map(({ text }) => text)).toEqual(['Look', 'Look'])
 })
 
+test('a post that is passed on after the chat was cleared for both follows that request, which would take it along', async () => {
+  state.sessions[ANNA] = Uint8Array.of(1)
+  const clearing = '0b00'
+  state.outbox = [{ key: ANNA, ctrl: 'frame', p: clearing, ts: 1, id: 'cf:0b00' }]
+  await sendPost(c.id, 'Secret plans')
+  await vi.waitFor(async () => {
+    await flushChannelOutboxes()
+    expect(state._outqTotal).toBe(0)
+  }, 20_000)
+  expect(await forwardChannelPost(c.id, 0, ANNA)).toBe(true)
+  expect([wire.sent, anna.messages.length, state.outbox.map(({ p }) => p!.slice(0, 4))]).toEqual([[], 1, [clearing, '0801']])
+})
+
 test('a post that leaves stands in the chat after a power cut too, and one that does not stands nowhere', async () => {
   await passedOn()
   expect(wire.saved).toMatchObject([{ text: 'Look', fwd: { mine: true } }])

@@ -7,7 +7,7 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode } from '../core/index.ts'
 import {
-  CHANNEL, established, FWD_VER, incoming, midDup, newMid, nextCounter, sendFrame, stampLifetime, wirePlain, withSendLock,
+  CHANNEL, established, followClearing, FWD_VER, incoming, midDup, newMid, nextCounter, sendFrame, stampLifetime, wirePlain, withSendLock,
 } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
@@ -75,6 +75,7 @@ export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Pro
     // Before the frame is sealed: the save that lets it leave holds both.
     const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '')
     if (m) m.fwd = fwd
+    if (followClearing(peer, frame)) return true
     // Without room for the save the frame is sealed all the same, and leaves once there is some.
     return (await sendFrame(peer, wirePlain(frame), { bell: true, cf: hex(frame) })) || nextCounter(peer) > counter
   }).catch(() => false)

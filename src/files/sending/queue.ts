@@ -3,6 +3,7 @@ import { messageOf as wordsOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, now, span } from '../../base/time.ts'
+import { clearingWaits } from '../../messaging/index.ts'
 import { run as latches } from '../../state/run.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
@@ -53,8 +54,12 @@ export const endTurn = (turn: Turn): void => void coming.delete(turn)
 
 /** After so many waits in a row a file holds up no other. */
 const HOLDS_UP = 3
-/** Photos sent together appear in their order: the link of a later one waits while an earlier small one is on its way. */
+/**
+ * Photos sent together appear in their order: the link of a later one waits while an earlier small one is on its way. So it does
+ * while the peer has yet to clear what was said before.
+ */
 function earlierGoes({ k, t0 }: OutRecord): boolean {
+  if (clearingWaits(k)) return true
   const going = Object.values(f2.out).filter((other) => other.ph < 2 && !other.er && uploads.refusals(other.fid) < HOLDS_UP)
   return [...coming, ...going].some((other) => other.k === k && other.t0 < t0 && other.sz <= SMALL)
 }

@@ -6,7 +6,7 @@ import type { Message, PeerKey } from '../../state/types.ts'
 import { may, save } from '../../vault/index.ts'
 import { CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
 import { established } from '../session/identity.ts'
-import { controlItem, queueInOrder } from '../session/places.ts'
+import { clearingWaits, controlItem, queueInOrder } from '../session/places.ts'
 import { takeBack } from '../session/whereabouts.ts'
 import { sendControl } from './frames.ts'
 import { flushOutboxSoon } from './outbox.ts'
@@ -22,6 +22,13 @@ export function sendClearChat(key: PeerKey): boolean {
   // What follows the marker only tells two such requests apart.
   queueInOrder(controlItem(key, hex(Uint8Array.of(CLEARCHAT, ...crypto.getRandomValues(new Uint8Array(4))))))
   flushOutboxSoon()
+  return true
+}
+
+/** For a frame that would be cleared with the chat if it came before: it goes behind that request. False: none waits. */
+export function followClearing(key: PeerKey, body: Uint8Array): boolean {
+  if (!clearingWaits(key)) return false
+  queueInOrder(controlItem(key, hex(body)))
   return true
 }
 

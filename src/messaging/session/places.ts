@@ -11,6 +11,9 @@ import { itemHit } from './bubbles.ts'
 /** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
 export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
 
+/** Whatever the peer gets before this request, it clears with the chat. */
+export const clearingWaits = (key: PeerKey): boolean => state.outbox.some((item) => item.key === key && !!item.p && isClr(item.p))
+
 /** A small frame that waits in the outbox; `p` is its body. */
 export const controlItem = (key: PeerKey, p: Hex): OutboxItem => ({ key, ctrl: 'frame', p, ts: now(), id: `cf:${p.slice(0, 24)}` })
 
