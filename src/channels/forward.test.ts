@@ -130,8 +130,10 @@ test('nobody puts words into a channel’s mouth, and damaged frames leave no tr
   expect(anna.messages).toHaveLength(1)
 })
 
-test('a file shows the ending that it has, whatever marks its channel put into its name', async () => {
-  const name = 'plan\u202efdp.exe'
+test.each([
+  ['shows the ending that it has, whatever marks its channel put into its name', 'plan\u202efdp.exe', 'plan fdp.exe'],
+  ['without a name gets none that only some can read', '', ''],
+])('a file %s', async (_what, name, shown) => {
   await sendPost(c.id, '', [{ bytes: new Blob(['MZ']), name, mime: 'text/plain' }])
   await vi.waitFor(async () => {
     await flushChannelOutboxes()
@@ -144,7 +146,7 @@ test('a file shows the ending that it has, whatever marks its channel put into i
   state.channels = {}
   subscribeCard(c.card)
   await pollChannels()
-  expect([anna.messages[0]!.media![0]!.name, state.channels[c.id]!.posts[0]!.media[0]!.name]).toEqual(['plan fdp.exe', 'plan fdp.exe'])
+  expect([anna.messages[0]!.media![0]!.name, state.channels[c.id]!.posts[0]!.media[0]!.name]).toEqual([shown, shown])
 })
 
 test('a stranger gets nothing', async () => {

@@ -119,8 +119,9 @@ export async function mediaOf(post: FeedPostView): Promise<ChannelPostMedia[]> {
   const media: ChannelPostMedia[] = []
   for (let at = 0; at < Math.min(post.mediaLen, MAX_MEDIA_PER_POST); at++) {
     const bytes = post.mediaBytes(at)
+    const name = post.mediaName(at)
     media.push({
-      kind: post.mediaKind(at), mime: post.mediaMime(at), name: nameFrom(post.mediaName(at)), size: post.mediaSize(at),
+      kind: post.mediaKind(at), mime: post.mediaMime(at), name: name && nameFrom(name), size: post.mediaSize(at),
       key: hex(post.mediaKey(at)), ref: post.mediaRef(at), blobId: bytes.length ? await storeFile(bytes) : null,
     })
   }
