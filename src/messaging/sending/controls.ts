@@ -2,9 +2,9 @@
 import { hex } from '../../base/bytes.ts'
 import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
-import type { Message, PeerKey } from '../../state/types.ts'
+import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { may, save } from '../../vault/index.ts'
-import { CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
+import { CHANNEL, CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
 import { established } from '../session/identity.ts'
 import { clearingWaits, controlItem, queueInOrder } from '../session/places.ts'
 import { takeBack } from '../session/whereabouts.ts'
@@ -19,10 +19,19 @@ export function sendClearChat(key: PeerKey): boolean {
   if (!may('represent') || !established(key)) return false
   for (const item of state.outbox) if (item.key === key && !item.ctrl) item.del = 1
   if (neverHeard(key)) return true
+  forgetPosts(key)
   // What follows the marker only tells two such requests apart.
   queueInOrder(controlItem(key, hex(Uint8Array.of(CLEARCHAT, ...crypto.getRandomValues(new Uint8Array(4))))))
   flushOutboxSoon()
   return true
+}
+
+/** A replaced session would send passed-on posts again, behind the request that clears them. What is sealed goes ahead of it. */
+function forgetPosts(key: PeerKey): void {
+  const isPost = (p?: Hex): boolean => !!p && parseInt(p.slice(0, 2), 16) === CHANNEL
+  const c = state.contacts[key]!
+  if (c.ctlU) c.ctlU = c.ctlU.filter(({ p }) => !isPost(p))
+  for (const frame of state.outFrames[key] ?? []) if (isPost(frame.cf)) delete frame.cf
 }
 
 /** For a frame that would be cleared with the chat if it came before: it goes behind that request. False: none waits. */

@@ -6,6 +6,7 @@ import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
+import { requeueUnacked } from '../session/requeue.ts'
 import { sendClearChat } from './controls.ts'
 import { dropQueuedText, flushOutbox, retryText } from './outbox.ts'
 
@@ -137,4 +138,13 @@ test.each<[string, { out?: 1 }, Partial<Contact>, number]>([
   state.outbox = [{ key: ANNA, text: 'oops', ts: first.ts, id: '1' }]
   state.pendingFirst[ANNA] = { req: '00', own: 'i:1', q: '1', ...record }
   expect([sendClearChat(ANNA), state.outbox.filter(({ ctrl }) => ctrl).length, state.outbox.find(({ id }) => id === '1')?.del]).toEqual([true, asked, 1])
+})
+
+test('a passed-on post does not go again behind the request that cleared it for both', () => {
+  anna.sync = true
+  anna.ctlU = [{ p: '0801aa', n: 1, s: '', t: 1 }, { p: '0f01', n: 2, s: '', t: 2 }]
+  state.outFrames[ANNA] = [{ k2: '00', cf: '0801bb', n: 3, t: 3 }]
+  sendClearChat(ANNA)
+  requeueUnacked(ANNA)
+  expect(state.outbox.map((item) => item.p!.slice(0, 2)).sort()).toEqual(['0b', '0f'])
 })
