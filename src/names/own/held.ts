@@ -5,7 +5,7 @@ import type { NameState } from '../../wire/names/index.ts'
 import type { OwnName } from '../types.ts'
 import { asOwner } from './keys.ts'
 import type { KeptName } from './record.ts'
-import { isInForce } from './servers.ts'
+import { settleServers } from './servers.ts'
 
 export const ownerOf = (master: Uint8Array, name: Pick<KeptName, 'key' | 'owner'>): Uint8Array => asOwner(master, name, ({ hash }) => hash)
 
@@ -19,8 +19,8 @@ export function take(name: KeptName, state: NameState, at: number): void {
     certificateEnd: state.certificateEnd, certificateTime: state.certificateTime,
     lanes: state.lanes.map(hex), renewer: hex(state.renewKeyHash),
   }
-  if (isInForce(name)) delete name.servers
   if (name.certificate && name.certificate.serial <= state.certificateSerial) delete name.certificate
+  settleServers(name)
   if (name.renewal && name.renewal.serial <= state.rotationSerial) {
     delete name.renewal
     delete name.renewAt

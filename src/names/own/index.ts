@@ -16,7 +16,7 @@ import { newQueue } from './queue.ts'
 import { askToWrite, Requests } from './requests.ts'
 import { Restore } from './restore.ts'
 import {
-  hasServers, isInForce, readServer, serversOf, shownServers, withoutServer, withServer, type Servers,
+  hasServers, readServer, serversOf, settleServers, shownServers, withoutServer, withServer, type Servers,
 } from './servers.ts'
 import { Upkeep } from './upkeep.ts'
 import type { Ways } from './ways.ts'
@@ -110,7 +110,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
     const servers = how(serversOf(name))
     return 'err' in servers ? servers : change(ref, (name) => {
       name.servers = servers
-      if (isInForce(name)) delete name.servers
+      settleServers(name)
       if (name.certificate) name.certificate.tries = 0
     })
   }

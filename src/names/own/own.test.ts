@@ -323,6 +323,19 @@ describe('a domain', () => {
     // Nobody sees a profile of a domain's owner.
     expect(registry.pushed.filter(({ thing }) => decode(query, thing).kind === 'Record')).toEqual([])
   })
+
+  test.each([['in work', 3], ['taken, and not seen yet', 15]])('keeps out a server that was revoked while its certificate was %s', async (_when, after) => {
+    const { code } = server()
+    void own.nsRegister({ label: 'annabel', zone: 'zelna', reach: 'ignore' })
+    await pass(5000)
+    expect(domain().state).toBe('lease')
+    await own.trust!('annabel.zelna', code)
+    await pass(after)
+    expect(domain().servers!.standing).toBe(after === 3 ? 'sending' : 'sent')
+    expect(await own.revoke!('annabel.zelna', 0)).toEqual({ ok: true })
+    await pass(10_000)
+    expect([lanes(), domain().servers!.lanes]).toEqual([[], []])
+  })
 })
 
 describe('a name that costs money', () => {

@@ -41,6 +41,11 @@ export function isInForce({ zone, servers, held }: KeptName): boolean {
   return isSame && (servers.renewer ?? NOBODY) === (held.renewer ?? NOBODY)
 }
 
+/** What the registry says holds from here on, unless a certificate is still out that says something else. */
+export function settleServers(name: KeptName): void {
+  if (!name.certificate && isInForce(name)) delete name.servers
+}
+
 /** For its next certificate. A person's profile is written by this device alone. */
 export function writersOf(master: Uint8Array, name: KeptName): { lanes: Uint8Array[]; renewKeyHash: Uint8Array } {
   const { lanes, renewer = NOBODY } = serversOf(name)

@@ -15,7 +15,7 @@ import { ownerOf, take } from './held.ts'
 import { recall, sealProfile } from './profile.ts'
 import { blindOf, changeName, findOwn, ownNames, readMaster, removeName, type KeptName, type Sent } from './record.ts'
 import { CERTIFICATE_S } from './sealing.ts'
-import { hasServers, isInForce, writersOf } from './servers.ts'
+import { hasServers, isInForce, serversOf, writersOf } from './servers.ts'
 import { submit } from './submit.ts'
 import type { Ways } from './ways.ts'
 
@@ -187,10 +187,13 @@ export class Upkeep {
     // Certificates may leave numbers out, so one that left is never used again. Renewals may not.
     const serial = what === 'renewal' ? held!.rotation + 1 : Math.max(held!.serial, before?.serial ?? 0) + 1
     const due = what === 'renewal' ? name.renewAt ?? 0 : held!.certificateEnd - REISSUE_S
+    const wanted = JSON.stringify(serversOf(name))
     const how = {
       want: () => (this.#pressed.has(ref) || !isInForce(findOwn(ref) ?? name) || this.#now > due + PATIENT_S ? 'tap' as const : 'idle' as const),
       signal: this.#stopping.signal,
-      leaving: () => {
+      leaving: async () => {
+        // Whoever was revoked while this was in work must not get it.
+        if (what === 'certificate' && JSON.stringify(serversOf(findOwn(ref) ?? name)) !== wanted) return false
         changeName(ref, (name) => void (name[what] = { serial, at: Math.floor(now() / 1000), tries: (before?.tries ?? -1) + 1 }))
         return this.#disk.saveAhead()
       },
