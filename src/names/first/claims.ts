@@ -250,8 +250,8 @@ export class Claims implements Pick<Claiming, keyof Claiming> {
   }
 
   async #revealed({ ref }: FirstName, { reveal, commit, until = 0, revealAt = 0, againAt = revealAt }: Seeking): Promise<void> {
-    if (this.#outbox.find(reveal)?.tookAt) return this.#change(ref, { phase: 'pending' })
-    if (seconds() > until) return this.#miss(ref)
+    // Too late for another one. Only the registry knows whether this one came: the answer may have been lost.
+    if (this.#outbox.find(reveal)?.tookAt || seconds() > until) return this.#change(ref, { phase: 'pending' })
     if (seconds() - againAt <= RECOMMIT_S) return
     this.#change(ref, { againAt: seconds() })
     await this.#outbox.again(commit)

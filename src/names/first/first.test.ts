@@ -33,11 +33,13 @@ interface Device {
 }
 
 let diskFails = false
+/** What a page that dies leaves behind. */
+let saved = ''
 async function device(record = '{}', { isNew = true } = {}): Promise<Device> {
   state.nsVault = JSON.parse(record)
   if (isNew) for (const key of await nsIdb.keys() ?? []) await nsIdb.del(key)
   const chain = await connectFirst(registry)
-  const disk = { saveAhead: async () => !diskFails, address: () => 'an address', store: nsIdb }
+  const disk = { saveAhead: async () => !diskFails && !!(saved = JSON.stringify(state.nsVault)), address: () => 'an address', store: nsIdb }
   const own = beginFirst({ road: chain.road, chain, work: pageWork(1000), moved() {} }, chain, disk)
   const one: Device = {
     chain, own,
@@ -122,6 +124,18 @@ describe('a name', () => {
     boris.close()
     const again = await device(hers, { isNew: false })
     await until(() => named(again, 'annabel')!.state === 'lease')
+  })
+
+  test('is the account’s own also when the page died before a relay said that it had the second entry', async () => {
+    const anna = await device()
+    await register(anna, 'annabel')
+    await until(() => registry.taken.length === 2)
+    const left = saved
+    anna.close()
+    await leap(DAY)
+    const again = await device(left, { isNew: false })
+    await until(() => named(again, 'annabel')!.state !== 'registering')
+    expect(named(again, 'annabel')!.state).toBe('lease')
   })
 
   test('is renewed by itself before its lease ends', async () => {
