@@ -235,6 +235,20 @@ describe('a voucher', () => {
     expect(registry.list(SET.converted)).toHaveLength(1)
   })
 
+  test('is made from a coin within a day after an outage in which its second entry was due', async () => {
+    const anna = await device()
+    await pass(60)
+    const key = randomBytes(32)
+    registry.mint(key)
+    await leap(HOUR)
+    await anna.own.vouchers.enter(writeFirst('ZV1M', { key }))
+    await until(() => registry.taken.length === 1)
+    registry.refusal = 2
+    for (let quarters = 0; quarters < 40; quarters++) await leap(HOUR / 4)
+    registry.refusal = 0
+    await until(() => count(anna) === 1, DAY)
+  })
+
   test('is given to whoever showed a place for it', async () => {
     const boris = await device()
     await pass(60)

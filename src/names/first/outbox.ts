@@ -93,7 +93,10 @@ export class Outbox {
   /** `besides` changes what names the job, in the same write. False where the disk refuses: then nothing leaves, and nothing is left. */
   async add({ kind, ref, entry, hold = NO_HOLD, until, serial }: Wanted, besides: (id: Hex) => void = () => {}): Promise<boolean> {
     const id = hex(entryId(entry))
-    const isNew = !this.find(id)
+    const known = this.find(id)
+    const isNew = !known
+    // Whoever gave up on it and made it anew, made the same bytes.
+    if (known?.dead) this.revive(id)
     if (isNew) {
       const job: Job = {
         id, kind, entry: hex(entry), hold: [hold.kind, hold.a, hold.b], at: seconds(), tries: 0, next: 0,

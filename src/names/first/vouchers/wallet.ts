@@ -3,7 +3,7 @@ import { bytesEq, hex, unhex } from '../../../base/bytes.ts'
 import { withTimeout } from '../../../base/time.ts'
 import { randomBytes } from '../../../core/index.ts'
 import { world } from '../../../net/index.ts'
-import { NET, Refusal } from '../../../registry/index.ts'
+import { NET, Refusal, T0 } from '../../../registry/index.ts'
 import { may } from '../../../vault/index.ts'
 import type { Disk } from '../../own/claiming.ts'
 import { seconds } from '../../own/record.ts'
@@ -54,6 +54,9 @@ function parse(text: string): Code | Verdict {
     return reason === 'Checksum' || reason === 'Chars' ? 'typo' : reason === 'Newer' ? 'newer' : 'bad'
   }
 }
+
+/** Work counts in its week alone, and a relay holds what it took until the next full hour. */
+const lastTake = (week: number): number => T0 + (week + 1) * 7 * DAY - HOUR
 
 const isOpen = ({ st }: Conversion): boolean => st !== 'done' && st !== 'failed'
 
@@ -203,11 +206,12 @@ export class Wallet {
       if (st === 'sent' && !this.#isAlive(commit)) this.#changeConversion(c, { st: 'commit', commit: null })
       else if (st === 'revealed' && !this.#isAlive(reveal)) this.#changeConversion(c, { st: 'sent', reveal: null })
       else if (st === 'commit') {
+        if (seconds() > lastTake(this.#chain.pin.block.week)) return this.#outbox.nudge()
         this.#busy.add(c)
         const bound = conversionOf(key, commitment, secret)
         const stamp = await this.#vouchers.stamp(bound)
         const entry = unsigned(TYPE.convert, { coin: coinOf(key), bound, stamp })
-        await this.#outbox.add({ kind: 'conversion', entry, hold: HOUR_HOLD }, (job) => this.#changeConversion(c, { st: 'sent', commit: job }))
+        await this.#outbox.add({ kind: 'conversion', entry, hold: HOUR_HOLD, until: lastTake(stamp.height) }, (job) => this.#changeConversion(c, { st: 'sent', commit: job }))
       } else if (st === 'sent') {
         const { tookAt } = this.#outbox.find(commit!) ?? {}
         // It leaves at the next full hour, and stands in a block some time later: before that nobody takes the second one.
