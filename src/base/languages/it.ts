@@ -1684,7 +1684,7 @@ export const it: Words = {
   'ks.lostFirst': 'La chiave del telefono che protegge l’account non è stata trovata. I tuoi dati sono intatti. Riavvia il telefono e riprova.',
 
   // platform
-  'set.update': 'Aggiornamento',
+  'set.update': 'Aggiorna',
   'set.client_version': 'Versione del client web',
   'set.update_hint': 'Ricarica da capo la versione più recente: svuota la cache dell’app e la riavvia. Messaggi, account e file restano come sono.',
   'set.update_now': 'Aggiorna l’app',
