@@ -270,6 +270,17 @@ describe('a voucher', () => {
     await until(() => count(again) === 1)
   })
 
+  test('makes a name permanent, and two presses take one', async () => {
+    const anna = await owning('annabel')
+    for (let i = 0; i < 2; i++) await anna.own.vouchers.enter(cash().text)
+    await until(() => count(anna) === 2 && !anna.own.vouchers.state().activating)
+    const pressed = Promise.all([anna.own.vouchers.applyTo('@annabel'), anna.own.vouchers.applyTo('@annabel')])
+    await pass(10)
+    expect(await pressed).toEqual([{ ok: true }, { err: 'gone' }])
+    await until(() => !named(anna, 'annabel')!.expiresAt)
+    expect(count(anna)).toBe(1)
+  })
+
   test('pays for a short name, which is then permanent', async () => {
     const anna = await device()
     await pass(60)

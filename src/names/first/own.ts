@@ -137,6 +137,8 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
   })
 
   let ended = false
+  /** Names that a voucher is being spent on: another one would be lost. */
+  const lasting = new Set<string>()
   const opened = notes.open()
   let tickAt = 0
   /** Names are looked for again: then the vouchers' record is as old as theirs. */
@@ -279,14 +281,15 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
         if (!may('change')) return { err: 'readonly' }
         const name = findFirst(ref)
         const master = readMaster()
-        if (!name?.held || name.forever || isForever(name) || typeof master === 'string') return { err: 'gone' }
+        if (!name?.held || name.forever || lasting.has(ref) || isForever(name) || typeof master === 'string') return { err: 'gone' }
         const { index, tier } = blindOf(name)
         const place = mapKey(index, tier)
+        lasting.add(ref)
         const spent = await vouchers.spend({
           purpose: PURPOSE.perpetuate, context: contextOf(PURPOSE.perpetuate, place, ownerOf(master, name)), ref,
           build: (spend, proof) => asOwner(master, name, (owner) => signed(chain.trust.chain, TYPE.perpetuate, { mapKey: place, spend }, owner, proof)),
           besides: (job) => void changeFirst(ref, (name) => void (name.forever = job)),
-        })
+        }).finally(() => lasting.delete(ref))
         moved()
         if ('ok' in spent) return OK
         changeFirst(ref, (name) => void delete name.forever)
