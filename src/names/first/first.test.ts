@@ -291,6 +291,25 @@ describe('a voucher', () => {
     await until(() => named(anna, 'anna')!.state === 'lease')
     expect(named(anna, 'anna')!.expiresAt).toBeUndefined()
   })
+
+  test('still pays for a name when nobody tells the rules at first after a restart', async () => {
+    const anna = await device()
+    await pass(60)
+    await anna.own.vouchers.enter(cash().text)
+    await until(() => count(anna) === 1 && !anna.own.vouchers.state().activating)
+    registry.refusal = 2
+    await anna.own.nsRegister({ label: 'anna', reach: 'addr', pay: { ack: ['voucher'] } })
+    const left = anna.close()
+    registry.refusal = 0
+    const again = await device(left)
+    const silent = vi.spyOn(again.chain, 'readRules').mockRejectedValue(new Error('nobody'))
+    Object.defineProperty(again.chain, 'rules', { get: () => undefined, configurable: true })
+    await pass(700)
+    silent.mockRestore()
+    Reflect.deleteProperty(again.chain, 'rules')
+    await until(() => named(again, 'anna')!.state !== 'registering')
+    expect(named(again, 'anna')!.state).toBe('lease')
+  })
 })
 
 test('after an import names and vouchers are found again, with the keys that they have now', async () => {

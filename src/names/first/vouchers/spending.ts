@@ -64,7 +64,8 @@ export class Vouchers {
   }
 
   async spend(wanted: Spending): Promise<Spent> {
-    await this.#chain.readRules().catch(() => {})
+    // Without the rules nobody can say that it is impossible.
+    if (!(await this.#chain.readRules().catch(() => undefined))) return { err: 'offline' }
     if (this.obstacle) return { err: this.obstacle === 'kMin' ? 'kMin' : 'unsupported' }
     try {
       await this.notes.sync()
