@@ -333,8 +333,10 @@ describe('a domain', () => {
     await pass(after)
     expect(domain().servers!.standing).toBe(after === 3 ? 'sending' : 'sent')
     expect(await own.revoke!('annabel.zelna', 0)).toEqual({ ok: true })
+    // Nobody reads that all is well while the registry may still let it in.
+    expect(domain().servers!.standing === 'ok').toBe(after === 3)
     await pass(10_000)
-    expect([lanes(), domain().servers!.lanes]).toEqual([[], []])
+    expect([lanes(), domain().servers!.lanes, domain().servers!.standing]).toEqual([[], [], 'ok'])
   })
 })
 

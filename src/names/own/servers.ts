@@ -7,13 +7,14 @@ import { randomBytes } from '../../core/index.ts'
 import { readServerCode } from '../../registry/index.ts'
 import type { Servers as Shown } from '../types.ts'
 import { asWriter } from './keys.ts'
-import type { KeptName } from './record.ts'
+import { seconds, type KeptName } from './record.ts'
 
 type Hex = string
 
 export const MOST_SERVERS = 4
 /** After so many certificates that had no effect the owner has to look. */
 export const MOST_TRIES = 4
+const SEEN_S = 2 * 3600
 const NOBODY = '0'.repeat(64)
 
 export interface Servers {
@@ -89,7 +90,9 @@ export function shownServers(name: KeptName, isSending: boolean): Shown {
   const { lanes, renewer } = serversOf(name)
   const { certificate, held } = name
   const hasFailed = (certificate?.tries ?? 0) >= MOST_TRIES
-  const standing = isInForce(name) ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate ? 'sent' : 'queued'
+  // One that is out may still bring what its owner has taken back since; after some hours it was lost.
+  const isOpen = !!name.servers && !!certificate && seconds() - certificate.at < SEEN_S
+  const standing = isInForce(name) && !isOpen ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate ? 'sent' : 'queued'
   return {
     lanes: lanes.flatMap((key, lane) => (isDead(key) ? [] : [{ lane, key: keyName(key) }])), standing,
     ...(renewer ? { renewer: keyName(renewer) } : {}), ...(held ? { until: held.certificateEnd } : {}),
