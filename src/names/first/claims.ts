@@ -304,7 +304,7 @@ export class Claims implements Pick<Claiming, keyof Claiming> {
   #miss(ref: string): void {
     const { seeking } = findFirst(ref)!
     const remakes = (seeking!.remakes ?? 0) + 1
-    if (seeking!.by === 'voucher' && !this.#vouchers.canSpend) return this.#lose(ref, 'missed')
+    if (seeking!.by === 'voucher' && this.#chain.rules && !this.#vouchers.canSpend) return this.#lose(ref, 'missed')
     changeFirstOwn((own) => {
       const name = own.names.find((name) => name.ref === ref) as FirstName
       if (seeking!.by === 'work' && !name.owner) name.key = own.next++

@@ -292,6 +292,24 @@ describe('a voucher', () => {
     expect(named(anna, 'anna')!.expiresAt).toBeUndefined()
   })
 
+  test('still pays for a name whose first entry no relay took, although nobody tells the rules then', async () => {
+    const anna = await device()
+    await pass(60)
+    await anna.own.vouchers.enter(cash().text)
+    await until(() => count(anna) === 1 && !anna.own.vouchers.state().activating)
+    registry.refusal = 5
+    await register(anna, 'anna', ['voucher'])
+    await until(() => firstNames()[0]!.seeking?.phase === 'sent')
+    Object.defineProperty(anna.chain, 'rules', { get: () => undefined, configurable: true })
+    const silent = vi.spyOn(anna.chain, 'readRules').mockRejectedValue(new Error('nobody'))
+    for (let day = 0; day < 3; day++) await leap(DAY)
+    registry.refusal = 0
+    silent.mockRestore()
+    Reflect.deleteProperty(anna.chain, 'rules')
+    await until(() => named(anna, 'anna')!.state !== 'registering')
+    expect(named(anna, 'anna')!.state).toBe('lease')
+  })
+
   test('still pays for a name when nobody tells the rules at first after a restart', async () => {
     const anna = await device()
     await pass(60)
