@@ -86,14 +86,13 @@ function tryMarking() {
 export const open = {
   wedged: () => run.saveWedged,
   outbox: () => state.outbox.length,
-  framesLen: (key: PeerKey) => state.outFrames[key]?.length ?? 0,
-  tdWhy: (key: PeerKey) => memory.tdWhy.get(key)?.w ?? null,
-  pfSent: (key: PeerKey) => pfSent(key),
-  peerCaps: (key?: PeerKey) => held(asked(key))?.caps ?? 0,
 }
 
 export const driven = {
-  // What waits
+  // What waits. Even a number tells who somebody talks with, when it is asked for one person.
+  framesLen: (key: PeerKey) => state.outFrames[key]?.length ?? 0,
+  tdWhy: (key: PeerKey) => memory.tdWhy.get(key)?.w ?? null,
+  pfSent: (key: PeerKey) => pfSent(key),
   outboxKeys: () => state.outbox.map((item) => (item.ctrl ? controls(item) : item.key)),
   outboxCtrl: () => state.outbox.filter(({ ctrl }) => ctrl).map(controls),
   outboxTexts: (key?: PeerKey) => state.outbox.flatMap((item) => (!item.ctrl && (!key || item.key === key) ? item.text ?? '' : [])),
@@ -202,6 +201,7 @@ export const driven = {
   },
 
   // Presence
+  peerCaps: (key?: PeerKey) => held(asked(key))?.caps ?? 0,
   presenceNow: () => void broadcastPresence(true),
   beaconCap(key: PeerKey, unanswered?: number) {
     if (unanswered !== undefined) memory.beaconUnacked.set(key, unanswered)
