@@ -23,7 +23,8 @@ const steps = {
 
 export const open = {
   nup() {
-    const { state, floor, descriptor, progress, job } = nup
+    const { state, job } = nup
+    const { floor, descriptor, progress } = structuredClone({ floor: nup.floor, descriptor: nup.descriptor, progress: nup.progress })
     return {
       platform: nupNative.platform, active: nupActive(), state, floor, descriptor, progress,
       relays: relays.map(({ url, relVer: v }) => ({
