@@ -1,7 +1,7 @@
-/** `npm run journeys`: all that people do in real browsers and relays do among themselves, also what `npm test` has no time for. */
+/** `npm run journeys`: every test there is, also what `npm test` has no time for. */
 import { hasWebKit, WEBKIT } from '../test/webkit.ts'
 import { install, runTests } from './tests.ts'
 
 // Where it can't be had, its journey says so and is left out.
 if (process.env.CI && !hasWebKit()) install(WEBKIT)
-runTests(['--project=browser', '--project=network'])
+runTests([])

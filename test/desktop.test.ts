@@ -91,7 +91,7 @@ test('on Linux it finds a signed release on the site, and believes no other', as
   await opened
 })
 
-test('on Linux round films are offered once one was recorded and played back there', async () => {
+test('on Linux round films are offered once one was recorded and played back there', { tags: 'long' }, async () => {
   const { page } = world.people.at(-1)!
   const found = () => page.evaluate(() => (JSON.parse(localStorage.getItem('zelna_vnprobe') ?? '{}') as { mime?: string }).mime)
   await expect.poll(found).toMatch(/^video\//)

@@ -44,7 +44,7 @@ test('a look into the menu of a message does not interrupt who is writing, nor s
   await page.fill('#text', '')
 })
 
-test('the tab that sends holds to a status chosen in another one', async () => {
+test('the tab that sends holds to a status chosen in another one', { tags: 'long' }, async () => {
   const second = await anna.page.context().newPage()
   // What can be pressed works, also while a slow device is still starting.
   await (await second.context().newCDPSession(second)).send('Emulation.setCPUThrottlingRate', { rate: 10 })
@@ -223,7 +223,7 @@ test('what somebody writes stays text, also as a name, and a link asks before it
   await page.keyboard.press('Escape')
 })
 
-test('whoever reads back in a long chat stays at the same words while older ones come in above', async () => {
+test('whoever reads back in a long chat stays at the same words while older ones come in above', { tags: 'long' }, async () => {
   const { page } = anna
   await openSaved(page, world.url)
   await writeNotes(page, 130)
@@ -285,7 +285,7 @@ test('each search shows its best hits first, however far down one was looking be
   await page.locator('#contacts').waitFor()
 })
 
-test('a server with another key than the trusted one is told nothing, until somebody accepts its key', async () => {
+test('a server with another key than the trusted one is told nothing, until somebody accepts its key', { tags: 'long' }, async () => {
   const { page } = anna
   const [first, second] = world.relays.map(({ line }) => ({ port: new URL(line).port, key: line.slice(-64) })) as [Relay, Relay]
   /** Lengths of what went over each line, by port. A line that stood before the last change is no longer listed. */

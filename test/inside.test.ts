@@ -98,7 +98,7 @@ test('nobody else has any, unless the diagnosis was on when the page began', asy
   await other.close()
 })
 
-test('whoever pastes a line into the console of a person gets no key, text or name, and changes nothing', async () => {
+test('whoever pastes a line into the console of a person gets no key, text or name, and changes nothing', { tags: 'long' }, async () => {
   const { page } = anna
   await page.click('#chName')
   await page.fill('#ctName', 'Mr Secret')

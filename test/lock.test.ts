@@ -163,7 +163,7 @@ test('whoever reads old messages in a second tab stays there while the first one
   await anna.close()
 })
 
-test('locks by itself after a minute without a touch, and a sleep counts', async () => {
+test('locks by itself after a minute without a touch, and a sleep counts', { tags: 'long' }, async () => {
   const anna = await world.person('sleeper', { stored: { zelna_autolock: '60000' } })
   await openSaved(anna.page, world.url)
   await setPassword(anna.page, PASSWORD)

@@ -48,7 +48,7 @@ test('what is written while no server answers waits through a new start, and the
   })
 })
 
-test('a network that goes and comes back delays what both sides write, and loses nothing', async () => {
+test('a network that goes and comes back delays what both sides write, and loses nothing', { tags: 'long' }, async () => {
   const cutOff = boris.page.locator('#chSub', { hasText: 'нет связи' })
   await boris.page.context().setOffline(true)
   // Nobody trusts a dead line, and nobody is called online who cannot be heard.

@@ -61,7 +61,7 @@ test.concurrent('who adds somebody by the plus can write at once, and goes on af
   expect(await page.inputValue('#text')).toBe('Hello, Anna')
 })
 
-test.concurrent('who was just added is in view in the list, however little of it a low window shows', async ({ expect }) => {
+test.concurrent('who was just added is in view in the list, however little of it a low window shows', { tags: 'long' }, async ({ expect }) => {
   const height = 240
   const { page } = await world.person('low window', { size: { width: 1280, height } })
   await page.waitForSelector('#mProfile.show')
@@ -74,7 +74,7 @@ test.concurrent('who was just added is in view in the list, however little of it
 })
 
 // Both mostly wait for a first text.
-test.concurrent('two who photograph a code and paste an address write to each other in the same second, and nothing is lost', async ({ expect }) => {
+test.concurrent('two who photograph a code and paste an address write to each other in the same second, and nothing is lost', { tags: 'long' }, async ({ expect }) => {
   const [clara, david] = await Promise.all([world.person('clara'), world.person('david', { size: PHONE })])
   const { page } = david
   await clara.page.waitForSelector('#mProfile.show canvas')

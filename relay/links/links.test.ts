@@ -199,7 +199,7 @@ test('links that were cut under load catch up: nothing is lost and nothing doubl
   for (const one of roads) one.end()
 }, 60_000 + CUT_MS * 2)
 
-test('among more relays than there are copies, everything laid at one is found at any other, also with one of them dead', async () => {
+test('among more relays than there are copies, everything laid at one is found at any other, also with one of them dead', { tags: 'long', timeout: 60_000 }, async () => {
   const relays = await Promise.all(Array.from({ length: 6 }, () => start()))
   await link(...relays)
   const [first, dead, last] = [relays[0]!, relays[3]!, relays[5]!]
@@ -232,7 +232,7 @@ test('among more relays than there are copies, everything laid at one is found a
     expect(await until(() => writer.ask(queue.deposit(randomBytes(200))), ({ kind }) => kind === 'Ok')).toEqual(OK)
     await until(() => reader.ask(queue.fetch()), (answer) => answer.kind === 'Envelopes' && answer.envelopes.length === 1)
   }
-}, 60_000)
+})
 
 test('no operator keeps a box alone, however its keys were chosen, and every relay knows who does', () => {
   const relays = Array.from({ length: 12 }, (_, i) => ({ key: randomBytes(32), operator: i < 6 ? 'many' : i < 8 ? 'two' : undefined }))
@@ -344,7 +344,7 @@ test('a relay that was given a part of a channel gets the rest of it for whoever
   expect(await until(read, (answer) => answer.kind === 'FeedItems' && answer.items.length > 1)).toMatchObject({ items: posts.map(({ item }) => item) })
 }, 60_000)
 
-test('whoever names boxes without end keeps the other relays busy for a while at most', async () => {
+test('whoever names boxes without end keeps the other relays busy for a while at most', { tags: 'long', timeout: 60_000 }, async () => {
   let later = 0
   const relays = await Promise.all(Array.from({ length: 4 }, () => start()))
   const last = await start({ clock: () => Date.now() + later, limits: { allSoughtBoxesPerHour: 20 } })
@@ -371,4 +371,4 @@ test('whoever names boxes without end keeps the other relays busy for a while at
   }
   later = 3_600_000
   await arrives(late)
-}, 60_000)
+})

@@ -76,7 +76,7 @@ afterEach(() => {
   waits.scale = 1
 })
 
-test('a relay that all others name in their files signs from the next week on', async () => {
+test('a relay that all others name in their files signs from the next week on', { tags: 'long', timeout: 60_000 }, async () => {
   waits.scale = 1 / SPEED
   const network = await startNetwork(5, SPEED, [], 4)
   const anna = await NamesCaller.connect(network, 1)
@@ -98,4 +98,4 @@ test('a relay that all others name in their files signs from the next week on', 
   expect(anna.trust.rows.map(({ weight }) => weight)).toEqual([1000, 1000, 1000, 1000, 1000])
   anna.close()
   await network.stop()
-}, 60_000)
+})

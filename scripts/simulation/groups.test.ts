@@ -90,7 +90,7 @@ test('whom a member invites reads along, and whom the creator removes reaches no
   expect(texts(bert)).not.toContain('among us')
 })
 
-test('whoever loses power while their first words leave for members whom they never met is read within two minutes', async () => {
+test('whoever loses power while their first words leave for members whom they never met is read within two minutes', { tags: 'long' }, async () => {
   scale = 1
   const { id, all: [anna, bert, clara, david] } = await found('anna', 'bert', 'clara', 'david') as { id: string; all: [Person, Person, Person, Person] }
   await until(() => all(bert, clara, david)((person) => group(person)!.myRole === 'member'))
@@ -105,7 +105,7 @@ test('whoever loses power while their first words leave for members whom they ne
   await until(() => all(anna, clara, david)((person) => texts(person).includes('I will be late')), 2 * MINUTE)
 })
 
-test('a group that its creator disbands without a line is gone for everybody once they are back, also for whom they never wrote to', async () => {
+test('a group that its creator disbands without a line is gone for everybody once they are back, also for whom they never wrote to', { tags: 'long' }, async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   bert.client!.groups.say(id, 'hello')
   await until(() => texts(clara).length === 1 && texts(anna).length === 1)
@@ -223,7 +223,7 @@ test('what is said after an old copy was read is heard, also when the same copy 
   }
 })
 
-test('who is away for more than a day hears everything that somebody said meanwhile', async () => {
+test('who is away for more than a day hears everything that somebody said meanwhile', { tags: 'long' }, async () => {
   const { id, all: [anna, bert] } = await found('anna', 'bert') as { id: string; all: [Person, Person] }
   for (const person of [anna, bert]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert)((person) => texts(person).length === 2))
@@ -255,7 +255,7 @@ test('who was taken back and who left before somebody accepted is so for them to
   expect(texts(clara)).toEqual(['hello'])
 })
 
-test('a device put back to a copy older than the group is asked again, and hears and is heard', async () => {
+test('a device put back to a copy older than the group is asked again, and hears and is heard', { tags: 'long' }, async () => {
   scale = 0.01
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   const old = clara.disk.copy()
@@ -279,7 +279,7 @@ test('a device put back to a copy older than the group is asked again, and hears
   await until(() => texts(clara).includes('where is Clara?'), day)
 })
 
-test('who left and is brought back reads and writes again at once', async () => {
+test('who left and is brought back reads and writes again at once', { tags: 'long' }, async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
@@ -430,7 +430,7 @@ test('a guest keeps the group, to be read, when their inviter leaves while the c
   await until(() => all(anna, david)((person) => texts(person).includes('still here')))
 })
 
-test('a friend founds five groups in one evening, and all of them arrive; those of a stranger come in turn', async () => {
+test('a friend founds five groups in one evening, and all of them arrive; those of a stranger come in turn', { tags: 'long' }, async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   bert.client!.add(anna.client!.card(), 'Anna', false)
   for (let n = 0; n < 5; n++) anna.client!.groups.create(`Anna ${n}`, [bert.key, clara.key])
@@ -444,7 +444,7 @@ test('a friend founds five groups in one evening, and all of them arrive; those 
   expect(Object.values(clara.client!.state.groups).filter(({ myRole }) => myRole === 'member').length).toBe(5)
 })
 
-test('two who deleted their private chat for both go on reading each other in their group, its creator too', async () => {
+test('two who deleted their private chat for both go on reading each other in their group, its creator too', { tags: 'long' }, async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   bert.client!.add(clara.client!.card(), 'Clara', false)
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
@@ -492,7 +492,7 @@ test('who was removed learns nothing more of the group, though another one still
   expect(clara.client!.state.groups[id]!.log.length).toBe(known)
 })
 
-test('a declined invitation stays away while others accept, and comes again when the creator invites anew', async () => {
+test('a declined invitation stays away while others accept, and comes again when the creator invites anew', { tags: 'long' }, async () => {
   const five = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
   const [anna, bert, clara, david] = five
   for (const one of [bert, clara]) david.client!.add(one.client!.card(), one.name, false)
@@ -553,7 +553,7 @@ test('when all relays are gone for ten seconds, a text, a photo and a group’s 
   expect(Object.entries(took).filter(([, ms]) => ms > 10 * SECOND)).toEqual([])
 })
 
-test('one evening: five groups, guests of guests, a private chat deleted, another rule, and in the end everybody reads everybody', async () => {
+test('one evening: five groups, guests of guests, a private chat deleted, another rule, and in the end everybody reads everybody', { tags: 'long' }, async () => {
   const four = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
   const [anna, bert, clara, david] = four
   bert.client!.add(anna.client!.card(), 'anna', false)

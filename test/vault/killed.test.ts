@@ -61,7 +61,7 @@ async function openTab(browser: Browser, story = ''): Promise<Tab> {
 const soon = (least: number, most: number) => new Promise((resolve) => setTimeout(resolve, least + Math.random() * (most - least)))
 
 // The last size is more than the key-value store can take.
-it.concurrent(`a browser killed ${KILLS} times while it saves never comes back with less than the last answered save`, async () => {
+it.concurrent(`a browser killed ${KILLS} times while it saves never comes back with less than the last answered save`, { tags: 'long', timeout: 120_000 + KILLS * 30_000 }, async () => {
   const profile = join(folder, 'saves')
   let me: string | undefined
   let older = 0
@@ -87,7 +87,7 @@ it.concurrent(`a browser killed ${KILLS} times while it saves never comes back w
   // Else the test proved nothing: the key-value store alone would have lost saves.
   expect(older).toBeGreaterThan(0)
   console.info(`${KILLS} kills, ${answered.saves} answered saves; the key-value store came back older ${older} times`)
-}, 120_000 + KILLS * 30_000)
+})
 
 it.concurrent('a wiped account stays away after a kill, though the key-value store brings its record back', async () => {
   const profile = join(folder, 'wipe')
@@ -116,7 +116,7 @@ it.concurrent('a wiped account stays away after a kill, though the key-value sto
   }
 }, 240_000)
 
-it.concurrent('of two tabs one writes; when it closes, the other goes on with all that it saved', async () => {
+it.concurrent('of two tabs one writes; when it closes, the other goes on with all that it saved', { tags: 'long', timeout: 240_000 }, async () => {
   const browser = await openChromium(join(folder, 'tabs'))
   try {
     const writer = await openTab(browser, 'tabs')
@@ -134,4 +134,4 @@ it.concurrent('of two tabs one writes; when it closes, the other goes on with al
   } finally {
     await browser.kill()
   }
-}, 240_000)
+})

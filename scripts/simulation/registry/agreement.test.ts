@@ -13,7 +13,7 @@ test.each([4, 7, 10])('%i relays keep one truth through six turns, whatever happ
   for (let seed = 0; seed < 3; seed++) expect((await playAgreement(seed, { signers })).faults, `seed ${seed}`).toEqual([])
 })
 
-test('two truths are seen where more than half of the relays lie', async () => {
+test('two truths are seen where more than half of the relays lie', { tags: 'long' }, async () => {
   const faults: string[] = []
   for (let seed = 0; seed < 12 && !faults.length; seed++) {
     const played = await playAgreement(seed, { signers: 7, liars: 4, turns: 2 })

@@ -13,8 +13,8 @@ test.each([
   expect((await play()).faults).toEqual([])
 }, 60_000)
 
-test('relays that plot get no name that others want, unless most operators do, or people ask for it openly', async () => {
+test('relays that plot get no name that others want, unless most operators do, or people ask for it openly', { tags: 'long', timeout: 60_000 }, async () => {
   expect((await playThieves(SEED, 2)).faults).toEqual([])
   expect((await playThieves(SEED, 2, 4)).faults).not.toEqual([])
   expect((await playThieves(SEED, 2, 1, true)).faults).not.toEqual([])
-}, 60_000)
+})

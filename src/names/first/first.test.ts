@@ -1,3 +1,4 @@
+// @module-tag long
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { connectFirst, startFirst } from '../../../test/device1.ts'
 import type { FirstRegistry } from '../../../test/registry1.ts'

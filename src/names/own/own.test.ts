@@ -225,7 +225,7 @@ describe('an own name', () => {
     expect(annabel()!.unpublished).toBeUndefined()
   })
 
-  test('is renewed by itself before its lease ends, unless somebody wants it to end', async () => {
+  test('is renewed by itself before its lease ends, unless somebody wants it to end', { tags: 'long' }, async () => {
     for (const [wanted, state] of [[true, 'lease'], [false, 'grace']] as const) {
       await own.setAutoRenew!('@annabel', wanted)
       registry.change([...registry.names.keys()][0]!, { leaseUntil: Math.floor(Date.now() / 1000) + 62 * DAY })
@@ -250,7 +250,7 @@ describe('an own name', () => {
     expect([annabel()!.state, findOwn('@annabel')!.key > key]).toEqual(['lease', true])
   })
 
-  test('lasts, and is shown, also on a device that is never left alone', async () => {
+  test('lasts, and is shown, also on a device that is never left alone', { tags: 'long' }, async () => {
     own.wipe()
     vi.spyOn(console, 'info').mockImplementation(() => {})
     const work = pageWork()
@@ -286,7 +286,7 @@ describe('a domain', () => {
   const domain = () => own.names()[0]!
   const lanes = () => registry.find(blind('annabel.zelna'))!.state.lanes.map(hex)
 
-  test('is written by the servers that its owner trusts, each at its place, and by nobody who was revoked', async () => {
+  test('is written by the servers that its owner trusts, each at its place, and by nobody who was revoked', { tags: 'long' }, async () => {
     const [one, two, three, renewer] = [server(), server(), server(), server('renew')]
     const claim = { label: 'annabel', zone: 'zelna', reach: 'addr' } as const
     expect([await own.nsRegister({ ...claim, server: renewer.code }), await own.nsRegister({ ...claim, server: 'ZO1R' })]).toEqual([{ err: 'errRole' }, { err: 'errBad' }])
@@ -415,7 +415,7 @@ describe('an account that came from a file', () => {
     await pass(3)
   })
 
-  test('finds names that its copy did not know, with their profiles, and gives none of their keys away', async () => {
+  test('finds names that its copy did not know, with their profiles, and gives none of their keys away', { tags: 'long' }, async () => {
     const copy = stored
     await register()
     await register('bernhard')

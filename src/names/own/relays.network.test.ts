@@ -62,7 +62,7 @@ test('no relay’s disk holds the name as it is written', async () => {
   expect([bytes.some((one) => one.includes(Buffer.from(index, 'hex'))), bytes.some((one) => one.includes('annabel'))]).toEqual([true, false])
 })
 
-test('a stranger asks by the name, never learns the address, and stands among the chats of its owner', async () => {
+test('a stranger asks by the name, never learns the address, and stands among the chats of its owner', { tags: 'long', timeout: 120_000 }, async () => {
   expect(await own.nsRegister({ label: 'anna-bell', reach: 'accept' })).toEqual({ ok: true })
   await expect.poll(() => own.names()[1]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
   const { kind, cap, addr } = await anna.found.resolve('@anna-bell')
@@ -82,4 +82,4 @@ test('a stranger asks by the name, never learns the address, and stands among th
   expect(state.contacts[stranger.key]).toMatchObject({ unknown: true, viaNick: 'anna-bell', unread: 1, q: { pow: true } })
   // Saved first, and let go of some rounds later.
   expect(ownRecord()!.queues![0]).toMatchObject({ ids: [expect.any(String)], done: [[expect.any(String), expect.any(Number)]] })
-}, 120_000)
+})

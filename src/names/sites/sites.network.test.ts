@@ -61,7 +61,7 @@ async function publish(revision: number, exits: readonly string[]): Promise<void
 const serial = (): number => (state.nsVault as { ns: { names: { held: { serial: number } }[] } }).ns.names[0]!.held.serial
 const find = async (client: Client = anna) => client.found.resolve('annabel.zelna', { fresh: true })
 
-test('a domain leads to the site of the server that its owner trusts, until its key is taken back', async () => {
+test('a domain leads to the site of the server that its owner trusts, until its key is taken back', { tags: 'long', timeout: 240_000 }, async () => {
   const code = writeServerCode({ role: 'op', keyHash: server.hash })
   expect(await own.nsRegister({ label: 'annabel', zone: 'zelna', reach: 'ignore', server: code })).toEqual({ ok: true })
   await expect.poll(() => own.names()[0]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
@@ -76,7 +76,7 @@ test('a domain leads to the site of the server that its owner trusts, until its 
   await publish(2, ['11'.repeat(8)])
   await new Promise((resolve) => setTimeout(resolve, 3000))
   expect(await find()).toMatchObject({ kind: 'closed' })
-}, 240_000)
+})
 
 test('a shell’s window gets what it needs to open a site, and a sign-in of that site alone', async () => {
   const given: Record<string, unknown>[] = []
