@@ -233,14 +233,22 @@ async function isUnsaved(page: Page, { text, at }: Said): Promise<boolean> {
   return age < UNSAVED_MS || (age < 10 * UNSAVED_MS && (await mark(page, text, 'msg.pending').count()) > 0)
 }
 
-/** Where no relay can take it a file is refused at once, in a line of the chat, and picked once more. */
+/**
+ * Where no relay can take it a file is refused at once, in a line of the chat, and picked once more. In a channel it waits beside the
+ * words of its post.
+ */
 async function send(page: Page, name: string): Promise<void> {
   const file = { name, mimeType: 'application/octet-stream', buffer: randomBytes(100_000) }
   const refusals = page.locator('#log .sys')
+  const beside = page.locator('#chPending .chip', { hasText: name })
   for (;;) {
     const before = await refusals.count()
     await page.setInputFiles('#fileInput', file)
-    await bubble(page, name).or(refusals.nth(before)).first().waitFor()
+    await bubble(page, name).or(beside).or(refusals.nth(before)).first().waitFor()
+    if (await beside.isVisible()) {
+      await page.click('#btnSend')
+      await bubble(page, name).waitFor()
+    }
     if (await bubble(page, name).count()) return
     await sleep(1000)
   }
