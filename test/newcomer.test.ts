@@ -21,9 +21,11 @@ test(`a newcomer has a name, a friend who found it, a group and a photo in it wi
   console.log(`a name after ${Math.round((Date.now() - began) / 1000)} s`)
 
   await addressOf(friend)
+  // On a phone's chats the search is folded away.
+  await friend.click('[data-nav=contacts]')
   await (await findName(friend, 'nina-new')).click()
   await write(friend, 'Is it you?')
-  for (const close of await nina.locator('.modal.show [data-close]').all()) if (await close.isVisible()) await close.click()
+  for (const sheet of ['#mNick', '#mProfile']) await nina.locator(`${sheet} [data-close]`).first().click()
   await openFirstChat(nina)
   await write(nina, 'It is')
   await bubble(friend, 'It is').waitFor()
@@ -32,7 +34,7 @@ test(`a newcomer has a name, a friend who found it, a group and a photo in it wi
   await nina.click('#chBack')
   await foundGroup(nina, 'Sunday')
   await friend.click('#chBack')
-  await friend.locator('#contacts .contact', { hasText: 'Sunday' }).click()
+  await friend.click('[data-nav=groups]')
   await joinGroup(friend)
   await nina.setInputFiles('#fileInput', await photo(nina, 'lake.jpg', 'teal', 500))
   await nina.click('#peSend')
