@@ -1,3 +1,4 @@
+// @module-tag long
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Network } from '../../../relay/names/network.fixture.ts'
 import { connectNames, startNames, type Client } from '../../../scripts/simulation/names.ts'
@@ -61,7 +62,7 @@ async function publish(revision: number, exits: readonly string[]): Promise<void
 const serial = (): number => (state.nsVault as { ns: { names: { held: { serial: number } }[] } }).ns.names[0]!.held.serial
 const find = async (client: Client = anna) => client.found.resolve('annabel.zelna', { fresh: true })
 
-test('a domain leads to the site of the server that its owner trusts, until its key is taken back', { tags: 'long', timeout: 240_000 }, async () => {
+test('a domain leads to the site of the server that its owner trusts, until its key is taken back', { timeout: 240_000 }, async () => {
   const code = writeServerCode({ role: 'op', keyHash: server.hash })
   expect(await own.nsRegister({ label: 'annabel', zone: 'zelna', reach: 'ignore', server: code })).toEqual({ ok: true })
   await expect.poll(() => own.names()[0]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
