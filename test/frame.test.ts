@@ -223,7 +223,7 @@ test('what somebody writes stays text, also as a name, and a link asks before it
   await page.keyboard.press('Escape')
 })
 
-test('whoever reads back in a long chat stays at the same words while older ones come in above', { tags: 'long' }, async () => {
+test('whoever reads back in a long chat stays at the same words while older ones come in above', async () => {
   const { page } = anna
   await openSaved(page, world.url)
   await writeNotes(page, 130)
