@@ -58,7 +58,7 @@ test('without its server the client opens with its chats, in the language that w
   anna.troubles.length = 0
 })
 
-test('without its server the client opens with its chats, and a disguise as what it claims to be', { tags: 'long' }, async () => {
+test('without its server the client opens with its chats, and a disguise as what it claims to be', async () => {
   await kept(anna.page)
   await anna.page.evaluate(() => localStorage.setItem('disp', '{"v":1,"app":"bp"}'))
   await anna.page.goto(`${world.url}/d/bp/`)
