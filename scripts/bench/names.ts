@@ -32,7 +32,7 @@ addEventListener('keydown', () => {
 
 async function start(page: Page): Promise<number> {
   await page.reload()
-  await page.waitForFunction('performance.getEntriesByName("usable").length')
+  await page.waitForFunction(() => performance.getEntriesByName('usable').length)
   return page.evaluate<number>('performance.getEntriesByName("usable")[0].startTime')
 }
 
@@ -52,7 +52,7 @@ async function saved(page: Page, text: string): Promise<number> {
   const before = await page.evaluate<string>('localStorage.zelna_v')
   const pressed = performance.now()
   await page.press('#text', 'Enter')
-  await page.waitForFunction(`localStorage.zelna_v !== '${before}'`, undefined, { polling: 5 })
+  await page.waitForFunction((version) => localStorage.getItem('zelna_v') !== version, before, { polling: 5 })
   const taken = performance.now() - pressed
   await bubble(page, text).waitFor()
   return taken
