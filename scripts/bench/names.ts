@@ -12,6 +12,8 @@ import { heading, median, ms, row } from './table.ts'
 
 const RUNS = 5
 const STARTS = 5
+/** Nobody closes a page while it still begins. */
+const REST_MS = 4000
 const TEXTS = 8
 const LETTER_MS = 60
 /** What a start leaves to do later is over. */
@@ -68,7 +70,10 @@ async function visit(names: boolean): Promise<Record<string, number>> {
     const [page, friend] = (await Promise.all(['writer', 'reader'].map((name) => world.person(name, look)))).map(({ page }) => page) as [Page, Page]
     await acquaint(page, friend)
     const starts: number[] = []
-    for (let at = 0; at < STARTS; at++) starts.push(await start(page))
+    for (let at = 0; at < STARTS; at++) {
+      starts.push(await start(page))
+      await sleep(REST_MS)
+    }
     await openFirstChat(page)
     await sleep(CALM_MS)
     const polling = await idle(page)

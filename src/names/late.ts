@@ -34,8 +34,20 @@ export function namesRoom(): Promise<NamesRoom> {
 export const hasNames = (): boolean => !!world.config('ZELNA_NAMES')
 export const namesRoomNow = (): NamesRoom | undefined => room
 
+/** The first seconds after a start belong to whatever the person came for. */
+const REST_MS = 2500
+let rest: 'due' | 'begun' | 'over' = 'due'
+
 /** Asked whenever a relay has said what it offers. A tab that only reads has no work for the room. */
 export function maybeNames(): void {
+  if (rest === 'due') {
+    rest = 'begun'
+    setTimeout(() => {
+      rest = 'over'
+      maybeNames()
+    }, REST_MS)
+  }
+  if (rest !== 'over') return
   if (coming || failures >= MOST_FAILURES || !world.config('ZELNA_NAMES') || !may('publish') || !relays.some((relay) => relayOffers(relay, isFirst ? CAPABILITY.names : CAPABILITY.names2))) return
   namesRoom().catch((error) => console.warn('Zelna: names:', messageOf(error)))
 }

@@ -28,6 +28,8 @@ export function wireSuggestions(): void {
   const look = (): void => {
     const prefix = begun()
     const found = prefix === undefined ? [] : (namesRoomNow()?.like(prefix.toLowerCase()) ?? []).slice(0, MOST)
+    // Most letters begin no name, and cost no frame.
+    if (!found.length && row.hidden) return
     row.hidden = !found.length
     row.setAttribute('aria-label', t('ns.nicks.title'))
     render(found.map(({ name, called }) => html`
