@@ -9,7 +9,7 @@ import { sealElsewhere } from '../keys/worker.ts'
 import { recordHead, recordText, sealRecord, withText } from '../record/record.ts'
 import { keys } from '../secrets.ts'
 import { outgrowsWeb, vaultMoved } from './copies.ts'
-import type { RecordData } from './file.ts'
+import { textOf, type RecordData } from './file.ts'
 import { tickets } from './tickets.ts'
 
 /** Of inner state. Sealing more takes long enough to be felt by whoever types. */
@@ -40,7 +40,7 @@ export function sealed(inner: readonly Piece[], asHex: boolean, atOnce: boolean)
     const record = { ...head, sealed: bytes ?? sealRecord(inner, asHex).sealed }
     // Another tab may have wiped the account meanwhile.
     if (run._wiped || vaultMoved()) throw new Error('vault-conflict')
-    return record
+    return tickets.file.alone ? textOf(record) : record
   }
 }
 

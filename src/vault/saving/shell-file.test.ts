@@ -4,14 +4,18 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { failing } from '../../../shells/disk.fixture.ts'
 import { VaultFile } from '../../../shells/vault-file.ts'
+import { sleep } from '../../base/time.ts'
 import { Browser } from '../../../test/vault/tabs.ts'
 
 /** More on request: KILLS=100. */
 const KILLS = Number(process.env.KILLS ?? 10)
 
-async function openOn(chrome: Browser, file: VaultFile) {
+async function openOn(chrome: Browser, file: VaultFile, answerMs = 0) {
   const tab = await chrome.open()
-  tab.vault.plugVaultFile(tab.vault.shellFile(async (operation, args) => (file[operation as 'read'] as (all?: object) => unknown)(args)))
+  tab.vault.plugVaultFile(tab.vault.shellFile(async (operation, args) => {
+    if (answerMs) await sleep(answerMs)
+    return (file[operation as 'read'] as (all?: object) => unknown)(args)
+  }))
   return tab
 }
 
@@ -103,6 +107,32 @@ test('a file that breaks while the account is open is written anew', async () =>
   const next = await open()
   await next.start()
   expect([next.state.myKey, next.state.sendCtr['peer']]).toEqual([me, 7])
+  await chrome.kill()
+  rmSync(home, { recursive: true })
+})
+
+test('what changes while a large record is on its way to the shell is not taken back when the page goes out of sight', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'zelna-shell-'))
+  const file = new VaultFile(() => home)
+  const chrome = new Browser()
+  const tab = await openOn(chrome, file, 30)
+  await tab.start()
+  tab.state.stuckSince['peer'] = 'x'.repeat(200_000) as never
+  expect(await tab.vault.saveAhead()).toBe(true)
+  tab.state.sendCtr['peer'] = 1
+  tab.vault.saveNow()
+  await sleep(20)
+  tab.state.sendCtr['peer'] = 2
+  tab.vault.save()
+  tab.show(false)
+  await tab.vault.vaultSettle()
+  await sleep(50)
+  expect([tab.state.sendCtr['peer'], tab.run.saveWedged]).toEqual([2, false])
+  await chrome.kill()
+
+  const next = await openOn(chrome, file)
+  await next.start()
+  expect(next.state.sendCtr['peer']).toBe(2)
   await chrome.kill()
   rmSync(home, { recursive: true })
 })

@@ -124,6 +124,16 @@ describe('the queue before the durable copy', () => {
     expect([log.at(-1), await queue.durable()]).toEqual(['after 1', true])
   })
 
+  it('gives a shell one record after the other, also when the page goes: two at once would expect the same version', async () => {
+    Object.assign(file, { alone: true })
+    queue.write({ ...copy(1), data: async () => 'sealed elsewhere' }, [], [])
+    await vi.advanceTimersByTimeAsync(0)
+    write(2)
+    expect(file.writes.length).toBe(1)
+    await file.land(0)
+    expect(file.writes.map((job) => job.copy.ver)).toEqual([1, 2])
+  })
+
   it('takes nothing for safe that was issued before a save failed without a record', async () => {
     write(1)
     queue.fail()

@@ -63,7 +63,15 @@ export class WriteQueue {
 
   /** What is on its way comes to nothing when the page goes. */
   get needsPage(): boolean {
-    return [this.#busy, this.#waiting].some((save) => typeof save === 'object' && save.threaded)
+    return [this.#busy, this.#waiting].some((save) => typeof save === 'object' && this.#endsWithPage(save))
+  }
+
+  /**
+   * A shell gets text, and has it once it was asked to write. Nothing may go to its file meanwhile: of two that expect the same
+   * version the newer one would be refused, as if another window had written.
+   */
+  #endsWithPage(save: Save): boolean {
+    return save.threaded && !(this.file.alone && save.state === 'writing')
   }
 
   /** A save failed before it had a record: those issued before it know less than memory. */
@@ -84,7 +92,7 @@ export class WriteQueue {
     }
     // A newer whole record takes the place of the one that waits, and what should follow it. One that is there also takes the
     // place of one that needs another thread: the page may be about to go, and that thread with it.
-    for (const older of [this.#waiting, threaded ? undefined : this.#giveUp((save) => save.threaded)]) {
+    for (const older of [this.#waiting, threaded ? undefined : this.#giveUp((save) => this.#endsWithPage(save))]) {
       save.land.unshift(...older?.land ?? [])
       save.tags.unshift(...older?.tags ?? [])
     }
