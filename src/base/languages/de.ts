@@ -176,7 +176,7 @@ export const de: Words = {
   'migrate.reactivateConfirm': 'Das Konto auf diesem Gerät wieder in Betrieb nehmen?\n\n⚠ Auf einem anderen läuft es noch. Der Verschlüsselung schadet das nicht, aber Nachrichten kommen dann mal hier, mal dort an. Tu das nur, wenn du das andere Gerät nicht mehr benutzt.',
   'migrate.staysThere': 'Was du dort geschrieben und gelesen hast, bleibt dort.',
   'imp.onlyHere': 'Benutze Zelna jetzt nur noch hier.',
-  'retire.wipeConfirm': 'Siehst du deine Chats auf dem neuen Gerät? Wenn sie dort fehlen, ist das Konto für immer verloren.',
+  'retire.wipeConfirm': 'Siehst du deine Chats auf dem neuen Gerät? Wenn sie dort fehlen, geht das Konto für immer verloren.',
 
   // boot
   'meta.description': 'Zelna – ein sicherer Messenger mit Ende-zu-Ende-Verschlüsselung.',
@@ -489,7 +489,7 @@ export const de: Words = {
   'toast.serversAdded': 'Server hinzugefügt: {added}. Jetzt in der Liste: {total}.',
   'set.moveTitle': 'Umzug per Code',
   'set.moveOut': 'Auf ein anderes Gerät',
-  'set.moveOutHint': 'Die Kamera des neuen liest einen Code von diesem Bildschirm. Dieses Gerät hört auf.',
+  'set.moveOutHint': 'Die Kamera des neuen liest einen Code von diesem Bildschirm. Auf diesem Gerät hört Zelna auf.',
   'set.moveIn': 'Auf dieses Gerät',
   'set.moveInHint': 'Die Kamera liest den Code vom Bildschirm des alten. Er ersetzt das Konto hier.',
   'ox.exportTitle': 'Umzug per QR',
@@ -1264,7 +1264,7 @@ export const de: Words = {
   'ns.open.newOwnerSince': '{name} gehört seit {date} jemand anderem',
   'ns.open.newOwner': 'Dieser Name gehört jetzt jemand anderem',
   'ns.open.otherPerson': 'Das ist jemand anders als dein Kontakt „{name}“',
-  'ns.open.young': { one: 'Dieser Name ist {n} Tag alt. Wenn du eine altbekannte Website erwartet hast, frage beim Absender nach.', other: 'Dieser Name ist {n} Tage alt. Wenn du eine altbekannte Website erwartet hast, frage beim Absender nach.' },
+  'ns.open.young': { one: 'Dieser Name ist {n} Tag alt. Wenn du eine altbekannte Site erwartet hast, frage beim Absender nach.', other: 'Dieser Name ist {n} Tage alt. Wenn du eine altbekannte Site erwartet hast, frage beim Absender nach.' },
   'ns.open.expired': 'Dieser Name ist abgelaufen; sein Inhaber kann ihn noch verlängern',
   'ns.open.stale': 'Der Eintrag wurde lange nicht erneuert',
   'ns.open.settling': 'Das Netz bestätigt diesen Namen noch',
