@@ -176,7 +176,7 @@ export const it: Words = {
   'migrate.reactivateConfirm': 'Riattivare l’account su questo dispositivo?\n\n⚠ È ancora attivo su un altro. La cifratura non ne risente, ma i messaggi arriveranno ora all’uno, ora all’altro. Fallo solo se non usi più l’altro dispositivo.',
   'migrate.staysThere': 'Ciò che hai scritto e letto lì resta lì.',
   'imp.onlyHere': 'Ora usa Zelna solo qui.',
-  'retire.wipeConfirm': 'Vedi le tue chat sul nuovo dispositivo? Se non ci sono, l’account è perso per sempre.',
+  'retire.wipeConfirm': 'Vedi le tue chat sul nuovo dispositivo? Se non ci sono, l’account andrà perso per sempre.',
 
   // boot
   'meta.description': 'Zelna: un messenger sicuro con crittografia end-to-end.',
