@@ -176,7 +176,7 @@ export const fr: Words = {
   'migrate.reactivateConfirm': 'Réactiver le compte sur cet appareil ?\n\n⚠ Il est encore actif sur un autre. Le chiffrement n’en souffre pas, mais les messages arriveront tantôt sur l’un, tantôt sur l’autre. Ne le faites que si vous n’utilisez plus l’autre appareil.',
   'migrate.staysThere': 'Ce que vous y avez écrit et lu y reste.',
   'imp.onlyHere': 'N’utilisez plus Zelna qu’ici.',
-  'retire.wipeConfirm': 'Voyez-vous vos discussions sur le nouvel appareil ? Si elles n’y sont pas, le compte est perdu pour toujours.',
+  'retire.wipeConfirm': 'Voyez-vous vos discussions sur le nouvel appareil ? Si elles n’y sont pas, le compte sera perdu pour toujours.',
 
   // boot
   'meta.description': 'Zelna : une messagerie sûre, chiffrée de bout en bout.',
