@@ -39,7 +39,7 @@ export const am: Words = {
   'panic.unbound': 'ከስልኩ ጋር አልተያያዘም፦ እንደገና ያዘጋጁት',
   'vid.saveApk': 'የAndroid መተግበሪያው ቪዲዮዎችን ወደ ስልኩ ማስቀመጥ አይችልም',
   'vid.saveApkAny': 'የAndroid መተግበሪያው ፋይሎችን ወደ ስልኩ ማስቀመጥ አይችልም',
-  'bk.noSink': 'የAndroid መተግበሪያው የመለያ ፋይሉን ገና ወደ ስልኩ መጻፍ አይችልም። “QR ለካሜራ አሳይ”ን ይጠቀሙ፣ ወይም ከአሳሽ ወደ ውጭ ይላኩት።',
+  'bk.noSink': 'የAndroid መተግበሪያው የመለያ ፋይሉን ገና ወደ ስልኩ መጻፍ አይችልም። “ወደ ሌላ መሣሪያ”ን ይጠቀሙ፣ ወይም ከአሳሽ ወደ ውጭ ይላኩት።',
   'vid.playFailApk': 'ቪዲዮው አልተጫወተም፦ ፋይሉ ተበላሽቶ ሊሆን ይችላል። እንደገና ይሞክሩ',
   'vid.cantPlayApk': 'ይህ ቪዲዮ {here} ሊጫወት አይችልም',
   'vid.cantPlayCodecApk': '{fmt} {here} ሊጫወት አይችልም',

@@ -39,7 +39,7 @@ export const ha: Words = {
   'panic.unbound': 'ba a haɗa ta da wayar ba: sake saka ta',
   'vid.saveApk': 'Manhajar Android ba ta iya ajiye bidiyo a wayar',
   'vid.saveApkAny': 'Manhajar Android ba ta iya ajiye fayiloli a wayar',
-  'bk.noSink': 'Manhajar Android ba ta iya rubuta fayil ɗin asusun a waya tukuna. Yi amfani da “Nuna QR ga kyamara”, ko ka fitar da shi daga burauza.',
+  'bk.noSink': 'Manhajar Android ba ta iya rubuta fayil ɗin asusun a waya tukuna. Yi amfani da “Zuwa wata na’ura”, ko ka fitar da shi daga burauza.',
   'vid.playFailApk': 'Bidiyon bai kunnu ba: watakila fayil ɗinsa ya lalace. Sake gwadawa',
   'vid.cantPlayApk': 'Ba a iya kunna wannan bidiyon {here}',
   'vid.cantPlayCodecApk': 'Ba a iya kunna {fmt} {here}',

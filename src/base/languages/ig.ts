@@ -39,7 +39,7 @@ export const ig: Words = {
   'panic.unbound': 'e jikọtaghị ya na ekwentị: setịpụ ya ọzọ',
   'vid.saveApk': 'Ngwa Android enweghị ike ichekwa vidiyo n’ekwentị',
   'vid.saveApkAny': 'Ngwa Android enweghị ike ichekwa faịlụ n’ekwentị',
-  'bk.noSink': 'Ngwa Android enwebeghị ike ide faịlụ akaụntụ n’ekwentị. Jiri “Gosi kamera QR”, maọbụ bupụ ya site na ihe nchọgharị.',
+  'bk.noSink': 'Ngwa Android enwebeghị ike ide faịlụ akaụntụ n’ekwentị. Jiri “Gaa na ngwaọrụ ọzọ”, maọbụ bupụ ya site na ihe nchọgharị.',
   'vid.playFailApk': 'Vidiyo ahụ akpọghị: faịlụ ya nwere ike mebie. Nwaa ọzọ',
   'vid.cantPlayApk': 'Enweghị ike ịkpọ vidiyo a {here}',
   'vid.cantPlayCodecApk': 'Enweghị ike ịkpọ {fmt} {here}',

@@ -39,7 +39,7 @@ export const om: Words = {
   'panic.unbound': 'bilbilatti hin hidhamne: irra deebi’ii kaa’i',
   'vid.saveApk': 'Appiin Android viidiyoo bilbila irra olkaa’uu hin danda’u',
   'vid.saveApkAny': 'Appiin Android faayilii bilbila irra olkaa’uu hin danda’u',
-  'bk.noSink': 'Appiin Android ammatti faayilii herregaa bilbila irratti barreessuu hin danda’u. “QR kaameraaf agarsiisi” fayyadami, yookaan biraawzarii irraa baasi.',
+  'bk.noSink': 'Appiin Android ammatti faayilii herregaa bilbila irratti barreessuu hin danda’u. “Gara meeshaa biraa” fayyadami, yookaan biraawzarii irraa baasi.',
   'vid.playFailApk': 'Viidiyoon hin taphatamne: faayiliin isaa miidhamee ta’uu danda’a. Irra deebi’ii yaali',
   'vid.cantPlayApk': 'Viidiyoon kun {here} taphatamuu hin danda’u',
   'vid.cantPlayCodecApk': '{fmt} {here} taphatamuu hin danda’u',

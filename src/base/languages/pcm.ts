@@ -39,7 +39,7 @@ export const pcm: Words = {
   'panic.unbound': 'e no tie to di phone: set am again',
   'vid.saveApk': 'Di Android app no fit save video for phone',
   'vid.saveApkAny': 'Di Android app no fit save file for phone',
-  'bk.noSink': 'Di Android app never fit write di account file for disk (e need bridge to di system). Use “Show QR for camera”, or export from browser.',
+  'bk.noSink': 'Di Android app never fit write di account file for disk (e need bridge to di system). Use “To another device”, or export from browser.',
   'vid.playFailApk': 'Di video no play: e fit be say di file don spoil. Try again',
   'vid.cantPlayApk': 'Dis video no fit play {here}',
   'vid.cantPlayCodecApk': '{fmt} no fit play {here}',

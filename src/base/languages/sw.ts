@@ -39,7 +39,7 @@ export const sw: Words = {
   'panic.unbound': 'halijaunganishwa na simu: liweke tena',
   'vid.saveApk': 'Programu ya Android haiwezi kuhifadhi video kwenye simu',
   'vid.saveApkAny': 'Programu ya Android haiwezi kuhifadhi faili kwenye simu',
-  'bk.noSink': 'Programu ya Android bado haiwezi kuandika faili ya akaunti kwenye diski (inahitaji daraja la mfumo). Tumia “Onyesha QR kwa kamera”, au hamisha kutoka kivinjari.',
+  'bk.noSink': 'Programu ya Android bado haiwezi kuandika faili ya akaunti kwenye diski (inahitaji daraja la mfumo). Tumia “Kwenye kifaa kingine”, au hamisha kutoka kivinjari.',
   'vid.playFailApk': 'Video haikucheza: huenda faili yake imeharibika. Jaribu tena',
   'vid.cantPlayApk': 'Video hii haiwezi kuchezwa {here}',
   'vid.cantPlayCodecApk': '{fmt} haiwezi kuchezwa {here}',

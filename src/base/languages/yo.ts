@@ -39,7 +39,7 @@ export const yo: Words = {
   'panic.unbound': 'a kò so ó mọ́ fóònù: tún un ṣètò',
   'vid.saveApk': 'Áàpù Android kò lè fi fídíò pamọ́ sórí fóònù',
   'vid.saveApkAny': 'Áàpù Android kò lè fi fáìlì pamọ́ sórí fóònù',
-  'bk.noSink': 'Áàpù Android kò tíì lè kọ fáìlì àkáǹtì sórí fóònù. Lo “Fi QR han kámẹ́rà”, tàbí gbé e jáde láti inú aṣàwákiri.',
+  'bk.noSink': 'Áàpù Android kò tíì lè kọ fáìlì àkáǹtì sórí fóònù. Lo “Sí ẹ̀rọ mìíràn”, tàbí gbé e jáde láti inú aṣàwákiri.',
   'vid.playFailApk': 'Fídíò náà kò ṣeé wò: fáìlì rẹ̀ lè ti bàjẹ́. Tún gbìyànjú',
   'vid.cantPlayApk': 'Fídíò yìí kò ṣeé wò {here}',
   'vid.cantPlayCodecApk': '{fmt} kò ṣeé wò {here}',
