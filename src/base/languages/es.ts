@@ -242,7 +242,7 @@ export const es: Words = {
   'chan.errLocator': 'Este enlace nombra un canal, pero no lo abre. Pide al dueño el enlace completo.',
   'add.live.channel': 'Canal «{name}»',
   'toast.subscribed': 'Te has suscrito',
-  'toast.unsubscribed': 'Has cancelado la suscripción',
+  'toast.unsubscribed': 'Te has dado de baja',
   'chan.yoursHdr': 'Tu canal',
   'chan.ownBadge': 'tuyo',
   'chan.subsN': { one: '~{n} suscriptor', other: '~{n} suscriptores' },
@@ -321,8 +321,8 @@ export const es: Words = {
   'chan.set_avatar': 'Poner imagen',
   'chan.delete': 'Eliminar canal',
   'chan.deleteConfirm': '¿Eliminar el canal para todos? No se puede deshacer. Los lectores sabrán que se ha cerrado, pero conservan lo que ya cargaron.',
-  'chan.unsubscribe': 'Cancelar suscripción',
-  'chan.unsubConfirm': '¿Cancelar la suscripción a «{name}»?',
+  'chan.unsubscribe': 'Darse de baja',
+  'chan.unsubConfirm': '¿Darse de baja de «{name}»?',
 
   // chat
   'chat.emptyTitle': 'Elige un chat',
