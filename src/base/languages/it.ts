@@ -321,8 +321,8 @@ export const it: Words = {
   'chan.set_avatar': 'Imposta immagine',
   'chan.delete': 'Elimina canale',
   'chan.deleteConfirm': 'Eliminare il canale per tutti? È irreversibile. I lettori sapranno che è chiuso, ma conservano ciò che hanno già caricato.',
-  'chan.unsubscribe': 'Annulla iscrizione',
-  'chan.unsubConfirm': 'Annullare l’iscrizione a «{name}»?',
+  'chan.unsubscribe': 'Disiscriviti',
+  'chan.unsubConfirm': 'Disiscriversi da «{name}»?',
 
   // chat
   'chat.emptyTitle': 'Scegli una chat',
