@@ -242,7 +242,7 @@ export const pt: Words = {
   'chan.errLocator': 'Este link indica um canal, mas não o abre. Peça o link completo ao dono.',
   'add.live.channel': 'Canal “{name}”',
   'toast.subscribed': 'Você se inscreveu',
-  'toast.unsubscribed': 'Você cancelou a inscrição',
+  'toast.unsubscribed': 'Você saiu do canal',
   'chan.yoursHdr': 'Seu canal',
   'chan.ownBadge': 'seu',
   'chan.subsN': { one: '~{n} inscrito', other: '~{n} inscritos' },
@@ -321,8 +321,8 @@ export const pt: Words = {
   'chan.set_avatar': 'Definir imagem',
   'chan.delete': 'Excluir canal',
   'chan.deleteConfirm': 'Excluir o canal para todos? Não dá para desfazer. Os leitores ficam sabendo que ele acabou, mas mantêm o que já carregaram.',
-  'chan.unsubscribe': 'Cancelar inscrição',
-  'chan.unsubConfirm': 'Cancelar a inscrição em “{name}”?',
+  'chan.unsubscribe': 'Sair do canal',
+  'chan.unsubConfirm': 'Sair do canal “{name}”?',
 
   // chat
   'chat.emptyTitle': 'Escolha uma conversa',
