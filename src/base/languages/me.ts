@@ -1085,7 +1085,7 @@ export const me: Words = {
   'sec.emergency_pw': 'Lozinka koja briše sve',
   'sec.emergency_pw_hint': 'Ako vas tjeraju da otvorite Zelnu, unesite ovu lozinku umjesto obične: nalog se briše i ostaje prazna aplikacija. To nije rezervni ključ.',
   'sec.state_unset': 'Nije postavljeno',
-  'sec.state_set': 'Postavljeno',
+  'sec.state_set': 'Postavljena',
   'sec.main_change': 'Promijeni',
   'sec.panic_change': 'Promijeni',
   'sec.panic_set': 'Postavi',
