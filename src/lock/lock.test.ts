@@ -3,12 +3,13 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { enc, hex, unhex } from '../base/bytes.ts'
 import { device, memoryStore, tabStore, type TextStore } from '../base/device.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
+import { sleep } from '../base/time.ts'
 import { account_new, argon2_derive, argon2_derive_ex, coreInit, seal_local } from '../core/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { cutAfter } from '../vault/power.fixture.ts'
 import { tickets } from '../vault/saving/tickets.ts'
-import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, plugVault, saveAhead, stateToInner, vaultBootPick } from '../vault/index.ts'
+import { adoptPick, deriveInteractiveKey, finishWipe, idbDeviceSecret, keys, plugVault, saveAhead, stateToInner, vaultBootPick, vaultSettle, wipeReload } from '../vault/index.ts'
 import { hasPanic, isMainPassword, isPanicPassword } from './panic.ts'
 import { setDevicePassword, setEmergencyPassword } from './passwords.ts'
 import { emFinalize, tryPictures } from './pictures/attempt.ts'
@@ -345,6 +346,29 @@ describe('a wipe', () => {
     await vi.waitFor(async () => expect(await vaultBootPick()).toMatchObject({ raw: null }))
     wipeLocalData(false)
     expect(device.keys().sort()).toEqual(['other', 'zelna_wipe_sw', 'zelna_wiped'])
+  })
+
+  it('that a killed browser cuts off goes on at the next start, or leaves the account with its call for help', async () => {
+    const found = new Set<string | undefined>()
+    for (let writes = 0, cut = true; cut; writes++) {
+      await freshDevice()
+      await setDevicePassword('Device-Pass1', 'Panic-Pass1')
+      storeSos({ alert: '08ff', addr: 'somebody' })
+      await vaultSettle()
+      // Its key-value store had not reached the disk.
+      const before = device.keys().map((key) => [key, device.get(key)!] as const)
+      cut = await cutAfter(writes, disk, settings, async () => {
+        wipeLocalData(false)
+        await wipeReload()
+        await sleep(20)
+      })
+      for (const [key, value] of before) settings.setItem(key, value)
+      settings.removeItem('zelna_wipe_sw')
+      const pick = await vaultBootPick()
+      Object.assign(keys, { deviceSecret: await idbDeviceSecret(), vaultKey: null })
+      found.add(!pick.err && pick.wiped ? 'wiped' : loadSos()?.alert)
+    }
+    expect(found).toEqual(new Set(['08ff', 'wiped']))
   })
 
   it('is finished by the next start, which opens no record before that is certain', async () => {

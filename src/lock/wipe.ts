@@ -24,12 +24,10 @@ export function wipeLocalData(keepServers: boolean): void {
     () => removeDeviceTraces(keepServers ? ['zelna_servers'] : []),
     markWipe,
     () => void (keepServers && device.set(QUIET, '1')),
-    // The record before the rest: large stores take long to go.
-    () => void vaultClearNative(),
-    () => void deleteIndexedStores(),
+    // The record before the rest: an account that a killed browser brings back must still have its call for help.
+    () => void vaultClearNative().then(wipeStores),
     ports.wipeNames,
     broadcastWipe,
-    () => void wipeLeftovers(),
   ]
   for (const step of steps) {
     try {
@@ -38,6 +36,11 @@ export function wipeLocalData(keepServers: boolean): void {
       // The others must still happen, and nothing may be told: somebody may be watching.
     }
   }
+}
+
+/** Unless another tab has finished the wipe meanwhile: a new account may have begun there. */
+async function wipeStores(): Promise<void> {
+  if (device.get('zelna_wipe_sw') === '1') await Promise.all([deleteIndexedStores(), wipeLeftovers()])
 }
 
 /** Stores of accounts that were set aside, and what the page's worker knows of its use. */

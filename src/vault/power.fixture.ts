@@ -6,20 +6,25 @@ import { dropWeb } from './saving/copies.ts'
 import { saveDrop } from './saving/pending.ts'
 import { vaultSettle } from './saving/saving.ts'
 
-/** Every transaction that writes asks first; one that may not is lost with all after it. */
+const gone = (): never => {
+  throw new DOMException('no power', 'AbortError')
+}
+
+/** Every transaction that writes asks first, and whoever deletes a store; one that may not is lost with all after it. */
 const guarded = (disk: IDBFactory, mayWrite: () => boolean): IDBFactory => new Proxy(disk, {
-  get: (target, name) => (name !== 'open' ? Reflect.get(target, name) : (...args: [string, number]) => {
-    const request = target.open(...args)
-    request.addEventListener('success', () => {
-      const db = request.result
-      const transaction = db.transaction.bind(db)
-      db.transaction = ((stores: string, mode: IDBTransactionMode) => {
-        if (mode === 'readwrite' && !mayWrite()) throw new DOMException('no power', 'AbortError')
-        return transaction(stores, mode)
-      }) as typeof db.transaction
-    })
-    return request
-  }),
+  get(target, name) {
+    if (name === 'deleteDatabase') return (store: string) => (mayWrite() ? target.deleteDatabase(store) : gone())
+    if (name !== 'open') return Reflect.get(target, name)
+    return (...args: [string, number]) => {
+      const request = target.open(...args)
+      request.addEventListener('success', () => {
+        const db = request.result
+        const transaction = db.transaction.bind(db)
+        db.transaction = ((stores: string, mode: IDBTransactionMode) => (mode === 'readwrite' && !mayWrite() ? gone() : transaction(stores, mode))) as typeof db.transaction
+      })
+      return request
+    }
+  },
 })
 
 /** Does the work and starts anew. True: the power went before it had written all. */

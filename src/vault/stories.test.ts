@@ -119,8 +119,8 @@ class Story {
     tab.vault.forgetKeys()
     tab.vault.removeDeviceTraces()
     tab.vault.markWipe()
-    const cleared = tab.vault.vaultClearNative()
-    void tab.vault.deleteIndexedStores()
+    // Unless another tab has finished it meanwhile.
+    const cleared = tab.vault.vaultClearNative().then(() => this.chrome.held.get('zelna_wipe_sw') === '1' && tab.vault.deleteIndexedStores())
     tab.vault.broadcastWipe()
     await cleared
     await tab.close()
