@@ -4,3 +4,4 @@
  */
 export type { BackupSink } from './container/write.ts'
 export { plugBackup } from './ports.ts'
+export { accountTravels } from './travelling.ts'

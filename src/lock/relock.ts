@@ -5,6 +5,7 @@
 import { wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
+import { signal } from '../base/signal.ts'
 import { now } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
@@ -24,6 +25,10 @@ const GLANCE_MS = 10_000
 export type LockReason = 'idle' | 'hide' | 'manual' | 'phone'
 
 const busy = new Set<string | symbol>()
+/** Such a work began or came to its end. */
+export const holdsChanged = signal()
+/** Whether one of this name is under way. */
+export const isHeld = (why: string): boolean => [...busy].some((hold) => nameOf(hold) === why)
 let idleTimer: ReturnType<typeof setTimeout> | undefined
 let touchedAt = 0
 let hiddenAt = 0
@@ -150,8 +155,9 @@ export async function lockWhile<T>(why: string, work: () => Promise<T>): Promise
 /** The same where no promise tells the end; gives what ends it. */
 export function holdLock(why: string): () => void {
   const hold = Symbol(why)
-  if (![...busy].some((other) => nameOf(other) === why)) ports.busyChanged(why, true)
+  const isFirst = !isHeld(why)
   busy.add(hold)
+  if (isFirst) tell(why, true)
   return () => release(hold)
 }
 
@@ -168,15 +174,20 @@ export function holdLockFor(why: string, ms: number): () => void {
 /** For what is one thing at a time, as a call is: on or off. */
 export function lockBusy(why: string, on: boolean): void {
   if (!on) return release(why)
-  ports.busyChanged(why, true)
   busy.add(why)
+  tell(why, true)
 }
 
 const nameOf = (hold: string | symbol): string => (typeof hold === 'symbol' ? hold.description! : hold)
 
+function tell(why: string, on: boolean): void {
+  ports.busyChanged(why, on)
+  holdsChanged.emit()
+}
+
 function release(hold: string | symbol): void {
   if (!busy.delete(hold)) return
-  if (![...busy].some((other) => nameOf(other) === nameOf(hold))) ports.busyChanged(nameOf(hold), false)
+  if (!isHeld(nameOf(hold))) tell(nameOf(hold), false)
   if (busy.size > 0) return
   if (ports.hidden() && autoLockCfg() === LOCK_ON_HIDE) _relock('hide')
   else resetIdleTimer()

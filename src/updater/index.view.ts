@@ -5,6 +5,7 @@
 import { MINUTE_MS, now, since } from '../base/time.ts'
 import { callChanged, callUp } from '../calls/index.ts'
 import { adoptStyle, el } from '../kit/index.view.ts'
+import { holdsChanged } from '../lock/index.ts'
 import { versionHeard, versionsAsked } from '../net/index.ts'
 import { leadFromAbout, onOpenUpdate, openUpdate } from '../platform/index.view.ts'
 import { nupRenderBanner } from './banner.view.ts'
@@ -43,6 +44,7 @@ function startNup(): void {
   for (const follow of [nupRetryFailed, nupCheckUpdated, nupRenderBanner, () => isOpen() && nupRenderSection(), nupMaybeAutoStart]) onNupChange(follow)
   heedCalls(callUp)
   callChanged.on(nupRenderBanner)
+  holdsChanged.on(nupRenderBanner)
   onOpenUpdate(nupRenderSection)
   versionHeard.on(nupMaybeNewer)
   versionsAsked.on(() => void setTimeout(() => void nupCheckNow(), ANSWERS_MS))

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import { plugScreens, type Screens } from '../base/screens.ts'
+import { lockBusy } from '../lock/index.ts'
 import { run } from '../state/run.ts'
 import { nupInstall } from './install.ts'
 import { plugUpdater, type Answer, type NupNative, type Status } from './native.ts'
@@ -44,6 +45,18 @@ test('a call that comes while all is being saved is not cut off: the release wai
   await handedOver
   heedCalls(() => false)
   expect([asks.mock.calls.length, run.nupInstalling, run._fetchFrozen, nup.state]).toEqual([0, false, false, 'ready'])
+})
+
+test('a copy of the account that is being written is not cut off either, and the release can be installed once it is whole', async () => {
+  const asks = vi.fn(async () => ({}))
+  plugUpdater({ platform: 'windows', install: asks } as Partial<NupNative> as NupNative)
+  lockBusy('export', true)
+  await nupInstall()
+  expect([asks.mock.calls.length, run.nupInstalling]).toEqual([0, false])
+  lockBusy('export', false)
+  await nupInstall()
+  expect(asks.mock.calls.length).toBe(1)
+  await vi.advanceTimersByTimeAsync(15_000)
 })
 
 test('what a phone says late of an installation that was called off does not let texts go during the next one', async () => {

@@ -1,4 +1,5 @@
 /** What the updater knows, for its own parts and for the screens that show it. Nothing of it outlives the page. */
+import { accountTravels } from '../backup/index.ts'
 import { signal } from '../base/signal.ts'
 import { now } from '../base/time.ts'
 import type { Job } from './download/job.ts'
@@ -47,8 +48,8 @@ export function nupBoost(): void {
   if (nup.job) nup.job.boost = true
 }
 
-/** Somebody calls or is called: a release waits, and nothing is installed. */
-export let nupCallActive = (): boolean => false
+/** Somebody calls or is called, or their account is being copied: a release waits, and nothing is installed. */
+export let nupCallActive = accountTravels
 export function heedCalls(callUp: () => boolean): void {
-  nupCallActive = callUp
+  nupCallActive = () => callUp() || accountTravels()
 }

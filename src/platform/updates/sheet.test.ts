@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { signal } from '../../base/signal.ts'
+import { lockBusy } from '../../lock/index.ts'
 import { watchReleases } from './sheet.view.ts'
 
 const call = vi.hoisted(() => ({ up: false }))
@@ -20,7 +21,7 @@ vi.mock('./banner.view.ts', () => ({
 }))
 afterEach(() => void vi.unstubAllGlobals())
 
-test('a new release is offered to nobody who talks, since the press would cut them off, and to everybody afterwards', async () => {
+test('a new release is offered to nobody who talks or copies their account, since the press would cut that off, and to everybody afterwards', async () => {
   const network = signal()
   vi.stubGlobal('addEventListener', (_online: string, back: () => void) => network.on(back))
   vi.stubGlobal('document', {
@@ -44,5 +45,9 @@ test('a new release is offered to nobody who talks, since the press would cut th
   network.emit()
   expect(await strips()).toBe(0)
   talk(false)
+  expect(await strips()).toBe(1)
+  lockBusy('export', true)
+  expect(await strips()).toBe(0)
+  lockBusy('export', false)
   expect(await strips()).toBe(1)
 })

@@ -1,8 +1,10 @@
+import { accountTravels } from '../../backup/index.ts'
 import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { CLIENT_VERSION } from '../../base/version.ts'
 import { callChanged, callUp } from '../../calls/index.ts'
 import { el, openModal, showText } from '../../kit/index.view.ts'
+import { holdsChanged } from '../../lock/index.ts'
 import { inShell } from '../shell.ts'
 import { releaseBanner, verifyReleaseManifestPage } from './banner.view.ts'
 import { fetchNewest, newerRelease } from './update.ts'
@@ -42,7 +44,8 @@ export function watchReleases(): void {
   if (inShell()) return
   el('btnForceUpdate')?.addEventListener('click', ({ currentTarget }) => void forceUpdate(currentTarget as HTMLButtonElement))
   setTimeout(() => void verifyReleaseManifestPage(), FIRST_CHECK_MS)
-  callChanged.on(heedCall)
+  callChanged.on(heedWork)
+  holdsChanged.on(heedWork)
   let last = performance.now()
   // Opened without a network, the client may be older than what the site has.
   addEventListener('online', () => void offerUpdate())
@@ -54,16 +57,17 @@ export function watchReleases(): void {
 }
 
 const OFFER = 'nup-web'
-/** Its press would cut off whoever talks. */
-let waitsForCall = false
+/** Its press would cut off whoever talks, and a copy of the account that is being made. */
+const wouldCut = (): boolean => callUp() || accountTravels()
+let waitsForWork = false
 
-function heedCall(): void {
+function heedWork(): void {
   const offer = el('relWarn')
-  if (callUp() && offer?.dataset['kind'] === OFFER) {
+  if (wouldCut() && offer?.dataset['kind'] === OFFER) {
     offer.remove()
-    waitsForCall = true
-  } else if (!callUp() && waitsForCall) {
-    waitsForCall = false
+    waitsForWork = true
+  } else if (!wouldCut() && waitsForWork) {
+    waitsForWork = false
     void offerUpdate()
   }
 }
@@ -71,8 +75,8 @@ function heedCall(): void {
 async function offerUpdate(): Promise<void> {
   const running = document.querySelector('script[type=importmap]')?.textContent
   if (!running || !(await newerRelease(running))) return
-  waitsForCall = callUp()
-  if (waitsForCall) return
+  waitsForWork = wouldCut()
+  if (waitsForWork) return
   releaseBanner(OFFER, 'upd.web', 'nupBAct', 'set.update_now', () => {
     openUpdate()
     el('btnForceUpdate')?.click()
