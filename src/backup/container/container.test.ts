@@ -101,6 +101,20 @@ describe('a backup', () => {
     const grown = await write((at) => at === 2 && put('files', { ...many('l'), ...many('n'), fm90z: value(900_000) }))
     expect([grown.done.clamped, grown.file.size <= grown.done.size]).toEqual([true, true])
   })
+
+  it('leaves nothing out for a photo that comes while it is written, nor for a message that grows old', async () => {
+    const named = (letter: string, at: number) => `${letter}${(1_790_000_000_000 + at).toString(36)}abcdef`
+    const film = named('k', 1)
+    await put('files', { [named('f', 1)]: value(400_000), [film]: value(90), ...Object.fromEntries([0, 1, 2].map((at) => [`${film}:c${at}`, value(49_180, at)])) })
+    await put('arch', { 'a/000000000001': value(700), 'b/000000000001': value(700) })
+    const before = await held()
+    const { done, file } = await write((at) => at === 1 && Promise.all([
+      put('files', { [named('f', 2)]: value(400_000) }), put('arch', { 'a/000000000002': value(700) }),
+    ]))
+    expect(isComplete(done)).toBe(true)
+    await restore(file)
+    expect(await held()).toEqual(before)
+  })
 })
 
 it('gives the older messages back before any file, wherever it was cut off', async () => {

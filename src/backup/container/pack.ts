@@ -100,21 +100,33 @@ export interface PackStats extends Layout {
   ok: boolean
   /** The last key of each store; null where it was empty. What is written later than the measuring stays out. */
   pins: Partial<Record<StoreSpec['name'], IDBValidKey | null>>
+  /** The last key of each row within a store. */
+  ends: Map<string, string>
   stopped: boolean
 }
 
+/**
+ * Names that only grow: files by the time at which they were stored, the older messages of a chat by their number. Most of what comes
+ * during a copy stands at the end of such a row.
+ */
+const ROWS: Record<StoreSpec['name'], RegExp> = { files: /^[fk](?=[0-9a-z]{8})/, arch: /^.+\/(?=\d{12}$)/ }
+function rowOf(store: StoreSpec['name'], key: string): string | undefined {
+  const row = ROWS[store].exec(key)
+  return row ? `${store} ${row[0]}` : undefined
+}
+
 export interface Packing {
-  /** Up to here; without them all there is. */
-  pins?: PackStats['pins']
+  /** Up to here; without it all there is. */
+  measured?: Pick<PackStats, 'pins' | 'ends'>
   /** A finished payload, valid until this settles; false ends the pass. Without it nothing is copied. */
   sink?: (payload: Uint8Array, records: number) => Promise<boolean>
   /** After every batch; false ends the pass. */
   prog?: (stats: PackStats) => boolean
 }
 
-export async function bkPack({ pins, sink, prog }: Packing = {}): Promise<PackStats> {
+export async function bkPack({ measured, sink, prog }: Packing = {}): Promise<PackStats> {
   const stats: PackStats = {
-    frames: 0, records: 0, payloadBytes: 0, valBytes: 0, keyBytes: 0, skipped: 0, ok: true, pins: {}, stopped: false,
+    frames: 0, records: 0, payloadBytes: 0, valBytes: 0, keyBytes: 0, skipped: 0, ok: true, pins: {}, ends: new Map(), stopped: false,
   }
   const frame = sink && new Uint8Array(BK_FRAME)
   if (frame) frame[0] = DATA
@@ -133,6 +145,14 @@ export async function bkPack({ pins, sink, prog }: Packing = {}): Promise<PackSt
     at = 1
     records = 0
     return hand(frame?.subarray(0, length), length, count)
+  }
+  /** No message of this copy names it, and the stated length has room for what does. */
+  const cameLater = (store: StoreSpec['name'], key: string): boolean => {
+    const row = rowOf(store, key)
+    if (row === undefined) return false
+    if (measured && key > (measured.ends.get(row) ?? '')) return true
+    stats.ends.set(row, key)
+    return false
   }
   const add = async (store: number, key: Uint8Array, value: Uint8Array): Promise<boolean> => {
     const need = BK_REC_HDR + key.length + value.length
@@ -155,13 +175,14 @@ export async function bkPack({ pins, sink, prog }: Packing = {}): Promise<PackSt
   }
 
   for (const spec of BK_STORES) {
-    const pin = pins?.[spec.name]
-    if (pins && (pin === null || pin === undefined)) {
+    const pin = measured?.pins[spec.name]
+    if (measured && (pin === null || pin === undefined)) {
       stats.pins[spec.name] = null
       continue
     }
     const walked = await bkEachRecord(spec, pin ?? undefined, async (batch) => {
       for (const [name, stored] of batch) {
+        if (typeof name === 'string' && cameLater(spec.name, name)) continue
         const key = typeof name === 'string' ? enc(name) : null
         const value = bkBytes(stored)
         const fits = key && value && key.length <= KEY_MAX && 1 + BK_REC_HDR + key.length + value.length + BK_SEAL <= BK_FRAME_MAX

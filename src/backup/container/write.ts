@@ -71,7 +71,7 @@ export async function bkWrite(
   goOn()
   await write(header.bytes)
   const packed = await bkPack({
-    pins: man.pins,
+    measured: man,
     async sink(payload, records) {
       goOn()
       if (done.written + AROUND + payload.length + TRAILER_FRAME > size) {
