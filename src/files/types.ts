@@ -63,6 +63,8 @@ export interface OutRecord {
   t0: number
   /** Last progress. */
   at: number
+  /** When the first piece was taken. */
+  laid?: number
   meta: Record<string, unknown>
   /** The relays that took pieces: the marks that keep the file long go to each. */
   via: Hex[]
@@ -113,7 +115,7 @@ export type Standstill = Gone
   | 'local'
   /** A mailbox has no place left for pieces sealed again. */
   | 'full'
-  /** Relays refused for a whole day. */
+  /** Relays refused for a whole day, or have let go of what they took. */
   | 'stall'
 
 /** A link that was checked: enough to fetch the file. */

@@ -10,7 +10,7 @@ import { f2, messageOf, ofGroup, repaint } from './records.ts'
 import { clearDownloads, F2_TTL_MS } from './receiving/download.ts'
 import { forgetOwed, offerErases, sendReports } from './receiving/owed.ts'
 import { busy, dropRecord } from './sending/marks.ts'
-import { kickUploads } from './sending/queue.ts'
+import { kickUploads, noteFailed } from './sending/queue.ts'
 import type { OutRecord } from './types.ts'
 
 let sweptAt = 0
@@ -63,7 +63,15 @@ function clearUp(record: OutRecord): void {
   const drop = (erasing: boolean): void => void dropRecord(record, erasing).catch(() => {})
   if (record.er) return drop(true)
   // Nothing of it lies on a relay any more.
-  if (now() - record.at > F2_TTL_MS + DAY_MS) return drop(false)
+  if (now() - record.at > F2_TTL_MS + DAY_MS) {
+    const m = messageOf(record)
+    // Nor did the other side ever hear of it.
+    if (m?.prog !== undefined) {
+      noteFailed(record)
+      repaint(m)
+    }
+    return drop(false)
+  }
   if (record.ph < 3) return
   // A mark whose session was replaced is none that will still go.
   if (record.hw && mail.m2 && state.selfStatus !== 'invisible') {

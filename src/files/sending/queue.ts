@@ -3,7 +3,7 @@ import { messageOf as wordsOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, now, span } from '../../base/time.ts'
-import { clearingWaits } from '../../messaging/index.ts'
+import { clearingWaits, postNow } from '../../messaging/index.ts'
 import { run as latches } from '../../state/run.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
@@ -23,6 +23,8 @@ const SMALL = 4 * 2 ** 20
 const TEMPO: Tempo = [3000, 300_000]
 /** Of refusals, counted while relays could have taken a piece. */
 const F2_UP_KEEP_MS = DAY_MS
+/** Relays keep a piece for a month, as a rule, and longer only once the link has gone. */
+const LAID_MS = 20 * DAY_MS
 
 const running = new Set<OutRecord>()
 
@@ -64,6 +66,10 @@ function earlierGoes({ k, t0 }: OutRecord): boolean {
   return [...coming, ...going].some((other) => other.k === k && other.t0 < t0 && other.sz <= SMALL)
 }
 
+/** This device was off for weeks, or the link could not go: whoever got it now would find half of the file, or nothing. */
+const hasFaded = ({ ph, ok, sid, need, laid, at }: OutRecord): boolean =>
+  ph < 2 && !sid && !need?.length && /[1-9a-f]/.test(ok) && postNow() - (laid ?? at) > LAID_MS
+
 async function runOne(fid: string, goesOn: () => boolean): Promise<void> {
   const record = f2.out[fid]!
   busy.add(fid)
@@ -72,7 +78,8 @@ async function runOne(fid: string, goesOn: () => boolean): Promise<void> {
   const begun = now()
   const online = fileRelays().length > 0
   try {
-    why = record.ph === 0 ? await upload(record, () => uploads.soon(fid), goesOn) : null
+    if (hasFaded(record)) why = 'stall'
+    else if (record.ph === 0) why = await upload(record, () => uploads.soon(fid), goesOn)
     if (!why && record.ph === 1 && !earlierGoes(record)) why = await sendLink(record)
     if (!why && record.ph === 2) await planMarks(record)
   } catch (error) {
@@ -106,19 +113,23 @@ export function hurryUploads(key: PeerKey): void {
 }
 
 async function fail(record: OutRecord, why: Exclude<Standstill, 'wait' | 'stale'>): Promise<void> {
-  const m = messageOf(record)
-  if (m && why !== 'gone' && isCurrent(record)) {
-    delete m.prog
-    if (ofGroup(record)) {
-      ports.groupFailed(record, m)
-      if (record.g?.['retry']) toast(t('msg.retryFail'))
-    } else {
-      m.failed = true
-      if (!m.file?.voice) addMessage(record.k, 'sys', t('sys.fileSendFail'))
-    }
-  }
+  if (why !== 'gone') noteFailed(record)
   await dropRecord(record, true, true)
   save('f2')
+}
+
+/** Its message says so, and offers to send it again. */
+export function noteFailed(record: OutRecord): void {
+  const m = messageOf(record)
+  if (!m || !isCurrent(record)) return
+  delete m.prog
+  if (ofGroup(record)) {
+    ports.groupFailed(record, m)
+    if (record.g?.['retry']) toast(t('msg.retryFail'))
+  } else {
+    m.failed = true
+    if (!m.file?.voice) addMessage(record.k, 'sys', t('sys.fileSendFail'))
+  }
 }
 
 /** Why nothing moves just now. */

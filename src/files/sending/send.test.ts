@@ -2,6 +2,7 @@ import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
+import { DAY_MS } from '../../base/time.ts'
 import { coreInit, set_delivery_v2 } from '../../core/index.ts'
 import { m2Load, mail } from '../../messaging/index.ts'
 import { type RelayEntry, relays } from '../../net/index.ts'
@@ -18,6 +19,7 @@ import { filesTick, sweepSoon } from '../upkeep.ts'
 import { sendLink } from './link.ts'
 import { busy, eraseSent } from './marks.ts'
 import { retrySend, sendFile } from './person.ts'
+import { hurryUploads } from './queue.ts'
 import { failInterrupted } from './send.ts'
 
 const disk = vi.hoisted(() => ({ isDead: false }))
@@ -171,6 +173,48 @@ test('a tab that another one took over from uploads no further piece, and the fi
     relays.length = 0
     tab.onlyReads = false
   }
+})
+
+test('a file whose pieces have lain on the relays for weeks is not announced with half of it gone: it can be sent again', async () => {
+  const anna = 'a'.repeat(64)
+  const relay = (key: string) => ({
+    url: key, key: key.repeat(32), verTriedGen: 1, relVerGen: 1, relVer: { caps: Number(CAPABILITY.readByPlace) },
+    anonCh: { gen: 1, ready: () => true, rpc: async () => encodeResponse({ kind: 'Ok' }) },
+  }) as unknown as RelayEntry
+  relays.push(relay('aa'), relay('bb'))
+  try {
+    const c = (state.contacts[anna] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] as Message[] })
+    state.pendingFirst[anna] = { req: 'ab', own: '' }
+    m2Load()
+    await sendFile(anna, { bytes: new Blob(['x'.repeat(99)]), name: 'a.txt', mime: 'text/plain', own: true })
+    const m = c.messages[0]!
+    // All of it is there, and waits for a session with her.
+    await vi.waitFor(() => expect([recordOf(m.id)!.ph, busy.size]).toEqual([1, 0]), 10_000)
+    vi.setSystemTime(Date.now() + 19 * DAY_MS)
+    hurryUploads(anna)
+    await vi.waitFor(() => expect(busy.size).toBe(0))
+    expect(fileState(m).kind).toBe('sending')
+
+    vi.setSystemTime(Date.now() + 2 * DAY_MS)
+    hurryUploads(anna)
+    await vi.waitFor(() => expect([fileState(m).kind, busy.size]).toEqual(['failed', 0]))
+    await retrySend(m)
+    await vi.waitFor(() => expect([recordOf(m.id)!.ph, fileState(m).kind]).toEqual([1, 'sending']), 10_000)
+  } finally {
+    relays.length = 0
+    vi.useRealTimers()
+  }
+})
+
+test('a file that could not go for longer than any relay keeps one does not show as on its way for ever', async () => {
+  const c = (state.contacts['a'.repeat(64)] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] as Message[] })
+  m2Load()
+  await sendFile('a'.repeat(64), { bytes: new Blob(['x'.repeat(99)]), name: 'a.txt', mime: 'text/plain', own: true })
+  const m = c.messages[0]!
+  recordOf(m.id)!.at -= 99 * DAY_MS
+  sweepSoon()
+  filesTick()
+  expect(fileState(m).kind).toBe('failed')
 })
 
 test('ten files picked at once stand in the chat at once, and a page that closes meanwhile leaves none without a word', async () => {
