@@ -126,11 +126,13 @@ describe('an imported account', () => {
     expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
   })
 
-  it('is there whole or not at all, wherever in between the device loses its power', async () => {
+  it.each([
+    ['from a file', false, 'cut'], ['by code', true, undefined],
+  ])('that comes %s is there whole or not at all, wherever in between the device loses its power', async (_name, keepSessions, told) => {
     const found: string[] = []
     for (let writes = 0, cut = true; cut; writes++) {
       await freshDevice()
-      cut = await cutAfter(writes, disk, settings, () => bkAdopt(file, PASSWORD, 'online', {}))
+      cut = await cutAfter(writes, disk, settings, () => bkAdopt(keepSessions ? moved : file, PASSWORD, 'online', { keepSessions }))
       const isNew = (await storedRecord())!.mode !== 'dev'
       const { account, contacts } = await stored(isNew ? PASSWORD : undefined)
       expect(account).toEqual(isNew ? theirs : mine)
@@ -139,7 +141,7 @@ describe('an imported account', () => {
         expect(contacts).toHaveProperty(ANNA)
         // Nor does the old emergency password outlive the next start.
         keys.vaultSaltHex = (await storedRecord())!.salt!
-        expect([endCutImport(), device.get('zelna_panic')]).toEqual(['cut', null])
+        expect([endCutImport(), device.get('zelna_panic')]).toEqual([told, null])
       } else expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
       found.push(isNew ? 'new' : 'old')
     }

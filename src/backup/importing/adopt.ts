@@ -91,7 +91,7 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
 
   // An import that does not land leaves the old account as it was, also what was half written.
   await comeToRest()
-  if (!opts.keepSessions) await importBegins(hex(salt))
+  await importBegins(hex(salt), !!opts.keepSessions)
   // A stronger key that an unlock laid ready belongs to the old password.
   saveNow('before-import')
   const before = { keys: { ...keys }, status: state.selfStatus, inner: stateToInner() }

@@ -10,9 +10,12 @@ const DONE = 'done'
 /** What went with the replaced account is gone; only the person has yet to hear of it. */
 const CUT = 'cut'
 
+/** Before the salt of an account that moves by code: it comes whole with its record, so there is nothing to tell. */
+const MOVES = 'moves '
+
 /** `salt`: that of the record which comes. An import that never landed leaves another one, and cut nothing off. */
-export async function importBegins(salt: string): Promise<void> {
-  device.set(MARK, salt)
+export async function importBegins(salt: string, moves: boolean): Promise<void> {
+  device.set(MARK, moves ? MOVES + salt : salt)
   await device.kept()
 }
 export const importEnds = (greets: boolean): unknown => (greets ? device.set(MARK, DONE) : device.remove(MARK))
@@ -30,6 +33,10 @@ export function importNews(): ImportNews | undefined {
  */
 export function endCutImport(): ImportNews | undefined {
   const news = importNews()
+  if (keys.vaultSaltHex && device.get(MARK) === MOVES + keys.vaultSaltHex) {
+    device.forget('account')
+    device.remove(MARK)
+  }
   if (news === 'cut' && device.get(MARK) !== CUT) {
     device.forget('account')
     device.set(MARK, CUT)
