@@ -53,6 +53,9 @@ function erased(key: PeerKey): true {
 const textWaits = (key: PeerKey): boolean => state.outbox.some((item) => item.key === key && !item.ctrl)
 const alone = (item: OutboxItem): boolean => !state.outbox.some((other) => other !== item && other.key === item.key)
 
+/** Once on the relays a request to clear the chat never goes again: this one has yet to leave, and holds up the files behind it. */
+const isFirstClearing = ({ key, p }: OutboxItem): boolean => !!p && isClr(p) && established(key)
+
 export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean> {
   const { key } = item
   // A peer could come to hold a session that this device loses with the next reload.
@@ -64,7 +67,7 @@ export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean>
     clearPending(item)
     return true
   }
-  if (item.rq && state.selfStatus === 'invisible' && !state.outbox.some((i) => i.key === key && !i.ctrl && !i.rq)) {
+  if (item.rq && state.selfStatus === 'invisible' && !isFirstClearing(item) && !state.outbox.some((i) => i.key === key && !i.ctrl && !i.rq)) {
     return tdNo(item, 'rq-invisible') // Nothing is sent again unprompted; it goes with the person's next text.
   }
   if (memory.firstRunning.has(key)) return tdNo(item, 'f-running') // An earlier text is about to arrive, or to be queued.

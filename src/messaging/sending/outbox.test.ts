@@ -3,7 +3,7 @@ import { hex } from '../../base/bytes.ts'
 import { coreInit, MAX_SKIPPED } from '../../core/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
-import type { Contact, Message } from '../../state/types.ts'
+import type { Contact, Message, OutboxItem } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { requeueUnacked } from '../session/requeue.ts'
@@ -29,6 +29,7 @@ beforeEach(() => {
   clearState()
   clearRun()
   memory.txStall.clear()
+  memory.tdWhy.clear()
   online = false
   anna = { name: 'Anna', dh: new Uint8Array(32), lastSeen: 0, unread: 0, messages: [], q: { id: '1', token: '2', pow: false } }
   state.contacts[ANNA] = anna
@@ -138,6 +139,18 @@ test.each<[string, { out?: 1 }, Partial<Contact>, number]>([
   state.outbox = [{ key: ANNA, text: 'oops', ts: first.ts, id: '1' }]
   state.pendingFirst[ANNA] = { req: '00', own: 'i:1', q: '1', ...record }
   expect([sendClearChat(ANNA), state.outbox.filter(({ ctrl }) => ctrl).length, state.outbox.find(({ id }) => id === '1')?.del]).toEqual([true, asked, 1])
+})
+
+test.each<[string, boolean, Partial<OutboxItem>]>([
+  ['a text that the session lost', false, { text: 'ok', id: '1' }],
+  ['a deletion that the session lost', false, { ctrl: 'frame', p: '0801aa' }],
+  ['a request to clear the chat that never left, and holds up files', true, { ctrl: 'frame', p: '0b01020304' }],
+])('of somebody invisible, %s leaves unasked: %s', async (_what, leaves, item) => {
+  online = true
+  state.selfStatus = 'invisible'
+  state.outbox = [{ key: ANNA, ts: Date.now(), rq: 1, ...item }]
+  await flushOutbox()
+  expect(memory.tdWhy.get(ANNA)?.w !== 'rq-invisible').toBe(leaves)
 })
 
 test('a passed-on post does not go again behind the request that cleared it for both', () => {
