@@ -153,6 +153,17 @@ test.each<[string, boolean, Partial<OutboxItem>]>([
   expect(memory.tdWhy.get(ANNA)?.w !== 'rq-invisible').toBe(leaves)
 })
 
+test('who is invisible and presses a text to go again sends it', async () => {
+  online = true
+  state.selfStatus = 'invisible'
+  const m = wrote('1', 'ok', { failed: true, pending: true })
+  state.outbox = [{ key: ANNA, id: '1', text: 'ok', ts: m.ts, mid: m.mid!, rq: 1 }]
+  const retry = retryText(ANNA, m)
+  await vi.advanceTimersByTimeAsync(SECOND)
+  await retry
+  expect(memory.tdWhy.get(ANNA)?.w).not.toBe('rq-invisible')
+})
+
 test('a passed-on post does not go again behind the request that cleared it for both', () => {
   anna.sync = true
   anna.ctlU = [{ p: '0801aa', n: 1, s: '', t: 1 }, { p: '0f01', n: 2, s: '', t: 2 }]

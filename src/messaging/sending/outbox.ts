@@ -294,14 +294,17 @@ export async function retryText(key: PeerKey, m: Message): Promise<void> {
     toast(t('msg.retryFail'))
   }
   m.pending = true
-  if (!itemOf(key, m) && frameOf(key, m)) {
+  const waiting = itemOf(key, m)
+  // The person pressed: it leaves also while they are invisible.
+  if (waiting) delete waiting.rq
+  if (!waiting && frameOf(key, m)) {
     // Sealed already: its frame is driven on, the plaintext never goes a second time. The bubble settles with it.
     if (!anyReady('anonCh')) return offline()
     await withSendLock(key, () => flushFrames(key)).catch(() => false)
     if (frameOf(key, m) && !run.saveWedged) failAgain()
     return
   }
-  if (itemOf(key, m)) {
+  if (waiting) {
     save('retry')
   } else {
     const viewSecs = m.ttlView ? Math.round((m.ttlMs ?? 0) / 1000) : 0
