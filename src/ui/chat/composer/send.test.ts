@@ -101,6 +101,14 @@ test('reply and view timer belong to exactly one text', async () => {
   ])
 })
 
+test('what is passed on and the words beside it vanish alike', async () => {
+  armFwdConfirm({ msg: { who: 'them', text: 'The plan', ts: 1, id: 'x' }, pass: (to) => passText(to, 'The plan') }, BORIS)
+  field = 'The key is under the mat'
+  view.armedViewTtl = 10
+  await doSend(composer)
+  expect([state.contacts[BORIS]!.messages.map(({ ttlMs }) => ttlMs), view.armedViewTtl]).toEqual([[10_000, 10_000], 0])
+})
+
 test('words beside photos vanish with them, whatever is armed by then', async () => {
   view.armedViewTtl = 30
   await conversation(BORIS)!.send!({ text: 'Look', beside: { seconds: 10 }, taken() {} })

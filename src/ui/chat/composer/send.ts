@@ -5,6 +5,7 @@ import type { ConversationKey } from '../../../state/types.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { chPending, giveBack, takeAway } from '../files/waiting.ts'
 import { armedForward, confirmForward } from '../forward/forward.ts'
+import { view } from '../view.ts'
 
 export interface Composer {
   text(): string
@@ -20,11 +21,14 @@ export async function doSend(composer: Composer): Promise<void> {
   const text = plainText(typed.trim())
   const chat = shownConversation()
   if (armedForward()) {
+    const { armedViewTtl } = view
     // Refused, or the safety code is to be compared first: the words wait with what was to go before them.
     if (!(await confirmForward())) return
     composer.sent()
     // Sent by a second press meanwhile, or written on: what stands in the field waits for the next one.
     if (composer.text() !== typed || shownConversation()?.key !== chat?.key) return
+    // They leave with the same press, and what it promised holds for both.
+    if (text) view.armedViewTtl = armedViewTtl
   }
   const taken = (): void => {
     if (chat) tookText(composer, chat.key, typed)
