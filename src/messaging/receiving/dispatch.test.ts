@@ -49,6 +49,12 @@ test('what the peer said before it cleared the chat stays away also when a relay
   expect(shown()).toHaveLength(3)
 })
 
+test('a text that waits for its turn leaves although the peer clears the chat just then', async () => {
+  state.contacts[PEER]!.messages.push({ who: 'me', text: 'On my way', ts: Date.now(), id: '1', pending: true })
+  await arrive(Uint8Array.of(11))
+  expect(state.outbox.map(({ text }) => text)).toEqual(['On my way'])
+})
+
 test('only a message answers a bot\'s silence, a beacon does not', async () => {
   memory.botSentAt.set(PEER, 1)
   await arrive(Uint8Array.of(1, 0, 0))

@@ -20,6 +20,7 @@ import { inboundTtlMs, secsForTtl } from '../payload/timers.ts'
 import { markHot } from '../peers.ts'
 import { frameOwner, neighbours } from '../ports.ts'
 import { handleReadReceipt } from '../sending/receipts.ts'
+import { keepUnsent } from '../sending/unsent.ts'
 import { handleBell } from '../session/bells.ts'
 import { repaintChat } from '../session/bubbles.ts'
 import { learnRoute } from '../session/cached-first.ts'
@@ -142,6 +143,7 @@ function takePresence(peer: PeerKey, data: Uint8Array): void {
 function clearChat(peer: PeerKey, rctr: number): void {
   const c = state.contacts[peer]!
   c.clrR = Math.max(c.clrR ?? 0, rctr)
+  keepUnsent(peer) // They never had it, so they did not mean it.
   void Promise.resolve(frameOwner('CLEARCHAT')(peer)).catch(() => {}) // Its live list is empty before its first wait.
   toast(t('toast.peerCleared'))
   repaintChat(peer)
