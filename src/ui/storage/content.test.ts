@@ -48,6 +48,14 @@ it('takes every message and file off the device, and leaves people, groups, chan
     .toEqual([false, false, true, true, true])
 })
 
+it('still sends what was said right before', async () => {
+  const [anna] = Object.values(state.contacts)
+  anna!.q = { id: '1', token: '2', pow: false }
+  anna!.messages.push({ ...line('On my way'), who: 'me', ts: Date.now(), pending: true })
+  expect(await wipeAllContent()).toBe(true)
+  expect([anna!.messages, state.outbox.map(({ text }) => text)]).toEqual([[], ['On my way']])
+})
+
 it('does not call it done while a store has not confirmed it, and remembers what is still to be erased', async () => {
   const real = new IDBFactory()
   plugIndexedDB({ open: (name: string, version: number) => {

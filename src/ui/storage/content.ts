@@ -1,7 +1,7 @@
 /** All that was written and sent, on this device only: how much room it takes, and how it goes while the account stays. */
 import { idbClear } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
-import { clearChatHistory } from '../../contacts/index.ts'
+import { clearChat } from '../../contacts/index.ts'
 import { clearGroupChat } from '../../groups/index.ts'
 import { state } from '../../state/state.ts'
 import { dropFilesBut, idbStoreBytes, revokeAllBlobs } from '../../store/index.ts'
@@ -30,7 +30,7 @@ const faces = (): string[] => [
 /** By its one writer. False: something may still lie on the disk. */
 export async function wipeAllContent(): Promise<boolean> {
   // Out of memory all at once, so that no save in between holds half of it.
-  const archives = Object.keys(state.contacts).map(clearChatHistory)
+  const archives = Object.keys(state.contacts).map(async (key) => (await clearChat(key, false)).isGone)
   for (const [id, group] of Object.entries(state.groups)) {
     clearGroupChat(id)
     group.draft = ''
