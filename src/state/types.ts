@@ -230,7 +230,7 @@ export interface OutFrame {
   nx?: 1
   /** Local id of the file bubble it belongs to. */
   fm?: string
-  /** A presence beacon. */
+  /** A presence beacon or a receipt. */
   pr?: 1
   /** A control body that may be sent again, with the counter and time of its sealing. */
   cf?: Hex

@@ -8,11 +8,15 @@ let onDisk: OutboxItem[]
 vi.mock('../../vault/index.ts', async (load) => ({
   ...(await load<object>()), save: () => void (onDisk = structuredClone(state.outbox)),
 }))
-vi.mock('../../net/index.ts', async (load) => ({ ...(await load<object>()), depositAll: async () => true }))
+const left: number[] = []
+vi.mock('../../net/index.ts', async (load) => ({
+  ...(await load<object>()), depositAll: async (_kind: string, [first]: Uint8Array) => (left.push(first!), true),
+}))
 
 beforeEach(() => {
   clearState()
   clearRun()
+  left.length = 0
 })
 
 test('whoever types while a hundred frames are sealed sees each letter at once', async () => {
@@ -35,4 +39,18 @@ test('a text that lies on the relays is saved as waiting no more: after a power 
   state.outFrames[ANNA] = [{ req: '00', rs: { text: '/pay', ttl: 0, view: false, rep: null, id: '1', n: 0, w: false, mid } }]
   await flushFrames(ANNA, true)
   expect(onDisk.map(({ key, id }) => [key, id])).toEqual([[ANNA, '2'], [BERT, '1']])
+})
+
+test('a beacon that still waits when the person becomes invisible shows nobody that they are here, and holds up no text', async () => {
+  const ANNA = 'a'.repeat(64)
+  const waiting = (state.outFrames[ANNA] = [{ req: '01', pr: 1 }])
+  state.selfStatus = 'invisible'
+  await flushFrames(ANNA, true)
+  expect([left, waiting.length]).toEqual([[], 1])
+  waiting.push({ req: '02' } as never, { req: '03', pr: 1 })
+  await flushFrames(ANNA, true)
+  expect([left, waiting.length]).toEqual([[1, 2], 1])
+  state.selfStatus = 'away'
+  await flushFrames(ANNA, true)
+  expect(left).toEqual([1, 2, 3])
 })

@@ -37,7 +37,7 @@ export interface FrameTags {
   rs?: ResendRecord
   /** Local id of the file bubble the frame belongs to. */
   fm?: string
-  /** A presence beacon. */
+  /** A presence beacon or a receipt: it tells that the person is here. */
   pr?: boolean
   /** Hex of a control body that is sent again after a session replacement. */
   cf?: Hex
@@ -153,7 +153,7 @@ export async function flushFrames(key: PeerKey, saved = false, most = Infinity):
   if (!queue?.length) return true
   const current = (): boolean => state.outFrames[key] === queue
   let landed: 'nothing' | 'beacons' | 'frames' = 'nothing'
-  for (let left = most; left > 0 && queue.length && current(); left--) {
+  for (let left = most; left > 0 && queue.length && current() && !wouldShow(queue); left--) {
     const frame = queue[0]!
     noteLeaving(frame)
     if (frame.nx && !(await admitLeaving(queue))) break
@@ -181,6 +181,9 @@ export async function flushFrames(key: PeerKey, saved = false, most = Infinity):
   }
   return !current() || !queue.length
 }
+
+/** Sealed before the person became invisible, it would show them now: it waits for their next text, or until they are seen again. */
+const wouldShow = (queue: readonly OutFrame[]): boolean => state.selfStatus === 'invisible' && queue.every((frame) => frame.pr)
 
 /** Before their bytes may leave, the saved record must no longer claim that these frames never left. */
 async function admitLeaving(queue: OutFrame[]): Promise<boolean> {

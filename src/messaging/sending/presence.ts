@@ -101,7 +101,7 @@ export async function sendPresence(key: PeerKey): Promise<void> {
   await withSendLock(key, async () => {
     waiting.delete(key)
     // It waited: an invisible person would be told online by it.
-    if (!silent(key) && !keyStale(key) && await sendFrame(key, wirePlain(presenceFrame(key, false)))) beaconSealed(key)
+    if (!silent(key) && !keyStale(key) && await sendFrame(key, wirePlain(presenceFrame(key, false)), { pr: true })) beaconSealed(key)
   }).catch(() => {}) // The next sweep tells the peer.
 }
 

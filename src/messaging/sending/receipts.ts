@@ -101,7 +101,7 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
       void kickPqRefresh(key)
       return false
     }
-    return sendFrame(key, wireOutCtl(key, gConcat(Uint8Array.of(READ), u32le(read), unplayed(c))))
+    return sendFrame(key, wireOutCtl(key, gConcat(Uint8Array.of(READ), u32le(read), unplayed(c))), { pr: true })
   }).catch(() => false)
   // A session reset meanwhile started the counters anew: then the old boundary must not come back.
   if (sent || state.lastReadSent[key] !== read) return
