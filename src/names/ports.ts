@@ -23,8 +23,11 @@ export interface Payer {
   quote(tier: number): Answer<Price>
   /** For one claim alone. It stays built until `commit` or `discard`. */
   prepare(tier: number, claim: { name: Uint8Array; owner: Uint8Array }, ack: readonly string[], signal?: AbortSignal): Answer<Paid>
-  /** Writes the mark that it may have left together with the claim. Nothing leaves where this says false. */
-  commit(nf1: string, claim: () => void): Promise<boolean>
+  /**
+   * Writes the mark that it may have left together with the claim. Nothing leaves where this says false. It waits for its turn;
+   * `isWanted` is asked then, since the press may have been taken back meanwhile.
+   */
+  commit(nf1: string, claim: () => void, isWanted: () => boolean): Promise<boolean>
   discard(nf1: string): void
   /** Its claim ended without the name, and may have taken money along. */
   drop(nf1: string): Promise<void>

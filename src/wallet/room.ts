@@ -83,7 +83,7 @@ export function openWallet(house: House) {
     await enterReceipts(wallet)
     const isNew = await follow(wallet)
     await transfers.check()
-    wallet.account?.release((nf1) => wallet.again.has(nf1))
+    wallet.account?.release((nf1) => wallet.again.has(nf1), wallet.point?.slot ?? 0)
     await vouchers.check()
     if (isNew) await wallet.save()
     transfers.look()
@@ -224,7 +224,8 @@ export function openWallet(house: House) {
         }
       }).catch(failureOf),
       /** The mark that it may have left and the claim are one write. Nothing leaves where this says false. */
-      commit: (nf1: string, claim: () => void): Promise<boolean> => wallet.alone(async () => {
+      commit: (nf1: string, claim: () => void, isWanted: () => boolean): Promise<boolean> => wallet.alone(async () => {
+        if (!isWanted()) return false
         try {
           wallet.account!.markSent(nf1, wallet.point?.height ?? 0, seconds())
           const { plan, trace } = wallet.account!.find(nf1)!

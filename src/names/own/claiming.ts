@@ -176,19 +176,24 @@ export class Claiming {
   }
 
   /** On the disk before its first byte leaves; with what pays for it in one write. */
-  async #keep(ref: string, { at }: Making, { id, bytes, over }: Finished, paying?: Paying): Promise<boolean> {
+  async #keep(ref: string, { at, name: { key } }: Making, { id, bytes, over }: Finished, paying?: Paying): Promise<boolean> {
+    // It may be called off, and chosen anew with another key.
+    const isWanted = (): boolean => {
+      const name = findOwn(ref)
+      return !!name?.claim && name.key === key
+    }
     const before = { ...findOwn(ref)!.claim! }
     const write = (): void => void changeName(ref, ({ claim }) => Object.assign(claim!, {
       at, id: hex(id), bytes: hex(bytes), over, to: [], took: [], refused: {}, sentAt: seconds(), step: 'sent',
       ...(paying?.nf1 ? { paid: paying.nf1 } : {}),
     }))
     if (!paying) write()
-    if (await (paying ? paying.keep(write) : this.#disk.saveAhead())) {
+    if (await (paying ? paying.keep(write, isWanted) : this.#disk.saveAhead())) {
       Object.assign(this.#course(ref), { sendAt: 0, lookAt: now() + LOOK_S * 1000, waited: 0 })
       return true
     }
     // Nothing has left: whoever starts from the disk knows nothing of these bytes.
-    changeName(ref, (name) => void (name.claim = before))
+    if (isWanted()) changeName(ref, (name) => void (name.claim = before))
     return false
   }
 

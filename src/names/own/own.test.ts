@@ -344,9 +344,12 @@ describe('a name that costs money', () => {
   /** What the wallet was asked to do, and whether it has the claim in its own write. */
   let asked: string[]
   let mayWrite = true
+  /** Whatever else the wallet has to do comes first. */
+  let turn = Promise.resolve()
   beforeEach(() => {
     asked = []
     mayWrite = true
+    turn = Promise.resolve()
     const hash = () => randomBytes(32)
     plugPayer(async () => ({
       quote: async () => ({ ok: true, price: '50', keep: '2,50', warn: ['few_sources'], etaMs: 9000 }),
@@ -359,8 +362,10 @@ describe('a name that costs money', () => {
         }
         return { ok: true, nf1: 'ab', refund: hash(), payment, proof: new Uint8Array(4949) }
       },
-      async commit(_nf1, claim) {
+      async commit(_nf1, claim, isWanted) {
         asked.push('commit')
+        await turn
+        if (!isWanted()) return false
         if (mayWrite) claim()
         return mayWrite && disk.saveAhead()
       },
@@ -392,6 +397,19 @@ describe('a name that costs money', () => {
     await press(['few_sources'])
     await pass(1000)
     expect(asked).toEqual(['prepare 3 few_sources', 'discard', 'prepare 3 few_sources'])
+  })
+
+  test('is not paid for a press that was taken back while the wallet had something else to do', async () => {
+    let done = (): void => {}
+    turn = new Promise((resolve) => (done = resolve))
+    await press(['few_sources'])
+    await pass(15)
+    expect([asked.at(-1), await own.cancel('@anna')]).toEqual(['commit', { ok: true }])
+    // Pressed once more: now it is another key's.
+    await press(['few_sources'])
+    done()
+    await pass(120)
+    expect([anna()!.state, asked]).toEqual(['lease', ['prepare 3 few_sources', 'commit', 'discard', 'prepare 3 few_sources', 'commit']])
   })
 
   test('is not paid when it is taken, when nothing can be written, or a second time after it was lost', async () => {

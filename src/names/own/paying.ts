@@ -36,7 +36,7 @@ export class Paying {
     return paid
   }
 
-  keep = (claim: () => void): Promise<boolean> => this.#wallet.commit(this.nf1!, claim)
+  keep = (claim: () => void, isWanted: () => boolean): Promise<boolean> => this.#wallet.commit(this.nf1!, claim, isWanted)
 
   /** Nothing has left: the money is free again. */
   discard(): void {

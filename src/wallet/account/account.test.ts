@@ -159,6 +159,22 @@ describe('an account', () => {
     expect(anna.account.balance()).toMatchObject({ total: '74,98', available_now: '74,98', sending: '0,00' })
   })
 
+  test('has the money of a claim again that is long over, though nobody noted its end', async () => {
+    const anna = person(1)
+    await anna.begin()
+    const paid = anna.account.payName(anna.view, 4, { name: new Uint8Array(32), owner: new Uint8Array(32) }, WARN.few_sources, NOW)
+    anna.account.markSent(paid.nf1, 1, NOW)
+    // The page died right behind the claim's end.
+    const again = new Person(anna.master, anna.account.backup())
+    for (const { account, look } of [anna, again].map((one) => ({ account: one.account, look: () => one.look() }))) {
+      await look()
+      account.release(() => false, NOW + 1800)
+      expect(account.orphans(NOW + 9000)).toEqual([])
+      account.release(() => false, NOW + 7200)
+      expect(account.orphans(NOW + 9000)).toMatchObject([{ v: '99,98' }])
+    }
+  })
+
   test('takes no higher fee of somebody who called it off', async () => {
     const [anna, boris] = [person(1), person(2)]
     await anna.begin()

@@ -429,8 +429,12 @@ export class Account {
     this.#spends.set(nf1, spend.before)
   }
 
-  /** What can't land any more is offered back, unless it goes out again. Vouchers are moved again by themselves, and claims have an end of their own. */
-  release(isGoingAgain: (nf1: string) => boolean): void {
+  /**
+   * What can't land any more is offered back, unless it goes out again. Vouchers are moved again by themselves. Claims have an end of
+   * their own, which may never have reached the disk: past `seen`, the time of the newest block looked at, they hold no money either.
+   */
+  release(isGoingAgain: (nf1: string) => boolean, seen: number): void {
+    for (const { kind, nullifiers, at } of this.#exposed) if (kind === 'Claim' && seen > at + DEAD_S) this.dropClaim(nullifiers[0]!)
     for (const { nf1, state, plan: { kind, notes } } of this.#spends.values()) {
       if (state === 'dead' && kind !== 'Claim' && notes[0]!.pocket !== 'voucher' && !isGoingAgain(nf1)) this.#spends.delete(nf1)
     }
