@@ -34,7 +34,8 @@ const SILENT_MS = 25_000
 /** Times that the network may be the reason, half a minute apart. */
 const MOST_WAITS = 20
 const MOST_DEAD = 2
-const MOST_REFUSALS = 2
+/** One relay alone decides nothing. */
+const LEAST_REFUSALS = 2
 
 const FINAL: readonly number[] = [
   CLAIM_REFUSAL.Malformed, CLAIM_REFUSAL.BoxHash, CLAIM_REFUSAL.BundleHash, CLAIM_REFUSAL.StaleCe, CLAIM_REFUSAL.BadHolder, CLAIM_REFUSAL.Conflict,
@@ -63,8 +64,9 @@ interface Course {
   asked: Map<Hex, number>
 }
 
-/** Two relays say for good that they won't take it, and none has. */
-const isRefused = ({ took = [], refused = {} }: KeptClaim): boolean => !took.length && Object.keys(refused).length >= MOST_REFUSALS
+/** All who were to have it say for good that they won't take it. One who was silent may have it, and then it can still win. */
+const isRefused = ({ to = [], took = [], refused = {} }: KeptClaim): boolean =>
+  !took.length && to.length >= LEAST_REFUSALS && to.every((relay) => relay in refused)
 
 export class Claiming {
   readonly #ground: Ground

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { hex } from '../../base/bytes.ts'
 import { coreInit, randomBytes } from '../../core/index.ts'
-import { blind, mapKey, openPayload, ownerKey, sealRecord, T0, writeServerCode } from '../../registry/index.ts'
+import { blind, mapKey, openPayload, ownerKey, rowId, sealRecord, T0, writeServerCode } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import { CLAIM_REFUSAL, nameRecord, ownersAnswer, query } from '../../wire/names/index.ts'
 import { clearRun } from '../../state/run.ts'
@@ -152,6 +152,24 @@ describe('a claim', () => {
     await pass(8)
     registry.stands = true
     await pass(3 * 3600)
+    expect(annabel()!.state).toBe('registering')
+    registry.stands = false
+    await pass(400)
+    expect(annabel()!.state).toBe('lease')
+  })
+
+  test('that some relays refuse can still win by the others, though none of their receipts came', async () => {
+    const take = registry.take.bind(registry)
+    const refusing = registry.relays.slice(3, 5).map(({ row }) => hex(rowId(row)))
+    vi.spyOn(registry, 'take').mockImplementation((to, thing) => {
+      if (refusing.includes(to)) return Uint8Array.of(0, CLAIM_REFUSAL.BadHolder)
+      take(to, thing)
+      return new Uint8Array(0)
+    })
+    await register()
+    await pass(8)
+    registry.stands = true
+    await pass(300)
     expect(annabel()!.state).toBe('registering')
     registry.stands = false
     await pass(400)
