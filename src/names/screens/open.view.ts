@@ -8,10 +8,10 @@ import { shell } from '../../base/shell.ts'
 import { copyText, icon } from '../../kit/index.view.ts'
 import { state } from '../../state/state.ts'
 import { colorOfKey, linkParse } from '../../store/index.ts'
-import { namesState } from '../now.ts'
 import { hasSiteWindow } from '../sites/window.ts'
 import type { NameResult } from '../types.ts'
 import { fullDate } from './figures.ts'
+import { isUnderWay, mine } from './lease.view.ts'
 import { openNicks } from './nicks.view.ts'
 import { act, askNames, head, line, makeSheet, written, type Sheet } from './sheet.view.ts'
 import { openSiteCard } from './site.view.ts'
@@ -44,7 +44,7 @@ export async function openName(text: string, isOwn = false): Promise<void> {
   if (!link?.ok || link.kind !== 'name') return toast(t('addr.invalid'))
   const name = link.canon
   const isNick = link.zone === 'nick'
-  if (isNick && namesState().names.some(({ zone, label, state }) => zone === 'nick' && label === link.label && state === 'lease')) return openNicks(link.label)
+  if (isNick && mine('nicks').some((one) => one.label === link.label && !isUnderWay(one))) return openNicks(link.label)
   const { path } = link
   if (!isNick && hasSiteWindow()) return offerSite(name, path, isOwn)
   const opened: Opened = shown = { name, isNick, path, isOwn }
