@@ -20,7 +20,8 @@ export async function takeReceipt(wallet: Wallet, typed: string): Promise<{ ok: 
   const account = wallet.account!
   const known = new Set(account.income())
   const note = await account.enterReceipt(text, wallet.house.logs)
-  if (known.has(note)) return { ok: true, kind: 'receipt' }
+  // Its money is in the balance already. Whoever shows an old receipt again has paid nothing new.
+  if (known.has(note)) return { err: 'used' }
   noteIncome(wallet, [note])
   const before = wallet.kept.q
   wallet.kept.q = [...before.filter((one) => one !== text), text].slice(-MOST)

@@ -95,6 +95,8 @@ const markOf = (master: Uint8Array, chain: Uint8Array): Uint8Array => sha256(enc
 
 /** Whether this device wrote that copy last. A store that gives no answer is no reason to take it for another's. */
 export async function isOwnCopy({ g }: WalletRecord, master: Uint8Array, chain: Uint8Array): Promise<boolean> {
+  // What waits to be sent would be dropped: the next try may hear more.
+  if (!(await nsIdb.keys(MARK))) throw new Error('the store of names does not answer')
   const mark = await nsIdb.get(MARK)
   return mark?.length === 12 && bytesEq(mark.subarray(0, 8), markOf(master, chain)) && new DataView(mark.buffer, mark.byteOffset).getUint32(8) <= g
 }

@@ -91,7 +91,8 @@ export class Wallet {
   }
 
   async #open(): Promise<Account> {
-    if (!may('change')) throw new Error('readonly')
+    // Where the account has moved away from here, the other device gives the next numbers of codes and vouchers.
+    if (!may('represent')) throw new Error('readonly')
     const record = readRecord(this.chain)
     if (record === 'newer') throw new Error('newer')
     const master = readMaster()
@@ -117,7 +118,7 @@ export class Wallet {
 
   /** True once it is on the disk. `besides`: what must be written in the same breath, such as a paid claim. */
   async save(besides?: () => void): Promise<boolean> {
-    if (!this.#account || !this.#master || !may('change')) return false
+    if (!this.#account || !this.#master || !may('represent')) return false
     const some = Object.fromEntries(Object.entries(this.kept).filter(([, value]) => (Array.isArray(value) ? value.length : value))) as Kept
     const record: WalletRecord = {
       v: 1, chain: hex(this.chain), g: this.#writes + 1, ...(this.#restoredAt && { r: this.#restoredAt }), b: hex(this.#account.backup()), ...some,

@@ -78,7 +78,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
 
   /** Why no name can be taken now, before anything is worked. */
   function obstacle(): string | undefined {
-    if (!may('change')) return 'readonly'
+    if (!may('represent')) return 'readonly'
     if (!ownRecord() || readMaster() === 'unreadable') return 'unsupported'
     const { network } = ground.chain
     return network === 'tooFew' ? 'tooFew' : network === 'none' ? 'noNet' : undefined
@@ -94,7 +94,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
   }
 
   async function change(ref: string, edit: (name: KeptName) => void): Promise<Done> {
-    if (!may('change')) return { err: 'readonly' }
+    if (!may('represent')) return { err: 'readonly' }
     // What others see of it is not known yet, and would win.
     if (findOwn(ref)?.unsure) return { err: 'restoring' }
     if (!changeName(ref, edit)) return { err: 'gone' }
@@ -221,7 +221,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
     },
 
     async renew(ref) {
-      if (!may('change')) return { err: 'readonly' }
+      if (!may('represent')) return { err: 'readonly' }
       const held = findOwn(ref)?.held
       if (!held || !canRenew(held.leaseUntil, ground.chain.trust.pin.time)) return { err: 'gone' }
       upkeep.renew(ref)

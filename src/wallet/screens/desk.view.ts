@@ -14,6 +14,7 @@ import { line, percent, reasonText, roughly, warningTexts, type Sheet } from '..
 import { ensureQR } from '../../optical/index.ts'
 import { openQrFullscreen, renderQrInto } from '../../optical/index.view.ts'
 import { MEMO_SIZE } from '../../registry/money/index.ts'
+import { refusal } from '../../vault/index.ts'
 import type { Warning } from '../account/account.ts'
 import type { Failed } from '../answers.ts'
 import type { WalletRoom, WalletState } from '../room.ts'
@@ -104,13 +105,13 @@ export const warnings = (list: readonly Warning[] = pane.warn): TemplateResult[]
 const TROUBLES: Readonly<Record<string, string>> = {
   confirm: 'ns.w2.checkHint', amount: 'ns.w2.amountBad', sync: 'ns.w2.sync', nogrid: 'ns.w2.nogrid', scanning: 'ns.w2.scanning', busy: 'ns.w2.busy',
   used: 'ns.w2.used', vfull: 'ns.w2.vFull', notfound: 'ns.w2.receiptNone', expired: 'ns.w2.outExpired', small: 'ns.w2.vSmall', newer: 'ns.w2.newer', frozen: 'ns.net2.anchor',
-  // Not the account's names, but its money.
-  readonly: 'tab.readonly',
 }
 
 /** Why something of money did not happen. */
 export function troubleOf({ err, available }: Pick<Failed, 'err' | 'available'>): string {
   if (err === 'insufficient') return t('ns.w2.short', { v: `${available === undefined ? state().balance?.available_now ?? '0,00' : (available / 1e6).toFixed(2).replace('.', ',')} PV` })
+  // Not the account's names, but its money.
+  if (err === 'readonly') return t(refusal('represent') ?? 'tab.readonly')
   if (err === 'bad') return t(pane.name === 'enter' ? 'ns.v.bad' : 'ns.w2.notA')
   return TROUBLES[err] ? t(TROUBLES[err]) : reasonText(err)
 }

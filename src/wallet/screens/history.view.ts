@@ -83,7 +83,7 @@ export function entry(): TemplateResult {
     <p class="sum ${dir}">${signed(shown)}</p>
     <p class="hint middle">${t(STATES[shown.state])}</p>
     <div class="group">${facts.map(([label, value]) => html`<div class="row"><span class="words">${label}</span><bdi class="value">${value}</bdi></div>`)}</div>
-    ${kind === 'pay' && to ? ownReceipt() : nothing}
+    ${kind === 'pay' && to && shown.state !== 'lost' ? ownReceipt() : nothing}
     <p class="error" role="alert">${pane.error}</p>`
 }
 
