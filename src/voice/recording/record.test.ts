@@ -58,6 +58,18 @@ test('after a minute of sound a note goes by itself; pauses do not count', async
   expect([sent, voiceRec()]).toEqual([[{ kind: 'voice', dur: 60, wave: [1] }], undefined])
 })
 
+test('neither a clock that is set nor a laptop that sleeps makes a note leave in the middle of a word, or go on past its minute', async () => {
+  await begin()
+  await pass(5)
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await pass(5)
+  vi.setSystemTime(Date.now() - 7_200_000)
+  await pass(40)
+  expect([sent, voiceRec()?.phase]).toEqual([[], 'recording'])
+  await pass(10)
+  expect(sent).toEqual([{ kind: 'voice', dur: 60, wave: [1] }])
+})
+
 test('a call pauses the recording, and nothing said during one goes by itself', async () => {
   await begin()
   await pass(5)

@@ -19,12 +19,14 @@ import { openMicrophone, VoiceTrouble, type Microphone } from './microphone.ts'
 /** Seconds. */
 export const VOICE_MAX = 60
 const TICK_MS = 250
+/** More than lies between two ticks, even behind another window: the clock was set, or a laptop slept in the middle of a word. */
+const LEAP_MS = 2000
 
 interface Recording {
   key: ConversationKey
   phase: 'preparing' | 'recording' | 'paused' | 'ending'
   microphone?: Microphone
-  /** What was recorded before the present stretch, and when that began. */
+  /** What was recorded up to the last tick or pause, and when recording went on from there. */
   before: number
   since: number
   tick?: ReturnType<typeof setInterval>
@@ -53,7 +55,7 @@ export const voiceSent = signal<ConversationKey>()
 
 export const voiceRec = (): Readonly<Recording> | undefined => running
 export const voiceElapsedMs = ({ phase, before, since }: Readonly<Recording>): number =>
-  before + (phase === 'recording' ? now() - since : 0)
+  before + (phase === 'recording' ? Math.min(LEAP_MS, Math.max(0, now() - since)) : 0)
 
 /** `painted`: settles once the sheet is on the screen; what is slow comes after it. */
 export async function startVoiceRec(painted: () => Promise<unknown>, open = openMicrophone): Promise<void> {
@@ -99,7 +101,8 @@ function say(key: ConversationKey, text: string): void {
 }
 
 function tick(mine: Recording): void {
-  if (mine.phase === 'recording' && voiceElapsedMs(mine) >= VOICE_MAX * 1000) {
+  Object.assign(mine, { before: voiceElapsedMs(mine), since: now() })
+  if (mine.phase === 'recording' && mine.before >= VOICE_MAX * 1000) {
     // What is said in a call leaves by the person's own hand alone.
     if (isOnPhone()) pauseVoiceRec()
     else void stopVoiceRecAndSend()
