@@ -99,6 +99,7 @@ describe('the automatic lock', () => {
     ['hidden, locks at once', -1, 0, true, false],
     ['hidden for exactly its time, locks on return', MINUTE, MINUTE, false, true],
     ['hidden for less, goes on', MINUTE, MINUTE - 1, false, false],
+    ['hidden while somebody set the clock back, locks on return', MINUTE, -60 * MINUTE, false, true],
     ['off, never locks', 0, 100 * MINUTE, false, false],
     ['nonsense, never locks', -5, 100 * MINUTE, false, false],
   ])('%s', async (_name, setting, away, whenHidden, whenBack) => {

@@ -6,7 +6,7 @@ import { wipeBytes } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
 import { signal } from '../base/signal.ts'
-import { now } from '../base/time.ts'
+import { now, since } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { forgetBaseline, keys, sessKeyClear, vaultSettle } from '../vault/index.ts'
@@ -122,7 +122,7 @@ function onVisibility(): void {
   if (ports.hidden()) {
     hiddenAt = now()
     if (limit === LOCK_ON_HIDE) _relock('hide')
-  } else if (limit > 0 && hiddenAt > 0 && now() - hiddenAt >= limit) {
+  } else if (limit > 0 && hiddenAt > 0 && since(hiddenAt) >= limit) {
     _relock('hide')
   } else {
     resetIdleTimer()
