@@ -8,8 +8,9 @@ import { toast, uiAlert, uiConfirm } from '../base/screens.ts'
 import { IDB_ARCH, IDB_FILES, IDB_GENERATION } from '../base/store-names.ts'
 import { t } from '../base/text.ts'
 import { valuesWith, type ValueName } from '../base/values.ts'
+import { comeToRest } from '../lock/index.ts'
 import { run } from '../state/run.ts'
-import { activeHeader, amSecondary, idbKv, keys, ksOf, saveFlush, sessKeyClear, setHeader, vaultSettle } from '../vault/index.ts'
+import { activeHeader, amSecondary, idbKv, keys, ksOf, sessKeyClear, setHeader, vaultSettle } from '../vault/index.ts'
 import { dev, devKsOn, RAW } from './device-secret.ts'
 import { ksCall, stopSweeping, type Answer } from './key-store.ts'
 import { foundAgain } from './lost.ts'
@@ -83,7 +84,7 @@ export async function ksUnquarantine(back: SetAside): Promise<void> {
   if (!(await uiConfirm(t('ks.unqConfirm'), { danger: true }))) return
   stopSweeping()
   dev.hold = true
-  saveFlush()
+  await comeToRest()
   await vaultSettle()
   const ks = ksOf(keys.vaultKey)
   const alone = !ks && !keys.vaultSaltHex && dev.held?.wrap === 'ks'
@@ -91,7 +92,7 @@ export async function ksUnquarantine(back: SetAside): Promise<void> {
   try {
     replaced = stampOf(await ksCall('vaultUnquarantine', { ts: back.ts }))
   } catch {
-    dev.hold = false
+    dev.hold = run._fetchFrozen = false
     return uiAlert(t('ks.qFail'))
   }
   // Nothing of the account that goes may be written over the one that came.
