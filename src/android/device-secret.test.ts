@@ -133,3 +133,12 @@ test('the phone hears that it may lock the account as soon as a secret that lay 
   await vi.waitFor(() => expect(heard).toEqual([true]))
   expect(dev.held?.wrap).toBe('ks')
 })
+
+test('what is tried once a day is not put off for years by a clock that once ran ahead', async () => {
+  const { tab, dev } = await start()
+  const [{ devWrap }, { devEnsure }, { device }] = await Promise.all([import('./device-secret.ts'), import('./upkeep.ts'), import('../base/device.ts')])
+  await devWrap(tab.vault.keys.deviceSecret!, dev.held!.id, { udr: false })
+  device.set('zelna_devks_up', String(Date.now() + 1e11))
+  await devEnsure(true)
+  expect(dev.held?.udr).toBe(true)
+})

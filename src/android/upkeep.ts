@@ -31,7 +31,7 @@ function devSerial<T>(work: () => Promise<T>): Promise<T> {
 export const transitionsSettled = (): Promise<unknown> => chain
 
 function devDue(key: ValueName): boolean {
-  if (now() - (Number(device.get(key)) || 0) < DAY_MS) return false
+  if (since(Number(device.get(key)) || 0) < DAY_MS) return false
   device.set(key, String(now()))
   return true
 }
