@@ -3,7 +3,7 @@ import { messageOf as wordsOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, now, span } from '../../base/time.ts'
-import { clearingWaits, postNow } from '../../messaging/index.ts'
+import { clearingWaits } from '../../messaging/index.ts'
 import { run as latches } from '../../state/run.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { addMessage } from '../../store/index.ts'
@@ -68,7 +68,7 @@ function earlierGoes({ k, t0 }: OutRecord): boolean {
 
 /** This device was off for weeks, or the link could not go: whoever got it now would find half of the file, or nothing. */
 const hasFaded = ({ ph, ok, sid, need, laid, at }: OutRecord): boolean =>
-  ph < 2 && !sid && !need?.length && /[1-9a-f]/.test(ok) && postNow() - (laid ?? at) > LAID_MS
+  ph < 2 && !sid && !need?.length && /[1-9a-f]/.test(ok) && now() - (laid ?? at) > LAID_MS
 
 async function runOne(fid: string, goesOn: () => boolean): Promise<void> {
   const record = f2.out[fid]!
