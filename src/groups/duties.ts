@@ -108,10 +108,12 @@ async function start(k: PeerKey): Promise<void> {
   if (!c || starting.has(k) || starting.size >= STARTS_AT_ONCE || state.pendingFirst[k] || !anyReady('anonCh')) return
   if (!c.cardBundle && !anyReady('idCh')) return
   starting.add(k)
+  let isRefused = false
   try {
     const found = await firstContactBundle(c)
     if (!found.bundle) {
       if (found.reached) lost.set(k, now())
+      else isRefused = true
       return
     }
     // They wrote first, or a text to them started one, while the bundle was fetched.
@@ -130,8 +132,11 @@ async function start(k: PeerKey): Promise<void> {
     lost.set(k, now())
   } finally {
     starting.delete(k)
-    save('group-start')
-    void flushGroups()
+    // Relays that give nothing just now are asked again with the next pass of the outbox: at once, it would never end.
+    if (!isRefused) {
+      save('group-start')
+      void flushGroups()
+    }
   }
 }
 
