@@ -53,6 +53,8 @@ test('a group is founded by the plus and joined on its card, a member brings som
   await bert.click('#chContact')
   await bert.locator('#groupAddMember').click({ timeout: PATIENCE_MS })
   await bert.locator('#groupPicker .btn').first().click()
+  // Nobody is left whom he could add.
+  await bert.locator('#groupAddMember').waitFor({ state: 'detached' })
   await bert.locator('#mGroupList [data-close]').click()
   await clara.locator('.incard', { hasText: 'Chess' }).locator('.inopen').click({ timeout: PATIENCE_MS })
   await clara.locator('.group-invite.flash').waitFor()

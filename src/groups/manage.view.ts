@@ -5,6 +5,7 @@ import { t } from '../base/text.ts'
 import { safety_number } from '../core/index.ts'
 import { closeModal, el, icon } from '../kit/index.view.ts'
 import { TTL_SECS, ttlLabel } from '../messaging/index.ts'
+import { isKept } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { nameOfKey } from '../store/index.ts'
@@ -35,7 +36,7 @@ export function openGroupManage(gid: Hex): void {
 
 function paint(gid: Hex): void {
   const g = state.groups[gid]
-  if (!g?.roster.includes(state.myKey)) return closeModal(SHEET)
+  if (!g || !isKept(g)) return closeModal(SHEET)
   const leads = g.myRole === 'creator'
   showSheet(leads ? t('ctx.info') : g.name, html`
     ${leads ? settings(g) : nothing}
@@ -93,9 +94,12 @@ function nextTimer(g: GroupRecord): void {
   paint(g.id)
 }
 
-function adding(g: GroupRecord): TemplateResult {
-  const people = candidates().filter((k) => !g.roster.includes(k))
+function adding(g: GroupRecord): TemplateResult | typeof nothing {
+  const known = candidates()
+  const people = known.filter((k) => !g.roster.includes(k))
   const isFull = g.roster.length >= GROUP_MAX
+  // Everybody whom one knows is here: a button could only say that it does nothing.
+  if (known.length && !people.length && !isFull) return nothing
   const label = isFull ? t('grp.limitFull', { n: GROUP_MAX }) : t(people.length ? 'grp.addMember' : 'grp.addMemberNoCard')
   const unfold = (): void => {
     picking = !picking

@@ -206,7 +206,7 @@ export function blacklist(gid: Hex): void {
 export function groupLeave(gid: Hex): Refusal {
   const g = state.groups[gid]
   if (readOnly()) return readOnly()
-  if (!g || g.myRole === 'creator' || !g.roster.includes(state.myKey)) return undefined
+  if (!g || g.myRole === 'creator' || !(g.adrift || g.roster.includes(state.myKey))) return undefined
   const overlay = gSignLeave(unhex(gid), g.headSeq)
   oweWord(g, gConcat(gFrameHead(G_LEAVE, gid), overlay), others(g).filter(established))
   keepLeave(g, gParseLeave(overlay)!)

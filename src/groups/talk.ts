@@ -189,9 +189,9 @@ function deleteSingleGroupMessage(g: GroupRecord | undefined, id: string): Messa
   return m
 }
 
-/** The author and the creator may ask everybody to drop a message. */
+/** The author and the creator may ask everybody to drop a message, while the others hear them. */
 export const canTakeBackInGroup = (g: GroupRecord, m: Message): boolean =>
-  !!m.from && m.ctr !== undefined && (m.who === 'me' || g.myRole === 'creator')
+  !!m.from && m.ctr !== undefined && (m.who === 'me' || g.myRole === 'creator') && !silenced(g)
 
 export function deleteGroupMessage(gid: Hex, id: string, forAll: boolean): void {
   const g = state.groups[gid]
@@ -199,7 +199,7 @@ export function deleteGroupMessage(gid: Hex, id: string, forAll: boolean): void 
   // First, so that the save that takes the message along holds it.
   if (one && forAll) eraseSent(one)
   const m = deleteSingleGroupMessage(g, id)
-  if (!g || !m || !forAll || !canTakeBackInGroup(g, m) || silenced(g)) return
+  if (!g || !m || !forAll || !canTakeBackInGroup(g, m)) return
   oweWord(g, gDelFrame(gid, m.from!, m.ctr!, msgDelHash(m)), recipients(g))
   void flushGroups()
 }
