@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CALL_CTRL_BYE, FRAME_TYPE_COMFORT, FRAME_TYPE_CTRL, FRAME_TYPE_MEDIA } from './constants.ts'
 import { CallCrypto, type CallKeyFields } from './crypto.ts'
 import { ReplayWindow } from './replay.ts'
@@ -7,19 +7,19 @@ const EPOCH_MS = 60_000
 const bytes = (length: number, value: number) => new Uint8Array(length).fill(value)
 
 /** Two sides that share their keys, and clocks that need not agree. */
-function call() {
+function call(ownClock = false) {
   const keys = (mine: number, peers: number, epoch: number): CallKeyFields => ({
     handle: 1, epoch, call_start_ms: 0, dir_send: mine, dir_recv: peers,
     get k_send() { return bytes(16, mine * 50 + epoch) }, get salt4_send() { return bytes(4, mine + epoch) },
     get k_recv() { return bytes(16, peers * 50 + epoch) }, get salt4_recv() { return bytes(4, peers + epoch) },
   })
   const clock = { a: 0, b: 0 }
-  const side = (mine: number, peers: number, now: () => number) => new CallCrypto(
+  const side = (mine: number, peers: number, now?: () => number) => new CallCrypto(
     keys(mine, peers, 0),
     { call_send_rekey: (_handle, at) => keys(mine, peers, Math.floor(at / EPOCH_MS)), call_recv_key: (_handle, epoch) => keys(mine, peers, epoch) },
     (start, at) => Math.floor(Math.max(0, at - start) / EPOCH_MS), now,
   )
-  const a = side(1, 2, () => clock.a)
+  const a = side(1, 2, ownClock ? undefined : () => clock.a)
   const b = side(2, 1, () => clock.b)
   const heard: unknown[] = []
   b.onPlain = (type, payload, seq, ctl) => heard.push([type, payload.length, seq, ctl])
@@ -74,6 +74,20 @@ test.each([['five minutes ahead', 5], ['three minutes behind', -3]])('a clock %s
   const elsewhere = (await a.seal(0, null))!
   elsewhere[0] = (7 + minutes + 5) & 255
   expect(await b.open(99, elsewhere)).toBeUndefined()
+})
+
+test('a device whose clock is set by two hours in a talk is heard as before', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    const { a, b, clock, heard } = call(true)
+    clock.b = Date.now()
+    await b.open(0, (await a.seal(0, null))!)
+    vi.setSystemTime(Date.now() + 120 * EPOCH_MS)
+    await b.open(1, (await a.seal(0, null))!)
+    expect(heard).toHaveLength(2)
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('after its end a call seals and opens nothing', async () => {

@@ -50,6 +50,12 @@ export function u64be(value: bigint | number): Uint8Array<ArrayBuffer> {
   return out
 }
 
+/** Goes on evenly when the device's clock is set: the other side would not look for keys that lie hours ahead. */
+function steadyClock(): () => number {
+  const began = Date.now() - performance.now()
+  return () => began + performance.now()
+}
+
 export class CallCrypto {
   readonly handle: number
   readonly dirSend: number
@@ -75,7 +81,7 @@ export class CallCrypto {
   /** How many epochs the peer's clock is ahead, once one of its frames opened. */
   private skew: number | null = null
 
-  constructor(keys0: CallKeyFields, core: EpochKeys = {}, epochAt: (startMs: number, nowMs: number) => number = () => 0, now: () => number = Date.now) {
+  constructor(keys0: CallKeyFields, core: EpochKeys = {}, epochAt: (startMs: number, nowMs: number) => number = () => 0, now = steadyClock()) {
     this.core = core
     this.epochAt = epochAt
     this.now = now
