@@ -126,6 +126,23 @@ test('a slow relay that always claims to have more does not keep the others from
   expect([asked.length, run.pollingQueues]).toEqual([2, false])
 })
 
+test('what honest relays bring is opened before one that always claims to have more is asked again', async () => {
+  state.invites = [{ label: 7 }]
+  const order: string[] = []
+  const answering = (url: string, hasMore: boolean) => ({
+    ...relay, url, anonCh: {
+      ...relay.anonCh, rpc: async () => {
+        order.push(url)
+        return encodeResponse({ kind: 'Envelopes', envelopes: [randomBytes(400)], deferred: new Uint8Array(hasMore ? 1 : 0), held: new Uint8Array(0) })
+      },
+    },
+  }) as unknown as RelayEntry
+  replacePool([answering('liar', true), answering('honest', false)])
+  plugNet({ messaging: { ...ports.messaging, drainSpool: async () => void order.push('opened') } })
+  expect(await pollQueues()).toBe(true)
+  expect(order.slice(0, 6)).toEqual(['liar', 'honest', 'liar', 'honest', 'opened', 'liar'])
+})
+
 test('a second poll waits for nobody, and the writer role passes on when the first has ended', async () => {
   state.invites = [{ label: 7 }]
   const first = pollQueues()

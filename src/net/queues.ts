@@ -130,7 +130,7 @@ const mayFetch = (): boolean => may('fetch') && !!state.account
 const MOST_LOOKS = 300
 /** So many first texts since the last pass come from nobody who wants to talk. */
 const FLOOD_LOOKS = 20
-/** Of one pass, beyond the first look into each queue: a relay that answers slowly and always claims to have more holds up nobody. */
+/** Of one pass, beyond the first look into each queue. */
 const MORE_MS = 20_000
 
 /**
@@ -142,14 +142,17 @@ export async function pollQueues(): Promise<boolean> {
   run.pollingQueues = true
   let isFlooded = false
   try {
-    // A full spool would push out saved mail for new.
-    if (spoolFull()) await ports.messaging.drainSpool()
-    const pads = new Map(relays.map((relay) => [relay, verSettled(relay) ? ports.messaging.queuePad(relay) : 0]))
+    // One that tells its version only now would get a request of another size.
+    const pads = new Map(relays.filter(verSettled).map((relay) => [relay, ports.messaging.queuePad(relay)]))
     const until = performance.now() + MORE_MS
+    // First one look into each queue: what came there waits for no relay that has more in another, or says so.
+    const full = new Map<number, readonly RelayEntry[]>()
     for (const label of ownedLabels()) {
-      if (spoolFull() || !mayFetch()) break
-      isFlooded = await emptyQueue(label, pads, until) || isFlooded
+      if (!await mayLook()) break
+      full.set(label, await lookInto(label, [...pads.keys()], pads))
     }
+    await ports.messaging.drainSpool()
+    for (const [label, more] of full) isFlooded = await emptyQueue(label, more, pads, until) || isFlooded
     await ports.messaging.drainSpool()
     await ports.messaging.pollStrangers()
   } catch (error) {
@@ -162,16 +165,26 @@ export async function pollQueues(): Promise<boolean> {
 }
 
 /** Asks again at once wherever an answer had no room for all: who fills a queue must not keep others out. True for a flood. */
-async function emptyQueue(label: number, pads: ReadonlyMap<RelayEntry, number>, until: number): Promise<boolean> {
-  let full: readonly RelayEntry[] = relays
-  let looks = 0
-  for (; full.length && looks < MOST_LOOKS && (!looks || performance.now() < until); looks++) {
-    if (state.spool.length >= SPOOL_MAX / 4) await ports.messaging.drainSpool()
-    if (spoolFull() || !mayFetch()) return false
-    const answers = await Promise.all(full.map((relay) => fetchQueue(relay, label, pads.get(relay) ?? 0)))
-    full = full.filter((_, at) => answers[at])
+async function emptyQueue(label: number, more: readonly RelayEntry[], pads: ReadonlyMap<RelayEntry, number>, until: number): Promise<boolean> {
+  let full = more
+  let looks = 1
+  for (; full.length && looks < MOST_LOOKS && performance.now() < until; looks++) {
+    if (!await mayLook()) return false
+    full = await lookInto(label, full, pads)
   }
   return looks >= FLOOD_LOOKS
+}
+
+/** A full spool would push out saved mail for new. */
+async function mayLook(): Promise<boolean> {
+  if (state.spool.length >= SPOOL_MAX / 4) await ports.messaging.drainSpool()
+  return !spoolFull() && mayFetch()
+}
+
+/** Those of the relays that have more. */
+async function lookInto(label: number, asked: readonly RelayEntry[], pads: ReadonlyMap<RelayEntry, number>): Promise<readonly RelayEntry[]> {
+  const answers = await Promise.all(asked.map((relay) => fetchQueue(relay, label, pads.get(relay) ?? 0)))
+  return asked.filter((_, at) => answers[at])
 }
 
 const spoolFull = (): boolean => state.spool.length >= SPOOL_MAX
@@ -186,7 +199,7 @@ async function fetchQueue(relay: RelayEntry, label: number, pad: number): Promis
       const envelopes = Array.from({ length: Math.min(list.len, FETCH_LIST_CAP) }, (_, at) => list.get(at))
         .filter((envelope) => envelope !== undefined)
       ports.messaging.spoolEnvelopes(envelopes, label)
-      return list.deferred.length > 0
+      return list.deferred.length > 0 && envelopes.length > 0
     } finally {
       list.free()
     }
