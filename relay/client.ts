@@ -24,12 +24,15 @@ export class Client {
   isRelay = false
   /** Holds a slot of a call, so a dead socket must show within seconds. */
   isCalling = false
+  /** Its line fell silent long ago, and nobody knows when: whatever left since its last request probably never arrived. */
+  hasVanished = false
   /** Sends something unasked. */
   push: (push: Response) => void = () => {}
   private readonly endings: (() => void)[] = []
   private lent: Lent[] = []
   private undoing: { at: number; undo: () => void }[] = []
   private readonly requests: Budget
+  private askedAt = 0
 
   /** `share` is that of its address. */
   constructor(private readonly clock: () => number, private readonly share: Share, requestsPerSecond: number) {
@@ -38,6 +41,7 @@ export class Client {
 
   /** Takes a price from every share that it touches, or says what there is too little of. */
   lacks(price: Price): Good | undefined {
+    if (price.request) this.askedAt = this.clock()
     if (this.isRelay) return undefined
     for (const [good, amount] of Object.entries(price) as [Good, number][]) {
       if (!(good === 'request' ? this.requests.take(amount) : this.share.takes(good, amount))) return good
@@ -82,8 +86,8 @@ export class Client {
 
   ended(): void {
     for (const done of this.endings.splice(0)) done()
-    const now = this.clock()
-    for (const { at, undo } of this.undoing) if (now - at < EARLY_MS) undo()
+    const end = this.hasVanished ? this.askedAt : this.clock()
+    for (const { at, undo } of this.undoing) if (end - at < EARLY_MS) undo()
     this.undoing = []
     this.lent = []
   }

@@ -74,6 +74,22 @@ test.concurrent('silence is no reason to close while the other end is there', as
   expect(await there.ask({ kind: 'Hello', anonymous: true })).toEqual({ kind: 'Ok' })
 }, 30_000)
 
+test.concurrent('a text that went to somebody whose line died unseen is there when they come back', async ({ expect }) => {
+  let later = 0
+  const quiet = await startRelay({ clock: () => Date.now() + later })
+  const key = keyOf(quiet.line)
+  const line = Object.assign(new WebSocket(quiet.line, { autoPong: false }), { binaryType: 'arraybuffer' })
+  const [reader, box] = [await Caller.connect(line as never, key), new TestMailbox()]
+  const envelope = box.envelope(dayOf(Date.now()), randomBytes(300))
+  await reader.mail({ kind: 'Deposit', envelope })
+  const fetch = (caller: Caller) => caller.mail({ kind: 'Fetch', entries: box.entry(key), padTo: 2043 })
+  expect(await fetch(reader)).toMatchObject({ envelopes: [envelope] })
+  later = 60_000
+  await expect.poll(() => reader.isOpen, { timeout: 20_000 }).toBe(false)
+  expect(await fetch(await Caller.connect(dial(quiet.line), key))).toMatchObject({ envelopes: [envelope] })
+  await quiet.stop()
+}, 30_000)
+
 test.concurrent('a client that does not read costs its own connection', async ({ expect }) => {
   const socket = dial(relay.line) as unknown as WebSocket
   const caller = await Caller.connect(socket as never, relayKey)

@@ -155,7 +155,9 @@ class Guest implements Road {
     this.unsent = unsent
     const isStuck = unsent > 0 && now - this.unsentSince > span(WRITE_MS)
     const isMute = !this.connection.isReady && now - this.since > span(GREETING_MS)
-    if (isStuck || isMute || this.pings > MISSED_PINGS) {
+    const hasVanished = isStuck || this.pings > MISSED_PINGS
+    if (hasVanished || isMute) {
+      this.client.hasVanished = hasVanished
       this.webSocket.terminate()
     } else if (now - this.heardAt > span(this.client.isCalling ? CALL_PING_MS : PING_MS) * (this.pings + 1)) {
       this.pings++
