@@ -80,11 +80,11 @@ export class Boxes {
   }
 
   /** From now on it is kept until another day, under another mark. */
-  async relabel(handle: Handle, until: number, mark: Uint8Array): Promise<void> {
+  relabel(handle: Handle, until: number, mark: Uint8Array): Promise<void> {
     const value = labelValue(until, this.shelf.labelOf(handle).size, mark)
     this.shelf.keepUntil(handle, until)
     this.shelf.setMark(handle, mark)
-    await this.store.commit([{ key: this.labelKeyOf(handle), value }])
+    return this.store.commit([{ key: this.labelKeyOf(handle), value }])
   }
 
   /** Removes what is past its last day. */

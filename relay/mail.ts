@@ -113,7 +113,8 @@ export class Mail {
   get fileGoods(): { chunk: Goods } {
     return {
       chunk: {
-        knows: ({ box, id }) => this.files.shelf.find(box, id) !== undefined,
+        // Two relays may have got different chunks, and together more than any keeps: offered for ever, they would hold up all others.
+        knows: ({ box, id }) => this.files.shelf.find(box, id) !== undefined || this.files.isFilled(box),
         read: ({ box, id }) => this.files.read(box, id),
         take: this.goods.envelope.take,
         held: (box) => this.files.references(box),
@@ -213,14 +214,14 @@ export class Mail {
     if (!opened.every(({ tag, key }) => bytesEq(sha256(key).subarray(0, 16), tag))) return refused(MAIL_REFUSAL.proof)
     if (isFileMail(mailbox)) {
       const refusal = await this.files.erase(cell, client)
-      if (refusal === undefined && !from) await this.setting.mail.commit(this.passOn(cell))
+      if (refusal === undefined && !from) await this.setting.mail.commit(this.passOn(cell, client))
       return answerTo(refusal)
     }
     const { shelf } = this.boxes
     const gone = shelf.marked(mailbox, opened.map(({ tag }) => tag))
     await this.boxes.remove(gone, [
       ...gone.map((handle) => ({ key: goneKey(shelf.labelOf(handle).day, shelf.idOf(handle)), value: new Uint8Array(0) })),
-      ...(from ? [] : this.passOn(cell)),
+      ...(from ? [] : this.passOn(cell, client)),
     ])
     return { kind: 'Ok' }
   }
@@ -231,24 +232,33 @@ export class Mail {
     if (refusal === undefined && !from) {
       const bytes = encode(holdMark, mark)
       const reference = { box: mark.mailbox, id: sha256(bytes).slice(0, 16) }
-      await this.setting.mail.commit(this.setting.links.outboxes.mail.lines('hold', reference, { bytes }))
+      await this.setting.mail.commit(paid(this.setting.links.outboxes.mail.lines('hold', reference, { bytes }), client))
     }
     return answerTo(refusal)
   }
 
   /** To the other homes of the mailbox, at a time that ties it to no poll and to no other cell. */
-  private passOn(cell: AckCell): Change[] {
+  private passOn(cell: AckCell, client: Payer): Change[] {
     const bytes = encode(ackCell, cell).subarray(0, ACK_HEAD + cell.opened.length * ACK_PLACE)
     const delayMs = -Math.log(1 - this.setting.chance()) * ACK_DELAY_MS
     const id = sha256(bytes).slice(0, 16)
-    return this.setting.links.outboxes.mail.lines('acknowledgement', { box: cell.mailbox, id }, { bytes, delayMs })
+    return paid(this.setting.links.outboxes.mail.lines('acknowledgement', { box: cell.mailbox, id }, { bytes, delayMs }), client)
   }
+}
+
+/**
+ * Anybody may acknowledge what never was, and relays that are away hear of it only when they are back: what waits for them takes
+ * room. Where there is none, they keep their copies for their time.
+ */
+function paid(lines: Change[], client: Payer): Change[] {
+  const size = lines.reduce((sum, { value }) => sum + value!.length, 0)
+  return !size || client.pays({ 'stored byte': size }) ? lines : []
 }
 
 /** Whether another relay may tick it off. False: it proves nothing. */
 function settled(answer: MailAnswer): boolean {
   if (answer.kind !== 'Refused') return true
-  if (answer.code === MAIL_REFUSAL.budget) throw new NoRoom()
+  if (answer.code === MAIL_REFUSAL.budget || answer.code === MAIL_REFUSAL.busy) throw new NoRoom()
   return answer.code === MAIL_REFUSAL.date
 }
 

@@ -93,3 +93,17 @@ test('a failed write is told to everyone who waits, changes nothing, and the sto
   await reopen()
   expect([get('a/aaaa'), get('a/bbbb')]).toEqual(['kept', 'again'])
 })
+
+test('what may wait is not lost while the store heals, and hides nothing newer', async () => {
+  store.commitLater(change('r/aaaa', 'old'))
+  store.commitLater(change('r/bbbb', 'waits'))
+  const fullDisk = { put: () => {}, del: () => {}, write: () => Promise.reject(new Error('no space left')) }
+  vi.spyOn(ClassicLevel.prototype, 'batch').mockReturnValueOnce(fullDisk as never)
+  await expect(store.commit([change('a/aaaa', 'lost')])).rejects.toThrow('no space left')
+  await store.flush().catch(() => {})
+  await vi.waitFor(() => store.commit([change('r/aaaa', 'new')]))
+  expect([get('r/aaaa'), get('r/bbbb')]).toEqual(['new', 'waits'])
+  await store.flush()
+  await reopen()
+  expect([get('r/aaaa'), get('r/bbbb')]).toEqual(['new', 'waits'])
+})

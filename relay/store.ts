@@ -131,6 +131,8 @@ export class Store {
   }
 
   flush(): Promise<void> {
+    // Refused now, they would be neither written nor forgotten, and hide what is written after them.
+    if (this.state === 'healing') return Promise.resolve()
     const changes = [...this.later].sort((a, b) => Buffer.compare(a.key, b.key))
     this.later.clear()
     return changes.length ? this.commit(changes) : Promise.resolve()

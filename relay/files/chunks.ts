@@ -21,6 +21,7 @@ interface Growing {
 
 export class Chunks {
   private readonly growing = new Map<string, Growing>()
+  private readonly filled = new Set<string>()
   private free = Infinity
   private lookedAt = -Infinity
 
@@ -49,8 +50,13 @@ export class Chunks {
       const at = file.end
       file.end = at.then((at) => at + bytes.length)
       const [handle, begin] = await Promise.all([file.handle, at])
-      if (begin > MAX_LENGTH) throw new Error('mailbox too long')
-      await handle.write(bytes, 0, bytes.length, begin)
+      if (begin > MAX_LENGTH) {
+        this.filled.add(name)
+        throw new Error('mailbox too long')
+      }
+      const { bytesWritten } = await handle.write(bytes, 0, bytes.length, begin)
+      // On the last bytes of a disk that is no failure to the system.
+      if (bytesWritten < bytes.length) throw new Error('no space left')
       await handle.datasync()
       await note(begin)
     } finally {
@@ -78,7 +84,12 @@ export class Chunks {
     }
   }
 
+  isFilled(mailbox: Uint8Array): boolean {
+    return this.filled.has(hex(mailbox))
+  }
+
   async remove(mailbox: Uint8Array): Promise<void> {
+    this.filled.delete(hex(mailbox))
     await rm(this.path(hex(mailbox)), { force: true })
   }
 

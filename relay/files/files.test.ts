@@ -1,7 +1,7 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, open, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { gConcat } from '../../src/base/bytes.ts'
 import { grind, randomBytes, sha256 } from '../../src/core/binding.ts'
 import { envelopeId, holdWork, MAX_FILE_ENVELOPE, placeOf, readDigest, type MailAnswer, type RequestOf } from '../../src/wire/index.ts'
@@ -111,6 +111,16 @@ test('only its sender lays into the mailbox of a file, and only who knows the fi
   // A poll of texts passes by the shares of reads by place, so it finds nothing here.
   expect(await caller.mail({ kind: 'Fetch', entries: box.entry(relayKey), padTo: 16_384 })).toMatchObject({ envelopes: [], left: false })
   expect((await read(box)).envelopes).toEqual([chunk!.envelope])
+})
+
+test('a chunk that found room for its beginning alone is refused', async () => {
+  const file = await open(join(data, 'probe'), 'w')
+  const write = vi.spyOn(Object.getPrototypeOf(file) as typeof file, 'write').mockResolvedValueOnce({ bytesWritten: 10, buffer: new Uint8Array(0) } as never)
+  const box = new TestFileBox()
+  expect(await lay(box.envelope(TODAY, randomBytes(500)))).toEqual(refused(7))
+  write.mockRestore()
+  await file.close()
+  expect((await read(box)).envelopes).toEqual([])
 })
 
 test('files fill their part of the disk and leave the rest to texts', async () => {

@@ -62,12 +62,17 @@ export class Files {
     return this.shelf.find(mailbox, id) !== undefined || this.isErased(mailbox, ackTag)
   }
 
+  /** Nothing more is taken for it here. */
+  isFilled(mailbox: Uint8Array): boolean {
+    return this.shelf.measure(mailbox).count >= MAX_PER_MAILBOX || this.chunks.isFilled(mailbox)
+  }
+
   /** A refusal code, or nothing once the envelope is durable. Its signature was checked. `also` rides the same commit. */
   async keep(
     id: Uint8Array, bytes: Uint8Array, { envelope, ackTag, day }: EnvV2, until: number, client: Payer, also: readonly Change[] = [],
   ): Promise<number | undefined> {
     const mailbox = boxOf(envelope)
-    if (this.shelf.measure(mailbox).count >= MAX_PER_MAILBOX) return MAIL_REFUSAL.budget
+    if (this.isFilled(mailbox)) return MAIL_REFUSAL.budget
     if (!(await this.chunks.hasRoom()) || !client.pays({ 'file byte': bytes.length })) return MAIL_REFUSAL.budget
     await this.chunks.add(mailbox, bytes, (at) => this.boxes.put({
       box: mailbox, id, bytes: writePointer(at, readerTagOf(envelope)), size: bytes.length, day, until, mark: ackTag,
