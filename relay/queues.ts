@@ -104,7 +104,7 @@ export class Queues {
         const { request, relay } = readSigned(parcel)
         return request.kind === 'DeleteQueue' && (await this.delete(request, relay, from)).kind === 'Ok'
       },
-      held: () => this.deletions(),
+      held: (box) => this.deletions(box),
     },
   }
 
@@ -112,6 +112,10 @@ export class Queues {
   vouches(queue: Uint8Array, tokenHash: Uint8Array): boolean {
     const owner = this.registration(queue)
     return owner !== undefined && !owner.requireWork && bytesEq(owner.tokenHash, tokenHash)
+  }
+
+  deletionOf(queue: Uint8Array): Uint8Array | undefined {
+    return this.setting.mail.get(recordKey('d', queue))
   }
 
   /** A queue that the relay knows takes no new room. */
@@ -168,14 +172,14 @@ export class Queues {
     const { shelf } = this.boxes
     if (shelf.find(box, id)) return OK
     // Where neither this relay nor another knows the owner, the work counts, and the token is checked when he comes.
-    const needsWork = !owner || owner.requireWork
+    const isVouched = !owner && await this.setting.links.vouched(box, tokenHash, this.goods.deletion.take)
+    if (this.isDeleted(box)) return refusal(REFUSAL.writeToken)
+    const needsWork = !isVouched && (!owner || owner.requireWork)
     const { envelopesPerQueue, bytesPerQueue } = this.setting.limits
     const { count, bytes } = shelf.measure(box)
     // Whoever floods a queue pays more and more, so that its owner empties it faster than it fills.
     const bits = queueWorkBits(Math.max(count / envelopesPerQueue, bytes / bytesPerQueue))
-    if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, sha256), bits, work))) {
-      if (owner || !(await this.setting.links.vouched(box, tokenHash))) return refusal(workRefusal(bits))
-    }
+    if (needsWork && !(work !== undefined && grindHolds(queueWork(envelope, sha256), bits, work))) return refusal(workRefusal(bits))
     if (count >= envelopesPerQueue || bytes + envelope.length > bytesPerQueue) return refusal('this queue has no room')
     if ((!owner && this.isCrowded) || !client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     await this.keepLetter(envelope, id, owner, tokenHash, this.lines('letter', { box, id }))
@@ -259,8 +263,10 @@ export class Queues {
     return this.setting.links.outboxes.mail.lines(kind, reference, leaving)
   }
 
-  private async *deletions(): AsyncGenerator<Announced> {
-    for await (const some of this.setting.mail.entries(recordKey('d'))) {
+  private async *deletions(box?: Uint8Array): AsyncGenerator<Announced> {
+    // Nearly every box that somebody begins to read is no queue that was deleted: one look tells.
+    if (box && !this.isDeleted(box)) return
+    for await (const some of this.setting.mail.entries(recordKey('d', ...(box ? [box] : [])))) {
       for (const [key, bytes] of some) if (bytes.length) yield { box: key.slice(1), id: key.slice(1), bytes }
     }
   }
@@ -303,7 +309,7 @@ export class Queues {
   }
 
   private isDeleted(queue: Uint8Array): boolean {
-    return this.setting.mail.get(recordKey('d', queue)) !== undefined
+    return this.deletionOf(queue) !== undefined
   }
 
   private registration(queue: Uint8Array): Registration | undefined {

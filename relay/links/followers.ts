@@ -5,15 +5,19 @@
 export class Followers {
   private readonly relays = new Map<string, [now: Set<number>, before: Set<number>]>()
 
-  /** False when this relay has asked for it already, or `may` says no. */
-  add(relay: string, box: Uint8Array, may = () => true): boolean {
+  /** From now on, for one to two turns. False when this relay has asked for it already. */
+  add(relay: string, box: Uint8Array): boolean {
+    const isNew = !this.has(relay, box)
     let [now, before] = this.relays.get(relay) ?? []
     if (!now || !before) this.relays.set(relay, [now, before] = [new Set(), new Set()])
-    const trace = traceOf(box)
-    const isNew = !now.has(trace) && !before.has(trace)
-    if (isNew && !may()) return false
-    now.add(trace)
+    now.add(traceOf(box))
     return isNew
+  }
+
+  has(relay: string, box: Uint8Array): boolean {
+    const [now, before] = this.relays.get(relay) ?? []
+    const trace = traceOf(box)
+    return now !== undefined && (now.has(trace) || before!.has(trace))
   }
 
   *of(box: Uint8Array): Generator<string> {
@@ -25,7 +29,6 @@ export class Followers {
     this.relays.delete(relay)
   }
 
-  /** Every half hour. */
   turn(): void {
     for (const [relay, [now]] of this.relays) this.relays.set(relay, [new Set(), now])
   }

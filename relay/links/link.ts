@@ -8,7 +8,7 @@ import { span, withTimeout } from '../../src/base/time.ts'
 import { WireError } from '../../src/wire/index.ts'
 import type { BridgedRelay } from '../calls/conduits.ts'
 import type { Journal } from '../journal.ts'
-import type { Goods, Reference } from './goods.ts'
+import { NoRoom, type Goods, type Reference } from './goods.ts'
 import { dial, Line } from './line.ts'
 import {
   KINDS, MAX_WANTED, OUTBOXES, readReply, writeMessage, type AnnouncedLine, type Kind, type Message, type RegistryWord, type Reply,
@@ -23,6 +23,8 @@ const LONGEST_PAUSE_MS = 30_000
 const LIE_PAUSE_MS = 10 * 60_000
 /** News are announced by a knock; this is for a knock that was lost, and for what leaves later than its commit. */
 const LOOK_MS = 20_000
+/** What found no room on the disk is fetched again after so long. */
+const FULL_PAUSE_MS = 30_000
 const KNOCK_EVERY_MS = 50
 /** A restart of the other relay is nothing to speak of. */
 const TOLD_AFTER_MS = 60_000
@@ -146,7 +148,7 @@ export class Link implements BridgedRelay {
         this.knockIn(0)
         await Promise.all(OUTBOXES.flatMap((name, outbox) => (name === 'names' && !this.knowsNames ? [] : [this.follow(line, outbox)])))
       } catch (error) {
-        // A full disk, too, ends the line: what ends again and again is tried less and less often.
+        // What ends again and again is tried less and less often.
         if (performance.now() - since > span(LONGEST_PAUSE_MS)) pause = FIRST_PAUSE_MS
         if (error instanceof Lie || error instanceof WireError) {
           this.house.journal.untrue()
@@ -178,9 +180,11 @@ export class Link implements BridgedRelay {
     while (line.isOpen && !this.isOver) {
       const { knocks } = this
       const { announced }: Extract<Reply, { kind: 'News' }> = await this.ask({ kind: 'News', outbox, done }, 'News', line)
-      await this.fetch(line, outbox, announced)
-      done = announced.length > 0
-      if (!done) await this.wait(LOOK_MS, () => this.knocks !== knocks || !line.isOpen)
+      const isFull = await this.fetch(line, outbox, announced)
+      done = announced.length > 0 && !isFull
+      // Where files find no room, texts and calls go on. No knock makes room.
+      if (isFull) await this.wait(FULL_PAUSE_MS, () => !line.isOpen)
+      else if (!done) await this.wait(LOOK_MS, () => this.knocks !== knocks || !line.isOpen)
     }
     throw new Error('closed')
   }
@@ -203,9 +207,11 @@ export class Link implements BridgedRelay {
     })
   }
 
-  private async fetch(line: Line, outbox: number, announced: readonly AnnouncedLine[]): Promise<void> {
+  /** True when there was no room for all of it. Then only small things are taken: among them may be what makes room. */
+  private async fetch(line: Line, outbox: number, announced: readonly AnnouncedLine[]): Promise<boolean> {
     const { goods: all, coming } = this.house
     const elsewhere: AnnouncedLine[] = []
+    let isFull = false
     for (let at = 0; at < announced.length;) {
       const { kind } = announced[at]!
       const goods = all[KINDS[kind]!]
@@ -217,18 +223,21 @@ export class Link implements BridgedRelay {
         if (coming.has(nameIn(one))) elsewhere.push(one)
         else if (goods.read || one.bytes) wanted.push(one)
       }
-      if (!wanted.length) continue
+      if (!wanted.length || (isFull && goods.read)) continue
       const work = goods.read ? this.want(line, outbox, kind, wanted, goods) : this.keep(wanted.map(({ bytes }) => bytes!), goods)
       for (const one of wanted) coming.set(nameIn(one), work)
       try {
         await work
+      } catch (error) {
+        if (!(error instanceof NoRoom)) throw error
+        isFull = true
       } finally {
         for (const one of wanted) coming.delete(nameIn(one))
       }
     }
-    if (!elsewhere.length) return
+    if (!elsewhere.length) return isFull
     await Promise.allSettled(elsewhere.map((one) => coming.get(nameIn(one))))
-    await this.fetch(line, outbox, elsewhere)
+    return await this.fetch(line, outbox, elsewhere) || isFull
   }
 
   private async want(line: Line, outbox: number, what: number, wanted: readonly Reference[], goods: Goods): Promise<void> {

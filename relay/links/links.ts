@@ -1,6 +1,6 @@
 /** The links of a relay to all others of its network. README.md says why they work as they do. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
-import { span, withTimeout } from '../../src/base/time.ts'
+import { HOUR_MS, span, withTimeout } from '../../src/base/time.ts'
 import { bundleHolds } from '../../src/core/index.ts'
 import { decodeBundle, type Bundle } from '../../src/wire/index.ts'
 import type { Journal } from '../journal.ts'
@@ -8,7 +8,7 @@ import type { Keys } from '../keys.ts'
 import type { Price, Share } from '../prices.ts'
 import type { Setting } from '../setting.ts'
 import { Followers } from './followers.ts'
-import type { Payer } from './goods.ts'
+import type { Goods, Payer } from './goods.ts'
 import { Homes } from './homes.ts'
 import { Link, type LinkHouse } from './link.ts'
 import type { Line } from './line.ts'
@@ -18,8 +18,10 @@ import { nameOf, Outbox } from './outbox.ts'
 import { lifeOf, linkProof, storeOf, Visits, type Offer } from './visits.ts'
 
 const SOUGHT: Price = { 'sought box': 1 }
-/** Who still reads a box asks for it again after one to two of these. */
+/** A home forgets who reads a box elsewhere after one to two of these… */
 const TURN_MS = 30 * 60_000
+/** …so whoever goes on reading it asks for it again after one to two of these. */
+const ASK_TURN_MS = 10 * 60_000
 /** Boxes that are asked for within a moment are asked for together. */
 const GATHER_MS = 300
 /** Somebody waits for the answer. */
@@ -44,7 +46,7 @@ export class Links {
   private house: LinkHouse | undefined
   private offered: Offer['goods'] | undefined
   private visits: Visits | undefined
-  private readonly timer: NodeJS.Timeout
+  private readonly timers: readonly NodeJS.Timeout[]
 
   constructor(
     private readonly setting: Omit<Setting, 'links'>, private readonly keys: Keys, private readonly journal: Journal, share: Share,
@@ -57,17 +59,23 @@ export class Links {
         (!stored || share.takes('stored byte', stored)) && (!ofFile || share.takes('file byte', ofFile)),
     }
     const outboxes = OUTBOXES.map((name) => {
-      const outbox = new Outbox(storeOf(setting, name), name === 'files' ? '<' : '>', name === 'names' ? this.nameHomes : this.homes, setting.clock, setting.chance)
+      const isOfNames = name === 'names'
+      const outbox = new Outbox(
+        storeOf(setting, name), name === 'files' ? '<' : '>', isOfNames ? this.nameHomes : this.homes, setting.clock, setting.chance,
+        // A request to a name's owner may be for a day to come.
+        isOfNames ? Infinity : HOUR_MS,
+      )
       outbox.onNews = (relays, inMs) => {
         if (inMs <= KNOCK_WITHIN_MS) for (const relay of relays) this.links.get(relay)?.knockIn(inMs)
       }
       return [name, outbox] as const
     })
     this.outboxes = Object.fromEntries(outboxes) as Record<OutboxName, Outbox>
-    this.timer = setInterval(() => {
-      for (const followers of [this.asked, ...outboxes.map(([, outbox]) => outbox.followers)]) followers.turn()
-    }, TURN_MS)
-    this.timer.unref()
+    this.timers = [
+      setInterval(() => outboxes.forEach(([, outbox]) => outbox.followers.turn()), TURN_MS),
+      setInterval(() => this.asked.turn(), ASK_TURN_MS),
+    ]
+    for (const timer of this.timers) timer.unref()
   }
 
   /** With what the parts of this relay have to give and take, other relays can be answered, and called. */
@@ -105,7 +113,9 @@ export class Links {
     this.members = relays
     this.homes.set(relays)
     this.learn()
-    for (const name of OUTBOXES) await this.outboxes[name].clear(new Set(this.links.keys()))
+    const linked = new Set(this.links.keys())
+    for (const name of OUTBOXES) await this.outboxes[name].clear(linked)
+    await this.visits?.forget(linked)
     for (const name of OUTBOXES) if (name !== 'names') this.outboxes[name].settle(offered[name]).catch((error) => this.journal.trouble(error))
   }
 
@@ -115,7 +125,7 @@ export class Links {
   }
 
   stop(): void {
-    clearInterval(this.timer)
+    for (const timer of this.timers) clearInterval(timer)
     for (const link of this.links.values()) link.end()
   }
 
@@ -135,9 +145,13 @@ export class Links {
     return found.sort((a, b) => b.prekeyId - a.prekeyId)[0]
   }
 
-  /** Whether another relay knows the owner of a queue, and this token. */
-  async vouched(queue: Uint8Array, tokenHash: Uint8Array): Promise<boolean> {
-    const word = await this.askHomes(queue, async (link) => (await link.ask({ kind: 'Vouch', queue, tokenHash }, 'Vouched')).holds)
+  /** Whether another relay knows the owner of a queue, and this token. `take` gets what he signed if he gave the queue up. */
+  async vouched(queue: Uint8Array, tokenHash: Uint8Array, take: Goods['take']): Promise<boolean> {
+    const word = await this.askHomes(queue, async (link) => {
+      const { holds, deletion } = await link.ask({ kind: 'Vouch', queue, tokenHash }, 'Vouched')
+      if (deletion?.length) await take(deletion, link.key)
+      return holds
+    })
     return word.includes(true)
   }
 
@@ -153,7 +167,9 @@ export class Links {
    * nothing yet and may name boxes without end; what is too much now is sought when it is read again.
    */
   seek(outbox: OutboxName, box: Uint8Array, reader?: Payer): void {
-    if (this.homes.isSmall || !this.asked.add('', box, () => reader?.pays(SOUGHT) ?? true)) return
+    if (this.homes.isSmall || this.asked.has('', box) || (reader && !reader.pays(SOUGHT))) return
+    // Not renewed by being read: the homes would forget it meanwhile.
+    this.asked.add('', box)
     const { others, isKnown } = this.homes.of(box)
     if (isKnown) return
     if (!this.toAsk.length) setTimeout(() => this.askGathered(), span(GATHER_MS))

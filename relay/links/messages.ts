@@ -66,7 +66,8 @@ const reply = variants({
   /** In the order asked, as many as fit; empty for what is gone. */
   Parcels: [5, { parcels: list(bytes(MAX_PARCEL), MAX_WANTED) }],
   Found: [6, { base: optional(bytes(4096)) }],
-  Vouched: [7, { holds: flag }],
+  /** `deletion`: the owner's own word that he gave the queue up. */
+  Vouched: [7, { holds: flag, deletion: added(bytes(4096)) }],
   Slot: [8, { isTaken: flag }],
 })
 export type Reply = ValueOf<typeof reply>

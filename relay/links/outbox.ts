@@ -16,6 +16,8 @@ const SETTLE_MS = 300
 const PAGE_BYTES = 48 * 1024
 const FILL_AT_ONCE = 1000
 const MAX_FLEETING = 10_000
+/** Of the six bytes for a time. */
+const LAST_MS = 2 ** 48 - 1
 
 export interface Line extends AnnouncedLine {
   key: Uint8Array
@@ -41,9 +43,10 @@ export class Outbox {
   private isSettling = false
   private serial: number
 
-  /** `mark`: what its records in the store begin with. */
+  /** `mark`: what its records in the store begin with. `longestMs`: nothing is given a later time than that. */
   constructor(
     private readonly store: Store, private readonly mark: '>' | '<', private readonly homes: Homes, private readonly clock: () => number, chance: () => number,
+    private readonly longestMs = Infinity,
   ) {
     // Another start within the same millisecond, or a clock set back, must not write over what still waits.
     this.serial = Math.floor(chance() * 2 ** 32)
@@ -65,13 +68,26 @@ export class Outbox {
 
   /** What a relay should hear of now, oldest first. */
   async due(relay: string): Promise<Line[]> {
-    const lines: Line[] = []
     // On a slow disk the knock comes before the line.
     await this.store.written()
-    for await (const some of this.store.between(this.keyAt(relay, 0, 0), this.keyAt(relay, this.clock() + 1, 0), PAGE_BYTES)) {
+    const now = this.clock()
+    const lines = await this.between(relay, 0, now + 1)
+    if (lines.length || this.longestMs === Infinity) return lines
+    // Nothing is meant to wait for so long: it was written before the clock was set back.
+    return this.between(relay, Math.min(now + this.longestMs, LAST_MS), LAST_MS)
+  }
+
+  private async between(relay: string, from: number, to: number): Promise<Line[]> {
+    const lines: Line[] = []
+    for await (const some of this.store.between(this.keyAt(relay, from, 0), this.keyAt(relay, to, 0), PAGE_BYTES)) {
+      let room = PAGE_BYTES
       for (const [key, value] of some) {
         const line = readLine(value)
-        lines.push({ ...line, key: key.slice(), bytes: line.bytes ?? this.fleeting.get(hex(line.id)) })
+        const bytes = line.bytes ?? this.fleeting.get(hex(line.id))
+        // What is not on the disk was not counted there.
+        room -= value.length + (line.bytes ? 0 : bytes?.length ?? 0)
+        if (room < 0 && lines.length) break
+        lines.push({ ...line, key: key.slice(), bytes })
       }
       break
     }

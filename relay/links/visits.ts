@@ -1,5 +1,5 @@
 /** What this relay answers to the others that call it. Each proves first that it is one of those it is linked to. */
-import { bytesEq, enc, NOTHING } from '../../src/base/bytes.ts'
+import { bytesEq, dec, enc, hex, NOTHING } from '../../src/base/bytes.ts'
 import { randomBytes, sha256, x25519 } from '../../src/core/index.ts'
 import { label } from '../../src/wire/index.ts'
 import type { Conduits } from '../calls/conduits.ts'
@@ -19,7 +19,8 @@ import type { Line, Outbox } from './outbox.ts'
 /** One line of another relay to this one, from its first word. */
 interface Visit {
   nonce: Uint8Array
-  key: Uint8Array
+  /** As the links were then: who was taken out of them and came back has to call anew. */
+  link: Link
   isProven: boolean
   /** What was announced last, by outbox. */
   announced: Line[][]
@@ -33,6 +34,8 @@ export interface Offer {
   baseOf(account: Uint8Array): Uint8Array | undefined
   /** Whether this token opens a queue without work, as far as this relay knows. */
   vouches(queue: Uint8Array, tokenHash: Uint8Array): boolean
+  /** What its owner signed to end it, when he did. */
+  deletionOf(queue: Uint8Array): Uint8Array | undefined
   /** What another relay says of the registry of names. It lies in memory that is wiped afterwards. */
   heard(word: RegistryWord, from: Uint8Array): void
 }
@@ -75,9 +78,8 @@ export class Visits {
   private answer(message: Message, client: Client): Reply | undefined | Promise<Reply | undefined> {
     if (message.kind === 'Hello') return this.greet(message.key, client)
     const visit = this.visits.get(client)
-    // It may have left the network since it came.
-    const link = visit && this.house.linkTo(visit.key)
-    if (!link) return REFUSED
+    const link = visit?.link
+    if (!link || this.house.linkTo(link.key) !== link) return REFUSED
     if (message.kind === 'Prove') return visit.isProven ? REFUSED : this.admit(message, visit, link, client)
     if (!visit.isProven) return REFUSED
     const { conduits } = this.house
@@ -87,7 +89,7 @@ export class Visits {
       case 'Knock': return void link.wake()
       case 'Follow': return this.show(link, message)
       case 'Find': return { kind: 'Found', base: this.house.baseOf(message.account) }
-      case 'Vouch': return { kind: 'Vouched', holds: this.house.vouches(message.queue, message.tokenHash) }
+      case 'Vouch': return { kind: 'Vouched', holds: this.house.vouches(message.queue, message.tokenHash), deletion: this.house.deletionOf(message.queue) }
       case 'Slot': return { kind: 'Slot', isTaken: conduits.seen(link, message.conduit, message.isTaken) }
       case 'Frame': return void conduits.heard(link, message.conduit, message)
       case 'Stem':
@@ -98,9 +100,10 @@ export class Visits {
   }
 
   private greet(key: Uint8Array, client: Client): Reply {
-    if (!this.house.linkTo(key)) return REFUSED
+    const link = this.house.linkTo(key)
+    if (!link) return REFUSED
     const nonce = randomBytes(32)
-    this.visits.set(client, { nonce, key: key.slice(), isProven: false, announced: [] })
+    this.visits.set(client, { nonce, link, isProven: false, announced: [] })
     return { kind: 'Nonce', nonce }
   }
 
@@ -133,9 +136,20 @@ export class Visits {
     this.filling.add(task)
     try {
       await outboxes[name].fill(link.key, this.house.goods[name])
-      await store.commit([{ key: known(), value: life }])
+      if (this.house.linkTo(link.key) === link) await store.commit([{ key: known(), value: life }])
     } finally {
       this.filling.delete(task)
+    }
+  }
+
+  /** Of relays that left the network: nobody notes for them what is laid now, so whoever comes back gets all of it again. */
+  async forget(linked: ReadonlySet<string>): Promise<void> {
+    for (const name of OUTBOXES) {
+      const store = storeOf(this.house.setting, name)
+      for await (const some of store.entries(recordKey('='))) {
+        const gone = some.filter(([key]) => dec(key.subarray(9)) === name && !linked.has(hex(key.subarray(1, 9))))
+        if (gone.length) await store.commit(gone.map(([key]) => ({ key })))
+      }
     }
   }
 
