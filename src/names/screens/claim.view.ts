@@ -78,14 +78,17 @@ export class Claim {
     return nsRefOf({ zone: this.#how.zone(), label: this.label })
   }
 
-  /** `name`: one that is on its way already. */
+  /** `name`: one that is on its way already, or ended without its person watching. */
   open(name?: OwnName): void {
     this.text = name?.label ?? ''
     this.#followed = name && nsRefOf(name)
-    this.#availability = 'none'
     this.#isAsking = false
     this.#offer = undefined
+    const isLost = name?.state === 'lost'
+    this.#availability = isLost ? 'checking' : 'none'
     this.sheet.open()
+    // It may be free by now, or again.
+    if (isLost) void this.#look(this.#ref)
   }
 
   // ── The name ───────────────────────────────────────────────────────────────────────────────────────────────────
@@ -198,7 +201,8 @@ export class Claim {
   /** The one line below the field. */
   standing(): TemplateResult {
     const lost = this.#find()
-    if (lost) return line('warning', reasonText(lost.claim?.failed ?? 'taken'), 'warn')
+    // Of a name that was theirs for its time, only whether it can be had again is news.
+    if (lost && lost.claim?.failed !== 'expired') return line('warning', reasonText(lost.claim?.failed ?? 'taken'), 'warn')
     const { label } = this
     const trouble = labelTrouble(label)
     if (trouble) return line('warning', t(trouble), 'warn')

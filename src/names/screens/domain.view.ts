@@ -8,6 +8,7 @@ import type { OwnName, Reach } from '../types.ts'
 import { Claim } from './claim.view.ts'
 import { codeField, saidOf } from './code.view.ts'
 import { labelTrouble, typedLabel } from './label.ts'
+import { unreadEnd } from './lease.view.ts'
 import { openServer } from './servers.view.ts'
 import { line, written } from './sheet.view.ts'
 import { Zones } from './zones.view.ts'
@@ -35,12 +36,14 @@ export function makeNewDomain(): void {
 }
 
 /** `name`: one that is on its way already. */
-export function openDomain(name?: OwnName): void {
+export function openDomain(name = unreadEnd('domains')): void {
   text = name?.label ?? ''
   code = ''
   if (name) zones.zone = name.zone
   claim.open(name)
-  el<HTMLInputElement>('domField')?.focus()
+  const field = el<HTMLInputElement>('domField')
+  field?.focus()
+  field?.select()
 }
 
 function typed(value: string): void {

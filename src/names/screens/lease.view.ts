@@ -24,6 +24,10 @@ export const mine = (kind: 'nicks' | 'domains'): OwnName[] => namesState().names
   .filter(({ zone, state }) => (zone === 'nick') === (kind === 'nicks') && state !== 'lost')
   .sort((a, b) => rank(a) - rank(b) || (nsRefOf(a) < nsRefOf(b) ? -1 : 1))
 
+/** One that ended without its person watching. No list shows it: whoever wants a name reads it there, once. */
+export const unreadEnd = (kind: 'nicks' | 'domains'): OwnName | undefined =>
+  namesState().names.find(({ zone, claim }) => (zone === 'nick') === (kind === 'nicks') && !!claim?.failed)
+
 /** A row has room for a few words. */
 export function standingOf(name: OwnName): string {
   const end = (name.expiresAt ?? 0) * 1000

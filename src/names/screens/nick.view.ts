@@ -7,6 +7,7 @@ import { namesState } from '../now.ts'
 import type { OwnName, Reach } from '../types.ts'
 import { Claim } from './claim.view.ts'
 import { typedLabel } from './label.ts'
+import { unreadEnd } from './lease.view.ts'
 import { reachChoice } from './reach.view.ts'
 import { shareRow } from './sheet.view.ts'
 
@@ -23,8 +24,10 @@ export function makeNewNick(): void {
 export function openNick(label?: string): void {
   reach = namesState().requests ? 'accept' : undefined
   asked = false
-  claim.open(namesState().names.find((name) => name.zone === 'nick' && name.label === label))
-  el<HTMLInputElement>('nickField')?.focus()
+  claim.open(label ? namesState().names.find((name) => name.zone === 'nick' && name.label === label) : unreadEnd('nicks'))
+  const field = el<HTMLInputElement>('nickField')
+  field?.focus()
+  field?.select()
 }
 
 function terms(): { reach: Reach } | undefined {

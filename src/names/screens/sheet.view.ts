@@ -50,7 +50,6 @@ export function makeSheet(id: string, view: () => TemplateResult, closed = (): v
       draw()
       openModal(id)
       void askNames().then((names) => names.used?.()).catch(() => {})
-      askNames().then(({ used }) => used?.(), () => {})
     },
     close: () => closeModal(node),
     paint: () => void (isOpen() && draw()),
