@@ -87,7 +87,7 @@ test('a file with a changed start changes nothing, and one that is damaged furth
   damaged[3 * 2 ** 20]! ^= 1
   await bring(damaged)
   const told = page.locator('.dialog', { hasText: 'The file is truncated' })
-  expect(await told.innerText()).toMatch(/restored: \d+ of \d+[^]*Damaged blocks skipped: 1/)
+  expect(await told.innerText()).toMatch(/files: \d+ of \d+[^]*Damaged blocks skipped: 1/)
   await told.locator('.btn.primary').click()
   await unlock(page, PASSWORD)
   await page.click('#railSaved')
