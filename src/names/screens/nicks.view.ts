@@ -1,6 +1,7 @@
 /** The usernames that one has: a list of them, and a page for each. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { enc } from '../../base/bytes.ts'
 import { toast, uiConfirm } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { icon } from '../../kit/index.view.ts'
@@ -16,18 +17,19 @@ import { act, askNames, head, line, makeSheet, shareRow, written, type Sheet } f
 import { syncFold } from './sync.view.ts'
 
 const ID = 'mNicks'
-const ABOUT_CHARS = 280
+/** A profile has room for so much, and most alphabets take two bytes a letter. */
+const ABOUT_BYTES = 280
 const ABOUT_PAUSE_MS = 600
 
 let sheet: Sheet
 /** The name whose page is open. */
 let chosen: string | undefined
 let can: Partial<NamesRoom> = {}
-/** Typed and not handed over yet. */
-let about: { label: string; text: string; pause: ReturnType<typeof setTimeout> } | undefined
+/** As it is typed, for as long as its page is open: what is kept of it lacks the space before the next word. `pause`: not handed over yet. */
+let about: { label: string; text: string; pause?: ReturnType<typeof setTimeout> | undefined } | undefined
 
 export function makeNicks(): void {
-  sheet = makeSheet(ID, card, saveAbout)
+  sheet = makeSheet(ID, card, leaveAbout)
 }
 
 export function openNicks(label?: string): void {
@@ -80,7 +82,7 @@ const row = (name: OwnName): TemplateResult => html`
   </button>`
 
 function turnTo(label?: string): void {
-  saveAbout()
+  leaveAbout()
   chosen = label
   sheet.paint()
 }
@@ -96,8 +98,8 @@ function page(name: OwnName): TemplateResult {
     ${can.setAbout ? html`
       <div class="labelled">
         <label for="nickAbout">${t('ns.nick.about')}</label>
-        <textarea class="field" id="nickAbout" rows="2" dir="auto" maxlength=${ABOUT_CHARS} placeholder=${t('ns.nick.aboutPh')}
-          .value=${live(about?.label === label ? about.text : name.about)} @input=${(event: Event) => typeAbout(label, (event.target as HTMLTextAreaElement).value)}></textarea>
+        <textarea class="field" id="nickAbout" rows="2" dir="auto" maxlength=${ABOUT_BYTES} placeholder=${t('ns.nick.aboutPh')}
+          .value=${live(about?.label === label ? about.text : name.about)} @input=${(event: Event) => typeAbout(label, event.target as HTMLTextAreaElement)}></textarea>
       </div>` : nothing}
     ${name.unpublished ? html`<p class="hint">${t('ns.nick.within24')}</p>` : nothing}
     ${renewal(name, can)}
@@ -126,16 +128,22 @@ async function makeMain(label: string): Promise<void> {
 }
 
 /** Relays take few new versions of a profile: what is typed is gathered. */
-function typeAbout(label: string, text: string): void {
+function typeAbout(label: string, field: HTMLTextAreaElement): void {
+  while (enc(field.value).length > ABOUT_BYTES) field.value = [...field.value].slice(0, -1).join('')
   clearTimeout(about?.pause)
-  about = { label, text, pause: setTimeout(saveAbout, ABOUT_PAUSE_MS) }
+  about = { label, text: field.value, pause: setTimeout(saveAbout, ABOUT_PAUSE_MS) }
+}
+
+function saveAbout(): void {
+  if (!about?.pause) return
+  const { label, text, pause } = about
+  clearTimeout(pause)
+  about.pause = undefined
+  void act((names) => names.setAbout?.(`@${label}`, text))
 }
 
 /** Also when the sheet closes right after the last letter. */
-function saveAbout(): void {
-  if (!about) return
-  const { label, text, pause } = about
-  clearTimeout(pause)
+function leaveAbout(): void {
+  saveAbout()
   about = undefined
-  void act((names) => names.setAbout?.(`@${label}`, text.slice(0, ABOUT_CHARS)))
 }
