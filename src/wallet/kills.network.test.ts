@@ -36,8 +36,8 @@ function point(): GridPoint {
 }
 vi.mock('./sync.ts', async (real) => ({ ...(await real<object>()), newestPoint: async () => point() }))
 
-/** The same each time. */
-let luck = 12345
+/** The same each time; another play with SEED. */
+let luck = Number(process.env['SEED'] ?? 12345)
 const chance = () => (luck = (luck * 48_271) % 0x7fffffff) / 0x7fffffff
 
 /** What the next start finds. */
@@ -125,7 +125,8 @@ test('of fifty payments none arrives twice, none is told of that did not come, a
         alive = life
         start()
       }
-      await wallet.open()
+      // The power may go while it opens.
+      await Promise.race([wallet.open(), sleep(100)])
       void wallet.state()
       if (await holds()) return true
       aheadMs += 20_000
