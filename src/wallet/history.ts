@@ -32,7 +32,7 @@ export async function follow(wallet: Wallet): Promise<boolean> {
     if (!line.s) continue
     const end = await endOf(line.s, house.logs)
     const isOnItsWay = wallet.again.has(line.s.nf1) || account.stateOf(line.s.nf1) === 'sent'
-    const state = end === 'included' ? 'final' : end || (!isOnItsWay && seconds() - line.at > DEAD_S) ? 'lost' : 'flight'
+    const state = end === 'included' ? 'final' : end || (!isOnItsWay && point.slot - line.at > DEAD_S) ? 'lost' : 'flight'
     if (!end && state === line.state) continue
     const { s, ...rest } = line
     // One that was sent again may still come.
@@ -40,6 +40,7 @@ export async function follow(wallet: Wallet): Promise<boolean> {
   }
   const income = account.income(kept.h)
   noteIncome(wallet, income)
-  wallet.kept.h = point.notesSize
+  // The first relay that is asked after a start may lag behind: nothing is told of twice.
+  wallet.kept.h = Math.max(kept.h, point.notesSize)
   return wallet.kept.x !== before || income.length > 0
 }

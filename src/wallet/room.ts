@@ -122,7 +122,7 @@ export function openWallet(house: House) {
       return {
         ...(isKnown && { balance: account.balance() }), isOpen: account !== undefined, isSyncing: wallet.isSyncing, step: wallet.step, isBusy: wallet.isBusy, trouble: wallet.trouble,
         out: transfers.rows(), flight: transfers.flight, unsure: transfers.unsure, waiting: vouchers.waiting(), notices: vouchers.notices, news, isHistoryOn: isHistoryOn(),
-        history: [...wallet.kept.x].reverse().map(shown), gifts: isKnown ? account.ownGifts() : [], orphans: isKnown ? account.orphans(seconds()) : [], relays: account?.relays ?? 0,
+        history: [...wallet.kept.x].reverse().map(shown), gifts: isKnown ? account.ownGifts() : [], orphans: isKnown ? account.orphans(wallet.seenUntil) : [], relays: account?.relays ?? 0,
         stuck: (isKnown ? account.pending() : []).flatMap(({ nf1, kind, state, step, next, height }) =>
           (kind === 'Pay' && state === 'sent' && next && point!.height - height >= STUCK_LINES ? [{ nf1, fee: next, step: step + 1 }] : [])),
       }
@@ -173,11 +173,11 @@ export function openWallet(house: House) {
     }, true),
     sweep: (index: number, ack: readonly Warning[] = [], how?: Sending) => looked(() => vouchers.takeBack(index, ackBits(ack), how)),
     bump: (nf1: string, step: number, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.bump(nf1, step, ackBits(['fee_step', ...ack])), how),
-    reclaim: (goal: string, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.reclaim(goal, ackBits(ack), seconds()), how),
+    reclaim: (goal: string, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.reclaim(goal, ackBits(ack), wallet.seenUntil), how),
     deepScan: (depth: number): Answer<{ found: number }> => looked(async () => {
       const account = wallet.account!
       const known = new Set(account.income())
-      const found = await account.scan(house.logs, wallet.point!, seconds(), depth)
+      const found = await account.scan(house.logs, wallet.point!, wallet.point!.slot, depth)
       noteIncome(wallet, account.income().filter((note) => !known.has(note)))
       await wallet.save()
       return ok({ found })

@@ -173,7 +173,8 @@ export class Wallet {
     const failure = await follow(ground.road, logs, point)
     if (failure) throw new Error(`tiles:${failure}`)
     this.#turn('check')
-    await account.scan(logs, point, seconds())
+    // By the block's own time: one relay alone may show an old one, and what is missing there can have come since.
+    await account.scan(logs, point, point.slot)
     if (account !== this.#account) return false
     this.#point = point
     this.trouble = ''
@@ -193,6 +194,12 @@ export class Wallet {
 
   view(): View | undefined {
     return this.#point && { point: this.#point, isWhole: seconds() - this.#point.slot < LATE_S }
+  }
+
+  /** Up to when this device knows what was paid. */
+  get seenUntil(): number {
+    const view = this.view()
+    return view?.isWhole ? seconds() : view?.point.slot ?? 0
   }
 
   // ── One at a time ──────────────────────────────────────────────────────────────────────────────────────────────
