@@ -22,6 +22,9 @@ const KEEP_DAYS = 365
 /** The date is written anew only so often: an account that just connects leaves no trace on the disk. */
 const RENEW_DAYS = 30
 
+/** Clients make new keys every week. Who showed none here for so long may use other relays now, and open nothing sealed to these. */
+const FRESH_DAYS = 14
+
 /** A base reaches the other relays within this time. */
 const PASS_ON_MS = 5000
 
@@ -73,10 +76,10 @@ export class Prekeys {
 
   /** One-time keys leave in random order: other relays hold the same ones, and a key used twice loses a first message. */
   private async fetch(account: Uint8Array): Promise<Response> {
-    const base = this.base(account)
-    if (!base) return { kind: 'Bundle', bundle: await this.setting.links.findBase(account) }
-    const pool = this.pool(account)
-    if (!pool.keys.length) return { kind: 'Bundle', bundle: base }
+    const base = await this.newestBase(account)
+    // One-time keys belong to the base that came with them.
+    const pool = base?.prekeyId === this.base(account)?.prekeyId ? this.pool(account) : NO_POOL
+    if (!base || !pool.keys.length) return { kind: 'Bundle', bundle: base }
     const oneTime = pool.keys[Math.floor(this.setting.chance() * pool.keys.length)]!
     // Durable first, or a crash would hand it out again.
     await this.setting.accounts.commit([poolChange(account, without(pool, oneTime.id))])
@@ -90,7 +93,7 @@ export class Prekeys {
     if (refused) return refused
     const { keys, sequence } = this.pool(account)
     const known = client.anonymous ? { pool: 0, sequence: 0 } : { pool: keys.length, sequence }
-    const base = this.base(account) ?? (signature ? undefined : await this.setting.links.findBase(account))
+    const base = signature ? this.base(account) : await this.newestBase(account)
     return { kind: 'BundleInfo', base, ...known, queued: signature ? [...keys] : [] }
   }
 
@@ -164,6 +167,14 @@ export class Prekeys {
   private base(account: Uint8Array): Bundle | undefined {
     const value = this.setting.accounts.get(recordKey('b', account))
     return value && decodeBundle(value)
+  }
+
+  /** For somebody else. */
+  private async newestBase(account: Uint8Array): Promise<Bundle | undefined> {
+    const base = this.base(account)
+    if (base && dayOf(this.setting.clock()) - this.pool(account).day <= FRESH_DAYS) return base
+    const found = await this.setting.links.findBase(account)
+    return found && found.prekeyId > (base?.prekeyId ?? -1) ? found : base
   }
 
   private pool(account: Uint8Array): Pool {

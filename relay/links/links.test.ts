@@ -504,6 +504,26 @@ test('nobody is told that a first text was taken for a queue whose owner gave it
   expect(await until(lay, ({ kind }) => kind === 'Error')).toEqual({ kind: 'Error', text: 'unknown write token' })
 }, 30_000)
 
+test('who left a relay long ago is still shown there as he is now', async () => {
+  let later = 0
+  const first = await start({ clock: () => Date.now() + later })
+  const others = await Promise.all(Array.from({ length: 4 }, () => start()))
+  await link(first, ...others)
+  const homes = new Homes(keyOf(first.line))
+  homes.set(others.map(({ line }) => ({ key: keyOf(line) })))
+  let account = new TestAccount()
+  while (homes.of(account.key.slice(0, 16)).isOwn) account = new TestAccount()
+  await (await call(first, false)).ask(account.publish(1, [1, 2]))
+  await (await call(others[0]!, false)).ask(account.publish(9, []))
+
+  later = 15 * 24 * 3600_000
+  const stranger = await call(first, false)
+  const isNew = (answer: Response) => answer.kind === 'Bundle' && answer.bundle?.prekeyId === 9
+  // Keys for one text only belong to the base that came with them.
+  expect(await until(() => stranger.ask({ kind: 'FetchBundle', account: account.key }), isNew)).toMatchObject({ bundle: { oneTime: undefined } })
+  expect(await stranger.ask({ kind: 'BundleInfo', account: account.key })).toMatchObject({ base: { prekeyId: 9 } })
+})
+
 test('whoever names boxes without end keeps the other relays busy for a while at most', { tags: 'long', timeout: 60_000 }, async () => {
   let later = 0
   const relays = await Promise.all(Array.from({ length: 4 }, () => start()))
