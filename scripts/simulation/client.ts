@@ -30,7 +30,7 @@ import { clearRun, run } from '../../src/state/run.ts'
 import { state } from '../../src/state/state.ts'
 import type { Message, PeerKey, SelfStatus } from '../../src/state/types.ts'
 import { gcFiles, idbKeysPrefix, loadFileWhole } from '../../src/store/index.ts'
-import { deleteMessage, deleteSingleMessage, freeFileBytes } from '../../src/ui/chat/deleting/delete.ts'
+import { deleteMessage, deleteSingleMessage, letGo } from '../../src/ui/chat/deleting/delete.ts'
 import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
 import { sweepExpired } from '../../src/store/index.ts'
 import {
@@ -96,7 +96,7 @@ export async function start(around: Surroundings) {
   plugHandlers({ ...unheard, FILE: onFileFrame, GROUP: handleGroupFrame, CALL: handleCall, WIPE: deletedByPeer, CLEARCHAT: (peer) => void clearChatHistory(peer) })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
-  plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes })
+  plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes: letGo })
   clearRun()
 
   const pick = await vaultBootPick()

@@ -19,7 +19,7 @@ export { fileUndeposited, findMsgAny } from './session/bubbles.ts'
 
 // Replies
 export { msgDelHash } from './payload/retract.ts'
-export { cancelReply, quotedAuthor, replyChanged, replyTarget, startReply, type ReplyTarget } from './sending/reply-target.ts'
+export { cancelReply, dropReplyTo, quotedAuthor, replyChanged, replyTarget, startReply, type ReplyTarget } from './sending/reply-target.ts'
 export { provenQuote } from './receiving/quotes.ts'
 export { readReply, wrapReplyBytes } from './payload/reply.ts'
 

@@ -46,6 +46,11 @@ export function cancelReply(): void {
   replyChanged.emit()
 }
 
+/** What is deleted is quoted to nobody any more. */
+export function dropReplyTo({ id, mid }: Message): void {
+  if (target?.id === (mid ?? id)) cancelReply()
+}
+
 const quoteOf = ({ id, name, text }: Quote): Quote => ({ id, name, text: text.slice(0, QUOTE_CHARS) })
 
 /**

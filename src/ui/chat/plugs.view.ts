@@ -14,7 +14,7 @@ import type { ConversationKey, Message } from '../../state/types.ts'
 import { plugStore } from '../../store/index.ts'
 import { cardRead, inAppNotify } from '../cards/cards.view.ts'
 import { place } from '../nav/place.ts'
-import { deleteSingleMessage, freeFileBytes } from './deleting/delete.ts'
+import { deleteSingleMessage, letGo } from './deleting/delete.ts'
 
 /** Before the record is read: what arrives meanwhile needs all of it. */
 export function plugChat(): void {
@@ -40,12 +40,12 @@ export function plugChat(): void {
     },
     freeFileBytes(m) {
       eraseSent(m)
-      freeFileBytes(m)
+      letGo(m)
     },
     previewText,
   })
   plugStore({ fadeBubble })
-  plugGroups({ forget: freeFileBytes })
+  plugGroups({ forget: letGo })
   plugChannels({ onScreen: ({ id }) => state.selected === channelKey(id) && !place.settings && !document.hidden })
   conversationGone.on(cardRead)
 }

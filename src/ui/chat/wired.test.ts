@@ -7,6 +7,7 @@ import { selectContact } from '../../contacts/index.ts'
 import { freshClient, friend } from '../../contacts/people.fixture.ts'
 import { coreInit } from '../../core/index.ts'
 import { menuOpen } from '../../kit/index.view.ts'
+import { cancelReply, replyTarget } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { lightboxOpen, openLightbox } from '../../viewer/index.view.ts'
@@ -63,6 +64,19 @@ test('the menu of a message is gone with its chat: nobody answers it to somebody
   expect(menuOpen()).toBe(true)
   selectContact(boris)
   expect(menuOpen()).toBe(false)
+})
+
+test('nobody answers or passes on what its author took back under the open menu', () => {
+  const { messages } = state.contacts[anna]!
+  const reply = (): string | undefined => {
+    showMsgMenu({ who: 'them', text: 'hi', ts: 1, id: anna }, { x: 0, y: 0 })
+    document.querySelector<HTMLElement>('.msgmenu button')!.click()
+    return replyTarget()?.text
+  }
+  expect(reply()).toBe('hi')
+  cancelReply()
+  messages.pop()
+  expect(reply()).toBeUndefined()
 })
 
 test('a chat that a notice opens is not hidden behind a picture of the one before', async () => {

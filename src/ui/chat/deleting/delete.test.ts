@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { canTakeBack } from '../../../messaging/index.ts'
+import { canTakeBack, replyTarget, startReply } from '../../../messaging/index.ts'
 import { clearState, state } from '../../../state/state.ts'
 import type { Contact, Message } from '../../../state/types.ts'
 import { deleteSingleMessage } from './delete.ts'
@@ -32,6 +32,15 @@ test('a deleted text never goes out later', async () => {
   state.outbox.push({ key: ANNA, ts: 1, text: 'waits', id: 'waits' })
   expect((await deleteSingleMessage(ANNA, 'waits'))?.id).toBe('waits')
   await vi.waitFor(() => expect(state.outbox).toEqual([]))
+})
+
+test('an answer that was begun no longer quotes what is deleted meanwhile', async () => {
+  anna.messages = [line('other'), line('regretted', { mid: 'c'.repeat(16) })]
+  startReply(anna.messages[1]!, ANNA)
+  await deleteSingleMessage(ANNA, 'other')
+  expect(replyTarget()?.text).toBe('regretted')
+  await deleteSingleMessage(ANNA, 'regretted')
+  expect(replyTarget()).toBeNull()
 })
 
 test('what was paged in from the archive can go, and a read-only tab deletes nothing', async () => {

@@ -3,7 +3,7 @@ import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { bodyOf } from '../../../chats/index.ts'
 import { eraseSent } from '../../../files/index.ts'
-import { canTakeBack, dropQueuedText, findMsgAny, sendMsgDelete, strikeText } from '../../../messaging/index.ts'
+import { canTakeBack, dropQueuedText, dropReplyTo, findMsgAny, sendMsgDelete, strikeText } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { archForgetMessage } from '../../../store/index.ts'
@@ -22,7 +22,7 @@ export async function deleteSingleMessage(key: PeerKey, id: string): Promise<Mes
   strikeText(m)
   // A deleted text must not go out later; one that a relay may have already is taken back as soon as it landed.
   if (m.who === 'me' && !m.file && (m.pending || m.failed)) void dropQueuedText(key, m)
-  freeFileBytes(m)
+  letGo(m)
   save('delete')
   await archForgetMessage(key, id, m.archSeq)
   return m
@@ -43,7 +43,11 @@ function isUnread(c: Contact, m: Message): boolean {
   return c.unread > 0 && c.messages.filter(({ who, outcome }) => who === 'them' || outcome === 'missed').slice(-c.unread).includes(m)
 }
 
-export const freeFileBytes = (m: Message): void => bodyOf(m).forget?.(m)
+/** What hangs on a message that goes. */
+export function letGo(m: Message): void {
+  bodyOf(m).forget?.(m)
+  dropReplyTo(m)
+}
 
 /** A note to oneself. */
 export async function delSavedItem(id: string): Promise<void> {

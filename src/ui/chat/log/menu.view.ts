@@ -29,7 +29,10 @@ export function showMsgMenu(m: Message, { x, y, owner }: MenuPlace): void {
   if (forward && !chat.contact?.saved) items.push([t('menu.forward'), () => openMsgForwardPicker(m, forward), { icon: 'forward' }])
   if (save) items.push([t('common.save'), () => void save(), { icon: 'download' }])
   if (chat.remove) items.push([t('common.delete'), () => chat.remove!(m), { icon: 'bin', danger: true }])
-  if (items.length) showListMenu(x, y, items, { focus: !!owner, ...(owner && { owner, ownerNow: () => bubbleOf(m.id) }) })
+  // Its author may have taken it back under the open menu.
+  const isThere = (): boolean => !!messageIn(shownConversation() ?? chat, m.id)
+  const guarded = items.map(([label, deed, options]): MenuItem => [label, () => (isThere() ? deed() : toast(t('ctx.replyGone'))), options])
+  if (items.length) showListMenu(x, y, guarded, { focus: !!owner, ...(owner && { owner, ownerNow: () => bubbleOf(m.id) }) })
 }
 
 /** False when there is nothing to quote. */
