@@ -13,7 +13,7 @@ import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/name
 import type { Ground, OwnName, Reason } from '../types.ts'
 import { ownerOf, take } from './held.ts'
 import { dropPayment, Paying } from './paying.ts'
-import { blindOf, changeName, findOwn, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
+import { blindOf, changeName, findOwn, isReached, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
 import { make, type Finished, type Making } from './sealing.ts'
 
 type Hex = string
@@ -64,6 +64,8 @@ interface Course {
   asked: Map<Hex, number>
 }
 
+const isNext = (at: number): boolean => isReached(at, LOOK_LATE_S)
+
 /** All who were to have it say for good that they won't take it. One who was silent may have it, and then it can still win. */
 const isRefused = ({ to = [], took = [], refused = {} }: KeptClaim): boolean =>
   !took.length && to.length >= LEAST_REFUSALS && to.every((relay) => relay in refused)
@@ -83,10 +85,9 @@ export class Claiming {
 
   /** Claims that something can be done for now. */
   *due(): Iterable<string> {
-    const at = now()
     for (const { ref, claim } of ownNames()) {
       const { sendAt = 0, lookAt = 0 } = this.#courses.get(ref) ?? {}
-      if (at >= (claim ? Math.min(sendAt, claim.bytes ? lookAt : Infinity) : this.#tails.get(ref)?.at ?? Infinity)) yield ref
+      if (claim ? isNext(sendAt) || (claim.bytes && isNext(lookAt)) : isNext(this.#tails.get(ref)?.at ?? Infinity)) yield ref
     }
   }
 
@@ -95,8 +96,8 @@ export class Claiming {
     if (!claim) return this.#tail(ref)
     if (!claim.bytes) return this.#build(ref, goesOn)
     const course = this.#course(ref)
-    if (now() >= course.sendAt) await this.#send(ref, course)
-    if (now() >= course.lookAt) await this.#look(ref, course)
+    if (isNext(course.sendAt)) await this.#send(ref, course)
+    if (isNext(course.lookAt)) await this.#look(ref, course)
   }
 
   #course(ref: string): Course {
@@ -221,7 +222,7 @@ export class Claiming {
     changeName(ref, ({ claim }) => void (claim && (claim.to = chosen)))
     if (!chosen.length) return void (course.waits = 'noReceiver')
     for (const relay of chosen) {
-      if (took.includes(relay) || relay in refused || now() < (course.asked.get(relay) ?? 0)) continue
+      if (took.includes(relay) || relay in refused || !isNext(course.asked.get(relay) ?? 0)) continue
       if (findOwn(ref)?.claim?.bytes !== bytes) return
       await this.#bring(ref, course, relay, thing, bytes!)
     }

@@ -158,6 +158,19 @@ describe('a claim', () => {
     expect(annabel()!.state).toBe('lease')
   })
 
+  test('goes on at once when its person sets a clock right that was hours ahead', async () => {
+    const right = Date.now()
+    vi.setSystemTime(right + 5 * 3_600_000)
+    registry.stands = true
+    await register()
+    await pass(5)
+    expect(annabel()!.claim!.waits).toBeDefined()
+    vi.setSystemTime(right + 10_000)
+    registry.stands = false
+    await pass(90)
+    expect(annabel()!.state).toBe('lease')
+  })
+
   test('that some relays refuse can still win by the others, though none of their receipts came', async () => {
     const take = registry.take.bind(registry)
     const refusing = registry.relays.slice(3, 5).map(({ row }) => hex(rowId(row)))

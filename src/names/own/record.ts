@@ -3,7 +3,7 @@
  * written meanwhile. What nobody here can read is left as it is, and nothing is registered beside it.
  */
 import { hex, HEX32, unhex } from '../../base/bytes.ts'
-import { now } from '../../base/time.ts'
+import { isDue, now } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
 import { tierOf, type Blind } from '../../registry/index.ts'
 import { nsRefOf } from '../gates.ts'
@@ -172,6 +172,8 @@ export const newName = ({ label, zone }: Pick<KeptName, 'label' | 'zone'>, { ind
 })
 
 export const seconds = (): number => Math.floor(now() / 1000)
+/** Of a moment that was planned so many seconds ahead at most: the clock may have been set back since. Infinity never comes. */
+export const isReached = (atMs: number, longestS: number): boolean => atMs !== Infinity && isDue(atMs, longestS * 1000)
 /** Where relays keep it, and what opens its profile. */
 export const blindOf = ({ index, recordKey, tier }: Pick<KeptName, 'index' | 'recordKey' | 'tier'>): Blind & { tier: number } =>
   ({ index: unhex(index), recordKey: unhex(recordKey), tier })

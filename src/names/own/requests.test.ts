@@ -69,3 +69,20 @@ test('whatever relays take of a stranger opens, also between two clocks that are
   await empty()
   expect(people.map(({ key }) => !!state.contacts[key])).toEqual([true, true])
 })
+
+test('whoever’s clock was ahead for a while hears of strangers as soon as it is right', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    const right = Date.now()
+    vi.setSystemTime(right + 30 * 86_400_000)
+    await empty()
+    vi.setSystemTime(right)
+    expect([...requests.due()]).toContain('drain')
+    const boris = friend()
+    ask(boris)
+    await requests.step('drain', () => may('fetch'))
+    expect(state.contacts[boris.key]).toBeDefined()
+  } finally {
+    vi.useRealTimers()
+  }
+})

@@ -19,12 +19,14 @@ import { nsGates } from '../gates.ts'
 import type { Done, Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { keysOf, newQueue, wipe } from './queue.ts'
-import { changeOwn, findOwn, ownNames, ownRecord, readMaster, seconds, type KeptName, type KeptQueue } from './record.ts'
+import { changeOwn, findOwn, isReached, ownNames, ownRecord, readMaster, seconds, type KeptName, type KeptQueue } from './record.ts'
 
 const DAY = 86_400
 const ROTATE_S = 9 * DAY
 const EVERY_S = 1800
 const EVERY_OLD_S = 6 * 3600
+/** Between two rounds, whatever chance says. */
+const LONGEST_S = 8 * 3600
 const EARLY_S = 60
 const MOST_EARLY = 4
 const MOST_DONE = 32
@@ -57,15 +59,14 @@ export class Requests {
   /** Names that need another queue, then queues whose time has come; never two close together. */
   *due(): Iterable<string> {
     for (const name of ownNames()) if (this.#isOld(name) || this.#isForgotten(name)) yield name.ref
-    if (now() < this.#apartUntil) return
-    const ready = (ownRecord()?.queues ?? []).filter(({ next }) => next <= seconds())
-    if (ready.length) yield 'drain'
+    if (isReached(this.#apartUntil, LONGEST_S) && this.#ready().length) yield 'drain'
   }
+  #ready = (): KeptQueue[] => (ownRecord()?.queues ?? []).filter(({ next }) => isReached(next * 1000, LONGEST_S))
 
   async step(item: string, goesOn: () => boolean): Promise<void> {
     if (item !== 'drain') return this.#isOld(findOwn(item)!) ? this.#renew(item) : this.open(item)
     changeOwn((own) => void (own.queues = own.queues?.filter(({ until = Infinity }) => until > seconds())))
-    const ready = (ownRecord()?.queues ?? []).filter(({ next }) => next <= seconds())
+    const ready = this.#ready()
     const queue = ready[Math.floor(world.random() * ready.length)]
     if (queue) await this.#drain(queue.ref, queue.epoch, goesOn)
   }

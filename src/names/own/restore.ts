@@ -12,7 +12,7 @@ import { decodeWhole, ownersAnswer, query } from '../../wire/names/index.ts'
 import { nsRefOf } from '../gates.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
-import { changeOwn, findOwn, keepMaster, newName, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
+import { changeOwn, findOwn, isReached, keepMaster, newName, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
 import { TODAY, type Finding, type KeyPlace, type Row } from './ways.ts'
 
 type Hex = string
@@ -30,6 +30,7 @@ const MOST_DECOYS = 16
 /** The index may have shrunk since the proven block: names end. */
 const SLACK = 4
 const GAP_S = 60
+const LONGEST_GAP_S = 8 * GAP_S
 const CROSS_PAGES = 4
 /** Whoever says "more" for ever keeps nobody from taking a name. */
 const MOST_PAGES = 128
@@ -69,7 +70,7 @@ export class Restore {
 
   *due(): Iterable<string> {
     if (!this.#isChecked) yield 'check'
-    else if (now() >= this.#dueAt && this.#passOf()) yield 'read'
+    else if (isReached(this.#dueAt, LONGEST_GAP_S) && this.#passOf()) yield 'read'
   }
   #passOf(): KeptRestore | undefined {
     const restore = ownRecord()?.restore

@@ -13,7 +13,7 @@ import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
 import { ownerOf, take } from './held.ts'
 import { recall, sealProfile } from './profile.ts'
-import { blindOf, changeName, findOwn, ownNames, readMaster, removeName, type KeptName, type Sent } from './record.ts'
+import { blindOf, changeName, findOwn, isReached, ownNames, readMaster, removeName, type KeptName, type Sent } from './record.ts'
 import { CERTIFICATE_S } from './sealing.ts'
 import { hasServers, isInForce, serversOf, writersOf } from './servers.ts'
 import { submit } from './submit.ts'
@@ -44,6 +44,8 @@ const KEEPERS = 2
 const LAY_S = 30
 const SLOT_HOLD = 4
 
+/** No two looks lie further apart, whatever chance says. */
+const isNext = (at: number): boolean => isReached(at, DAY)
 const expo = (mean: number): number => -Math.log(1 - world.random() * 0.999) * mean
 
 interface Plan {
@@ -83,12 +85,11 @@ export class Upkeep {
   }
 
   *due(): Iterable<string> {
-    const at = now()
     for (const name of ownNames()) {
       if (!name.held && !name.unsure) continue
       const { lookAt, layAt, sendAt } = this.#plan(name.ref)
-      const mayLook = (name.unsure || at >= lookAt) && at >= this.#apartUntil
-      if (mayLook || (!name.unsure && ((at >= layAt && this.#isOwed(name)) || (at >= sendAt && this.#toSend(name))))) yield name.ref
+      const mayLook = (name.unsure || isNext(lookAt)) && isNext(this.#apartUntil)
+      if (mayLook || (!name.unsure && ((isNext(layAt) && this.#isOwed(name)) || (isNext(sendAt) && this.#toSend(name))))) yield name.ref
     }
   }
 
@@ -97,8 +98,8 @@ export class Upkeep {
     const name = findOwn(ref)!
     const master = readMaster()
     if (typeof master === 'string') return
-    if (name.unsure || now() >= plan.lookAt) return this.#look(name, master, plan)
-    const entry = now() >= plan.sendAt && this.#toSend(name)
+    if (name.unsure || isNext(plan.lookAt)) return this.#look(name, master, plan)
+    const entry = isNext(plan.sendAt) && this.#toSend(name)
     if (entry) return this.#send(name, master, plan, entry)
     return this.#lay(name, master, plan)
   }
