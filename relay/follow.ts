@@ -1,20 +1,26 @@
-/** Files that all relays of a network share: read at the start, and again whenever they change. */
+/** Files that are read at the start, and again whenever they change. */
 import { watchFile } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { Relay } from './relay.ts'
 
 const LOOK_MS = 1000
 
-export interface Shared {
+export interface Followed {
   /** The lines of all relays: a network grows by one line in one file. */
   links?: string
   /** The first block of the network's registry of names. */
   genesis?: string
+  /** A certificate and its key. They are made anew every few weeks, one file after the other. */
+  cert?: string
+  key?: string
 }
 
-export async function follow({ links, genesis }: Shared, relay: Relay, log: (line: string) => void): Promise<void> {
+export async function follow({ links, genesis, cert, key }: Followed, relay: Relay, log: (line: string) => void): Promise<void> {
   if (links) await followFile('links', links, log, (bytes) => relay.link(linesIn(bytes.toString())))
   if (genesis) await followFile('genesis', genesis, log, (bytes) => relay.names(new Uint8Array(bytes)))
+  if (!cert || !key) return
+  const certify = async () => relay.certify({ cert: await readFile(cert), key: await readFile(key) })
+  for (const file of [cert, key]) await followFile('certificate', file, log, certify)
 }
 
 export const linesIn = (text: string): string[] =>

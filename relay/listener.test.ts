@@ -1,13 +1,16 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
+import { unwatchFile } from 'node:fs'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { connect } from 'node:tls'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { sleep, waits } from '../src/base/time.ts'
 import { randomBytes } from '../src/core/index.ts'
 import { dayOf } from '../src/wire/index.ts'
 import { Caller, dial, keyOf, TestMailbox, TestQueue } from './caller.ts'
-import { startRelay, type Relay } from './index.ts'
+import { follow, startRelay, type Relay } from './index.ts'
 
 let relay: Relay
 let relayKey: Uint8Array
@@ -35,6 +38,38 @@ test('a relay that cannot start says why, and leaves nothing open behind it', as
   await writeFile(join(data, 'relay.key'), 'damaged')
   await expect(startRelay({ data })).rejects.toThrow('is not a relay key')
   await rm(data, { recursive: true })
+})
+
+test('a relay shows a certificate that was made anew without a new start', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'zelna-tls-'))
+  const [cert, key] = [join(data, 'cert.pem'), join(data, 'key.pem')]
+  const certify = (name: string) => execFileSync('openssl', [
+    'req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-subj', `/CN=${name}`, '-keyout', key, '-out', cert,
+  ], { stdio: 'ignore' })
+  certify('old')
+  const own = await startRelay({ tls: { cert: await readFile(cert), key: await readFile(key) } })
+  const log: string[] = []
+  const shown = () => new Promise((resolve, reject) => {
+    const socket = connect({ port: own.port, host: '127.0.0.1', rejectUnauthorized: false }, () => {
+      resolve(socket.getPeerCertificate().subject.CN)
+      socket.destroy()
+    }).on('error', reject)
+  })
+  try {
+    await follow({ cert, key }, own, (line) => log.push(line))
+    expect(await shown()).toBe('old')
+    certify('new')
+    await expect.poll(shown, { timeout: 10_000 }).toBe('new')
+    // Half of a pair changes nothing.
+    await writeFile(key, 'damaged')
+    await expect.poll(() => log.length, { timeout: 10_000 }).toBeGreaterThan(0)
+    expect(await shown()).toBe('new')
+  } finally {
+    unwatchFile(cert)
+    unwatchFile(key)
+    await own.stop()
+    await rm(data, { recursive: true })
+  }
 })
 
 test('an address has its share of connections, and gets it back', async () => {

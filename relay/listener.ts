@@ -24,8 +24,15 @@ const MISSED_PINGS = 3
 /** Of whoever is in a call: the slot is free again after three of these. */
 const CALL_PING_MS = 2000
 
+/** The certificate of a relay that serves wss itself, and its key. */
+export interface Certificate {
+  cert: Buffer
+  key: Buffer
+}
+
 export interface Listening {
   port: number
+  certify(tls: Certificate): void
   stop(): Promise<void>
 }
 
@@ -33,13 +40,14 @@ export interface ListenOptions {
   port: number
   /** Address to listen on; all when missing. */
   listen?: string
-  tls?: { cert: Buffer; key: Buffer }
+  tls?: Certificate
   /** A proxy stands in front and names the visitor's address in `x-forwarded-for`. */
   proxy: boolean
 }
 
 export async function listen(house: House, addresses: Addresses, options: ListenOptions): Promise<Listening> {
-  const server: Server = options.tls ? createTlsServer(options.tls) : createServer()
+  const secure = options.tls && createTlsServer(options.tls)
+  const server: Server = secure ?? createServer()
   const sockets = new WebSocketServer({
     noServer: true, maxPayload: MAX_MESSAGE, ...PIECES, clientTracking: false, perMessageDeflate: false,
   })
@@ -80,6 +88,7 @@ export async function listen(house: House, addresses: Addresses, options: Listen
 
   return {
     port: (server.address() as AddressInfo).port,
+    certify: (tls) => secure?.setSecureContext(tls),
     async stop() {
       clearInterval(sweep)
       const closed = new Promise<void>((resolve) => server.close(() => resolve()))

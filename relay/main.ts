@@ -75,7 +75,7 @@ async function main(): Promise<void> {
   if (vote) return console.log(await introduce({ ...options, port: Number(port), tls, operator, log }))
   const relay = await startRelay({ ...options, port: Number(port), tls, log })
   console.log(relay.line)
-  await follow({ links, genesis }, relay, log)
+  await follow({ links, genesis, cert, key }, relay, log)
 
   let isStopping = false
   const stop = () => {

@@ -22,7 +22,7 @@ import { Journal } from './journal.ts'
 import { relayKeys, type Keys } from './keys.ts'
 import { Links } from './links/links.ts'
 import { siteOf } from './links/members.ts'
-import { listen } from './listener.ts'
+import { listen, type Certificate } from './listener.ts'
 import { Mail } from './mail.ts'
 import { Names } from './names/index.ts'
 import type { RegistryHouse } from './names/registry.ts'
@@ -46,7 +46,7 @@ export interface RelayOptions {
   name?: string
   /** Address to listen on. Default: all, or only this machine when the name is a local one. */
   listen?: string
-  tls?: { cert: Buffer; key: Buffer }
+  tls?: Certificate
   /** A proxy in front names each visitor's address in `x-forwarded-for`. */
   proxy?: boolean
   /** Folder with a release of the installed clients. */
@@ -76,6 +76,8 @@ export interface Relay {
   link(lines: readonly string[]): Promise<void>
   /** From then on it takes part in the registry of names that begins with this file. */
   names(genesis: Uint8Array): Promise<void>
+  /** Shows whoever comes from then on this certificate, in place of the one that it was started with. */
+  certify(tls: Certificate): void
   /** Runs what is otherwise done every few minutes (expiry above all), by the relay's clock. */
   upkeep(): Promise<void>
   /** Ends every connection, finishes what was promised and closes the store. The same `data` can be started again. */
@@ -257,6 +259,7 @@ async function serve(
     upkeep,
     link: (lines) => links.set(lines),
     names: (genesis) => names.begin(genesis),
+    certify: (tls) => listening?.certify(tls),
     stop: () => (stopped ??= stop()),
   }
 }
