@@ -88,8 +88,8 @@ export interface Surroundings {
   chance(): number
   /** To all others, or to one, by its key in hex. Lost where there is no link. */
   say(word: Word, to?: string): void
-  /** Fails where there is no link. */
-  ask(to: string, from: number): Promise<Tail>
+  /** Fails where there is no link. `since`: no block of the answer can be older. */
+  ask(to: string, from: number, since: number): Promise<Tail>
   /** Brings the written state to the newest line that another relay can prove. */
   fetchState(from: string): Promise<void>
   /** Whoever can be asked now. */
@@ -564,8 +564,11 @@ export class Agreement implements Order {
   #ask(other: string): void {
     if (this.#asking.has(other) || !this.isRunning) return
     this.#asking.add(other)
-    const from = this.#blocks.final.block.header.number
-    void this.around.ask(other, from).then(
+    const { final } = this.#blocks
+    const from = final.block.header.number
+    // Others begin with what that block settled.
+    const [oldest] = final.block.settled ? this.#blocks.path(final.block.settled - 1, final) : []
+    void this.around.ask(other, from, oldest?.block.header.slot ?? 0).then(
       (tail) => {
         this.#asking.delete(other)
         if (this.isRunning) this.#take(tail, from, other)

@@ -2,7 +2,7 @@
 import { bytesEq, hex, u64be } from '../../src/base/bytes.ts'
 import { span } from '../../src/base/time.ts'
 import { ed25519Sign, ed25519Verify } from '../../src/core/index.ts'
-import { blockId, checkCertificate, digest } from '../../src/registry/index.ts'
+import { blockId, checkCertificate, digest, STEP_S } from '../../src/registry/index.ts'
 import { decode, encode, optional, record, WireError } from '../../src/wire/index.ts'
 import { certificate, hash, n32, n64, type Header } from '../../src/wire/names/index.ts'
 import type { Journal } from '../journal.ts'
@@ -15,6 +15,9 @@ import type { Peers } from './peers.ts'
 
 /** Bytes of what another relay knows above a block: a day without a new table is less. */
 const MAX_TAIL = 128 * 2 ** 20
+/** Of one block, with the votes and seals of all. Each step makes one at most, and the last steps some that found no votes. */
+const MAX_BLOCK = 80_000
+const MAX_BESIDE = 32
 /** A relay that comes back asks one after the other: none may hold it up by answering a little at a time. */
 const MAX_TAIL_MS = 300_000
 
@@ -55,7 +58,7 @@ export class Signer implements Order {
         return () => clearTimeout(timer)
       },
       say: (word, to) => this.#say(word, to),
-      ask: (to, from) => this.#ask(fromHex(to), from),
+      ask: (to, from, since) => this.#ask(fromHex(to), from, since),
       fetchState: (from) => copyState(fromHex(from)),
       linked: () => this.#linked().map(hex),
       log: (line) => journal.tell(`names: ${line}`),
@@ -109,15 +112,17 @@ export class Signer implements Order {
     return encode(tail, { parts, yours, top, more: skip + parts.length < all.length })
   }
 
-  async #ask(to: Uint8Array, from: number): Promise<Tail> {
+  async #ask(to: Uint8Array, from: number, since: number): Promise<Tail> {
     const blocks: KeptBlock[] = []
     const { clock } = this.house
     const until = clock() + MAX_TAIL_MS
+    // Whoever makes others ask again and again shall not fill their memory each time.
+    const most = Math.min(MAX_TAIL, ((clock() / 1000 - since) / STEP_S + MAX_BESIDE) * MAX_BLOCK)
     let size = 0
     for (let skip = 0; ;) {
       const answer = await this.house.peers.ask(to, { kind: 'Tail', from, skip })
       if (!answer) throw new Error('silent')
-      if ((size += answer.length) > MAX_TAIL || clock() > until) throw new Error('no end')
+      if ((size += answer.length) > most || clock() > until) throw new Error('no end')
       const { parts, yours, top, more } = decode(tail, answer)
       for (const bytes of parts) {
         const part = decode(tailPart, bytes)
