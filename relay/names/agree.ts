@@ -13,7 +13,7 @@ import { blockId, digest, entryId, isEnough, LINE_S, STEP_S, tableHash, weekOf, 
 import { BLOCK, type Header, type Row } from '../../src/wire/names/index.ts'
 import { Blocks, groundIn, isLine, isTurn, tableOf, weekAbove, type Place, type Table, type Vote } from './blocks.ts'
 import { Clocks } from './clocks.ts'
-import type { BareBlock, Block, Order, Outcome } from './order.ts'
+import { OtherState, type BareBlock, type Block, type Order, type Outcome } from './order.ts'
 import { fit, Pool } from './pool.ts'
 
 export interface Seal {
@@ -156,6 +156,8 @@ export class Agreement implements Order {
   readonly #said = new Map<string, number>()
   #toSeal: Place[] = []
   #isWriting = false
+  /** When the state of others may be taken once more in place of the own one. */
+  #followAt = 0
   /** Hears and answers others. */
   isRunning = false
   #isOver = false
@@ -206,7 +208,7 @@ export class Agreement implements Order {
     while (!this.#isOver) {
       for (const other of around.linked()) {
         const { number } = around.outcome.written.shown
-        const tail = await around.ask(other, number).catch(() => undefined)
+        const tail = await around.ask(other, number, 0).catch(() => undefined)
         const ground = tail && groundIn(tail.blocks.map(({ block }) => block), around.outcome.written.shown.id)
         if (ground) return ground
         if (tail && lacks(tail, number)) await around.fetchState(other).catch(around.trouble)
@@ -462,7 +464,8 @@ export class Agreement implements Order {
     const week = weekAbove(block)
     if (this.#table(week)) return
     const { table } = this.around.outcome.after(this.#blocksShownBy(parent!), block.header.slot, week)
-    if (!table || !bytesEq(tableHash(table), block.header.nextTable)) throw new Error('another table follows from the state here than from that of others')
+    // Whose state is wrong shows once the others have certified it.
+    if (!table || !bytesEq(tableHash(table), block.header.nextTable)) return this.around.trouble(new OtherState('another table follows here'))
     this.#tables.set(week, tableOf(table))
   }
 
@@ -525,6 +528,7 @@ export class Agreement implements Order {
     if (this.#isWriting) return
     this.#isWriting = true
     const { outcome, memory, now, trouble } = this.around
+    let isApart = false
     try {
       for (;;) {
         // What stands above a turn is proven by the table that it brings.
@@ -536,9 +540,21 @@ export class Agreement implements Order {
       }
     } catch (error) {
       trouble(error)
+      isApart = error instanceof OtherState
     } finally {
       this.#isWriting = false
     }
+    if (isApart) this.#followOthers()
+  }
+
+  /** Whatever the reason: what enough signers certified holds, and by its own state this relay could never sign again. */
+  #followOthers(): void {
+    const { now, linked, chance, log, trouble } = this.around
+    const others = linked()
+    if (!this.isRunning || !others.length || now() < this.#followAt) return
+    this.#followAt = now() + LISTEN_S
+    log('the state here differs from the one that the others certified: this relay takes theirs')
+    void this.#catchUp(others[Math.floor(chance() * others.length)]!).catch(trouble)
   }
 
   // Coming back, and what others know

@@ -29,6 +29,11 @@ export interface Order {
 /** What a line block's header says of the state after all blocks that its own chain has made final. */
 export type Roots = Pick<Header, 'book' | 'namesRoot' | 'names' | 'rest' | 'notesRoot' | 'notesSize' | 'encRoot' | 'nullifiersRoot'>
 
+/** Signers stand behind another state than the one that follows here. */
+export class OtherState extends Error {
+  override readonly name = 'OtherState'
+}
+
 /** Where the state on the disk stands. In a new registry both are its first block, and the certificate is empty. */
 export interface Written {
   /** The newest line block that was certified: its roots are those of this state. */
@@ -56,6 +61,6 @@ export interface Outcome {
   keys(): readonly Uint8Array[]
   /** A claim stands in the chain and is not settled: that takes its key, or some blocks more. */
   isWaiting(): boolean
-  /** Signers stand behind this line block: changes, header and certificate go to the disk in one commit. */
+  /** Signers stand behind this line block: changes, header and certificate go to the disk in one commit. Raises `OtherState`. */
   certified(line: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void>
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gConcat, hex } from '../../src/base/bytes.ts'
 import { coreInit, ed25519Public, randomBytes } from '../../src/core/index.ts'
-import { blockId, mapKey, ownerKey, ownerSeed, signEntry, V, weekOf, writeBody, type OwnerKey } from '../../src/registry/index.ts'
+import { blockId, bucketOf, mapKey, ownerKey, ownerSeed, signEntry, V, weekOf, writeBody, type OwnerKey } from '../../src/registry/index.ts'
 import { decode, encode } from '../../src/wire/index.ts'
 import { BODY, ENTRY, header as headerField, writeEntry } from '../../src/wire/names/index.ts'
 import { Store } from '../store.ts'
@@ -225,6 +225,19 @@ test('a relay that was away for weeks takes the state of another one, and notice
   const reopened = await Store.open(join(folder, 'other'))
   expect((await State.open(reopened, chain.genesis)).isWhole).toBe(true)
   await reopened.close()
+})
+
+test('a relay that has a name which no other one knows lets go of it', async () => {
+  const claim = await chain.take(START + 30, '@annabel')
+  const store = await Store.open(join(folder, 'other'))
+  const other = await State.open(store, chain.genesis)
+  const known = chain.state.names(bucketOf(mapKey(claim.name.index, 5)))
+  const madeUp = gConcat(known[0]!.mapKey.subarray(0, 2), new Uint8Array(30))
+  await other.replace(new Map([[bucketOf(madeUp), [{ ...known[0]!, mapKey: madeUp }]]]))
+  expect(other.name(madeUp)).toBeDefined()
+  await copyState(other, { ask: (_: Uint8Array, message: Message) => partOf(chain.state, message) } as unknown as Peers, new Uint8Array(32))
+  expect([other.name(madeUp), other.isWhole, hex(other.name(known[0]!.mapKey)!.ownerKeyHash)]).toEqual([undefined, true, hex(claim.owner.hash)])
+  await store.close()
 })
 
 test('a relay whose money went on behind the block that a network starts over from takes all of it from others', async () => {

@@ -4,7 +4,7 @@
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import {
-  blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, readMoney, stateHash, weekOf, type Leaf, type Money,
+  blockId, bookHash, bucketOf, compareKeys, NamesTree, NET, readGenesis, readMoney, stateHash, tableHash, weekOf, type Leaf, type Money,
 } from '../../src/registry/index.ts'
 import { decode, encode, list, record, WireError, type ValueOf } from '../../src/wire/index.ts'
 import {
@@ -14,7 +14,7 @@ import {
 import { recordKey, type Change, type Store } from '../store.ts'
 import { Draft, type Ground } from './draft.ts'
 import { head as headField } from './messages.ts'
-import type { Block, Outcome, Roots, Written } from './order.ts'
+import { OtherState, type Block, type Outcome, type Roots, type Written } from './order.ts'
 import { rootsOf, type MoneyDraft } from './money/draft.ts'
 import { Ledger } from './money/ledger.ts'
 import { nextMembers, type Members } from './rolls.ts'
@@ -185,7 +185,8 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     const { roots } = this.after(blocks, block.slot, isTurn ? weekOf(block.slot) : undefined)
     const draft = this.#draft(blocks)
     const members = isTurn ? this.#next(draft) : undefined
-    if (!bytesEq(roots.namesRoot, block.namesRoot) || !bytesEq(roots.rest, block.rest) || !bytesEq(roots.notesRoot, block.notesRoot) || !bytesEq(roots.book, block.book)) throw new Error('the state here differs from what was signed')
+    const isSame = (['namesRoot', 'rest', 'notesRoot', 'book'] as const).every((root) => bytesEq(roots[root], block[root]))
+    if (!isSame || (members && !bytesEq(tableHash(members.rows), block.nextTable))) throw new OtherState('the state here differs from what was signed')
 
     const buckets = this.#changed(draft)
     const changes: Change[] = [
@@ -226,8 +227,14 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   async replace(names: ReadonlyMap<number, readonly { mapKey: Uint8Array; state: Uint8Array }[]>): Promise<void> {
     const buckets = new Map([...names].map(([bucket, some]) => [bucket, some.map(({ mapKey, state }) => ({ mapKey, hash: stateHash(state) }))]))
     const changes = [...names.values()].flat().flatMap(({ mapKey, state }) => this.#nameChanges(mapKey, decode(nameState, state)))
+    // Names never go; but here may stand some that no other relay knows.
+    const unknown = [...buckets].flatMap(([bucket, some]) => this.#leaves(bucket).filter(({ mapKey }) => !some.some((one) => bytesEq(one.mapKey, mapKey))))
+    const gone = unknown.flatMap(({ mapKey }) => {
+      const known = this.name(mapKey)
+      return known ? [{ key: recordKey('n', mapKey) }, { key: recordKey('o', known.ownerKeyHash, mapKey) }] : []
+    })
     this.#isWhole = false
-    await this.store.commit([{ key: recordKey('!'), value: NOTHING }, ...changes, ...bucketChanges(buckets)])
+    await this.store.commit([{ key: recordKey('!'), value: NOTHING }, ...gone, ...changes, ...bucketChanges(buckets)])
     this.#tree.set(buckets)
   }
 

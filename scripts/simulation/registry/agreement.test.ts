@@ -35,6 +35,21 @@ test('a relay whose clock is wrong says so, and holds up nobody', async () => {
   ])
 })
 
+test('a relay that comes to another state than all others takes theirs, and signs again', async () => {
+  const network = new Network(new Chance(5), 7)
+  for (const relay of network.relays) relay.start()
+  await network.pass(120)
+  const [apart, other] = network.relays as [PlayedRelay, PlayedRelay]
+  const { claims } = apart.runs[0]!
+  claims.state = { ...claims.state, root: network.chance.bytes(32) }
+  await network.pass(300)
+  let votes = 0
+  network.onSaid = (from, { kind }) => void (votes += from === apart && kind === 'Vote' ? 1 : 0)
+  await network.pass(300)
+  expect(claims.written.line.header.height).toBeGreaterThan(other.runs[0]!.claims.written.line.header.height - 3)
+  expect(votes).toBeGreaterThan(20)
+})
+
 /** Seven relays, of which the first has itself asked again and again, by speaking of a week that nobody knows, and answers as it likes. */
 function withLiar(seed: number, answer: (tail: Tail, liar: PlayedRelay) => Tail): Network {
   const network = new Network(new Chance(seed), 7)

@@ -5,7 +5,7 @@
 import { hex } from '../../../src/base/bytes.ts'
 import { digest } from '../../../src/registry/index.ts'
 import { ENTRY, type Row } from '../../../src/wire/names/index.ts'
-import type { Block, Outcome, Written } from '../../../relay/names/order.ts'
+import { OtherState, type Block, type Outcome, type Written } from '../../../relay/names/order.ts'
 
 const CLAIM_BYTES = 15
 const KEY_BLOCKS = 12
@@ -81,7 +81,7 @@ export class Claims implements Outcome {
   async certified(line: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void> {
     const { written: { shown }, tables } = this.state
     const root = this.#root(blocks)
-    if (hex(root) !== hex(line.header.rest)) throw new Error('the certified state is another one')
+    if (hex(root) !== hex(line.header.rest)) throw new OtherState('the certified state is another one')
     const week = Math.floor(line.header.slot / 604_800)
     const last = blocks.at(-1)
     const next: State = {
