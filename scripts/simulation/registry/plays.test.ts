@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { recordKey } from '../../../relay/store.ts'
 import { playCuts, playNames, playRaces, playThieves, playWeeks } from './plays.ts'
+import { Town, type House } from './town.ts'
 
 const SEED = Number(process.env['SEED'] ?? Date.now() % 2 ** 31)
 
@@ -18,3 +20,23 @@ test('relays that plot get no name that others want, unless most operators do, o
   expect((await playThieves(SEED, 2, 4)).faults).not.toEqual([])
   expect((await playThieves(SEED, 2, 1, true)).faults).not.toEqual([])
 })
+
+test.each([['in the middle of a week', false], ['at a turn', true]])('a relay whose state went wrong %s takes that of the others', async (_, isTurn) => {
+  const town = await Town.found(SEED, 4)
+  const week = 604_800_000
+  if (isTurn) await town.sleep((Math.floor(town.clock.now / week) + 1) * week - 117_000)
+  await town.pass(100)
+  const [house] = town.houses as [House]
+  const { store } = house.registry!
+  // Of what relays earned, one bit.
+  const value = store.get(recordKey('r'))!.slice()
+  value[value.length - 1]! ^= 1
+  await town.answered(store.commit([{ key: recordKey('r'), value }]))
+  town.kill(house)
+  await town.open(house)
+  await town.pass(240)
+  const eyes = await town.newEyes()
+  await town.answered(eyes.catchUp(house.registry!))
+  expect(town.clock.now / 1000 - eyes.pin.time).toBeLessThan(90)
+  expect(town.told.filter((line) => line.includes('takes theirs'))).toHaveLength(1)
+}, 60_000)
