@@ -165,6 +165,20 @@ test('one relay that takes a payment and drops it stops nothing; where all do, i
   expect(await wallet.reclaim(wallet.state().orphans[0]!.goal)).toMatchObject({ ok: true })
 })
 
+test('a higher fee that a relay takes ends the doubt about a payment', async () => {
+  relays = ['gone']
+  await pay()
+  await expect.poll(() => {
+    pass(60)
+    return wallet.state().stuck.length
+  }).toBe(1)
+  relays = ['keeps']
+  const { nf1, step } = wallet.state().stuck[0]!
+  expect(await wallet.bump(nf1, step)).toMatchObject({ ok: true })
+  expect([wallet.state().unsure, wallet.state().flight, wallet.state().out]).toEqual([0, 1, []])
+  await until(() => told().includes('block'))
+})
+
 test('a relay that lags behind makes nobody believe that a payment was lost', async () => {
   fallBehind()
   await pay()

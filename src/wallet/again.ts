@@ -26,6 +26,8 @@ export class Again {
     const { again } = this.wallet
     const end = await this.wallet.alone(async () => {
       if (!(await this.wallet.sync())) return undefined
+      // A higher fee may have brought it meanwhile.
+      if (!again.has(nf1)) return 'over'
       const account = this.wallet.account!
       const state = account.stateOf(nf1)
       if (state === 'included') return 'taken'

@@ -172,7 +172,15 @@ export function openWallet(house: House) {
       return code ? ok({ code }) : { err: 'generic' }
     }, true),
     sweep: (index: number, ack: readonly Warning[] = [], how?: Sending) => looked(() => vouchers.takeBack(index, ackBits(ack), how)),
-    bump: (nf1: string, step: number, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.bump(nf1, step, ackBits(['fee_step', ...ack])), how),
+    async bump(nf1: string, step: number, ack: readonly Warning[] = [], how?: Sending): Promise<Sent> {
+      const sent = await spend(() => wallet.account!.bump(nf1, step, ackBits(['fee_step', ...ack])), how)
+      // Now a relay has it, whatever became of the tries before.
+      if ('ok' in sent) {
+        wallet.again.delete(nf1)
+        await transfers.taken(nf1)
+      }
+      return sent
+    },
     reclaim: (goal: string, ack: readonly Warning[] = [], how?: Sending) => spend(() => wallet.account!.reclaim(goal, ackBits(ack), wallet.seenUntil), how),
     deepScan: (depth: number): Answer<{ found: number }> => looked(async () => {
       const account = wallet.account!
