@@ -133,7 +133,7 @@ test.each([-7, 0.1, 7])('a device whose clock is %d days ahead hears so, and tak
   const { pin, week } = boris.registry.trust
   device.aheadS = days * 86_400
   try {
-    await boris.registry.proveNewest()
+    expect(await boris.registry.prove()).toBe(false)
     const { height } = boris.registry.trust.pin
     for (const end = Date.now() + 5000; Date.now() < end && boris.registry.sync.errors?.why !== 'clock';) {
       await sleep(300)

@@ -104,7 +104,8 @@ export class Registry implements Chain {
 
   async prove(): Promise<boolean> {
     this.use()
-    const isFresh = (): boolean => seconds() - this.trust.pin.time <= FRESH_S
+    // A block that seems to come from the future is as old as the clock here is wrong.
+    const isFresh = (): boolean => Math.abs(seconds() - this.trust.pin.time) <= FRESH_S
     if (isFresh()) return true
     return (await this.proveNewest()) && isFresh()
   }
