@@ -222,6 +222,20 @@ test('a receipt tells of money once: shown again, or for a payment that never ca
   expect(await wallet.historyReceipt(wallet.state().history[0]!.id)).toEqual({ err: 'notfound' })
 })
 
+test('the price of a name leaves only with a claim that is still wanted', async () => {
+  const prepared = async (): Promise<string> => {
+    const answer = await wallet.names.prepare(4, { name: new Uint8Array(32), owner: new Uint8Array(32) }, ['few_sources'])
+    return 'ok' in answer ? answer.nf1 : answer.err
+  }
+  const written: string[] = []
+  const calledOff = await prepared()
+  expect(await wallet.names.commit(calledOff, () => void written.push('called off'), () => false)).toBe(false)
+  wallet.names.discard(calledOff)
+  expect(wallet.state().balance).toMatchObject({ total: '99,99', available_now: '99,99' })
+  expect(await wallet.names.commit(await prepared(), () => void written.push('wanted'), () => true)).toBe(true)
+  expect([written, wallet.state().balance?.total]).toEqual([['wanted'], '89,99'])
+})
+
 test('nothing is paid, given or asked for where the account has moved away from', async () => {
   const { code, check } = boris.account.issue()
   state.migrated = true
