@@ -220,6 +220,7 @@ function settle(): void {
       const missing = m.gFail.filter((k) => reached.includes(k))
       // A file that was let go of meanwhile has nothing to be sent: only from here it can go anew.
       if (missing.some((k) => !isOutOfReach(k)) && messageFrame(g, m)) continue
+      if (hasNotLeft(m, reached.filter((k) => !missing.includes(k)))) continue
       delete m.pending
       delete m.failed
       if (missing.length) m.gFail = missing
@@ -238,6 +239,18 @@ function settle(): void {
   if (!changed) return
   save('group')
   markDirty('chat', 'contacts')
+}
+
+/** Sealed for all of them, and with no relay: without a network nobody can have it yet. */
+const hasNotLeft = ({ id }: Message, members: readonly PeerKey[]): boolean =>
+  members.length > 0 && members.every((k) => state.outFrames[k]?.some(({ gm }) => gm?.[1] === id))
+
+export function groupCopyLeft([gid, id]: readonly [Hex, string]): void {
+  const m = id ? state.groups[gid]?.messages.find((one) => one.id === id) : undefined
+  if (!m?.pending || m.gFail?.length) return
+  delete m.pending
+  delete m.gFail
+  markDirty('chat')
 }
 
 const isToldOff = (g: GroupRecord): boolean => isLongOver(g) || !recipients(g).some((k) => isOwed(g, k) && !isGone(k))

@@ -1,12 +1,12 @@
 /** What the floors above ask of groups. Called once by `src/app`, before the record is loaded. */
 import { plugNeighbours } from '../messaging/index.ts'
 import { plugNote } from '../vault/index.ts'
-import { flushGroups, groupCopiesLost, memberAnew } from './duties.ts'
+import { flushGroups, groupCopiesLost, groupCopyLeft, memberAnew } from './duties.ts'
 import { joinGroupFiles } from './files.ts'
 import { takeSaid } from './talk.ts'
 
 export function joinGroups(): void {
   joinGroupFiles()
   plugNote('group text', takeSaid)
-  plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost, memberAnew })
+  plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost, groupCopyLeft, memberAnew })
 }

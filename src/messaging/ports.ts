@@ -72,6 +72,8 @@ export interface Neighbours {
   // Groups
   /** A replaced session took the member's copies of these messages along before any relay had them for sure. */
   groupCopiesLost(member: PeerKey, messages: readonly (readonly [group: Hex, id: string])[]): void
+  /** Relays have one member's copy of this message. */
+  groupCopyLeft(copy: readonly [group: Hex, id: string]): void
   /** An old copy of the record took the place of the newer one, and nobody said so. `isHearsay`: a peer claims it. */
   recordPutBack(isHearsay?: boolean): void
   /** The member's session is replaced. */
@@ -118,6 +120,7 @@ const nobody: Neighbours = {
   fileMailInvisible() {},
   fileMarks: () => undefined,
   groupCopiesLost() {},
+  groupCopyLeft() {},
   recordPutBack() {},
   memberAnew() {},
   flushGroups() {},

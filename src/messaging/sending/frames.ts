@@ -18,7 +18,7 @@ import { markHot } from '../peers.ts'
 import { PSK_PLAIN, unpad } from '../payload/format.ts'
 import { wirePlain } from '../payload/layer.ts'
 import { userFrame } from '../payload/markers.ts'
-import { surroundings } from '../ports.ts'
+import { neighbours, surroundings } from '../ports.ts'
 import { bellKeyFor } from '../session/bells.ts'
 import { frameHit } from '../session/bubbles.ts'
 import { extFor } from '../session/ext.ts'
@@ -201,7 +201,10 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
   if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key)
   if (rs) settleTextDeposit(key, rs)
   if (cf) keepControl(key, cf, frame.n!, frame.t!)
-  if (gm) keepCopy(key, gm, frame.n!)
+  if (gm) {
+    keepCopy(key, gm, frame.n!)
+    neighbours.groupCopyLeft(gm)
+  }
 }
 
 const COPIES_MAX = 256
