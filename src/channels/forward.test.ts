@@ -1,14 +1,13 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openHouses } from '../../test/houses.ts'
-import { hex, unhex } from '../base/bytes.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { coreInit, randomBytes } from '../core/index.ts'
-import { resetCounters, type FrameTags } from '../messaging/index.ts'
+import { flushOutboxSoon, resetCounters, type FrameTags } from '../messaging/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import type { ChannelRecord, Contact, OutFrame } from '../state/types.ts'
-import { loadFileWhole } from '../store/index.ts'
+import { activeDownloads, gcFiles, loadFileWhole, setApart, wholeFrame } from '../store/index.ts'
 import { readForward, writeForward } from './forward.ts'
 import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, pollChannels, sendPost, subscribeCard } from './index.ts'
 
@@ -79,11 +78,26 @@ test('a post whose session was lost goes again, and stands once at its reader; p
   const { bell: _, ...tags } = wire.tags
   state.outFrames[ANNA] = [{ k2: '00', ...tags, n: 1, t: 1 } as OutFrame]
   resetCounters(ANNA)
-  expect(state.outbox.map(({ p }) => p === hex(frame))).toEqual([true])
+  const p = state.outbox[0]!.p!
+  // Every save writes the record: it only names the picture.
+  expect(p.length).toBeLessThan(100)
+  activeDownloads.clear()
+  run._stateLoaded = true
+  await gcFiles()
+  const again = (await wholeFrame(p)) as Uint8Array
+  expect(again).toEqual(frame)
   await forwardChannelPost(c.id, 1, ANNA)
   anna.messages = []
-  for (const sent of [frame, unhex(state.outbox[0]!.p!), wire.sent[1]!]) await handleChannelForward(ANNA, sent)
+  for (const sent of [frame, again, wire.sent[1]!]) await handleChannelForward(ANNA, sent)
   expect(anna.messages.map(({ text }) => text)).toEqual(['Look', 'Look'])
+})
+
+test('a post whose bytes stayed behind when the account moved holds up no text, and the person hears that it did not arrive', async () => {
+  const p = await setApart(photo)
+  state.outbox = [{ key: ANNA, ctrl: 'frame', p, ts: Date.now() }]
+  plugIndexedDB(new IDBFactory())
+  flushOutboxSoon()
+  await vi.waitFor(() => expect([state.outbox, anna.messages]).toMatchObject([[], [{ who: 'sys' }]]))
 })
 
 test('a post that is passed on after the chat was cleared for both follows that request, which would take it along', async () => {

@@ -11,7 +11,7 @@ import {
 } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
-import { addMessage, canon } from '../store/index.ts'
+import { addMessage, canon, setApart } from '../store/index.ts'
 import { refusal, save } from '../vault/index.ts'
 import { mediaOf } from './ingest.ts'
 import { MAX_POST_TEXT } from './limits.ts'
@@ -69,15 +69,16 @@ export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Pro
   if (!card) return refuse('fwd.prepFail')
   if (item.length > FWD_MAX) return refuse('fwd.tooBig')
   const frame = writeForward({ card, key: feed_item_key(unhex(c.seed), i), item, id: newMid() })
+  const kept = await setApart(frame)
   const fwd: Message['fwd'] = { feedId: c.id, name: nameOf(c.name), card, sub: true, signPub: c.pub, mine: true }
   const isSealed = await withSendLock(peer, async () => {
     const counter = nextCounter(peer)
     // Before the frame is sealed: the save that lets it leave holds both.
     const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '')
     if (m) m.fwd = fwd
-    if (followClearing(peer, frame)) return true
+    if (followClearing(peer, kept)) return true
     // Without room for the save the frame is sealed all the same, and leaves once there is some.
-    return (await sendFrame(peer, wirePlain(frame), { bell: true, cf: hex(frame) })) || nextCounter(peer) > counter
+    return (await sendFrame(peer, wirePlain(frame), { bell: true, cf: kept })) || nextCounter(peer) > counter
   }).catch(() => false)
   if (!isSealed) {
     const person = state.contacts[peer]

@@ -17,6 +17,7 @@ export {
   BLOB_CHUNK, blobFromStored, fileKeysState, fileNames, finalizeChunked, loadAll, loadFileBytes, loadFileWhole, putSealed,
   storeChunk, storeChunks, storeFile,
 } from './files/stored.ts'
+export { setApart, wholeFrame } from './files/apart.ts'
 export { deleteOnceSaved, deletePrefix, idbDelFile } from './files/delete.ts'
 export { gcFiles } from './files/collect.ts'
 export { collectContactFiles, fileExt } from './files/of-contact.ts'

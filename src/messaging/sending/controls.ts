@@ -35,9 +35,9 @@ function forgetPosts(key: PeerKey): void {
 }
 
 /** For a frame that would be cleared with the chat if it came before: it goes behind that request. False: none waits. */
-export function followClearing(key: PeerKey, body: Uint8Array): boolean {
+export function followClearing(key: PeerKey, p: Hex): boolean {
   if (!clearingWaits(key)) return false
-  queueInOrder(controlItem(key, hex(body)))
+  queueInOrder(controlItem(key, p))
   return true
 }
 

@@ -9,6 +9,7 @@ import type { ChannelRecord, Message } from '../../state/types.ts'
 import { may } from '../../vault/index.ts'
 import { archEach, archiveThinned } from '../archive.ts'
 import { ports } from '../ports.ts'
+import { namesApart } from './apart.ts'
 import { deleteRecords } from './delete.ts'
 import { ownerOf } from './ids.ts'
 import { activeDownloads, restoring } from './in-flight.ts'
@@ -67,7 +68,7 @@ function nameAll(named: Set<string>): void {
   for (const channel of Object.values(state.channels)) nameOfChannel(named, channel)
   for (const transfer of Object.keys(state.incomingFiles)) named.add(`xfer:${transfer}`)
   const pictures = [state.myAvatar?.id, ...Object.values(state.contacts).map(({ avBlob }) => avBlob)]
-  for (const id of [...pictures, ...ports.heldRecords()]) if (id) named.add(id)
+  for (const id of [...pictures, ...namesApart(), ...ports.heldRecords()]) if (id) named.add(id)
   // Its owner names it: from now on it lives and goes with that one.
   for (const id of activeDownloads.keys()) if (named.has(id)) activeDownloads.delete(id)
 }
