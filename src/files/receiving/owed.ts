@@ -2,7 +2,7 @@
  * What is still to be said about files that arrived: to the relays, that they may go; to a group's sender, that one more
  * member has it. Kept beside the uploads and not on the messages, which may disappear before it is due.
  */
-import { enc, unhex, wipeBytes } from '../../base/bytes.ts'
+import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { MINUTE_MS, now, span } from '../../base/time.ts'
 import { established, m2Inv, m2Owner, mail, mailMoved, sendFrame, sidOf, wireOutCtl, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
@@ -55,7 +55,8 @@ export async function sendReports(): Promise<void> {
     // Not once more while this one is being sealed.
     owed.at = now() + span(RETRY_MS)
     const frame = fileFrame(MAIL_GOT, randFid(), 0, 0, enc(owed.fid))
-    const sent = await withSendLock(owed.to, () => sendFrame(owed.to, wireOutCtl(owed.to, frame))).catch(() => false)
+    // A replaced session takes it along, and nobody asks for it: the file would stay on the relays for months.
+    const sent = await withSendLock(owed.to, () => sendFrame(owed.to, wireOutCtl(owed.to, frame), { cf: hex(frame) })).catch(() => false)
     if (!sent) continue
     f2.got = f2.got.filter((other) => other !== owed)
     save('f2')

@@ -52,7 +52,8 @@ export interface FrameTags {
 /** The text is sealed and not on the relays yet: its plaintext must not be sealed again. */
 export const carries = (key: PeerKey, rs: ResendRecord): boolean => !!state.outFrames[key]?.some((frame) => frame.rs === rs)
 
-const CTL_MAX = 16
+/** Words on a dozen photos of a group must not push out a request to delete something. */
+const CTL_MAX = 64
 
 /**
  * With the peer's lock held: seals, saves ahead, queues and deposits. True: committed, whether or not a relay has the
