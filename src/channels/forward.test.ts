@@ -100,6 +100,15 @@ test('a post whose bytes stayed behind when the account moved holds up no text, 
   await vi.waitFor(() => expect([state.outbox, anna.messages]).toMatchObject([[], [{ who: 'sys' }]]))
 })
 
+test('a post that is passed on in a chat whose messages disappear does so on both sides', async () => {
+  anna.disappearTtl = 2
+  const frame = await passedOn()
+  const [sent] = anna.messages.splice(0)
+  anna.disappearTtl = 0
+  await handleChannelForward(ANNA, frame)
+  expect([!!sent!.expiry, sent!.ttlMs, anna.messages[0]!.ttlMs]).toEqual([true, 60_000, 60_000])
+})
+
 test('a post that is passed on after the chat was cleared for both follows that request, which would take it along', async () => {
   state.sessions[ANNA] = Uint8Array.of(1)
   const clearing = '0b00'
@@ -130,7 +139,7 @@ test('nobody puts words into a channel’s mouth, and damaged frames leave no tr
   anna.messages = []
   const bad: [string, Uint8Array][] = [
     ['a later version', frame.with(1, 2)],
-    ['an end inside the item', frame.subarray(0, -9)],
+    ['an end inside the item', frame.subarray(0, -10)],
     ['no address', Uint8Array.of(8, 1, 0, 0, ...frame.subarray(4))],
     ['other words', writeForward({ ...whole, item: changed(whole.item, whole.item.length - 70) })],
     ['the key of another post', writeForward({ ...whole, key: changed(whole.key, 0) })],

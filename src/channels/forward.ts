@@ -7,7 +7,8 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode } from '../core/index.ts'
 import {
-  CHANNEL, established, followClearing, FWD_VER, incoming, midDup, newMid, nextCounter, sendFrame, stampLifetime, wirePlain, withSendLock,
+  CHANNEL, established, expiryFor, followClearing, FWD_VER, incoming, midDup, newMid, nextCounter, secsForTtl, sendFrame, stampLifetime, wirePlain,
+  withSendLock,
 } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
@@ -30,11 +31,14 @@ export interface Forward {
   item: Uint8Array
   /** The same when it goes once more after a lost session. Older apps name none, and pass over it. */
   id?: Hex
+  /** Code of the chat's timer at its sender; as above. */
+  timer?: number
 }
 
-export const writeForward = ({ card, key, item, id = '' }: Forward): Uint8Array => {
+export const writeForward = ({ card, key, item, id = '', timer = 0 }: Forward): Uint8Array => {
   const address = enc(card)
-  return gConcat(Uint8Array.of(CHANNEL, FWD_VER), u16be(address.length), address, key, u16be(item.length), item, unhex(id))
+  const more = id ? [unhex(id), Uint8Array.of(timer)] : []
+  return gConcat(Uint8Array.of(CHANNEL, FWD_VER), u16be(address.length), address, key, u16be(item.length), item, ...more)
 }
 
 /** Undefined for another version, and for whatever ends inside a field. */
@@ -54,7 +58,8 @@ export function readForward(data: Uint8Array): Forward | undefined {
   const key = card && take(KEY_BYTES)
   const item = key && sized(0xffff)
   const id = item && take(ID_BYTES)
-  return item && { card: dec(card), key, item, ...(id && { id: hex(id) }) }
+  const timer = id && take(1)
+  return item && { card: dec(card), key, item, ...(id && { id: hex(id) }), ...(timer && { timer: timer[0]! }) }
 }
 
 /** True once it is sealed and on its way. False: the person was told why not. */
@@ -68,14 +73,15 @@ export async function forwardChannelPost(id: Hex, i: number, peer: PeerKey): Pro
   const card = wholeCard(c)
   if (!card) return refuse('fwd.prepFail')
   if (item.length > FWD_MAX) return refuse('fwd.tooBig')
-  const frame = writeForward({ card, key: feed_item_key(unhex(c.seed), i), item, id: newMid() })
+  const timer = state.contacts[peer]?.disappearTtl ?? 0
+  const frame = writeForward({ card, key: feed_item_key(unhex(c.seed), i), item, id: newMid(), timer })
   const kept = await setApart(frame)
   const fwd: Message['fwd'] = { feedId: c.id, name: nameOf(c.name), card, sub: true, signPub: c.pub, mine: true }
   const isSealed = await withSendLock(peer, async () => {
     const counter = nextCounter(peer)
     // Before the frame is sealed: the save that lets it leave holds both.
-    const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '')
-    if (m) m.fwd = fwd
+    const m = addMessage(peer, 'me', c.posts.find((post) => post.i === i)?.text ?? '', expiryFor(timer))
+    if (m) Object.assign(m, { fwd, ...(timer && { ttlMs: secsForTtl(timer) }) })
     if (followClearing(peer, kept)) return true
     // Without room for the save the frame is sealed all the same, and leaves once there is some.
     return (await sendFrame(peer, wirePlain(frame), { bell: true, cf: kept })) || nextCounter(peer) > counter
@@ -121,7 +127,7 @@ export async function handleChannelForward(peer: PeerKey, data: Uint8Array): Pro
   }
 }
 
-async function take(peer: PeerKey, { card, key, item, id }: Forward): Promise<void> {
+async function take(peer: PeerKey, { card, key, item, id, timer = 0 }: Forward): Promise<void> {
   const isWelcome = (): boolean => !!state.contacts[peer] && !state.contacts[peer].blocked
   if (!isWelcome()) return
   const from = feed_card_decode(card)
@@ -139,7 +145,7 @@ async function take(peer: PeerKey, { card, key, item, id }: Forward): Promise<vo
   if (!m) return
   const more: Partial<Message> = { fwd: { feedId: hex(feedId), name: nameOf(name), card: address, sub, signPub: hex(feedSignPub) }, media }
   Object.assign(m, more)
-  stampLifetime(peer, m, 0)
+  stampLifetime(peer, m, secsForTtl(timer))
   save('forward')
   incoming(peer)
   markDirty('chat', 'contacts')
