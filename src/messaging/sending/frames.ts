@@ -39,7 +39,7 @@ export interface FrameTags {
   fm?: string
   /** A presence beacon or a receipt: it tells that the person is here. */
   pr?: boolean
-  /** Hex of a control body that is sent again after a session replacement. */
+  /** Hex of a control body that is sent again after a session replacement; a large one as `setApart` gives it. */
   cf?: Hex
   /** Call signalling. */
   cl?: boolean
