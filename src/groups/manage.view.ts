@@ -107,7 +107,7 @@ function adding(g: GroupRecord): TemplateResult | typeof nothing {
   }
   return html`
     <button class="btn" id="groupAddMember" type="button" ?disabled=${isFull || !people.length} aria-expanded=${picking} @click=${unfold}>${label}</button>
-    ${picking && people.length ? html`<div class="group people" id="groupPicker">${people.map((k) => html`
+    ${picking && people.length ? html`<p class="hint">${t('grp.namesShown')}</p><div class="group people" id="groupPicker">${people.map((k) => html`
       <div class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
         <button class="btn" type="button" aria-label=${of(t('grp.add'), k)}
           @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>` : nothing}`
