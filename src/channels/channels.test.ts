@@ -16,7 +16,7 @@ import { openHouses, type House } from '../../test/houses.ts'
 import { lacksPosts } from './holes.ts'
 import {
   channelsPutBack, createChannel, deleteChannel, feedBlobFetch, flushChannelOutboxes, healChannelOnRelays, pollChannels, pollOneChannel, repostChannelPost,
-  sendPost, subscribeCard,
+  sendPost, subscribeCard, unsubscribeChannel,
 } from './index.ts'
 
 const disk = vi.hoisted(() => ({ isDead: false }))
@@ -558,4 +558,12 @@ test('a deleted channel stays on the owner’s device until relays know of its e
   await pollChannels()
   expect(state.channels).toEqual({})
   expect(houses.filter(({ asked }) => asked.some(({ kind }) => kind === 'PurgeFeed'))).toHaveLength(3)
+})
+
+test('an own channel that ended on another device holds up nothing once it is removed here', () => {
+  createChannel('News')
+  Object.assign(own(), { ended: 1, outq: [{ i: 0, k: 'p', req: '00', ts: 1, tries: 0 }] })
+  state._outqTotal = 1
+  unsubscribeChannel(own().id)
+  expect([state._outqTotal, state.channels]).toEqual([0, {}])
 })

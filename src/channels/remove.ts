@@ -19,7 +19,10 @@ function leavePane(id: Hex): void {
 }
 
 export function unsubscribeChannel(id: Hex): void {
-  if (!mayChange()) return
+  const c = state.channels[id]
+  if (!c || !mayChange()) return
+  // An own one that was ended elsewhere may still hold posts: counted as waiting, they would hold up a new release.
+  emptyOutbox(c)
   delete state.channels[id]
   forgetChannel(id)
   save('chan-gone')
