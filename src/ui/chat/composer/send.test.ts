@@ -5,7 +5,8 @@ import { plugScreens, type Screens } from '../../../base/screens.ts'
 import { conversation } from '../../../chats/index.ts'
 import { startReply } from '../../../messaging/index.ts'
 import { clearState, SAVED_KEY, state } from '../../../state/state.ts'
-import type { Contact, PeerKey } from '../../../state/types.ts'
+import type { Contact, Message, PeerKey } from '../../../state/types.ts'
+import { letGo } from '../deleting/delete.ts'
 import { armedForward, armFwdConfirm, passText } from '../forward/forward.ts'
 import { view } from '../view.ts'
 import { composer as realComposer } from './composer.view.ts'
@@ -71,6 +72,15 @@ test('what is passed on waits for the comparing too, and its words with it', asy
   expect([compared, field, texts(ANNA), armedForward()?.preview]).toEqual([ANNA, 'Look', [], 'The plan'])
   await doSend(composer)
   expect([field, texts(ANNA), armedForward()]).toEqual(['', ['me: The plan', 'me: Look'], null])
+})
+
+test('what its author takes back is passed on no more', () => {
+  const line = (id: string): Message => ({ who: 'them', text: 'The plan', ts: 1, id })
+  armFwdConfirm({ msg: line('x'), pass: async () => true }, ANNA)
+  letGo(line('other'))
+  expect(armedForward()?.preview).toBe('The plan')
+  letGo(line('x'))
+  expect(armedForward()).toBeNull()
 })
 
 test('what may not go stays in the field', async () => {

@@ -8,6 +8,7 @@ import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../../state/types.ts'
 import { archForgetMessage } from '../../../store/index.ts'
 import { mayChange, save } from '../../../vault/index.ts'
+import { dropForwardOf } from '../forward/forward.ts'
 
 /**
  * Removes one message of a chat from this device with all that hangs on it. Gives back the record, null when nothing was
@@ -47,6 +48,7 @@ function isUnread(c: Contact, m: Message): boolean {
 export function letGo(m: Message): void {
   bodyOf(m).forget?.(m)
   dropReplyTo(m)
+  dropForwardOf(m)
 }
 
 /** A note to oneself. */

@@ -63,6 +63,11 @@ export function clearFwdConfirm(): void {
   if (armed) arm(null)
 }
 
+/** What is deleted goes nowhere any more. */
+export function dropForwardOf({ id }: Message): void {
+  if (armed && 'msg' in armed.what && armed.what.msg.id === id) clearFwdConfirm()
+}
+
 /** The send button was pressed. True: it is on its way. What was refused stays armed, for the next press. */
 export async function confirmForward(): Promise<boolean> {
   const pressed = armed
