@@ -185,8 +185,9 @@ export const driven = {
     return { messages: messages.length, files }
   },
   bkMsgDigest() {
-    const rows = byKey().flatMap(([key, messages]) => messages.map(({ who, ts, text, file, id }) =>
-      [key, who ?? '', (ts ?? 0) | 0, text ?? '', file?.id ?? '', file?.size ?? 0, id ?? ''].join(UNIT)))
+    // Whose a message is stands as `me` in old records.
+    const rows = byKey().flatMap(([key, messages]) => messages.map(({ who, me, ts, text, file, id }: Message & { me?: boolean }) =>
+      [key, who ?? (me ? 'me' : ''), (ts ?? 0) | 0, text ?? '', file?.id ?? '', file?.size ?? 0, id ?? ''].join(UNIT)))
     return { contacts: Object.keys(state.contacts).length, messages: rows.length, sha: hex(sha256(enc(rows.join(RECORD)))) }
   },
   async bkFileCheck() {
