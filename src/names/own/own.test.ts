@@ -330,6 +330,12 @@ describe('a domain', () => {
     expect(domain()).toMatchObject({ zone: 'zelna', state: 'lease', servers: { standing: 'ok', lanes: [{ lane: 0, key: `${one.key.slice(0, 4)}…` }] } })
     expect(lanes()).toEqual([one.key])
 
+    // Whoever was away for a season does not read that their site is up.
+    const today = Date.now()
+    vi.setSystemTime(today + 90 * 86_400_000)
+    expect([domain().servers!.standing, domain().servers!.until]).toEqual(['queued', undefined])
+    vi.setSystemTime(today)
+
     expect(await Promise.all([two, three].map(({ code }) => own.trust!('annabel.zelna', code)))).toEqual([{ ok: true }, { ok: true }])
     expect(await own.setRenewer!('annabel.zelna', renewer.code)).toEqual({ ok: true })
     expect(domain().servers!.standing).toBe('queued')

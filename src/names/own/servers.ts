@@ -92,9 +92,11 @@ export function shownServers(name: KeptName, isSending: boolean): Shown {
   const hasFailed = (certificate?.tries ?? 0) >= MOST_TRIES
   // One that is out may still bring what its owner has taken back since; after some hours it was lost.
   const isOpen = !!name.servers && !!certificate && seconds() - certificate.at < SEEN_S
-  const standing = isInForce(name) && !isOpen ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate ? 'sent' : 'queued'
+  // Nobody was there to extend it: its servers write nothing until the next one.
+  const isOver = !!held && held.certificateEnd <= seconds()
+  const standing = isInForce(name) && !isOpen && !(isOver && hasServers(name)) ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate ? 'sent' : 'queued'
   return {
     lanes: lanes.flatMap((key, lane) => (isDead(key) ? [] : [{ lane, key: keyName(key) }])), standing,
-    ...(renewer ? { renewer: keyName(renewer) } : {}), ...(held ? { until: held.certificateEnd } : {}),
+    ...(renewer ? { renewer: keyName(renewer) } : {}), ...(held && !isOver ? { until: held.certificateEnd } : {}),
   }
 }
