@@ -1,8 +1,10 @@
 /** A code that somebody pastes from a server, and what it says of itself. */
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { icon } from '../../kit/index.view.ts'
+import { scanCode } from '../../contacts/index.view.ts'
+import { el, icon } from '../../kit/index.view.ts'
 import { keyName, readServer } from '../own/servers.ts'
 import { line } from './sheet.view.ts'
 
@@ -10,10 +12,14 @@ export const codeField = (id: string, label: string, code: string, typed: (code:
   <div class="labelled">
     <textarea class="field mono" id=${id} rows="2" dir="ltr" autocomplete="off" autocapitalize="characters" spellcheck="false" placeholder=${label}
       aria-label=${label} .value=${live(code)} @input=${(event: Event) => typed((event.target as HTMLTextAreaElement).value)}></textarea>
-    ${code ? nothing : html`<div class="tools"><button class="btn" type="button" @click=${async () => {
-      const text = await navigator.clipboard.readText().catch(() => '')
-      if (text.trim()) typed(text.trim())
-    }}>${icon('paste')}<span>${t('add.paste')}</span></button></div>`}
+    ${code ? nothing : html`<div class="tools">
+      <button class="btn" type="button" @click=${async () => {
+        const text = await navigator.clipboard.readText().catch(() => '')
+        if (text.trim()) typed(text.trim())
+      }}>${icon('paste')}<span>${t('add.paste')}</span></button>
+      <button class="btn" type="button" @click=${() => void scanCode({
+        isWaiting: () => !!el(id)?.closest('.show'), trouble: toast, take: (scanned) => typed(scanned.trim()),
+      })}>${icon('scan')}<span>${t('common.scan_qr')}</span></button></div>`}
   </div>`
 
 const TROUBLES: Readonly<Record<string, string>> = {
