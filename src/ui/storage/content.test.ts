@@ -7,7 +7,7 @@ import { freshClient, friend } from '../../contacts/people.fixture.ts'
 import { coreInit } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { ChannelRecord, GroupRecord, Message } from '../../state/types.ts'
-import { idbKeysPrefix, putSealed } from '../../store/index.ts'
+import { activeDownloads, idbKeysPrefix, putSealed, setApart, wholeFrame } from '../../store/index.ts'
 import { archPutAll } from '../../store/archive.ts'
 import { adoptPick, idbDeviceSecret, keys, openRecord, storedRecord, vaultBootPick } from '../../vault/index.ts'
 import { storageStats, wipeAllContent } from './content.ts'
@@ -54,6 +54,16 @@ it('still sends what was said right before', async () => {
   anna!.messages.push({ ...line('On my way'), who: 'me', ts: Date.now(), pending: true })
   expect(await wipeAllContent()).toBe(true)
   expect([anna!.messages, state.outbox.map(({ text }) => text)]).toEqual([[], ['On my way']])
+})
+
+it('leaves a passed-on post whole that would have to go again should its session be lost', async () => {
+  const [anna] = Object.values(state.contacts)
+  const p = await setApart(new Uint8Array(3000).fill(8))
+  anna!.ctlU = [{ p, n: 1, s: '', t: 1 }]
+  // As after a start.
+  activeDownloads.clear()
+  expect(await wipeAllContent()).toBe(true)
+  expect(await wholeFrame(p)).toHaveLength(3000)
 })
 
 it('does not call it done while a store has not confirmed it, and remembers what is still to be erased', async () => {
