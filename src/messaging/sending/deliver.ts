@@ -7,7 +7,7 @@ import { unhex } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { isDue, MINUTE_MS, now, since, span } from '../../base/time.ts'
+import { isDue, MINUTE_MS, now, span } from '../../base/time.ts'
 import { anyReady, depositAll } from '../../net/index.ts'
 import { pfMine, pfObj, pfReq, pfTag } from '../../state/ledgers.ts'
 import { run } from '../../state/run.ts'
@@ -59,6 +59,13 @@ const isFirstClearing = ({ key, p }: OutboxItem): boolean => !!p && isClr(p) && 
 
 /** So long a store that gives no answer holds up what waits behind. */
 const STORE_MS = 10 * MINUTE_MS
+/** Since when it gives none, whatever happens to the clock. */
+const unread = new WeakMap<OutboxItem, number>()
+function mayStillBeRead(item: OutboxItem): boolean {
+  const since = unread.get(item) ?? performance.now()
+  unread.set(item, since)
+  return performance.now() - since < STORE_MS
+}
 
 export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean> {
   const { key } = item
@@ -78,7 +85,7 @@ export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean>
   // Read before anything is decided: a session may come meanwhile.
   const body = item.ctrl === 'frame' ? await wholeFrame(item.p!) : Uint8Array.of(SYNC)
   if (!pfLive(item, c)) return erased(key)
-  if (body === 'later' && since(item.ts) < STORE_MS) return tdNo(item, 'c-store')
+  if (body === 'later' && mayStillBeRead(item)) return tdNo(item, 'c-store')
   if (typeof body === 'string') return frameGone(item)
   const record = state.pendingFirst[key]
   if (record === undefined) {

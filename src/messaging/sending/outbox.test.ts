@@ -153,6 +153,16 @@ test.each<[string, boolean, Partial<OutboxItem>]>([
   expect(memory.tdWhy.get(ANNA)?.w !== 'rq-invisible').toBe(leaves)
 })
 
+test('a post that has waited for long is not given up at the first moment in which its store gives no answer', async () => {
+  online = true
+  state.outbox = [{ key: ANNA, ctrl: 'frame', p: '080066', ts: Date.now() - 3_600_000 }]
+  await flushOutbox()
+  expect(state.outbox).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(601 * SECOND)
+  await flushOutbox()
+  expect([state.outbox, anna.messages]).toMatchObject([[], [{ who: 'sys' }]])
+})
+
 test('who is invisible and presses a text to go again sends it', async () => {
   online = true
   state.selfStatus = 'invisible'
