@@ -21,6 +21,7 @@ function handleOf(path: string): object {
       after.set(bytes.subarray(from, from + length), at)
       // Erased meanwhile: the bytes go where no name leads.
       if (held.has(path)) held.set(path, after)
+      return { bytesWritten: length }
     },
     async read(buffer: Uint8Array, _from: number, length: number, at: number) {
       const part = held.get(path)?.subarray(at, at + length) ?? new Uint8Array(0)
