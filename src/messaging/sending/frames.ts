@@ -37,7 +37,7 @@ export interface FrameTags {
   rs?: ResendRecord
   /** Local id of the file bubble the frame belongs to. */
   fm?: string
-  /** A presence beacon or a receipt: it tells that the person is here. */
+  /** A presence beacon, what a sweep says beside it, or a receipt: it tells that the person is here. */
   pr?: boolean
   /** Hex of a control body that is sent again after a session replacement; a large one as `setApart` gives it. */
   cf?: Hex

@@ -3,9 +3,20 @@ import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact } from '../../state/types.ts'
 import { memory } from '../memory.ts'
+import { plugNeighbours } from '../ports.ts'
+import type { sealBatch } from './frames.ts'
 import { broadcastPresence, presenceInfo } from './presence.ts'
 
 vi.mock('../../net/index.ts', async (load) => ({ ...(await load<object>()), anyReady: () => true }))
+vi.mock('../session/peer-keys.ts', async (load) => ({ ...(await load<object>()), pqStale: () => false }))
+vi.mock('./frames.ts', async (load) => ({
+  ...(await load<object>()),
+  async flushAllFrames() {},
+  sealBatch: (async (_tag, peers, seal) => {
+    for (const key of peers) seal(key, (_payload, { pr } = {}) => !!(state.outFrames[key] ??= []).push({ ...(pr && { pr: 1 }) }))
+    return { saved: true, busy: [] }
+  }) satisfies typeof sealBatch,
+}))
 
 const ANNA = 'a'.repeat(64)
 let anna: Contact
@@ -27,4 +38,11 @@ test.each([
     await broadcastPresence(true)
   }
   expect(presenceInfo(anna, ANNA).label.includes('⚠')).toBe(refused)
+})
+
+test('what a sweep says beside the beacon waits with it once the person is invisible', async () => {
+  plugNeighbours({ bell: () => ({ frame: Uint8Array.of(1), sealed() {} }) })
+  delete state.outFrames[ANNA]
+  await broadcastPresence(true)
+  expect(state.outFrames[ANNA]).toEqual([{ pr: 1 }, { pr: 1 }])
 })

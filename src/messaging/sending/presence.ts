@@ -127,7 +127,7 @@ export async function broadcastPresence(force = false): Promise<void> {
       beaconSealed(key)
       clearFailure(key)
       const bell = neighbours.bell(key)
-      if (bell && one(wirePlain(bell.frame))) bell.sealed()
+      if (bell && one(wirePlain(bell.frame), { pr: true })) bell.sealed()
     })
     if (!run._yieldPending) void flushAllFrames()
   } finally {
