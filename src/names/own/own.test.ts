@@ -334,6 +334,9 @@ describe('a domain', () => {
     const today = Date.now()
     vi.setSystemTime(today + 90 * 86_400_000)
     expect([domain().servers!.standing, domain().servers!.until]).toEqual(['queued', undefined])
+    // Nothing is extended any more of a name that is about to be released.
+    vi.setSystemTime(today + 430 * 86_400_000)
+    expect([domain().state, domain().servers!.standing, domain().servers!.until]).toEqual(['lapsed', 'ok', undefined])
     vi.setSystemTime(today)
 
     expect(await Promise.all([two, three].map(({ code }) => own.trust!('annabel.zelna', code)))).toEqual([{ ok: true }, { ok: true }])

@@ -4,7 +4,7 @@
  */
 import { hex, unhex } from '../../base/bytes.ts'
 import { randomBytes } from '../../core/index.ts'
-import { readServerCode } from '../../registry/index.ts'
+import { readServerCode, standingOf } from '../../registry/index.ts'
 import type { Servers as Shown } from '../types.ts'
 import { asWriter } from './keys.ts'
 import { seconds, type KeptName } from './record.ts'
@@ -92,9 +92,10 @@ export function shownServers(name: KeptName, isSending: boolean): Shown {
   const hasFailed = (certificate?.tries ?? 0) >= MOST_TRIES
   // One that is out may still bring what its owner has taken back since; after some hours it was lost.
   const isOpen = !!name.servers && !!certificate && seconds() - certificate.at < SEEN_S
-  // Nobody was there to extend it: its servers write nothing until the next one.
+  // Nobody was there to extend it: its servers write nothing until the next one, and a name that is lost soon gets none.
   const isOver = !!held && held.certificateEnd <= seconds()
-  const standing = isInForce(name) && !isOpen && !(isOver && hasServers(name)) ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate ? 'sent' : 'queued'
+  const isOwed = isOver && hasServers(name) && ['lease', 'grace'].includes(standingOf(held.leaseUntil, seconds()))
+  const standing = isInForce(name) && !isOpen && !isOwed ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate ? 'sent' : 'queued'
   return {
     lanes: lanes.flatMap((key, lane) => (isDead(key) ? [] : [{ lane, key: keyName(key) }])), standing,
     ...(renewer ? { renewer: keyName(renewer) } : {}), ...(held && !isOver ? { until: held.certificateEnd } : {}),
