@@ -129,7 +129,6 @@ export class Queues {
     if (refused) return refused
     const known = this.registration(request.id)
     const tokenHash = hashOf(request.token)
-    this.claim(request.id, tokenHash)
     const isSame = known && known.requireWork === request.requireWork && bytesEq(known.tokenHash, tokenHash)
     if (!isSame || this.today() - known.day >= RENEW_DAYS) {
       this.keep(request.id, { day: this.today(), requireWork: request.requireWork, tokenHash, wakeTag: known?.wakeTag })
@@ -138,6 +137,7 @@ export class Queues {
       const delayMs = this.setting.chance() * PASS_ON_MS
       void this.setting.mail.commit(this.lines('registration', { box: request.id, id: tokenHash }, { from, fleeting, delayMs }))
     }
+    this.claim(request.id, tokenHash)
     return OK
   }
 
@@ -192,7 +192,10 @@ export class Queues {
     const day = this.today()
     const label = owner ? { until: day + KEEP_DAYS, mark: NO_MARK } : { until: day + UNCLAIMED_DAYS, mark: tokenHash }
     if (!owner) this.unclaimed += envelope.length
-    const handle = await this.boxes.put({ box: boxOf(envelope), id, bytes: envelope, day, ...label }, lines)
+    const box = boxOf(envelope)
+    // Without its owner's token no other relay takes it, so no crash may leave the one without the other.
+    const record = owner && { key: recordKey('r', box), value: this.setting.mail.get(recordKey('r', box)) }
+    const handle = await this.boxes.put({ box, id, bytes: envelope, day, ...label }, record ? [record, ...lines] : lines)
     // Nobody asks when a letter was served: in this place stands which came first.
     this.boxes.shelf.markServed(handle, ++this.arrivals)
     this.announce(envelope, owner)
@@ -317,10 +320,12 @@ export class Queues {
     return value && read(value)
   }
 
-  /** A crash may take it back: the owner connects again and registers again. */
+  /** A crash may take it back, unless letters wait that need it: the owner connects again and registers again. */
   private keep(queue: Uint8Array, { day, requireWork, tokenHash, wakeTag = new Uint8Array(0) }: Registration): void {
     const value = gConcat(Uint8Array.of(day >> 8, day, requireWork ? 1 : 0), tokenHash, wakeTag)
-    this.setting.mail.commitLater({ key: recordKey('r', queue), value })
+    const change = { key: recordKey('r', queue), value }
+    if (this.boxes.shelf.measure(queue).count) void this.setting.mail.commit([change])
+    else this.setting.mail.commitLater(change)
   }
 
   private today(): number {
