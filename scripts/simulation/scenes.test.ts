@@ -633,8 +633,8 @@ test('a file attached before anybody wrote, and without a relay, goes by itself 
 test('a deleted file leaves both devices and the relays, also in the middle of its way', async () => {
   await talk()
   const before = (await stored(anna)).length
-  void anna.client!.attach(bert.key, 'gone', content(1_500_000))
   void anna.client!.attach(bert.key, 'sent', content(300_000))
+  void anna.client!.attach(bert.key, 'gone', content(3_000_000))
   await until(() => files(bert).length === 1)
   for (const file of files(anna)) void file.remove()
   await until(() => files(bert).length === 0 && files(anna).length === 0)
