@@ -30,10 +30,13 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** Codes are for when there is no network: what reads them is loaded ahead. */
-const readyForCodes = (page: Page): Promise<unknown> => page.waitForFunction(() =>
-  ['/streams.view', '/qr-'].every((file) =>
-    performance.getEntriesByType('resource').some((entry) => entry.name.includes(file) && (entry as PerformanceResourceTiming).responseEnd > 0)))
+/** Codes are for when there is no network: what cleans a photo, shows and reads them is loaded ahead. */
+const readyForCodes = (page: Page): Promise<unknown> => page.waitForFunction(() => {
+  const { integrity } = JSON.parse(document.querySelector('script[type=importmap]')!.textContent) as { integrity: Record<string, string> }
+  const loaded = performance.getEntriesByType('resource').filter((entry) => (entry as PerformanceResourceTiming).responseEnd > 0)
+  return Object.keys(integrity).filter((path) => /\/(prepare|streams\.view|qr)-/.test(path))
+    .every((path) => loaded.some(({ name }) => name.endsWith(path)))
+})
 
 test(`a photo of ${KB} KB crosses between two devices without a network`, async () => {
   await Promise.all([addressOf(old.page), addressOf(fresh.page)])
