@@ -34,8 +34,8 @@ const SILENT_MS = 25_000
 /** Times that the network may be the reason, half a minute apart. */
 const MOST_WAITS = 20
 const MOST_DEAD = 2
-/** One relay alone decides nothing. */
-const LEAST_REFUSALS = 2
+/** Where the line is gone, only those who refused are left of all who were asked: few of them decide nothing. */
+const LEAST_REFUSALS = 3
 
 const FINAL: readonly number[] = [
   CLAIM_REFUSAL.Malformed, CLAIM_REFUSAL.BoxHash, CLAIM_REFUSAL.BundleHash, CLAIM_REFUSAL.StaleCe, CLAIM_REFUSAL.BadHolder, CLAIM_REFUSAL.Conflict,

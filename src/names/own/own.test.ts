@@ -189,6 +189,33 @@ describe('a claim', () => {
     expect(annabel()!.state).toBe('lease')
   })
 
+  test('that two relays refuse is not given up because the line to the others is gone for a minute', async () => {
+    const refusing = registry.relays.slice(3, 5).map(({ row }) => hex(rowId(row)))
+    const take = registry.take.bind(registry)
+    let isOut = false
+    vi.spyOn(registry, 'take').mockImplementation((to, thing) => {
+      if (refusing.includes(to)) return Uint8Array.of(0, CLAIM_REFUSAL.BadHolder)
+      take(to, thing)
+      return new Uint8Array(0)
+    })
+    vi.spyOn(registry.pushed, 'push').mockImplementation(() => {
+      if (isOut) throw new Error('offline')
+      return 0
+    })
+    await register()
+    await pass(8)
+    registry.stands = true
+    const { id } = findOwn('@annabel')!.claim!
+    isOut = true
+    await pass(60)
+    isOut = false
+    await pass(120)
+    expect(findOwn('@annabel')!.claim).toMatchObject({ id })
+    registry.stands = false
+    await pass(400)
+    expect(annabel()!.state).toBe('lease')
+  })
+
   test('that relays lost is made once more, and then ends', async () => {
     registry.refusal = CLAIM_REFUSAL.StaleCe
     await register()
