@@ -16,6 +16,7 @@ import { pfObj } from '../state/ledgers.ts'
 import { conversationGone, recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
+import { REQ_AGE } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { isBehind } from './behind.ts'
 import { isLongOver, layDown } from './ending.ts'
@@ -33,8 +34,9 @@ interface Duty {
 /** Who was removed or left learns nothing more, though another group still leads to them. */
 const isOwedChain = ({ told, log, roster }: GroupRecord, k: PeerKey): boolean => roster.includes(k) && (told?.[k] ?? Infinity) < log.length
 const isOwedWords = ({ words }: GroupRecord, k: PeerKey): boolean => !!words?.some(({ due }) => due.includes(k))
-const isOwedMessages = ({ messages, roster }: GroupRecord, k: PeerKey): boolean =>
-  roster.includes(k) && messages.some((m) => m.pending && m.gFail?.includes(k))
+const said = ({ cleared, messages }: GroupRecord): Message[] => (cleared ? [...cleared, ...messages] : messages)
+const isOwedMessages = (g: GroupRecord, k: PeerKey): boolean =>
+  g.roster.includes(k) && said(g).some((m) => m.pending && m.gFail?.includes(k))
 const isOwed = (g: GroupRecord, k: PeerKey): boolean => isOwedWords(g, k) || isOwedChain(g, k) || isOwedMessages(g, k)
 
 /** In the order in which the member has to read it: an invitation explains the chain, and the chain everything else. */
@@ -56,7 +58,7 @@ function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
     }
   }
   say(false)
-  for (const m of isOwedMessages(g, k) ? g.messages : []) {
+  for (const m of isOwedMessages(g, k) ? said(g) : []) {
     if (!m.pending || !m.gFail?.includes(k)) continue
     const frame = messageFrame(g, m)
     if (frame) duties.push({ frame, tags: { gm: [g.id, m.id], bell: true }, done: () => got(m, k) })
@@ -170,7 +172,7 @@ async function pass(): Promise<void> {
   goOnStarting()
   const owed = new Set<PeerKey>()
   for (const g of Object.values(state.groups)) {
-    const talks = g.words?.length || g.told || g.messages.some((m) => m.pending)
+    const talks = g.words?.length || g.told || said(g).some((m) => m.pending)
     if (!talks) continue
     for (const k of new Set([...recipients(g), ...(g.words ?? []).flatMap(({ due }) => due)])) if (isOwed(g, k)) owed.add(k)
   }
@@ -228,6 +230,7 @@ function settle(): void {
       if (missing.length && missing.length === reached.length) m.failed = true
       changed = true
     }
+    if (g.cleared) changed = forgetCleared(g) || changed
     if (g.words) {
       g.words = g.words.filter(({ due }) => due.some((k) => !isGone(k)))
       if (!g.words.length) delete g.words
@@ -239,6 +242,16 @@ function settle(): void {
   if (!changed) return
   save('group')
   markDirty('chat', 'contacts')
+}
+
+/** Nobody sees it fail any more, or could send it again: it waits as long as somebody may still get it, and not for ever. */
+function forgetCleared(g: GroupRecord): boolean {
+  const members = recipients(g).filter((k) => (state.contacts[k] ? !isGone(k) : !isAwaitedInVain(k)))
+  const waiting = g.cleared!.filter((m) => m.gFail?.some((k) => members.includes(k)) && now() - m.ts < REQ_AGE && messageFrame(g, m))
+  if (waiting.length === g.cleared!.length) return false
+  if (waiting.length) g.cleared = waiting
+  else delete g.cleared
+  return true
 }
 
 /** Sealed for all of them, and with no relay: without a network nobody can have it yet. */

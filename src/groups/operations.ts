@@ -225,6 +225,7 @@ export function deleteGroup(gid: Hex): void {
   if (isOpenGroup(g)) closeChat()
   g.messages.forEach(screens.forget)
   Object.assign(g, { messages: [], unread: 0, myRole: null, over: now() })
+  delete g.cleared
   forgetEarly(gid)
   changed('group-end')
 }

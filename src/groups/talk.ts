@@ -228,10 +228,12 @@ function wasTakenBack(g: GroupRecord, m: Message): boolean {
   return !!known
 }
 
-/** On this device alone. */
+/** On this device alone: what is on its way still reaches the others. */
 export function clearGroupChat(gid: Hex): void {
   const g = state.groups[gid]
   if (!g) return
+  const owed = g.messages.filter((m) => m.pending && m.gFail?.length)
+  if (owed.length) g.cleared = [...g.cleared ?? [], ...owed]
   g.messages.forEach(screens.forget)
   g.messages = []
   g.unread = 0

@@ -498,6 +498,8 @@ export interface GroupRecord {
   early?: { from: PeerKey; frame: Hex; at?: number }[]
   /** Taken back before it came. */
   gone?: { from: PeerKey; ctr: number; hash: Hex }[]
+  /** Own messages that were cleared here while members were still owed them. */
+  cleared?: Message[]
   /** Who brought the invitation here, whoever signed it. */
   broughtBy?: PeerKey
 }
