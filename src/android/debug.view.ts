@@ -10,7 +10,7 @@ import { state } from '../state/state.ts'
 import { activeHeader, keys, keyStore, ksOf, unboundByFault } from '../vault/index.ts'
 import { dev, devKsOn } from './device-secret.ts'
 import { link, nativeTransport, NT } from './engine/link.ts'
-import { NativeSocket } from './engine/socket.ts'
+import { nativeTargetOf, NativeSocket } from './engine/socket.ts'
 import { phoneKeys, sealedBy } from './key-store.ts'
 import { bgLockCfg, devLockOn, doc } from './lock.ts'
 import { atStart } from './lost.ts'
@@ -35,10 +35,14 @@ export const open = {
   }),
   nativeOn: nativeTransport,
   nativeLink: () => link.figures,
-  nativeRelays: () => relays.map(({ url, native, ygg, idCh, anonCh }) => ({
-    url, native: nativeTransport() && !!native, ygg, kind: native?.kind ?? '', idR: idCh.ready(), anR: anonCh.ready(), via: idCh.ws?.via ?? '',
-    idWs: idCh.ws?.readyState ?? -1,
-  })),
+  nativeRelays: () => relays.map((relay) => {
+    const { url, ygg, idCh, anonCh } = relay
+    const target = nativeTransport() ? nativeTargetOf(relay) : null
+    return {
+      url, native: !!target, ygg, kind: target?.kind ?? '', idR: idCh.ready(), anR: anonCh.ready(), via: idCh.ws?.via ?? '',
+      idWs: idCh.ws?.readyState ?? -1,
+    }
+  }),
   znsStatus: nativeStatus,
 }
 
