@@ -4,7 +4,7 @@ import { clips, VOICE_COMP, VOICE_MAKEUP, voiceBake } from './playing/clips.ts'
 import { trouble, usual, voicePlay, voicePos, voiceRate, type Speaker } from './playing/player.ts'
 import { voiceElement } from './playing/speakers.view.ts'
 import { pcm16Wav } from './playing/wav.ts'
-import { voiceChain } from './recording/microphone.ts'
+import { voiceChain, voiceInputs } from './recording/microphone.ts'
 import { voiceRec } from './recording/record.ts'
 
 const engineOf = ({ keepsPitch }: Speaker): 'el' | 'wa' => (keepsPitch ? 'el' : 'wa')
@@ -38,7 +38,7 @@ export const open = {
   },
   voiceChainProbe: async () => ({ quiet: await chained(0.0141), normal: await chained(0.177), loud: await chained(1) }),
   voiceLive: () => !!voiceRec(),
-  voiceInputsLive: () => (voiceRec()?.microphone ? 1 : 0),
+  voiceInputsLive: voiceInputs,
 }
 
 export const driven = {

@@ -28,6 +28,10 @@ export interface Microphone {
   drop(): void
 }
 
+/** Open right now, also for a note that was given up: none may stay. */
+const inputs = new Set<MediaStream>()
+export const voiceInputs = (): number => inputs.size
+
 const FLUSH_MS = 2500
 const FIRST_SOUND_MS = 5000
 
@@ -43,6 +47,7 @@ export async function openMicrophone(gone: () => boolean, lost: () => void): Pro
     // What is still on its way would open the next recording.
     if (tap) tap.port.onmessage = null
     for (const track of stream?.getTracks() ?? []) track.stop()
+    if (stream) inputs.delete(stream)
     if (context.state !== 'closed') void context.close().catch(() => {})
   }
   try {
@@ -54,6 +59,7 @@ export async function openMicrophone(gone: () => boolean, lost: () => void): Pro
     if (gone()) return void release()
     const audio = { echoCancellation: true, noiseSuppression: true, autoGainControl: true }
     stream = await navigator.mediaDevices.getUserMedia({ audio }).catch((error: unknown) => fail(micMsgKey(micReason(error), 'sys.voiceNoMic'), error))
+    inputs.add(stream)
     if (gone()) return void release()
 
     let source: AudioNode
