@@ -54,7 +54,7 @@ interface Tended {
 export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
   const claiming = ways?.claiming ?? new Claiming(ground, disk)
   const upkeep = new Upkeep(ground, disk, ways)
-  const requests = new Requests(ground, disk)
+  const requests = new Requests(ground, disk, upkeep.isKnown)
   const restore = new Restore(ground, disk, ways?.finding)
   const free = ways?.free ?? FREE_TIER
   /** Looked at, and not taken yet. */

@@ -533,6 +533,25 @@ describe('an account that came from a file', () => {
     expect(keys).not.toContain(findOwn('@third-one')!.key)
   })
 
+  test('lets nobody in again whom it had shut out since, however old the copy is', async () => {
+    void own.nsRegister({ label: 'annabel', reach: 'accept' })
+    await pass(90)
+    const copy = stored
+    await own.setReach!('@annabel', 'ignore')
+    await pass(90_000)
+    const mode = () => openPayload(decode(nameRecord, registry.find(blind('@annabel'))!.records[0]!), blind('@annabel').recordKey)!.profile!.mode
+    expect(mode()).toBe(1)
+
+    own.wipe()
+    store.clear()
+    stored = copy
+    // Its queue for strangers is due for another one.
+    vi.setSystemTime(Date.now() + 22 * 86_400_000)
+    start()
+    await pass(90_000)
+    expect([findOwn('@annabel')!.reach, mode()]).toEqual(['ignore', 1])
+  })
+
   test('is kept waiting by no relay that always says that there is more', async () => {
     await register()
     await pass(90)

@@ -33,7 +33,7 @@ beforeEach(() => {
     meanwhile()
     return { answer: encode(drainAnswer, { more: 0, requests: laid.map((request) => ({ id: requestId(request), request })) }), from: '' }
   }
-  requests = new Requests({ road: { call } } as never, { saveAhead: async () => true } as never)
+  requests = new Requests({ road: { call } } as never, { saveAhead: async () => true } as never, () => true)
   requests.open(REF)
 })
 

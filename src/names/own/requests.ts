@@ -49,11 +49,14 @@ const expo = (mean: number): number => -Math.log(1 - world.random() * 0.999) * m
 export class Requests {
   readonly #ground: Ground
   readonly #disk: Disk
+  /** What others see of this name is known. */
+  readonly #isKnown: (ref: string) => boolean
   #apartUntil = 0
 
-  constructor(ground: Ground, disk: Disk) {
+  constructor(ground: Ground, disk: Disk, isKnown: (ref: string) => boolean) {
     this.#ground = ground
     this.#disk = disk
+    this.#isKnown = isKnown
   }
 
   /** Names that need another queue, then queues whose time has come; never two close together. */
@@ -71,8 +74,8 @@ export class Requests {
     if (queue) await this.#drain(queue.ref, queue.epoch, goesOn)
   }
 
-  #isOld({ held, claim, reach, queue }: KeptName): boolean {
-    return reach === 'accept' && (!!held || !!claim) && (!queue || queue.until - ROTATE_S < seconds())
+  #isOld({ ref, held, claim, reach, queue }: KeptName): boolean {
+    return reach === 'accept' && (!!held || !!claim) && (!queue || (queue.until - ROTATE_S < seconds() && this.#isKnown(ref)))
   }
 
   /** It is shown, and nobody empties it: the name was found again. */

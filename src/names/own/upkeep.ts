@@ -64,6 +64,8 @@ export class Upkeep {
   #apartUntil = 0
   /** A press waits for the renewal. */
   readonly #pressed = new Set<string>()
+  /** What others see of these is known since this run began. */
+  readonly #known = new Set<string>()
   /** Whose certificate is in work or on its way to a relay. */
   readonly #sending = new Set<string>()
 
@@ -124,6 +126,8 @@ export class Upkeep {
   isSending(ref: string): boolean {
     return this.#sending.has(ref)
   }
+  /** The record may be a copy from long ago: until then no new version of a profile is made unasked, since it might undo a later one. */
+  isKnown = (ref: string): boolean => this.#known.has(ref)
 
   // ── Looking ────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -146,6 +150,7 @@ export class Upkeep {
         const revision = record?.revision ?? 1
         if (revision > name.revision) recall(name, master, revision, record && openPayload(record, unhex(name.recordKey)))
       })
+      if (record) this.#known.add(ref)
     } else if (!name.revision) {
       // The index of owners knew it, the registry does not any more. A block from before it was found cannot tell.
       if (slot >= name.at) removeName(ref)
