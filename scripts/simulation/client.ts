@@ -93,7 +93,7 @@ export async function start(around: Surroundings) {
   joinGroups()
   joinCalls()
   plugCalls({ supported: () => true, startCrypto: (call) => (hasMicrophone ? hum(call) : call.end('mic-none')), heard: (call) => void call._rx++ })
-  plugHandlers({ ...unheard, FILE: onFileFrame, GROUP: handleGroupFrame, CALL: handleCall, WIPE: deletedByPeer, CLEARCHAT: (peer) => void clearChatHistory(peer) })
+  plugHandlers({ ...unheard, FILE: onFileFrame, GROUP: handleGroupFrame, CALL: handleCall, WIPE: deletedByPeer, CLEARCHAT: (peer, stays) => void clearChatHistory(peer, stays) })
   let looksAt: PeerKey | undefined
   plugSurroundings({ chatFocused: () => looksAt !== undefined, onScreen: (key) => key === looksAt })
   plugNeighbours({ deleteSingleMessage: async (key, m) => void (await deleteSingleMessage(key, m.id)), freeFileBytes: letGo })

@@ -121,7 +121,7 @@ export function plugFloors(): void {
     CALL: handleCall,
     AVATAR: avOnFrame,
     WIPE: deletedByPeer,
-    CLEARCHAT: (peer) => void clearChatHistory(peer),
+    CLEARCHAT: (peer, stays) => void clearChatHistory(peer, stays),
   })
   plugNet({
     features: {

@@ -84,6 +84,14 @@ it('a cleared chat is empty, and what was on its way to the archive does not com
   expect(state.sessions[key]).toBeDefined()
 })
 
+it('of a cleared chat only what the other side cannot have meant stays', async () => {
+  const { messages } = state.contacts[key]!
+  const later = { who: 'me' as const, text: 'Wait', ts: 6, id: 'm2' }
+  messages.push(later)
+  await clearChatHistory(key, new Set([later]))
+  expect(messages).toEqual([later])
+})
+
 it('a cleared chat stays empty when the page goes before the store of older messages answers', () => {
   plugIndexedDB({ open: () => ({}) } as unknown as IDBFactory)
   pending.dirty = false

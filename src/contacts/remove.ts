@@ -4,7 +4,7 @@ import { t } from '../base/text.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
 import { established, keepGroupsOnly, keepUnsent, purgePeerState, sendClearChat, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
-import type { Contact, PeerKey } from '../state/types.ts'
+import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { addMessage, archForget } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { avDropBlob } from './avatars/stored.ts'
@@ -16,12 +16,12 @@ function dropFiles(c: Contact): void {
   for (const m of [...c.messages, ...(c._older ?? [])]) bodyOf(m).forget?.(m)
 }
 
-/** False: the store did not confirm that the older messages are gone. */
-export async function clearChatHistory(key: PeerKey): Promise<boolean> {
+/** False: the store did not confirm that the older messages are gone. `stays`: texts that are not meant. */
+export async function clearChatHistory(key: PeerKey, stays?: ReadonlySet<Message>): Promise<boolean> {
   const c = changeable(key)
   if (!c) return false
   dropFiles(c)
-  c.messages.length = 0
+  c.messages.splice(0, Infinity, ...c.messages.filter((m) => stays?.has(m)))
   Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
   // The text of a first contact was not taken back: its initiate travels until the peer confirms it, and all that followed with it.
   delete c.sx?.mid

@@ -22,8 +22,8 @@ export interface Handlers {
   AVATAR(peer: PeerKey, data: Uint8Array): Promise<void> | void
   /** The peer deleted the conversation for both: `deleteContact`. */
   WIPE(peer: PeerKey): Promise<void> | void
-  /** The peer cleared the conversation: `clearChatHistory`. It empties the live list before its first wait. */
-  CLEARCHAT(peer: PeerKey): Promise<void> | void
+  /** The peer cleared the conversation: `clearChatHistory`. It empties the live list before its first wait, but for what `stays`. */
+  CLEARCHAT(peer: PeerKey, stays: ReadonlySet<Message>): Promise<void> | void
 }
 
 /** For tests that need only some of them: what nobody takes goes no further. */

@@ -27,6 +27,7 @@ import { learnRoute } from '../session/cached-first.ts'
 import { midDup, midRebind } from './acks.ts'
 import { incoming } from './arrival.ts'
 import { addPanicAlert, deletedAhead, handleMsgDelete, handlePskSignal } from './controls.ts'
+import { crossing } from './crossing.ts'
 import { takePlace } from './late.ts'
 import { notePskDesync } from './locked.ts'
 import { proveLater, quoteHere } from './quotes.ts'
@@ -56,7 +57,7 @@ interface Received {
  * owner that must store something has done so when this resolves, for the envelope is dropped right after.
  */
 export async function deliverPayload(
-  peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number, mid: Hex | undefined,
+  peer: PeerKey, data: Uint8Array, psk: boolean | undefined, rctr: number, mid: Hex | undefined, ext?: Uint8Array,
 ): Promise<void> {
   memory.beaconUnacked.set(peer, 0)
   memory.lastFrameAt.set(peer, now())
@@ -80,7 +81,7 @@ export async function deliverPayload(
   if (marker === READ && atLeast(5)) return handleReadReceipt(peer, data)
   if (marker === PANIC) return addPanicAlert(peer, data.subarray(1))
   if (marker === WIPE) return frameOwner('WIPE')(peer)
-  if (marker === CLEARCHAT) return clearChat(peer, rctr)
+  if (marker === CLEARCHAT) return clearChat(peer, rctr, ext)
   if (marker === MSGDEL && atLeast(14)) return handleMsgDelete(peer, data)
   // Awaited: a forwarded post with media is on the screen only once those are stored.
   if (marker === CHANNEL && atLeast(3)) return frameOwner('CHANNEL')(peer, data)
@@ -140,11 +141,13 @@ function takePresence(peer: PeerKey, data: Uint8Array): void {
   if (c.caps & CAP_AVATAR && data.length >= 44) neighbours.onAvatarTag(peer, data.slice(36, 44))
 }
 
-function clearChat(peer: PeerKey, rctr: number): void {
+function clearChat(peer: PeerKey, rctr: number, ext: Uint8Array | undefined): void {
   const c = state.contacts[peer]!
   c.clrR = Math.max(c.clrR ?? 0, rctr)
-  keepUnsent(peer) // They never had it, so they did not mean it.
-  void Promise.resolve(frameOwner('CLEARCHAT')(peer)).catch(() => {}) // Its live list is empty before its first wait.
+  // They never had it, so they did not mean it.
+  const crossed = crossing(peer, ext)
+  keepUnsent(peer, crossed)
+  void Promise.resolve(frameOwner('CLEARCHAT')(peer, crossed)).catch(() => {}) // Its live list is empty before its first wait.
   toast(t('toast.peerCleared'))
   repaintChat(peer)
   markDirty('contacts')

@@ -1,12 +1,14 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { enc, hex } from '../../base/bytes.ts'
+import { enc, gConcat, hex, u32le, unhex } from '../../base/bytes.ts'
 import { coreInit } from '../../core/index.ts'
 import { envelopeOf, initiate, person, write, type Person } from '../../core/people.fixture.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
-import type { Contact } from '../../state/types.ts'
+import type { Contact, Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { wirePlain } from '../payload/layer.ts'
+import { plugHandlers, unheard } from '../ports.ts'
+import { sidOf } from '../session/identity.ts'
 import { processEnvelope } from './envelope.ts'
 
 vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), save() {} }))
@@ -59,4 +61,30 @@ test('a peer whose record was put back gets a new session, and nothing of the ol
   first('never sent') // Her frames do not open here any more.
   expect(await processEnvelope(frame('two'), { rk: key, rn: 3 })).toBe(true)
   expect([state.sessions[key], memory.recvFail.get(key)]).toEqual([undefined, undefined])
+})
+
+const SAID = ['seen', 'out of turn', 'crossing', 'just written']
+test.each<[string, number[] | undefined, string[]]>([
+  ['what she had not got yet stays', [3, 0b1], ['crossing', 'just written']],
+  ['without a word on what she has, only what never left stays', undefined, ['just written']],
+  ['nor do the zeros of somebody invisible say anything', [0, 0], ['just written']],
+  ['nor a list that is too short for all that is on its way', [3, 0b1, 100], ['just written']],
+])('when Anna clears the chat for both, %s', async (_case, acked, left) => {
+  await processEnvelope(first('hello'), {})
+  const mine = (text: string, more: Partial<Message>): Message => ({ who: 'me', text, id: text, mid: hex(enc(text.padEnd(8).slice(0, 8))), ts: Date.now(), ...more })
+  // Under the counters 2, 4 and 3; the last one has none.
+  const said = [3, 5, 4].map((sctr, at) => mine(SAID[at]!, { sctr, st: 1 }))
+  c.messages.push(
+    mine('of the last session', { sctr: 4, st: 1, ts: 1 }), mine('sent twice', { sctr: 4, st: 1, was: [2] }), mine('a photo', { sctr: 4, st: 1, file: {} }),
+    mine('refused', { failed: true }), ...said, mine(SAID[3]!, { pending: true }),
+  )
+  const [n, bits, sealed = 5] = acked ?? []
+  state.sendCtr[key] = sealed
+  const ack = acked && gConcat(unhex(sidOf(key)!), u32le(n!), u32le(bits!), new Uint8Array(9))
+  plugHandlers({ ...unheard, CLEARCHAT: (_, stays) => void (c.messages = c.messages.filter((m) => stays.has(m))) })
+  const ext = ack ? gConcat(Uint8Array.of(2, ack.length), ack) : new Uint8Array()
+  await processEnvelope(envelopeOf(write(anna, wirePlain(Uint8Array.of(11)), { now: Date.now(), ext }).request), { rk: key, rn: 0 })
+  expect(c.messages.map(({ text }) => text)).toEqual(left)
+  // It leaves by itself, and once.
+  expect(state.outbox).toEqual([])
 })

@@ -114,7 +114,7 @@ async function takeFrame(env: Uint8Array, peer: PeerKey, peek: Peek, from: Origi
     const shifted = counter === undefined ? 0 : (counter + 1) >>> 0
     const payload = wireIn(peer, data)
     if (payload.locked) lockPush(peer, data, shifted, mid)
-    else await deliver(from, { peer, payload: payload.payload, psk: payload.psk, rctr: shifted, mid })
+    else await deliver(from, { peer, payload: payload.payload, psk: payload.psk, rctr: shifted, mid, ext })
     record.ok = true
     return true
   } finally {

@@ -35,16 +35,18 @@ export interface Opened {
   psk: boolean | undefined
   rctr: number
   mid: Hex | undefined
+  /** The session-control record that came with it. */
+  ext?: Uint8Array
 }
 
 /**
  * A save may come while the owner still stores what it got, and the saved session opens the frame no more. So the spool
  * keeps the payload until the owner is done; after a crash it gets it again.
  */
-export async function deliver(entry: Origin, { peer, payload, psk, rctr, mid }: Opened): Promise<void> {
+export async function deliver(entry: Origin, { peer, payload, psk, rctr, mid, ext }: Opened): Promise<void> {
   if (storesLater(payload)) entry.op = { peer, d: hex(payload), r: rctr, ...(psk !== undefined && { w: psk }) }
   try {
-    await deliverPayload(peer, payload, psk, rctr, mid)
+    await deliverPayload(peer, payload, psk, rctr, mid, ext)
   } finally {
     delete entry.op
   }

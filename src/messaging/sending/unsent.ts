@@ -60,11 +60,11 @@ function sendByOutbox(key: PeerKey, texts: readonly Message[]): OutboxItem[] {
   return items
 }
 
-/** Before the bubbles of a chat are cleared: what was said in it leaves all the same. */
-export function keepUnsent(key: PeerKey): void {
+/** Before the bubbles of a chat are cleared: what was said in it leaves all the same. What stays in it (`staying`) does by itself. */
+export function keepUnsent(key: PeerKey, staying?: ReadonlySet<Message>): void {
   const c = state.contacts[key]
   if (!c || c.saved) return
-  const texts = betweenPressAndSend(key, c)
+  const texts = betweenPressAndSend(key, c).filter((m) => !staying?.has(m))
   const riding = ridingFirst(key, c, texts)
   if (riding) memory.firstCleared.add(key)
   sendByOutbox(key, texts.filter((m) => m !== riding))

@@ -101,6 +101,15 @@ export interface Ack {
   retired?: Uint8Array
 }
 
+/**
+ * The peer had certainly not opened this frame when it sealed the acknowledgement. `sealed`: how many frames there are by now;
+ * with too many, its bounded list may have dropped one. Zeros are all that somebody invisible says.
+ */
+export const wasUnopened = ({ n, bits }: Ack, counter: number, sealed: number): boolean => {
+  const ahead = counter - n
+  return (n > 0 || bits !== 0) && sealed - n <= HI_CAP && ahead >= 0 && ahead <= 32 && (ahead === 0 || !(bits & (1 << (ahead - 1))))
+}
+
 /** Nothing for a body that is too short. */
 export function readAck(body: Uint8Array): Ack | undefined {
   if (body.length < 25) return undefined
