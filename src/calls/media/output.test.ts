@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { MediaSession } from './session.ts'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 test.each([
   ['an Android phone', 'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 Chrome/130.0 Mobile Safari/537.36', 'earpiece', 'the ear'],
@@ -53,4 +56,23 @@ test('a touch brings the sound back that a phone stopped while the page was left
   expect(session.audioStuck()).toBe(true)
   session.kickAudio()
   expect(session.audioStuck()).toBe(false)
+})
+
+test('two who look at the sound of a call at once both hear of it, and nobody waits for a thread that is silent', async () => {
+  vi.useFakeTimers()
+  const worker = { onmessage: null as ((news: { data: object }) => void) | null, postMessage() {} }
+  const session = Object.assign(Object.create(MediaSession.prototype) as object, {
+    worker, looks: [], playCtx: { state: 'running' }, crypto: { slot: 2 },
+  }) as unknown as Pick<MediaSession, 'figures'> & { answer(): Promise<void> }
+  const told: unknown[] = []
+  const look = () => void session.figures().then((sound) => told.push(sound?.slot))
+  void session.answer()
+  look()
+  look()
+  worker.onmessage!({ data: { figures: { cap: {}, play: {} } } })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(told).toEqual([2, 2])
+  look()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(told).toEqual([2, 2, undefined])
 })

@@ -6,6 +6,7 @@ import opusCode from '@evan/opus/wasm/opus.wasm?url'
 import { device } from '../../base/device.ts'
 import { onWebKit } from '../../base/engine.ts'
 import { messageOf } from '../../base/errors.ts'
+import { withTimeout } from '../../base/time.ts'
 import { sriCode, sriPrefetch, sriWorkerUrl } from '../../base/verified.ts'
 import { call_frame_req, call_recv_key, call_send_rekey, type CallKeys } from '../../core/index.ts'
 import { micReason } from '../../kit/index.ts'
@@ -22,6 +23,7 @@ import type { SoundFigures, SoundNews, SoundOrder } from './sound.worker.ts'
 
 const CALL_EPOCH_MS = 60_000
 const callEpochAt = (start: number, now: number): number => Math.floor(Math.max(0, now - start) / CALL_EPOCH_MS) >>> 0
+const FIGURES_MS = 3000
 
 /** Gives a track's samples without an audio graph. Not every browser has it. */
 type TrackReader = new (init: { track: MediaStreamTrack }) => { readable: ReadableStream<AudioData> }
@@ -61,7 +63,8 @@ export class MediaSession {
   private capCtx: AudioContext | undefined
   private ear: HTMLAudioElement | undefined
   private over = false
-  private onFigures: ((figures: SoundFigures) => void) | undefined
+  /** Whoever waits for the figures. */
+  private readonly looks: ((figures: SoundFigures) => void)[] = []
 
   constructor(call: CallRecord, keys: CallKeys, primed: AudioContext | undefined) {
     this.call = call
@@ -165,7 +168,7 @@ export class MediaSession {
       worker.onmessage = ({ data }: MessageEvent<SoundNews>) => {
         if ('payload' in data) void this.crypto.seal(data.type, data.payload, { slot: data.slot, ctl: data.ctl })
         else if ('speaking' in data) done()
-        else if ('figures' in data) this.onFigures?.(data.figures)
+        else if ('figures' in data) this.looks.splice(0).forEach((tell) => tell(data.figures))
         else fail(new Error(data.err))
       }
     })
@@ -221,11 +224,13 @@ export class MediaSession {
     return [this.playCtx, this.capCtx].some(sleeps) || !!this.ear?.paused
   }
 
+  /** Nothing while the thread of the sound is silent: it speaks from the microphone's start to the end of the call. */
   async figures() {
-    const { cap, play } = await new Promise<SoundFigures>((done) => {
-      this.onFigures = done
-      this.tell({ figures: true })
-    })
+    const answer = new Promise<SoundFigures>((done) => this.looks.push(done))
+    this.tell({ figures: true })
+    const told = await withTimeout(answer, FIGURES_MS).catch(() => undefined)
+    if (!told) return undefined
+    const { cap, play } = told
     const trackRate = this.micStream?.getAudioTracks()[0]?.getSettings().sampleRate ?? 0
     const earAu = this.ear ? (this.ear.paused ? 'paused' : 'plays') : 'none'
     return { cap: { trackRate, ...cap }, play: { ...play, ctxState: this.playCtx.state, earAu }, slot: this.crypto.slot }
