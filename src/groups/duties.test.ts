@@ -106,3 +106,15 @@ test('what was cleared waits for nobody who has left, and goes with the group', 
   deleteGroup(g.id)
   expect(JSON.stringify(g)).not.toContain('bridge')
 })
+
+test('a word that finds no session keeps whom no group names any more for a month, and not for good', async () => {
+  state.groups = {}
+  state.contacts[bert.key]!.groupOnly = true
+  const wait = async (days: number) => {
+    state.outbox = [{ key: bert.key, ctrl: 'frame', p: '07', rq: 1, ts: Date.now() - days * 86_400_000 }]
+    await flushGroups()
+    return [Object.keys(state.contacts), state.outbox.length]
+  }
+  expect([await wait(-1), await wait(29)]).toEqual([[[bert.key], 1], [[bert.key], 1]])
+  expect(await wait(31)).toEqual([[], 0])
+})

@@ -3,6 +3,7 @@
  * loses it with the last group that names them.
  */
 import { dec, hex, unhex } from '../base/bytes.ts'
+import { DAY_MS, now } from '../base/time.ts'
 import { dropSession, established, purgePeerState, sidOf } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, GroupRecord, PeerKey } from '../state/types.ts'
@@ -83,9 +84,13 @@ export function dropStranger(k: PeerKey): void {
   purgePeerState(k)
 }
 
+/** By itself a word begins no session, and to somebody in no group nothing else may ever do. */
+const WORD_MS = 30 * DAY_MS
+const waits = (k: PeerKey): boolean => state.outbox.some(({ key, ctrl, ts }) => key === k && !(ctrl && now() - ts > WORD_MS))
+
 /** Those for whom nothing is on its way: a group that ended may still have to tell them so. */
 export function dropStrangers(): void {
   for (const [k, { groupOnly }] of Object.entries(state.contacts)) {
-    if (groupOnly && !state.outFrames[k]?.length && !state.pendingFirst[k] && !state.outbox.some(({ key }) => key === k)) dropStranger(k)
+    if (groupOnly && !state.outFrames[k]?.length && !state.pendingFirst[k] && !waits(k)) dropStranger(k)
   }
 }
