@@ -9,8 +9,13 @@ import { settleServers } from './servers.ts'
 
 export const ownerOf = (master: Uint8Array, name: Pick<KeptName, 'key' | 'owner'>): Uint8Array => asOwner(master, name, ({ hash }) => hash)
 
+/** A claim brings its own certificate. */
+const FIRST = 1
+
 /** The registry says that it is ours. */
 export function take(name: KeptName, state: NameState, at: number): void {
+  // A certificate of which this record knows nothing: it is a copy from before, and what it still wanted then was decided since.
+  if (state.certificateSerial > Math.max(name.held?.serial ?? FIRST, name.certificate?.serial ?? 0)) delete name.servers
   delete name.claim
   delete name.lost
   delete name.unsure

@@ -405,6 +405,26 @@ describe('a domain', () => {
     await pass(10_000)
     expect([lanes(), domain().servers!.lanes, domain().servers!.standing]).toEqual([[], [], 'ok'])
   })
+
+  test.each(['with it', 'later'])('keeps out a revoked server that an old copy of the account still wants to let in, asked for %s', async (when) => {
+    const { code, key } = server()
+    void own.nsRegister({ label: 'annabel', zone: 'zelna', reach: 'ignore', ...(when === 'with it' && { server: code }) })
+    await pass(when === 'with it' ? 20 : 5000)
+    if (when === 'later') await own.trust!('annabel.zelna', code)
+    const copy = JSON.stringify(state.nsVault)
+    await pass(5000)
+    expect(lanes()).toEqual([key])
+    await own.revoke!('annabel.zelna', 0)
+    await pass(10_000)
+    expect(lanes()).toEqual([])
+
+    own.wipe()
+    store.clear()
+    stored = copy
+    start()
+    await pass(10_000)
+    expect([lanes(), domain().servers!.lanes]).toEqual([[], []])
+  })
 })
 
 describe('a name that costs money', () => {
