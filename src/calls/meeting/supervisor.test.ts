@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RelayChannel } from '../../net/index.ts'
-import { plugCalls } from '../ports.ts'
+import { faults, plugCalls } from '../ports.ts'
 import { setActiveCall, type CallRecord } from '../record.ts'
 import type { Plan } from './meeting.ts'
 import { callLeave, callStart, callStop } from './supervisor.ts'
@@ -61,4 +61,16 @@ test('the relay that carries a call stays open, also the second one, where nothi
   one.onConduit!(GONE)
   other.onConduit!(THERE)
   expect(held()).toEqual(['wss://b'])
+})
+
+test('a best relay that a script puts out of reach is waited for like any that stays silent, and then the next one is tried', async () => {
+  faults.blocked = 1
+  const { channels: [silent, next] } = connecting({ _ladIds: [id('a'), id('b')], _bridge: null, _rdv: 'ladder' })
+  faults.blocked = 0
+  const asked = vi.spyOn(silent, 'rpc')
+  const tried = () => [silent, next].map(({ onConduit }) => !!onConduit)
+  await vi.advanceTimersByTimeAsync(900)
+  expect(tried()).toEqual([true, false])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([tried(), asked.mock.calls]).toEqual([[true, true], []])
 })

@@ -74,7 +74,8 @@ function openLadder(m: Meeting, creator: boolean): void {
     const row = rows.get(id)
     if (row) m._rungs.push(callRung(id, at + bridges, row))
   })
-  for (const x of m._rungs.slice(0, faults.blocked)) x.dead = true
+  // As if they were asked already, and never answered.
+  for (const x of m._rungs.slice(0, faults.blocked)) Object.assign(x, { busy: true, askedAt: now() })
   m._winMax += bridges
   m._winSize = Math.min(m._rungs.length, anonReady(m._rungs[0]?.relay) ? 1 : 2)
   m._winExpandAt = now() + CALL_WINDOW_MS + (creator ? 0 : CALL_ACCEPT_HOP_MS)
