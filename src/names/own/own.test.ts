@@ -572,6 +572,27 @@ describe('an account that came from a file', () => {
     expect([findOwn('@annabel')!.reach, mode()]).toEqual(['ignore', 1])
   })
 
+  test('gives no key away twice, also where the file was made on the day after another such return', async () => {
+    const comeBack = (from: string): void => {
+      own.wipe()
+      store.clear()
+      stored = from
+      start()
+    }
+    await register()
+    await pass(90)
+    comeBack(stored)
+    await pass(600)
+    const copy = JSON.stringify(state.nsVault)
+    expect(await register('bernhard')).toEqual({ ok: true })
+    const { key } = findOwn('@bernhard')!
+    await pass(90)
+    comeBack(copy)
+    expect(await register('third-one')).toEqual({ err: 'restoring' })
+    await pass(600)
+    expect([await register('third-one'), findOwn('@bernhard')!.key, findOwn('@third-one')!.key > key]).toEqual([{ ok: true }, key, true])
+  })
+
   test('is kept waiting by no relay that always says that there is more', async () => {
     await register()
     await pass(90)

@@ -99,7 +99,8 @@ export class Restore {
     const isOurs = mirror && mirror.mh === markOf(master)
     if (hadMaster && (!isOurs || mirror.vg > own.next)) {
       changeOwn((own) => {
-        own.restore ??= { pass: 'scan', at: 0, found: 0 }
+        // One that the copy brings along was near its end there, and knows nothing of keys that were given away since.
+        own.restore = { pass: 'scan', at: 0, found: 0 }
         if (isOurs) own.next = Math.max(own.next, mirror.vg)
         for (const name of own.names) if (name.held) name.unsure = true
       })
