@@ -20,7 +20,7 @@ beforeAll(async () => {
 beforeEach(() => {
   freshClient()
   composer = ''
-  plugChatScreen({ typed: () => composer, leave() {}, show: (draft) => void (composer = draft), clear: () => void (composer = ''), share() {} })
+  plugChatScreen({ typed: () => composer, leave() {}, show: (draft) => void (composer = draft), clear: () => void (composer = ''), gone() {}, share() {} })
   ;[anna, boris] = [friend().key, friend().key]
   for (const key of [anna, boris]) state.contacts[key] = { name: '', lastSeen: 0, unread: 3, messages: [], archSeq: 7 }
 })

@@ -1,3 +1,5 @@
+import type { Message } from '../state/types.ts'
+
 /** What opening and closing a conversation needs of the screens below. `src/app` plugs it in. */
 export interface ChatScreen {
   /** What stands in the composer: it becomes the draft of the conversation that is left. */
@@ -8,11 +10,13 @@ export interface ChatScreen {
   show(draft: string): void
   /** None is open any more. */
   clear(): void
+  /** A message is no more: an answer to it, or its way into another conversation, was begun in vain. */
+  gone(message: Message): void
   /** Asks which conversation is to get this address. */
   share(card: string, label: string): void
 }
 
-let screen: ChatScreen = { typed: () => '', leave() {}, show() {}, clear() {}, share() {} }
+let screen: ChatScreen = { typed: () => '', leave() {}, show() {}, clear() {}, gone() {}, share() {} }
 export function plugChatScreen(real: ChatScreen): void {
   screen = real
 }

@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { hex } from '../base/bytes.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { useLanguage } from '../base/text.ts'
+import { chatScreen, plugChatScreen } from '../chats/index.ts'
 import { coreInit } from '../core/index.ts'
 import { acquainted } from '../core/people.fixture.ts'
 import { memory } from '../messaging/memory.ts'
@@ -82,6 +83,14 @@ it('a cleared chat is empty, and what was on its way to the archive does not com
   expect(messages).toEqual([])
   expect(state.contacts[key]).toMatchObject({ name: 'Anna', _older: null, draft: '', unread: 0, archSeq: 0, _archCursor: 0, _clr: 1 })
   expect(state.sessions[key]).toBeDefined()
+})
+
+it.each([['cleared', clearChatHistory], ['deleted', deleteContact]])('nothing that was begun with a message goes on once its chat is %s', (_how, end) => {
+  const ended: string[] = []
+  plugChatScreen({ ...chatScreen(), gone: ({ id }) => void ended.push(id) })
+  state.contacts[key]!._older = [{ who: 'them', ts: 1, id: 'm0' }]
+  void end(key)
+  expect(ended.sort()).toEqual(['m0', 'm1'])
 })
 
 it('of a cleared chat only what the other side cannot have meant stays', async () => {

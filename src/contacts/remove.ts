@@ -11,16 +11,20 @@ import { avDropBlob } from './avatars/stored.ts'
 import { changeable } from './flags.ts'
 import { ensureSaved } from './saved.ts'
 
-/** The stored files of what is still in view; archived messages leave theirs to the store's own collection. */
-function dropFiles(c: Contact): void {
-  for (const m of [...c.messages, ...(c._older ?? [])]) bodyOf(m).forget?.(m)
+/** What hangs on the messages that are still in view; archived ones leave their files to the store's own collection. */
+function letGo(c: Contact, stays?: ReadonlySet<Message>): void {
+  for (const m of [...c.messages, ...(c._older ?? [])]) {
+    if (stays?.has(m)) continue
+    bodyOf(m).forget?.(m)
+    chatScreen().gone(m)
+  }
 }
 
 /** False: the store did not confirm that the older messages are gone. `stays`: texts that are not meant. */
 export async function clearChatHistory(key: PeerKey, stays?: ReadonlySet<Message>): Promise<boolean> {
   const c = changeable(key)
   if (!c) return false
-  dropFiles(c)
+  letGo(c, stays)
   c.messages.splice(0, Infinity, ...c.messages.filter((m) => stays?.has(m)))
   Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
   // The text of a first contact was not taken back: its initiate travels until the peer confirms it, and all that followed with it.
@@ -51,7 +55,7 @@ const bare = ({ sign, q, cardBundle, blocked }: Contact): Contact => ({
 export function deleteContact(key: PeerKey): void {
   const c = key === SAVED_KEY ? undefined : changeable(key)
   if (!c) return
-  dropFiles(c)
+  letGo(c)
   if (c.avBlob) avDropBlob(c.avBlob)
   void archForget(key)
   if (isInGroupWith(key)) {

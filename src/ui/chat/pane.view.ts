@@ -20,6 +20,7 @@ import { closeTtlDial, updateSendArmed } from './composer/dial.view.ts'
 import { focusComposer } from './composer/focus.view.ts'
 import { syncComposerButtons } from './composer/record.view.ts'
 import { renderReplyBar } from './composer/reply-bar.view.ts'
+import { dropBegun } from './deleting/delete.ts'
 import { wireDeleting } from './deleting/sheets.view.ts'
 import { paintNoChat } from './empty.view.ts'
 import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
@@ -153,6 +154,7 @@ export function wireChat(): void {
       renderChat()
       refitViewport()
     },
+    gone: dropBegun,
     share: openShareCard,
   })
 }

@@ -83,6 +83,16 @@ test('what its author takes back is passed on no more', () => {
   expect(armedForward()).toBeNull()
 })
 
+test('what is deleted while it is being refused is not offered again', async () => {
+  const msg: Message = { who: 'them', text: 'The plan', ts: 1, id: 'x' }
+  armFwdConfirm({ msg, pass: async () => false }, ANNA)
+  await doSend(composer)
+  expect(armedForward()?.preview).toBe('The plan')
+  armFwdConfirm({ msg, pass: async () => (letGo(msg), false) }, ANNA)
+  await doSend(composer)
+  expect(armedForward()).toBeNull()
+})
+
 test('what may not go stays in the field', async () => {
   state.migrated = true
   await doSend(composer)

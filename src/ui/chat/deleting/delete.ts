@@ -47,6 +47,11 @@ function isUnread(c: Contact, m: Message): boolean {
 /** What hangs on a message that goes. */
 export function letGo(m: Message): void {
   bodyOf(m).forget?.(m)
+  dropBegun(m)
+}
+
+/** What was begun with it and not sent. */
+export function dropBegun(m: Message): void {
   dropReplyTo(m)
   dropForwardOf(m)
 }

@@ -63,9 +63,14 @@ export function clearFwdConfirm(): void {
   if (armed) arm(null)
 }
 
+/** The send button was pressed, and nobody has taken or refused them yet. */
+const leaving = new Set<Armed>()
+
 /** What is deleted goes nowhere any more. */
 export function dropForwardOf({ id }: Message): void {
-  if (armed && 'msg' in armed.what && armed.what.msg.id === id) clearFwdConfirm()
+  const isOf = ({ what }: Armed): boolean => 'msg' in what && what.msg.id === id
+  if (armed && isOf(armed)) clearFwdConfirm()
+  for (const one of leaving) if (isOf(one)) leaving.delete(one)
 }
 
 /** The send button was pressed. True: it is on its way. What was refused stays armed, for the next press. */
@@ -74,18 +79,21 @@ export async function confirmForward(): Promise<boolean> {
   if (!pressed) return false
   const { what, to } = pressed
   clearFwdConfirm()
+  leaving.add(pressed)
   const chat = conversation(to)
   const isCard = 'card' in what
   try {
     const sent = !!chat && (isCard ? await passText(chat, canon(what.card) || what.card) : await what.pass(chat))
     if (sent) toast(t(isCard ? 'share.sent' : 'toast.forwarded'))
     // Whoever refused has said why.
-    else if (!armed && shownConversation()?.key === to) arm(pressed)
+    else if (!armed && leaving.has(pressed) && shownConversation()?.key === to) arm(pressed)
     return sent
   } catch (error) {
     console.warn('Zelna: forward:', error)
     toast(t(isCard ? 'share.fail' : 'toast.fwdFail'))
     return false
+  } finally {
+    leaving.delete(pressed)
   }
 }
 
