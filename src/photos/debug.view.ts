@@ -130,10 +130,12 @@ export const driven = {
     const kinds = await Promise.all(given.map(isPhoto))
     const rejected = given.filter((_, at) => !kinds[at]).map(({ name }) => name)
     const to = ctx?.key ?? state.selected
+    const joins = !!pe
     edit(given.filter((_, at) => kinds[at]), { to: to ?? '', draft: '', seconds: 0, along: () => [], sent() {} })
     const session = pe
     if (!session) return { open: false, n: 0, cur: 0, dropped: [], anim: [], rejected }
-    session.ctx = ctx ?? (to === null ? { kind: 'none', key: '' } : { kind: KINDS[conversationKind(to)], key: to })
+    // An open batch goes where it was going.
+    if (!joins) session.ctx = ctx ?? (to === null ? { kind: 'none', key: '' } : { kind: KINDS[conversationKind(to)], key: to })
     await settled()
     while (pe === session && session.photos.length > 1 && session.photos.some(({ thumbState }) => thumbState === 'pending')) await sleep(50)
     return {
