@@ -49,6 +49,14 @@ test('the word of the engine holds, also when it comes late; a refusal keeps the
   expect([await next, answered]).toMatchObject(['ygg-only', { ok: false, err: 'busy' }])
 })
 
+test('what an engine says of a refused switch shows no login of a proxy', async () => {
+  const run = setNetTransport('auto')
+  await turn()
+  asked[0]!.answer({ ok: false, err: 'socks5://anna:secret@10.0.0.1:1080 refused' })
+  await run
+  expect(answered!.err).toBe('socks5://***@10.0.0.1:1080 refused')
+})
+
 test('an older desktop engine keeps the overlay up, and the page alone leaves the other relays out', async () => {
   const told: string[] = []
   vi.stubGlobal('zelnaShell', {

@@ -8,7 +8,7 @@ import { sosRebindNet } from '../lock/index.ts'
 import {
   applyTransportPolicy, bringUpAll, currentServersText, restartTransportClocks, updateStatus, type NetTransport,
 } from '../net/index.ts'
-import { netLogPush } from './log.ts'
+import { netLogPush, netLogRedact } from './log.ts'
 import { chosenTransport, isTransport, netTransportPersist } from './mode.ts'
 
 /** So long a switch waits for the engine; a later answer still counts. */
@@ -47,7 +47,7 @@ let chain: Promise<unknown> = Promise.resolve()
 function netTransportEcho(mode: NetTransport, echo: Echo, seq: number): boolean {
   netLogPush('engine', echo.ok ? `${mode}: ok${echo.pageOnly ? ' (page-only Ygg-only)' : ''}` : `${mode}: ${echo.err || 'error'}`)
   if (seq !== _netTrSeq) return false
-  answered = { ...echo, req: mode, at: now() }
+  answered = { ...echo, ...(echo.err && { err: netLogRedact(echo.err) }), req: mode, at: now() }
   modeView.paint()
   if (!echo.ok || !isTransport(echo.eff) || echo.eff === chosenTransport()) return false
   netTransportPersist(echo.eff)
