@@ -572,6 +572,22 @@ describe('an account that came from a file', () => {
     expect([findOwn('@annabel')!.reach, mode()]).toEqual(['ignore', 1])
   })
 
+  test('lets in nobody else by a name that it finds again while no relay shows its profile', async () => {
+    const copy = stored
+    void own.nsRegister({ label: 'annabel', reach: 'ignore' })
+    await pass(90)
+    const [id, { records }] = [...registry.names][0]!
+    own.wipe()
+    store.clear()
+    registry.change(id, {}, [])
+    stored = copy
+    start()
+    await pass(600)
+    registry.change(id, {}, records)
+    await pass(90_000)
+    expect(annabel()).toMatchObject({ state: 'lease', reach: 'ignore' })
+  })
+
   test('gives no key away twice, also where the file was made on the day after another such return', async () => {
     const comeBack = (from: string): void => {
       own.wipe()

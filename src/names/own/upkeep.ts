@@ -141,6 +141,8 @@ export class Upkeep {
     if (!name || slot < (name.held?.at ?? 0)) return
     if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
       const record = records[0] && decodeWhole(nameRecord, records[0])
+      // It was found again. Whom its owner lets in only its profile says, and every username has one: some relay will show it.
+      if (!record && !name.revision && name.zone === 'nick' && !isReached((name.at + HOUR) * 1000, HOUR)) return
       changeName(ref, (name) => {
         take(name, state, slot)
         // Under a domain stands what its servers say, and nothing of its owner.
