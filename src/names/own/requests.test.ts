@@ -86,3 +86,16 @@ test('whoever’s clock was ahead for a while hears of strangers as soon as it i
     vi.useRealTimers()
   }
 })
+
+test('whoever closed their username hears of nobody any more who had kept its old profile', async () => {
+  const name = findOwn(REF)!
+  ask(friend())
+  Object.assign(name, { reach: 'ignore', held: {}, queue: { epoch: 0, until: seconds() - 2 * 86_400 } })
+  const before = Object.keys(state.contacts).length
+  await empty()
+  expect([Object.keys(state.contacts).length, [...requests.due()]]).toEqual([before, []])
+  // It opens again, and what still lies there is theirs.
+  name.reach = 'accept'
+  for (const item of requests.due()) await requests.step(item, () => may('fetch'))
+  expect([name.queue!.epoch, ownRecord()!.queues!.map(({ epoch }) => epoch)]).toEqual([1, [1]])
+})

@@ -68,7 +68,7 @@ export class Requests {
 
   async step(item: string, goesOn: () => boolean): Promise<void> {
     if (item !== 'drain') return this.#isOld(findOwn(item)!) ? this.#renew(item) : this.open(item)
-    changeOwn((own) => void (own.queues = own.queues?.filter(({ until = Infinity }) => until > seconds())))
+    changeOwn((own) => void (own.queues = own.queues?.filter(({ ref, until = Infinity }) => until > seconds() && !isClosed(findOwn(ref)))))
     const ready = this.#ready()
     const queue = ready[Math.floor(world.random() * ready.length)]
     if (queue) await this.#drain(queue.ref, queue.epoch, goesOn)
@@ -79,8 +79,9 @@ export class Requests {
   }
 
   /** It is shown, and nobody empties it: the name was found again. */
-  #isForgotten({ ref, held, queue }: KeptName): boolean {
-    return !!held && !!queue && !ownRecord()!.queues?.some((one) => one.ref === ref && one.epoch === queue.epoch)
+  #isForgotten(name: KeptName): boolean {
+    const { ref, held, queue } = name
+    return !!held && !!queue && !isClosed(name) && !ownRecord()!.queues?.some((one) => one.ref === ref && one.epoch === queue.epoch)
   }
 
   #renew(ref: string): void {
@@ -138,6 +139,9 @@ export class Requests {
     }
   }
 }
+
+/** Its owner takes no requests any more, and no profile that still shows the queue holds. Whoever kept one must not reach them for ever. */
+const isClosed = (name: KeptName | undefined): boolean => !!name?.queue && name.reach !== 'accept' && name.queue.until + DAY < seconds()
 
 function note(queue: KeptQueue, ids: readonly string[], done: readonly string[], more: boolean): void {
   const waiting = queue.done.filter(([id]) => !done.includes(id)).map(([id, wait]): [string, number] => [id, more ? 0 : wait - 1])
