@@ -131,6 +131,8 @@ export interface OwnName {
   autoRenew: boolean
   /** Unix seconds. */
   expiresAt?: number
+  /** A longer lease was asked for, by a press or unasked, and is not there yet. */
+  isRenewing?: true
   /** The username that the profile shows, where there are several. */
   main?: boolean
   /** A change of `reach` or `about` that others do not see yet. */

@@ -1356,6 +1356,7 @@ export const am: Words = {
   'ns.st.graceShort': 'ጊዜው አልፏል {date}',
   'ns.st.grace': 'እስከ {date2} ያድሱት፣ አለበለዚያ ቅጽል ስሙ ይለቀቃል፣ ማንም ሊወስደው ይችላል።',
   'ns.st.lapsed': 'በ{date} ይለቀቃል',
+  'ns.st.renewing': 'በማደስ ላይ…',
   'ns.btn.renew': 'አድስ',
   'ns.nick.renewDue': 'አድስ',
   'ns.dom.autoRenew': 'በራስ አድስ',

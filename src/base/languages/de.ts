@@ -1355,6 +1355,7 @@ export const de: Words = {
   'ns.st.graceShort': 'abgelaufen am {date}',
   'ns.st.grace': 'Verlängere bis {date2}, sonst wird der Nickname frei, und jeder kann ihn nehmen.',
   'ns.st.lapsed': 'Wird am {date} frei',
+  'ns.st.renewing': 'Wird verlängert…',
   'ns.btn.renew': 'Verlängern',
   'ns.nick.renewDue': 'verlängern',
   'ns.dom.autoRenew': 'Automatisch verlängern',

@@ -1355,6 +1355,7 @@ export const el: Words = {
   'ns.st.graceShort': 'έληξε {date}',
   'ns.st.grace': 'Ανανεώστε έως {date2}, αλλιώς το ψευδώνυμο ελευθερώνεται και μπορεί να το πάρει ο καθένας.',
   'ns.st.lapsed': 'Ελευθερώνεται {date}',
+  'ns.st.renewing': 'Ανανεώνεται…',
   'ns.btn.renew': 'Ανανέωση',
   'ns.nick.renewDue': 'ανανεώστε',
   'ns.dom.autoRenew': 'Αυτόματη ανανέωση',

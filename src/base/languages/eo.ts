@@ -1360,6 +1360,7 @@ export const eo: Words = {
   'ns.st.graceShort': 'eksvalidiĝis {date}',
   'ns.st.grace': 'Renovigu ĝis {date2}, alie la uzantnomo liberiĝos kaj iu ajn povos preni ĝin.',
   'ns.st.lapsed': 'Liberiĝos je {date}',
+  'ns.st.renewing': 'Renovigado…',
   'ns.btn.renew': 'Renovigi',
   'ns.nick.renewDue': 'renovigu',
   'ns.dom.autoRenew': 'Renovigi aŭtomate',

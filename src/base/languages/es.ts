@@ -1355,6 +1355,7 @@ export const es: Words = {
   'ns.st.graceShort': 'caducó {date}',
   'ns.st.grace': 'Renuévalo antes del {date2} o el alias quedará libre y cualquiera podrá quedárselo.',
   'ns.st.lapsed': 'Quedará libre el {date}',
+  'ns.st.renewing': 'Renovando…',
   'ns.btn.renew': 'Renovar',
   'ns.nick.renewDue': 'renovar',
   'ns.dom.autoRenew': 'Renovar automáticamente',

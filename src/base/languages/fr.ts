@@ -1355,6 +1355,7 @@ export const fr: Words = {
   'ns.st.graceShort': 'expiré le {date}',
   'ns.st.grace': 'Renouvelez avant le {date2}, sinon le pseudo se libère et n’importe qui peut le prendre.',
   'ns.st.lapsed': 'Se libère le {date}',
+  'ns.st.renewing': 'Renouvellement…',
   'ns.btn.renew': 'Renouveler',
   'ns.nick.renewDue': 'à renouveler',
   'ns.dom.autoRenew': 'Renouveler automatiquement',

@@ -1360,6 +1360,7 @@ export const ha: Words = {
   'ns.st.graceShort': 'ya ƙare {date}',
   'ns.st.grace': 'Sabunta shi kafin {date2}, idan ba haka ba za a sake shi, kowa zai iya ɗauka.',
   'ns.st.lapsed': 'Za a sake shi ran {date}',
+  'ns.st.renewing': 'Ana sabuntawa…',
   'ns.btn.renew': 'Sabunta',
   'ns.nick.renewDue': 'sabunta',
   'ns.dom.autoRenew': 'Sabunta da kansa',

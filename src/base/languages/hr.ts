@@ -1355,6 +1355,7 @@ export const hr: Words = {
   'ns.st.graceShort': 'istekao {date}',
   'ns.st.grace': 'Produljite do {date2}, inače se nadimak oslobađa i može ga uzeti bilo tko.',
   'ns.st.lapsed': 'Oslobađa se {date}',
+  'ns.st.renewing': 'Produljujemo…',
   'ns.btn.renew': 'Produlji',
   'ns.nick.renewDue': 'produljite',
   'ns.dom.autoRenew': 'Produljuj automatski',

@@ -1360,6 +1360,7 @@ export const ig: Words = {
   'ns.st.graceShort': 'oge ya gwụrụ {date}',
   'ns.st.grace': 'Mee ka ọ dị ọhụrụ tupu {date2}, ma ọ bụghị ya a ga-ahapụ aha otutu ahụ, onye ọ bụla nwekwara ike iwere ya.',
   'ns.st.lapsed': 'A ga-ahapụ ya na {date}',
+  'ns.st.renewing': 'A na-eme ya ọhụrụ…',
   'ns.btn.renew': 'Mee ọhụrụ',
   'ns.nick.renewDue': 'mee ọhụrụ',
   'ns.dom.autoRenew': 'Ọ na-eme onwe ya ọhụrụ',

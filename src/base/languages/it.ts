@@ -1355,6 +1355,7 @@ export const it: Words = {
   'ns.st.graceShort': 'scaduto il {date}',
   'ns.st.grace': 'Rinnovalo entro il {date2}, o il nickname si libera e chiunque può prenderlo.',
   'ns.st.lapsed': 'Si libera il {date}',
+  'ns.st.renewing': 'Rinnovo…',
   'ns.btn.renew': 'Rinnova',
   'ns.nick.renewDue': 'rinnova',
   'ns.dom.autoRenew': 'Rinnova automaticamente',

@@ -1361,6 +1361,7 @@ export const mk: Words = {
   'ns.st.graceShort': 'истече {date}',
   'ns.st.grace': 'Продолжете до {date2}, инаку прекарот се ослободува и може да го земе кој било.',
   'ns.st.lapsed': 'Се ослободува {date}',
+  'ns.st.renewing': 'Продолжуваме…',
   'ns.btn.renew': 'Продолжи',
   'ns.nick.renewDue': 'продолжете',
   'ns.dom.autoRenew': 'Продолжувај автоматски',

@@ -1360,6 +1360,7 @@ export const om: Words = {
   'ns.st.graceShort': 'yeroon darbe {date}',
   'ns.st.grace': 'Hamma {date2} tti haaromsi, yoo kanaa achii maqaan masoo ni gadhiifama, namni kamiyyuu fudhachuu danda’a.',
   'ns.st.lapsed': '{date} irratti ni gadhiifama',
+  'ns.st.renewing': 'Haaromfamaa jira…',
   'ns.btn.renew': 'Haaromsi',
   'ns.nick.renewDue': 'haaromsi',
   'ns.dom.autoRenew': 'Ofiin haaromsi',

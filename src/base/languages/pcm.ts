@@ -1360,6 +1360,7 @@ export const pcm: Words = {
   'ns.st.graceShort': 'e expire {date}',
   'ns.st.grace': 'Renew am before {date2}, if not di username go free and anybody fit take am.',
   'ns.st.lapsed': 'E go free on {date}',
+  'ns.st.renewing': 'E dey renew…',
   'ns.btn.renew': 'Renew',
   'ns.nick.renewDue': 'renew am',
   'ns.dom.autoRenew': 'Renew am by itself',

@@ -1355,6 +1355,7 @@ export const pt: Words = {
   'ns.st.graceShort': 'venceu em {date}',
   'ns.st.grace': 'Renove até {date2}, ou o apelido fica livre e qualquer um pode pegá-lo.',
   'ns.st.lapsed': 'Fica livre em {date}',
+  'ns.st.renewing': 'Renovando…',
   'ns.btn.renew': 'Renovar',
   'ns.nick.renewDue': 'renove',
   'ns.dom.autoRenew': 'Renovar automaticamente',

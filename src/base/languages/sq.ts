@@ -1360,6 +1360,7 @@ export const sq: Words = {
   'ns.st.graceShort': 'skadoi më {date}',
   'ns.st.grace': 'Përtërije deri më {date2}, përndryshe nofka lirohet dhe mund ta marrë kushdo.',
   'ns.st.lapsed': 'Lirohet më {date}',
+  'ns.st.renewing': 'Po përtërihet…',
   'ns.btn.renew': 'Përtërij',
   'ns.nick.renewDue': 'përtërije',
   'ns.dom.autoRenew': 'Përtërije automatikisht',

@@ -1355,6 +1355,7 @@ export const sr: Words = {
   'ns.st.graceShort': 'istekao {date}',
   'ns.st.grace': 'Produžite do {date2}, inače se nadimak oslobađa i može da ga uzme bilo ko.',
   'ns.st.lapsed': 'Oslobađa se {date}',
+  'ns.st.renewing': 'Produžavamo…',
   'ns.btn.renew': 'Produži',
   'ns.nick.renewDue': 'produžite',
   'ns.dom.autoRenew': 'Produžavaj automatski',

@@ -1354,6 +1354,7 @@ export const sw: Words = {
   'ns.st.graceShort': 'liliisha {date}',
   'ns.st.grace': 'Lihuishe kabla ya {date2}, la sivyo jina litaachiliwa na yeyote anaweza kulichukua.',
   'ns.st.lapsed': 'Litaachiliwa {date}',
+  'ns.st.renewing': 'Inahuishwa…',
   'ns.btn.renew': 'Huisha',
   'ns.nick.renewDue': 'lihuishe',
   'ns.dom.autoRenew': 'Lihuishe kiotomatiki',

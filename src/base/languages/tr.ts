@@ -1354,6 +1354,7 @@ export const tr: Words = {
   'ns.st.graceShort': 'süresi doldu: {date}',
   'ns.st.grace': '{date2} tarihine kadar yenileyin; yoksa kullanıcı adı boşa çıkar ve herkes alabilir.',
   'ns.st.lapsed': '{date} tarihinde boşa çıkar',
+  'ns.st.renewing': 'Yenileniyor…',
   'ns.btn.renew': 'Yenile',
   'ns.nick.renewDue': 'yenileyin',
   'ns.dom.autoRenew': 'Otomatik yenile',

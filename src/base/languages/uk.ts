@@ -1358,6 +1358,7 @@ export const uk: Words = {
   'ns.st.graceShort': 'минув {date}',
   'ns.st.grace': 'Подовжте до {date2}, інакше нік звільниться, і його зможе зайняти хто завгодно.',
   'ns.st.lapsed': 'Звільниться {date}',
+  'ns.st.renewing': 'Подовжуємо…',
   'ns.btn.renew': 'Подовжити',
   'ns.nick.renewDue': 'подовжте',
   'ns.dom.autoRenew': 'Подовжувати автоматично',

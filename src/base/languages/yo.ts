@@ -1360,6 +1360,7 @@ export const yo: Words = {
   'ns.st.graceShort': 'ó kọjá àkókò {date}',
   'ns.st.grace': 'Sọ ọ́ dọ̀tun kí ó tó di {date2}, bí bẹ́ẹ̀ kọ́ a ó tú ìnagijẹ sílẹ̀, ẹnikẹ́ni sì lè mú un.',
   'ns.st.lapsed': 'A ó tú u sílẹ̀ ní {date}',
+  'ns.st.renewing': 'Ó ń dọ̀tun…',
   'ns.btn.renew': 'Sọ dọ̀tun',
   'ns.nick.renewDue': 'sọ dọ̀tun',
   'ns.dom.autoRenew': 'Máa sọ ọ́ dọ̀tun fúnra rẹ̀',

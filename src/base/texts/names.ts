@@ -164,6 +164,7 @@ export const names: TextTable = {
     en: 'Renew by {date2}, or the username will be released and anyone can take it.',
   },
   'ns.st.lapsed': { ru: 'Освободится {date}', en: 'Will be released on {date}' },
+  'ns.st.renewing': { ru: 'Продлеваем…', en: 'Renewing…' },
   'ns.btn.renew': { ru: 'Продлить', en: 'Renew' },
   'ns.nick.renewDue': { ru: 'продлите', en: 'renew' },
   'ns.dom.autoRenew': { ru: 'Продлевать автоматически', en: 'Renew automatically' },

@@ -122,6 +122,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
       label, zone, reach, about, autoRenew, state: stateOf(name, seconds()),
       ...(claim ? { claim: claiming.shown(ref, claim) } : lost ? { claim: { step: 'confirming', pct: 100, failed: lost } } : {}),
       ...(held ? { expiresAt: held.leaseUntil } : {}),
+      ...(upkeep.isRenewing(name) ? { isRenewing: true } : {}),
       ...(ownRecord()?.main === ref ? { main: true } : {}),
       ...(held && isNick && (seen ?? 1) < revision ? { unpublished: true } : {}),
       ...(!isNick || hasServers(name) ? { servers: shownServers(name, upkeep.isSending(ref)) } : {}),
@@ -225,6 +226,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
       const held = findOwn(ref)?.held
       if (!held || !canRenew(held.leaseUntil, ground.chain.trust.pin.time)) return { err: 'gone' }
       upkeep.renew(ref)
+      ground.moved()
       return OK
     },
     setAutoRenew: (ref, on) => change(ref, (name) => void (name.autoRenew = on)),

@@ -292,8 +292,11 @@ describe('an own name', () => {
     }
     // A press does it in any case.
     expect(await own.renew!('@annabel')).toEqual({ ok: true })
+    expect([annabel()!.state, annabel()!.isRenewing]).toEqual(['grace', true])
+    await pass(30)
+    expect([annabel()!.state, annabel()!.isRenewing]).toEqual(['grace', true])
     await pass(DAY)
-    expect(annabel()!.state).toBe('lease')
+    expect([annabel()!.state, annabel()!.isRenewing]).toEqual(['lease', undefined])
   })
 
   test('can be taken anew when it was over long before its owner came back', async () => {

@@ -46,6 +46,7 @@ const SLOT_HOLD = 4
 
 /** No two looks lie further apart, whatever chance says. */
 const isNext = (at: number): boolean => isReached(at, DAY)
+const isLost = (sent: Sent | undefined): boolean => !sent || now() / 1000 - sent.at > Math.min(DAY, LOST_S * 2 ** sent.tries)
 const expo = (mean: number): number => -Math.log(1 - world.random() * 0.999) * mean
 
 interface Plan {
@@ -123,6 +124,9 @@ export class Upkeep {
     if (name && typeof master !== 'string') await this.#look(name, master, this.#plan(ref))
   }
 
+  isRenewing({ ref, renewal }: KeptName): boolean {
+    return this.#pressed.has(ref) || !isLost(renewal)
+  }
   isSending(ref: string): boolean {
     return this.#sending.has(ref)
   }
@@ -173,7 +177,6 @@ export class Upkeep {
   #toSend(name: KeptName): 'renewal' | 'certificate' | undefined {
     const { held, autoRenew, renewAt, renewal, certificate, ref } = name
     if (!held || standingOf(held.leaseUntil, this.#now) === 'lapsed') return undefined
-    const isLost = (sent: Sent | undefined): boolean => !sent || now() / 1000 - sent.at > Math.min(DAY, LOST_S * 2 ** sent.tries)
     if (!this.#ways && canRenew(held.leaseUntil, this.#now) && isLost(renewal) && (this.#pressed.has(ref) || (autoRenew && this.#now >= (renewAt ?? 0)))) return 'renewal'
     const isOld = this.#now > held.certificateEnd - REISSUE_S && held.certificateEnd < releaseAt(held.leaseUntil)
     const isDue = isOld && (name.zone === 'nick' || hasServers(name))

@@ -53,7 +53,7 @@ export function status(name: OwnName, can: Partial<NamesRoom>): TemplateResult {
     <div class="lines">
       ${line('warning', standingOf(name), 'warn')}
       <p class="hint">${t(name.zone === 'nick' ? 'ns.st.grace' : 'ns.dom.grace', { date2: dayAndMonth(end + GRACE_MS) })}</p>
-      ${can.renew ? html`<button class="btn primary wide" type="button" @click=${() => void act((names) => names.renew?.(nsRefOf(name)))}>${t('ns.btn.renew')}</button>` : nothing}
+      ${name.isRenewing ? html`<div role="status">${line('wait', t('ns.st.renewing'))}</div>` : can.renew ? html`<button class="btn primary wide" type="button" @click=${() => void act((names) => names.renew?.(nsRefOf(name)))}>${t('ns.btn.renew')}</button>` : nothing}
     </div>`
 }
 

@@ -39,3 +39,14 @@ test('whoever pauses between two words of their public text goes on where they w
   document.querySelector('#mNicks')!.classList.remove('show')
   await vi.waitFor(() => expect(setAbout).toHaveBeenLastCalledWith('@annabel', field.value))
 })
+
+test('whoever renews a name that ran out reads that it goes on, and is not asked to press again', async () => {
+  const own = { label: 'annabel', zone: 'nick', state: 'grace', reach: 'accept', about: '', autoRenew: true, expiresAt: 1_800_000_000 } as const
+  standIn(async () => ({ renew: async () => ({ ok: true }) }) as unknown as NamesRoom)
+  const says = (): string => document.querySelector('#mNicks')!.textContent!
+  tellNames({ network: 'ready', names: [own] })
+  openNicks('annabel')
+  await vi.waitFor(() => expect(document.querySelector('#mNicks .btn.primary.wide')!.textContent).toBe('Renew'))
+  tellNames({ network: 'ready', names: [{ ...own, isRenewing: true }] })
+  expect([says().includes('Renewing…'), document.querySelector('#mNicks .btn.primary.wide')]).toEqual([true, null])
+})
