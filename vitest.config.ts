@@ -1,9 +1,6 @@
 import { defineConfig } from 'vitest/config'
 import { LongestFirst } from './scripts/order.ts'
 
-/** What computes for long is slow in a borrowed context, and what calls the build cannot run there: a process for each file. */
-const LABOUR = ['scripts/**/*.test.ts', 'src/optical/**/*.test.ts', 'src/names/own/*.test.ts', 'src/names/first/*.test.ts']
-
 export default defineConfig({
   test: {
     tags: [{ name: 'long', description: 'A journey for `npm run journeys`: `npm test` leaves it out.' }],
@@ -12,20 +9,9 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts'],
-          exclude: ['**/*.network.test.ts', ...LABOUR],
-          // Loading the modules costs more than the tests: one process goes through many files, each in a context of its own.
-          pool: 'vmForks',
-          // For what hangs; a busy machine is only slow.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-        },
-      },
-      {
-        test: {
-          name: 'labour',
-          include: LABOUR,
+          include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'],
           exclude: ['**/*.network.test.ts'],
+          // For what hangs; a busy machine is only slow.
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -2,9 +2,9 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const LONGEST = [
-  'scripts/simulation/groups', 'scripts/simulation/scenes', 'scripts/simulation/stories', 'src/names/own/own', 'relay/links/links', 'src/channels/channels',
+  'scripts/simulation/groups', 'scripts/simulation/scenes', 'src/names/own/own', 'scripts/simulation/stories', 'relay/links/links', 'src/channels/channels',
   'src/registry/money/money', 'src/names/first/first', 'scripts/simulation/registry/', 'src/wallet/account/account',
-  'test/names', 'test/channels', 'test/groups',
+  'test/names', 'test/backup', 'test/groups', 'test/installed', 'test/files-chat', 'test/calls', 'test/frame', 'test/gallery', 'test/conversation', 'test/people',
 ]
 const placeOf = ({ moduleId }: TestSpecification): number => {
   const at = LONGEST.findIndex((path) => moduleId.includes(`/${path}`))

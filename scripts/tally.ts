@@ -47,7 +47,7 @@ export default class implements Reporter {
       const stray = from.filter((path) => path === module.moduleId).length
       // A file that cannot be loaded has no test that could fail.
       const failed = count('failed') || (module.state() === 'failed' ? 1 : 0)
-      return { file: relative(this.#root, module.moduleId), hurried: ['network', 'browser'].includes(module.project.name), passed: count('passed'), failed: failed + stray }
+      return { file: relative(this.#root, module.moduleId), hurried: module.project.name !== 'unit', passed: count('passed'), failed: failed + stray }
     })
     const paths = new Set(modules.map(({ moduleId }) => moduleId))
     const tally: Tally = { files, stray: from.filter((path) => !paths.has(path)).length }

@@ -13,7 +13,7 @@ export function runTests(args: readonly string[], { passed, failed } = { passed:
   const first = tallyOf([...args, ...process.argv.slice(2)])
   const doubtful = toRepeat(first)
   if (doubtful.length) console.log(`Once more, alone: ${doubtful.join(', ')}`)
-  const end = settle(first, doubtful.length ? tallyOf([...args, '--project=network', '--project=browser', '--no-file-parallelism', ...doubtful]) : undefined)
+  const end = settle(first, doubtful.length ? tallyOf([...args, '--project=!unit', '--no-file-parallelism', ...doubtful]) : undefined)
   for (const file of end.onlyAlone) console.log(`passed only alone: ${file}`)
   const seconds = Math.round(performance.now() / 1000)
   console.log(`${Math.floor(seconds / 60)} min ${seconds % 60} s`)
