@@ -283,6 +283,21 @@ describe('an own name', () => {
     expect(annabel()!.unpublished).toBeUndefined()
   })
 
+  test('leads to its owner also on the day on which its certificate is made anew', async () => {
+    await pass(2 * DAY)
+    registry.answer(randomBytes(32))
+    // Ten minutes after the day's profile.
+    await pass(record().slot + T0 + DAY + 600 - Date.now() / 1000)
+    registry.change([...registry.names.keys()][0]!, { certificateEnd: Math.floor(Date.now() / 1000) + 10 * DAY })
+    await pass(DAY / 2)
+    registry.answer(randomBytes(32))
+    expect([registry.find(blinds.get('annabel')!)!.state.certificateSerial, record().serial]).toEqual([2, 2])
+    // The days to come are laid as before.
+    await pass(DAY)
+    registry.answer(randomBytes(32))
+    expect(Date.now() / 1000 - T0 - record().slot).toBeLessThan(DAY + 60)
+  })
+
   test('is renewed by itself before its lease ends, unless somebody wants it to end', { tags: 'long' }, async () => {
     for (const [wanted, state] of [[true, 'lease'], [false, 'grace']] as const) {
       await own.setAutoRenew!('@annabel', wanted)

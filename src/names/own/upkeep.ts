@@ -83,7 +83,8 @@ export class Upkeep {
 
   #plan(ref: string): Plan {
     let plan = this.#plans.get(ref)
-    if (!plan) this.#plans.set(ref, plan = { lookAt: now() + expo(5 * MINUTE) * 1000, layAt: 0, sendAt: 0 })
+    // Whoever closed the page right after a new certificate left: its profile waits for this look.
+    if (!plan) this.#plans.set(ref, plan = { lookAt: now() + expo(findOwn(ref)?.certificate ? MINUTE / 2 : 5 * MINUTE) * 1000, layAt: 0, sendAt: 0 })
     return plan
   }
 
@@ -247,7 +248,11 @@ export class Upkeep {
     const name = findOwn(ref)!
     const { held, revision, profile } = name
     if (!this.#isSigned(name)) {
-      const slots = slotsFrom(unhex(name.index), this.#now, DAYS_AHEAD)
+      const days = slotsFrom(unhex(name.index), this.#now, DAYS_AHEAD)
+      // With a new certificate all earlier profiles end: until the next day's the name would lead to nobody.
+      const at = this.#now - T0
+      const isBare = !!profile && (profile.serial !== held!.serial || (profile.owed[0]?.[0] ?? Infinity) <= at)
+      const slots = isBare ? [at, ...days] : days
       return void changeName(ref, (name) => {
         name.profile = { revision, serial: held!.serial, upto: slots.at(-1)!, owed: slots.map((slot) => [slot, KEEPERS]) }
       })
@@ -262,7 +267,7 @@ export class Upkeep {
     plan.layAt = Infinity
     this.#ground.road.lay(encode(query, { kind: 'Record', record }), { to, hold: { kind: SLOT_HOLD, a: slot, b: 0 } }).then(() => {
       changeName(ref, ({ profile }) => {
-        if (!profile || profile.revision !== revision) return
+        if (profile?.revision !== revision || profile.serial !== held!.serial) return
         const rest = profile.owed.slice(1)
         profile.owed = left > 1 ? [[slot, left - 1], ...rest] : rest
       })
