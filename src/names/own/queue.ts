@@ -28,7 +28,8 @@ export function capOf(master: Uint8Array, name: KeptName): RequestCap | undefine
   return keys.cap
 }
 
-const MOST_EPOCHS = 32
+/** One in three weeks, for some seven years. */
+const MOST_EPOCHS = 128
 
 /** Which queue of this name a profile shows. */
 export function epochOf(master: Uint8Array, name: Pick<KeptName, 'key'>, cap: unknown): number | undefined {

@@ -8,7 +8,7 @@ import { state } from '../../state/state.ts'
 import { may } from '../../vault/index.ts'
 import { encode } from '../../wire/index.ts'
 import { drainAnswer } from '../../wire/names/index.ts'
-import { capOf, newQueue } from './queue.ts'
+import { capOf, epochOf, newQueue } from './queue.ts'
 import { findOwn, newName, ownRecord, seconds } from './record.ts'
 import { Requests } from './requests.ts'
 
@@ -98,4 +98,9 @@ test('whoever closed their username hears of nobody any more who had kept its ol
   name.reach = 'accept'
   for (const item of requests.due()) await requests.step(item, () => may('fetch'))
   expect([name.queue!.epoch, ownRecord()!.queues!.map(({ epoch }) => epoch)]).toEqual([1, [1]])
+})
+
+test('a name that somebody has had for years is found again with the queue that it shows', () => {
+  const name = { ...findOwn(REF)!, queue: newQueue(100) }
+  expect(epochOf(master, name, capOf(master, name))).toBe(100)
 })
