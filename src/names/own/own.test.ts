@@ -298,6 +298,16 @@ describe('an own name', () => {
     expect(Date.now() / 1000 - T0 - record().slot).toBeLessThan(DAY + 60)
   })
 
+  test('gets its next certificate also after weeks in which every one was lost on its way', async () => {
+    const id = [...registry.names.keys()][0]!
+    registry.change(id, { certificateEnd: Math.floor(Date.now() / 1000) + 10 * DAY })
+    for (const { row } of registry.relays) registry.silent.add(hex(rowId(row)))
+    await pass(30 * DAY)
+    registry.silent.clear()
+    await pass(3 * DAY)
+    expect(registry.names.get(id)!.state.certificateEnd).toBeGreaterThan(Date.now() / 1000)
+  })
+
   test('is renewed by itself before its lease ends, unless somebody wants it to end', { tags: 'long' }, async () => {
     for (const [wanted, state] of [[true, 'lease'], [false, 'grace']] as const) {
       await own.setAutoRenew!('@annabel', wanted)

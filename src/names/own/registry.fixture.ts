@@ -173,7 +173,7 @@ export class TestRegistry {
       this.change(hex(place), { rotationSerial: serial, leaseUntil: renewedLease(known.leaseUntil) })
     } else {
       const { notAfter, lanes, renewKeyHash } = more as { notAfter: number; lanes: Uint8Array[]; renewKeyHash: Uint8Array }
-      if (serial <= known.certificateSerial || slot - known.certificateTime < 3600) return refused
+      if (serial <= known.certificateSerial || serial > known.certificateSerial + 17 || slot - known.certificateTime < 3600) return refused
       this.change(hex(place), { certificateSerial: serial, certificateEnd: notAfter, certificateTime: Math.floor(slot), lanes, renewKeyHash })
     }
     return entryId(frame)

@@ -30,16 +30,19 @@ export interface Making<T extends Owned> {
 export async function submit<T extends Owned>(
   name: KeptName, master: Uint8Array, { type, body, want, signal, leaving }: Making<T>, { chain, road, work }: Ground,
 ): Promise<boolean> {
-  if (!(await chain.prove())) return false
+  // No work for nothing.
+  if (!(await chain.prove()) || !(await road.receivers()).length) return false
   const { height, id: block } = chain.trust.pin
   const bodyWith = (stamp: typeof NO_STAMP): Uint8Array => writeBody(type, { ...body, block, stamp } as unknown as BodyOf<T>)
   const stamp = await within(WORK_MS, signal, (signal) =>
     work.mine({ key: stampKey(type, bodyWith(NO_STAMP)), height, block, work: chain.works.entry }, { signal, want }))
   const frame = asOwner(master, name, (owner) => signEntry(chain.trust.chain, type, bodyWith(stamp), owner))
-  if (!(await leaving())) return false
+  const receivers = await road.receivers()
+  // Nobody reads that it left while there is nobody to give it to.
+  if (!receivers.length || !(await leaving())) return false
   const thing = encode(query, { kind: 'Submit', entry: frame })
   const id = entryId(frame)
-  for (const to of (await road.receivers()).slice(0, RECEIVERS)) {
+  for (const to of receivers.slice(0, RECEIVERS)) {
     try {
       const { receipt } = await road.push(thing, { to })
       const answer = await withTimeout(receipt, ANSWER_MS)

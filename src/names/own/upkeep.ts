@@ -32,6 +32,8 @@ const APART_S = MINUTE
 const LOST_S = 2 * HOUR
 const FAILED_S = 5 * MINUTE
 const REISSUE_S = 14 * DAY
+/** The registry takes no later number. By then the last one is hours old, and its stamp over a block that no relay takes any more. */
+const MOST_SKIPPED = 16
 /** A phone that locks itself is never idle with this page open: after so long the work is done all the same. */
 const PATIENT_S = 3 * DAY
 /** Renewals leave these last days for whoever was away. */
@@ -196,8 +198,8 @@ export class Upkeep {
     plan.sendAt = now() + FAILED_S * 1000
     // By the network's clock: before its time an entry would be refused, and count as lost.
     if (what === 'certificate' && (!(await this.#ground.chain.prove()) || this.#now - held!.certificateTime <= HOUR)) return
-    // Certificates may leave numbers out, so one that left is never used again. Renewals may not.
-    const serial = what === 'renewal' ? held!.rotation + 1 : Math.max(held!.serial, before?.serial ?? 0) + 1
+    // Certificates may leave some numbers out, so one that left is not used again. Renewals may not.
+    const serial = what === 'renewal' ? held!.rotation + 1 : Math.min(Math.max(held!.serial, before?.serial ?? 0), held!.serial + MOST_SKIPPED) + 1
     const due = what === 'renewal' ? name.renewAt ?? 0 : held!.certificateEnd - REISSUE_S
     const wanted = JSON.stringify(serversOf(name))
     const how = {
