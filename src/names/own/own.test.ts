@@ -419,6 +419,19 @@ describe('a domain', () => {
     expect(registry.pushed.filter(({ thing }) => decode(query, thing).kind === 'Record')).toEqual([])
   })
 
+  test('is not said to have let a server in that no relay was told of, and tells them soon', async () => {
+    const { code, key } = server()
+    void own.nsRegister({ label: 'annabel', zone: 'zelna', reach: 'ignore' })
+    await pass(5000)
+    registry.isCut = true
+    await own.trust!('annabel.zelna', code)
+    await pass(30)
+    expect(domain().servers!.standing).toBe('queued')
+    registry.isCut = false
+    await pass(900)
+    expect([lanes(), domain().servers!.standing]).toEqual([[key], 'ok'])
+  })
+
   test.each([['in work', 3], ['taken, and not seen yet', 15]])('keeps out a server that was revoked while its certificate was %s', async (_when, after) => {
     const { code } = server()
     void own.nsRegister({ label: 'annabel', zone: 'zelna', reach: 'ignore' })

@@ -40,6 +40,8 @@ export class TestRegistry {
   /** Relays that never answer. */
   readonly silent = new Set<Hex>()
   refusal = 0
+  /** Nothing reaches them, though they answer questions. */
+  isCut = false
   /** Somebody who was first, whatever is claimed. */
   winner: Uint8Array | undefined
   /** No new block is final. */
@@ -98,6 +100,7 @@ export class TestRegistry {
         },
         push: async (thing, { to }) => {
           await sleep(400)
+          if (this.isCut) throw new Error('offline')
           this.pushed.push({ to, thing })
           return { receipt: this.silent.has(to) ? new Promise(() => {}) : sleep(200).then(() => this.take(to, thing)) }
         },

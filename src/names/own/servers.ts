@@ -95,7 +95,7 @@ export function shownServers(name: KeptName, isSending: boolean): Shown {
   // Nobody was there to extend it: its servers write nothing until the next one, and a name that is lost soon gets none.
   const isOver = !!held && held.certificateEnd <= seconds()
   const isOwed = isOver && hasServers(name) && ['lease', 'grace'].includes(standingOf(held.leaseUntil, seconds()))
-  const standing = isInForce(name) && !isOpen && !isOwed ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate ? 'sent' : 'queued'
+  const standing = isInForce(name) && !isOpen && !isOwed ? 'ok' : isSending ? 'sending' : hasFailed ? 'failed' : certificate && !certificate.stayed ? 'sent' : 'queued'
   return {
     lanes: lanes.flatMap((key, lane) => (isDead(key) ? [] : [{ lane, key: keyName(key) }])), standing,
     ...(renewer ? { renewer: keyName(renewer) } : {}), ...(held && !isOver ? { until: held.certificateEnd } : {}),

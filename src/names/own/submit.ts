@@ -24,11 +24,13 @@ export interface Making<T extends Owned> {
   signal: AbortSignal
   /** Right before the first byte leaves: what it spends has to be on the disk. */
   leaving(): Promise<boolean>
+  /** After that it reached nobody. */
+  stayed(): void
 }
 
 /** True once a relay has taken it. Only a lookup shows that it had an effect. */
 export async function submit<T extends Owned>(
-  name: KeptName, master: Uint8Array, { type, body, want, signal, leaving }: Making<T>, { chain, road, work }: Ground,
+  name: KeptName, master: Uint8Array, { type, body, want, signal, leaving, stayed }: Making<T>, { chain, road, work }: Ground,
 ): Promise<boolean> {
   // No work for nothing.
   if (!(await chain.prove()) || !(await road.receivers()).length) return false
@@ -42,9 +44,11 @@ export async function submit<T extends Owned>(
   if (!receivers.length || !(await leaving())) return false
   const thing = encode(query, { kind: 'Submit', entry: frame })
   const id = entryId(frame)
+  let isOut = false
   for (const to of receivers.slice(0, RECEIVERS)) {
     try {
       const { receipt } = await road.push(thing, { to })
+      isOut = true
       const answer = await withTimeout(receipt, ANSWER_MS)
       if (bytesEq(answer, id)) return true
       // The same answer from everybody: a lease too young, an hour that is not over.
@@ -53,6 +57,7 @@ export async function submit<T extends Owned>(
       // The next one may be there.
     }
   }
+  if (!isOut) stayed()
   return false
 }
 

@@ -48,7 +48,8 @@ const SLOT_HOLD = 4
 
 /** No two looks lie further apart, whatever chance says. */
 const isNext = (at: number): boolean => isReached(at, DAY)
-const isLost = (sent: Sent | undefined): boolean => !sent || now() / 1000 - sent.at > Math.min(DAY, LOST_S * 2 ** sent.tries)
+const isLost = (sent: Sent | undefined): boolean =>
+  !sent || now() / 1000 - sent.at > Math.min(DAY, (sent.stayed ? FAILED_S : LOST_S) * 2 ** sent.tries)
 const expo = (mean: number): number => -Math.log(1 - world.random() * 0.999) * mean
 
 interface Plan {
@@ -211,6 +212,7 @@ export class Upkeep {
         changeName(ref, (name) => void (name[what] = { serial, at: Math.floor(now() / 1000), tries: (before?.tries ?? -1) + 1 }))
         return this.#disk.saveAhead()
       },
+      stayed: () => void changeName(ref, ({ [what]: sent }) => void (sent?.serial === serial && (sent.stayed = true))),
     }
     const place = mapKey(unhex(name.index), name.tier)
     if (what === 'certificate') this.#sending.add(ref)
