@@ -629,6 +629,21 @@ describe('an account that came from a file', () => {
     expect(annabel()).toMatchObject({ state: 'lease', reach: 'ignore' })
   })
 
+  test.each([['annabel', 'bernhard'], ['bernhard', 'annabel']])('waits for the profile of %s, and not with %s', async (bare, other) => {
+    const copy = stored
+    await register()
+    await register('bernhard')
+    await pass(90)
+    const [id] = [...registry.names].find(([, { records }]) => hex(decode(nameRecord, records[0]!).index) === hex(blind(`@${bare}`).index))!
+    own.wipe()
+    store.clear()
+    registry.change(id, {}, [])
+    stored = copy
+    start()
+    await pass(1800)
+    expect(own.names().map(({ label }) => label)).toEqual([other])
+  })
+
   test('gives no key away twice, also where the file was made on the day after another such return', async () => {
     const comeBack = (from: string): void => {
       own.wipe()

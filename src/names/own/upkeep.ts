@@ -57,6 +57,8 @@ interface Plan {
   lookAt: number
   layAt: number
   sendAt: number
+  /** Its profile was not to be had: others have their turn first. */
+  isBare?: boolean
 }
 
 export class Upkeep {
@@ -94,8 +96,8 @@ export class Upkeep {
   *due(): Iterable<string> {
     for (const name of ownNames()) {
       if (!name.held && !name.unsure) continue
-      const { lookAt, layAt, sendAt } = this.#plan(name.ref)
-      const mayLook = (name.unsure || isNext(lookAt)) && isNext(this.#apartUntil)
+      const { lookAt, layAt, sendAt, isBare } = this.#plan(name.ref)
+      const mayLook = ((name.unsure && !isBare) || isNext(lookAt)) && isNext(this.#apartUntil)
       if (mayLook || (!name.unsure && ((isNext(layAt) && this.#isOwed(name)) || (isNext(sendAt) && this.#toSend(name))))) yield name.ref
     }
   }
@@ -141,7 +143,7 @@ export class Upkeep {
 
   async #look({ ref }: KeptName, master: Uint8Array, plan: Plan): Promise<void> {
     this.#apartUntil = now() + (APART_S + expo(APART_S)) * 1000
-    plan.lookAt = now() + LOOK_SOON_S * 1000
+    Object.assign(plan, { lookAt: now() + LOOK_SOON_S * 1000, isBare: false })
     const { state, records, head: { block: { slot } } } = await this.#ground.chain.look(blindOf(findOwn(ref)!), { unasked: true })
     if (state) this.#ways?.seen(ref, master, state)
     const name = findOwn(ref)
@@ -150,7 +152,9 @@ export class Upkeep {
     if (state && bytesEq(state.ownerKeyHash, ownerOf(master, name)) && standingOf(state.leaseUntil, slot) !== 'free') {
       const record = records[0] && decodeWhole(nameRecord, records[0])
       // It was found again. Whom its owner lets in only its profile says, and every username has one: some relay will show it.
-      if (!record && !name.revision && name.zone === 'nick' && !isReached((name.at + HOUR) * 1000, HOUR)) return
+      if (!record && !name.revision && name.zone === 'nick' && !isReached((name.at + HOUR) * 1000, HOUR)) {
+        return void Object.assign(plan, { lookAt: now() + FAILED_S * 1000, isBare: true })
+      }
       changeName(ref, (name) => {
         take(name, state, slot)
         // Under a domain stands what its servers say, and nothing of its owner.
