@@ -248,7 +248,7 @@ function settle(): void {
 function forgetCleared(g: GroupRecord): boolean {
   const members = recipients(g).filter((k) => (state.contacts[k] ? !isGone(k) : !isAwaitedInVain(k)))
   const waiting = g.cleared!.filter((m) => m.gFail?.some((k) => members.includes(k)) && now() - m.ts < REQ_AGE && messageFrame(g, m))
-  if (waiting.length === g.cleared!.length) return false
+  if (waiting.length && waiting.length === g.cleared!.length) return false
   if (waiting.length) g.cleared = waiting
   else delete g.cleared
   return true

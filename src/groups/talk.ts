@@ -209,8 +209,10 @@ export function hearDelete(g: GroupRecord, sender: PeerKey, body: Uint8Array): v
   const author = hex(body.subarray(0, 32))
   if (sender !== author && sender !== g.creator) return
   const ctr = readU32le(body, 32)
+  const isMeant = (one: Message): boolean => one.from === author && one.ctr === ctr && msgDelHash(one) === hex(body.subarray(36, 44))
+  if (g.cleared) g.cleared = g.cleared.filter((one) => !isMeant(one))
   const m = g.messages.find((one) => one.from === author && one.ctr === ctr)
-  if (m && msgDelHash(m) === hex(body.subarray(36, 44))) {
+  if (m && isMeant(m)) {
     // The creator may take back an own file, too.
     eraseSent(m)
     deleteSingleGroupMessage(g, m.id)
