@@ -95,10 +95,10 @@ it.each([['cleared', clearChatHistory], ['deleted', deleteContact]])('nothing th
 
 it('of a cleared chat only what the other side cannot have meant stays', async () => {
   const { messages } = state.contacts[key]!
-  const later = { who: 'me' as const, text: 'Wait', ts: 6, id: 'm2' }
+  const later = { who: 'me' as const, text: 'Wait', ts: 6, id: 'm2', reply: { id: 'm1', name: 'Anna', text: 'At the bridge' } }
   messages.push(later)
   await clearChatHistory(key, new Set([later]))
-  expect(messages).toEqual([later])
+  expect(messages).toEqual([{ who: 'me', text: 'Wait', ts: 6, id: 'm2' }])
 })
 
 it('a cleared chat stays empty when the page goes before the store of older messages answers', () => {

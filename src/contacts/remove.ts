@@ -26,6 +26,8 @@ export async function clearChatHistory(key: PeerKey, stays?: ReadonlySet<Message
   if (!c) return false
   letGo(c, stays)
   c.messages.splice(0, Infinity, ...c.messages.filter((m) => stays?.has(m)))
+  // An answer would still say what it quotes.
+  for (const m of c.messages) delete m.reply
   Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
   // The text of a first contact was not taken back: its initiate travels until the peer confirms it, and all that followed with it.
   delete c.sx?.mid
