@@ -47,7 +47,8 @@ async function take(): Promise<void> {
   const answer = await wallet().enter(mine.code.trim())
   delete mine.isLeaving
   if ('ok' in answer) toast(t(answer.kind === 'receipt' ? 'ns.w2.receiptIn' : 'ns.w2.vAccepted'))
-  if (mine !== pane) return
+  // Whoever closed the sheet would take it for money that is on its way.
+  if (mine !== pane) return 'ok' in answer ? undefined : toast(troubleOf(answer, mine.name))
   if ('ok' in answer) return close()
   failed(answer)
   paint()

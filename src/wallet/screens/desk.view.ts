@@ -108,11 +108,11 @@ const TROUBLES: Readonly<Record<string, string>> = {
 }
 
 /** Why something of money did not happen. */
-export function troubleOf({ err, available }: Pick<Failed, 'err' | 'available'>): string {
+export function troubleOf({ err, available }: Pick<Failed, 'err' | 'available'>, at = pane.name): string {
   if (err === 'insufficient') return t('ns.w2.short', { v: `${available === undefined ? state().balance?.available_now ?? '0,00' : (available / 1e6).toFixed(2).replace('.', ',')} PV` })
   // Not the account's names, but its money.
   if (err === 'readonly') return t(refusal('represent') ?? 'tab.readonly')
-  if (err === 'bad') return t(pane.name === 'enter' ? 'ns.v.bad' : 'ns.w2.notA')
+  if (err === 'bad') return t(at === 'enter' ? 'ns.v.bad' : 'ns.w2.notA')
   return TROUBLES[err] ? t(TROUBLES[err]) : reasonText(err)
 }
 

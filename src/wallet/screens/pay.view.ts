@@ -1,9 +1,10 @@
 /** Paying somebody: their code and the sum, then the digits that both compare, and then it goes by itself. */
 import { html, type TemplateResult } from 'lit-html'
+import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { line } from '../../names/screens/index.view.ts'
+import { line, warningTexts } from '../../names/screens/index.view.ts'
 import {
-  button, cancel, codeField, digits, ending, failed, field, isRead, paint, pane, readFirst, sendAway, standing, state, turnTo, typedAmount, wallet,
+  button, cancel, codeField, digits, ending, failed, field, isRead, money, paint, pane, readFirst, sendAway, standing, state, troubleOf, turnTo, typedAmount, wallet,
 } from './desk.view.ts'
 import { askLater } from './home.view.ts'
 
@@ -46,7 +47,12 @@ async function send(): Promise<void> {
   paint()
   const answer = await wallet().send({ code: mine.code.trim(), check: mine.check, amount: typedAmount(mine.amount)!, memo: mine.memo, ack: [...mine.warn] })
   delete mine.isLeaving
-  if (mine !== pane) return
+  // Whoever closed the sheet would think that they had paid.
+  if (mine !== pane) {
+    if ('ok' in answer) return
+    const why = answer.warn ? warningTexts([answer.warn]).join(' ') : troubleOf(answer, mine.name)
+    return toast(t('ns.w2.outFail', { v: money(mine.amount.trim()), why }))
+  }
   if ('ok' in answer) return turnTo('home')
   failed(answer)
   paint()
