@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config'
-import { LongestFirst } from './scripts/order.ts'
+import { LongestFirst } from './scripts/test-order.ts'
 
 export default defineConfig({
   test: {

@@ -32,6 +32,12 @@ const link = async (...all: Relay[]) => {
   const lines = all.map(({ line }) => line)
   for (const relay of all) await relay.link(lines)
 }
+/** Where this relay looks for the keepers of a box, linked to these. */
+const homesFor = (relay: Relay, linked: readonly Relay[]): Homes => {
+  const homes = new Homes(keyOf(relay.line))
+  homes.set(linked.map(({ line }) => ({ key: keyOf(line) })))
+  return homes
+}
 const call = async (relay: Relay, anonymous = true) => {
   const caller = await Caller.connect(dial(relay.line), keyOf(relay.line))
   callers.push(caller)
@@ -275,8 +281,7 @@ test('what one operator held alone reaches others once the links name him, and o
   const all = await Promise.all(Array.from({ length: 7 }, () => start()))
   const his = all.slice(0, 3)
   await link(...all)
-  const homes = new Homes(keyOf(all[6]!.line))
-  homes.set(all.map(({ line }) => ({ key: keyOf(line) })))
+  const homes = homesFor(all[6]!, all)
   const isHis = (box: TestMailbox) => homes.of(box.id).others.every((home) => his.some(({ line }) => hex(keyOf(line)) === hex(home)))
   let box = new TestMailbox()
   while (!isHis(box)) box = new TestMailbox()
@@ -334,8 +339,7 @@ test('a relay that was given a part of a channel gets the rest of it for whoever
   const relays = await Promise.all(Array.from({ length: 5 }, () => start()))
   await link(...relays)
   const [first, last] = [relays[0]!, relays[4]!]
-  const homes = new Homes(keyOf(last.line))
-  homes.set(relays.map(({ line }) => ({ key: keyOf(line) })))
+  const homes = homesFor(last, relays)
   let feed = new TestFeed()
   while (homes.of(feed.id).isOwn) feed = new TestFeed()
   const posts = [feed.post(randomBytes(200)), feed.post(randomBytes(200))]
@@ -352,8 +356,7 @@ test('a text still arrives where somebody has looked for it for hours, at a rela
     const relays = await Promise.all(Array.from({ length: 5 }, () => start()))
     await link(...relays)
     const last = relays[4]!
-    const homes = new Homes(keyOf(last.line))
-    homes.set(relays.map(({ line }) => ({ key: keyOf(line) })))
+    const homes = homesFor(last, relays)
     const elsewhere = (): TestMailbox => {
       const box = new TestMailbox()
       return homes.of(box.id).isOwn ? elsewhere() : box
@@ -490,8 +493,7 @@ test('nobody is told that a first text was taken for a queue whose owner gave it
   const relays = await Promise.all(Array.from({ length: 5 }, () => start()))
   await link(...relays)
   const [first, last] = [relays[0]!, relays[4]!]
-  const homes = new Homes(keyOf(first.line))
-  homes.set(relays.map(({ line }) => ({ key: keyOf(line) })))
+  const homes = homesFor(first, relays)
   const elsewhere = (): TestQueue => {
     const queue = new TestQueue(keyOf(last.line))
     return homes.of(queue.id).isOwn ? elsewhere() : queue
@@ -532,8 +534,7 @@ test('who left a relay long ago is still shown there as he is now', async () => 
   const first = await start({ clock: () => Date.now() + later })
   const others = await Promise.all(Array.from({ length: 4 }, () => start()))
   await link(first, ...others)
-  const homes = new Homes(keyOf(first.line))
-  homes.set(others.map(({ line }) => ({ key: keyOf(line) })))
+  const homes = homesFor(first, others)
   let account = new TestAccount()
   while (homes.of(account.key.slice(0, 16)).isOwn) account = new TestAccount()
   await (await call(first, false)).ask(account.publish(1, [1, 2]))
@@ -552,8 +553,7 @@ test('whoever names boxes without end keeps the other relays busy for a while at
   const relays = await Promise.all(Array.from({ length: 4 }, () => start()))
   const last = await start({ clock: () => Date.now() + later, limits: { allSoughtBoxesPerHour: 20 } })
   await link(...relays, last)
-  const homes = new Homes(keyOf(last.line))
-  homes.set(relays.map(({ line }) => ({ key: keyOf(line) })))
+  const homes = homesFor(last, relays)
   const elsewhere = (): TestMailbox => {
     const box = new TestMailbox()
     return homes.of(box.id).isOwn ? elsewhere() : box

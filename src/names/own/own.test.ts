@@ -50,6 +50,13 @@ const kill = (): void => {
   own.wipe()
   start()
 }
+/** On an empty device, from a copy of the record. */
+const comeBack = (copy: string): void => {
+  own.wipe()
+  store.clear()
+  stored = copy
+  start()
+}
 const pass = (s: number): Promise<unknown> => vi.advanceTimersByTimeAsync(s * 1000)
 async function register(label = 'annabel') {
   const done = own.nsRegister({ label, reach: 'addr' })
@@ -459,10 +466,7 @@ describe('a domain', () => {
     await pass(10_000)
     expect(lanes()).toEqual([])
 
-    own.wipe()
-    store.clear()
-    stored = copy
-    start()
+    comeBack(copy)
     await pass(10_000)
     expect([lanes(), domain().servers!.lanes]).toEqual([[], []])
   })
@@ -575,17 +579,11 @@ describe('an account that came from a file', () => {
     // A copy from before the profile was changed puts no older one over it.
     const [known, older] = [JSON.parse(stored) as typeof state.nsVault, structuredClone(ownRecord()!)]
     Object.assign(older.names[1]!, { about: 'long ago', revision: 1 })
-    own.wipe()
-    store.clear()
-    stored = JSON.stringify({ ...known, ns: older })
-    start()
+    comeBack(JSON.stringify({ ...known, ns: older }))
     await pass(90_000)
     expect(findOwn('@bernhard')!.about).toBe('Bernhard, of course')
 
-    own.wipe()
-    store.clear()
-    stored = copy
-    start()
+    comeBack(copy)
     expect([own.names(), await register('too-early')]).toEqual([[], { err: 'restoring' }])
     await pass(600)
     expect(own.names().map(({ zone, label, state, about }) => [zone, label, state, about]).sort())
@@ -603,12 +601,9 @@ describe('an account that came from a file', () => {
     const mode = () => openPayload(decode(nameRecord, registry.find(blind('@annabel'))!.records[0]!), blind('@annabel').recordKey)!.profile!.mode
     expect(mode()).toBe(1)
 
-    own.wipe()
-    store.clear()
-    stored = copy
     // Its queue for strangers is due for another one.
     vi.setSystemTime(Date.now() + 22 * 86_400_000)
-    start()
+    comeBack(copy)
     await pass(90_000)
     expect([findOwn('@annabel')!.reach, mode()]).toEqual(['ignore', 1])
   })
@@ -618,11 +613,8 @@ describe('an account that came from a file', () => {
     void own.nsRegister({ label: 'annabel', reach: 'ignore' })
     await pass(90)
     const [id, { records }] = [...registry.names][0]!
-    own.wipe()
-    store.clear()
     registry.change(id, {}, [])
-    stored = copy
-    start()
+    comeBack(copy)
     await pass(600)
     registry.change(id, {}, records)
     await pass(90_000)
@@ -635,22 +627,13 @@ describe('an account that came from a file', () => {
     await register('bernhard')
     await pass(90)
     const [id] = [...registry.names].find(([, { records }]) => hex(decode(nameRecord, records[0]!).index) === hex(blind(`@${bare}`).index))!
-    own.wipe()
-    store.clear()
     registry.change(id, {}, [])
-    stored = copy
-    start()
+    comeBack(copy)
     await pass(1800)
     expect(own.names().map(({ label }) => label)).toEqual([other])
   })
 
   test('gives no key away twice, also where the file was made on the day after another such return', async () => {
-    const comeBack = (from: string): void => {
-      own.wipe()
-      store.clear()
-      stored = from
-      start()
-    }
     await register()
     await pass(90)
     comeBack(stored)
