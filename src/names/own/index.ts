@@ -98,6 +98,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
     // What others see of it is not known yet, and would win.
     if (findOwn(ref)?.unsure) return { err: 'restoring' }
     if (!changeName(ref, edit)) return { err: 'gone' }
+    upkeep.edited(ref, edit)
     upkeep.soon(ref)
     ground.moved()
     return OK
