@@ -102,7 +102,7 @@ export class Disk {
 
   /** Requests run one after the other; what they wrote is there for others, and after a crash, once all are done. */
   #transaction(rows: Map<string, unknown>, later: (run: () => void) => void) {
-    const seen = new Map(rows)
+    let seen = new Map(rows)
     const changed = new Map<string, unknown>()
     const queue: (() => void)[] = []
     const transaction: Record<string, unknown> = { error: null }
@@ -141,6 +141,7 @@ export class Disk {
       getAllKeys: (range?: IDBKeyRange | null, most?: number) => ask(() => within(seen, range, most)),
     })
     later(() => {
+      seen = new Map(rows)
       while (queue.length) queue.shift()!()
       finish()
     })
