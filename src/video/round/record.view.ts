@@ -2,11 +2,10 @@
 import { hush, isOnPhone, isRecording, joinAudible } from '../../base/audible.ts'
 import { messageOf } from '../../base/errors.ts'
 import { markDirty } from '../../base/screens.ts'
-import { shell } from '../../base/shell.ts'
 import { t } from '../../base/text.ts'
 import { now, sleep } from '../../base/time.ts'
 import { conversation, shownConversation } from '../../chats/index.ts'
-import { closeModal, el, isInstalled, openModal } from '../../kit/index.view.ts'
+import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
 import { stripVideoMeta } from '../../media/index.ts'
 import type { ConversationKey } from '../../state/types.ts'
@@ -44,9 +43,6 @@ const recorder = joinAudible({
   rest: () => (circleRec && !circleRec.recorder ? circleRelease() : void stopCircleRec()),
   records: () => !!circleRec,
 })
-
-/** In a browser's tab a voice is enough. */
-export const circleBtnAllowed = (): boolean => (!!shell() || isInstalled()) && !!vnMime()
 
 export async function startCircleRec(chat = shownConversation()): Promise<void> {
   if (isRecording() || !chat?.takesRecordings) return
@@ -225,7 +221,7 @@ async function sendCircleRec(): Promise<void> {
   }
 }
 
-export function wireCircle(): void {
+export function wire(): void {
   el('circleCancel')?.addEventListener('click', circleRelease)
   el('circleSwitch')?.addEventListener('click', () => void switchCircleCam())
   el('circleDone')?.addEventListener('click', () => void stopCircleRec())
