@@ -15,7 +15,7 @@ import { idbDeviceSecret, keys } from '../../vault/index.ts'
 import { decodeRequest, encodeResponse, QUEUE_WORK_MOST, queueWork, type Response } from '../../wire/index.ts'
 import { sosKnownFullAddr, sosLegacyCheck, sosLegacyState } from './address.ts'
 import { bakeSos, sosGuard, sosSaveUser } from './bake.ts'
-import { PANIC_ALERT_TIMEOUT, panicDeposit } from './deposit.ts'
+import { panicDeposit, TALK_MS } from './deposit.ts'
 import { sosPlan } from './plan.ts'
 import { clearSos, loadSos, migrateSos, sosReseal, sosRun, storeSos } from './record.ts'
 import { sosStand, sosView } from './stands.ts'
@@ -172,7 +172,7 @@ describe('its road', () => {
   it.each([
     ['a quick refusal does not end it while another relay still thinks', { a: { after: 1, say: REFUSED }, b: { after: 900, say: OK } }, true, 900],
     ['it fails once all have refused', { a: { after: 1, say: REFUSED }, b: { after: 5, say: REFUSED } }, false, 5],
-    ['nobody waits longer than three seconds', { a: null, b: { after: 9000, say: OK } }, false, PANIC_ALERT_TIMEOUT],
+    ['nobody waits longer than eight seconds, also while a relay talks', { a: null, b: { after: 9000, say: OK } }, false, TALK_MS],
   ])('%s', async (_name, answers, taken, ms) => {
     const { heard, specs } = relays(answers)
     const began = Date.now()
