@@ -67,6 +67,8 @@ it('no link sends a friend’s mail elsewhere; it only helps where there is no w
   }
   follow()
   expect([c.q, c.card, state.selected]).toEqual([q, anna.card(), anna.key])
+  // Calls for help go to the queue that they named themselves, never to one that a link names.
+  expect(c.mainQ).toBeUndefined()
   c.q = null
   follow()
   expect(c.q).toMatchObject({ pow: true })

@@ -2,10 +2,9 @@
  * The visitor's side of a web link. Its address is put aside before anything else happens on the page, and waits in this
  * tab alone until an account is there. Only then is it read, and nobody is added without being asked for.
  */
-import { gConcat, unhex } from '../base/bytes.ts'
 import { tabStore } from '../base/device.ts'
 import { t } from '../base/text.ts'
-import { learnRoute } from '../messaging/index.ts'
+import { takeRoute } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import { addrErrText, linkParse, type ParsedLink } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
@@ -69,6 +68,6 @@ export function takeWebAdd(): Arrival | undefined {
  * it. Only where there is no way to them, or relays called the old one dead, is the new one taken.
  */
 export function openKnown({ key, q }: Card): void {
-  if (q && !amSecondary()) learnRoute(key, gConcat(unhex(q.id), unhex(q.token), Uint8Array.of(q.pow ? 1 : 0)))
+  if (q && !amSecondary()) takeRoute(key, q)
   selectContact(key)
 }

@@ -48,7 +48,7 @@ export { retryLocked } from './receiving/retry-locked.ts'
 // Sessions
 export { handingOver, inFlight, maySeal } from './gates.ts'
 export { firstContactBundle, startSession } from './sending/first-contact.ts'
-export { fcBackoffClear, learnRoute, pfDrop } from './session/cached-first.ts'
+export { fcBackoffClear, pfDrop, takeRoute } from './session/cached-first.ts'
 export { established, holdFull, pushSeedHist, sessionSeedHex, sidOf } from './session/identity.ts'
 export { queueGroupInit } from './session/places.ts'
 export { resetCounters } from './session/reset.ts'

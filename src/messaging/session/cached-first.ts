@@ -121,23 +121,27 @@ export function queueDied(key: PeerKey): void {
 
 const isSameQueue = (a: QueueRef | null | undefined, b: QueueRef): boolean => a?.id === b.id && a.token === b.token
 
-/**
- * A reply route that the peer authenticated. It is kept beside the one in use: for calls for help, and for the day on
- * which an invitation's queue is gone, since without a session nobody could tell another one. It fills a missing queue
- * and replaces one that relays called dead; a queue that works, or that the person entered, is never overwritten.
- */
+/** A reply route that the peer authenticated. It is also kept beside the one in use: for calls for help, and for the day on which an invitation's queue is gone. */
 export function learnRoute(key: PeerKey, route: Uint8Array): boolean {
   const c = state.contacts[key]
-  if (!c || route.length < 33) return false
-  const q = { id: hex(route.subarray(0, 16)), token: hex(route.subarray(16, 32)), pow: route[32] !== 0 }
-  if (/^0+$/.test(q.id) || /^0+$/.test(q.token)) return false
+  const q = readRoute(route)
+  if (!c || !q) return false
   const isNews = !c.mainQ || !isSameQueue(c.mainQ, q) || c.mainQ.pow !== q.pow
   if (isNews) {
     c.mainQ = q
     state._mut++
   }
-  const dead = !!c.q && memory.qDead.has(key)
-  if ((c.q && !dead) || isSameQueue(c.q, q)) return isNews
+  return takeRoute(key, q) || isNews
+}
+
+/**
+ * From wherever it comes, also from a link that anybody may have written: it fills a missing queue and replaces one that relays
+ * called dead; a queue that works, or that the person entered, is never overwritten.
+ */
+export function takeRoute(key: PeerKey, q: QueueRef): boolean {
+  const c = state.contacts[key]
+  const dead = !!c?.q && memory.qDead.has(key)
+  if (!c || (c.q && !dead) || isSameQueue(c.q, q)) return false
   c.q = q
   state._mut++
   if (dead) {
@@ -146,4 +150,10 @@ export function learnRoute(key: PeerKey, route: Uint8Array): boolean {
     fcBackoffClear(key)
   }
   return true
+}
+
+function readRoute(route: Uint8Array): QueueRef | null {
+  if (route.length < 33) return null
+  const q = { id: hex(route.subarray(0, 16)), token: hex(route.subarray(16, 32)), pow: route[32] !== 0 }
+  return /^0+$/.test(q.id) || /^0+$/.test(q.token) ? null : q
 }
