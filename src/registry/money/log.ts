@@ -11,13 +11,15 @@ export const DEPTH = 32
 export interface Hash {
   /** Of the 32 levels, each of a tree without leaves. */
   readonly empty: readonly Uint8Array[]
+  /** Asked for again and again, with each block, while nobody pays. */
+  readonly roots: WeakMap<Edge, Uint8Array>
   join(left: Uint8Array, right: Uint8Array): Uint8Array
 }
 
 function hashOf(join: Hash['join']): Hash {
   const empty: Uint8Array[] = [new Uint8Array(32)]
   while (empty.length <= DEPTH) empty.push(join(empty.at(-1)!, empty.at(-1)!))
-  return { empty, join }
+  return { empty, join, roots: new WeakMap() }
 }
 
 let notes: Hash | undefined
@@ -37,7 +39,10 @@ export interface Edge {
 }
 export const NO_EDGE: Edge = { size: 0, open: [] }
 
-export function grow(hash: Hash, { size, open }: Edge, leaves: readonly Uint8Array[]): Edge {
+export function grow(hash: Hash, edge: Edge, leaves: readonly Uint8Array[]): Edge {
+  if (!leaves.length) return edge
+  let { size } = edge
+  const { open } = edge
   const next = Array.from({ length: DEPTH }, (_, level) => open[level] ?? hash.empty[level]!)
   for (const leaf of leaves) {
     let above = leaf
@@ -50,11 +55,15 @@ export function grow(hash: Hash, { size, open }: Edge, leaves: readonly Uint8Arr
   return { size, open: next }
 }
 
-export function rootOf(hash: Hash, { size, open }: Edge): Uint8Array {
+export function rootOf(hash: Hash, edge: Edge): Uint8Array {
+  const known = hash.roots.get(edge)
+  if (known) return known
+  const { size, open } = edge
   let above = hash.empty[0]!
   for (let level = 0; level < DEPTH; level++) {
     above = Math.floor(size / 2 ** level) % 2 ? hash.join(open[level]!, above) : hash.join(above, hash.empty[level]!)
   }
+  hash.roots.set(edge, above)
   return above
 }
 
