@@ -12,14 +12,17 @@ type Hex = string
 export interface Road {
   /** The entry itself answers. */
   entry(kind: number, body: Uint8Array): Promise<Uint8Array>
-  /** `query` may depend on who gets it. Relays are named by their row. */
-  call(query: Uint8Array | ((to: Hex) => Uint8Array), how?: { to?: Hex; avoid?: readonly Hex[] }): Promise<{ answer: Uint8Array; from: Hex }>
+  /** `query` may depend on who gets it. Relays are named by their row; those of `spare` only where nobody else is left. */
+  call(query: Uint8Array | ((to: Hex) => Uint8Array), how?: { to?: Hex; avoid?: readonly Hex[]; spare?: readonly Hex[] }): Promise<{ answer: Uint8Array; from: Hex }>
   /** `cells`: claims and whatever must look like one fill four. Settles once the entry has passed all of it on. */
-  push(thing: Uint8Array, how: { to: Hex; hold?: Hold; cells?: number }): Promise<{ receipt: Promise<Uint8Array> }>
+  push(thing: Uint8Array, how: { to: Hex; hold?: Hold; cells?: number; orNear?: boolean }): Promise<{ receipt: Promise<Uint8Array> }>
   /** What nobody answers. It may wait for some minutes, so that no relay sees when it was made. */
   lay(thing: Uint8Array, how: { to: Hex; hold: Hold }): Promise<void>
-  /** Whom a claim may go to now, in an order of chance: operators apart from each other, from the entry, and from all that keep this person's mail. */
-  receivers(): Promise<readonly Hex[]>
+  /**
+   * Whom a claim may go to now, in an order of chance: operators apart from each other, from the entry, and from all that keep this
+   * person's mail. `orNear`: where there are none of these, also who keeps it.
+   */
+  receivers(how?: { orNear?: boolean }): Promise<readonly Hex[]>
 }
 
 /** What is proven of the registry. */

@@ -11,7 +11,7 @@ export { bookRowOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding
 export type { Founding, Station } from './founding.ts'
 export { bookHash, readGenesis } from './genesis.ts'
 export { blockId, chainId, digest, entryId, GRID_S, LINE_S, NET, NO_LEAVES, NO_NOTES, operatorId, rowId, STEP_S, T0, tableHash, weekOf } from './hashes.ts'
-export { openHint, openOrigin, originTag, ownerPin, sealHint, sealOrigin } from './hints.ts'
+export { openHint, openOrigin, originTag, olderPin, ownerPin, sealHint, sealOrigin } from './hints.ts'
 export type { Hint } from './hints.ts'
 export { LANE, ownerKey, ownerSeed, REQUESTS, signAsOwner } from './keys.ts'
 export type { OwnerKey } from './keys.ts'

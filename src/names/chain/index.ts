@@ -140,7 +140,9 @@ export class Registry implements Chain {
     while (asked.length <= OTHERS && (best.head.pct < 100 || (name && isHidden(name)))) {
       const operators = asked.map((relay) => this.#operatorOf(relay))
       const avoid = this.#places.filter((place) => operators.includes(place.operator)).map((place) => place.id)
-      const other = await this.#askOne(key, name, avoid, spare).catch(() => undefined)
+      // What was kept of an owner before this one looks later than all that the new one shows, and no relay would send that.
+      const asks = name && !newestOf(name.held, name.index, best.state).length ? { ...name, held: [] } : name
+      const other = await this.#askOne(key, asks, avoid, spare).catch(() => undefined)
       if (!other) break
       asked.push(other.from)
       const newer = other.head.block.height > best.head.block.height ? other : best

@@ -7,8 +7,11 @@ import { state } from '../../state/state.ts'
 import type { Contact } from '../../state/types.ts'
 import { nsIdb } from '../../store/index.ts'
 import { forgetPerson } from '../now.ts'
-import { known, pins, seen } from './pins.ts'
+import { known, pins, seen as look } from './pins.ts'
 import { forgetAnswers } from './resolve.ts'
+
+/** Of the one registration that an owner ever had, unless `since` says otherwise. */
+const seen = (name: string, mark: string, key?: string, since = 0) => look(name, { mark, older: mark.split(' ')[0]!, since }, key)
 
 beforeEach(() => {
   state.nsVault = {}
@@ -30,6 +33,20 @@ test('an owner with another address is not the old contact', () => {
   seen('@annabel', 'owner', 'anna')
   expect(seen('@annabel', 'owner', 'anna on another device').contact).toBeUndefined()
   expect(known.personOf('@annabel')).toBeUndefined()
+})
+
+const DAY = 86_400_000
+test.each([
+  // What everybody who knows the name can copy stands first, its registration behind it.
+  ['who copied the mark of the last one', 'anna 1', [['anna 2', 'mallory']], [true]],
+  ['who shows the last one for a day, and then themselves', 'anna 1', [['anna 2', 'anna'], ['anna 2', 'mallory']], [false, true]],
+  ['who copied a mark that an earlier page remembered', 'anna', [['anna 2', 'mallory', Date.now() + DAY]], [true]],
+  ['who shows no address and copied such a mark', 'anna', [['anna 2', undefined, Date.now() + DAY]], [true]],
+  ['but no owner who took their own name again', 'anna 1', [['anna 2', 'anna']], [false]],
+  ['but nobody whom an earlier page knew', 'anna', [['anna 1', undefined], ['anna 1', undefined]], [false, false]],
+] as const)('everybody who knew a name hears of a new owner %s', (_who, before, later, told) => {
+  seen('@annabel', before, 'anna')
+  expect(later.map(([mark, key, since]) => !!seen('@annabel', mark, key, since).nos)).toEqual(told)
 })
 
 test('of many names the ones that led to nobody go first', () => {

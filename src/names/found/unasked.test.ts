@@ -56,9 +56,10 @@ test('while it is behind a device looks twice a minute, less often after each fa
 })
 
 test('names of contacts are looked up again about once a day and a half, none of them at once', async () => {
-  seen('@annabel', 'owner', 'anna')
-  seen('@boris', 'owner', 'boris')
-  seen('@stranger', 'owner', 'somebody')
+  const owner = { mark: 'owner', older: '', since: 0 }
+  seen('@annabel', owner, 'anna')
+  seen('@boris', owner, 'boris')
+  seen('@stranger', owner, 'somebody')
   await pass(60)
   expect([looked.filter((one) => one !== 'head'), Object.values(pins()).filter(({ nx }) => nx).length]).toEqual([[], 2])
   await pass(14 * 24 * 60)

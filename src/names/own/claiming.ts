@@ -13,7 +13,9 @@ import { CLAIM_REFUSAL, decodeWhole, n16, query, receipt } from '../../wire/name
 import type { Ground, OwnName, Reason } from '../types.ts'
 import { ownerOf, take } from './held.ts'
 import { dropPayment, Paying } from './paying.ts'
-import { blindOf, changeName, findOwn, isReached, ownNames, readMaster, seconds, type KeptClaim, type KeptName } from './record.ts'
+import {
+  blindOf, changeName, findOwn, heldBack, isHidden, isReached, ownNames, readMaster, seconds, type KeptClaim, type KeptName,
+} from './record.ts'
 import { make, type Finished, type Making } from './sealing.ts'
 
 type Hex = string
@@ -26,6 +28,8 @@ const AGAIN_S = 30
 const LOOK_S = 30
 const LOOK_LATE_S = 300
 const LOOK_OFTEN_FOR_S = 600
+/** After it left, where its moment is hidden. */
+const HIDDEN_LOOKS_S = [60, 150]
 const PREPARED_FOR_S = 300
 const RECEIVERS = 4
 /** With so many the page may close: they bring the claim to whoever writes blocks. */
@@ -62,6 +66,13 @@ interface Course {
   waited: number
   /** Until when an answer is waited for. */
   asked: Map<Hex, number>
+}
+
+function nextLook(sentAt: number): number {
+  const age = seconds() - sentAt
+  const hidden = isHidden() && HIDDEN_LOOKS_S.find((at) => at > age)
+  if (hidden) return (sentAt + hidden) * 1000
+  return now() + (!isHidden() && age < LOOK_OFTEN_FOR_S ? LOOK_S : LOOK_LATE_S) * 1000
 }
 
 const isNext = (at: number): boolean => isReached(at, LOOK_LATE_S)
@@ -192,7 +203,7 @@ export class Claiming {
     }))
     if (!paying) write()
     if (await (paying ? paying.keep(write, isWanted) : this.#disk.saveAhead())) {
-      Object.assign(this.#course(ref), { sendAt: 0, lookAt: now() + LOOK_S * 1000, waited: 0 })
+      Object.assign(this.#course(ref), { sendAt: 0, lookAt: nextLook(seconds()), waited: 0 })
       return true
     }
     // Nothing has left: whoever starts from the disk knows nothing of these bytes.
@@ -231,7 +242,7 @@ export class Claiming {
   async #bring(ref: string, course: Course, relay: Hex, thing: Uint8Array, bytes: Hex): Promise<void> {
     course.asked.set(relay, now() + SILENT_MS)
     try {
-      const { receipt } = await this.#ground.road.push(thing, { to: relay })
+      const { receipt } = await this.#ground.road.push(thing, { to: relay, ...heldBack() })
       delete course.waits
       receipt.then((answer) => this.#heard(ref, relay, answer, bytes), () => course.asked.delete(relay))
     } catch (error) {
@@ -276,8 +287,8 @@ export class Claiming {
 
   async #look(ref: string, course: Course): Promise<void> {
     const { sentAt = 0, over = 0 } = findOwn(ref)!.claim!
-    const isEarly = seconds() - sentAt < LOOK_OFTEN_FOR_S
-    course.lookAt = now() + (isEarly ? LOOK_S : LOOK_LATE_S) * 1000
+    const isEarly = !isHidden() && seconds() - sentAt < LOOK_OFTEN_FOR_S
+    course.lookAt = nextLook(sentAt)
     let proven: Proven
     try {
       proven = await this.#ground.chain.look(blindOf(findOwn(ref)!), { guarded: true })

@@ -28,8 +28,8 @@ export function capOf(master: Uint8Array, name: KeptName): RequestCap | undefine
   return keys.cap
 }
 
-/** One in three weeks, for some seven years. */
-const MOST_EPOCHS = 128
+/** One in two weeks, for some seven years. */
+const MOST_EPOCHS = 192
 
 /** Which queue of this name a profile shows. */
 export function epochOf(master: Uint8Array, name: Pick<KeptName, 'key'>, cap: unknown): number | undefined {

@@ -5,7 +5,7 @@
 import { hex, HEX32, unhex } from '../../base/bytes.ts'
 import { isDue, now } from '../../base/time.ts'
 import { randomBytes } from '../../core/index.ts'
-import { tierOf, type Blind } from '../../registry/index.ts'
+import { SHORT_HOLD, tierOf, type Blind, type Hold } from '../../registry/index.ts'
 import { nsRefOf } from '../gates.ts'
 import { keepField, namesRecord } from '../record.ts'
 import type { Reach, Reason } from '../types.ts'
@@ -172,6 +172,10 @@ export const newName = ({ label, zone }: Pick<KeptName, 'label' | 'zone'>, { ind
   ref: nsRefOf({ label, zone }), label, zone, tier: tierOf(label), key, at: seconds(), index: hex(index), recordKey: hex(recordKey), reach, about: '',
   autoRenew: true, revision: 1,
 })
+
+/** Whoever hides when they register: the relay that takes something keeps it for up to a minute, and their own looks keep another rhythm. */
+export const isHidden = (): boolean => namesRecord().flow === true
+export const heldBack = (): { hold?: Hold } => (isHidden() ? { hold: SHORT_HOLD } : {})
 
 export const seconds = (): number => Math.floor(now() / 1000)
 /** Of a moment that was planned so many seconds ahead at most: the clock may have been set back since. Infinity never comes. */

@@ -8,7 +8,7 @@ import { ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../cor
 import {
   blind, blockId, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isSignedBy, isWorked, keyFrom, LINE_S, mapKey, NamesTree, openBox,
   openRecord, openShare, readGenesis, readMoney, renewedLease, rowId, sealedHash,
-  sealStatement, search, signerOf, stampKey, stateHash, T0, TRIAL_WORK, Trust, writeCertificate, writeGenesis, type Blind,
+  sealStatement, search, signerOf, stampKey, stateHash, T0, TRIAL_WORK, Trust, writeCertificate, writeGenesis, type Blind, type Hold,
 } from '../../registry/index.ts'
 import { decode, encode } from '../../wire/index.ts'
 import {
@@ -36,7 +36,7 @@ export class TestRegistry {
   /** In the order in which they came. */
   readonly claims: { at: number; frame: Uint8Array; record: Uint8Array }[] = []
   /** What reached relays, for whoever asks who saw what. */
-  readonly pushed: { to: Hex; thing: Uint8Array }[] = []
+  readonly pushed: { to: Hex; thing: Uint8Array; hold: Hold | undefined }[] = []
   /** Relays that never answer. */
   readonly silent = new Set<Hex>()
   refusal = 0
@@ -98,10 +98,10 @@ export class TestRegistry {
         async lay(thing, how) {
           await this.push(thing, how)
         },
-        push: async (thing, { to }) => {
+        push: async (thing, { to, hold }) => {
           await sleep(400)
           if (this.isCut) throw new Error('offline')
-          this.pushed.push({ to, thing })
+          this.pushed.push({ to, thing, hold })
           return { receipt: this.silent.has(to) ? new Promise(() => {}) : sleep(200).then(() => this.take(to, thing)) }
         },
       },
@@ -156,7 +156,7 @@ export class TestRegistry {
       const id = hex(mapKey(index, 5))
       const known = this.names.get(id)
       const before = known?.records[0] && decodeWhole(nameRecord, known.records[0])
-      if (from + T0 > slot || !known || !checkRecord(record, index, known.state)) continue
+      if (from + T0 > slot || !known || known.state.certificateEnd <= slot || !checkRecord(record, index, known.state)) continue
       if (!before || isNewer({ serial, revision, slot: from }, before)) this.change(id, {}, [record])
     }
   }

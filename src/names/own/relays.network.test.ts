@@ -4,12 +4,15 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { connectNames, startNames, type Client } from '../../../scripts/simulation/names.ts'
 import type { Network } from '../../../relay/names/network.fixture.ts'
 import { useLanguage } from '../../base/text.ts'
+import { randomBytes } from '../../core/index.ts'
 import { freshClient, friend } from '../../contacts/people.fixture.ts'
-import { hex } from '../../base/bytes.ts'
-import { rowId } from '../../registry/index.ts'
+import { hex, unhex } from '../../base/bytes.ts'
+import { ownerKey, rowId, sealRecord } from '../../registry/index.ts'
 import { state } from '../../state/state.ts'
 import { nsIdb } from '../../store/index.ts'
 import { lookAtJobs } from '../../vault/index.ts'
+import { decode, encode } from '../../wire/index.ts'
+import { nameRecord, query } from '../../wire/names/index.ts'
 import type { Own } from '../types.ts'
 import { beginOwn } from './index.ts'
 import { findOwn, ownRecord } from './record.ts'
@@ -53,6 +56,14 @@ test('a name is claimed at relays that keep none of its owner’s mail, and whoe
   await expect(anna.registry.road.push(push.mock.calls[0]![0], { to: mail[0]! })).rejects.toThrow('noNet')
 })
 
+test('what somebody kept of a name’s last owner hides nothing of the next one', async () => {
+  const { index, tier, held } = findOwn('@annabel')!
+  const place = { index: unhex(index), tier }
+  const before = sealRecord({ index: place.index, class: 2, serial: held!.serial + 8, lane: 0, revision: 9, slot: 1 }, randomBytes(32), { display: '' }, ownerKey(randomBytes(32)))
+  const { records } = await anna.registry.look(place, { held: [before] })
+  expect(records.map((bytes) => decode(nameRecord, bytes).serial)).toEqual([held!.serial])
+})
+
 test('no relay’s disk holds the name as it is written', async () => {
   const files = network.folders.flatMap((folder) => readdirSync(folder, { recursive: true, withFileTypes: true }).filter((one) => one.isFile()))
   const bytes = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name)))
@@ -82,4 +93,22 @@ test('a stranger asks by the name, never learns the address, and stands among th
   expect(state.contacts[stranger.key]).toMatchObject({ unknown: true, viaNick: 'anna-bell', unread: 1, q: { pow: true } })
   // Saved first, and let go of some rounds later.
   expect(ownRecord()!.queues![0]).toMatchObject({ ids: [expect.any(String)], done: [[expect.any(String), expect.any(Number)]] })
+})
+
+test('in a network that became as small as its page’s own relays, names are still renewed', async () => {
+  // Another client takes this one's place.
+  const small = await startNames(3, SPEED)
+  const { registry } = await connectNames(small, [0, 1, 2])
+  try {
+    await expect.poll(() => registry.prove(), { timeout: 20_000 }).toBe(true)
+    const [to, ...others] = await registry.road.receivers({ orNear: true })
+    expect([await registry.road.receivers(), others.length]).toEqual([[], 1])
+    const entry = encode(query, { kind: 'Submit', entry: new Uint8Array(300) })
+    await expect(registry.road.push(entry, { to: to! })).rejects.toThrow('noNet')
+    // Looked at and refused, as one that says nothing.
+    expect(await (await registry.road.push(entry, { to: to!, orNear: true })).receipt).toHaveLength(2)
+  } finally {
+    registry.close()
+    await small.stop()
+  }
 })

@@ -22,7 +22,8 @@ import { keysOf, newQueue, wipe } from './queue.ts'
 import { changeOwn, findOwn, isReached, ownNames, ownRecord, readMaster, seconds, type KeptName, type KeptQueue } from './record.ts'
 
 const DAY = 86_400
-const ROTATE_S = 9 * DAY
+/** Before its end: whoever looks in every second week shows one that lasts until the next time. */
+const ROTATE_S = 16 * DAY
 const EVERY_S = 1800
 const EVERY_OLD_S = 6 * 3600
 /** Between two rounds, whatever chance says. */

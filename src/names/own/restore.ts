@@ -55,6 +55,8 @@ export class Restore {
   #left: Bucket[] | undefined
   #pages = 0
   #dueAt = 0
+  /** Who showed the index in this run: the next reading is another's word. */
+  readonly #heard = new Set<Hex>()
 
   constructor(ground: Ground, disk: Disk, finding = TODAY) {
     this.#ground = ground
@@ -161,7 +163,7 @@ export class Restore {
       let rows = 0
       for (let more = true, pages = 0; more && pages < MOST_PAGES; pages++) {
         const question = encode(query, { kind: 'Owners', bits, prefix, after })
-        const { answer, from } = await this.#ground.road.call(question, relay ? { to: relay } : { avoid: liars })
+        const { answer, from } = await this.#ground.road.call(question, relay ? { to: relay } : { avoid: liars, spare: [...this.#heard] })
         if (answer.length === 2) throw new Error(`the index of owners was refused: ${answer[1]}`)
         const page = decodeWhole(ownersAnswer, answer)
         relay = from
@@ -175,6 +177,7 @@ export class Restore {
         more = !!page.more && !!last
         if (last) after = gConcat(last.ownerKeyHash, last.mapKey) as Uint8Array<ArrayBuffer>
       }
+      this.#heard.add(relay!)
       if (rows >= Math.floor(this.#ground.chain.trust.block.names / 2 ** bits / SLACK)) return
       liars.push(relay!)
     }

@@ -7,7 +7,7 @@ import { CODE, ENTRY, query, type BodyOf } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
 import type { Want } from '../work/pace.ts'
 import { asOwner } from './keys.ts'
-import type { KeptName } from './record.ts'
+import { heldBack, type KeptName } from './record.ts'
 
 type Owned = typeof ENTRY.alive | typeof ENTRY.certificate
 
@@ -15,6 +15,8 @@ const RECEIVERS = 3
 const ANSWER_MS = 30_000
 /** Past this the block is too old, and a device that has been busy is asked again later. */
 const WORK_MS = 20 * MINUTE_MS
+/** A name must not end because its network has become small. */
+const ALSO_NEAR = { orNear: true }
 const NO_STAMP = { height: 0, number: 0 }
 
 export interface Making<T extends Owned> {
@@ -33,13 +35,13 @@ export async function submit<T extends Owned>(
   name: KeptName, master: Uint8Array, { type, body, want, signal, leaving, stayed }: Making<T>, { chain, road, work }: Ground,
 ): Promise<boolean> {
   // No work for nothing.
-  if (!(await chain.prove()) || !(await road.receivers()).length) return false
+  if (!(await chain.prove()) || !(await road.receivers(ALSO_NEAR)).length) return false
   const { height, id: block } = chain.trust.pin
   const bodyWith = (stamp: typeof NO_STAMP): Uint8Array => writeBody(type, { ...body, block, stamp } as unknown as BodyOf<T>)
   const stamp = await within(WORK_MS, signal, (signal) =>
     work.mine({ key: stampKey(type, bodyWith(NO_STAMP)), height, block, work: chain.works.entry }, { signal, want }))
   const frame = asOwner(master, name, (owner) => signEntry(chain.trust.chain, type, bodyWith(stamp), owner))
-  const receivers = await road.receivers()
+  const receivers = await road.receivers(ALSO_NEAR)
   // Nobody reads that it left while there is nobody to give it to.
   if (!receivers.length || !(await leaving())) return false
   const thing = encode(query, { kind: 'Submit', entry: frame })
@@ -47,7 +49,7 @@ export async function submit<T extends Owned>(
   let isOut = false
   for (const to of receivers.slice(0, RECEIVERS)) {
     try {
-      const { receipt } = await road.push(thing, { to })
+      const { receipt } = await road.push(thing, { to, ...ALSO_NEAR, ...heldBack() })
       isOut = true
       const answer = await withTimeout(receipt, ANSWER_MS)
       if (bytesEq(answer, id)) return true

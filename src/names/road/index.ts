@@ -6,7 +6,7 @@ import { messageOf } from '../../base/errors.ts'
 import { sleep, span } from '../../base/time.ts'
 import { ownRelays, relayUp, shuffled, type RelayEntry } from '../../net/index.ts'
 import { openAnswer, sealCall, sealPush, type Hold } from '../../registry/index.ts'
-import { STEM, STEM_CODE } from '../../wire/names/index.ts'
+import { ROW, STEM, STEM_CODE } from '../../wire/names/index.ts'
 import type { Road } from '../types.ts'
 import { sendCell } from './cells.ts'
 import { Entries, offering } from './entries.ts'
@@ -98,12 +98,14 @@ export class WayOut implements Road {
   }
 
   /** In an order of chance, and only those that can be reached by the way that the next push takes. */
-  async receivers(): Promise<readonly Hex[]> {
+  async receivers({ orNear = false } = {}): Promise<readonly Hex[]> {
     const entry = await this.entries.pick({ rather: this.#mayCarry })
     this.#carrier = entry.relay.key
     await this.#terms.begin?.(entry)
-    const reached = new Set((await this.reach.all(entry)).map(({ id }) => id))
-    return this.#receivers().filter((place) => reached.has(place.id) && !this.reach.isOnSideOf(entry.relay.key, place)).map(({ id }) => id)
+    const reached = (await this.reach.all(entry)).filter((place) => !this.reach.isOnSideOf(entry.relay.key, place))
+    const far = this.#receivers().filter(({ id }) => reached.some((place) => place.id === id))
+    const near = orNear && !far.length ? shuffled(reached.filter(({ row }) => row.weight > 0 && !(row.flags & ROW.inactive))) : []
+    return [...far, ...near].map(({ id }) => id)
   }
 
   /** Relays that know this person's address now. */
@@ -138,14 +140,14 @@ export class WayOut implements Road {
     this.entries.close()
   }
 
-  async push(thing: Uint8Array, { to, hold }: Parameters<Road['push']>[1]): Promise<{ receipt: Promise<Uint8Array> }> {
+  async push(thing: Uint8Array, { to, hold, orNear = false }: Parameters<Road['push']>[1]): Promise<{ receipt: Promise<Uint8Array> }> {
     const entry = await this.entries.pick({ may: (key) => !this.#isOnSide(key, to), rather: this.#mayCarry })
     this.#carrier = entry.relay.key
     try {
       await this.#terms.begin?.(entry)
       const { key, place } = await this.reach.fixed(entry, to)
       // It may have been chosen before a restart, when the person's mail did not lie there yet.
-      if (ALIKE.has(thing[0]!) && !isApart(place, this.#near)) throw new Trouble('relays', 'keeps this person’s mail')
+      if (ALIKE.has(thing[0]!) && !orNear && !isApart(place, this.#near)) throw new Trouble('relays', 'keeps this person’s mail')
       const { cells, responseKey } = sealPush(key, thing, { hold, receipt: true, cells: ALIKE.get(thing[0]!) })
       // Waited for before anything leaves: it may come before the last cell is acknowledged.
       const receipt = entry.receipt(responseKey)
