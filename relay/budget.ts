@@ -1,26 +1,5 @@
 import { dayOf } from '../src/wire/index.ts'
 
-/** So much a day, from one midnight to the next, UTC. */
-export class DayBudget {
-  private taken = 0
-  private day = 0
-
-  constructor(private readonly amount: number, private readonly clock: () => number) {}
-
-  /** False when too little is left today; then nothing is taken. */
-  take(amount = 1): boolean {
-    if (this.isFull) this.day = dayOf(this.clock())
-    if (this.taken + amount > this.amount) return false
-    this.taken += amount
-    return true
-  }
-
-  get isFull(): boolean {
-    if (this.day !== dayOf(this.clock())) this.taken = 0
-    return !this.taken
-  }
-}
-
 /** So much a second, saved up for at most one burst. Costs a few numbers, so every connection can have one. */
 export class Budget {
   private left: number
@@ -42,9 +21,62 @@ export class Budget {
     this.left -= amount
     return true
   }
+}
 
-  /** Nothing was taken lately: it may be forgotten and made anew. */
-  get isFull(): boolean {
-    return this.left + (Math.max(0, this.clock() - this.at) / 1000) * this.perSecond >= this.burst
+/** How much of something was taken lately, as a part of what may be: 1 is all of it. */
+export interface Level {
+  now(): number
+  add(part: number): void
+}
+
+/** Below this nothing worth remembering was taken. */
+const RESTED = 0.01
+
+/** It fades, so whoever takes all the time stands high, and whoever takes now and then stands near 0. */
+export class Fading implements Level {
+  private part = 0
+  private at: number
+
+  constructor(private readonly ms: number, private readonly clock: () => number) {
+    this.at = clock()
+  }
+
+  now(): number {
+    const at = this.clock()
+    if (at !== this.at) this.part *= Math.exp(-Math.max(0, at - this.at) / this.ms)
+    this.at = at
+    if (this.part < RESTED / 1000) this.part = 0
+    return this.part
+  }
+
+  add(part: number): void {
+    this.part = this.now() + part
+  }
+
+  isRested(): boolean {
+    return this.now() < RESTED
+  }
+}
+
+/** Until midnight, UTC. */
+export class OfToday implements Level {
+  private part = 0
+  private day = 0
+
+  constructor(private readonly clock: () => number) {}
+
+  now(): number {
+    const today = dayOf(this.clock())
+    if (today !== this.day) this.part = 0
+    this.day = today
+    return this.part
+  }
+
+  add(part: number): void {
+    this.part = this.now() + part
+  }
+
+  isRested(): boolean {
+    return !this.now()
   }
 }

@@ -1,11 +1,14 @@
+import { sleep } from '../src/base/time.ts'
 import type { Response } from '../src/wire/index.ts'
 import { Budget } from './budget.ts'
-import type { Good, Price, Share } from './prices.ts'
+import { QUESTION, type Good, type Price, type Share } from './shares.ts'
 import type { Handle } from './shelf.ts'
 
 /** A request id is 32 bits long; what a client acknowledges are the low 16 bits of one just below its own. */
 const distance = (later: number, earlier: number): number => (later - earlier) >>> 0
 const EARLY_MS = 15_000
+/** Whose address asks too much looks so often whether it is its turn. */
+const TURN_MS = 50
 
 interface Lent {
   requestId: number
@@ -20,7 +23,7 @@ interface Lent {
 export class Client {
   /** Said so at its start; from then on nothing is answered here that names an account. */
   anonymous = false
-  /** Another relay that has proven itself: what it asks for has no price. */
+  /** Another relay that has proven itself: it has a share of its own. */
   isRelay = false
   /** Holds a slot of a call, so a dead socket must show within seconds. */
   isCalling = false
@@ -35,19 +38,37 @@ export class Client {
   private undoing: { at: number; undo: () => void }[] = []
   private readonly requests: Budget
   private askedAt = 0
+  private isOver = false
 
   /** `share` is that of its address. */
-  constructor(private readonly clock: () => number, private readonly share: Share, requestsPerSecond: number) {
+  constructor(private readonly clock: () => number, private share: Share, requestsPerSecond: number) {
     this.requests = new Budget(requestsPerSecond, clock)
+  }
+
+  becomeRelay(share: Share): void {
+    this.isRelay = true
+    this.share = share
+  }
+
+  /** False when this connection asks faster than any client does. */
+  asks(): boolean {
+    this.askedAt = this.clock()
+    return this.isRelay || this.requests.take()
+  }
+
+  /** Where many ask from one address, or everybody at once, whoever asks most waits longest, and nobody hears "no". */
+  turn(): Promise<void> | undefined {
+    return this.pays(QUESTION) ? undefined : this.waitForTurn()
+  }
+
+  private async waitForTurn(): Promise<void> {
+    do await sleep(TURN_MS)
+    while (!this.isOver && !this.pays(QUESTION))
   }
 
   /** Takes a price from every share that it touches, or says what there is too little of. */
   lacks(price: Price): Good | undefined {
-    if (price.request) this.askedAt = this.clock()
-    if (this.isRelay) return undefined
-    for (const [good, amount] of Object.entries(price) as [Good, number][]) {
-      if (!(good === 'request' ? this.requests.take(amount) : this.share.takes(good, amount))) return good
-    }
+    for (const [good, amount] of Object.entries(price) as [Good, number][]) if (!this.share.takes(good, amount)) return good
     return undefined
   }
 
@@ -95,6 +116,7 @@ export class Client {
   }
 
   ended(): void {
+    this.isOver = true
     for (const done of this.endings.splice(0)) done()
     const end = this.hasVanished ? this.askedAt : this.clock()
     for (const { at, undo } of this.undoing) if (end - at < EARLY_MS) undo()

@@ -7,23 +7,28 @@ export interface Limits {
   // Of one address. Many people may share it: a home, an office, an exit of an overlay network.
   connectionsPerAddress: number
   handshakesPerMinute: number
+  /** Whoever asks more waits. */
+  questionsPerSecond: number
   signatureChecksPerMinute: number
   /** Each uses up one of somebody's one-time keys. */
   bundleFetchesPerHour: number
-  /** Somebody who sends files lays some 2.6 GB in an hour. */
+  /** Of everything but files: a thousand people lay some 100 MB in a busy hour. */
   bytesPerHour: number
-  /** Of files, until midnight UTC. A client then leaves this relay alone for the rest of the day. */
+  /** Somebody who sends files lays some 2.6 GB in an hour. */
+  fileBytesPerHour: number
+  /** Of files and other large answers, until midnight UTC. A client then leaves this relay alone for the rest of the day. */
   readBytesPerDay: number
   /** Boxes that nobody here read before: each is remembered, and asked for at three other relays. */
   soughtBoxesPerMinute: number
 
   // Of the whole relay. A client that is refused goes to the next one.
+  connections: number
   signatureChecksPerSecond: number
   /** On disk, everything together. */
   storedBytes: number
   /** The part of it that files may take: people who send large ones must not leave the others without texts. */
   storedFileBytes: number
-  /** Of files, by everybody. */
+  /** Of files and all other large answers, by everybody. */
   allReadBytesPerDay: number
   allSoughtBoxesPerHour: number
   /** Mailboxes that are kept long because somebody asked for it. The fuller, the more work a mark costs. */
@@ -36,13 +41,16 @@ export interface Limits {
 
 const LIMITS: Readonly<Limits> = {
   requestsPerSecond: 60,
-  connectionsPerAddress: 1000,
-  handshakesPerMinute: 1000,
+  connectionsPerAddress: 4000,
+  handshakesPerMinute: 4000,
+  questionsPerSecond: 4000,
   signatureChecksPerMinute: 30_000,
   bundleFetchesPerHour: 1000,
-  bytesPerHour: 4 * 2 ** 30,
-  readBytesPerDay: 16 * 2 ** 30,
+  bytesPerHour: 2 ** 29,
+  fileBytesPerHour: 4 * 2 ** 30,
+  readBytesPerDay: 64 * 2 ** 30,
   soughtBoxesPerMinute: 30_000,
+  connections: 40_000,
   signatureChecksPerSecond: 3000,
   storedBytes: 64 * 2 ** 30,
   storedFileBytes: 48 * 2 ** 30,
@@ -56,6 +64,9 @@ const LIMITS: Readonly<Limits> = {
 
 /** The part of `storedBytes` for what anybody may lay without end: nobody has said that he will fetch it. */
 export const UNCLAIMED_PART = 1 / 10
+
+/** The part of a disk for files, whatever `storedFileBytes` says: texts must find room on a small one too. */
+export const FILES_PART = 3 / 4
 
 /** Ceiling of `keepMailDays`: no envelope lives longer anywhere. Below 1 a relay would only pass mail on. */
 const KEEP_MAIL_DAYS = [1, 97] as const

@@ -10,8 +10,8 @@ import { tooDear, type Answers } from './answers.ts'
 import type { Client } from './client.ts'
 import type { Answer } from './handlers.ts'
 import type { Journal } from './journal.ts'
-import type { Share } from './prices.ts'
 import { refusal } from './refusal.ts'
+import type { Share } from './shares.ts'
 
 /** The road to a client: a socket, or an object in the same process. */
 export interface Road {
@@ -34,7 +34,6 @@ export interface House {
 
 /** Frames of a call are never answered, also when they are wrong, and do not count as requests. */
 const CALL_FRAME = 19
-const ONE_REQUEST = { request: 1 }
 /** Messages that may wait while one is worked on. */
 const MAX_WAITING = 16
 /** Requests that wait for others, while the next are served. */
@@ -124,12 +123,17 @@ export class Connection {
     const id = new DataView(plaintext.buffer, plaintext.byteOffset).getUint32(0, true)
     if (!id) return this.refuse('request without an id')
 
+    const turn = plaintext[ID_SIZE] === CALL_FRAME || this.client.isRelay ? undefined : this.client.turn()
+    return turn ? turn.then(() => this.serveNow(channel, id, plaintext)) : this.serveNow(channel, id, plaintext)
+  }
+
+  private serveNow(channel: NoiseChannel, id: number, plaintext: Uint8Array): void | Promise<void> {
     const body = plaintext.subarray(ID_SIZE)
     let request: Request | undefined
     let answer: Answer | Promise<Answer>
     try {
       request = decodeRequest(body)
-      const isTooFast = body[0] !== CALL_FRAME && !this.client.pays(ONE_REQUEST)
+      const isTooFast = body[0] !== CALL_FRAME && !this.client.asks()
       answer = isTooFast ? tooDear(request, 'request') : this.house.answers.to(request, this.client, id)
     } catch (error) {
       answer = this.failure(error, request)

@@ -9,13 +9,12 @@ import {
 } from '../src/wire/index.ts'
 import { Boxes } from './boxes.ts'
 import type { Client } from './client.ts'
-import { UNCLAIMED_PART } from './config.ts'
 import type { Handlers } from './handlers.ts'
 import { isNamedBefore } from './mail.ts'
-import { CHECK } from './prices.ts'
 import { refusal } from './refusal.ts'
 import { Serving } from './serving.ts'
 import type { Setting } from './setting.ts'
+import { CHECK, LITTLE } from './shares.ts'
 import type { Handle } from './shelf.ts'
 
 const MAX_DAYS = 365
@@ -35,11 +34,15 @@ export class Deposits {
     return new Deposits(setting, await Boxes.open(setting.mail, 's', setting.seed))
   }
 
+  get bytes(): number {
+    return this.boxes.shelf.bytes
+  }
+
   readonly handlers: Handlers<'Deposit' | 'FetchManyProof' | 'FetchManyProofAck'> = {
     // Nobody signs an envelope of this form: it pays for its bytes, and a poll for the mailboxes that hold something.
-    Deposit: { answer: (request, client) => this.deposit(request, client) },
-    FetchManyProof: { answer: (request, client, requestId) => this.fetch(request, client, requestId) },
-    FetchManyProofAck: { answer: (request, client, requestId) => this.fetch(request, client, requestId) },
+    Deposit: { price: LITTLE, answer: (request, client) => this.deposit(request, client) },
+    FetchManyProof: { price: LITTLE, answer: (request, client, requestId) => this.fetch(request, client, requestId) },
+    FetchManyProofAck: { price: LITTLE, answer: (request, client, requestId) => this.fetch(request, client, requestId) },
   }
 
   expire(): Promise<void> {
@@ -53,8 +56,7 @@ export class Deposits {
     const { shelf } = this.boxes
     if (shelf.find(box, id)) return OK
     if (shelf.measure(box).count >= MAX_PER_MAILBOX) return refusal('this mailbox has no room')
-    const isCrowded = shelf.bytes >= this.setting.limits.storedBytes * UNCLAIMED_PART
-    if (isCrowded || !client.pays({ 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
+    if (!client.pays({ 'unsigned byte': envelope.length, 'stored byte': envelope.length })) return refusal(REFUSAL.busy)
     await this.boxes.put({ box, id, bytes: envelope, day, until: day + Math.min(days, MAX_DAYS), mark: NO_MARK })
     this.setting.ring(envelope)
     return OK

@@ -1,6 +1,6 @@
 import type { Request, RequestOf, Response } from '../src/wire/index.ts'
 import type { Client } from './client.ts'
-import type { Price } from './prices.ts'
+import type { Price } from './shares.ts'
 
 /** Nothing for a request that is never answered. */
 export type Answer = Response | undefined
@@ -8,10 +8,10 @@ export type Answer = Response | undefined
 /** How a relay answers one kind of request, and what that costs. */
 export interface Handler<R extends Request> {
   /**
-   * What the request takes beside itself. It is paid before `answer` is called; what only turns out there is paid there,
-   * by `client.pays`, and also before the work.
+   * What the request takes beside itself, `LITTLE` where that is nothing. It is paid before `answer` is called; what only turns
+   * out there is paid there, by `client.pays`, and also before the work.
    */
-  price?: Price | ((request: R) => Price)
+  price: Price | ((request: R) => Price)
   /** Only on connections that name an account, or only on those that said that they never will. Missing: on both. */
   only?: 'identity' | 'anonymous'
   /** It may wait for others: what this client asks next is not held up by it. */

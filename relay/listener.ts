@@ -4,9 +4,9 @@ import { createServer as createTlsServer } from 'node:https'
 import type { AddressInfo, Socket } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { span } from '../src/base/time.ts'
-import type { Addresses } from './addresses.ts'
 import type { Client } from './client.ts'
 import { Connection, type House, type Road } from './connection.ts'
+import type { Shares } from './shares.ts'
 
 /** The largest Noise message. */
 const MAX_MESSAGE = 65_535
@@ -47,7 +47,7 @@ export interface ListenOptions {
   proxy: boolean
 }
 
-export async function listen(house: House, addresses: Addresses, options: ListenOptions): Promise<Listening> {
+export async function listen(house: House, shares: Shares, options: ListenOptions): Promise<Listening> {
   const secure = options.tls && createTlsServer(options.tls)
   const server: Server = secure ?? createServer()
   const sockets = new WebSocketServer({
@@ -61,7 +61,7 @@ export async function listen(house: House, addresses: Addresses, options: Listen
   server.on('upgrade', (request, socket: Socket, head) => {
     // Whoever leaves in the middle of the upgrade must not take the process along.
     socket.on('error', () => socket.destroy())
-    const share = addresses.enter(addressOf(request, options.proxy))
+    const share = shares.enter(addressOf(request, options.proxy))
     if (!share) {
       house.journal.count('too many from one address')
       socket.end('HTTP/1.1 429 Too Many Requests\r\nConnection: close\r\n\r\n')

@@ -5,7 +5,7 @@
 import { bytesEq, gConcat } from '../src/base/bytes.ts'
 import { ed25519Verify, sha256 } from '../src/core/index.ts'
 import {
-  ACK_CELL_LEN, ackCell, answerSize, BOX_SIZE, boxOf, dayOf, decode, encode, envelopeId, envV2Statement, FETCH_ENTRY_SIZE,
+  ACK_CELL_LEN, ackCell, BOX_SIZE, boxOf, dayOf, decode, encode, envelopeId, envV2Statement, FETCH_ENTRY_SIZE,
   fetchStatement, holdMark, isFileMail, MAIL_REFUSAL, mailId, mayLay, readEnvV2, readFetchEntry, WireError, type AckCell,
   type EnvV2, type HoldMark, type MailAnswer, type MailRequest, type RequestOf,
 } from '../src/wire/index.ts'
@@ -15,9 +15,9 @@ import { Files } from './files/files.ts'
 import type { Handlers } from './handlers.ts'
 import { Holds, isWorkedFor } from './holds.ts'
 import { NoRoom, nothing, type Goods, type Payer } from './links/goods.ts'
-import { CHECK } from './prices.ts'
 import { Serving } from './serving.ts'
 import type { Setting } from './setting.ts'
+import { CHECK, LITTLE } from './shares.ts'
 import type { Handle } from './shelf.ts'
 import { recordKey, type Change } from './store.ts'
 
@@ -63,7 +63,7 @@ export class Mail {
   readonly handlers: Handlers<'Mail'> = {
     Mail: {
       // What lies there already costs no check, and in a poll only the mailboxes that hold something do.
-      price: (request) => (request.mail.kind === 'Read' ? { 'read byte': answerSize(request, 0) } : {}),
+      price: LITTLE,
       answer: (request, client) => {
         const mail = this.answer(request, client)
         return mail instanceof Promise ? mail.then((mail) => ({ kind: 'Mail', mail })) : { kind: 'Mail', mail }
@@ -88,14 +88,14 @@ export class Mail {
     envelope: {
       knows: ({ box, id }) => this.boxes.shelf.find(box, id) !== undefined,
       read: ({ box, id }) => this.boxes.read(box, id),
-      take: async (bytes, from) => settled(await this.deposit(bytes, this.setting.links.payer, from)),
+      take: async (bytes, from) => settled(await this.deposit(bytes, this.setting.links.payer(from), from)),
       held: (box) => this.boxes.references(box),
     },
     acknowledgement: {
       knows: () => false,
       take: async (cell, from) => {
         const whole = decode(ackCell, gConcat(cell, new Uint8Array(ACK_CELL_LEN)))
-        return settled(await this.acknowledge(whole, this.setting.links.payer, from))
+        return settled(await this.acknowledge(whole, this.setting.links.payer(from), from))
       },
       held: nothing,
     },
@@ -105,7 +105,7 @@ export class Mail {
         const mark = decode(holdMark, bytes)
         // What it costs differs from relay to relay, but nowhere is it free.
         if (!isWorkedFor(mark)) return false
-        await this.hold(mark, this.setting.links.payer, from)
+        await this.hold(mark, this.setting.links.payer(from), from)
         return true
       },
       held: nothing,

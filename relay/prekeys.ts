@@ -12,9 +12,9 @@ import type { Client } from './client.ts'
 import type { Handlers } from './handlers.ts'
 import { NoRoom, type Announced, type Goods } from './links/goods.ts'
 import { MAX_POOL_BYTES, merged, NO_POOL, readPool, replaced, sameKeys, without, writePool, type Pool } from './pool.ts'
-import { CHECK } from './prices.ts'
 import { refusal } from './refusal.ts'
 import type { Setting } from './setting.ts'
+import { CHECK, LITTLE } from './shares.ts'
 import { recordKey, type Change } from './store.ts'
 
 /** An account that published nothing for so long is taken for given up. */
@@ -38,12 +38,12 @@ export class Prekeys {
     FetchBundle: {
       only: 'identity',
       // Each uses up one of somebody's one-time keys.
-      price: ({ account }) => (this.pool(account).keys.length ? { bundle: 1 } : {}),
+      price: ({ account }) => (this.pool(account).keys.length ? { bundle: 1 } : LITTLE),
       answer: ({ account }) => this.fetch(account),
     },
-    PrekeyCount: { only: 'identity', answer: ({ account }) => ({ kind: 'Count', count: this.pool(account).keys.length }) },
+    PrekeyCount: { only: 'identity', price: LITTLE, answer: ({ account }) => ({ kind: 'Count', count: this.pool(account).keys.length }) },
     BundleInfo: {
-      price: ({ signature }) => (signature ? CHECK : {}),
+      price: ({ signature }) => (signature ? CHECK : LITTLE),
       answer: (request, client) => this.info(request, client),
     },
     ReplaceOneTime: { only: 'identity', price: CHECK, answer: (request) => this.replace(request) },
@@ -124,7 +124,7 @@ export class Prekeys {
     if (base.oneTime || !bundleHolds(base)) return false
     const known = this.baseOf(base.identity)
     if (known && !isNewer(bytes, known)) return true
-    if (!this.setting.links.payer.pays({ 'stored byte': bytes.length })) throw new NoRoom()
+    if (!this.setting.links.payer(from).pays({ 'stored byte': bytes.length })) throw new NoRoom()
     const pool = { ...this.pool(base.identity), day: dayOf(this.setting.clock()) }
     await this.setting.accounts.commit([...this.baseChanges(base.identity, bytes, from), poolChange(base.identity, pool)])
     return true

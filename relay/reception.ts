@@ -3,6 +3,7 @@ import { CAPABILITY, REFUSAL } from '../src/wire/index.ts'
 import type { Handlers } from './handlers.ts'
 import type { Release } from './releases/releases.ts'
 import { refusal } from './refusal.ts'
+import { LITTLE } from './shares.ts'
 
 export interface About {
   version: { major: number; minor: number; patch: number }
@@ -17,12 +18,14 @@ const CAPABILITIES = CAPABILITY.fetchAck | CAPABILITY.readByPlace
 
 export const reception = (about: About, names: () => bigint): Handlers<'Hello' | 'Version'> => ({
   Hello: {
+    price: LITTLE,
     answer(request, client) {
       client.anonymous ||= request.anonymous
       return { kind: 'Ok' }
     },
   },
   Version: {
+    price: LITTLE,
     answer: () => {
       const more = (about.release ? CAPABILITY.releases : 0n) | names()
       return { kind: 'Version', ...about, capabilities: CAPABILITIES | more }
@@ -33,4 +36,4 @@ export const reception = (about: About, names: () => bigint): Handlers<'Hello' |
 /** What an older relay says to a request it has never heard of. Clients go elsewhere, or do without. */
 export const unknown = refusal(REFUSAL.badRequest)
 
-export const DECLINED: Handlers<'FetchMany'> = { FetchMany: { answer: () => unknown } }
+export const DECLINED: Handlers<'FetchMany'> = { FetchMany: { price: LITTLE, answer: () => unknown } }

@@ -185,9 +185,9 @@ describe('delivery queues', () => {
     await start({ limits: { storedBytes: 2 ** 20 } })
     const caller = await anonymous()
     const [late, never, known] = [new TestQueue(relayKey), new TestQueue(relayKey), new TestQueue(relayKey)]
-    const letter = text(55_000)
+    const letter = text(52_300)
     expect(await caller.ask(late.deposit(letter, { withWork: true }))).toEqual(OK)
-    expect(await caller.ask(never.deposit(text(55_000), { withWork: true }))).toEqual(OK)
+    expect(await caller.ask(never.deposit(text(52_300), { withWork: true }))).toEqual(OK)
     expect(await caller.ask(new TestQueue(relayKey).deposit(text(), { withWork: true }))).toEqual(error('busy'))
     await caller.ask(known.register())
     expect(await caller.ask(known.deposit(text(55_000)))).toEqual(OK)

@@ -591,7 +591,7 @@ export class FirstMember {
     this.port = port
     const peer = (key: Uint8Array): FirstMember | undefined => registry.members.find((other) => bytesEq(other.keys.publicKey, key))
     const peers = {
-      isLinked: (key: Uint8Array) => !!peer(key), cell: async (key: Uint8Array, cell: Uint8Array) => peer(key)?.stems.open(cell),
+      isLinked: (key: Uint8Array) => !!peer(key), cell: async (key: Uint8Array, cell: Uint8Array) => peer(key)?.stems.open(cell, { takes: () => true }),
       ask: async (key: Uint8Array) => peer(key)?.stems.ownKey(),
     }
     const state = { get rows() { return registry.places.map(({ row }) => row) } }
@@ -611,7 +611,7 @@ export class FirstMember {
     this.#mail = house.mail
     const { Names: open, Stem } = this.handlers
     return {
-      offers: CAPABILITY.names, handlers: { Names: { ...open, isApart: true }, Stem: { ...Stem, isApart: true } }, goods: none.goods, stores: [],
+      offers: CAPABILITY.names, handlers: { Names: { ...open, price: {}, isApart: true }, Stem: { ...Stem, price: {}, isApart: true } }, goods: none.goods, stores: [],
       heard() {}, async begin() {}, async expire() {}, async stop() {},
     }
   }

@@ -10,6 +10,7 @@ import type { Client } from '../client.ts'
 import type { Handlers } from '../handlers.ts'
 import { refusal } from '../refusal.ts'
 import type { Setting } from '../setting.ts'
+import { LITTLE } from '../shares.ts'
 
 /** A call sends 50 a second each way; after a gap on the road more come at once. What is above goes nowhere. */
 const FRAMES_PER_SECOND = 75
@@ -62,10 +63,10 @@ export class Conduits {
   constructor(private readonly setting: Pick<Setting, 'clock'>, private readonly findRelay: FindRelay) {}
 
   readonly handlers: Handlers<'CallAttach' | 'CallBridge' | 'CallClose' | 'CallFrame'> = {
-    CallAttach: { answer: (request, client) => this.attach(request, client) },
-    CallBridge: { answer: (request, client) => this.bridge(request, client) },
-    CallClose: { answer: ({ conduit }, client) => this.close(hex(conduit), client) },
-    CallFrame: { answer: (frame, client) => this.pass(frame, client) },
+    CallAttach: { price: LITTLE, answer: (request, client) => this.attach(request, client) },
+    CallBridge: { price: LITTLE, answer: (request, client) => this.bridge(request, client) },
+    CallClose: { price: LITTLE, answer: ({ conduit }, client) => this.close(hex(conduit), client) },
+    CallFrame: { price: LITTLE, answer: (frame, client) => this.pass(frame, client) },
   }
 
   /** The other side of a bridged call came or left. Answers whether this side is there. */

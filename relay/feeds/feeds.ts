@@ -10,10 +10,11 @@ import {
   type RequestOf, type Response, type ValueOf,
 } from '../../src/wire/index.ts'
 import type { Handlers } from '../handlers.ts'
+import { SMALL_ANSWER } from '../answers.ts'
 import { NoRoom, type Goods, type Payer, type Reference } from '../links/goods.ts'
-import { CHECK } from '../prices.ts'
 import { refusal } from '../refusal.ts'
 import type { Setting } from '../setting.ts'
+import { CHECK, LITTLE } from '../shares.ts'
 import { recordKey } from '../store.ts'
 import { Sketch } from './sketch.ts'
 
@@ -57,9 +58,9 @@ export class Feeds {
   readonly handlers: Handlers<'DepositFeed' | 'FetchFeed' | 'FeedBeacon' | 'FeedStats' | 'PurgeFeed'> = {
     // The item's signature and that of the beacon. A new item pays for its bytes.
     DepositFeed: { price: { 'signature check': 2 }, answer: (request, client) => this.keep(request, client) },
-    FetchFeed: { answer: (request, client) => this.page(request, client) },
-    FeedBeacon: { answer: (request) => this.hear(request) },
-    FeedStats: { answer: ({ feed }) => ({ kind: 'Count', count: this.sketches.get(nameOf(feed))?.count ?? 0 }) },
+    FetchFeed: { price: LITTLE, answer: (request, client) => this.page(request, client) },
+    FeedBeacon: { price: LITTLE, answer: (request) => this.hear(request) },
+    FeedStats: { price: LITTLE, answer: ({ feed }) => ({ kind: 'Count', count: this.sketches.get(nameOf(feed))?.count ?? 0 }) },
     PurgeFeed: { price: { ...CHECK, 'stored byte': RECORD_BYTES }, answer: (request) => this.purge(request) },
   }
 
@@ -73,7 +74,7 @@ export class Feeds {
         return item && encode(itemParcel, { key: channel.key, work: channel.work, item })
       },
       take: async (parcel, from) => {
-        const answer = await this.keep(decode(itemParcel, parcel), this.setting.links.payer, from)
+        const answer = await this.keep(decode(itemParcel, parcel), this.setting.links.payer(from), from)
         if (answer.kind === 'Error' && answer.text === REFUSAL.feedFull) throw new NoRoom()
         return answer.kind === 'Ok' || answer.text === REFUSAL.feedPurged || answer.text === REFUSAL.feedTaken
       },
@@ -150,14 +151,18 @@ export class Feeds {
     const items: Uint8Array[] = []
     const { head } = channel
     let left = FEED_PAGE_BYTES
+    const page = (): Response => {
+      const bytes = FEED_PAGE_BYTES - left
+      return bytes <= SMALL_ANSWER || client.pays({ 'read byte': bytes }) ? { kind: 'FeedItems', items, head } : refusal(REFUSAL.busy)
+    }
     for await (const some of this.setting.feeds.between(itemKey(feed, since), endOf(feed), FEED_PAGE_BYTES)) {
       for (const [, item] of some) {
+        if (left < item.length || items.length >= Math.min(most, FEED_PAGE_ITEMS)) return page()
         left -= item.length
-        if (left < 0 || items.length >= Math.min(most, FEED_PAGE_ITEMS)) return { kind: 'FeedItems', items, head }
         items.push(item)
       }
     }
-    return { kind: 'FeedItems', items, head }
+    return page()
   }
 
   /** The owner ends the channel, for good: what he laid goes, and nothing is taken any more. */

@@ -11,7 +11,7 @@ import {
 import { Boxes } from '../boxes.ts'
 import type { Client } from '../client.ts'
 import type { Payer, Reference } from '../links/goods.ts'
-import { CHECK } from '../prices.ts'
+import { CHECK } from '../shares.ts'
 import { Room } from '../room.ts'
 import type { Setting } from '../setting.ts'
 import type { Handle, Shelf } from '../shelf.ts'

@@ -4,7 +4,7 @@
  */
 import { hex } from '../../src/base/bytes.ts'
 import { messageOf } from '../../src/base/errors.ts'
-import { span, withTimeout } from '../../src/base/time.ts'
+import { sleep, span, withTimeout } from '../../src/base/time.ts'
 import { WireError } from '../../src/wire/index.ts'
 import type { BridgedRelay } from '../calls/conduits.ts'
 import type { Journal } from '../journal.ts'
@@ -26,6 +26,7 @@ const LOOK_MS = 20_000
 /** What found no room on the disk is fetched again after so long. */
 const FULL_PAUSE_MS = 30_000
 const KNOCK_EVERY_MS = 50
+const CHECK_AGAIN_MS = 100
 /** A restart of the other relay is nothing to speak of. */
 const TOLD_AFTER_MS = 60_000
 
@@ -34,6 +35,8 @@ export interface LinkHouse {
   goods: Readonly<Record<Kind, Goods>>
   journal: Journal
   chance: () => number
+  /** False while this link has had its share of checks. */
+  mayCheck(link: Link, count: number): boolean
   /** What some link is fetching right now, by its reference: nothing is fetched twice at a time. */
   coming: Map<string, Promise<unknown>>
   /** Says who calls; fails when the other relay does not know this one. */
@@ -225,6 +228,7 @@ export class Link implements BridgedRelay {
         else if (goods.read || one.bytes) wanted.push(one)
       }
       if (!wanted.length || (isFull && goods.read)) continue
+      while (!this.house.mayCheck(this, wanted.length) && line.isOpen) await sleep(CHECK_AGAIN_MS)
       const work = goods.read ? this.want(line, outbox, kind, wanted, goods) : this.keep(wanted.map(({ bytes }) => bytes!), goods)
       for (const one of wanted) coming.set(nameIn(one), work)
       try {

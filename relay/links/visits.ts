@@ -8,6 +8,7 @@ import type { Handlers } from '../handlers.ts'
 import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
 import type { Setting } from '../setting.ts'
+import { CHECK, LITTLE, QUESTION, type Price, type Shares } from '../shares.ts'
 import { recordKey, type Store } from '../store.ts'
 import type { Offered } from './goods.ts'
 import type { Link } from './link.ts'
@@ -45,7 +46,17 @@ export interface VisitHouse extends Offer {
   outboxes: Readonly<Record<OutboxName, Outbox>>
   keys: Keys
   journal: Journal
+  shares: Shares
   linkTo(key: Uint8Array): Link | undefined
+}
+
+/** What another relay's words take from its share. Frames of calls never wait. */
+const PRICES: Readonly<Record<Message['kind'], Price>> = {
+  // A key agreement each.
+  Hello: CHECK, Prove: CHECK,
+  News: QUESTION, Want: QUESTION, Find: QUESTION, Vouch: QUESTION, Follow: QUESTION, Slot: LITTLE, Knock: LITTLE, Frame: LITTLE,
+  // Those of the registry name their prices themselves, once it is known what they bring.
+  Stem: LITTLE, Names: LITTLE, Back: LITTLE,
 }
 
 const DONE: Reply = { kind: 'Done' }
@@ -61,11 +72,15 @@ export class Visits {
   constructor(private readonly house: VisitHouse) {}
 
   readonly handlers: Handlers<'Link'> = {
-    // The first two words cost a key agreement each; a relay that has proven itself pays nothing.
     Link: {
-      price: { 'signature check': 1 },
+      price: LITTLE,
       answer: async ({ body }, client) => {
-        const reply = await this.answer(readMessage(body), client)
+        const message = readMessage(body)
+        const price = PRICES[message.kind]
+        // It falls back on the relay that asks, and on nobody else.
+        if (price.question && client.isRelay) await client.turn()
+        else if (!client.pays(price)) return { kind: 'Link', body: writeReply(REFUSED) }
+        const reply = await this.answer(message, client)
         return reply && { kind: 'Link', body: writeReply(reply) }
       },
     },
@@ -87,7 +102,7 @@ export class Visits {
       case 'News': return this.news(visit, link, message)
       case 'Want': return this.give(message)
       case 'Knock': return void link.wake()
-      case 'Follow': return this.show(link, message)
+      case 'Follow': return this.show(link, message, client)
       case 'Find': return { kind: 'Found', base: this.house.baseOf(message.account) }
       case 'Vouch': return { kind: 'Vouched', holds: this.house.vouches(message.queue, message.tokenHash), deletion: this.house.deletionOf(message.queue) }
       case 'Slot': return { kind: 'Slot', isTaken: conduits.seen(link, message.conduit, message.isTaken) }
@@ -110,7 +125,7 @@ export class Visits {
   private admit({ proof, stores, names }: Extract<Message, { kind: 'Prove' }>, visit: Visit, link: Link, client: Client): Reply {
     if (!bytesEq(proof, linkProof(this.house.keys.secret, link.key, link.key, visit.nonce))) return REFUSED
     visit.isProven = true
-    client.isRelay = true
+    client.becomeRelay(this.house.shares.ofRelay(link.key))
     this.lines.set(link.name, this.linesOf(link) + 1)
     client.onEnd(() => {
       this.lines.set(link.name, this.linesOf(link) - 1)
@@ -185,11 +200,12 @@ export class Visits {
     return { kind: 'Parcels', parcels }
   }
 
-  private async show(link: Link, { outbox, boxes }: Extract<Message, { kind: 'Follow' }>): Promise<Reply> {
+  private async show(link: Link, { outbox, boxes }: Extract<Message, { kind: 'Follow' }>, client: Client): Promise<Reply> {
     const name = OUTBOXES[outbox]
     if (!name) return REFUSED
     const lines = this.house.outboxes[name]
     for (const box of boxes) {
+      if (!client.pays({ 'followed box': 1 })) break
       if (lines.followers.add(link.name, box)) await lines.show(link.key, box, this.house.goods[name])
     }
     return DONE

@@ -6,6 +6,7 @@ import type { Handlers } from '../handlers.ts'
 import { nothing, type Goods } from '../links/goods.ts'
 import type { RegistryWord } from '../links/messages.ts'
 import { unknown } from '../reception.ts'
+import { LITTLE } from '../shares.ts'
 import type { Store } from '../store.ts'
 import { Registry, type RegistryHouse } from './registry.ts'
 
@@ -22,11 +23,12 @@ export class Names {
 
   readonly handlers: Handlers<'Names' | 'Stem'> = {
     Names: {
+      price: LITTLE,
       isApart: true,
       answer: async ({ version, type, body }) => this.registry ? this.registry.answers.open(version, type, body) : unknown,
     },
     Stem: {
-      price: { 'signature check': 1 },
+      price: { cell: 1 },
       isApart: true,
       answer: async (request, client) => this.registry ? this.registry.stems.answer(request, client) : unknown,
     },

@@ -17,7 +17,7 @@ export type Reach = (key: Uint8Array) => { pass(word: RegistryWord): boolean } |
 
 /** What this relay does about what it is told and asked. Nothing: it is never answered. */
 export interface Ears {
-  cell(cell: Uint8Array): Promise<Uint8Array | undefined>
+  cell(cell: Uint8Array, from: Uint8Array): Promise<Uint8Array | undefined>
   heard(message: Message, from: Uint8Array): Promise<Uint8Array | undefined> | undefined
 }
 
@@ -76,7 +76,7 @@ export class Peers {
     }
     if (this.#underWay >= MAX_UNDER_WAY) return
     const { number } = word
-    const answer = word.kind === 'Stem' ? this.ears?.cell(word.cell.slice()) : this.#hear(word.body.slice(), from)
+    const answer = word.kind === 'Stem' ? this.ears?.cell(word.cell.slice(), from) : this.#hear(word.body.slice(), from)
     if (!answer) return
     this.#underWay++
     // Whoever waits and hears nothing asks another relay.

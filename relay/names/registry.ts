@@ -18,6 +18,7 @@ import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
 import type { Member } from '../links/members.ts'
 import type { Goods } from '../links/goods.ts'
+import type { Share } from '../shares.ts'
 import { Store } from '../store.ts'
 import { NameAnswers, type AskMail } from './answers.ts'
 import { Entries } from './entries.ts'
@@ -45,6 +46,8 @@ export interface RegistryHouse {
   clock(): number
   chance(): number
   reach: Reach
+  /** What another relay may still make this one do. */
+  shareOf(relay: Uint8Array): Share
   /** Of the network's file. */
   members(): readonly Member[]
   /** Where this relay is found. */
@@ -60,7 +63,7 @@ export class Registry {
     readonly goods: Readonly<Record<'record' | 'request' | 'drain', Goods>>, readonly expire: () => Promise<void>, readonly stop: () => Promise<void>,
   ) {}
 
-  static async open(genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, members, place, mail, held }: RegistryHouse): Promise<Registry> {
+  static async open(genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, shareOf, members, place, mail, held }: RegistryHouse): Promise<Registry> {
     const chain = chainId(genesis)
     const store = await Store.open(storeOf(folder, chain))
     await inherit(store, folder, genesis)
@@ -130,7 +133,7 @@ export class Registry {
       intake.final(block)
     })
     peers.ears = {
-      cell: (cell) => stems.open(cell),
+      cell: (cell, from) => stems.open(cell, shareOf(from)),
       heard(message, from) {
         switch (message.kind) {
           case 'Shares': return void shares.heard(message.shares)

@@ -11,6 +11,7 @@ import { encode, WireError, type RequestOf, type Response } from '../../src/wire
 import { CELL_SIZES, decodeWhole, hash, n16, n64, series, STEM, STEM_ANSWER, STEM_CODE, stampedCell, stemKeys, STREAM_SIZES, taken, WRAP } from '../../src/wire/names/index.ts'
 import type { Client } from '../client.ts'
 import type { Keys } from '../keys.ts'
+import type { Share } from '../shares.ts'
 import type { Peers } from './peers.ts'
 import type { State } from './state.ts'
 
@@ -163,8 +164,10 @@ export class Stems {
 
   // As the relay that a cell is sealed to
 
-  /** The code in front of the sealed answer, if there is one. */
-  async open(cell: Uint8Array): Promise<Uint8Array> {
+  /** The code in front of the sealed answer, if there is one. `entry`: the share of the relay that passed it on. */
+  async open(cell: Uint8Array, entry: Share): Promise<Uint8Array> {
+    // The same cell may be sent again for nothing, and opening it takes this relay two milliseconds.
+    if (!entry.takes('cell', 1)) return back(STEM_CODE.busy)
     return isStream(cell) ? this.#openStream(cell) : isPush(cell) ? this.#openPush(cell) : this.#openCall(cell)
   }
 

@@ -10,6 +10,7 @@ import { bytesEq, dec, hex, HEX32 } from '../../src/base/bytes.ts'
 import { sha256 } from '../../src/core/index.ts'
 import type { RequestOf, Response } from '../../src/wire/index.ts'
 import type { Handlers } from '../handlers.ts'
+import { LITTLE } from '../shares.ts'
 
 const MANIFEST = 'native.json'
 const SIGNATURE = 'native.sig'
@@ -50,10 +51,10 @@ export class Releases {
 
   readonly handlers: Handlers<'ReleaseManifest' | 'ReleaseChunk'> = {
     ReleaseManifest: {
-      only: 'anonymous',
+      only: 'anonymous', price: LITTLE,
       answer: ({ have }) => ({ kind: 'ReleaseManifest', manifest: bytesEq(have, this.current?.id) ? undefined : this.manifest }),
     },
-    ReleaseChunk: { only: 'anonymous', answer: (request) => this.chunk(request) },
+    ReleaseChunk: { only: 'anonymous', price: { 'read byte': MAX_CHUNK }, answer: (request) => this.chunk(request) },
   }
 
   async close(): Promise<void> {

@@ -50,7 +50,7 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   const homes = new Homes(keys.publicKey)
   const outbox = new Outbox(store, '>', homes, clock, chance)
   const house = {
-    folder, keys, journal: new OpenJournal(log), clock, chance, reach, mail: async () => undefined,
+    folder, keys, journal: new OpenJournal(log), clock, chance, reach, shareOf: () => ({ takes: () => true }), mail: async () => undefined,
     members: () => file().map((key) => ({ line: '', key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
     place: () => bookRowOf({ key: keys.publicKey, host: `${hex(keys.publicKey).slice(0, 8)}.test`, port: 1, keepMailDays: 30 }),
     held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },

@@ -1,0 +1,211 @@
+/**
+ * What strangers may cost this relay, all of it in this one place. Whatever they can make it keep, check or answer is a good in the
+ * table below: one address has a share of it, one linked relay has one, and all of them together. What one may still take shrinks as
+ * less is left for all, so whoever takes a lot has to stop long before anybody is refused who takes little.
+ *
+ * People must never feel it. A school with a thousand of them has one address; each writes 200 texts a day, and some send films.
+ */
+import { hex } from '../src/base/bytes.ts'
+import { HOUR_MS, MINUTE_MS } from '../src/base/time.ts'
+import { Fading, OfToday, type Level } from './budget.ts'
+import type { Limits } from './config.ts'
+
+export type Good =
+  /** Any request: whoever asks too much waits. */
+  | 'question'
+  | 'handshake'
+  /** The one thing that costs a relay much more than it costs to ask for. */
+  | 'signature check'
+  /** Uses up one of somebody's one-time keys. */
+  | 'bundle'
+  /** Given out: pieces of files, and every large answer. */
+  | 'read byte'
+  /** A box that other relays are asked for, and one that they ask for here. */
+  | 'sought box' | 'followed box'
+  /** Newly kept. Those of files have a part of the disk of their own. */
+  | Kept
+  /** For the registry of names: texts and calls never wait for it. */
+  | 'cell' | 'vote' | 'copied part' | 'payment'
+
+/** What lies on the disk, each in a part of its own. */
+export type Kept =
+  | 'stored byte' | 'file byte'
+  /** Letters to queues that nobody has registered, and envelopes that nobody signed: anybody may lay them without end. */
+  | 'unclaimed byte' | 'unsigned byte'
+
+/** What a request takes from the shares of its sender, before any of its work is done. */
+export type Price = Readonly<Partial<Record<Good, number>>>
+
+/** No more than any question does. */
+export const LITTLE: Price = {}
+export const CHECK: Price = { 'signature check': 1 }
+export const QUESTION: Price = { question: 1 }
+
+export interface Share {
+  /** False when too little is left for now; then nothing is taken. */
+  takes(good: Good, amount: number): boolean
+}
+
+/** A part of the disk, in bytes. */
+export interface DiskPart {
+  most(): number
+  held(): number
+}
+
+type Most = readonly [amount: () => number, ms: number]
+const DAY = Infinity
+const so = (amount: number, ms: number): Most => [() => amount, ms]
+const perSecond = (amount: number): Most => so(amount, 1000)
+const perMinute = (amount: number): Most => so(amount, MINUTE_MS)
+const perHour = (amount: number): Most => so(amount, HOUR_MS)
+const perDay = (amount: number): Most => so(amount, DAY)
+
+/** However small the disk, a few envelopes fit the share of an hour. */
+const LEAST_BYTES = 2 ** 20
+
+type Whose = 'address' | 'relay' | 'all'
+
+function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Readonly<Record<Good, Readonly<Record<Whose, Most>>>> {
+  const { questionsPerSecond, handshakesPerMinute, signatureChecksPerMinute, signatureChecksPerSecond, soughtBoxesPerMinute, bundleFetchesPerHour } = limits
+  /** An hour's share of a part of the disk. What all have is that part, and no rate. */
+  const hourly = (room: Kept, part: number, most = Infinity): Most => [() => Math.min(most, Math.max(LEAST_BYTES, rooms[room].most() * part)), HOUR_MS]
+  const bytes = (room: Kept, most: number) => ({ address: hourly(room, 1 / 128, most), relay: hourly(room, 1 / 16), all: so(0, 0) })
+  return {
+    'question': { address: perSecond(questionsPerSecond), relay: perSecond(questionsPerSecond), all: perSecond(4 * questionsPerSecond) },
+    'handshake': { address: perMinute(handshakesPerMinute), relay: perMinute(handshakesPerMinute), all: perMinute(10 * handshakesPerMinute) },
+    'signature check': { address: perMinute(signatureChecksPerMinute), relay: perMinute(signatureChecksPerMinute), all: perSecond(signatureChecksPerSecond) },
+    'bundle': { address: perHour(bundleFetchesPerHour), relay: perHour(bundleFetchesPerHour), all: perHour(100 * bundleFetchesPerHour) },
+    'read byte': { address: perDay(limits.readBytesPerDay), relay: perDay(Infinity), all: perDay(limits.allReadBytesPerDay) },
+    'sought box': { address: perMinute(soughtBoxesPerMinute), relay: perMinute(soughtBoxesPerMinute), all: perHour(limits.allSoughtBoxesPerHour) },
+    'followed box': { address: perHour(0), relay: perHour(limits.allSoughtBoxesPerHour), all: perHour(10 * limits.allSoughtBoxesPerHour) },
+    'stored byte': bytes('stored byte', limits.bytesPerHour),
+    'file byte': { address: hourly('file byte', 1 / 12, limits.fileBytesPerHour), relay: hourly('file byte', 1 / 6), all: so(0, 0) },
+    'unclaimed byte': bytes('unclaimed byte', limits.bytesPerHour),
+    'unsigned byte': bytes('unsigned byte', limits.bytesPerHour),
+    'cell': { address: perMinute(1200), relay: perSecond(60), all: perSecond(300) },
+    'vote': { address: perSecond(0), relay: perSecond(50), all: perSecond(1000) },
+    'copied part': { address: perSecond(0), relay: perSecond(50), all: perSecond(100) },
+    'payment': { address: perMinute(60), relay: perMinute(120), all: perMinute(300) },
+  }
+}
+
+/** A sum of a hundred parts of a hundredth is a little more than 1. */
+const ROUNDING = 1e-9
+
+export class Shares {
+  private readonly table: ReturnType<typeof tableOf>
+  private readonly whole = new Map<Good, Level>()
+  private readonly addresses = new Map<string, Party>()
+  private readonly relays = new Map<string, Party>()
+  private connections = 0
+
+  /** `onFull`: somebody was refused because little is left for all. */
+  constructor(
+    private readonly limits: Limits, private readonly clock: () => number, private readonly rooms: Readonly<Record<Kept, DiskPart>>,
+    private readonly onFull: (kept: Kept) => void,
+  ) {
+    this.table = tableOf(limits, rooms)
+  }
+
+  /**
+   * Of one of whom nothing is known: it may be a test, or a proxy that speaks for everybody. What he takes counts for all alone.
+   */
+  readonly nobody: Share = { takes: (good, amount) => this.hasLeft(good, amount, 0) }
+
+  /** A connection from an address. Nothing when it has its share of them already. */
+  enter(address: string | undefined): (Share & { leave(): void }) | undefined {
+    const party = address === undefined ? undefined : this.partyOf(this.addresses, networkOf(address), 'address')
+    const { connectionsPerAddress, connections } = this.limits
+    const isCrowded = (party ? party.connections / connectionsPerAddress : 0) + this.connections / connections >= 1
+    if (isCrowded || (party && !party.takes('handshake', 1))) return undefined
+    const count = (by: number) => {
+      this.connections += by
+      if (party) party.connections += by
+    }
+    count(1)
+    return { takes: party ? party.takes : this.nobody.takes, leave: () => count(-1) }
+  }
+
+  ofRelay(key: Uint8Array): Share {
+    return this.partyOf(this.relays, hex(key), 'relay')
+  }
+
+  /** Nothing stays of an address that took nothing lately. */
+  forget(): void {
+    for (const parties of [this.addresses, this.relays]) {
+      for (const [name, party] of parties) if (party.isRested()) parties.delete(name)
+    }
+  }
+
+  /** `own`: which part of his share somebody has then taken. */
+  hasLeft(good: Good, amount: number, own: number): boolean {
+    if (!amount) return true
+    const room = (this.rooms as Partial<Record<Good, DiskPart>>)[good]
+    const part = amount / (room ? room.most() : this.table[good].all[0]())
+    const level = room ? room.held() / room.most() : this.levelOf(this.whole, good, 'all').now()
+    // Also where both are no number: nothing of nothing is left.
+    if (!(own + level + part <= 1 + ROUNDING)) {
+      if (room && !(level + part < NEARLY_FULL)) this.onFull(good as Kept)
+      return false
+    }
+    if (!room) this.levelOf(this.whole, good, 'all').add(part)
+    return true
+  }
+
+  mostOf(good: Good, whose: Whose): number {
+    return this.table[good][whose][0]()
+  }
+
+  levelOf<L extends Level>(levels: Map<Good, L>, good: Good, whose: Whose): L {
+    const known = levels.get(good)
+    if (known) return known
+    const [, ms] = this.table[good][whose]
+    const level = (ms === DAY ? new OfToday(this.clock) : new Fading(ms, this.clock)) as Level as L
+    levels.set(good, level)
+    return level
+  }
+
+  private partyOf(parties: Map<string, Party>, name: string, whose: 'address' | 'relay'): Party {
+    const party = parties.get(name) ?? new Party(this, whose)
+    parties.set(name, party)
+    return party
+  }
+}
+
+/** Whoever is refused from here on is refused for want of room, and not for what he took. */
+const NEARLY_FULL = 0.9
+
+/**
+ * All that a relay ever keeps under a network address: which part of its shares it took lately, for some hours at most (of what it
+ * reads until midnight), and nothing of what was asked.
+ */
+class Party implements Share {
+  connections = 0
+  private readonly levels = new Map<Good, Fading | OfToday>()
+
+  constructor(private readonly house: Shares, private readonly whose: 'address' | 'relay') {}
+
+  readonly takes = (good: Good, amount: number): boolean => {
+    if (!amount) return true
+    const level = this.house.levelOf(this.levels, good, this.whose)
+    const part = amount / this.house.mostOf(good, this.whose)
+    if (!this.house.hasLeft(good, amount, level.now() + part)) return false
+    level.add(part)
+    return true
+  }
+
+  isRested(): boolean {
+    return !this.connections && [...this.levels.values()].every((level) => level.isRested())
+  }
+}
+
+/** One subscriber holds a whole /64 of IPv6 addresses. */
+function networkOf(address: string): string {
+  const plain = address.replace(/^::ffff:(?=[\d.]+$)/, '')
+  if (!plain.includes(':')) return plain
+  const [head = '', tail] = plain.replace(/%.*$/, '').split('::')
+  const groups = head ? head.split(':') : []
+  const rest = tail ? tail.split(':') : []
+  if (tail !== undefined) groups.push(...Array<string>(Math.max(0, 8 - groups.length - rest.length)).fill('0'), ...rest)
+  return groups.slice(0, 4).map((group) => group.replace(/^0+(?=.)/, '')).join(':')
+}
