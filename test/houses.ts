@@ -8,6 +8,8 @@ import { plugWorld, relays, slotLoop, type RelayEntry } from '../src/net/index.t
 import { decodeRequest, encodeResponse, type Request } from '../src/wire/index.ts'
 
 const FASTER = 200
+/** Weeks pass here in a second: what a relay takes in a second would end them, on a fast machine only. */
+const limits = { requestsPerSecond: 1e6, signatureChecksPerSecond: 1e6 }
 
 export interface House {
   relay: Relay
@@ -38,7 +40,7 @@ export async function openHouses(count: number): Promise<{ houses: House[]; end(
 }
 
 async function openHouse(data: string, name: string): Promise<House> {
-  const relay = await startRelay({ data, port: false })
+  const relay = await startRelay({ data, port: false, limits })
   const caller = await Caller.connect(relay.connect(), keyOf(relay.line))
   await caller.ask({ kind: 'Hello', anonymous: true })
   const house: House = { relay, asked: [], up: true, entry: undefined as never }
