@@ -5,7 +5,7 @@
 import { bytesEq, gConcat, hex, NOTHING, unhex } from '../src/base/bytes.ts'
 import { ed25519Public, ed25519Sign, randomBytes } from '../src/core/index.ts'
 import {
-  bookRowOf, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isWorked, mapKey, NamesTree, NO_HOLD, releaseAt, rowId, sealStatement,
+  bookRowOf, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isWorked, mapKey, NamesTree, NO_HOLD, packLeaves, releaseAt, rowId, sealStatement,
   signerOf, stateHash, T0, tableRow, weigh, type Hold,
 } from '../src/registry/index.ts'
 import {
@@ -569,7 +569,7 @@ function treeOf(names: ReadonlyMap<Hex, NameState>): NamesTree {
   let tree = trees.get(names)
   if (!tree) {
     tree = new NamesTree()
-    tree.set(new Map([...names.keys()].map((id) => [Number.parseInt(id.slice(0, 4), 16), bucketAround(names, unhex(id))])))
+    tree.set(new Map([...names.keys()].map((id) => [Number.parseInt(id.slice(0, 4), 16), packLeaves(bucketAround(names, unhex(id)))])))
     trees.set(names, tree)
   }
   return tree

@@ -1,6 +1,6 @@
 /** What this relay answers about the registry: openly to whoever is connected, and under seal to whoever asks through another relay. */
-import { bytesEq, gConcat } from '../../src/base/bytes.ts'
-import { bookHash, NET, type Hold } from '../../src/registry/index.ts'
+import { bytesEq, gConcat, hex } from '../../src/base/bytes.ts'
+import { answerId, beginningOf, bookHash, fitsCell, NET, pieceOf, type Hold } from '../../src/registry/index.ts'
 import { decode, encode, WireError, type Response } from '../../src/wire/index.ts'
 import {
   bookAnswer, CODE, decodeWhole, directoryQuestion, headAnswer, header, lookupAnswer, n16, nameState, OPEN, ownersAnswer, query,
@@ -33,11 +33,20 @@ export interface AnswersHouse {
   records: Records
   requests: Requests
   mail: AskMail
+  /** Unix seconds. */
+  now(): number
   trouble(error: unknown): void
   store: Store
 }
 
+/** An answer that fits no cell is fetched within seconds. */
+const KEEP_LONG_S = 60
+const MAX_LONG_BYTES = 32 * 2 ** 20
+
 export class NameAnswers {
+  /** Answers that are fetched in pieces, by their ids. */
+  readonly #long = new Map<string, { answer: Uint8Array; until: number }>()
+
   constructor(private readonly house: AnswersHouse) {}
 
   // Open questions
@@ -92,7 +101,8 @@ export class NameAnswers {
     await this.house.state.settled()
     if (!this.house.state.isWhole) return code(CODE.busy)
     switch (question.kind) {
-      case 'Lookup': return this.#lookup(question)
+      case 'Lookup': return this.#inCells(await this.#lookup(question))
+      case 'Piece': return this.#piece(question)
       case 'Owners': return this.#owners(question)
       case 'Tiles': return this.house.state.money.answer(question)
       case 'Mail': return (await this.house.mail(question.request)) ?? code(CODE.policy)
@@ -103,6 +113,23 @@ export class NameAnswers {
       case 'Submit': return this.take(asked, { kind: 0, a: 0, b: 0 })
       default: return code(CODE.unsupported)
     }
+  }
+
+  /** Only its beginning, where it fits no cell. */
+  #inCells(answer: Uint8Array): Uint8Array {
+    if (fitsCell(answer)) return answer
+    const now = this.house.now()
+    for (const [id, { until }] of this.#long) if (until <= now) this.#long.delete(id)
+    const id = answerId(answer)
+    const kept = [...this.#long.values()].reduce((sum, one) => sum + one.answer.length, answer.length)
+    if (!this.#long.has(hex(id)) && kept > MAX_LONG_BYTES) return code(CODE.busy)
+    this.#long.set(hex(id), { answer, until: now + KEEP_LONG_S })
+    return beginningOf(answer, id)
+  }
+
+  #piece({ id, from }: Extract<Query, { kind: 'Piece' }>): Uint8Array {
+    const known = this.#long.get(hex(id))
+    return known && from < known.answer.length ? pieceOf(known.answer, from) : code(CODE.stale)
   }
 
   /** Something to keep or to pass on. The answer is a receipt, or says why there is none. */

@@ -120,7 +120,7 @@ test('noise and true bytes with some changed are refused by every decoder, in no
   field('tail', tail, encode(tail, { parts: [part], yours: said, top: 1, more: false }))
   decoders['tail part'] = [[part, encode(tailPart, { kind: 'Block', block: made })], (from) => decode(tailPart, from)]
   field('head', head, encode(head, { header: block, certificate: hash }))
-  field('buckets', buckets, encode(buckets, [{ bucket: 1, names: [{ mapKey: hash, state: encode(nameState, names) }] }]))
+  field('buckets', buckets, encode(buckets, [{ bucket: 1, size: 64, names: gConcat(hash, hash) }]))
   field('rest', restField, encode(restField, rest))
   field('part', restPart, encode(restPart, { head: hash, size: 9, bytes: hash }))
   field('leaves', leavesPart, encode(leavesPart, { notes: [randomBytes(154)], nullifiers: [hash] }))
@@ -246,5 +246,5 @@ const messages = (hash: Uint8Array): Message[] => [
   { kind: 'Propose', block: { header: readGenesis(network.genesis).block, entries: [hash] }, signature: randomBytes(64) },
   { kind: 'Entry', entry: randomBytes(1200) }, { kind: 'Shares', shares: [{ claim: hash, place: 0, share: hash }] }, { kind: 'Tail', from: 0, skip: 0 },
   { kind: 'StemKey' }, { kind: 'Records', mapKey: hash }, { kind: 'Requests', queue: hash.slice(16) }, { kind: 'Head' }, { kind: 'Turn', week: 1 },
-  { kind: 'Row', group: 4 }, { kind: 'Buckets', buckets: [1, 2] }, { kind: 'Rest', from: 0 }, { kind: 'Book' }, { kind: 'Leaves', notes: 0, nullifiers: 0 },
+  { kind: 'Row', group: 4 }, { kind: 'Buckets', buckets: [1, 2], from: 0 }, { kind: 'Names', mapKeys: [hash] }, { kind: 'Rest', from: 0 }, { kind: 'Book' }, { kind: 'Leaves', notes: 0, nullifiers: 0 },
 ]

@@ -1,6 +1,6 @@
 /** The registry of names in a relay: nothing until it is given the file that the network's registry begins with. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
-import { chainId } from '../../src/registry/index.ts'
+import { chainId, RULES, rulesOf } from '../../src/registry/index.ts'
 import { CAPABILITY } from '../../src/wire/index.ts'
 import type { Handlers } from '../handlers.ts'
 import { nothing, type Goods } from '../links/goods.ts'
@@ -51,6 +51,9 @@ export class Names {
     return (this.change = this.change.catch(() => {}).then(async () => {
       const before = this.registry
       if (before && bytesEq(before.chain, chainId(genesis))) return
+      const rules = rulesOf(genesis)
+      if (rules > RULES) throw new Error('this relay is too old for this registry of names: install the version that the others run')
+      if (rules < RULES) throw new Error('this registry of names began by older rules: run the version that its relays run, or begin it anew (npm run genesis -- FILE --from DATA)')
       this.registry = undefined
       await before?.stop()
       this.registry = await Registry.open(genesis, this.house)

@@ -1,6 +1,6 @@
 /** What the relays of a registry say to each other. How it gets there is the business of `Peers`. */
 import { decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
-import { certificate, hash, header, MAX_BOOK_ROW, MAX_ROWS, n16, n32, n64, sized } from '../../src/wire/names/index.ts'
+import { certificate, hash, header, MAX_BOOK_ROW, MAX_NAME_STATE, MAX_ROWS, n16, n32, n64, sized } from '../../src/wire/names/index.ts'
 
 /** Of one block. With its header and a signature it fits one word. */
 export const MAX_ENTRIES = 60_000
@@ -42,8 +42,10 @@ const message = variants({
   Turn: [17, { week: n32 }],
   /** 256 hashes of the tree of names. */
   Row: [18, { group: optional(u8) }],
-  /** Names by their buckets, as many as fit. */
-  Buckets: [19, { buckets: list(n16, 256) }],
+  /** Which names stand in them, as many as fit. Of the first one what follows `from`, in bytes. */
+  Buckets: [19, { buckets: list(n16, 256), from: n32 }],
+  /** What the registry keeps of these, as many as fit. */
+  Names: [23, { mapKeys: list(hash, 256) }],
   /** A part of what the state holds beside names. */
   Rest: [20, { from: n32 }],
   Book: [21, {}],
@@ -62,7 +64,9 @@ export const about = record({ voteKey: hash, place: sized(n16, MAX_BOOK_ROW) })
 export type TailPart = ValueOf<typeof tailPart>
 export const tail = record({ parts: list(sized(n32, MAX_PART), 4000, n32), yours: optional(vote), top: n32, more: flag })
 export const head = record({ header, certificate })
-export const buckets = list(record({ bucket: n16, names: list(record({ mapKey: hash, state: sized(n16, 500) }), 4096) }), 256)
+/** Only the first one may be cut. */
+export const buckets = list(record({ bucket: n16, size: n32, names: sized(n32, MAX_ENTRIES) }), 256)
+export const names = list(sized(n16, MAX_NAME_STATE), 256)
 /** A commitment and its sealed note; nullifiers. */
 export const leavesPart = record({ notes: list(fixed(154), MAX_LEAVES), nullifiers: list(hash, MAX_LEAVES) })
 export const restPart = record({ head: hash, size: n32, bytes: sized(n32, MAX_ENTRIES) })

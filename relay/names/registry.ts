@@ -125,7 +125,7 @@ export class Registry {
       },
     })
     const intake: Intake = new Intake({ state, entries, order, keys, store, now, chance, publish: (record) => void records.bring(record, NO_HOLD).catch(trouble) })
-    const answers = new NameAnswers({ state, intake, store, records, requests, mail, trouble })
+    const answers = new NameAnswers({ state, intake, store, records, requests, mail, now, trouble })
     const stems = new Stems(state, keys, peers, answers, now)
     const wishes = new Wishes({ state, order, keys, peers, members, place, now, chance })
     order.final.on((block) => {

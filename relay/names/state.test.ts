@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { gConcat, hex } from '../../src/base/bytes.ts'
 import { coreInit, ed25519Public, randomBytes } from '../../src/core/index.ts'
-import { blockId, bucketOf, mapKey, ownerKey, ownerSeed, signEntry, V, weekOf, writeBody, type OwnerKey } from '../../src/registry/index.ts'
+import { blockId, mapKey, ownerKey, ownerSeed, signEntry, V, weekOf, writeBody, type OwnerKey } from '../../src/registry/index.ts'
 import { decode, encode } from '../../src/wire/index.ts'
 import { BODY, ENTRY, header as headerField, writeEntry } from '../../src/wire/names/index.ts'
 import { Store } from '../store.ts'
@@ -200,7 +200,7 @@ test('a relay that was away for weeks takes the state of another one, and notice
     const answer = await partOf(chain.state, message)
     if (message.kind !== 'Buckets' || !answer) return answer
     const changed = answer.slice()
-    changed[changed.length - 100]! ^= 1
+    changed[changed.length - 20]! ^= 1
     return changed
   })
   await expect(copyState(other, liar, new Uint8Array(32))).rejects.toThrow('Moving')
@@ -231,12 +231,38 @@ test('a relay that has a name which no other one knows lets go of it', async () 
   const claim = await chain.take(START + 30, '@annabel')
   const store = await Store.open(join(folder, 'other'))
   const other = await State.open(store, chain.genesis)
-  const known = chain.state.names(bucketOf(mapKey(claim.name.index, 5)))
-  const madeUp = gConcat(known[0]!.mapKey.subarray(0, 2), new Uint8Array(30))
-  await other.replace(new Map([[bucketOf(madeUp), [{ ...known[0]!, mapKey: madeUp }]]]))
+  const known = mapKey(claim.name.index, 5)
+  const madeUp = gConcat(known.subarray(0, 2), new Uint8Array(30))
+  await other.learn([{ mapKey: madeUp, state: chain.state.stateOf(known)! }])
   expect(other.name(madeUp)).toBeDefined()
   await copyState(other, { ask: (_: Uint8Array, message: Message) => partOf(chain.state, message) } as unknown as Peers, new Uint8Array(32))
-  expect([other.name(madeUp), other.isWhole, hex(other.name(known[0]!.mapKey)!.ownerKeyHash)]).toEqual([undefined, true, hex(claim.owner.hash)])
+  expect([other.name(madeUp), other.isWhole, hex(other.name(known)!.ownerKeyHash)]).toEqual([undefined, true, hex(claim.owner.hash)])
+  await store.close()
+})
+
+test('what came of a copy stays when it breaks off, and a bucket that somebody filled is no end of it', async () => {
+  const claim = await chain.take(START + 30, '@annabel')
+  const place = mapKey(claim.name.index, 5)
+  const beside = (many: number) => Array.from({ length: many }, () => ({ mapKey: gConcat(place.subarray(0, 2), randomBytes(30)), state: chain.state.stateOf(place)! }))
+  await chain.state.learn(beside(1500))
+  Object.defineProperty(chain.state, 'isWhole', { value: true })
+  const turn = Math.ceil(START / (7 * DAY)) * 7 * DAY
+  await chain.add(START + 65, chain.paid(chain.claim('@boriska'), 10 * V).frame)
+  await chain.add(turn)
+  await chain.add(turn + 35, chain.paid(chain.claim('@clarissa'), 10 * V).frame)
+  await chain.add(turn + 60)
+  const store = await Store.open(join(folder, 'other'))
+  const other = await State.open(store, chain.genesis)
+  const from = (lasts: (message: Message) => boolean) =>
+    ({ ask: async (_: Uint8Array, message: Message) => (lasts(message) ? partOf(chain.state, message) : undefined) }) as unknown as Peers
+  let names = 0
+  const copy = (peers: Peers) => copyState(other, peers, new Uint8Array(32))
+  await expect(copy(from(({ kind }) => kind !== 'Names' || names++ < 5))).rejects.toThrow('Silent')
+  expect(other.beside(place)).toBe(600)
+  await expect(copy(from((message) => message.kind !== 'Leaves' || message.notes < 2))).rejects.toThrow('Silent')
+  expect([other.beside(place), other.money.edges.notes.size]).toEqual([1501, 2])
+  await copy(from(() => true))
+  expect([other.isWhole, hex(other.head.id), other.money.edges.notes.size]).toEqual([true, hex(chain.state.head.id), 4])
   await store.close()
 })
 

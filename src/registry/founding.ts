@@ -2,9 +2,10 @@
 import { enc, gConcat } from '../base/bytes.ts'
 import { encode } from '../wire/index.ts'
 import { book, genesis, ROLE, ROW, type BookRow, type Row, type Work } from '../wire/names/index.ts'
+import { RULES } from './genesis.ts'
 import { digest, GRID_S, operatorId, NET } from './hashes.ts'
 import { PRICES, writePrices } from './prices.ts'
-import { compareKeys } from './proofs.ts'
+import { compareKeys } from './buckets.ts'
 import { writeTech } from './tech.ts'
 
 /** Of each operator, however many relays it has: nobody outvotes the others by buying machines. */
@@ -74,7 +75,7 @@ export interface Founding {
 export function writeGenesis({ stations, now, work = WORK, older, grants = [], gridS = GRID_S }: Founding): Uint8Array {
   const sorted = [...stations].sort((a, b) => compareKeys(a.key, b.key))
   return encode(genesis, {
-    magic: undefined, version: undefined, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table: weigh(sorted.map(tableRow)),
+    magic: undefined, rules: RULES, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table: weigh(sorted.map(tableRow)),
     book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: writeTech(gridS), money: writePrices(PRICES), grants: [...grants], older,
   })
 }

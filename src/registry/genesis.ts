@@ -2,8 +2,16 @@
 import { decode } from '../wire/index.ts'
 import { BLOCK, decodeWhole, genesis, header, type Genesis, type Header } from '../wire/names/index.ts'
 import { chainId, digest, NET, NO_LEAVES, NO_NOTES, paramsHash, tableHash, weekOf } from './hashes.ts'
-import { compareKeys, emptyRoot } from './proofs.ts'
+import { compareKeys } from './buckets.ts'
+import { emptyRoot } from './proofs.ts'
 import { demand, Refusal } from './refusal.ts'
+
+/**
+ * Of the state that all relays hold alike: what its layouts take, how its tree is made, how many names a bucket holds. Whoever changes
+ * one of them gives the rules a new number, and only a network that begins anew has them.
+ */
+export const RULES = 2
+export const rulesOf = (genesis: Uint8Array): number => genesis[8] ?? 0
 
 const NONE = new Uint8Array(32)
 
@@ -16,6 +24,7 @@ export interface Beginning {
 export const bookHash = (book: Uint8Array): Uint8Array => digest('book', book)
 
 export function readGenesis(bytes: Uint8Array): Beginning {
+  demand(rulesOf(bytes) === RULES, 'genesis', 'Rules')
   let file: Genesis
   try {
     file = decodeWhole(genesis, bytes)

@@ -1,53 +1,34 @@
 /**
  * What is proven by a block: that enough signers stand behind it, and what its root says of one name. Names lie in 65,536
- * buckets by the first two bytes of their key; a proof is a whole bucket and the 16 hashes beside its way up, so it also shows
- * what is not there.
+ * buckets by the first two bytes of their key; a proof is all that stands together there, and the hashes beside the way up, so it
+ * also shows what is not there.
  */
 import { bytesEq, gConcat } from '../base/bytes.ts'
 import { ed25519Verify } from '../core/index.ts'
 import type { Row } from '../wire/names/index.ts'
+import { areSorted, bitOf, bucketHash, LEVELS, node, packLeaves, partAround, type Leaf } from './buckets.ts'
 import { digest } from './hashes.ts'
 import { demand } from './refusal.ts'
 
-export const LEVELS = 16
 const BUCKETS = 2 ** LEVELS
+const NO_NAMES = new Uint8Array(0)
 const ROW = 2 ** (LEVELS / 2)
-
-export interface Leaf {
-  mapKey: Uint8Array
-  /** Of the name's state. */
-  hash: Uint8Array
-}
 
 export const stateHash = (state: Uint8Array): Uint8Array => digest('name', state)
 export const bucketOf = (mapKey: Uint8Array): number => mapKey[0]! * 256 + mapKey[1]!
-const node = (left: Uint8Array, right: Uint8Array): Uint8Array => digest('node', left, right)
 
-/** Leaves in the order of their keys. */
-export const bucketHash = (leaves: readonly Leaf[]): Uint8Array =>
-  digest('bucket', ...leaves.flatMap(({ mapKey, hash }) => [mapKey, hash]))
-
-export function compareKeys(a: Uint8Array, b: Uint8Array): number {
-  for (let i = 0; i < 32; i++) if (a[i] !== b[i]) return a[i]! - b[i]!
-  return 0
-}
-
-/** The root above one bucket. `path`: 16 hashes, from the bottom up. */
-export function rootAbove(bucket: number, leaves: readonly Leaf[], path: Uint8Array): Uint8Array {
-  let hash = bucketHash(leaves)
-  for (let level = 0; level < LEVELS; level++, bucket >>= 1) {
-    const beside = path.subarray(level * 32, level * 32 + 32)
-    hash = bucket & 1 ? node(beside, hash) : node(hash, beside)
-  }
-  return hash
-}
-
-/** Raises unless the bucket of `mapKey` under this root is just these leaves. Gives what stands there of the name, if any. */
+/** Raises unless those that stand together with `mapKey` under this root are just these leaves. Gives what stands there of the name, if any. */
 export function checkBucket(root: Uint8Array, mapKey: Uint8Array, leaves: readonly Leaf[], path: Uint8Array): Uint8Array | undefined {
-  const bucket = bucketOf(mapKey)
-  const isSorted = leaves.every((leaf, i) =>
-    bucketOf(leaf.mapKey) === bucket && (i === 0 || compareKeys(leaves[i - 1]!.mapKey, leaf.mapKey) < 0))
-  demand(isSorted && bytesEq(rootAbove(bucket, leaves, path), root), 'lookup', 'Path')
+  const levels = path.length / 32
+  const isBeside = (leaf: Leaf): boolean => Array.from({ length: levels }, (_, at) => at).every((at) => bitOf(leaf.mapKey, at) === bitOf(mapKey, at))
+  const bucket = packLeaves(leaves)
+  demand(levels >= LEVELS && levels <= 256 && areSorted(bucket) && leaves.every(isBeside), 'lookup', 'Path')
+  let hash = digest('bucket', bucket)
+  for (let level = levels - 1, at = 0; level >= 0; level--, at += 32) {
+    const beside = path.subarray(at, at + 32)
+    hash = bitOf(mapKey, level) ? node(beside, hash) : node(hash, beside)
+  }
+  demand(bytesEq(hash, root), 'lookup', 'Path')
   return leaves.find((leaf) => bytesEq(leaf.mapKey, mapKey))?.hash
 }
 
@@ -60,7 +41,7 @@ export function aboveRow(row: Uint8Array): Uint8Array {
 
 /** Of a registry without a name. */
 export function emptyRoot(): Uint8Array {
-  let hash = bucketHash([])
+  let hash = bucketHash(NO_NAMES)
   for (let level = 0; level < LEVELS; level++) hash = node(hash, hash)
   return hash
 }
@@ -71,7 +52,7 @@ export class NamesTree {
   readonly #nodes = new Uint8Array(32 * (2 * BUCKETS - 1))
 
   constructor() {
-    let hash = bucketHash([])
+    let hash = bucketHash(NO_NAMES)
     for (let level = 0; level <= LEVELS; level++) {
       for (let i = 0; i < BUCKETS >> level; i++) this.#nodes.set(hash, this.#at(level, i))
       hash = node(hash, hash)
@@ -83,16 +64,22 @@ export class NamesTree {
   }
 
   /** Several buckets at once, since each changes the root. */
-  set(buckets: ReadonlyMap<number, readonly Leaf[]>): void {
+  set(buckets: ReadonlyMap<number, Uint8Array>): void {
     let above = new Set<number>()
-    for (const [bucket, leaves] of buckets) {
-      this.#nodes.set(bucketHash(leaves), this.#at(0, bucket))
+    for (const [bucket, names] of buckets) {
+      this.#nodes.set(bucketHash(names), this.#at(0, bucket))
       above.add(bucket >> 1)
     }
     for (let level = 1; level <= LEVELS; level++) {
       for (const i of above) this.#nodes.set(node(this.#read(level - 1, i * 2), this.#read(level - 1, i * 2 + 1)), this.#at(level, i))
       above = new Set([...above].map((i) => i >> 1))
     }
+  }
+
+  /** What proves a name, there or not. `names`: its whole bucket. */
+  proof(mapKey: Uint8Array, names: Uint8Array): { bucket: Leaf[]; path: Uint8Array } {
+    const { leaves, path } = partAround(names, mapKey)
+    return { bucket: leaves, path: gConcat(path, this.path(bucketOf(mapKey))) }
   }
 
   path(bucket: number): Uint8Array {

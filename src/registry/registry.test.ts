@@ -11,12 +11,13 @@ import { makeStemKey, openAnswer, openCall, PushParts, readStemKey, sealAnswer, 
 import { drawHolders, isShare, keyFrom, openBox, openRecord, openShare, sealClaim } from './claim.ts'
 import { signerOf } from './entries.ts'
 import { weigh, writeGenesis } from './founding.ts'
-import { readGenesis } from './genesis.ts'
+import { readGenesis, RULES } from './genesis.ts'
 import { blockId, rowId, T0, tableHash } from './hashes.ts'
 import { openHint, openOrigin, originTag, sealHint, sealOrigin } from './hints.ts'
 import { LANE, ownerKey, ownerSeed } from './keys.ts'
 import { blind, mapKey, parseName, tierOf } from './names.ts'
-import { compareKeys, NamesTree, sealStatement, stateHash, writeCertificate, type Leaf } from './proofs.ts'
+import { compareKeys, packLeaves, type Leaf } from './buckets.ts'
+import { checkBucket, NamesTree, sealStatement, stateHash, writeCertificate } from './proofs.ts'
 import { checkRecord, openPayload, sealRecord, slotsFrom } from './records.ts'
 import { joinKey, splitKey } from './shares.ts'
 import { isWorked, search } from './stamps.ts'
@@ -45,7 +46,7 @@ const relays = (many: number): Relay[] => Array.from({ length: many }, (_, i) =>
 function begin(signers: readonly Relay[]): Uint8Array {
   const work = { memoryKiB: 64, passes: 1, difficulty: 8, preBits: 2 }
   return encode(genesis, {
-    magic: undefined, version: undefined, net: 1, slot: SLOT, table: signers.map(({ row }) => row), book: new Uint8Array(0),
+    magic: undefined, rules: RULES, net: 1, slot: SLOT, table: signers.map(({ row }) => row), book: new Uint8Array(0),
     claimWork: work, entryWork: work, tech: new Uint8Array(82), money: new Uint8Array(212), grants: [], older: undefined,
   })
 }
@@ -104,15 +105,32 @@ describe('names', () => {
 describe('the tree of names', () => {
   test('proves what is there and what is not, and stays the same however it was filled', () => {
     const leaf = (start: number[]): Leaf => ({ mapKey: gConcat(Uint8Array.from(start), randomBytes(32 - start.length)), hash: randomBytes(32) })
-    const near = [leaf([1, 2, 0]), leaf([1, 2, 9])]
-    const far = leaf([255, 255])
+    const near = packLeaves([leaf([1, 2, 0]), leaf([1, 2, 9])])
+    const far = packLeaves([leaf([255, 255])])
     const tree = new NamesTree()
     tree.set(new Map([[0x102, near]]))
-    tree.set(new Map([[0xffff, [far]]]))
+    tree.set(new Map([[0xffff, far]]))
     const both = new NamesTree()
-    both.set(new Map([[0xffff, [far]], [0x102, near]]))
+    both.set(new Map([[0xffff, far], [0x102, near]]))
     expect(both.root).toEqual(tree.root)
     expect(both.copy().path(0x102)).toEqual(tree.path(0x102))
+  })
+
+  test('a proof stays small, however many names somebody laid beside one', () => {
+    const beside = (start: number[]) => ({ mapKey: gConcat(Uint8Array.from(start), randomBytes(32 - start.length)), hash: randomBytes(32) })
+    // Whoever searches for a while finds keys that share more than their bucket.
+    const leaves = [...Array.from({ length: 3000 }, () => beside([7, 7])), ...Array.from({ length: 500 }, () => beside([7, 7, 7, 7]))]
+    const bucket = packLeaves(leaves.sort((a, b) => compareKeys(a.mapKey, b.mapKey)))
+    const tree = new NamesTree()
+    tree.set(new Map([[0x707, bucket]]))
+    const stranger = beside([7, 7, 7, 7]).mapKey
+    for (const [key, hash] of [[leaves[0]!.mapKey, leaves[0]!.hash], [leaves[3400]!.mapKey, leaves[3400]!.hash], [stranger, undefined]] as const) {
+      const proof = tree.proof(key, bucket)
+      expect(proof.bucket.length * 64 + proof.path.length).toBeLessThan(6000)
+      expect(checkBucket(tree.root, key, proof.bucket, proof.path)).toEqual(hash)
+      expect(() => checkBucket(tree.root, key, proof.bucket.slice(1), proof.path)).toThrow('Path')
+      expect(() => checkBucket(tree.root, gConcat(Uint8Array.of(7, 8), key.subarray(2)), proof.bucket, proof.path)).toThrow('Path')
+    }
   })
 })
 
@@ -130,7 +148,7 @@ describe('what a client believes', () => {
     const key = randomBytes(32)
     const tree = new NamesTree()
     const bucket = [{ mapKey: key, hash: stateHash(state) }]
-    tree.set(new Map([[key[0]! * 256 + key[1]!, bucket]]))
+    tree.set(new Map([[key[0]! * 256 + key[1]!, packLeaves(bucket)]]))
     const block = after(file, { namesRoot: tree.root, names: 1 })
     const answer = (change: Partial<Parameters<typeof encode<any>>[1]> = {}) => encode(lookupAnswer, {
       form: undefined, header: encode(header, block), certificate: certify(all, block), bucket, path: tree.path(key[0]! * 256 + key[1]!),

@@ -21,17 +21,24 @@ const u32 = (value: number): Uint8Array => encode(n32, value)
 /** All of money stands under one letter of the registry's store. */
 const key = (mark: string, ...parts: Uint8Array[]): Uint8Array => recordKey('m', Uint8Array.of(mark.charCodeAt(0)), ...parts)
 
+const NOTHING: Edges = { notes: NO_EDGE, sealed: NO_EDGE, nullifiers: NO_EDGE }
+
 export class Ledger implements MoneyGround {
   #edges: Edges
   /** Grid points, the oldest first; the network's first block stays. */
   #points: readonly Point[]
   #newest: Uint8Array
 
-  constructor(private readonly store: Store, first: { id: Uint8Array; block: Header }) {
+  constructor(private readonly store: Pick<Store, 'get'>, first: { id: Uint8Array; block: Header }) {
     const [edges, known, grid] = ['e', 'g', 'q'].map((mark) => store.get(key(mark)))
-    this.#edges = edges ? decode(edgesField, edges.slice()) : { notes: NO_EDGE, sealed: NO_EDGE, nullifiers: NO_EDGE }
+    this.#edges = edges ? decode(edgesField, edges.slice()) : NOTHING
     this.#points = known ? decode(points, known.slice()) : [{ id: first.id, height: 0, notes: 0, nullifiers: 0 }]
     this.#newest = grid ?? encode(newest, { header: encode(header, first.block), certificate: new Uint8Array(0) })
+  }
+
+  forget(): void {
+    this.#edges = NOTHING
+    this.#points = this.#points.slice(0, 1)
   }
 
   get edges(): Edges {

@@ -6,7 +6,7 @@ import { bytesEq, gConcat, hex, unhex } from '../../base/bytes.ts'
 import { now, sleep } from '../../base/time.ts'
 import { ed25519Public, ed25519Sign, randomBytes, x25519Public } from '../../core/index.ts'
 import {
-  blind, blockId, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isSignedBy, isWorked, keyFrom, LINE_S, mapKey, NamesTree, openBox,
+  blind, blockId, bucketOf, canRenew, checkRecord, digest, entryId, isNewer, isSignedBy, isWorked, keyFrom, LINE_S, mapKey, NamesTree, openBox, packLeaves,
   openRecord, openShare, readGenesis, readMoney, renewedLease, rowId, sealedHash,
   sealStatement, search, signerOf, stampKey, stateHash, T0, TRIAL_WORK, Trust, writeCertificate, writeGenesis, type Blind, type Hold,
 } from '../../registry/index.ts'
@@ -237,7 +237,7 @@ export class TestRegistry {
     this.#grow(id)
   }
   #grow(id: Hex): void {
-    this.#tree.set(new Map([[Number.parseInt(id.slice(0, 4), 16), this.#bucket(id.slice(0, 4))]]))
+    this.#tree.set(new Map([[Number.parseInt(id.slice(0, 4), 16), packLeaves(this.#bucket(id.slice(0, 4)))]]))
   }
   #leaf(id: Hex) {
     return { mapKey: unhex(id), hash: stateHash(encode(nameState, this.names.get(id)!.state)) }

@@ -5,7 +5,7 @@
 import { messageOf } from '../../base/errors.ts'
 import { sleep, span } from '../../base/time.ts'
 import { ownRelays, relayUp, shuffled, type RelayEntry } from '../../net/index.ts'
-import { openAnswer, sealCall, sealPush, type Hold } from '../../registry/index.ts'
+import { openAnswer, sealCall, sealPush, wholeAnswer, type Hold } from '../../registry/index.ts'
 import { ROW, STEM, STEM_CODE } from '../../wire/names/index.ts'
 import type { Road } from '../types.ts'
 import { sendCell } from './cells.ts'
@@ -217,7 +217,12 @@ export class WayOut implements Road {
     throw last
   }
 
-  async #ask(entry: Entry, { place: { id }, key }: Target, query: Uint8Array, wanted?: () => boolean): Promise<Uint8Array> {
+  async #ask(entry: Entry, target: Target, query: Uint8Array, wanted?: () => boolean): Promise<Uint8Array> {
+    const begun = await this.#call(entry, target, query, wanted)
+    return holding((answer) => wholeAnswer(query, answer, (next) => this.#call(entry, target, next, wanted)), begun)
+  }
+
+  async #call(entry: Entry, { place: { id }, key }: Target, query: Uint8Array, wanted?: () => boolean): Promise<Uint8Array> {
     for (let busy = 1; ; busy++) {
       const { cell, responseKey } = sealCall(key, query, 2)
       try {

@@ -95,7 +95,8 @@ export type Work = ValueOf<typeof work>
 
 export const genesis = record({
   magic: constant(new TextEncoder().encode('ZEVIVED2')),
-  version: constant(Uint8Array.of(1)),
+  /** Which rules the state follows. */
+  rules: u8,
   net: u8,
   slot: n64,
   table,

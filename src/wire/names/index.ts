@@ -10,11 +10,11 @@ export {
   STAMP_SIZE, unproved, writeEntry,
 } from './entries.ts'
 export type { BodyOf, Box, ClaimBody, Entry, Share, Stamp } from './entries.ts'
-export { nameRecord, nameState } from './states.ts'
+export { MAX_NAME_STATE, nameRecord, nameState } from './states.ts'
 export type { NameRecord, NameState } from './states.ts'
 export {
   ANSWER_SIZES, bookAnswer, callCell, callContent, CELL, CELL_SIZES, CLAIM_REFUSAL, CODE, directoryQuestion, drainAnswer, headAnswer, heldRecord,
-  lookupAnswer, OPEN, ownersAnswer, pushCell, pushContent, pushKeys, query, receipt, signersQuestion, stampedCell, STEM, STEM_ANSWER,
-  STEM_CODE, stemKey, STEM_KEY_SIZE, stemKeys, STREAM_SIZES, streamCell, streamContent, taken, turnAnswer, WRAP, gridAnswer, SET, TILE, tileAnswer,
+  longAnswer, lookupAnswer, MAX_ANSWER, OPEN, ownersAnswer, pushCell, pushContent, pushKeys, query, receipt, signersQuestion, stampedCell, STEM, STEM_ANSWER,
+  PIECE, piece, STEM_CODE, stemKey, STEM_KEY_SIZE, stemKeys, STREAM_SIZES, streamCell, streamContent, taken, turnAnswer, WRAP, gridAnswer, SET, TILE, tileAnswer,
 } from './questions.ts'
 export type { Query, StemKey } from './questions.ts'

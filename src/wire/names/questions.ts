@@ -58,7 +58,8 @@ export const ANSWER_SIZES = [1984, 8128, 59_904] as const
 export const heldRecord = record({ lane: u8, serial: n32, revision: n32, slot: n32 })
 export const query = variants({
   Lookup: [0x01, { height: n32, mapKey: hash, held: list(heldRecord, 16, u8) }],
-  Piece: [0x02, { asked: rest }],
+  /** More of a long answer, from this byte on. */
+  Piece: [0x02, { id: hash, from: n32 }],
   Owners: [0x03, { bits: u8, prefix: n16, after: rest }],
   Record: [0x04, { record: rest }],
   Request: [0x05, { queue: fixed(16), hour: n32, work: n64, agreement: hash, kem: fixed(1088), sealed: fixed(5648) }],
@@ -71,16 +72,22 @@ export const query = variants({
 })
 export type Query = ValueOf<typeof query>
 
+/** Of an answer that comes in pieces, and of one piece. */
+export const MAX_ANSWER = 5_374_007
+export const PIECE = 57_344
 export const lookupAnswer = record({
   form: constant(Uint8Array.of(1)),
   header: fixed(HEADER_SIZE),
   certificate,
-  /** The whole bucket: shows what is not there, too. */
-  bucket: list(record({ mapKey: hash, hash }), 4096, n16),
-  path: fixed(16 * 32),
+  /** All that stands there together: shows what is not there, too. */
+  bucket: list(record({ mapKey: hash, hash }), 64, n16),
+  path: sized(n16, 256 * 32, 16 * 32),
   state: sized(n16, MAX_NAME_STATE),
   records: list(sized(n32, 16_800), 16, u8),
 })
+/** The beginning of an answer that fits no cell. It is known by the hash of the whole. */
+export const longAnswer = record({ form: constant(Uint8Array.of(2)), id: hash, size: n32, bytes: rest })
+export const piece = record({ form: constant(Uint8Array.of(3)), bytes: rest })
 export const ownersAnswer = record({
   bits: u8, more: u8, rows: list(record({ ownerKeyHash: hash, mapKey: hash, hint: fixed(96) }), 371, n16),
 })
