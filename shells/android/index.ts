@@ -63,6 +63,11 @@ export function androidShell(home: string, publisher = ''): AndroidShell {
     sites,
     overlay: engine.overlay,
     methods: Object.assign({}, vault, ...[phone, watcher, notices, services, envelopes, documents].map(({ methods }) => methods), miner.forAndroid, prover.forAndroid, sites.forAndroid, {
+      // The engine ends with its store, and every connection with it.
+      'ZelnaYgg.wipeNative': (args: never) => {
+        engine.stop()
+        return envelopes.methods['ZelnaYgg.wipeNative']!(args)
+      },
       // A release that lies here tells of the client as well.
       'ZelnaVault.ksWipe': (args: never) => {
         updater.wipe()

@@ -73,8 +73,9 @@ export function enterAndroid(): void {
     },
     async wipeShell() {
       watchKill()
-      await Promise.all([wipeNative(), ksCall('ksWipe')])
+      await ksCall('ksWipe')
     },
+    wipeEngine: wipeNative,
   })
   plugNeighbours({ bell })
   if (shellOffers('ZelnaNotices.show')) plugNotices(phoneNotices(() => void watchPush(true, doc)))

@@ -59,6 +59,5 @@ export const alertEngine: AlertEngine = {
   overlayRelays: (table) => yggOverlaySpecs(yggTableEntries(table ?? yggBaked()), false),
   letPass: (ms) => bounded('zelna_net_sos_bypass', { ms }, LET_PASS_MS),
   allow: (urls) => Promise.all([allowRelays(urls), tellEngine()]),
-  endsWithWipe: false,
   scrub: forgetNetwork,
 }

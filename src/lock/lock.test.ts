@@ -5,6 +5,7 @@ import { device, memoryStore, tabStore, type TextStore } from '../base/device.ts
 import { plugIndexedDB } from '../base/indexed.ts'
 import { sleep } from '../base/time.ts'
 import { account_new, argon2_derive, argon2_derive_ex, coreInit, seal_local } from '../core/index.ts'
+import { plugWorld, type RelaySocket } from '../net/index.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { cutAfter } from '../vault/power.fixture.ts'
@@ -19,6 +20,7 @@ import { watchPickers } from './picking.ts'
 import { _relock, armAutoLock, autoLockCfg, holdLockFor, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
 import { CHANGE_PANIC, faultOf, FIRST } from './setup.ts'
 import { loadSos, sosReseal, storeSos } from './sos/record.ts'
+import { triggerPanic } from './sos/trigger.ts'
 import { tryPassword } from './unlock.ts'
 import { wipeLocalData } from './wipe.ts'
 
@@ -378,6 +380,30 @@ describe('a wipe', () => {
       found.add(!pick.err && pick.wiped ? 'wiped' : loadSos()?.alert)
     }
     expect(found).toEqual(new Set(['08ff', 'wiped']))
+  })
+
+  it('on a phone erases the record after three seconds at the latest, and what would cut the call for help after it', async () => {
+    storeSos({ alert: '08ff', specs: `ws://relay:1?key=${'11'.repeat(32)}` })
+    const steps: string[] = []
+    const socket = { readyState: 0, close() {}, send() {} } as unknown as RelaySocket
+    plugWorld({ webSocket: () => socket })
+    plugLock({ wipeEngine: async () => void steps.push('engine') })
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    try {
+      const over = triggerPanic()
+      socket.onopen?.(undefined as never)
+      for (const ms of [2900, 200, 3900]) {
+        await vi.advanceTimersByTimeAsync(ms)
+        steps.push(device.get('zelna_sos') ? 'there' : 'erased')
+      }
+      socket.onclose?.(undefined as never)
+      await vi.advanceTimersByTimeAsync(5000)
+      await over
+    } finally {
+      vi.useRealTimers()
+    }
+    await vi.waitFor(() => expect(steps).toEqual(['there', 'erased', 'erased', 'engine']))
+    plugLock({ wipeEngine: undefined })
   })
 
   it('is finished by the next start, which opens no record before that is certain', async () => {

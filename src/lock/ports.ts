@@ -11,8 +11,6 @@ export interface AlertEngine {
   letPass?(ms: number): Promise<unknown>
   /** Relays that the engine may dial. Bounded in time. */
   allow(urls: string[]): Promise<unknown>
-  /** A wipe ends the engine, and every connection with it: the alert has to leave before. */
-  endsWithWipe: boolean
   /** Its log, tables and settings outlive the page: back to those of a fresh install. Bounded in time. */
   scrub(): Promise<unknown>
 }
@@ -36,6 +34,8 @@ export interface LockPorts {
   paintShellRows?(): void
   /** Keys and set-aside accounts outside of the page, for a wipe. */
   wipeShell(): Promise<unknown>
+  /** Only on a phone: what its network engine keeps. That ends the engine and every connection, so a call for help leaves before. */
+  wipeEngine?(): Promise<unknown>
   hidden(): boolean
   reload(): void
   onVisibility(listener: () => void): void
@@ -70,7 +70,7 @@ export const ports: LockPorts = {
   wipeNames() {},
   leaveOnlyPage: async () => {},
   engine: {
-    overlayTable: () => '', overlayRelays: () => [], allow: async () => {}, endsWithWipe: false, scrub: async () => {},
+    overlayTable: () => '', overlayRelays: () => [], allow: async () => {}, scrub: async () => {},
   },
 }
 /** Another password opens the account, wherever it was set. */

@@ -13,9 +13,9 @@ const QUIET = 'zelna_quiet_boot'
 
 /**
  * Only starts it; the caller ends with `wipeReload`. `keepServers`: a fresh start that the person chose keeps the relay
- * list, and shows no welcome. A panic looks like a first visit.
+ * list, and shows no welcome. A panic looks like a first visit. `called`: until then a call for help needs the network's engine.
  */
-export function wipeLocalData(keepServers: boolean): void {
+export function wipeLocalData(keepServers: boolean, called?: Promise<unknown>): void {
   const steps = [
     // First of all, or a waiting save would bring back what goes now.
     forgetKeys,
@@ -25,7 +25,7 @@ export function wipeLocalData(keepServers: boolean): void {
     markWipe,
     () => void (keepServers && device.set(QUIET, '1')),
     // The record before the rest: an account that a killed browser brings back must still have its call for help.
-    () => void vaultClearNative().then(wipeStores),
+    () => void vaultClearNative().then(() => wipeStores(called)),
     ports.wipeNames,
     broadcastWipe,
   ]
@@ -39,15 +39,19 @@ export function wipeLocalData(keepServers: boolean): void {
 }
 
 /** Unless another tab has finished the wipe meanwhile: a new account may have begun there. */
-async function wipeStores(): Promise<void> {
-  if (device.get('zelna_wipe_sw') === '1') await Promise.all([deleteIndexedStores(), wipeLeftovers()])
+async function wipeStores(called?: Promise<unknown>): Promise<void> {
+  if (device.get('zelna_wipe_sw') === '1') await Promise.all([deleteIndexedStores(), wipeLeftovers(called)])
 }
 
 /** Stores of accounts that were set aside, and what the page's worker knows of its use. */
-export async function wipeLeftovers(): Promise<void> {
+export async function wipeLeftovers(called?: Promise<unknown>): Promise<void> {
   const quietly = (work: Promise<unknown>) => work.catch(() => {})
   await Promise.all([
     quietly(ports.wipeShell()),
+    quietly((async () => {
+      if (called) await called
+      await ports.wipeEngine?.()
+    })()),
     quietly((async () => {
       for (const { name } of (await globalThis.indexedDB?.databases?.()) ?? []) {
         if (name && /^zelna-(files|arch|names)\./.test(name)) indexedDB.deleteDatabase(name)

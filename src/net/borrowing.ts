@@ -68,6 +68,13 @@ export function switchBorrowing(on: boolean): void {
 /** Whether there is anybody to borrow from. */
 export const canBorrow = async (): Promise<boolean> => (await held()).rows.length > 0
 
+/** For a call for help, which may have to leave while nothing else answers: they are named long before. */
+export async function standIns(): Promise<string> {
+  if (!mayBorrow() || overlayOnly()) return ''
+  const rows = draw(await held(), new Set(ownRelays().map(({ key }) => key)), ASKED, world.now())
+  return rows.map(({ u, k }) => `wss://${u[0]}?key=${k}`).join('\n')
+}
+
 /** From the names' room, whenever it has read the book. `id` tells one book from the next. */
 export async function keepBook(id: string, listed: readonly Listed[]): Promise<void> {
   const before = await held()

@@ -34,7 +34,7 @@ export { nsIdb } from './ns.ts'
 // People: names, addresses, colours
 export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short, shortOfKey } from './names.ts'
 export { keyNamed, keyOrNamed } from './find.ts'
-export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, type ParsedLink } from './links.ts'
+export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, opensNames, type ParsedLink } from './links.ts'
 export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
 
 // Times in words

@@ -48,6 +48,9 @@ export function addrErrText(link: ParsedLink | null): string | null {
   return t(LINK_ERRORS[link?.err ?? ''] ?? 'addr.invalid')
 }
 
+/** Whether names lead to people here. */
+export const opensNames = (): boolean => !!ports.openName
+
 export async function openNameRef(link: ParsedLink): Promise<void> {
   if (!ports.openName) return toast(t('name.unavailable', { name: link.canon }))
   // The sheet it opens says what went wrong.

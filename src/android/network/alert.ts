@@ -10,7 +10,6 @@ export const alertEngine: AlertEngine = {
   overlayTable: effectiveYggRelays,
   overlayRelays: (table) => yggOverlaySpecs(yggTableEntries(table ?? yggBaked()), true),
   allow: async () => {},
-  endsWithWipe: true,
   /** It outlives the page, and would go on to know a proxy and its login. */
   scrub: () => withTimeout(
     Promise.all([nativeSetSecret(''), nativeSetCfg({ mode: 'standard', yggEnabled: true, yggOnly: false, proxy: { type: 'none' } })]), SCRUB_MS,

@@ -19,8 +19,8 @@ export const lock: TextTable = {
     en: 'The account is bound to an Android phone key, and this app version cannot use it. Update the app. Your data is untouched.',
   },
   'panic.checkLost': {
-    ru: 'Проверка экстренного пароля удалена с этого устройства: он больше не сработает. Задайте его заново в настройках безопасности.',
-    en: 'The emergency password’s check was removed from this device: it no longer works. Set it again in the security settings.',
+    ru: 'Экстренный пароль на этом устройстве не действует: он не переезжает вместе с аккаунтом или был здесь удалён. Задайте его заново в настройках безопасности.',
+    en: 'The emergency password does not work on this device: it does not move with the account, or was removed here. Set it again in the security settings.',
   },
 
   // Setting both passwords

@@ -27,6 +27,10 @@ export const sos: TextTable = {
     ru: 'Нужен полный адрес контакта: на короткий адрес сигнал тревоги не доставить.',
     en: 'The contact\'s full address is needed: an alert can\'t be delivered to a short address.',
   },
+  'sos.nameGiven': {
+    ru: 'Здесь нужен адрес, а не имя. Найдите {name} в поиске и добавьте в контакты — тогда этого человека можно будет выбрать из списка.',
+    en: 'An address is needed here, not a name. Look up {name} in the search and add them: then you can pick them from the list.',
+  },
   'sos.errNotFound': {
     ru: 'Серверы пока не знают ключей этого контакта. Попросите его открыть Zelna и попробуйте ещё раз.',
     en: 'The servers don’t know this contact’s keys yet. Ask them to open Zelna, and try again.',
@@ -51,6 +55,10 @@ export const sos: TextTable = {
   'sos.pendingState': {
     ru: '⏳ Сигнал тревоги обновится, когда появится связь с сервером.',
     en: '⏳ The alert will be updated once a server is reachable.',
+  },
+  'sos.moved': {
+    ru: 'Адрес экстренного контакта больше не действует. Напишите этому человеку: после ответа сигнал тревоги снова будет готов.',
+    en: 'The address of your emergency contact no longer works. Write to them: once they answer, your alert is ready again.',
   },
   'sos.stuckState': { ru: '⚠ Сигнал тревоги пока не дойдёт:', en: '⚠ The alert won\'t arrive yet:' },
   'sos.legacyState': {

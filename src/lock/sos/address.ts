@@ -4,6 +4,7 @@
  */
 import { readCard, type Card } from '../../contacts/index.ts'
 import { state } from '../../state/state.ts'
+import type { QueueRef } from '../../state/types.ts'
 import { canonContact, linkAddr, queueCardOf } from '../../store/index.ts'
 import { amSecondary } from '../../vault/index.ts'
 import { loadSos, sosAlertDead, sosRun, storeSos, type Sos } from './record.ts'
@@ -11,9 +12,21 @@ import { loadSos, sosAlertDead, sosRun, storeSos, type Sos } from './record.ts'
 /** `bare`: nobody knows the full address. `rebind`: this device does, and the alert has to be made anew for it. */
 export type SosLegacy = 'bare' | 'rebind' | null
 
+/** The queue that an alert goes to. What they said themselves comes first: an address may be that of a link, which they can take back. */
+export const sosQueue = ({ key, q }: Card): QueueRef => state.contacts[key]?.mainQ ?? q!
+
+/** Changes with the queue, and behind the stroke with the keys that they told. */
+export function sosTarget(card: Card): string {
+  const { id, token, pow } = sosQueue(card)
+  return `${id}${token}${pow ? 1 : 0}/${state.contacts[card.key]?.peerPqGen ?? 0}`
+}
+
+/** The part that tells whether the queue is another one. */
+export const queueIn = (target = ''): string => target.split('/')[0]!
+
 export const sosAddrNorm = (address: string): string => linkAddr(address)?.canon || address
 
-const cardAt = (address: string): Card | null => (address ? readCard(sosAddrNorm(address)) : null)
+export const cardAt = (address: string): Card | null => (address ? readCard(sosAddrNorm(address)) : null)
 const sosAddrHasQueue = (address: string): boolean => !!cardAt(address)?.q
 
 /** The full address of a contact that is known here, by any address of theirs. Never one with a key bundle: that goes stale. */

@@ -5,13 +5,20 @@ import {
 import { ports } from '../ports.ts'
 import type { Sos } from './record.ts'
 
+/** Also where an engine keeps others from it. */
+type Passing = RelaySpec & { sosBypass: true }
+
 export interface SosPlan {
   mode: NetTransport
   ygg: RelaySpec[]
-  classic: (RelaySpec & { sosBypass: true })[]
+  classic: Passing[]
+  /** Strangers', which are asked only while none of the person's own answers. */
+  lent: Passing[]
   /** A desktop engine has to be asked to let these pass. */
   bypass: boolean
 }
+
+const passing = (spec: RelaySpec): Passing => ({ ...spec, sosBypass: true })
 
 export function sosPlan(source?: Sos | string | null): SosPlan {
   const record: Sos = typeof source === 'object' ? source ?? {} : { specs: source ?? '' }
@@ -23,6 +30,7 @@ export function sosPlan(source?: Sos | string | null): SosPlan {
   const ygg = [...new Map(overlay.map((spec) => [spec.url, spec])).values()]
   // At the locked screen no pool runs. Then these are the alert's only sure road, whatever the mode.
   const live = relays.some((relay) => isYggGroupRelay(relay) && relayUp(relay) && ygg.some(({ key }) => key === relay.key))
-  const classic = mode === 'ygg-only' && live ? [] : listed.map((spec) => ({ ...spec, sosBypass: true as const }))
-  return { mode, ygg, classic, bypass: classic.length > 0 && !!ports.engine.letPass }
+  const classic = mode === 'ygg-only' && live ? [] : listed.map(passing)
+  const lent = mode === 'ygg-only' ? [] : parseServers(record.lent ?? '', true).map(passing)
+  return { mode, ygg, classic, lent, bypass: classic.length > 0 && !!ports.engine.letPass }
 }

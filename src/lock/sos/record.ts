@@ -21,6 +21,8 @@ export interface SosNet {
   /** The overlay table of a shell's engine. */
   ygg: string
   tr: NetTransport
+  /** Relays to borrow while none of the others answers. */
+  lent: string
 }
 export interface Sos extends Partial<SosNet> {
   /** The ready request; empty while there is none that could arrive. */
@@ -29,6 +31,12 @@ export interface Sos extends Partial<SosNet> {
   msg?: string
   /** The contact's identity key. */
   sign?: Hex
+  /** Names the queue and the keys of theirs that it was made for, and when. */
+  made?: string
+  madeAt?: number
+  /** When a relay was last asked whether that queue still stands, and whether it is gone. */
+  askedAt?: number
+  gone?: boolean
   /** The half with the address did not open: storing this again would lose it. */
   metaErr?: boolean
 }
@@ -51,6 +59,7 @@ export const sosNetBind = (record: Partial<SosNet>): SosNet => ({
   specs: record.specs || currentServersText(),
   ygg: record.ygg || ports.engine.overlayTable(),
   tr: MODES.includes(record.tr) ? record.tr! : netTransport(),
+  lent: record.lent ?? '',
 })
 
 const write = (value: unknown): Uint8Array => enc(JSON.stringify(value))
@@ -64,10 +73,10 @@ export function storeSos(record: Sos, next?: Uint8Array): boolean {
     console.warn('[sos] refused to re-seal a record whose address/message half did not open')
     return false
   }
-  const { alert = '', addr = '', msg = '', sign = '' } = record
+  const { alert = '', addr = '', msg = '', sign = '', made, madeAt, askedAt, gone } = record
   const under = (secret: Uint8Array): Halves => ({
     a: hex(seal_local(secret, write({ alert, ...sosNetBind(record) }))),
-    m: hex(seal_local(vaultKey, seal_local(secret, write({ addr, msg, sign })))),
+    m: hex(seal_local(vaultKey, seal_local(secret, write({ addr, msg, sign, made, madeAt, askedAt, gone })))),
   })
   try {
     device.put(SOS, JSON.stringify({ ...under(deviceSecret), ...(next && { next: under(next) }) } satisfies Stored))
@@ -98,9 +107,9 @@ export function loadSos({ soft = false } = {}): Sos | null {
   }
   if (!vaultKey || !halves.m) return record
   try {
-    const { addr, msg, sign } = read(open_local(deviceSecret, open_local(vaultKey, unhex(halves.m))))
+    const contact = read(open_local(deviceSecret, open_local(vaultKey, unhex(halves.m))))
     sosRun.keyErr = false
-    return { ...record, addr, msg, sign }
+    return { ...record, ...contact }
   } catch {
     const marked = { ...record, metaErr: true }
     // At the locked screen it can't open, and a line in the console would be a trace of what comes next.

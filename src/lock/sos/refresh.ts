@@ -8,7 +8,7 @@ import { t } from '../../base/text.ts'
 import { HOUR_MS, MINUTE_MS, now } from '../../base/time.ts'
 import { anyReady, serversSaved } from '../../net/index.ts'
 import { amSecondary } from '../../vault/index.ts'
-import { sosLegacyCheck, type SosLegacy } from './address.ts'
+import { cardAt, sosLegacyCheck, sosTarget, type SosLegacy } from './address.ts'
 import { bakeSos, sosGuard } from './bake.ts'
 import { loadSos, migrateSos, sosRun } from './record.ts'
 
@@ -56,32 +56,33 @@ async function refresh(): Promise<void> {
   const legacy = record?.addr ? sosLegacyCheck(record) : null
   sosChanged.emit()
   if (!record?.addr || legacy === 'bare' || amSecondary()) return
-  if (!anyReady('idCh')) {
-    if (legacy) sosRefreshSoon()
-    return
-  }
+  // Whoever opens Zelna for minutes at a time would else go on with an alert that no longer opens.
+  if (!anyReady('idCh')) return sosRefreshSoon()
   tries++
   const baked = await bakeSos(record.addr, record.msg ?? '', sosGuard(record))
-  // One that could not be made anew leaves the old one in place.
-  if (!legacy || ('stale' in baked && baked.stale)) return sosChanged.emit()
+  if ('stale' in baked && baked.stale) return sosChanged.emit()
   if (baked.ok) {
     step = 0
     sosRun.rebindErr = ''
-    toast(t('sos.rebound'))
+    if (legacy) toast(t('sos.rebound'))
   } else {
+    // The old one stays in its place.
     sosRun.rebindErr = !baked.net && anyReady('idCh') ? baked.err.replace(/[.!]+$/, '') : ''
     sosRefreshSoon()
   }
   sosChanged.emit()
 }
 
-let last: SosLegacy = null
+let last: { legacy: SosLegacy; target?: string } = { legacy: null }
 
-/** Without the network. True when somebody's full address has just become known. */
+/** Without the network. True when there is news: somebody's full address, another queue or other keys of theirs. */
 function look(): boolean {
   const before = last
-  last = sosLegacyCheck()
-  return before === 'bare' && last === 'rebind'
+  const record = loadSos({ soft: true })
+  const card = record?.made && record.addr ? cardAt(record.addr) : null
+  last = { legacy: sosLegacyCheck(record), ...(card && { target: sosTarget(card) }) }
+  if (last.target !== before.target) sosChanged.emit()
+  return (before.legacy === 'bare' && last.legacy === 'rebind') || (!!last.target && last.target !== before.target && last.target !== record?.made)
 }
 
 /** Once the account is loaded. Gives the end. */

@@ -51,13 +51,13 @@ function paintStrip(record: Sos | null): void {
   if (!view) return
   strip.dataset.state = view
   part('sosLegacyText').textContent = view === 'lost' ? t('sos.keyErr').replace('⚠ ', '') : view === 'bare' ? t('sos.legacyBar')
-    : view === 'rebind' ? t('sos.pendingBar') : `${t('sos.stuckBar')} ${sosRun.rebindErr}.`
+    : view === 'rebind' ? t('sos.pendingBar') : view === 'moved' ? t('sos.moved') : `${t('sos.stuckBar')} ${sosRun.rebindErr}.`
 }
 
 /** Whether the settings' own list has to warn. */
 export function sosTrouble(): boolean {
   const view = sosView(stored())
-  return !!view && view !== 'rebind'
+  return !!view && view !== 'rebind' && view !== 'moved'
 }
 
 /** Shows what is stored, whatever was typed the last time. `offer`: right after an emergency password was set. */

@@ -138,7 +138,7 @@ describe('the alert', () => {
 
 describe('its road', () => {
   /** Relays that answer the alert after so many milliseconds, or never. */
-  function relays(answers: Record<string, { after: number; say: Response } | null>) {
+  function relays(answers: Record<string, { after: number; say: Response } | null | 'away'>) {
     const heard: string[] = []
     const secret = randomBytes(32)
     const publicKey = x25519Public(secret)
@@ -157,9 +157,9 @@ describe('its road', () => {
             return void queueMicrotask(() => reply(greeted.answer))
           }
           heard.push(`${name} ${hex(channel.decrypt(bytes))}`)
-          if (answer) setTimeout(() => reply(channel!.encrypt(gConcat(Uint8Array.of(1, 0, 0, 0), encodeResponse(answer.say)))), answer.after)
+          if (answer && answer !== 'away') setTimeout(() => reply(channel!.encrypt(gConcat(Uint8Array.of(1, 0, 0, 0), encodeResponse(answer.say)))), answer.after)
         }
-        queueMicrotask(() => socket.onopen?.(undefined as never))
+        if (answer !== 'away') queueMicrotask(() => socket.onopen?.(undefined as never))
         return socket
       },
     })
@@ -180,6 +180,23 @@ describe('its road', () => {
     await vi.advanceTimersByTimeAsync(10_000)
     expect(await outcome).toEqual([taken, ms])
     expect(heard).toEqual(['a 0100000008aabb', 'b 0100000008aabb'])
+  })
+
+  it.each([
+    ['a relay that is the first to take it may lie', { a: { after: 1, say: OK }, b: { after: 700, say: OK }, c: null }, '', true, 700, 'a b c'],
+    ['no more than a second is spent on a second one', { a: { after: 1, say: OK }, b: null }, '', true, 1001, 'a b'],
+    ['others are asked while none of the own ones answers', { a: 'away', lent: { after: 1, say: OK } }, 'lent', true, 3001, 'lent'],
+    ['nobody else learns of it while one does', { a: { after: 2500, say: OK }, lent: null }, 'lent', true, 2500, 'a'],
+    ['where nobody answers at all the wait is shorter', { a: 'away', lent: 'away' }, 'lent', false, 5000, ''],
+  ] as const)('%s', async (_name, answers, lent, taken, ms, asked) => {
+    const { heard, specs } = relays(answers)
+    const lines = specs.split('\n')
+    const isLent = (line: string) => !!lent && line.includes(`//${lent}:`)
+    const began = Date.now()
+    const sent = panicDeposit({ specs: lines.filter((line) => !isLent(line)).join('\n'), lent: lines.filter(isLent).join('\n'), tr: 'auto' }, '08aabb')
+    const outcome = sent.then((done) => [done, Date.now() - began])
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([await outcome, heard.map((one) => one.split(' ')[0]).join(' ')]).toEqual([[taken, ms], asked])
   })
 
   it('is the one that the record binds, not the list that anybody at the device could change', () => {

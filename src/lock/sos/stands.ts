@@ -1,7 +1,11 @@
 /** How the alert stands, in one line: on its row of the settings and in its sheet. */
 import { t } from '../../base/text.ts'
-import { sosLegacyState } from './address.ts'
+import { DAY_MS, since } from '../../base/time.ts'
+import { cardAt, queueIn, sosLegacyState, sosTarget } from './address.ts'
 import { sosAlertDead, sosRun, type Sos } from './record.ts'
+
+/** Keys are changed every week, and eight earlier ones kept. */
+const KEYS_LAST_MS = 8 * 7 * DAY_MS
 
 export interface Stand {
   text: string
@@ -9,14 +13,22 @@ export interface Stand {
 }
 
 /** What the strip above the chats warns of; null while there is nothing to warn of. */
-export type SosView = 'bare' | 'rebind' | 'stuck' | 'lost' | null
+export type SosView = 'bare' | 'rebind' | 'stuck' | 'moved' | 'lost' | null
 
 export function sosView(record: Sos | null): SosView {
   // A device that died in the middle of a change of keys.
   if (sosRun.keyErr) return 'lost'
-  const legacy = sosLegacyState(record)
-  if (legacy !== 'rebind') sosRun.rebindErr = ''
-  return legacy === 'rebind' && sosRun.rebindErr ? 'stuck' : legacy
+  const state = sosLegacyState(record) ?? (isOutdated(record) ? 'rebind' : null)
+  if (state !== 'rebind') sosRun.rebindErr = ''
+  if (state === 'rebind' && sosRun.rebindErr) return 'stuck'
+  return state ?? (record?.gone ? 'moved' : null)
+}
+
+/** The contact has another queue now, or may have thrown away the keys that the alert was made for. */
+function isOutdated(record: Sos | null): boolean {
+  if (!record?.made) return false
+  const card = cardAt(record.addr ?? '')
+  return since(record.madeAt ?? 0) > KEYS_LAST_MS || (!!card && queueIn(sosTarget(card)) !== queueIn(record.made))
 }
 
 export function sosStand(record: Sos | null): Stand {
@@ -24,6 +36,7 @@ export function sosStand(record: Sos | null): Stand {
   if (!record) return { text: t('sos.notConfigured'), tone: '' }
   const view = sosView(record)
   if (view === 'bare') return { text: t('sos.legacyState'), tone: 'bad' }
+  if (view === 'moved') return { text: t('sos.moved'), tone: 'warn' }
   if (view === 'stuck') return { text: `${t('sos.stuckState')} ${sosRun.rebindErr}`, tone: 'bad' }
   if (view || !record.alert || sosAlertDead(record.alert)) return { text: t('sos.pendingState'), tone: 'warn' }
   return { text: t('sos.configured'), tone: 'good' }
