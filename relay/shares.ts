@@ -83,7 +83,7 @@ function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Reado
     'unclaimed byte': bytes('unclaimed byte', limits.bytesPerHour),
     'unsigned byte': bytes('unsigned byte', limits.bytesPerHour),
     'cell': { address: perMinute(1200), relay: perSecond(60), all: perSecond(300) },
-    'vote': { address: perSecond(0), relay: perSecond(50), all: perSecond(1000) },
+    'vote': { address: perSecond(0), relay: perSecond(500), all: perSecond(1000) },
     'copied part': { address: perSecond(0), relay: perSecond(50), all: perSecond(100) },
     'payment': { address: perMinute(60), relay: perMinute(120), all: perMinute(300) },
   }

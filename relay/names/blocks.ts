@@ -71,13 +71,15 @@ const isSettledBy = (below: BareBlock, above: BareBlock): boolean =>
 /** Blocks whose parent has not come: liars could send them without end. */
 const MAX_WAITING = 512
 const MAX_BESIDE = 8
+/** Steps: a parent that has not come by then comes with what stands on it. */
+const WAITS = 12
 /** Blocks that were voted for and have not come. */
 const MAX_EARLY = 2000
 
 export class Blocks {
   readonly #places = new Map<string, Place>()
   /** By the parent that they wait for. */
-  readonly #orphans = new Map<string, BareBlock[]>()
+  readonly #orphans = new Map<string, { blocks: BareBlock[]; steps: number }>()
   /** Votes for blocks that have not come, by block. */
   readonly #early = new Map<string, Vote[]>()
   #newest: Place
@@ -186,8 +188,9 @@ export class Blocks {
     return path.reverse()
   }
 
-  /** Lets go of votes for blocks that never came. */
-  forgetEarly(before: number): void {
+  /** Once a step: lets go of votes for blocks that never came, and of blocks whose parents never did. */
+  forgetWaiting(before: number): void {
+    for (const [parent, one] of this.#orphans) if (++one.steps > WAITS) this.#orphans.delete(parent)
     for (const [name, [vote]] of this.#early) if (vote!.slot < before) this.#early.delete(name)
   }
 
@@ -230,16 +233,16 @@ export class Blocks {
 
   #keepOrphan(block: BareBlock): void {
     const parent = hex(block.header.parent)
-    const beside = this.#orphans.get(parent) ?? []
-    if (beside.length >= MAX_BESIDE || beside.some(({ id }) => bytesEq(id, block.id))) return
-    this.#orphans.set(parent, [...beside, block])
+    const { blocks, steps } = this.#orphans.get(parent) ?? { blocks: [], steps: 0 }
+    if (blocks.length >= MAX_BESIDE || blocks.some(({ id }) => bytesEq(id, block.id))) return
+    this.#orphans.set(parent, { blocks: [...blocks, block], steps })
     if (this.#orphans.size > MAX_WAITING) this.#orphans.delete(this.#orphans.keys().next().value!)
   }
 
   #adopt(place: Place): void {
     const orphans = this.#orphans.get(place.name)
     this.#orphans.delete(place.name)
-    for (const block of orphans ?? []) this.add(block)
+    for (const block of orphans?.blocks ?? []) this.add(block)
   }
 
   #count(place: Place, { week, row, slot, signature }: Vote): void {

@@ -12,6 +12,7 @@ import { BLOCK, decodeWhole, header, turnAnswer, type Header } from '../../src/w
 import { MAX_BESIDE } from './draft.ts'
 import { buckets, head, leavesPart, MAX_ENTRIES, MAX_LEAVES, names, restPart, type Message } from './messages.ts'
 import { MoneyDraft, rootsOf } from './money/draft.ts'
+import { breathe } from './pace.ts'
 import type { Peers } from './peers.ts'
 import { restHash, writeRest } from './rest.ts'
 import { weekAfter, type State } from './state.ts'
@@ -229,7 +230,7 @@ class Copy {
       draft.notes.push(...some)
       for (let at = 0; at < some.length; at += HASHED_AT_ONCE) {
         notes = grow(noteHash(), notes, some.slice(at, at + HASHED_AT_ONCE).map(({ commitment }) => commitment))
-        await pause()
+        await breathe()
       }
       sealed = grow(plainHash(), sealed, some.map((note) => sealedLeaf(note.sealed)))
       // Only the root tells where this block's end.
@@ -282,8 +283,6 @@ function changeOf(from: Uint8Array, to: Uint8Array): { news: Leaf[]; gone: Uint8
   })
   return { news, gone: [...before.keys()].map(unhex) }
 }
-
-const pause = (): Promise<void> => new Promise((resolve) => void setImmediate(resolve))
 
 /** Brings the state to the newest line that the other relay can prove. Nothing else may write to it meanwhile. */
 export const copyState = (state: State, peers: Peers, from: Uint8Array, now = Date.now): Promise<void> => new Copy(state, peers, from, now).run()

@@ -117,7 +117,7 @@ test('noise and true bytes with some changed are refused by every decoder, in no
   field('tile', tileAnswer, randomBytes(300))
   field('block', bareBlock, encode(bareBlock, made))
   const part = encode(tailPart, { kind: 'Votes', votes: [{ row: 1, signature: said.signature }] })
-  field('tail', tail, encode(tail, { parts: [part], yours: said, top: 1, more: false }))
+  field('tail', tail, encode(tail, { parts: [part], yours: said, top: 1, signs: true, more: false }))
   decoders['tail part'] = [[part, encode(tailPart, { kind: 'Block', block: made })], (from) => decode(tailPart, from)]
   field('head', head, encode(head, { header: block, certificate: hash }))
   field('buckets', buckets, encode(buckets, [{ bucket: 1, size: 64, names: gConcat(hash, hash) }]))

@@ -62,7 +62,7 @@ export const tailPart = variants({
 })
 export const about = record({ voteKey: hash, place: sized(n16, MAX_BOOK_ROW) })
 export type TailPart = ValueOf<typeof tailPart>
-export const tail = record({ parts: list(sized(n32, MAX_PART), 4000, n32), yours: optional(vote), top: n32, more: flag })
+export const tail = record({ parts: list(sized(n32, MAX_PART), 4000, n32), yours: optional(vote), top: n32, signs: flag, more: flag })
 export const head = record({ header, certificate })
 /** Only the first one may be cut. */
 export const buckets = list(record({ bucket: n16, size: n32, names: sized(n32, MAX_ENTRIES) }), 256)

@@ -57,6 +57,8 @@ export interface Outcome {
   isSound(entry: Uint8Array, slot: number): Promise<boolean>
   /** Whether it would have an effect on the newest state: only that waits for a block. */
   isOfUse(entry: Uint8Array): boolean
+  /** From another relay, for a later block. What takes long to check is checked now: a leader has a second and a half for all. */
+  came?(entry: Uint8Array, from: string): void
   /** Keys of claims whose shares have come, ready to go into the next block. */
   keys(): readonly Uint8Array[]
   /** A claim stands in the chain and is not settled: that takes its key, or some blocks more. */

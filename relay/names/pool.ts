@@ -18,7 +18,7 @@ const PICK_S = 1.5
 /** Older ones have lost their stamp. */
 const MAX_AGE_S = 40 * 60
 
-const hasProof = (entry: Uint8Array): boolean =>
+export const hasProof = (entry: Uint8Array): boolean =>
   entry[0] === ENTRY.payment || (entry[0] === ENTRY.claim && entry.length > PROOF_SIZE && new DataView(entry.buffer, entry.byteOffset).getUint32(3 + length(entry)) > PROOF_SIZE)
 const length = (entry: Uint8Array): number => entry[1]! * 256 + entry[2]!
 

@@ -9,7 +9,7 @@
  * A step has five seconds, and at most one block. Every thirty seconds begins a line: its first block, the line block, says what
  * the state is. A table names who signs in a week, and the turn is the line block that brings the next one.
  */
-import { bytesEq, hex } from '../../src/base/bytes.ts'
+import { bytesEq, hex, unhex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
 import { chainId, gridOf, NO_HOLD, readGenesis, Refusal } from '../../src/registry/index.ts'
 import { encode, WireError } from '../../src/wire/index.ts'
@@ -26,7 +26,9 @@ import { copyState, partOf } from './copying.ts'
 import type { HeldHouse } from './held.ts'
 import { Intake } from './intake.ts'
 import type { Outcome } from './order.ts'
+import { whenTaken } from './pace.ts'
 import { Peers, type Reach } from './peers.ts'
+import { hasProof } from './pool.ts'
 import { inherit, storeOf } from './older.ts'
 import { Records, recordsOf } from './records.ts'
 import { Requests } from './requests.ts'
@@ -92,6 +94,9 @@ export class Registry {
       after: (blocks, slot, turn) => state.after(blocks, slot, turn),
       isSound: async (entry, slot) => (await entries.faultIn(entry, slot)) === undefined,
       isOfUse: (entry) => state.isOfUse(entry, now()),
+      came(entry, from) {
+        if (hasProof(entry) && shareOf(unhex(from)).takes('payment', 1)) entries.faultIn(entry, now()).catch(trouble)
+      },
       keys: () => shares.ready(),
       isWaiting: () => shares.isWaiting,
       async certified(line, certificate, blocks) {
@@ -103,7 +108,7 @@ export class Registry {
     /** False when the other relay was silent, or what it says does not hold. */
     const copy = (from: Uint8Array): Promise<boolean> => copyState(state, peers, from).then(() => true, (error: unknown) => {
       if (!(error instanceof Refusal || error instanceof WireError)) throw error
-      if (!(error instanceof Refusal && error.reason === 'Silent')) journal.untrue()
+      if (!(error instanceof Refusal && ['Silent', 'Slow', 'Moving'].includes(error.reason))) journal.untrue()
       return false
     })
     let isOver = false
@@ -116,7 +121,7 @@ export class Registry {
     }
     const { file, block } = readGenesis(genesis)
     const order = new Signer({
-      genesis: block, gridS: gridOf(file), outcome, peers, keys, store, journal, clock, chance, others,
+      genesis: block, gridS: gridOf(file), outcome, peers, keys, store, journal, clock, chance, shareOf, others,
       async copyState(from) {
         await copy(from).catch(trouble)
         // Half of another state is none: if that relay broke off, the others have all of it.
@@ -147,7 +152,8 @@ export class Registry {
           case 'Buckets':
           case 'Rest':
           case 'Book':
-          case 'Leaves': return partOf(state, message)
+          case 'Names':
+          case 'Leaves': return whenTaken(shareOf(from), 'copied part', 1).then(() => partOf(state, message))
           default: return order.heard(message, from)
         }
       },

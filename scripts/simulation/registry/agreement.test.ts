@@ -70,7 +70,7 @@ function withLiar(seed: number, answer: (tail: Tail, liar: PlayedRelay) => Tail)
 }
 
 test('a relay that says it has gone on, and shows nobody where to, keeps no other from signing', async () => {
-  const network = withLiar(2, () => ({ blocks: [], yours: undefined, top: 1e6 }))
+  const network = withLiar(2, () => ({ blocks: [], yours: undefined, top: 1e6, signs: true }))
   let lines = 0
   network.onFinal = (relay, block) => (lines += relay.index === 6 && block.header.flags & 1 ? 1 : 0)
   await network.pass(900)
@@ -119,4 +119,115 @@ test('a relay that says more than anybody has to say takes no time from the othe
   }
   expect(checked).toBeGreaterThan(0)
   expect(checked).toBeLessThan(200)
+})
+
+/** Seconds until a relay has written a new line; `Infinity` after half an hour. */
+async function untilNewLine(network: Network, by = network.relays.at(-1)!): Promise<number> {
+  const since = network.now
+  const isNew = () => by.disk.state.written.line.header.slot > since
+  while (!isNew() && network.now < since + 1800) await network.pass(5)
+  return isNew() ? network.now - since : Infinity
+}
+const begun = async (seed: number, count = 7, of = 7): Promise<Network> => {
+  const network = new Network(new Chance(seed), of)
+  for (const relay of network.relays.slice(0, count)) relay.start()
+  await network.pass(120)
+  return network
+}
+const nextTurn = (network: Network): number => Math.ceil(network.now / WEEK_S) * WEEK_S
+
+test('a power cut of all relays right when a turn is final ends nothing', async () => {
+  for (const after of [10.1, 10.15, 10.2, 10.25]) {
+    const network = await begun(1)
+    const turn = nextTurn(network)
+    network.sleepUntil(turn - 60)
+    await network.pass(turn - network.now + after)
+    for (const relay of network.relays) relay.kill()
+    await network.pass(3)
+    for (const relay of network.relays) relay.start()
+    expect(await untilNewLine(network), `cut ${after} s after the turn`).toBeLessThan(300)
+    expect(network.troubles.map(String).filter((trouble) => trouble.includes('OtherState'))).toEqual([])
+  }
+})
+
+test('a relay that hears no seal of a turn asks for them, and goes on', async () => {
+  const network = await begun(6)
+  const [deaf] = network.relays as [PlayedRelay]
+  const { agreement } = deaf.runs[0]!
+  const hear = agreement.hear.bind(agreement)
+  let isDeaf = true
+  agreement.hear = (word, from) => (isDeaf && word.kind === 'Seal' ? undefined : hear(word, from))
+  const turn = nextTurn(network)
+  network.sleepUntil(turn - 30)
+  await network.pass(100)
+  isDeaf = false
+  await network.pass(200)
+  expect(deaf.disk.state.written.line.header.slot).toBeGreaterThan(turn + 150)
+})
+
+test('a clock that was ahead for two minutes keeps a relay from signing no longer', async () => {
+  const network = await begun(7)
+  const [ahead] = network.relays as [PlayedRelay]
+  ahead.skew = 3600
+  await network.pass(120)
+  ahead.skew = 0
+  ahead.kill()
+  ahead.start()
+  await network.pass(120)
+  let votes = 0
+  network.onSaid = (from, { kind }) => void (votes += from === ahead && kind === 'Vote' ? 1 : 0)
+  await network.pass(120)
+  expect(votes).toBeGreaterThan(10)
+})
+
+test('relays that come for the first time, or lost what they knew together, sign where the others lack them', async () => {
+  const young = await begun(8, 5)
+  young.relays[0]!.kill()
+  await young.pass(60)
+  for (const late of young.relays.slice(5)) late.start()
+  expect(await untilNewLine(young)).toBeLessThan(600)
+  for (const lost of [3, 4]) {
+    const network = await begun(9 + lost)
+    for (const relay of network.relays.slice(0, lost)) {
+      relay.kill()
+      relay.loseStore()
+      relay.start()
+    }
+    expect(await untilNewLine(network), `${lost} lost their stores`).toBeLessThan(600)
+  }
+})
+
+test('a relay that hands on votes which nobody signed is not read on, and asked nothing for a while', async () => {
+  let answers = 0
+  let checked = 0
+  const network = withLiar(10, (tail) => {
+    answers++
+    const votes = new Map(Array.from({ length: 7 }, (_, row) => [row, {
+      get length() {
+        checked++
+        return 8
+      },
+    } as Uint8Array]))
+    return { ...tail, blocks: Array.from({ length: 500 }, (_, i) => {
+      const header = { ...network.genesis.header, number: 1, slot: Math.floor(network.now / 5) * 5 - 5 * i, parent: network.genesis.id }
+      return { block: { id: blockId(header), header, entries: [] }, votes, certificate: undefined }
+    }) }
+  })
+  await network.pass(300)
+  expect(answers).toBeGreaterThan(0)
+  expect([answers < 20, checked < 50]).toEqual([true, true])
+})
+
+test('a disk that fails once while a relay starts does not keep it from taking part', async () => {
+  const network = await begun(11)
+  const [relay] = network.relays as [PlayedRelay]
+  relay.kill()
+  const { blocks } = relay.disk
+  relay.disk.blocks = { values: () => {
+    relay.disk.blocks = blocks
+    throw new Error('the disk')
+  } } as unknown as typeof blocks
+  relay.start()
+  await network.pass(90)
+  expect(relay.runs[0]!.agreement.isSigning).toBe(true)
 })

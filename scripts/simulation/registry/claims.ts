@@ -5,6 +5,7 @@
 import { hex } from '../../../src/base/bytes.ts'
 import { digest } from '../../../src/registry/index.ts'
 import { ENTRY, type Row } from '../../../src/wire/names/index.ts'
+import { isTurn, weekAbove } from '../../../relay/names/blocks.ts'
 import { OtherState, type Block, type Outcome, type Written } from '../../../relay/names/order.ts'
 
 const CLAIM_BYTES = 15
@@ -58,9 +59,9 @@ export class Claims implements Outcome {
 
   after(blocks: readonly Block[], _slot: number, turn?: number): ReturnType<Outcome['after']> {
     const rest = this.#root(blocks)
-    const { book, namesRoot, names, notesRoot, notesSize, encRoot, nullifiersRoot } = this.state.written.line.header
+    const { namesRoot, names, notesRoot, notesSize, encRoot, nullifiersRoot } = this.state.written.line.header
     return {
-      roots: { book, namesRoot, names, rest, notesRoot, notesSize, encRoot, nullifiersRoot },
+      roots: { book: this.#book(turn), namesRoot, names, rest, notesRoot, notesSize, encRoot, nullifiersRoot },
       ...(turn !== undefined && { table: this.ground.tableOf(turn) }),
     }
   }
@@ -81,7 +82,8 @@ export class Claims implements Outcome {
   async certified(line: Block, certificate: Uint8Array, blocks: readonly Block[]): Promise<void> {
     const { written: { shown }, tables } = this.state
     const root = this.#root(blocks)
-    if (hex(root) !== hex(line.header.rest)) throw new OtherState('the certified state is another one')
+    const isSame = hex(root) === hex(line.header.rest) && hex(this.#book(isTurn(line) ? weekAbove(line) : undefined)) === hex(line.header.book)
+    if (!isSame) throw new OtherState('the certified state is another one')
     const week = Math.floor(line.header.slot / 604_800)
     const last = blocks.at(-1)
     const next: State = {
@@ -97,6 +99,11 @@ export class Claims implements Outcome {
     if (state.written.line.header.height <= this.written.line.header.height) return
     await this.save(state)
     this.state = state
+  }
+
+  /** Where the relays are: each turn says it anew, and until it is written the disk shows the last one. */
+  #book(turn: number | undefined): Uint8Array {
+    return turn === undefined ? this.written.line.header.book : digest('book', Uint8Array.of(turn, turn >> 8))
   }
 
   #root(blocks: readonly Block[]): Uint8Array {

@@ -110,6 +110,7 @@ export class PlayedRelay {
       say: (word, to) => network.say(this, twin, word, to),
       ask: (to, from) => network.ask(this, twin, to, from),
       fetchState: (from) => network.fetchState(this, twin, from).then((state) => claims.replace(state)),
+      mayCheck: () => Promise.resolve(),
       linked: () => network.relays.filter((other) => other !== this && other.isUp && network.reaches(this, other, twin)).map(({ name }) => name),
       log: (line) => network.tell(this, line),
       trouble: (error) => network.troubles.push(error),
@@ -260,9 +261,9 @@ export class Network {
   }
 
   /** What one truth of a liar voted for is news to the other one, which would take itself for forgetful. */
-  #withoutOwn({ blocks, top }: Tail, { row }: PlayedRelay): Tail {
+  #withoutOwn({ blocks, top, signs }: Tail, { row }: PlayedRelay): Tail {
     return {
-      top, yours: undefined, blocks: blocks.map((one) => {
+      top, signs, yours: undefined, blocks: blocks.map((one) => {
         const own = this.tableOf(one.block.header.week).indexOf(row)
         return { ...one, votes: new Map([...one.votes].filter(([at]) => at !== own)) }
       }),
