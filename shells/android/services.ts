@@ -3,6 +3,8 @@ import type { Methods } from '../bridge.ts'
 import type { Notice } from '../notices.ts'
 import type { LockPolicy } from './lock.ts'
 
+type Later = Notice & { delayMs: number }
+
 export class Services {
   /** Handed to other apps, in order. */
   readonly shared: { title: string; text: string }[] = []
@@ -17,6 +19,10 @@ export class Services {
   constructor(private readonly phone: LockPolicy, private readonly show: (notice: Notice) => void) {}
 
   #text = () => ({ v: 1, src: 'android', scale: this.textSize, body: this.textSize, pinned: this.#ownsText })
+
+  #showLater({ delayMs, ...notice }: Later): void {
+    setTimeout(() => this.phone.inFront || this.show(notice), delayMs).unref()
+  }
 
   readonly methods: Methods = {
     'ZelnaA11y.claim': () => {
@@ -35,7 +41,8 @@ export class Services {
       console.log(`[shared] ${content.title}: ${content.text}`)
     },
     // Whoever looks at the app by then has seen what came.
-    'ZelnaNotices.showAt': ({ delayMs, ...notice }: Notice & { delayMs: number }) =>
-      void setTimeout(() => this.phone.inFront || this.show(notice), delayMs).unref(),
+    'ZelnaNotices.showAt': (later: Later) => this.#showLater(later),
+    // Beside the other one, never in its place.
+    'ZelnaNotices.notifyWalletAt': (later: Later) => this.#showLater(later),
   }
 }

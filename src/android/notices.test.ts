@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../base/device.ts'
-import { plugNotices } from '../platform/index.ts'
+import { fireOSNotify, fireWalletNotice, plugNotices } from '../platform/index.ts'
 import { apkNotifyFlush, phoneNotices } from './notices.ts'
 
 const called: string[] = []
@@ -46,4 +46,17 @@ test('a notice that the phone itself keeps is shown by nobody else', async () =>
   apkNotifyFlush()
   await vi.advanceTimersByTimeAsync(61_000)
   expect(called).toEqual(['allowed', 'showAt'])
+})
+
+test('what the wallet tells has a place of its own, and where a phone has none it rings for nothing', async () => {
+  for (const [offered, told] of [[['show', 'showAt', 'notifyWalletAt'], ['notifyWalletAt', 'showAt']], [['show', 'showAt'], ['showAt']]] as const) {
+    phone(...offered)
+    plugNotices(phoneNotices(() => {}))
+    await vi.advanceTimersByTimeAsync(0)
+    called.length = 0
+    fireWalletNotice('A voucher was credited')
+    fireOSNotify(() => {})
+    expect(called).toEqual(told)
+    await vi.advanceTimersByTimeAsync(61_000)
+  }
 })

@@ -17,6 +17,8 @@ interface Waiting {
 /** One for everything that comes until it shows. */
 let waiting: Waiting | undefined
 
+const someTime = (): number => Math.round(DELAY_MS * (1 + Math.random()))
+
 /** Right before a lock: what the page has fetched already, nobody else would ring for. */
 export function apkNotifyFlush(): void {
   const due = waiting
@@ -37,9 +39,12 @@ export function phoneNotices(switched: () => void): ShellNotices {
     allowed: () => allowed,
     ask: async () => (allowed = await withTimeout(call('ask'), ASK_MS).catch(look)),
     switched,
+    showMoney(title, body) {
+      if (shellOffers('ZelnaNotices.notifyWalletAt')) void call('notifyWalletAt', { title, body, delayMs: someTime() })
+    },
     show(title, body) {
       if (waiting) return
-      const delayMs = Math.round(DELAY_MS * (1 + Math.random()))
+      const delayMs = someTime()
       const held = shellOffers('ZelnaNotices.showAt')
       if (held) void call('showAt', { title, body, delayMs })
       waiting = { timer: setTimeout(apkNotifyFlush, delayMs), ...(!held && { show: () => void call('show', { title, body }) }) }

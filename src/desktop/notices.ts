@@ -16,6 +16,7 @@ export const deskNotices: ShellNotices = {
   arrived: () => void (document.hasFocus() || tell('tray_blink', { on: true })),
   show(title, body) {
     const shown = onLinux() ? command('zelna_lin_notify', { texts: { body: t('notify.body') } }) : command('show_notify')
-    shown.catch(async () => void ((await nativeNotifyGranted(false)) && (await facility('show', { title, body }))))
+    shown.catch(() => this.showMoney(title, body))
   },
+  showMoney: (title, body) => void nativeNotifyGranted(false).then((isGranted) => isGranted && facility('show', { title, body })),
 }

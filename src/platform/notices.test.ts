@@ -64,6 +64,14 @@ test('a phone rings through the worker that is there, also on a page that could 
   expect(showNotification).toHaveBeenCalledExactlyOnceWith('Zelna', { body: expect.any(String), tag: 'zelna' })
 })
 
+test('a notice of money silences no message, and takes its place nowhere', async () => {
+  const { fireOSNotify, fireWalletNotice } = await notices()
+  fireWalletNotice('x'.repeat(200))
+  fireOSNotify(() => {})
+  expect(shown.map(({ options }) => [options.tag, options.body!.length > 100])).toEqual([['zelna-wallet', true], ['zelna', false]])
+  expect(shown[0]!.options.body).toHaveLength(120)
+})
+
 test('a clock that is set back silences no later message', async () => {
   const { fireOSNotify } = await notices()
   fireOSNotify(() => {})

@@ -7,9 +7,11 @@ import { messageOf } from '../base/errors.ts'
 import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
 import { outerFace } from '../decoys/face.ts'
+import { MONEY_TAG } from './worker/names.ts'
 
 export const NOTIFY_KEY = 'zelna_notify'
 const BURST_MS = 4000
+const MONEY_MAX = 120
 let lastAt = -Infinity
 
 /** Notices that a shell shows, with a permission of their own. */
@@ -17,6 +19,8 @@ export interface ShellNotices {
   allowed(): boolean
   ask(): Promise<boolean>
   show(title: string, body: string): void
+  /** In a place of its own. A shell without one shows nothing: what it shows of messages is not borrowed. */
+  showMoney(title: string, body: string): void
   /** Something came while nobody looked, whether notices are wanted or not. */
   arrived?(): void
   /** Notices were just switched on or off. */
@@ -41,14 +45,27 @@ let openNewest = (): void => {}
 export const noticeClicked = (): void => openNewest()
 
 /** One notice for a burst of messages. */
-export function fireOSNotify(onOpen: () => void, body = t('notify.body')): void {
+export function fireOSNotify(onOpen: () => void): void {
+  const body = t('notify.body')
   shellNotices?.arrived?.()
   if (!notifyEnabled() || since(lastAt) < BURST_MS) return
   lastAt = now()
   openNewest = onOpen
   if (shellNotices) return shellNotices.show('Zelna', body)
+  showInBrowser('zelna', body, onOpen)
+}
+
+/** Of money, beside the notice of a message: it takes nothing's place, and no message is silent for it. */
+export function fireWalletNotice(body: string): void {
+  if (!notifyEnabled()) return
+  const text = body.slice(0, MONEY_MAX)
+  if (shellNotices) shellNotices.showMoney('Zelna', text)
+  else showInBrowser(MONEY_TAG, text, () => {})
+}
+
+function showInBrowser(tag: string, body: string, onOpen: () => void): void {
   const { name, disguised } = outerFace()
-  const words = { body: disguised ? '' : body, tag: 'zelna' }
+  const words = { body: disguised ? '' : body, tag }
   if (byWorker()) {
     // Whichever is there: a page that began without a network could not compare it with its release, and registered none.
     void navigator.serviceWorker.getRegistration().then((worker) => worker?.showNotification(name, words)).catch(() => {})

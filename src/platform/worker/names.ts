@@ -25,3 +25,6 @@ export type ToWorker =
 
 /** From the worker to its pages. */
 export type ToPage = { t: 'stay-awake' } | { t: 'notice-click' }
+
+/** Of notices that the wallet shows. */
+export const MONEY_TAG = 'zelna-wallet'

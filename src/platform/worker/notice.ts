@@ -1,5 +1,5 @@
 /** The notice of a client that is closed. It names nobody: whoever rings knows only that something lies in a queue. */
-import { NOTICE_WORDS, SHELL_CACHE } from './names.ts'
+import { MONEY_TAG, NOTICE_WORDS, SHELL_CACHE } from './names.ts'
 import { scope } from './scope.ts'
 
 /** As the page left it, under the name of a disguise too. */
@@ -21,6 +21,7 @@ export async function openFromNotice(notice: Notification): Promise<void> {
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
   const page = pages.find(({ visibilityState }) => visibilityState === 'visible') ?? pages[0]
   if (!page) return void (await scope.clients.openWindow((await keptNotice()).home))
-  page.postMessage({ t: 'notice-click' })
+  // One of money leads to no chat.
+  if (notice.tag !== MONEY_TAG) page.postMessage({ t: 'notice-click' })
   await page.focus()
 }

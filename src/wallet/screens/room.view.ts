@@ -4,7 +4,7 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { adoptStyle } from '../../kit/index.view.ts'
 import { head, makeSheet, type Sheet } from '../../names/screens/index.view.ts'
-import { fireOSNotify } from '../../platform/index.ts'
+import { fireWalletNotice } from '../../platform/index.ts'
 import type { WalletRoom } from '../room.ts'
 import { enter, give, mine, receive } from './codes.view.ts'
 import { isGone, pane, setDesk, setWays, troubleOf, turnTo, wallet, type PaneName } from './desk.view.ts'
@@ -82,7 +82,7 @@ function moved(): void {
   const last = notices.at(-1)
   if (document.hidden) {
     // No sum on a locked screen.
-    if (last && last.id > rung) fireOSNotify(() => {}, t(ENDS[last.k]))
+    if (last && last.id > rung) fireWalletNotice(t(ENDS[last.k]))
     rung = last?.id ?? rung
     return
   }
