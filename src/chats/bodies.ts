@@ -82,6 +82,6 @@ const VIDEOS: ReadonlySet<string> = new Set([
 function fileKind(file: FileRef): BodyKind {
   if (file.voice) return 'voice'
   if (file.vnote) return 'round'
-  const [type = ''] = (file.mime ?? '').toLowerCase().split(';')
+  const [type = ''] = String(file.mime ?? '').toLowerCase().split(';')
   return VIDEOS.has(type.trim()) ? 'video' : INLINE_IMG.has(type.trim()) ? 'picture' : 'file'
 }

@@ -22,7 +22,7 @@ import { wipeLocalData } from './wipe.ts'
 
 const held = (): Sos | null => loadSos({ soft: true })
 const urls = (list: readonly RelaySpec[]): string[] => list.map(({ url }) => url)
-const shown = ({ mode, bypass, ygg, classic }: SosPlan) => ({ mode, bypass, ygg: urls(ygg), classic: urls(classic) })
+const shown = ({ mode, bypass, ygg, classic, lent }: SosPlan) => ({ mode, bypass, ygg: urls(ygg), classic: urls(classic), lent: urls(lent) })
 /** As a record that is sealed now would bind them. */
 const planNow = (specs?: string): SosPlan => sosPlan(sosNetBind(specs === undefined ? {} : { specs }))
 

@@ -19,6 +19,7 @@ import { plugLock } from './ports.ts'
 import { watchPickers } from './picking.ts'
 import { _relock, armAutoLock, autoLockCfg, holdLockFor, lockBusy, lockWhile, setAutoLockCfg } from './relock.ts'
 import { CHANGE_PANIC, faultOf, FIRST } from './setup.ts'
+import { leftCall } from './sos/left.ts'
 import { loadSos, sosReseal, storeSos } from './sos/record.ts'
 import { triggerPanic } from './sos/trigger.ts'
 import { tryPassword } from './unlock.ts'
@@ -380,6 +381,24 @@ describe('a wipe', () => {
       found.add(!pick.err && pick.wiped ? 'wiped' : loadSos()?.alert)
     }
     expect(found).toEqual(new Set(['08ff', 'wiped']))
+  })
+
+  it('leaves no moment in which the account is gone and nobody will be called, however the device loses its power', async () => {
+    plugWorld({ webSocket: () => { throw new Error('no network') } })
+    const found = new Set<string>()
+    for (let writes = 0, cut = true; cut; writes++) {
+      await freshDevice()
+      await setDevicePassword('Device-Pass1', 'Panic-Pass1')
+      storeSos({ alert: '08ff', addr: 'somebody', specs: `ws://relay:1?key=${'11'.repeat(32)}` })
+      await vaultSettle()
+      const before = device.keys().map((key) => [key, device.get(key)!] as const)
+      cut = await cutAfter(writes, disk, settings, triggerPanic)
+      for (const [key, value] of before) settings.setItem(key, value)
+      const pick = await vaultBootPick()
+      Object.assign(keys, { deviceSecret: await idbDeviceSecret(), vaultKey: null })
+      found.add(!pick.err && pick.wiped ? `wiped ${(await leftCall())?.alert}` : `there ${loadSos()?.alert}`)
+    }
+    expect(found).toEqual(new Set(['there 08ff', 'wiped 08ff']))
   })
 
   it('on a phone erases the record after three seconds at the latest, and what would cut the call for help after it', async () => {

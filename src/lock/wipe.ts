@@ -8,12 +8,14 @@ import {
   wipeSessionTraces,
 } from '../vault/index.ts'
 import { ports } from './ports.ts'
+import { dropCall } from './sos/left.ts'
 
 const QUIET = 'zelna_quiet_boot'
 
 /**
  * Only starts it; the caller ends with `wipeReload`. `keepServers`: a fresh start that the person chose keeps the relay
- * list, and shows no welcome. A panic looks like a first visit. `called`: until then a call for help needs the network's engine.
+ * list, and shows no welcome. A panic looks like a first visit. `called`: a call for help is on its way until then, which needs
+ * the network's engine, and its place on the disk.
  */
 export function wipeLocalData(keepServers: boolean, called?: Promise<unknown>): void {
   const steps = [
@@ -48,6 +50,7 @@ export async function wipeLeftovers(called?: Promise<unknown>): Promise<void> {
   const quietly = (work: Promise<unknown>) => work.catch(() => {})
   await Promise.all([
     quietly(ports.wipeShell()),
+    ...(called ? [] : [dropCall()]),
     quietly((async () => {
       if (called) await called
       await ports.wipeEngine?.()

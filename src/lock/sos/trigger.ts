@@ -3,6 +3,7 @@ import { wipeReload } from '../../vault/index.ts'
 import { ports } from '../ports.ts'
 import { wipeLocalData } from '../wipe.ts'
 import { panicDeposit } from './deposit.ts'
+import { dropCall, keepCall } from './left.ts'
 import { sosPlan } from './plan.ts'
 import { loadSos } from './record.ts'
 
@@ -10,30 +11,32 @@ import { loadSos } from './record.ts'
 const ERASED_MS = 3000
 
 export async function triggerPanic(): Promise<void> {
-  const { engine } = ports
-  // Read before anything is gone; from here on both live in memory only.
-  const alert = prepared()
+  // Read before anything is gone.
+  const { keep, call } = prepared()
+  const kept = keep()
+  let called: Promise<boolean>
   if (ports.wipeEngine) {
-    // What is worth most to whoever holds the phone goes soon; what would cut the call goes after it.
-    const called = alert()
+    called = call()
     await Promise.race([called, new Promise((resolve) => { setTimeout(resolve, ERASED_MS) })])
-    wipeLocalData(false, called)
-    await called
   } else {
-    wipeLocalData(false)
-    await alert()
+    await kept
+    // Right behind the wipe, which begins in this very turn.
+    called = Promise.resolve().then(call)
   }
-  await engine.scrub().catch(() => {})
+  wipeLocalData(false, called)
+  if (await called) await dropCall()
+  await ports.engine.scrub().catch(() => {})
   await wipeReload()
 }
 
-/** Sends nothing where nothing can be sent: the wipe must follow whatever is wrong with the record. Never raises. */
-function prepared(): () => Promise<unknown> {
+/** Sends nothing where nothing can be sent: the wipe must follow whatever is wrong with the record. Neither raises. */
+function prepared(): { keep(): Promise<unknown>; call(): Promise<boolean> } {
   try {
     const record = loadSos({ soft: true })
     const plan = sosPlan(record)
-    return async () => record?.alert && panicDeposit(plan, record.alert).catch(() => false)
+    if (record?.alert) return { keep: () => keepCall(record), call: () => panicDeposit(plan, record.alert!).catch(() => false) }
   } catch {
-    return async () => false
+    // As without one.
   }
+  return { keep: async () => {}, call: async () => false }
 }

@@ -78,7 +78,8 @@ export async function openMicrophone(gone: () => boolean, lost: () => void): Pro
     tap = new AudioWorkletNode(context, 'voice-tap', { numberOfOutputs: 0, channelCount: 1, channelCountMode: 'explicit' })
     voiceChain(context, source).connect(tap)
     const { first, rest } = listen(tap.port, opus.add)
-    if (!(await within(first, FIRST_SOUND_MS))) fail('sys.voiceNoMic')
+    // It was allowed, and says nothing.
+    if (!(await within(first, FIRST_SOUND_MS))) fail('mic.busy')
 
     const track = stream.getAudioTracks()[0]!
     track.onended = track.onmute = lost
