@@ -54,7 +54,7 @@ export class Boxes {
   }
 
   bytesOf(handle: Handle): Uint8Array | undefined {
-    return this.store.get(recordKey(this.bodies, this.shelf.idOf(handle)))
+    return this.store.getReadable(recordKey(this.bodies, this.shelf.idOf(handle)))
   }
 
   read(box: Uint8Array, id: Uint8Array): Uint8Array | undefined {

@@ -45,7 +45,6 @@ export class Fading implements Level {
     const at = this.clock()
     if (at !== this.at) this.part *= Math.exp(-Math.max(0, at - this.at) / this.ms)
     this.at = at
-    if (this.part < RESTED / 1000) this.part = 0
     return this.part
   }
 

@@ -53,7 +53,7 @@ const LIMITS: Readonly<Limits> = {
   connections: 40_000,
   signatureChecksPerSecond: 3000,
   storedBytes: 64 * 2 ** 30,
-  storedFileBytes: 48 * 2 ** 30,
+  storedFileBytes: 40 * 2 ** 30,
   allReadBytesPerDay: Number.MAX_SAFE_INTEGER,
   allSoughtBoxesPerHour: 4_000_000,
   holdMarks: 1_000_000,
@@ -66,7 +66,9 @@ const LIMITS: Readonly<Limits> = {
 export const UNCLAIMED_PART = 1 / 10
 
 /** The part of a disk for files, whatever `storedFileBytes` says: texts must find room on a small one too. */
-export const FILES_PART = 3 / 4
+export const FILES_PART = 5 / 8
+/** For what is kept for a year. */
+export const LASTING_PART = 1 / 5
 
 /** Ceiling of `keepMailDays`: no envelope lives longer anywhere. Below 1 a relay would only pass mail on. */
 const KEEP_MAIL_DAYS = [1, 97] as const

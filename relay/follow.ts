@@ -16,7 +16,12 @@ export interface Followed {
 }
 
 export async function follow({ links, genesis, cert, key }: Followed, relay: Relay, log: (line: string) => void): Promise<void> {
-  if (links) await followFile('links', links, log, (bytes) => relay.link(linesIn(bytes.toString())))
+  if (links) await followFile('links', links, log, async (bytes) => {
+    const lines = linesIn(bytes.toString())
+    // It may be about to be written. What waits for the relays in it would be lost.
+    if (!lines.length) throw new Error(`${links} names no relay. No link was changed.`)
+    await relay.link(lines)
+  })
   if (genesis) await followFile('genesis', genesis, log, (bytes) => relay.names(new Uint8Array(bytes)))
   if (!cert || !key) return
   const certify = async () => relay.certify({ cert: await readFile(cert), key: await readFile(key) })

@@ -72,6 +72,22 @@ test('a relay shows a certificate that was made anew without a new start', async
   }
 })
 
+test('a file of links that is empty while it is being written unlinks nobody', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zelna-links-'))
+  const links = join(folder, 'links')
+  const [log, set]: [string[], (readonly string[])[]] = [[], []]
+  try {
+    await writeFile(links, '# soon\n')
+    await follow({ links }, { link: async (lines) => void set.push(lines) } as Relay, (line) => log.push(line))
+    expect([set, log]).toEqual([[], [expect.stringContaining('names no relay')]])
+    await writeFile(links, relay.line)
+    await expect.poll(() => set, { timeout: 10_000 }).toEqual([[relay.line]])
+  } finally {
+    unwatchFile(links)
+    await rm(folder, { recursive: true })
+  }
+})
+
 test('an address has its share of connections, and gets it back', async () => {
   const [first] = await Promise.all([from('2001:db8::1'), from('2001:db8::2')])
   await expect(from('2001:db8::3')).rejects.toThrow('429')

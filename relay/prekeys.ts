@@ -14,7 +14,7 @@ import { NoRoom, type Announced, type Goods } from './links/goods.ts'
 import { MAX_POOL_BYTES, merged, NO_POOL, readPool, replaced, sameKeys, without, writePool, type Pool } from './pool.ts'
 import { refusal } from './refusal.ts'
 import type { Setting } from './setting.ts'
-import { CHECK, LITTLE } from './shares.ts'
+import { CHECK, lasting, LITTLE } from './shares.ts'
 import { recordKey, type Change } from './store.ts'
 
 /** An account that published nothing for so long is taken for given up. */
@@ -56,7 +56,7 @@ export class Prekeys {
     if (refused) return refused
     const known = this.setting.accounts.get(recordKey('b', base.identity))
     const bytes = encodeBundle({ ...base, oneTime: undefined })
-    if (!known && !client.pays({ 'stored byte': bytes.length + MAX_POOL_BYTES })) return refusal(REFUSAL.busy)
+    if (!known && !client.pays(lasting(bytes.length + MAX_POOL_BYTES))) return refusal(REFUSAL.busy)
     const changes: Change[] = []
     // An older base than ours is answered like a newer one: the client then compares, and heals by itself.
     if (!known || (base.prekeyId >= decodeBundle(known).prekeyId && !bytesEq(bytes, known))) {
@@ -124,7 +124,7 @@ export class Prekeys {
     if (base.oneTime || !bundleHolds(base)) return false
     const known = this.baseOf(base.identity)
     if (known && !isNewer(bytes, known)) return true
-    if (!this.setting.links.payer(from).pays({ 'stored byte': bytes.length })) throw new NoRoom()
+    if (!known && !this.setting.links.payer(from).pays(lasting(bytes.length))) throw new NoRoom()
     const pool = { ...this.pool(base.identity), day: dayOf(this.setting.clock()) }
     await this.setting.accounts.commit([...this.baseChanges(base.identity, bytes, from), poolChange(base.identity, pool)])
     return true

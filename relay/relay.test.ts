@@ -203,6 +203,21 @@ describe('delivery queues', () => {
     expect(envelopes(await (await anonymous()).ask(late.fetch()))).toEqual([gConcat(late.id, letter)])
   })
 
+  test('that never were are ended for a month, and those that somebody registered for a year', async () => {
+    const caller = await anonymous()
+    const [madeUp, real] = [new TestQueue(relayKey), new TestQueue(relayKey)]
+    await caller.ask(real.register())
+    for (const queue of [madeUp, real]) expect(await caller.ask(queue.delete())).toEqual(OK)
+    for (const queue of [madeUp, real]) expect(await caller.ask(queue.register())).toMatchObject({ kind: 'Error' })
+    time += 32 * DAY
+    await relay.upkeep()
+    expect(await caller.ask(madeUp.register())).toEqual(OK)
+    expect(await caller.ask(real.register())).toMatchObject({ kind: 'Error' })
+    time += 335 * DAY
+    await relay.upkeep()
+    expect(await caller.ask(real.register())).toEqual(OK)
+  })
+
   test('offer again what a client did not acknowledge before its connection ended, and let go of the rest', async () => {
     const queue = new TestQueue(relayKey)
     let caller = await anonymous()

@@ -12,7 +12,7 @@ import { dayOf, decodeRequest, encodeResponse } from '../src/wire/index.ts'
 import { Answers } from './answers.ts'
 import { Client } from './client.ts'
 import { Conduits } from './calls/conduits.ts'
-import { FILES_PART, limitsFrom, UNCLAIMED_PART, type Limits } from './config.ts'
+import { FILES_PART, LASTING_PART, limitsFrom, UNCLAIMED_PART, type Limits } from './config.ts'
 import type { House } from './connection.ts'
 import { Deposits } from './deposits.ts'
 import { DirectSocket, type RelaySocket } from './direct.ts'
@@ -129,9 +129,11 @@ async function serve(
   const [accounts, mail, feeds, underNames] = stores
   const chunks = join(data, 'files')
   const journal = new Journal(log)
+  for (const store of stores) store.onTrouble = (error) => journal.trouble(error)
   const shares = new Shares(limits, clock, {
     'stored byte': { most: () => room, held: () => held() },
     'file byte': { most: () => Math.min(limits.storedFileBytes, room * FILES_PART), held: () => mailboxes.fileBytes },
+    'lasting byte': { most: () => limits.storedBytes * LASTING_PART, held: () => accounts.bytes + feeds.bytes + queues.lasting },
     'unclaimed byte': { most: () => limits.storedBytes * UNCLAIMED_PART, held: () => queues.unclaimed },
     'unsigned byte': { most: () => limits.storedBytes * UNCLAIMED_PART, held: () => deposits.bytes },
   }, (part) => {
@@ -182,18 +184,19 @@ async function serve(
       mail: { ...queues.goods, ...mailboxes.goods }, files: mailboxes.fileGoods, feeds: channels.goods, accounts: prekeys.goods, names: names.goods,
     },
     baseOf: (account) => prekeys.baseOf(account), vouches: (queue, tokenHash) => queues.vouches(queue, tokenHash),
-    deletionOf: (queue) => queues.deletionOf(queue),
   })
 
   const answers = new Answers({
     ...reception({ ...(await about()), release: releases.current }, () => names.offers), ...releases.handlers, ...prekeys.handlers, ...queues.handlers, ...mailboxes.handlers,
     ...deposits.handlers, ...channels.handlers, ...conduits.handlers, ...visits.handlers, ...watches.handlers, ...names.handlers, ...DECLINED,
   })
+  const underSeal = shares.ofRelay(keys.publicKey)
   /** Marks and old mail, for whoever must not be seen asking here. */
   const sealedMail = async (bytes: Uint8Array): Promise<Uint8Array | undefined> => {
     const request = decodeRequest(bytes)
     if (request.kind !== 'Mail' || !['Hold', 'Fetch'].includes(request.mail.kind)) return undefined
-    const client = newClient()
+    // It came through another relay, whose share of cells it took. What it finds counts for all such questions together.
+    const client = newClient(underSeal)
     client.anonymous = true
     const answer = await answers.to(request, client, 1)
     return answer && encodeResponse(answer)

@@ -10,7 +10,7 @@ function house(full = 0) {
   const part = (gib: number, held: () => number) => ({ most: () => gib * GIB, held })
   const shares = new Shares(limitsFrom({}), () => time.now, {
     'stored byte': part(64, () => disk.texts + disk.files), 'file byte': part(48, () => disk.files),
-    'unclaimed byte': part(6.4, () => 0), 'unsigned byte': part(6.4, () => 0),
+    'lasting byte': part(12.8, () => 0), 'unclaimed byte': part(6.4, () => 0), 'unsigned byte': part(6.4, () => 0),
   }, () => {})
   return { time, disk, shares }
 }

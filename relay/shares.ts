@@ -22,6 +22,8 @@ export type Good =
   | 'read byte'
   /** A box that other relays are asked for, and one that they ask for here. */
   | 'sought box' | 'followed box'
+  /** Everything is announced anew to a relay that lost its disk. */
+  | 'new store'
   /** Newly kept. Those of files have a part of the disk of their own. */
   | Kept
   /** For the registry of names: texts and calls never wait for it. */
@@ -30,6 +32,8 @@ export type Good =
 /** What lies on the disk, each in a part of its own. */
 export type Kept =
   | 'stored byte' | 'file byte'
+  /** Kept for a year: letters, posts, and who somebody is. Whoever makes them up fills this part, and not that of texts. */
+  | 'lasting byte'
   /** Letters to queues that nobody has registered, and envelopes that nobody signed: anybody may lay them without end. */
   | 'unclaimed byte' | 'unsigned byte'
 
@@ -40,6 +44,7 @@ export type Price = Readonly<Partial<Record<Good, number>>>
 export const LITTLE: Price = {}
 export const CHECK: Price = { 'signature check': 1 }
 export const QUESTION: Price = { question: 1 }
+export const lasting = (bytes: number): Price => ({ 'lasting byte': bytes, 'stored byte': bytes })
 
 export interface Share {
   /** False when too little is left for now; then nothing is taken. */
@@ -60,16 +65,17 @@ const perMinute = (amount: number): Most => so(amount, MINUTE_MS)
 const perHour = (amount: number): Most => so(amount, HOUR_MS)
 const perDay = (amount: number): Most => so(amount, DAY)
 
-/** However small the disk, a few envelopes fit the share of an hour. */
-const LEAST_BYTES = 2 ** 20
+/** On a smaller disk an hour's share is that of one of this size: a few films must fit it, and still it shrinks as the disk fills. */
+const LEAST_DISK = 2 ** 33
 
 type Whose = 'address' | 'relay' | 'all'
 
 function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Readonly<Record<Good, Readonly<Record<Whose, Most>>>> {
   const { questionsPerSecond, handshakesPerMinute, signatureChecksPerMinute, signatureChecksPerSecond, soughtBoxesPerMinute, bundleFetchesPerHour } = limits
-  /** An hour's share of a part of the disk. What all have is that part, and no rate. */
-  const hourly = (room: Kept, part: number, most = Infinity): Most => [() => Math.min(most, Math.max(LEAST_BYTES, rooms[room].most() * part)), HOUR_MS]
-  const bytes = (room: Kept, most: number) => ({ address: hourly(room, 1 / 128, most), relay: hourly(room, 1 / 16), all: so(0, 0) })
+  /** What may come in an hour, by the size of its part of the disk. */
+  const hourly = (kept: Kept, part: number, most = Infinity): Most => [() => Math.min(most, Math.max(LEAST_DISK, rooms[kept].most()) * part), HOUR_MS]
+  // No relay takes more of its own people than the others take of it: honest ones never wait for each other.
+  const bytes = (kept: Kept, part = 1 / 128) => ({ address: hourly(kept, part, limits.bytesPerHour), relay: hourly(kept, 1 / 8), all: hourly(kept, 1 / 8) })
   return {
     'question': { address: perSecond(questionsPerSecond), relay: perSecond(questionsPerSecond), all: perSecond(4 * questionsPerSecond) },
     'handshake': { address: perMinute(handshakesPerMinute), relay: perMinute(handshakesPerMinute), all: perMinute(10 * handshakesPerMinute) },
@@ -78,10 +84,12 @@ function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Reado
     'read byte': { address: perDay(limits.readBytesPerDay), relay: perDay(Infinity), all: perDay(limits.allReadBytesPerDay) },
     'sought box': { address: perMinute(soughtBoxesPerMinute), relay: perMinute(soughtBoxesPerMinute), all: perHour(limits.allSoughtBoxesPerHour) },
     'followed box': { address: perHour(0), relay: perHour(limits.allSoughtBoxesPerHour), all: perHour(10 * limits.allSoughtBoxesPerHour) },
-    'stored byte': bytes('stored byte', limits.bytesPerHour),
-    'file byte': { address: hourly('file byte', 1 / 12, limits.fileBytesPerHour), relay: hourly('file byte', 1 / 6), all: so(0, 0) },
-    'unclaimed byte': bytes('unclaimed byte', limits.bytesPerHour),
-    'unsigned byte': bytes('unsigned byte', limits.bytesPerHour),
+    'new store': { address: perHour(0), relay: perHour(20), all: perHour(1000) },
+    'stored byte': bytes('stored byte'),
+    'file byte': { address: hourly('file byte', 1 / 10, limits.fileBytesPerHour), relay: hourly('file byte', 1 / 2), all: hourly('file byte', 1 / 2) },
+    'lasting byte': bytes('lasting byte', 1 / 256),
+    'unclaimed byte': bytes('unclaimed byte'),
+    'unsigned byte': bytes('unsigned byte'),
     'cell': { address: perMinute(1200), relay: perSecond(60), all: perSecond(300) },
     'vote': { address: perSecond(0), relay: perSecond(500), all: perSecond(1000) },
     'copied part': { address: perSecond(0), relay: perSecond(50), all: perSecond(100) },
@@ -132,23 +140,22 @@ export class Shares {
 
   /** Nothing stays of an address that took nothing lately. */
   forget(): void {
-    for (const parties of [this.addresses, this.relays]) {
-      for (const [name, party] of parties) if (party.isRested()) parties.delete(name)
-    }
+    for (const [name, party] of this.addresses) if (party.isRested()) this.addresses.delete(name)
   }
 
   /** `own`: which part of his share somebody has then taken. */
   hasLeft(good: Good, amount: number, own: number): boolean {
     if (!amount) return true
-    const room = (this.rooms as Partial<Record<Good, DiskPart>>)[good]
-    const part = amount / (room ? room.most() : this.table[good].all[0]())
-    const level = room ? room.held() / room.most() : this.levelOf(this.whole, good, 'all').now()
-    // Also where both are no number: nothing of nothing is left.
-    if (!(own + level + part <= 1 + ROUNDING)) {
-      if (room && !(level + part < NEARLY_FULL)) this.onFull(good as Kept)
+    const disk = (this.rooms as Partial<Record<Good, DiskPart>>)[good]
+    const filled = disk ? (disk.held() + amount) / disk.most() : 0
+    const level = this.levelOf(this.whole, good, 'all')
+    const part = amount / this.mostOf(good, 'all')
+    // Also where one is no number: nothing of nothing is left.
+    if (!(own + Math.max(filled, level.now() + part) <= 1 + ROUNDING)) {
+      if (!(filled < NEARLY_FULL)) this.onFull(good as Kept)
       return false
     }
-    if (!room) this.levelOf(this.whole, good, 'all').add(part)
+    level.add(part)
     return true
   }
 

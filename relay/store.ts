@@ -50,6 +50,8 @@ const MAX_LATER = 10_000
 export class Store {
   /** Bytes of what was removed and may still lie in the files: who removes single records says how much. Nobody knows it at a start. */
   freed = Infinity
+  /** Something could not be read. */
+  onTrouble: (error: unknown) => void = () => {}
   private size = 0
   private growth = 0
   private next = newGroup()
@@ -98,6 +100,18 @@ export class Store {
     const value = unwritten ? unwritten.value?.slice() : this.db.getSync(key)
     key.fill(0)
     return value
+  }
+
+  /** A record on a bad place of the disk counts as gone: it costs itself, and not what stands behind it. */
+  getReadable(key: Uint8Array): Uint8Array | undefined {
+    const isOpen = this.state === 'open'
+    try {
+      return this.get(key)
+    } catch (error) {
+      if (!isOpen) throw error
+      this.onTrouble(error)
+      return undefined
+    }
   }
 
   /** Resolves when the changes are durable, all or none. */

@@ -27,7 +27,7 @@ export class Watches {
   private readonly listed = new Map<number, List>()
 
   /** `seek` asks other relays for what comes to a box. */
-  constructor(private readonly relayKey: Uint8Array, private readonly seek: (box: Uint8Array) => void) {}
+  constructor(private readonly relayKey: Uint8Array, private readonly seek: (box: Uint8Array) => void, private readonly chance = Math.random) {}
 
   readonly handlers: Handlers<'Watch'> = {
     Watch: {
@@ -46,9 +46,14 @@ export class Watches {
     if (index >= 0) list.client.push({ kind: 'WatchHit', index, tail: envelope.slice(-TAIL) })
   }
 
-  /** Other relays forget after a while who reads what. */
+  /** Other relays forget after a while who reads what. In no order, or they would see which boxes belong to one phone. */
   seekAgain(): void {
-    for (const list of this.lists.values()) for (const box of idsIn(list)) this.seek(box)
+    const boxes = [...this.lists.values()].flatMap((list) => [...idsIn(list)])
+    for (let left = boxes.length; left > 0; left--) {
+      const at = Math.floor(this.chance() * left)
+      this.seek(boxes[at]!)
+      boxes[at] = boxes[left - 1]!
+    }
   }
 
   private async watch({ entries }: RequestOf<'Watch'>, client: Client): Promise<Response> {

@@ -2,7 +2,7 @@
  * Channels: signed items in one row each, kept for whoever asks. A relay reads neither what they say nor who reads them,
  * and only the owner of a channel's key adds to it or ends it.
  */
-import { bytesEq, u64be } from '../../src/base/bytes.ts'
+import { bytesEq, gConcat, u64be } from '../../src/base/bytes.ts'
 import { ed25519Verify, grindHolds, sha256 } from '../../src/core/index.ts'
 import {
   bigEndian, bytes, count, dayOf, decode, encode, FEED_KEPT_ITEMS, FEED_PAGE_BYTES, FEED_PAGE_ITEMS, FEED_WORK_BITS, feedEpoch, feedId,
@@ -14,7 +14,7 @@ import { SMALL_ANSWER } from '../answers.ts'
 import { NoRoom, type Goods, type Payer, type Reference } from '../links/goods.ts'
 import { refusal } from '../refusal.ts'
 import type { Setting } from '../setting.ts'
-import { CHECK, LITTLE } from '../shares.ts'
+import { CHECK, lasting, LITTLE } from '../shares.ts'
 import { recordKey } from '../store.ts'
 import { Sketch } from './sketch.ts'
 
@@ -61,7 +61,7 @@ export class Feeds {
     FetchFeed: { price: LITTLE, answer: (request, client) => this.page(request, client) },
     FeedBeacon: { price: LITTLE, answer: (request) => this.hear(request) },
     FeedStats: { price: LITTLE, answer: ({ feed }) => ({ kind: 'Count', count: this.sketches.get(nameOf(feed))?.count ?? 0 }) },
-    PurgeFeed: { price: { ...CHECK, 'stored byte': RECORD_BYTES }, answer: (request) => this.purge(request) },
+    PurgeFeed: { price: { ...CHECK, ...lasting(RECORD_BYTES) }, answer: (request) => this.purge(request) },
   }
 
   /** What relays pass on to each other. */
@@ -93,6 +93,7 @@ export class Feeds {
       for (const sketch of this.sketches.values()) sketch.turn()
       this.turned = today
     }
+    await this.expireEnds(today)
     const { feeds } = this.setting
     for await (const some of feeds.entries(recordKey('c'))) {
       for (const [key, value] of some) {
@@ -102,6 +103,20 @@ export class Feeds {
         if (isSilent) await feeds.commit([{ key: channelKey(feed) }])
         if (isSilent || newest >= FEED_KEPT_ITEMS) await feeds.clear(itemKey(feed, 0), isSilent ? endOf(feed) : itemKey(feed, oldest(newest)))
       }
+    }
+  }
+
+  /** Anybody may end channels that never were, so no end is kept for ever. By then nobody has their items either. */
+  private async expireEnds(today: number): Promise<void> {
+    const { feeds } = this.setting
+    for await (const some of feeds.entries(recordKey('x'))) {
+      const changes = some.flatMap(([key, value]) => {
+        const [high, low] = value.subarray(encode(purge, decode(purge, value)).length)
+        // Until now they were kept without a day.
+        if (low === undefined) return [{ key: key.slice(), value: gConcat(value, endOfEnd(today)) }]
+        return high! * 256 + low < today ? [{ key: key.slice() }] : []
+      })
+      if (changes.length) await feeds.commit(changes)
     }
   }
 
@@ -123,7 +138,7 @@ export class Feeds {
     const isSigned = ed25519Verify(key, readFeedItem(item).signature, feedItemStatement(item))
       && (!head || ed25519Verify(key, head.signature, headStatement(index, head.time)))
     if (!isSigned) return error('signature does not fit')
-    if (!client.pays({ 'stored byte': item.length })) return error(REFUSAL.feedFull)
+    if (!client.pays(lasting(item.length))) return error(REFUSAL.feedFull)
 
     const isNewer = head && head.time >= (known?.head?.time ?? 0)
     const channel: Channel = {
@@ -173,10 +188,11 @@ export class Feeds {
     if (epoch === last) return OK
     if (epoch < last) return refusal('a later end of this channel is known')
     if (!ed25519Verify(key, signature, signedPart({ kind: 'PurgeFeed', key, epoch }))) return refusal('signature does not fit')
+    if (from && !this.setting.links.payer(from).pays(lasting(RECORD_BYTES))) throw new NoRoom()
     const value = encode(purge, { key, epoch, signature })
     const { feeds, links } = this.setting
     await feeds.commit([
-      { key: purgeKey(feed), value }, { key: channelKey(feed) },
+      { key: purgeKey(feed), value: gConcat(value, endOfEnd(this.today())) }, { key: channelKey(feed) },
       ...links.outboxes.feeds.lines('purge', { box: feed, id: idOf(epoch) }, { from, bytes: value }),
     ])
     await feeds.clear(itemKey(feed, 0), endOf(feed))
@@ -240,6 +256,11 @@ const itemKey = (feed: Uint8Array, index: number): Uint8Array => recordKey('i', 
 /** Behind every item of a channel. */
 const endOf = (feed: Uint8Array): Uint8Array => recordKey('i', feed, new Uint8Array(9).fill(0xff))
 const oldest = (newest: number): number => Math.max(0, newest - FEED_KEPT_ITEMS + 1)
+/** Behind the owner's word that his channel is over: until when it is kept. */
+function endOfEnd(today: number): Uint8Array {
+  const until = today + KEEP_DAYS
+  return Uint8Array.of(until >> 8, until)
+}
 const nameOf = (feed: Uint8Array): string => Buffer.from(feed).toString('latin1')
 
 /** Numbers as relays name them to each other. */

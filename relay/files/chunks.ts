@@ -71,7 +71,7 @@ export class Chunks {
     }
   }
 
-  /** The pieces that are there: none when the mailbox was erased meanwhile. */
+  /** The pieces that are there and can be read: none when the mailbox was erased meanwhile. */
   async read(mailbox: Uint8Array, pieces: readonly { at: number; size: number }[]): Promise<Uint8Array[]> {
     let handle: FileHandle
     try {
@@ -81,8 +81,8 @@ export class Chunks {
       throw error
     }
     try {
-      const read = await Promise.all(pieces.map(({ at, size }) => handle.read(new Uint8Array(size), 0, size, at)))
-      return read.filter(({ buffer, bytesRead }) => bytesRead === buffer.length).map(({ buffer }) => buffer)
+      const read = await Promise.all(pieces.map(({ at, size }) => handle.read(new Uint8Array(size), 0, size, at).catch(() => undefined)))
+      return read.flatMap((piece) => (piece && piece.bytesRead === piece.buffer.length ? [piece.buffer] : []))
     } finally {
       await handle.close()
     }

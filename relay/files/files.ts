@@ -171,7 +171,9 @@ export class Files {
     const name = Buffer.from(entries.buffer, entries.byteOffset + index * FETCH_ENTRY_SIZE, FETCH_ENTRY_SIZE).toString('latin1')
     if (this.proofs.has(name)) return true
     if (!client.pays(CHECK)) return undefined
-    const { reader } = readPointer(this.boxes.bytesOf(one)!)
+    const pointer = this.boxes.bytesOf(one)
+    if (!pointer) return undefined
+    const { reader } = readPointer(pointer)
     if (!bytesEq(readerTag(key, sha256), reader) || !ed25519Verify(key, signature, fetchStatement(id, this.setting.relayKey))) return false
     if (this.proofs.size >= MAX_PROOFS) this.proofs.clear()
     this.proofs.add(name)

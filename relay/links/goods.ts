@@ -13,9 +13,14 @@ export type Announced = Reference & { bytes?: Uint8Array }
 /** What another relay brings costs its sender nothing a second time, but the disk must have room for it. */
 export type Payer = Pick<Client, 'pays'>
 
-/** The disk is full: it is offered again later. */
+/** It is offered again later. */
 export class NoRoom extends Error {
   override name = 'NoRoom'
+
+  /** `ofOne`: only the place of this one thing is full, and not the disk. */
+  constructor(readonly ofOne = false) {
+    super()
+  }
 }
 
 /**
@@ -25,6 +30,8 @@ export class NoRoom extends Error {
 export interface Goods {
   /** Held here, or known not to be wanted any more. */
   knows(reference: Reference): boolean
+  /** There is no room in its place now, though there may be later: it is not even fetched. */
+  waits?(reference: Reference, from: Uint8Array): boolean
   /** For another relay; nothing when it is gone meanwhile. Missing where all of it is announced. */
   read?(reference: Reference): Uint8Array | undefined | Promise<Uint8Array | undefined>
   /** Resolves when it is kept; false when it proves nothing. `from` is the key of the relay that had it. */

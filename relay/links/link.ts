@@ -46,12 +46,22 @@ export interface LinkHouse {
 }
 
 class Lie extends Error {}
+/** The other relay does not know this line any more. */
+class Declined extends Error {}
+
+/** What found no room. `isAlone`: others of its kind may find some. */
+interface Refused {
+  line: AnnouncedLine
+  isAlone: boolean
+}
 
 const whyNot = (error: unknown): string => (/^timeout/.test(messageOf(error)) ? SILENT : messageOf(error))
 
 export class Link implements BridgedRelay {
   readonly name: string
   knowsNames = false
+  /** It keeps for later what finds no room here. One of an older build offers all of a list again. */
+  knowsLater = false
   private line: Line | undefined
   private isOver = false
   /** Since when it does not stand. */
@@ -88,7 +98,7 @@ export class Link implements BridgedRelay {
       throw error
     })
     const reply = answer.kind === 'Link' ? readReply(answer.body) : undefined
-    if (reply?.kind !== kind) throw new Error(message.kind === 'Hello' || message.kind === 'Prove' ? NOT_NAMED : 'refused by the other relay')
+    if (reply?.kind !== kind) throw new Declined(message.kind === 'Hello' || message.kind === 'Prove' ? NOT_NAMED : 'refused by the other relay')
     return reply as Extract<Reply, { kind: K }>
   }
 
@@ -178,17 +188,27 @@ export class Link implements BridgedRelay {
     this.house.journal.tell(line)
   }
 
-  /** Fetches what one store of the other relay has for this one, for as long as the line stands. */
+  /** Fetches what one store of the other relay has for this one, for as long as the line stands. Trouble with one holds up no other. */
   private async follow(line: Line, outbox: number): Promise<void> {
     let done = false
+    let later: number[] | undefined
     while (line.isOpen && !this.isOver) {
       const { knocks } = this
-      const { announced }: Extract<Reply, { kind: 'News' }> = await this.ask({ kind: 'News', outbox, done }, 'News', line)
-      const isFull = await this.fetch(line, outbox, announced)
-      done = announced.length > 0 && !isFull
-      // Where files find no room, texts and calls go on. No knock makes room.
-      if (isFull) await this.wait(FULL_PAUSE_MS, () => !line.isOpen)
-      else if (!done) await this.wait(LOOK_MS, () => this.knocks !== knocks || !line.isOpen)
+      try {
+        const { announced }: Extract<Reply, { kind: 'News' }> = await this.ask({ kind: 'News', outbox, done, later }, 'News', line)
+        const refused = await this.fetch(line, outbox, announced)
+        done = announced.length > 0 && (!refused.size || this.knowsLater)
+        later = done && refused.size ? announced.flatMap((one, at) => (refused.has(one) ? [at] : [])) : undefined
+        // No knock makes room.
+        if (refused.size && !done) await this.wait(FULL_PAUSE_MS, () => !line.isOpen)
+        else if (!done) await this.wait(LOOK_MS, () => this.knocks !== knocks || !line.isOpen)
+      } catch (error) {
+        if (!line.isOpen || error instanceof Lie || error instanceof Declined || error instanceof WireError) throw error
+        this.house.journal.trouble(error)
+        done = false
+        later = undefined
+        await this.wait(FULL_PAUSE_MS, () => !line.isOpen)
+      }
     }
     throw new Error('closed')
   }
@@ -211,11 +231,15 @@ export class Link implements BridgedRelay {
     })
   }
 
-  /** True when there was no room for all of it. Then only small things are taken: among them may be what makes room. */
-  private async fetch(line: Line, outbox: number, announced: readonly AnnouncedLine[]): Promise<boolean> {
+  /**
+   * Gives back what found no room. Of a kind that found none only small things are taken then, which travel with their names: among
+   * them may be what makes room.
+   */
+  private async fetch(line: Line, outbox: number, announced: readonly AnnouncedLine[]): Promise<Set<AnnouncedLine>> {
     const { goods: all, coming } = this.house
     const elsewhere: AnnouncedLine[] = []
-    let isFull = false
+    const refused = new Set<AnnouncedLine>()
+    const full = new Set<number>()
     for (let at = 0; at < announced.length;) {
       const { kind } = announced[at]!
       const goods = all[KINDS[kind]!]
@@ -225,40 +249,55 @@ export class Link implements BridgedRelay {
         const one = announced[at]!
         if (goods.knows(one)) continue
         if (coming.has(nameIn(one))) elsewhere.push(one)
+        else if (goods.read && (full.has(kind) || (this.knowsLater && goods.waits?.(one, this.key)))) refused.add(one)
         else if (goods.read || one.bytes) wanted.push(one)
       }
-      if (!wanted.length || (isFull && goods.read)) continue
+      if (!wanted.length) continue
       while (!this.house.mayCheck(this, wanted.length) && line.isOpen) await sleep(CHECK_AGAIN_MS)
-      const work = goods.read ? this.want(line, outbox, kind, wanted, goods) : this.keep(wanted.map(({ bytes }) => bytes!), goods)
+      const work = goods.read ? this.want(line, outbox, kind, wanted, goods) : this.keep(wanted, wanted.map(({ bytes }) => bytes!), goods)
       for (const one of wanted) coming.set(nameIn(one), work)
       try {
-        await work
-      } catch (error) {
-        if (!(error instanceof NoRoom)) throw error
-        isFull = true
+        for (const one of await work) {
+          refused.add(one.line)
+          if (!one.isAlone) full.add(kind)
+        }
       } finally {
         for (const one of wanted) coming.delete(nameIn(one))
       }
     }
-    if (!elsewhere.length) return isFull
+    if (!elsewhere.length) return refused
     await Promise.allSettled(elsewhere.map((one) => coming.get(nameIn(one))))
-    return await this.fetch(line, outbox, elsewhere) || isFull
+    for (const one of await this.fetch(line, outbox, elsewhere)) refused.add(one)
+    return refused
   }
 
-  private async want(line: Line, outbox: number, what: number, wanted: readonly Reference[], goods: Goods): Promise<void> {
+  private async want(line: Line, outbox: number, what: number, wanted: readonly AnnouncedLine[], goods: Goods): Promise<Refused[]> {
+    const refused: Refused[] = []
     for (let left = wanted; left.length;) {
       const references = left.map(({ box, id }) => ({ box, id }))
       const { parcels } = await this.ask({ kind: 'Want', outbox, what, references }, 'Parcels', line)
       if (!parcels.length) throw new Lie()
-      await this.keep(parcels.filter(({ length }) => length), goods)
+      refused.push(...await this.keep(left, parcels, goods))
       left = left.slice(parcels.length)
     }
+    return refused
   }
 
-  /** All of them ride one write to the disk. */
-  private async keep(parcels: readonly Uint8Array[], goods: Goods): Promise<void> {
-    const kept = await Promise.all(parcels.map((parcel) => goods.take(parcel, this.key)))
-    if (!kept.every(Boolean)) throw new Lie()
+  /** All of them ride one write to the disk. Gives back those that found no room: "not now" is not "never", and costs no other its place. */
+  private async keep(named: readonly AnnouncedLine[], parcels: readonly Uint8Array[], goods: Goods): Promise<Refused[]> {
+    const kept = await Promise.all(parcels.map(async (parcel, at) => {
+      // Gone meanwhile.
+      if (!parcel.length) return []
+      try {
+        if (await goods.take(parcel, this.key)) return []
+      } catch (error) {
+        if (!(error instanceof NoRoom)) throw error
+        // A relay of an older build would hold up all else for it.
+        return error.ofOne && !this.knowsLater ? [] : [{ line: named[at]!, isAlone: error.ofOne }]
+      }
+      throw new Lie()
+    }))
+    return kept.flat()
   }
 }
 

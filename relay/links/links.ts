@@ -155,20 +155,26 @@ export class Links {
     return found.sort((a, b) => b.prekeyId - a.prekeyId)[0]
   }
 
-  /** Whether another relay knows the owner of a queue, and this token. `take` gets what he signed if he gave the queue up. */
-  async vouched(queue: Uint8Array, tokenHash: Uint8Array, take: Goods['take']): Promise<boolean> {
-    const word = await this.askHomes(queue, async (link) => {
-      const { holds, deletion } = await link.ask({ kind: 'Vouch', queue, tokenHash }, 'Vouched')
-      if (deletion?.length) await take(deletion, link.key)
-      return holds
+  /**
+   * What other relays say of the owner of a queue and of this token: whether it opens the queue without work, and how full it is
+   * where it is least so; nothing of that where nobody knows the two. `take` gets what he signed if he gave the queue up.
+   */
+  async vouched(queue: Uint8Array, tokenHash: Uint8Array, take: Goods['take']): Promise<{ holds: boolean; filled: number | undefined }> {
+    const words = await this.askHomes(queue, async (link) => {
+      const word = await link.ask({ kind: 'Vouch', queue, tokenHash }, 'Vouched')
+      if (word.deletion?.length) await take(word.deletion, link.key)
+      return word
     })
-    return word.includes(true)
+    const filled = words.flatMap(({ filled }) => filled ?? [])
+    return { holds: words.some(({ holds }) => holds), filled: filled.length ? Math.min(...filled) / 100 : undefined }
   }
 
+  /** While all homes of a box are away, whoever is there may know: above all the relay that its owner uses. */
   private async askHomes<T>(box: Uint8Array, ask: (link: Link) => Promise<T | undefined>): Promise<T[]> {
-    const homes = this.homes.of(box).others.flatMap((key) => this.linkTo(key) ?? [])
-    const answers = await Promise.all(homes.filter(({ isUp }) => isUp).map((link) =>
-      withTimeout(ask(link), span(FIND_MS), 'link').catch(() => undefined)))
+    const { others, isOwn } = this.homes.of(box)
+    const homes = others.flatMap((key) => this.linkTo(key) ?? []).filter(({ isUp }) => isUp)
+    const asked = homes.length || isOwn ? homes : [...this.links.values()].filter(({ isUp }) => isUp)
+    const answers = await Promise.all(asked.map((link) => withTimeout(ask(link), span(FIND_MS), 'link').catch(() => undefined)))
     return answers.filter((answer) => answer !== undefined)
   }
 
@@ -214,8 +220,9 @@ export class Links {
     const lives = await Promise.all(OUTBOXES.map((name) => lifeOf(storeOf(setting, name))))
     const names = lives.pop()
     const proof = linkProof(keys.secret, link.key, setting.relayKey, nonce)
-    const { knowsNames } = await link.ask({ kind: 'Prove', proof, stores: lives, names }, 'Done', line)
+    const { knowsNames, knowsLater } = await link.ask({ kind: 'Prove', proof, stores: lives, names }, 'Done', line)
     link.knowsNames = knowsNames === true
+    link.knowsLater = knowsLater === true
     this.learn()
     // Whoever was away has forgotten what it was asked for; people who read ask again within seconds.
     this.asked.forget('')

@@ -1,11 +1,12 @@
 /** What linked relays say to each other, inside the one request and the one answer that all of it travels in. */
-import { added, bytes, count, decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
+import { added, bytes, count, decode, encode, fixed, flag, list, optional, record, u16, u8, variants, type ValueOf } from '../../src/wire/index.ts'
 
 /** So much of a request or an answer may be its content. */
 export const MAX_BODY = 65_000
 /** References that one request names at most. */
 export const MAX_WANTED = 64
 const MAX_PARCEL = 60_200
+const MAX_ANNOUNCED = 2000
 export const MAX_FOLLOWED = 4000
 
 const id = fixed(16)
@@ -16,6 +17,8 @@ export const KINDS = [
   'envelope', 'acknowledgement', 'letter', 'registration', 'deletion', 'item', 'purge', 'base', 'hold', 'chunk', 'record', 'request', 'drain',
 ] as const
 export type Kind = (typeof KINDS)[number]
+/** Of these nothing is kept that could be announced a second time. */
+export const PASSING: ReadonlySet<Kind> = new Set<Kind>(['acknowledgement', 'registration', 'hold', 'drain'])
 
 /** What is announced apart, so that no text waits for a file, and no account tells of its queues. */
 export const OUTBOXES = ['mail', 'files', 'feeds', 'accounts', 'names'] as const
@@ -31,8 +34,8 @@ const message = variants({
   Hello: [1, { key }],
   /** That the caller has the secret half, and which stores it works with: new ones are empty. */
   Prove: [2, { proof: key, stores: list(id, FIRST_OUTBOXES), names: added(id) }],
-  /** What is new for the caller. `done`: everything that the last answer announced is kept. */
-  News: [3, { outbox: u8, done: flag }],
+  /** What is new for the caller. `done`: all that the last answer announced is kept, but for `later`, which found no room yet. */
+  News: [3, { outbox: u8, done: flag, later: added(list(u16, MAX_ANNOUNCED)) }],
   Want: [4, { outbox: u8, what: u8, references: list(record({ box: id, id }), MAX_WANTED) }],
   /** Never answered: there are news. */
   Knock: [5, {}],
@@ -58,16 +61,19 @@ export type Message = ValueOf<typeof message>
 export type RegistryWord = Extract<Message, { kind: 'Stem' | 'Names' | 'Back' }>
 
 const reply = variants({
-  /** To `Prove` also whether the relay knows the words for the registry of names: one of an older build would hang up. */
-  Done: [1, { knowsNames: added(flag) }],
+  /** To `Prove` also what the relay knows: words for the registry of names, at which one of an older build would hang up, and `later`. */
+  Done: [1, { knowsNames: added(flag), knowsLater: added(flag) }],
   Refused: [2, {}],
   Nonce: [3, { nonce: key }],
-  News: [4, { announced: list(announced, 2000) }],
+  News: [4, { announced: list(announced, MAX_ANNOUNCED) }],
   /** In the order asked, as many as fit; empty for what is gone. */
   Parcels: [5, { parcels: list(bytes(MAX_PARCEL), MAX_WANTED) }],
   Found: [6, { base: optional(bytes(4096)) }],
-  /** `deletion`: the owner's own word that he gave the queue up. */
-  Vouched: [7, { holds: flag, deletion: added(bytes(4096)) }],
+  /**
+   * `deletion`: the owner's own word that he gave the queue up. `filled`: the token is his, and so many hundredths are taken of the
+   * room for letters that come from other relays. Where it is given, an empty deletion stands before it.
+   */
+  Vouched: [7, { holds: flag, deletion: added(bytes(4096)), filled: added(u8) }],
   Slot: [8, { isTaken: flag }],
 })
 export type Reply = ValueOf<typeof reply>

@@ -9,10 +9,11 @@ import { recordKey, type Change, type Store } from '../store.ts'
 import { Followers } from './followers.ts'
 import type { Announced, Offered, Reference } from './goods.ts'
 import type { Homes } from './homes.ts'
-import { KINDS, readLine, writeLine, type AnnouncedLine, type Kind } from './messages.ts'
+import { KINDS, PASSING, readLine, writeLine, type AnnouncedLine, type Kind } from './messages.ts'
 
 /** A client lays a text into three relays at once: a moment later most of them know it, and one line settles it. */
 const SETTLE_MS = 300
+const LATER_MS = 2 * 60_000
 const PAGE_BYTES = 48 * 1024
 const FILL_AT_ONCE = 1000
 const MAX_FLEETING = 10_000
@@ -101,8 +102,23 @@ export class Outbox {
     return lines.length ? this.store.commit(lines.map(({ key }) => ({ key }))) : Promise.resolve()
   }
 
+  /** The other relay has no room for them now. What comes behind them must not wait. */
+  later(relay: string, lines: readonly Line[]): Promise<void> {
+    if (!lines.length) return Promise.resolve()
+    return this.store.commit(lines.flatMap(({ key, box, id, kind, bytes }) => {
+      const isFleeting = this.fleeting.has(hex(id))
+      return [{ key }, { key: this.lineKey(relay, this.clock() + LATER_MS), value: writeLine({ kind, box, id, bytes: isFleeting ? undefined : bytes }) }]
+    }))
+  }
+
   /** Everything that a relay should have, for one whose store is new. */
   async fill(relay: Uint8Array, goods: Offered): Promise<void> {
+    // What waits for it is announced once more, or a relay that loses its disk again and again would fill this one.
+    const name = nameOf(relay)
+    for await (const some of this.store.entries(recordKey(this.mark, Buffer.from(name, 'hex')))) {
+      const again = some.filter(([, value]) => !PASSING.has(KINDS[readLine(value).kind]!)).map(([key]) => ({ key: key.slice() }))
+      if (again.length) await this.store.commit(again)
+    }
     await this.announce(goods, ({ box }) => (this.homes.isHome(relay, box) ? [relay] : []))
   }
 

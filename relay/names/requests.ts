@@ -34,6 +34,9 @@ const PER_ANSWER = 8
 const MAX_GONE = 100_000
 const FIND_MS = 1000
 
+/** By queue too: anybody may let go of anything in a queue of his own. */
+const traceIn = (queue: Uint8Array, id: Uint8Array): number => traceOf(digest('request/gone', queue, id))
+
 /** How much work an owner asks for, since when. */
 const askedField = record({ bits: u8, hour: n32 })
 
@@ -65,11 +68,13 @@ export class Requests {
     const there = await askHome(this.house, drain.queue, (home) => peers.ask(home, { kind: 'Requests', queue: drain.queue }, FIND_MS))
     const { more, requests } = decode(drainAnswer, there ?? this.here(drain.queue))
     // A home may not have heard yet what the owner has seen.
-    return encode(drainAnswer, { more, requests: requests.filter(({ id }) => !this.#gone.has(traceOf(id))) })
+    return encode(drainAnswer, { more, requests: requests.filter(({ id }) => !this.#gone.has(traceIn(drain.queue, id))) })
   }
 
   here(queue: Uint8Array): Uint8Array {
-    const waiting = this.boxes.shelf.of(queue)
+    // Whoever fills a queue with cheap ones hides none that cost more.
+    const { shelf } = this.boxes
+    const waiting = shelf.of(queue).sort((a, b) => shelf.markOf(b)[0]! - shelf.markOf(a)[0]!)
     const requests = waiting.slice(0, PER_ANSWER).flatMap((handle) => {
       const request = this.boxes.bytesOf(handle)
       return request ? [{ id: this.boxes.shelf.idOf(handle), request }] : []
@@ -88,7 +93,7 @@ export class Requests {
 
   readonly goods: { request: Goods; drain: Goods } = {
     request: {
-      knows: ({ box, id }) => this.boxes.shelf.find(box, id) !== undefined || this.#gone.has(traceOf(id)),
+      knows: ({ box, id }) => this.boxes.shelf.find(box, id) !== undefined || this.#gone.has(traceIn(box, id)),
       read: ({ box, id }) => this.boxes.read(box, id),
       take: async (bytes, from) => {
         const request = decode(query, bytes)
@@ -154,7 +159,7 @@ export class Requests {
   async #apply(drain: Drain, row: Uint8Array, from?: Uint8Array): Promise<void> {
     const { outbox, homes } = this.house
     const { queue, bits, done, hour } = drain
-    for (const id of done) this.#gone.add(traceOf(id))
+    for (const id of done) this.#gone.add(traceIn(queue, id))
     while (this.#gone.size > MAX_GONE) this.#gone.delete(this.#gone.values().next().value!)
     const handles = done.flatMap((id) => this.boxes.shelf.find(queue, id) ?? [])
     const known = this.#known(queue)
