@@ -10,9 +10,9 @@ import { encode } from '../../wire/index.ts'
 import { drainAnswer } from '../../wire/names/index.ts'
 import { capOf, epochOf, newQueue } from './queue.ts'
 import { findOwn, newName, ownRecord, seconds } from './record.ts'
-import { Requests } from './requests.ts'
+import { askToWrite, Requests } from './requests.ts'
 
-vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {} }))
+vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {}, searchWork: async () => new Uint8Array(8) }))
 
 const REF = '@annabel'
 const master = randomBytes(32)
@@ -103,4 +103,18 @@ test('whoever closed their username hears of nobody any more who had kept its ol
 test('a name that somebody has had for years is found again with the queue that it shows', () => {
   const name = { ...findOwn(REF)!, queue: newQueue(100) }
   expect(epochOf(master, name, capOf(master, name))).toBe(100)
+})
+
+test('a request that relays refuse is worked for once more, and called sent only by a relay that took it', async () => {
+  const cap = capOf(master, findOwn(REF)!)
+  const [FULL, TAKEN] = [Uint8Array.of(0, 6), Uint8Array.of(0, 0)]
+  const asked = async (answer: (push: number) => Promise<Uint8Array>) => {
+    const pushed: Uint8Array[] = []
+    const road = { receivers: async () => ['a', 'b', 'c'], push: async (thing: Uint8Array) => ({ receipt: answer(pushed.push(thing)) }) }
+    return [await askToWrite(cap, 'Hello', { road } as never), new Set(pushed).size]
+  }
+  expect(await asked(async (push) => (push > 3 ? TAKEN : FULL))).toEqual([{ ok: true }, 2])
+  expect(await asked(async () => FULL)).toEqual([{ err: 'refused' }, 2])
+  expect(await asked(() => Promise.reject(new Error('no receipt')))).toEqual([{ err: 'offline' }, 1])
+  expect(await asked((push) => (push === 1 ? new Promise(() => {}) : Promise.resolve(TAKEN)))).toEqual([{ ok: true }, 1])
 })

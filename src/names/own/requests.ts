@@ -39,8 +39,13 @@ const APART_S = 60
 
 /** A visitor's page does at most so much work for a stranger's profile. */
 const MOST_BITS = 20
+/**
+ * Found first, and once relays refused that. All pages of the first kind worked for less, so a queue that somebody filled with cheap
+ * requests has room for these.
+ */
+const WORK_BITS = [21, 23]
 const COPIES = 2
-const TRIES = 3
+const TRIES = 4
 const MOST_TEXT = 1000
 
 const expo = (mean: number): number => -Math.log(1 - world.random() * 0.999) * mean
@@ -168,32 +173,52 @@ function isFresh({ seen }: KeptQueue, { signer, time, nonce }: OpenRequest): boo
 
 // The stranger
 
-/** `cap` stands in the profile of whoever takes requests. What the owner does with it nobody learns. */
+/**
+ * `cap` stands in the profile of whoever takes requests. What the owner does with it nobody learns; whether relays have it is heard
+ * before anybody reads "sent", and a full queue is answered by more work.
+ */
 export async function askToWrite(cap: unknown, text: string, { road }: Ground): Promise<Done> {
   if (!isCap(cap)) return { err: 'unsupported' }
   // A stranger's profile must not set the work that this page does.
   if (cap.pow_bits > MOST_BITS) return { err: 'unsupported' }
-  let request: Uint8Array
   try {
     const signed = requestToSign(cap, myCardText(), text.slice(0, MOST_TEXT), seconds())
-    const sealed = sealRequest(cap, signed, intro_sign(state.account!, signed), seconds())
-    const { work: statement, bits } = sealed
-    const found = await searchWork(bits, {
-      there: (start, iters) => ({ op: 'work', statement, bits, start, iters }),
-      here: (start, tries) => work_grind(statement, bits, start, tries),
-    })
-    if (!found) return { err: 'generic' }
-    request = sealed.finish(Number(new DataView(found.buffer, found.byteOffset).getBigUint64(0)))
+    const signature = intro_sign(state.account!, signed)
+    for (const bits of WORK_BITS) {
+      const sealed = sealRequest(cap, signed, signature, seconds(), bits)
+      const found = await searchWork(sealed.bits, {
+        there: (start, iters) => ({ op: 'work', statement: sealed.work, bits: sealed.bits, start, iters }),
+        here: (start, tries) => work_grind(sealed.work, sealed.bits, start, tries),
+      })
+      if (!found) return { err: 'generic' }
+      const answer = await lay(sealed.finish(Number(new DataView(found.buffer, found.byteOffset).getBigUint64(0))), road)
+      if (answer !== 'refused') return answer === 'taken' ? { ok: true } : { err: answer }
+    }
+    return { err: 'refused' }
   } catch {
     return { err: 'generic' }
   }
-  let taken = 0
-  const relays = await road.receivers().catch(() => [])
-  for (const to of relays.slice(0, TRIES)) {
-    if (taken === COPIES) break
-    await road.push(request, { to }).then(() => taken++, () => {})
-  }
-  return taken ? { ok: true } : { err: relays.length ? 'offline' : 'noReceiver' }
+}
+
+/** At several relays. Settles with the first that says that it took it, and else once all were asked. */
+async function lay(request: Uint8Array, road: Ground['road']): Promise<'taken' | 'refused' | 'offline' | 'noReceiver'> {
+  const relays = (await road.receivers().catch(() => [])).slice(0, TRIES)
+  if (!relays.length) return 'noReceiver'
+  let left = COPIES
+  let isRefused = false
+  return new Promise((resolve) => {
+    const give = async (): Promise<void> => {
+      while (left > 0 && relays.length) {
+        const answer = await road.push(request, { to: relays.shift()! }).then(({ receipt }) => receipt).catch(() => undefined)
+        if (answer?.every((byte) => byte === 0)) {
+          left--
+          return resolve('taken')
+        }
+        if (answer) isRefused = true
+      }
+    }
+    void Promise.all(Array.from({ length: COPIES }, give)).then(() => resolve(isRefused ? 'refused' : 'offline'))
+  })
 }
 
 function isCap(cap: unknown): cap is RequestCap {
