@@ -30,7 +30,7 @@ export type Evaluate<T> = (globals: Globals) => T
 export async function bundle<T>(entry: string, external: Record<string, unknown>, plugins: Plugin[] = []): Promise<Evaluate<T>> {
   const result = await build({
     root, configFile: false, logLevel: 'warn', plugins,
-    define: { 'import.meta.url': JSON.stringify(pathToFileURL(`${root}/${entry}`).href) },
+    define: { __FIRST_REGISTRY__: 'false', 'import.meta.url': JSON.stringify(pathToFileURL(`${root}/${entry}`).href) },
     ssr: { noExternal: true },
     build: {
       ssr: `${root}/${entry}`, write: false, minify: false, target: 'node20',

@@ -18,9 +18,9 @@ export class Line {
   /** Most time a message takes, in ms. */
   delay = 200
 
-  /** Connections end, with what is on its way. */
-  cut(): void {
-    for (const socket of [...this.sockets]) socket.break()
+  /** Connections end, with what is on its way: all, or those of one program. */
+  cut(life?: Life): void {
+    for (const socket of [...this.sockets]) if (!life || socket.life === life) socket.break()
   }
 
   set(state: LineState): void {

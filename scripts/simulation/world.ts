@@ -6,12 +6,11 @@ import { fileURLToPath } from 'node:url'
 import type { Plugin } from 'vite'
 import type { Relay } from '../../relay/index.ts'
 import { bundle, type Evaluate } from './bundle.ts'
-import type { SimClient } from './client.ts'
 import { Chance, Clock, Life } from './clock.ts'
-import { Disk } from './disk.ts'
 import { relayDisk } from './folder.ts'
 import { sharedSodium } from './sodium.ts'
-import { Line, Socket } from './wire.ts'
+
+export { Person } from './person.ts'
 
 const START = Date.UTC(2030, 0, 7, 9)
 
@@ -39,6 +38,8 @@ export function compile(plugins: Plugin[] = []): Promise<Code> {
         const own = { 'classic-level': './level.ts', './argon2.ts': './derivation.ts' }[id]
         return own && fileURLToPath(new URL(own, import.meta.url))
       },
+      // No payment is proved here.
+      load: (id) => (id.endsWith('?proving') ? 'export default ""' : undefined),
     }
     const [client, relay] = await Promise.all([
       bundle<typeof import('./client.ts')>('scripts/simulation/client.ts', external, [standIns, ...plugins]),
@@ -53,6 +54,8 @@ class RelayHouse {
   line = ''
   /** How far its clock is off, in ms. */
   skew = 0
+  /** From its next start on. */
+  hasFileRoom = true
   constructor(readonly world: World, readonly index: number, readonly start: () => Promise<Relay>) {}
 
   async open(): Promise<void> {
@@ -66,63 +69,6 @@ class RelayHouse {
     this.relay = undefined
     await relay?.stop()
     this.world.tell(`relay ${this.index} down`)
-  }
-}
-
-export class Person {
-  readonly disk = new Disk()
-  readonly lines: Line[]
-  /** Undefined while the client is closed. */
-  client: SimClient | undefined
-  /** Names the account to others. */
-  key = ''
-  #life: Life | undefined
-  /** How far the device's own clock is off. */
-  #skew = 0
-
-  constructor(readonly world: World, readonly name: string) {
-    this.lines = world.relays.map(() => new Line())
-  }
-
-  async open(): Promise<SimClient> {
-    const { world } = this
-    const chance = world.chance.fork()
-    const life = (this.#life = new Life(world.clock, chance.fork(), (line) => world.tell(`    ${this.name}: ${line}`)))
-    life.skew = this.#skew
-    const program = world.code.client(life.globals)
-    const starting = program.start({
-      store: this.disk.store(life),
-      indexedDB: this.disk.indexedDB(life, chance),
-      servers: world.relays.map((relay) => relay.line).join('\n'),
-      v2: world.v2,
-      scale: world.scale,
-      dial: (address) => {
-        const at = Number(/r(\d)\./.exec(address)![1])
-        return new Socket(world.clock, life, chance, this.lines[at]!, () => world.relays[at]!.relay?.connect() as never)
-      },
-    })
-    let client: SimClient | undefined
-    starting.then((ready) => (client = ready), (error) => world.failed.push(error))
-    await world.clock.run(world.clock.now + 10_000, () => !!client || world.failed.length > 0)
-    if (!client) throw world.failed[0] ?? new Error(`${this.name} did not start`)
-    this.key = client.key
-    world.tell(`${this.name} opens`)
-    return (this.client = client)
-  }
-
-  /** The program ends between two instructions. Without power its device also forgets what had not reached the disk. */
-  kill(power = true): void {
-    if (this.#life) this.#life.alive = false
-    for (const line of this.lines) line.cut()
-    this.client = undefined
-    if (!power) this.disk.losePower()
-    this.world.tell(`${this.name} is killed${power ? '' : ', power and all'}`)
-  }
-
-  turnClock(ms: number): void {
-    this.#skew += ms
-    if (this.#life) this.#life.skew = this.#skew
-    this.world.tell(`clock of ${this.name} jumps ${ms / 1000} s`)
   }
 }
 
@@ -148,7 +94,7 @@ export class World {
       const random = chance.fork().bytes
       world.relays.push(new RelayHouse(world, i, () => program.startRelay({
         port: false, name: `r${i}.test`, data: join(folder, String(i)), clock: () => Math.floor(world.clock.now + world.relays[i]!.skew), random,
-        limits: { connectionsPerAddress: 1e9, handshakesPerMinute: 1e9, requestsPerSecond: 1e9 },
+        limits: { connectionsPerAddress: 1e9, handshakesPerMinute: 1e9, requestsPerSecond: 1e9, ...(!world.relays[i]!.hasFileRoom && { storedFileBytes: 0 }) },
       })))
       await world.relays[i]!.open()
     }

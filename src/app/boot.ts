@@ -32,7 +32,7 @@ import { guarded } from './guard.ts'
 import { openStored, shapeOf } from './opening.ts'
 import { economyMode, leaveStoresFree, stripTypingAids } from './page.view.ts'
 import { plugFloors } from './plugs.ts'
-import { startRunning } from './running.ts'
+import { runPage } from './page-running.ts'
 import { wireScreens } from './screens.ts'
 import { beginVisit, callsDecided, endVisit } from './visit.view.ts'
 
@@ -121,7 +121,7 @@ export async function boot(): Promise<void> {
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
   await wireScreens()
   hideLoadingCover()
-  await startRunning()
+  await runPage()
   await guarded('the link that led here', maybeOpenWebAdd)
   await guarded('the end of the start', () => endVisit(visit, account.fresh))
   await guarded('the last import', tellLastImport)

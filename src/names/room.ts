@@ -1,4 +1,5 @@
 /** Everything behind the door of names: it begins here, is told of the network here, and ends here. */
+import { Ends } from '../base/ends.ts'
 import { sriText } from '../base/verified.ts'
 import { conversationGone } from '../state/news.ts'
 import { job } from '../vault/index.ts'
@@ -39,18 +40,21 @@ export async function beginWith(
     })
   }
   const chain = await follow(await sriText(file), moved)
-  const work = startWork()
+  const ends = new Ends()
+  ends.add(() => chain.close())
+  const work = ends.own(startWork())
   const found = new Found(chain, work.blind)
-  const unasked = new Unasked(chain, found)
-  const sites = new Sites(chain, found, work.blind, (news) => siteAsked.emit(news))
+  const unasked = ends.own(new Unasked(chain, found))
+  const sites = ends.own(new Sites(chain, found, work.blind, (news) => siteAsked.emit(news)))
   const { steady } = chain.road
-  job({ name: 'steady stream', needs: 'publish', due: () => steady.due(), run: () => steady.run() })
-  const schedule = job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) })
+  ends.own(job({ name: 'steady stream', needs: 'publish', due: () => steady.due(), run: () => steady.run() }))
+  const schedule = ends.own(job({ name: 'names', needs: 'publish', due: () => unasked.due(), run: (item) => unasked.run(item) }))
   const ground: Ground = { road: chain.road, chain, work, moved }
   const mine = own = beginMine(ground)
-  const gates = setInterval(nsGatesPoke, GATES_MS)
+  ends.add(mine.wipe)
+  ends.every(GATES_MS, nsGatesPoke)
   void forgetAnswers()
-  const unfollow = conversationGone.on(() => void forgetAnswers())
+  ends.add(conversationGone.on(() => void forgetAnswers()))
   moved()
   return {
     ...mine,
@@ -71,14 +75,6 @@ export async function beginWith(
       moved()
       schedule.look()
     },
-    wipe() {
-      clearInterval(gates)
-      unfollow()
-      unasked.end()
-      sites.end()
-      mine.wipe()
-      work.end()
-      chain.close()
-    },
+    wipe: () => ends.end(),
   }
 }

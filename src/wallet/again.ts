@@ -15,7 +15,7 @@ export class Again {
 
   /** `taken`: now a relay has it. */
   constructor(private readonly wallet: Wallet, private readonly taken: (nf1: string) => Promise<void>) {
-    this.#clock = job({ name: 'payment again', needs: 'publish', due: () => wallet.again.keys(), run: (nf1) => this.#send(nf1) })
+    this.#clock = wallet.ends.own(job({ name: 'payment again', needs: 'publish', due: () => wallet.again.keys(), run: (nf1) => this.#send(nf1) }))
     wallet.onUnsure = (nf1) => {
       wallet.again.set(nf1, 0)
       this.#clock.later(nf1, WAIT)

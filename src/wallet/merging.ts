@@ -14,7 +14,7 @@ export class Merging {
   readonly #notBefore = seconds() + REST_S + drawn(REST_MORE_S)
 
   constructor(private readonly wallet: Wallet) {
-    job({ name: 'merge', needs: 'publish', due: () => (this.#isDue() ? ['merge'] : []), run: () => this.#merge() })
+    wallet.ends.own(job({ name: 'merge', needs: 'publish', due: () => (this.#isDue() ? ['merge'] : []), run: () => this.#merge() }))
   }
 
   #isDue(): boolean {

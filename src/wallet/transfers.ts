@@ -63,7 +63,8 @@ export class Transfers {
   readonly #clock
 
   constructor(private readonly wallet: Wallet, private readonly tell: (news: TransferNews) => void) {
-    this.#clock = job({ name: 'transfer', needs: 'publish', due: () => (this.#open && !this.#runs.size ? [this.#open.id] : []), run: (id) => this.#drive(id) })
+    wallet.ends.own(this)
+    this.#clock = wallet.ends.own(job({ name: 'transfer', needs: 'publish', due: () => (this.#open && !this.#runs.size ? [this.#open.id] : []), run: (id) => this.#drive(id) }))
   }
 
   get #lines(): Line[] {

@@ -33,15 +33,15 @@ export class Vouchers {
   readonly #clock
 
   constructor(private readonly wallet: Wallet) {
-    this.#clock = job({ name: 'vouchers', needs: 'publish', due: () => this.#ready().map(({ c }) => c), run: (code) => this.#move(code) })
-    job({
+    this.#clock = wallet.ends.own(job({ name: 'vouchers', needs: 'publish', due: () => this.#ready().map(({ c }) => c), run: (code) => this.#move(code) }))
+    wallet.ends.own(job({
       name: 'vouchers back', needs: 'publish', due: () => [...this.#back].filter(([, at]) => at <= seconds() && this.wallet.view()).map(([index]) => String(index)),
       run: async (index) => {
         // One that fails is there for its person to press.
         this.#back.delete(Number(index))
         await this.wallet.alone(() => this.takeBack(Number(index), 0))
       },
-    })
+    }))
   }
 
   get #all(): CodeEntry[] {

@@ -3,6 +3,7 @@
  * spend. It opens with the first press, or by itself when a transfer or a voucher waits from before.
  */
 import { hex, unhex } from '../base/bytes.ts'
+import { Ends } from '../base/ends.ts'
 import { signal } from '../base/signal.ts'
 import { MINUTE_MS, now, sleep } from '../base/time.ts'
 import type { Ground } from '../names/index.ts'
@@ -52,12 +53,13 @@ export class Wallet {
   /** How far the look is that a balance waits for. */
   step: 'point' | 'tiles' | 'check' = 'point'
 
-  readonly #deaf: () => void
+  /** Of all that goes on by itself for this wallet. */
+  readonly ends = new Ends()
 
   constructor(readonly house: House) {
     this.prices = house.ground.chain.money
     // Another tab wrote, or another account is here: what was read before counts no more.
-    this.#deaf = recordReplaced.on(() => this.reload())
+    this.ends.add(recordReplaced.on(() => this.reload()))
   }
 
   get chain(): Uint8Array {
@@ -241,8 +243,8 @@ export class Wallet {
 
   wipe(): void {
     this.#isEnded = true
+    this.ends.end()
     this.again.clear()
-    this.#deaf()
     this.reload()
     this.#master?.fill(0)
     this.#master = undefined

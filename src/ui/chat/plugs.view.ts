@@ -1,12 +1,10 @@
-/** What the floors above need of the conversation: where the person looks, what they hear, and how a message goes. */
+/** What the floors above need of the screen of a conversation: where the person looks, and what they hear. */
 import { lineOf } from '../../base/text.ts'
 import { conversation, openConversation, previewText, type Conversation } from '../../chats/index.ts'
 import { bubbleOf } from '../../chats/index.view.ts'
 import { plugChannels } from '../../channels/index.ts'
-import { eraseSent } from '../../files/index.ts'
-import { plugGroups } from '../../groups/index.ts'
 import { inChatSoundOn, playInChatSound, playIncomingSound, vibrateMsg } from '../../kit/index.ts'
-import { plugNeighbours, plugSurroundings } from '../../messaging/index.ts'
+import { plugSurroundings } from '../../messaging/index.ts'
 import { channelKey } from '../../state/keys.ts'
 import { conversationGone } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
@@ -14,7 +12,6 @@ import type { ConversationKey, Message } from '../../state/types.ts'
 import { plugStore } from '../../store/index.ts'
 import { cardRead, inAppNotify } from '../cards/cards.view.ts'
 import { place } from '../nav/place.ts'
-import { deleteSingleMessage, letGo } from './deleting/delete.ts'
 
 /** Before the record is read: what arrives meanwhile needs all of it. */
 export function plugChat(): void {
@@ -32,20 +29,7 @@ export function plugChat(): void {
     vibrateMsg,
     inAppCard,
   })
-  plugNeighbours({
-    // The peer may take back what I sent, too.
-    async deleteSingleMessage(peer, m) {
-      eraseSent(m)
-      await deleteSingleMessage(peer, m.id)
-    },
-    freeFileBytes(m) {
-      eraseSent(m)
-      letGo(m)
-    },
-    previewText,
-  })
   plugStore({ fadeBubble })
-  plugGroups({ forget: letGo })
   plugChannels({ onScreen: ({ id }) => state.selected === channelKey(id) && !place.settings && !document.hidden })
   conversationGone.on(cardRead)
 }

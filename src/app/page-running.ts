@@ -1,0 +1,31 @@
+/** What runs in an open page beside the client itself: what it shows, and what the browser or a shell has to be asked for. */
+import { bkCardArm, exportAccount } from '../backup/index.view.ts'
+import { warmRooms } from '../base/late.ts'
+import { markDirty } from '../base/screens.ts'
+import { shell } from '../base/shell.ts'
+import { loadGlass } from '../glass/index.view.ts'
+import { painted } from '../kit/index.view.ts'
+import { startWorker } from '../platform/index.ts'
+import { showDurabilityBanner, watchInstall, watchReleases } from '../platform/index.view.ts'
+import { refreshPresenceRows } from '../ui/index.view.ts'
+import { guarded } from './guard.ts'
+import { running, startRunning } from './running.ts'
+
+export async function runPage(): Promise<void> {
+  markDirty('contacts', 'chat')
+  // Before anything is dialled: on a slow phone the first second belongs to the lists.
+  await painted()
+  await startRunning()
+  for (const start of besides) await guarded('what runs beside', start)
+}
+
+const besides: readonly (() => unknown)[] = [
+  () => bkCardArm(showDurabilityBanner),
+  () => void startWorker(),
+  watchReleases,
+  async () => shell() && (await import('../updater/index.view.ts')).startUpdater(),
+  () => watchInstall(exportAccount),
+  () => running.after(2000, warmRooms),
+  () => running.after(3000, loadGlass),
+  () => running.every(30_000, refreshPresenceRows),
+]

@@ -1,0 +1,2 @@
+/** What conversations do without a screen. */
+export { joinConversations } from './joints.ts'
