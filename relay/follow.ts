@@ -20,7 +20,9 @@ export async function follow({ links, genesis, cert, key }: Followed, relay: Rel
     const lines = linesIn(bytes.toString())
     // It may be about to be written. What waits for the relays in it would be lost.
     if (!lines.length) throw new Error(`${links} names no relay. No link was changed.`)
-    await relay.link(lines)
+    await relay.link(lines).catch((error: Error) => {
+      throw new Error(`${error.message} No link was changed.`)
+    })
   })
   if (genesis) await followFile('genesis', genesis, log, (bytes) => relay.names(new Uint8Array(bytes)))
   if (!cert || !key) return

@@ -69,7 +69,7 @@ async function main(): Promise<void> {
   const tls = cert && key ? { cert: await readFile(cert), key: await readFile(key) } : undefined
   const log = (line: string) => console.error(`${new Date().toISOString().slice(0, 16)}Z ${line}`)
 
-  if (options.name?.startsWith('wss://') && !tls && !options.proxy) {
+  if (options.name?.startsWith('wss://') && !tls && !options.proxy && !vote) {
     log('Without --proxy everybody who comes through the proxy counts as this machine, and no address is held to its share.')
   }
 

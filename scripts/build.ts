@@ -22,6 +22,8 @@ await deployPage('dist', flagsFor(lines), { releaseKey: key, isFirst, names: gen
 for (const name of readdirSync('dist/assets').filter((file) => /\.(js|json|css|wasm)$/.test(file))) {
   writeFileSync(`dist/assets/${name}.br`, brotliCompressSync(readFileSync(`dist/assets/${name}`)))
 }
+// By it older files are told from those of this release, whatever times a copy gave them.
+writeFileSync('dist/files.txt', readdirSync('dist/assets', { recursive: true, encoding: 'utf8' }).map((name) => `assets/${name.replaceAll('\\', '/')}\n`).join(''))
 console.log('Ready to serve: dist/')
 if (!key) {
   console.log('Nobody signed it, which will do for a trial: so that devices refuse a page that others changed, make a key once with '
