@@ -11,10 +11,11 @@ import { joinFiles, onFileFrame } from '../files/index.ts'
 import { groupsPutBack, handleGroupFrame, joinGroups } from '../groups/index.ts'
 import { loadSos, plugLock, sosReseal } from '../lock/index.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
-import { joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, plugPayer, wipeNames } from '../names/index.ts'
+import { joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, nsDiagLine, plugPayer, wipeNames } from '../names/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { subscribeQueues } from '../platform/index.ts'
 import { forgetFile, pruneForQuota } from '../store/index.ts'
+import { plugNamesLine } from '../transport/index.ts'
 import { joinConversations } from '../ui/index.ts'
 import { plugNote, plugVault } from '../vault/index.ts'
 import { joinVoice, voiceForgetOrigin } from '../voice/index.ts'
@@ -27,6 +28,7 @@ export function joinFloors(): void {
   plugNote('draft', takeDraft)
   joinFiles()
   joinRecord()
+  plugNamesLine(nsDiagLine)
   joinGroups()
   joinVoice()
   joinCalls()

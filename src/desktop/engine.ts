@@ -41,6 +41,7 @@ export const deskEngine: ShellEngine = {
   exposed: () => trouble !== undefined,
   // It keeps a log of its own.
   log() {},
+  isolates: () => separate() !== undefined,
   openSocket(relay, ephemeral) {
     const apart = ephemeral ? separate() : undefined
     if (ephemeral && !apart) throw new Error('eph transport unavailable')

@@ -32,6 +32,7 @@ export function namesRoom(): Promise<NamesRoom> {
 }
 /** Whether the page was built for a network that has names. */
 export const hasNames = (): boolean => !!world.config('ZELNA_NAMES')
+export const namesFailures = (): number => failures
 export const namesRoomNow = (): NamesRoom | undefined => room
 
 /** The first seconds after a start belong to whatever the person came for. */

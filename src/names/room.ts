@@ -1,5 +1,6 @@
 /** Everything behind the door of names: it begins here, is told of the network here, and ends here. */
 import { Ends } from '../base/ends.ts'
+import { now } from '../base/time.ts'
 import { sriText } from '../base/verified.ts'
 import { conversationGone } from '../state/news.ts'
 import { job } from '../vault/index.ts'
@@ -17,6 +18,7 @@ import type { Ground, NamesRoom, Own } from './types.ts'
 import { startWork } from './work/miner.ts'
 
 const GATES_MS = 1500
+const seconds = (): number => Math.floor(now() / 1000)
 
 /** What is followed of a registry, whichever it is. */
 export type Followed = Omit<Pick<Registry, keyof Registry>, 'trust'> & Ground['chain']
@@ -70,6 +72,7 @@ export async function beginWith(
     openSite: (name, path, login) => sites.open(name, path, login),
     canSignIn: sites.canSignIn,
     ...(canStream() && { steady }),
+    diag: () => ({ ...chain.road.entries.diag, pin: { h: chain.trust.pin.height, age: seconds() - chain.trust.pin.time } }),
     netMoved() {
       chain.netMoved()
       moved()

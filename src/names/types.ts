@@ -2,6 +2,7 @@
 import type { CatalogueRow, MailStem } from '../messaging/index.ts'
 import type { Blind, Hold, Money, Proven, Site, Trust, Work } from '../registry/index.ts'
 import type { Pin } from './found/pins.ts'
+import type { EntriesDiag } from './road/entries.ts'
 import type { StreamRoute } from './road/stream.ts'
 import type { Price } from './ports.ts'
 import type { Workers } from './work/miner.ts'
@@ -40,6 +41,8 @@ export interface Chain {
   readonly sync: Sync
   /** Signers stood behind two blocks of one height. */
   readonly isForked: boolean
+  /** What this relay answered does not hold: it is asked nothing for a day. */
+  ban(relay: Hex): void
 }
 
 /** What the rooms above the way out build on. */
@@ -70,6 +73,8 @@ export interface NamesRoom extends Deeds, Known {
   /** Whether this device hides when its person changes a name. Nothing where it cannot. */
   steady?: { isOn: boolean }
   netMoved(): void
+  /** How questions leave, and how old the newest proven block is: seconds. */
+  diag?(): EntriesDiag & { pin: { h: number; age: number } }
   wipe(): void
 }
 

@@ -22,6 +22,8 @@ export interface ShellEngine {
   /** For whoever diagnoses the network: counters and relays' addresses, nothing else. */
   log(kind: string, message: string): void
   openSocket(relay: RelayAddress, ephemeral: boolean): RelaySocket
+  /** Ephemeral sockets have a network identity of their own: a relay of the overlay does not see this device's address. */
+  isolates?(): boolean
   /** How long a socket and its handshake may take. */
   connectMs(ephemeral: boolean): number
   /** Before the first dial the engine must know the pool. Bounded, never fails. */
@@ -42,6 +44,8 @@ export const nativePlainWsBlocked = (): boolean => engine?.plainWsBlocked() ?? f
 export const netTransportPlatform = (): boolean => engine !== null
 /** The transport mode; a browser always counts as ClearNet. */
 export const netTransport = (): NetTransport => engine?.transport() ?? 'clearnet'
+/** Whether questions of names leave under an identity of their own. */
+export const ephIsolated = (): boolean => engine?.isolates?.() ?? false
 /** Nothing may leave by the ordinary internet: somebody chose so, or the proxy that is to hide this device is not in force. */
 export const overlayOnly = (): boolean => netTransport() === 'ygg-only' || !!engine?.exposed()
 

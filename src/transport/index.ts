@@ -1,5 +1,6 @@
 /** The choice that only shells have: which network carries the traffic. Its screens are in index.view.ts. */
 export { logView, _netLog, NET_LOG_CAP, netLogPush, netLogRedact, netLogStamp, type LogEvent } from './log.ts'
+export { namesLine, plugNamesLine } from './names-line.ts'
 export { nativeMigrateServers } from './migrate.ts'
 export { chosenTransport, netTransportPersist, netTransportStored } from './mode.ts'
 export { nativeSpecs, yggOverlaySpecs } from './specs.ts'

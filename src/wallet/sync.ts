@@ -37,7 +37,10 @@ const pointOf = ({ height, slot, notesRoot, notesSize, encRoot, nullifiersRoot }
 /** Why it did not come: relays that refuse or are out of reach, a log that this device cannot hold. */
 export type SyncFailure = 'relays' | 'cap'
 
-export async function follow(road: Pick<Road, 'call'>, logs: LogsKeeper, point: GridPoint): Promise<SyncFailure | undefined> {
+/** Who it knows of: whoever answers with what does not hold is asked nothing more for a day. */
+type Ways = { road: Pick<Road, 'call'>; chain: Pick<Chain, 'ban'> }
+
+export async function follow(ways: Ways, logs: Pick<LogsKeeper, 'check' | 'checked' | 'next' | 'rollback' | 'take'>, point: GridPoint): Promise<SyncFailure | undefined> {
   const { notes, height } = await logs.checked()
   // Older than this copy: its notes could not be proved there.
   if (point.notesSize < notes || point.height < height) return 'relays'
@@ -46,7 +49,9 @@ export async function follow(road: Pick<Road, 'call'>, logs: LogsKeeper, point: 
   for (let i = 0; i < TRIES; i++) {
     await logs.rollback()
     try {
-      if (await fetchAll(road, logs, point, tried)) return undefined
+      if (await fetchAll(ways, logs, point, tried)) return undefined
+      // Each tile was in form, and all together are not what the signers signed.
+      ways.chain.ban(tried.at(-1)!)
     } catch (error) {
       // One relay alone may say so of a log that is no larger than before.
       if (messageOf(error).endsWith(':Cap')) failure = 'cap'
@@ -57,14 +62,18 @@ export async function follow(road: Pick<Road, 'call'>, logs: LogsKeeper, point: 
 }
 
 /** All from one relay, another one each time. */
-async function fetchAll(road: Pick<Road, 'call'>, logs: LogsKeeper, point: GridPoint, tried: Hex[]): Promise<boolean> {
+async function fetchAll({ road, chain }: Ways, logs: Parameters<typeof follow>[1], point: GridPoint, tried: Hex[]): Promise<boolean> {
   let to: Hex | undefined
   for (const set of [SET.notes, SET.nullifiers] as const) {
     let size = set === SET.notes ? point.notesSize : -1
     for (let tile = await logs.next(set); size < 0 || tile * TILE[set].leaves < size || tile === 0; tile++) {
       const { answer, from } = await road.call(question(point.id, set, tile), to ? { to } : { avoid: tried })
       if (!to) tried.push((to = from))
-      size = await logs.take(answer, point, set, tile, size)
+      size = await logs.take(answer, point, set, tile, size).catch((error: unknown) => {
+        // It may be busy, or hold more than this device can: neither is a lie.
+        if (!/^tiles:(Refused|Cap)/.test(messageOf(error))) chain.ban(from)
+        throw error
+      })
       if ((tile + 1) * TILE[set].leaves >= size) break
     }
   }

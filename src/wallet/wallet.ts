@@ -175,7 +175,7 @@ export class Wallet {
     // A relay may be a little behind the one that was asked before.
     if (isSamePoint(this.#point, point) || point.height < (this.#point?.height ?? 0)) return true
     this.#turn('tiles')
-    const failure = await follow(ground.road, logs, point)
+    const failure = await follow(ground, logs, point)
     if (failure) throw new Error(`tiles:${failure}`)
     this.#turn('check')
     // By the block's own time: one relay alone may show an old one, and what is missing there can have come since.

@@ -21,8 +21,9 @@ export const phoneEngine: ShellEngine = {
   // Its own settings keep it from going around a proxy.
   exposed: () => false,
   log: netLogPush,
+  isolates: () => link.ready && (link.caps & NT_CAP_EPH) !== 0,
   openSocket(relay, ephemeral) {
-    if (ephemeral && !(link.ready && link.caps & NT_CAP_EPH)) throw new Error('eph transport unavailable')
+    if (ephemeral && !phoneEngine.isolates!()) throw new Error('eph transport unavailable')
     const target = nativeTargetOf(relay)
     if (!target) throw new Error('native transport: unsupported relay url')
     // Only a call for help may leave past the overlay, and only outside of it.

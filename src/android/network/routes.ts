@@ -1,5 +1,6 @@
 /** What the engine tells of its ways out, a line each: counters and flags, no address. */
 import { t } from '../../base/text.ts'
+import { namesLine } from '../../transport/index.ts'
 import { NT_VIA } from '../engine/socket.ts'
 import type { Status } from './config.ts'
 
@@ -36,5 +37,5 @@ export function routeLines(status: Status): string[] {
   if (err) lines.push(line('zns.st_err', `${whole(err)}${lastErrClass === undefined ? '' : ` (${lastErrClass})`}`))
   if (diag) lines.push(t('zns.st_diag'))
   if (eph) lines.push(`eph=${JSON.stringify(eph)}`)
-  return lines
+  return [...lines, ...namesLine()]
 }

@@ -1,6 +1,7 @@
 /** What the engine counts, a line each. */
 import { t } from '../../base/text.ts'
 import { isYggGroupRelay, netTransport, relays } from '../../net/index.ts'
+import { namesLine } from '../../transport/index.ts'
 import type { EngineStatus } from './calls.ts'
 
 const count = (n: number | undefined): string => String(n ?? 0)
@@ -28,6 +29,7 @@ export function counterLines({ proxy = {}, ygg = {}, dns = {}, upstream }: Engin
     t('tui.stat_dns', { d: count(dns.doh_queries), q: count(dns.doq?.queries) }),
     t('tui.stat_dnsrc', { ch: count(dns.cache_hits), lr: count(dns.ladder_runs), sb: count(dns.served_baked) }),
     ...(upstream?.spec ? [t('tui.stat_up', { s: upstream.spec, ok: count(upstream.ok), f: count(upstream.fail) })] : []),
+    ...namesLine(),
     ...(netProxyBypassed(proxy) ? [t('tui.stat_bypass')] : []),
   ]
 }

@@ -102,6 +102,11 @@ export class Registry implements Chain {
     return since(this.#usedAt) < USED_MS
   }
 
+  ban(relay: Hex): void {
+    this.road.reach.blame(relay, true)
+    this.#keeper.save()
+  }
+
   async prove(): Promise<boolean> {
     this.use()
     // A block that seems to come from the future is as old as the clock here is wrong.

@@ -76,6 +76,9 @@ export class FirstChain implements Followed {
   /** No name is paid in money here: vouchers pay. */
   readonly money = { prices: [0, 0, 0, 0, 0], fees: [0], keptPercent: 0, grants: [], gridS: GRID_S }
   readonly isForked = false
+  /** Nobody asks for logs of money here. */
+  ban(): void {}
+
   /** Called once another network took the place of this one; gives what the person had there. */
   renewed: (() => Promise<{ names: boolean; vouchers: boolean }>) | undefined
 

@@ -73,7 +73,7 @@ export class TestRegistry {
       work, moved() {},
       chain: {
         trust, works: { claim: this.#works[0]!, entry: this.#works[1]! }, money: readMoney(readGenesis(this.genesis).file),
-        sync: { stage: 'done', relays: { up: 3, of: 3 }, height: 0 }, isForked: false,
+        sync: { stage: 'done', relays: { up: 3, of: 3 }, height: 0 }, isForked: false, ban: () => {},
         get network() {
           return registry.network
         },

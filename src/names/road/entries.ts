@@ -3,7 +3,7 @@
  * question takes any of them: none sees all, and none is missed when it falls silent.
  */
 import { DAY_MS, now, sleep } from '../../base/time.ts'
-import { capParked, needRelay, overlayOnly, ownRelays, relayUp, shuffled, type RelayEntry } from '../../net/index.ts'
+import { capParked, ephIsolated, needRelay, overlayOnly, ownRelays, relayUp, shuffled, type RelayEntry } from '../../net/index.ts'
 import { nsV2CapOf } from '../gates.ts'
 import { keepField, namesRecord } from '../record.ts'
 import { Entry, type Dial } from './entry.ts'
@@ -18,6 +18,19 @@ const NEEDED_MS = 3000
 /** Relays that may be entries, up or not. */
 export const offering = (offers = nsV2CapOf): RelayEntry[] => ownRelays().filter((relay) => offers(relay) && (relay.ygg || !overlayOnly()))
 
+interface Brief {
+  key: string
+  ygg: boolean
+}
+export interface EntriesDiag {
+  iso: boolean
+  names: number
+  namesYgg: number
+  up: number
+  entry?: Brief & { ready: boolean }
+  last?: Brief & { err: string; ago: number }
+}
+
 export interface Wish {
   /** Relays that this question went by already: another one is taken as long as there is one. */
   tried?: ReadonlySet<string>
@@ -31,6 +44,9 @@ export class Entries {
   readonly health = new Health()
   readonly #dial: Dial | undefined
   readonly #offers: typeof nsV2CapOf
+  /** The entry of the latest question, and the last one that failed. */
+  #last: RelayEntry | undefined
+  #failed: { relay: RelayEntry; err: string; at: number } | undefined
   readonly #open = new Map<string, { entry: Entry; until: number }>()
 
   constructor(dial?: Dial, offers = nsV2CapOf) {
@@ -44,7 +60,7 @@ export class Entries {
       await this.#wake(usable)
       usable = this.#usable().filter(({ key }) => may(key))
     }
-    const up = usable.filter(relayUp)
+    const up = this.#unseen(usable.filter(relayUp), tried)
     const known = up.map(({ key }) => key)
     const { health } = this
     const good = [
@@ -57,11 +73,31 @@ export class Entries {
     // Somebody waits for the second try: an open socket answers at once.
     const [relay] = shuffled(tried.size ? rather(good, ({ key }) => !!this.#open.get(key)?.entry.isOpen) : good)
     if (!relay) throw new Trouble('offline', 'no entry')
+    this.#last = relay
     return this.#at(relay)
+  }
+
+  /** Where a shell has an identity for names alone, relays of the overlay do not see the device's address: the others need not either. */
+  #unseen(up: readonly RelayEntry[], tried: ReadonlySet<string>): readonly RelayEntry[] {
+    const unseen = ephIsolated() ? up.filter(({ key, ygg }) => ygg && !tried.has(key) && !this.health.isBanned(key)) : []
+    return unseen.length ? unseen : up
+  }
+
+  /** For whoever looks why no name is found: counts, and the beginnings of relays' keys. */
+  get diag(): EntriesDiag {
+    const all = offering(this.#offers)
+    const brief = ({ key, ygg }: RelayEntry) => ({ key: key.slice(0, 8), ygg: !!ygg })
+    const last = this.#last && this.#open.get(this.#last.key)?.entry
+    return {
+      iso: ephIsolated(), names: all.length, namesYgg: all.filter(({ ygg }) => ygg).length, up: all.filter(relayUp).length,
+      ...(last && { entry: { ...brief(last.relay), ready: last.isOpen } }),
+      ...(this.#failed && { last: { ...brief(this.#failed.relay), err: this.#failed.err, ago: Math.round((now() - this.#failed.at) / 1000) } }),
+    }
   }
 
   /** It broke a rule, or did not answer: what is under way on it ends there, and the next question goes elsewhere. */
   failed(entry: Entry, trouble: Trouble): void {
+    this.#failed = { relay: entry.relay, err: trouble.detail || trouble.code, at: now() }
     this.health.ban(entry.relay.key, trouble.code === 'offline')
     this.#drop(entry.relay.key)
   }

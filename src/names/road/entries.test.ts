@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest'
+import type { RelayEntry } from '../../net/index.ts'
+import { Entries } from './entries.ts'
+import { Trouble } from './trouble.ts'
+
+const net = vi.hoisted(() => ({ relays: [] as object[], isolated: true }))
+vi.mock('../../net/index.ts', async (real) => ({
+  ...await real<object>(), ownRelays: () => net.relays, relayUp: () => true, capParked: () => false, ephIsolated: () => net.isolated, overlayOnly: () => false,
+}))
+
+test('where a shell hides who asks, questions leave by relays of the overlay as long as one of them works', async () => {
+  net.relays = ['a', 'b', 'c', 'd'].map((key) => ({ key, url: `wss://${key}`, ygg: key === 'd' }))
+  const entries = new Entries(undefined, () => true)
+  const drawn = async (tried = new Set<string>()) => new Set(await Promise.all(Array.from({ length: 40 }, async () => (await entries.pick({ tried })).relay.key)))
+  expect(await drawn()).toEqual(new Set(['d']))
+  expect(await drawn(new Set(['d']))).toEqual(new Set(['a', 'b', 'c']))
+  entries.failed(await entries.pick(), new Trouble('hostile', 'a lie', true))
+  expect(await drawn()).toEqual(new Set(['a', 'b', 'c']))
+  expect(entries.diag).toMatchObject({ iso: true, names: 4, namesYgg: 1, last: { key: 'd', ygg: true, err: 'a lie' } })
+  net.isolated = false
+  net.relays = net.relays.map((relay) => ({ ...(relay as RelayEntry), key: `${(relay as RelayEntry).key}2` }))
+  expect((await drawn()).size).toBeGreaterThan(2)
+})
