@@ -30,16 +30,16 @@ const started = <T extends ShellProcess>(name: string, shell: T): T => {
   shells.set(name, shell)
   return shell
 }
-const HOMES: Record<string, (name: string) => Look> = {
+const HOMES: Record<string, (name: string, folder: string) => Look> = {
   browser: () => ({}),
-  android: (name) => ({ size: PHONE, shell: () => started(name, androidShell(join(home, name))) }),
-  windows: (name) => ({ shell: () => started(name, desktopShell(join(home, name))) }),
-  linux: (name) => ({ shell: () => started(name, desktopShell(join(home, name), { system: 'linux' })) }),
+  android: (name, folder) => ({ size: PHONE, shell: () => started(name, androidShell(folder)) }),
+  windows: (name, folder) => ({ shell: () => started(name, desktopShell(folder)) }),
+  linux: (name, folder) => ({ shell: () => started(name, desktopShell(folder, { system: 'linux' })) }),
 }
 const PLACES = Object.keys(HOMES)
 
 const enter = (world: World, name: string, look: Look = {}): Promise<Person> => {
-  const at = HOMES[name.split('-')[0]!]!(name)
+  const at = HOMES[name.split('-')[0]!]!(name, mkdtempSync(join(home, name)))
   return world.person(name, { ...at, ...look, language: 'en', stored: { zelna_lang: 'en', ...look.stored } })
 }
 

@@ -24,6 +24,9 @@ export function sosTarget(card: Card): string {
 /** The part that tells whether the queue is another one. */
 export const queueIn = (target = ''): string => target.split('/')[0]!
 
+/** No relay was asked yet whether that queue stands. One that asks for no work would keep the question. */
+export const isUntried = ({ made, askedAt }: Sos): boolean => !!made && queueIn(made).endsWith('1') && askedAt === undefined
+
 export const sosAddrNorm = (address: string): string => linkAddr(address)?.canon || address
 
 export const cardAt = (address: string): Card | null => (address ? readCard(sosAddrNorm(address)) : null)

@@ -26,9 +26,12 @@ export async function isQueueGone(alert: Uint8Array): Promise<boolean | undefine
   let stands = 0
   for (const { anonCh } of shuffled(relays)) {
     if (!anonCh.ready()) continue
-    const refusal = await anonCh.rpc(letter).then(resp_error, () => undefined)
+    const answer = await anonCh.rpc(letter).catch(() => undefined)
+    if (!answer) continue
+    const refusal = resp_error(answer)
     if (refusal === REFUSAL.writeToken) gone++
-    else if (refusal && workAsked(refusal) !== undefined) stands++
+    // Taken without its work: its owner asks for none any more, and cannot open it.
+    else if (!refusal || workAsked(refusal) !== undefined) stands++
     if (stands && !gone) return false
   }
   return gone ? gone >= stands : undefined

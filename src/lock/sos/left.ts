@@ -12,6 +12,7 @@ const PLACE = 'zelna-help'
 const CALL = 'call'
 /** A disk that gives no answer holds up neither the wipe nor what follows it. */
 const DISK_MS = 500
+const READ_MS = 4000
 const AGAIN_MS = [0, 15_000, MINUTE_MS, 5 * MINUTE_MS]
 
 const bounded = (work: Promise<unknown>): Promise<unknown> => withTimeout(work, DISK_MS).catch(() => {})
@@ -24,8 +25,8 @@ export const dropCall = (): Promise<unknown> => bounded(idbDelete(PLACE))
 
 /** Only at a start that finishes a wipe, and before it does. */
 export async function leftCall(): Promise<Sos | undefined> {
-  const found = await idbGet<Sos>(PLACE, CALL, CALL)
-  return found.ok ? found.value : undefined
+  const found = await withTimeout(idbGet<Sos>(PLACE, CALL, CALL), READ_MS).catch(() => undefined)
+  return found?.ok ? found.value : undefined
 }
 
 export async function callOn(left: Sos): Promise<void> {

@@ -8,7 +8,7 @@ import { t } from '../../base/text.ts'
 import { HOUR_MS, MINUTE_MS, now } from '../../base/time.ts'
 import { anyReady, serversSaved } from '../../net/index.ts'
 import { amSecondary } from '../../vault/index.ts'
-import { cardAt, sosLegacyCheck, sosTarget, type SosLegacy } from './address.ts'
+import { cardAt, isUntried, sosLegacyCheck, sosTarget, type SosLegacy } from './address.ts'
 import { bakeSos, sosGuard } from './bake.ts'
 import { dropCall } from './left.ts'
 import { loadSos, migrateSos, sosRun } from './record.ts'
@@ -63,7 +63,8 @@ async function refresh(): Promise<void> {
   const baked = await bakeSos(record.addr, record.msg ?? '', sosGuard(record))
   if ('stale' in baked && baked.stale) return sosChanged.emit()
   if (baked.ok) {
-    step = 0
+    if (isUntried(loadSos({ soft: true }) ?? {})) sosRefreshSoon()
+    else step = 0
     sosRun.rebindErr = ''
     if (legacy) toast(t('sos.rebound'))
   } else {
@@ -74,16 +75,17 @@ async function refresh(): Promise<void> {
   sosChanged.emit()
 }
 
-let last: { legacy: SosLegacy; target?: string } = { legacy: null }
+let last: { legacy: SosLegacy; target?: string; untried?: boolean } = { legacy: null }
 
 /** Without the network. True when there is news: somebody's full address, another queue or other keys of theirs. */
 function look(): boolean {
   const before = last
   const record = loadSos({ soft: true })
   const card = record?.made && record.addr ? cardAt(record.addr) : null
-  last = { legacy: sosLegacyCheck(record), ...(card && { target: sosTarget(card) }) }
+  last = { legacy: sosLegacyCheck(record), untried: !!record && isUntried(record), ...(card && { target: sosTarget(card) }) }
   if (last.target !== before.target) sosChanged.emit()
-  return (before.legacy === 'bare' && last.legacy === 'rebind') || (!!last.target && last.target !== before.target && last.target !== record?.made)
+  return (before.legacy === 'bare' && last.legacy === 'rebind') || (last.untried && !before.untried)
+    || (!!last.target && last.target !== before.target && last.target !== record?.made)
 }
 
 /** Once the account is loaded. Gives the end. */

@@ -1,7 +1,7 @@
 /** How the alert stands, in one line: on its row of the settings and in its sheet. */
 import { t } from '../../base/text.ts'
 import { DAY_MS, since } from '../../base/time.ts'
-import { cardAt, queueIn, sosLegacyState, sosTarget } from './address.ts'
+import { cardAt, isUntried, queueIn, sosLegacyState, sosTarget } from './address.ts'
 import { sosAlertDead, sosRun, type Sos } from './record.ts'
 
 /** Keys are changed every week, and eight earlier ones kept. */
@@ -24,11 +24,11 @@ export function sosView(record: Sos | null): SosView {
   return state ?? (record?.gone ? 'moved' : null)
 }
 
-/** The contact has another queue now, or may have thrown away the keys that the alert was made for. */
+/** Nobody asked yet whether it would arrive, the contact has another queue now, or may have thrown away the keys that it was made for. */
 function isOutdated(record: Sos | null): boolean {
   if (!record?.made) return false
   const card = cardAt(record.addr ?? '')
-  return since(record.madeAt ?? 0) > KEYS_LAST_MS || (!!card && queueIn(sosTarget(card)) !== queueIn(record.made))
+  return isUntried(record) || since(record.madeAt ?? 0) > KEYS_LAST_MS || (!!card && queueIn(sosTarget(card)) !== queueIn(record.made))
 }
 
 export function sosStand(record: Sos | null): Stand {
