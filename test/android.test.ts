@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { androidShell, type AndroidShell } from '../shells/android/index.ts'
-import { acquaint, bubble, drag, mark, openFirstChat, openSaved, PATIENCE_MS, setPassword, talk, unlock, write } from './steps.ts'
+import { acquaint, ask, bubble, drag, mark, openFirstChat, openSaved, PATIENCE_MS, setPassword, talk, unlock, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -53,7 +53,7 @@ test(`an account without a password outlives ${KILLS} kills of its app while it 
   // The one copy lies with the shell, and its key nowhere in the open.
   expect(await person.page.evaluate(async () => [localStorage.getItem('zelna'), (await indexedDB.databases()).map(({ name }) => name)]))
     .toEqual([null, expect.not.arrayContaining(['zelna-vault'])])
-  expect(existsSync(join(files, 'vault', 'record'))).toBe(true)
+  expect([existsSync(join(files, 'vault', 'record')), await ask(person.page, 'vaultSrc')]).toEqual([true, 'native'])
 
   await person.close()
   renameSync(chip, `${chip}.hidden`)

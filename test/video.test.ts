@@ -28,7 +28,7 @@ const colour = (page: Page): Promise<string> => player(page).evaluate((video: HT
 
 const pressed = (page: Page, icon: string) => page.locator('.lightbox button', { has: page.locator(`use[href="#i-${icon}"]`) }).click()
 
-test('what a swipe changes, voice or film, the arrows change as well', async () => {
+test('what a swipe changes, voice or film, the arrows and a mouse change as well', async () => {
   const button = anna.locator('#btnSend.rec')
   await button.focus()
   const names = []
@@ -36,7 +36,15 @@ test('what a swipe changes, voice or film, the arrows change as well', async () 
     await anna.keyboard.press(key)
     names.push(await button.getAttribute('class'))
   }
-  expect(names.map((one) => one!.includes('circle'))).toEqual([false, true])
+  const { x, y, width, height } = (await button.boundingBox())!
+  for (const by of [-40, 40]) {
+    await anna.mouse.move(x + width / 2, y + height / 2)
+    await anna.mouse.down()
+    await anna.mouse.move(x + width / 2 + by, y + height / 2, { steps: 5 })
+    await anna.mouse.up()
+    names.push(await button.getAttribute('class'))
+  }
+  expect(names.map((one) => one!.includes('circle'))).toEqual([false, true, false, true])
 })
 
 test('films are fetched by a press, play, go where the slider is put, fill the screen, and are saved as what they are', async () => {
