@@ -61,7 +61,10 @@ test('a call is off until it is allowed, then a melody arrives both ways, and ea
 
   // Whoever watches the line learns neither when somebody talks nor that they are muted.
   const spoken = await streamOf(bert)
+  const picture = bert.locator('#callMute use')
+  expect(await picture.getAttribute('href')).toBe('#i-mic')
   await bert.click('#callMute')
+  expect(await picture.getAttribute('href')).toBe('#i-mic-off')
   await bert.waitForTimeout(6000)
   const muted = await streamOf(bert)
   expect(spoken.sizes).toHaveLength(1)
