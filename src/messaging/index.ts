@@ -51,10 +51,10 @@ export { firstContactBundle, startSession } from './sending/first-contact.ts'
 export { fcBackoffClear, pfDrop, takeRoute } from './session/cached-first.ts'
 export { established, holdFull, pushSeedHist, sessionSeedHex, sidOf } from './session/identity.ts'
 export { queueGroupInit } from './session/places.ts'
-export { resetCounters } from './session/reset.ts'
+export { dropSession, resetCounters } from './session/reset.ts'
 export { purgePeerState } from './session/purge.ts'
 export { fetchBundleFreshest } from './session/peer-keys.ts'
-export { abandonAllSessions, dropSession, keepGroupsOnly, queueReinit, queueReinitAll } from './healing/reinit.ts'
+export { abandonAllSessions, keepGroupsOnly, queueReinit, queueReinitAll } from './healing/reinit.ts'
 
 // Bots
 export { isBot } from './session/peer-keys.ts'
@@ -71,7 +71,8 @@ export { newMid } from './session/mids.ts'
 // The road in, for the network and for boot
 export { afterDrain, drainSpool } from './receiving/spool.ts'
 export { pollSessions } from './polling/poll.ts'
-export { isCaughtUp, notePoll, pollRpcOk } from './polling/take.ts'
+export { isCaughtUp } from './polling/caught-up.ts'
+export { notePoll, pollRpcOk } from './polling/take.ts'
 
 // What the record keeps of delivery and healing
 export { m2Inv, m2Load, m2Live, m2Owner, mail, mailMoved } from './mail/state.ts'

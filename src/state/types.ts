@@ -74,6 +74,8 @@ export interface Message {
   st?: 1 | 2
   /** When it reached a relay. */
   sat?: number
+  /** This device was there nearly until relays let go of it: a word that it came would have been heard. */
+  w?: 1
   read?: boolean
   /** Sent again so many times without a delivery mark; the next time, negative for never. */
   r2?: { n: number; at: number }
@@ -256,7 +258,7 @@ export interface SelfHeal {
   sx?: InitiateRecord
   /** Epoch of the peer's adopted initiate, in seconds: one that is not above it is a replay. */
   oEp?: number
-  /** Beginning of the own initiate that was given up for the peer's: every acknowledgement names it. */
+  /** Beginning of the own initiate that was given up, for the peer's or before it came: every acknowledgement names it. */
   ackRet?: Hex
   /** Times of the automatic initiates of the last day. */
   rkAt?: number[]

@@ -8,7 +8,7 @@ import { reinitiate } from './reinit.ts'
 const HOUR = 3_600_000
 const ANNA = 'a'.repeat(64)
 const answers = vi.hoisted(() => ({ caughtUp: false }))
-vi.mock('../polling/take.ts', async (real) => ({ ...await real<object>(), isCaughtUp: () => answers.caughtUp }))
+vi.mock('../polling/caught-up.ts', async (real) => ({ ...await real<object>(), isCaughtUp: () => answers.caughtUp }))
 vi.mock('./reinit.ts', async (real) => ({ ...await real<object>(), reinitiate: vi.fn(async () => true) }))
 
 beforeEach(() => {

@@ -7,7 +7,7 @@ import { COVER_PAD, SESSION_POLL_PAD, updateStatus } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import type { WindowPlan } from './plan.ts'
-import { isCaughtUp } from './take.ts'
+import { isCaughtUp } from './caught-up.ts'
 
 const MOST_MINUTES = 20
 

@@ -1,6 +1,5 @@
 /** Sends one poll request to one relay and takes what comes: bound to a slot that was asked, spooled, then opened. */
 import { unhex } from '../../base/bytes.ts'
-import { MINUTE_MS, now } from '../../base/time.ts'
 import { mail2_fetch, resp_envelopes, resp_error, delivery_v2 } from '../../core/index.ts'
 import { FETCH_LIST_CAP, POLL_RPS, type RelayEntry } from '../../net/index.ts'
 import { PAD_HOLD } from '../../wire/index.ts'
@@ -11,6 +10,7 @@ import { spoolAddOne } from '../receiving/spool.ts'
 import { m2Stated } from '../upkeep/old-mail.ts'
 import { m2Left } from './big-frames.ts'
 import { pollStats } from './counts.ts'
+import { noteAnswer } from './caught-up.ts'
 import { pieceIn, pieceMissed, pieceOf } from './pieces.ts'
 import { moreWaits, type WindowPlan } from './plan.ts'
 import type { PollRequest } from './request.ts'
@@ -26,18 +26,6 @@ export const pollRpcOk = (relay: RelayEntry): boolean => recent(relay).length < 
 
 /** Whoever reads mail counts here: it is one share for texts and files. */
 export const notePoll = (relay: RelayEntry): void => void rates.set(relay, [...recent(relay), performance.now()])
-
-/** Longer pauses are an absence: what was laid meanwhile is older than it seems, and comes with the first answers. */
-const PAUSE_MS = 10 * MINUTE_MS
-const CATCH_UP_MS = MINUTE_MS
-const fetched = { since: Infinity, last: -Infinity }
-function noteAnswer(): void {
-  const at = now()
-  if (Math.abs(at - fetched.last) > PAUSE_MS) fetched.since = at
-  fetched.last = at
-}
-/** What arrives now was laid just now, whatever its sender's clock says. */
-export const isCaughtUp = (): boolean => now() - fetched.since > CATCH_UP_MS
 
 export interface Taken {
   /** Counters that were new. */

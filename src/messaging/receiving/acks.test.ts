@@ -74,6 +74,19 @@ describe('an acknowledgement', () => {
     expect([lost.failed, lost.st]).toEqual([undefined, 2])
   })
 
+  test.each<[string, Partial<Contact>, boolean]>([
+    ['somebody invisible has read it, most likely', { sx: { r: 'i', ok: true, t0: 0 } }, false],
+    ['who began this session has nothing to confirm yet', { sx: { r: 'r', ok: true, t0: 0 } }, true],
+  ])('of a text that is older than a month says that it is lost, but who answers without one: %s', (_case, who, isLost) => {
+    const old = Object.assign(sent(1), { ts: Date.now() - 31 * DAY, sat: Date.now() - 31 * DAY })
+    delete old.sctr
+    anna.messages.unshift(old)
+    Object.assign(anna, who, { lastIn: Date.now() })
+    handleExt(ANNA, Uint8Array.of(7, 4, 0, 0, 0, 0))
+    hear({ n: 3 })
+    expect(!!old.failed).toBe(isLost)
+  })
+
   test('with an earlier report missing sends each deletion again that may be lost', () => {
     const deletion = (n: number) => ({ p: `0f0${n}`, n, s: '01'.repeat(8), t: 1 })
     anna.ctlU = [0, 1, 2, 3, 4].map(deletion)

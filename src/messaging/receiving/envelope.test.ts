@@ -63,6 +63,18 @@ test('a peer whose record was put back gets a new session, and nothing of the ol
   expect([state.sessions[key], memory.recvFail.get(key)]).toEqual([undefined, undefined])
 })
 
+test.each<[string, number, boolean]>([
+  ['lay in the queue since before the session that it replaces, which she may have chosen since', -60, true],
+  ['is younger: she has lost that session', 60, false],
+])('an initiate of Anna\'s is answered when it %s', async (_case, seconds, isAnswered) => {
+  const route = new Uint8Array(33).fill(1)
+  await processEnvelope(first('one'), {})
+  c.sx = { r: 'i', ok: true, t0: Date.now() }
+  const later = initiate(anna, { ...bert, account: state.account! }, wirePlain(enc('two')), { route, epoch: Math.floor(Date.now() / 1000) + seconds })
+  await processEnvelope(envelopeOf(later.request), {})
+  expect([shown(), c.rkPend?.e === c.oe]).toEqual([['one', 'two'], isAnswered])
+})
+
 const SAID = ['seen', 'out of turn', 'crossing', 'just written']
 test.each<[string, number[] | undefined, string[]]>([
   ['what she had not got yet stays', [3, 0b1], ['crossing', 'just written']],

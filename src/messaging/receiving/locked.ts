@@ -5,10 +5,10 @@
 import { hex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { DAY_MS, mid as localId, now } from '../../base/time.ts'
+import { mid as localId, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
-import { addMessage, capMessages } from '../../store/index.ts'
+import { addMessage, capMessages, REQ_AGE } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { pskTag } from '../payload/psk-tag.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
@@ -17,7 +17,6 @@ import { isMid } from '../session/mids.ts'
 import { requeueMsgs } from '../session/requeue.ts'
 import { incoming } from './arrival.ts'
 
-const MIS_RESEND_MS = 7 * DAY_MS
 const LOCKQ_MAX = 64
 const LOCKQ_HEX = 131_072
 /** Texts and small control frames; a longer one leaves only the placeholder. */
@@ -32,7 +31,7 @@ export function pskTagCheck(peer: PeerKey): void {
     memory.pskDesyncNoted.delete(peer)
     const again: Message[] = []
     eachMine(c, (m) => {
-      if (m.pskMis && isMid(m.mid) && m.text && !m.pending && now() - m.ts < MIS_RESEND_MS) again.push(m)
+      if (m.pskMis && isMid(m.mid) && m.text && !m.pending && now() - m.ts < REQ_AGE) again.push(m)
     })
     for (const m of again) {
       delete m.pskMis

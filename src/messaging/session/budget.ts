@@ -7,6 +7,8 @@ import type { Contact } from '../../state/types.ts'
 export const RK_GAP = 600_000
 export const RK_PEER_DAY = 3
 const RK_ALL_DAY = 30
+/** Of these for whoever is only silent, and most likely asleep: a session that is known to be broken must not wait until tomorrow. */
+const RK_GUESS_DAY = 20
 
 /** Times of the last 24 hours. */
 const ofToday = (times: readonly number[] | undefined): number[] => (times ?? []).filter((at) => since(at) < span(DAY_MS))
@@ -16,9 +18,9 @@ export function rkToday(c: Contact): number {
   return c.rkAt.length
 }
 
-export function rkOk(c: Contact): boolean {
+export function rkOk(c: Contact, isGuess = false): boolean {
   state.rkLog = ofToday(state.rkLog)
-  return rkToday(c) < sxT('rkPeerDay', RK_PEER_DAY) && state.rkLog.length < sxT('rkAllDay', RK_ALL_DAY)
+  return rkToday(c) < sxT('rkPeerDay', RK_PEER_DAY) && state.rkLog.length < sxT('rkAllDay', isGuess ? RK_GUESS_DAY : RK_ALL_DAY)
     && since(c.rkAt!.at(-1) ?? 0) >= sxT('rkGap', span(RK_GAP))
 }
 

@@ -51,6 +51,28 @@ export function queueInOrder(item: OutboxItem, place = placeOf(item)): void {
   state._mut++
 }
 
+/** The same for many, which stand in their order: all of a month may go again at once. */
+export function queueAllInOrder(key: PeerKey, items: readonly (readonly [place: number, item: OutboxItem])[]): void {
+  const { outbox } = state
+  const c = state.contacts[key]
+  const ids = new Map([...c?._older ?? [], ...c?.messages ?? []].map(({ id }, at) => [id, at]))
+  const waiting = outbox.filter((item) => item.key === key)
+  /** The earliest place among it and all behind it: whoever comes later than one of these stands behind it, too. */
+  const earliest = waiting.map((item) => (item.p && isClr(item.p) ? -Infinity : item.ctrl || !item.id ? placeOf(item) : ids.get(item.id) ?? -1))
+  for (let at = earliest.length - 2; at >= 0; at--) earliest[at] = Math.min(earliest[at]!, earliest[at + 1]!)
+  const row: OutboxItem[] = []
+  let next = 0
+  for (const [place, item] of items) {
+    while (next < waiting.length && earliest[next]! <= place) row.push(waiting[next++]!)
+    row.push(item)
+  }
+  const start = outbox.findIndex((item) => item.key === key)
+  const others = outbox.filter((item) => item.key !== key)
+  others.splice(start < 0 ? others.length : start, 0, ...row, ...waiting.slice(next))
+  state.outbox = others
+  state._mut++
+}
+
 /** Something waits that must leave before this text, which is not queued itself. */
 export function earlierWaits(text: OutboxItem): boolean {
   const others = state.outbox.filter((other) => other.key === text.key)

@@ -5,6 +5,7 @@ import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem } from '../../state/types.ts'
 import { plugNeighbours } from '../ports.ts'
 import { RK_GAP, rkOk, rkSpend } from './budget.ts'
+import { established } from './identity.ts'
 import { withSendLock } from './lock.ts'
 import { earlierWaits, queueInOrder } from './places.ts'
 import { ackBytes, readAck, rxNote, rxPassed, rxSkip } from './received.ts'
@@ -17,6 +18,7 @@ vi.mock('../../core/index.ts', async (load) => ({
 }))
 
 const ANNA = 'a'.repeat(64)
+const DAY = 86_400_000
 const MID = (n: number): string => n.toString(16).padStart(16, '0')
 let anna: Contact
 beforeEach(() => {
@@ -102,6 +104,27 @@ test('somebody whose build shows a text twice gets again only what never left', 
   expect(requeueUnacked(ANNA)).toEqual(new Set(['never']))
 })
 
+test('all that somebody has not confirmed goes again, also more than one session can hold', () => {
+  anna.sync = true
+  for (const m of wrote(...Array.from({ length: 2500 }, (_, i) => `${i}`))) {
+    delete m.pending
+    Object.assign(m, { st: 1, sctr: 1 })
+  }
+  expect(requeueUnacked(ANNA).size).toBe(2500)
+  expect(waiting()).toEqual(anna.messages.map(({ text }) => text))
+})
+
+test('what is given up takes nothing more, until the peer answers on it', () => {
+  anna.dh = Uint8Array.of(1)
+  anna.sx = { r: 'i', ok: false, t0: Date.now() - 13 * DAY }
+  const stands = (): boolean => established(ANNA)
+  expect(stands()).toBe(true)
+  anna.sx.t0 -= 2 * DAY
+  expect(stands()).toBe(false)
+  anna.sx.ok = true
+  expect(stands()).toBe(true)
+})
+
 test('a group hears whose copies of its messages went with a replaced session', () => {
   const lost = vi.fn()
   plugNeighbours({ groupCopiesLost: lost })
@@ -122,6 +145,9 @@ test('sessions are repaired by themselves three times a day, ten minutes apart',
     return done
   }
   expect([repairs(), repairs()]).toEqual([3, 3])
+  state.rkLog = Array<number>(20).fill(Date.now())
+  anna.rkAt = []
+  expect([rkOk(anna), rkOk(anna, true)]).toEqual([true, false]) // Friends who sleep leave some for a session that is known to be broken.
   rkSpend(anna)
   vi.setSystemTime(1e11) // The clock was set back.
   expect(rkOk(anna)).toBe(true)

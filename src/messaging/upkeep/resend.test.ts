@@ -31,6 +31,7 @@ test.each<[string, number, Partial<Message>, Partial<Contact>, boolean]>([
   ['delivered', 2, { st: 2 }, {}, false],
   ['so old that the peer no longer knows it and would show it anew', 32, {}, {}, false],
   ['to a bot, which would carry it out again', 2, {}, { bot: true }, false],
+  ['on a session that the peer has yet to open, and that goes to them as a whole', 2, {}, { sx: { r: 'i', t0: Date.now() } }, false],
   ['to somebody who is ignored now', 2, {}, { blocked: true }, false],
 ])('a text without a delivery mark goes again once it is due: %s', (_case, days, more, who, goes) => {
   Object.assign(anna, who)
@@ -48,4 +49,15 @@ test('a text on its way once more can still be taken back from whoever has it al
   const m = sent(2)
   again()
   expect([m.pending, m.was]).toEqual([true, [4]])
+})
+
+test.each<[string, number, boolean, boolean]>([
+  ['once nothing of it lies on a relay', 0, true, true],
+  ['not while its last copy does', 12, true, false],
+  ['not where its writer was away, and may have missed the word that it came', 0, false, false],
+])('a text that nobody confirmed is shown as lost: %s', (_case, lastCopy, isThere, isLost) => {
+  const m = sent(0, { ts: NOW, sat: NOW + lastCopy * DAY, r2: { n: 3, at: -1 } })
+  if (isThere) m2Resend(NOW + (lastCopy + 25) * DAY, NOW)
+  m2Resend(NOW + 31 * DAY, NOW)
+  expect(!!m.failed).toBe(isLost)
 })
