@@ -2,6 +2,7 @@
 import { Ends } from '../base/ends.ts'
 import { now } from '../base/time.ts'
 import { sriText } from '../base/verified.ts'
+import { hasMoney } from '../registry/index.ts'
 import { conversationGone } from '../state/news.ts'
 import { job } from '../vault/index.ts'
 import { Registry } from './chain/index.ts'
@@ -38,7 +39,12 @@ export async function beginWith(
     isTold = true
     queueMicrotask(() => {
       isTold = false
-      if (own) tellNames({ names: own.names(), network: chain.network, prepared: own.prepared(), requests: true, sync: { ...chain.sync, ...unasked.left } })
+      if (!own) return
+      const noMoney = chain.money.prices.some((price) => price > 0) && !hasMoney(chain.money)
+      tellNames({
+        names: own.names(), network: chain.network, prepared: own.prepared(), requests: true, ...own.news(), ...(noMoney && { noMoney }),
+        sync: { ...chain.sync, ...unasked.left },
+      })
     })
   }
   const chain = await follow(await sriText(file), moved)

@@ -43,6 +43,8 @@ export interface Chain {
   readonly isForked: boolean
   /** What this relay answered does not hold: it is asked nothing for a day. */
   ban(relay: Hex): void
+  /** It began with the names of an older network. */
+  readonly goesOn?: boolean
 }
 
 /** What the rooms above the way out build on. */
@@ -59,6 +61,8 @@ export interface Ground {
 export interface Own extends Omit<Deeds, 'resolveName' | 'available'> {
   names(): readonly OwnName[]
   prepared(): NamesState['prepared']
+  /** What else their person should know of them. */
+  news(): Pick<NamesState, 'isRestoring' | 'anew'>
   /** Memory and threads; the record goes with the account. */
   wipe(): void
 }
@@ -96,6 +100,8 @@ export interface NamesRecord {
   nsTicket?: unknown
   /** The relays that questions left by on a day. */
   stemRoutes?: { at: number; keys: readonly Hex[] }
+  /** The profile shows the main username alone. */
+  nsAliases?: false
   /** A steady stream hides when names change, and the way that it takes today. */
   flow?: true
   stream?: StreamRoute
@@ -187,6 +193,12 @@ export interface NamesState {
   prepared?: { pct: number }
   /** Strangers can lay a request under a name. */
   requests?: boolean
+  /** Short names cost money, and nobody here can ever have any. */
+  noMoney?: boolean
+  /** Names of a copy are looked for: more may appear. */
+  isRestoring?: boolean
+  /** The registry began anew without what this account had there. */
+  anew?: { names: boolean; vouchers: boolean }
   sync?: Sync
 }
 
@@ -230,6 +242,8 @@ export interface Deeds {
   nsRegister(claim: { label: string; zone?: string; reach: Reach; server?: string; pay?: { ack: readonly string[] } }): Promise<Done | ({ err: 'pay' } & Price)>
   cancel(name: string): Promise<Done>
   dismiss(name: string): void
+  /** `anew` of the state was read. */
+  heardOfAnew?(): void
   // What is missing is offered nowhere.
   /** The work for a name that is being typed, before anybody pressed; null ends it. */
   prepare?(name: string | null): void

@@ -66,16 +66,18 @@ export interface Founding {
   work?: readonly [Work, Work]
   /** A certified header of a network that lost its signers: its names go on. */
   older?: Uint8Array
+  /** The network that its money began in. */
+  home?: Uint8Array
   /** Money that comes at its time, in 48 bytes each. */
   grants?: readonly Uint8Array[]
   /** How far apart the points are that wallets look at. */
   gridS?: number
 }
 
-export function writeGenesis({ stations, now, work = WORK, older, grants = [], gridS = GRID_S }: Founding): Uint8Array {
+export function writeGenesis({ stations, now, work = WORK, older, home, grants = [], gridS = GRID_S }: Founding): Uint8Array {
   const sorted = [...stations].sort((a, b) => compareKeys(a.key, b.key))
   return encode(genesis, {
     magic: undefined, rules: RULES, net: NET, slot: (Math.floor(now / HOUR_S) - 1) * HOUR_S, table: weigh(sorted.map(tableRow)),
-    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: writeTech(gridS), money: writePrices(PRICES), grants: [...grants], older,
+    book: encode(book, sorted.map(bookRowOf)), claimWork: work[0], entryWork: work[1], tech: writeTech(gridS), money: writePrices(PRICES, home), grants: [...grants], older,
   })
 }

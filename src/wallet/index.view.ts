@@ -3,7 +3,7 @@ import { rareRoom } from '../base/late.ts'
 import { toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { el } from '../kit/index.view.ts'
-import { hasMoney, namesMoved, namesRecord } from '../names/index.ts'
+import { hasMoney, namesMoved, namesRecord, namesState } from '../names/index.ts'
 import { namesRows, type NamesRow } from '../names/index.view.ts'
 import { mayChange } from '../vault/index.ts'
 import { walletBegan, walletRoom } from './index.ts'
@@ -22,8 +22,8 @@ const open = (pane: 'home' | 'relays'): Promise<void> => screens.enter(async ({ 
   else toast(t('common.notLoaded'))
 })
 
-/** Below those of names: without names there is nothing to pay for. */
-export const walletRows = (): readonly NamesRow[] => (hasMoney && namesRows().length ? [
+/** Below those of names: without names there is nothing to pay for, and without money nothing to pay with. */
+export const walletRows = (): readonly NamesRow[] => (hasMoney && !namesState().noMoney && namesRows().length ? [
   { id: 'menuRelays', icon: 'relay', hue: 185, label: t('ns.w2.relays'), value: '', open: () => void open('relays') },
   { id: 'menuWallet', icon: 'wallet', hue: 150, label: t('ns.wallet.title'), value: '', open: () => void open('home') },
 ] : [])

@@ -77,6 +77,9 @@ export const names: TextTable = {
   'ns.nick.tooFew': {
     ru: 'В этой сети слишком мало релеев для своих имён.', en: 'This network has too few relays for names of its own.',
   },
+  'ns.nick.noMoney': {
+    ru: 'Имена короче 6 символов стоят ваучеров, а в этой сети их нет.', en: 'Names under 6 characters cost vouchers, and this network has none to give.',
+  },
   'ns.rules': { ru: 'Латиница, цифры и дефис. От 6 символов — бесплатно.', en: 'Latin letters, digits and hyphens. Free from 6 characters on.' },
   'ns.nick.paid': {
     ru: 'Свободно. Ники короче 6 символов платные: цену покажем до оплаты.', en: 'Available. Usernames under 6 characters cost money: you see the price before you pay.',
@@ -149,6 +152,7 @@ export const names: TextTable = {
   'ns.nicks.alsoAria': { ru: 'Другие ники: {list}', en: 'Other usernames: {list}' },
   'ns.nicks.more': { ru: 'ещё {n}', en: '+{n} more' },
   'ns.nicks.madeMain': { ru: '{name} — теперь главный', en: '{name} is now your main username' },
+  'ns.nicks.aliases': { ru: 'Показывать другие ники в профиле', en: 'Show other usernames in profile' },
   'ns.nick.copy': { ru: 'Скопировать ник', en: 'Copy username' },
   'ns.btn.share': { ru: 'Поделиться', en: 'Share' },
   'ns.copied': { ru: 'Скопировано', en: 'Copied' },
@@ -188,6 +192,16 @@ export const names: TextTable = {
   },
 
   // Why it waits, or went wrong
+  'ns.reset.title': { ru: 'Реестр имён начат заново', en: 'The name registry has started over' },
+  'ns.reset.text': {
+    ru: 'Во время беты реестр имён начали заново. Заявки из очереди мы отправим заново сами.',
+    en: 'The name registry was restarted during the beta. We’ll resend queued requests on our own.',
+  },
+  'ns.reset.names': {
+    ru: 'Ваши имена тоже стёрты. Чтобы вернуть их, займите их снова — кто-то может успеть раньше.',
+    en: 'Your names were erased too. To get them back, take them again — someone may get there first.',
+  },
+  'ns.reset.vouchers': { ru: 'Ваучеры, полученные до сброса, больше не действуют.', en: 'Vouchers received before the reset no longer work.' },
   'ns.restore.progress': { ru: 'Возвращаем ваши имена из резервной копии…', en: 'Bringing back your names from the backup…' },
   'ns.err.generic': { ru: 'Не получилось. Попробуйте ещё раз.', en: 'That didn’t work. Please try again.' },
   'ns.err.readonly': {

@@ -47,6 +47,7 @@ export class Registry implements Chain {
   readonly trust: Trust
   readonly works: { claim: Work; entry: Work }
   readonly money: Money
+  readonly goesOn: boolean
   readonly road: WayOut
   readonly #genesis: Uint8Array
   readonly #genesisSlot: number
@@ -76,6 +77,7 @@ export class Registry implements Chain {
     this.trust = trust
     this.works = { claim: file.claimWork, entry: file.entryWork }
     this.money = readMoney(file)
+    this.goesOn = !!file.older
     this.#genesis = genesis
     this.#genesisSlot = file.slot
     this.#standing = new Standing(trust, file.slot)

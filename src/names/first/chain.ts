@@ -76,6 +76,7 @@ export class FirstChain implements Followed {
   /** No name is paid in money here: vouchers pay. */
   readonly money = { prices: [0, 0, 0, 0, 0], fees: [0], keptPercent: 0, grants: [], gridS: GRID_S }
   readonly isForked = false
+  readonly goesOn = true
   /** Nobody asks for logs of money here. */
   ban(): void {}
 

@@ -4,7 +4,7 @@ import { Ends } from '../../base/ends.ts'
 import { messageOf } from '../../base/errors.ts'
 import { myCardText } from '../../contacts/index.ts'
 import { addr_canon_contact } from '../../core/index.ts'
-import { canRenew, FREE_TIER, parseName, tierOf, zoneName } from '../../registry/index.ts'
+import { canRenew, FREE_TIER, hasMoney, parseName, tierOf, zoneName } from '../../registry/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { nsIdb } from '../../store/index.ts'
 import { job, may, saveAhead, type Clock } from '../../vault/index.ts'
@@ -13,6 +13,7 @@ import { payer } from '../ports.ts'
 import type { Done, Ground, Own, OwnName, Reach } from '../types.ts'
 import { Claiming, type Disk } from './claiming.ts'
 import { stateOf } from './held.ts'
+import { settleNetwork } from './network.ts'
 import { newQueue } from './queue.ts'
 import { askToWrite, Requests } from './requests.ts'
 import { Restore } from './restore.ts'
@@ -53,6 +54,10 @@ interface Tended {
 }
 
 export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
+  const settle = (): void => {
+    if (!ways) settleNetwork(ground.chain)
+  }
+  settle()
   const ends = new Ends()
   const claiming = ends.own(ways?.claiming ?? new Claiming(ground, disk))
   const upkeep = ends.own(new Upkeep(ground, disk, ways))
@@ -69,7 +74,10 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
   tend('own names', 'publish', upkeep)
   tend('names to find again', 'publish', restore)
   tend('requests by names', 'fetch', requests)
-  ends.add(recordReplaced.on(() => ground.moved()))
+  ends.add(recordReplaced.on(() => {
+    settle()
+    ground.moved()
+  }))
 
   async function blank({ label, zone }: Chosen, reach: Reach): Promise<KeptName> {
     const blind = await ground.work.blind(nsRefOf({ label, zone }))
@@ -142,6 +150,15 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
       const { prepared } = claiming
       return prepared && { pct: prepared.progress.pct }
     },
+    news() {
+      const { restore, names = [], anew } = ownRecord() ?? {}
+      const isRestoring = restore?.pass === 'scan' || names.some(({ unsure, held }) => unsure && !held)
+      return { ...(isRestoring && { isRestoring }), ...(anew && { anew }) }
+    },
+    heardOfAnew() {
+      changeOwn((own) => void delete own.anew)
+      ground.moved()
+    },
 
     async nsRegister({ label: text, zone = 'nick', reach: wanted, server, pay }) {
       const chosen = read(nsRefOf({ label: text.replace(/^@/, ''), zone }))
@@ -155,6 +172,7 @@ export function beginOwn(ground: Ground, disk = realDisk, ways?: Ways): Own {
       const err = obstacle()
       if (err) return { err }
       if (!(await restore.mayGiveKeys())) return { err: 'restoring' }
+      if (!ways && tierOf(label) < free && !hasMoney(ground.chain.money)) return { err: 'noMoney' }
       const ack = pay?.ack ?? []
       if (tierOf(label) < free && !findOwn(ref)?.claim) {
         const quote = await (ways ?? await payer())?.quote(tierOf(label)) ?? { err: 'unsupported' }

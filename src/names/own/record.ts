@@ -126,6 +126,11 @@ export interface OwnRecord {
   queues?: KeptQueue[]
   /** The one that the profile shows. */
   main?: string
+  /** The network that they stand in, and those of the one before, which this one does not know. */
+  chain?: Hex
+  away?: Pick<OwnRecord, 'names' | 'queues' | 'main'> & { chain: Hex }
+  /** What was left behind there, until somebody has read of it. */
+  anew?: { names: boolean; vouchers: boolean }
   /** While the account's names are looked for, and how many were found. `at`: when the pass begins. */
   restore?: KeptRestore
 }

@@ -56,7 +56,7 @@ export class TestRegistry {
       return { secret, voteSeed, row: { key: x25519Public(secret), voteKey: ed25519Public(voteSeed) } as Row }
     })
     this.genesis = writeGenesis({
-      now: Math.floor(now() / 1000), work: this.#works as never,
+      now: Math.floor(now() / 1000), work: this.#works as never, grants: [new Uint8Array(48)],
       stations: this.relays.map(({ row }, i) => ({ ...row, operator: `o${i}`, host: `r${i}.localhost`, port: 1, keepMailDays: 30 })),
     })
     const { file, block } = readGenesis(this.genesis)

@@ -21,6 +21,18 @@ beforeAll(async () => {
 const ended = (zone: string, failed: string): OwnName =>
   ({ label: 'annabel', zone, state: 'lost', reach: 'accept', about: '', autoRenew: true, claim: { step: 'confirming', pct: 100, failed } })
 
+test('nobody is led to a price that they could never pay', async () => {
+  tellNames({ network: 'ready', names: [], noMoney: true })
+  openNick()
+  const sheet = document.querySelector('#mNick')!
+  const field = sheet.querySelector('input')!
+  field.value = 'anna'
+  field.dispatchEvent(new Event('input'))
+  await vi.waitFor(() => expect(sheet.querySelector('[role=status]')!.textContent).toContain('this network has none to give'))
+  expect(sheet.querySelector<HTMLButtonElement>('[type=submit]')!.disabled).toBe(true)
+  sheet.classList.remove('show')
+})
+
 test.each([
   ['nick', openNick, '#mNick', 'refused', 'The relays refused the request. Please try again.'],
   ['zelna', openDomain, '#mNameReg', 'taken', 'Someone just took this name. Try another one.'],

@@ -116,8 +116,12 @@ export class Claim {
     this.sheet.paint()
   }
 
+  /** It costs what nobody here has. */
+  get #isBeyond(): boolean {
+    return !!namesState().noMoney && !!this.label && !isFree(this.label)
+  }
   get #canTake(): boolean {
-    return !this.#isAsking && ['free', 'unknown'].includes(this.#availability) && isSynced()
+    return !this.#isBeyond && !this.#isAsking && ['free', 'unknown'].includes(this.#availability) && isSynced()
   }
 
   async #take(event: Event): Promise<void> {
@@ -208,6 +212,7 @@ export class Claim {
     if (trouble) return line('warning', t(trouble), 'warn')
     if (!label) return html`<p class="hint">${t('ns.rules')}</p>`
     if (this.#availability === 'taken') return line('warning', t('ns.st.taken'), 'warn')
+    if (this.#isBeyond) return line('info', t('ns.nick.noMoney'))
     if (this.#availability === 'checking') return line('wait', t('ns.st.checking'))
     if (!isFree(label) && this.#availability === 'free') return line('check', t('ns.nick.paid'), 'good')
     return this.#availability === 'free' ? line('check', t('ns.st.free'), 'good') : line('info', t('ns.st.freePwa'))

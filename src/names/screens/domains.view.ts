@@ -7,7 +7,7 @@ import { namesState } from '../now.ts'
 import type { NamesRoom, OwnName } from '../types.ts'
 import { openDomain } from './domain.view.ts'
 import { count, dayAndMonth } from './figures.ts'
-import { isUnderWay, mine, needsCare, renewal, standingOf, status } from './lease.view.ts'
+import { isUnderWay, mine, needsCare, renewal, restoring, standingOf, status } from './lease.view.ts'
 import { openSite } from './open.view.ts'
 import { ring } from './progress.view.ts'
 import { openKeys, openServer } from './servers.view.ts'
@@ -49,6 +49,7 @@ function list(): TemplateResult {
     ${head(ID, t('ns.dom.title'))}
     ${names.length ? html`<div class="group" role="group" aria-label=${t('ns.dom.mine')}>${names.map(row)}</div>` : html`
       <div class="empty">${icon('globe')}<h3>${t('ns.dom.emptyTitle')}</h3><p>${t('ns.dom.emptyLead')}</p><p>${t('ns.dom.emptyNeed')}</p></div>`}
+    ${restoring()}
     ${namesState().network === 'tooFew' ? nothing : syncFold()}
     <div class="actions foot">
       <button class="btn ${names.length ? '' : 'primary'} wide" type="button" @click=${() => openDomain()}>${icon('plus')}<span>${t('ns.dom.new')}</span></button>

@@ -7,6 +7,7 @@ import { DAY_MS } from '../../base/time.ts'
 import { releaseAt } from '../../registry/index.ts'
 import { nsRefOf } from '../gates.ts'
 import { namesMoved, namesState } from '../now.ts'
+import { namesRecord } from '../record.ts'
 import type { NamesRoom, OwnName } from '../types.ts'
 import { dayAndMonth, fullDate } from './figures.ts'
 import { progressOf, STEP_NAMES } from './progress.ts'
@@ -23,6 +24,13 @@ const rank = (name: OwnName): number => (name.main ? 0 : needsCare(name) ? 1 : i
 export const mine = (kind: 'nicks' | 'domains'): OwnName[] => namesState().names
   .filter(({ zone, state }) => (zone === 'nick') === (kind === 'nicks') && state !== 'lost')
   .sort((a, b) => rank(a) - rank(b) || (nsRefOf(a) < nsRefOf(b) ? -1 : 1))
+
+/** Beside the main one, on the profile. */
+export const showsAliases = (): boolean => namesRecord().nsAliases !== false
+
+/** Above a list that may still grow. */
+export const restoring = (): TemplateResult | typeof nothing =>
+  (namesState().isRestoring ? html`<div role="status">${line('wait', t('ns.restore.progress'))}</div>` : nothing)
 
 /** One that ended without its person watching. No list shows it: whoever wants a name reads it there, once. */
 export const unreadEnd = (kind: 'nicks' | 'domains'): OwnName | undefined =>

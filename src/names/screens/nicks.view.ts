@@ -5,11 +5,12 @@ import { enc } from '../../base/bytes.ts'
 import { toast, uiConfirm } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { icon } from '../../kit/index.view.ts'
-import { namesState } from '../now.ts'
+import { namesMoved, namesState } from '../now.ts'
+import { keepField } from '../record.ts'
 import type { NamesRoom, OwnName, Reach } from '../types.ts'
 import { nsGates } from '../gates.ts'
 import { openNick } from './nick.view.ts'
-import { isUnderWay, mine, needsCare, renewal, standingOf, status } from './lease.view.ts'
+import { isUnderWay, mine, needsCare, renewal, restoring, showsAliases, standingOf, status } from './lease.view.ts'
 import { ring } from './progress.view.ts'
 import { reachChoice } from './reach.view.ts'
 import { openKeys } from './servers.view.ts'
@@ -55,12 +56,22 @@ function list(): TemplateResult {
     ${head(ID, t('ns.nicks.title'))}
     ${names.length ? html`<div class="group">${names.map(row)}</div>` : html`
       <div class="empty">${icon('at')}<h3>${t('ns.nicks.emptyTitle')}</h3><p>${t(namesState().requests ? 'ns.nick.lead' : 'ns.nick.leadPlain')}</p></div>`}
+    ${restoring()}
     ${network === 'tooFew' ? nothing : syncFold()}
+    ${aliases(names)}
     ${hiding()}
     <div class="actions foot">
       <button class="btn ${names.length ? '' : 'primary'} wide" type="button" @click=${() => openNick()}>${icon('plus')}<span>${t('ns.nicks.new')}</span></button>
     </div>`
 }
+
+/** A profile with several names shows them all, unless somebody wants the main one alone. */
+const aliases = (names: readonly OwnName[]): TemplateResult | typeof nothing => (names.filter((name) => !isUnderWay(name)).length > 1 ? html`
+  <div class="group"><label class="row"><span class="words"><span>${t('ns.nicks.aliases')}</span></span>
+    <input class="switch" type="checkbox" role="switch" .checked=${live(showsAliases())} @change=${(event: Event) => {
+      keepField('nsAliases', (event.target as HTMLInputElement).checked ? undefined : false)
+      namesMoved.emit()
+    }}></label></div>` : nothing)
 
 /** Offered where the application lives on when nobody looks. */
 function hiding(): TemplateResult | typeof nothing {

@@ -23,6 +23,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   restoring: 'ns.restore.progress',
   save: 'ns.err.save',
   tooFew: 'ns.nick.tooFew',
+  noMoney: 'ns.nick.noMoney',
   taken: 'ns.st.lost',
   // The network
   offline: 'ns.err.offline',

@@ -10,7 +10,7 @@ import type { OwnName } from '../types.ts'
 import { openDomains } from './domains.view.ts'
 import { count, fullDate } from './figures.ts'
 import { openNick } from './nick.view.ts'
-import { mine, needsCare, standingOf } from './lease.view.ts'
+import { mine, needsCare, showsAliases, standingOf } from './lease.view.ts'
 import { openNicks } from './nicks.view.ts'
 import { openName } from './open.view.ts'
 import { ring } from './progress.view.ts'
@@ -87,7 +87,7 @@ function pill(): TemplateResult | typeof nothing {
     <button class="btn" type="button" @click=${() => (isUnderWay ? openNick(name.label) : openNicks(name.label))}>
       ${isUnderWay ? ring(name) : icon('at')}<bdi class="clip" dir="ltr">${name.label}</bdi>
       ${says ? html`<span class="dim small">${says}</span>` : nothing}${needsCare(name) ? html`<i class="care"></i>` : nothing}
-    </button>${others.length ? also(others.map(({ label }) => `@${label}`)) : nothing}`
+    </button>${others.length && showsAliases() ? also(others.map(({ label }) => `@${label}`)) : nothing}`
 }
 
 const ALSO_SHOWN = 3

@@ -220,6 +220,62 @@ describe('an account', () => {
     expect(() => anna.account.addRelay('ZV1K')).toThrow('BindSeed')
   })
 
+  test('gives no two vouchers one key: not from two devices at one moment, nor in place of one that never arrived', async () => {
+    const [anna, boris, clara] = [person(1), person(2), person(3)]
+    await anna.begin()
+    await anna.send(boris, '40')
+    await anna.look()
+    await boris.look()
+    const back = boris.account.pay(boris.view, ...Object.values(anna.account.issue()) as [string, string], '30', '', 0, NOW)
+    await ledger.land(back, boris.logs)
+    await anna.look()
+    // Two notes, and a second device with a copy.
+    const other = new Person(anna.master, anna.account.backup())
+    await other.look()
+    const codeOf = ({ account }: Person, nf1: string) => account.giftCode(nf1)!
+    const make = (who: Person, amount: string) => {
+      const gift = who.account.give(who.view, amount, 0, NOW)
+      who.account.markSent(gift.nf1, 1, NOW)
+      return { gift, code: codeOf(who, gift.nf1) }
+    }
+    const [forBoris, forClara] = [make(anna, '20'), make(other, '50')]
+    expect([await ledger.land(forBoris.gift, anna.logs), await ledger.land(forClara.gift, other.logs)]).toEqual([true, true])
+    const seedOf = (code: string) => readCode('B', code).seed
+    expect(seedOf(forBoris.code)).not.toEqual(seedOf(forClara.code))
+
+    // A copy from before both finds them by the notes of the account alone.
+    const again = new Person(anna.master, person(1).account.backup())
+    await again.look()
+    const found = again.account.ownGifts()
+    expect(found.map(({ v }) => v).sort()).toEqual(['20,00', '50,00'])
+    expect(found.map(({ nf1 }) => codeOf(again, nf1)).sort()).toEqual([forBoris.code, forClara.code].sort())
+
+    // One that no relay took: whoever was given its code has nothing of the next one, though the same note pays the same sum.
+    const lost = make(again, '5')
+    again.now += 7200
+    await again.look()
+    again.account.release(() => false, again.now)
+    const next = new Person(anna.master, person(1).account.backup())
+    await next.look()
+    const second = make(next, '5')
+    expect(second.gift.nf1).toBe(lost.gift.nf1)
+    await ledger.land(second.gift, next.logs)
+    await clara.look()
+    await expect(clara.account.enter(lost.code, clara.logs, NOW)).rejects.toThrow('NotFound')
+    expect(await clara.account.enter(second.code, clara.logs, NOW)).toBeGreaterThan(0)
+  })
+
+  test('finds what was paid to codes that another device handed out long after the copy was made', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const early = boris.account.backup()
+    for (let i = 0; i < 70; i++) boris.account.issue()
+    await anna.send(boris, '5')
+    const again = new Person(boris.master, early)
+    again.account.skip()
+    expect(await again.look()).toBe('5,00')
+  })
+
   test('is shown a payment by its receipt that no look could find', async () => {
     const [anna, boris] = [person(1), person(2)]
     await anna.begin()

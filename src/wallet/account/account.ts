@@ -11,11 +11,13 @@ import {
 import { decode, encode, list, record, utf8 } from '../../wire/index.ts'
 import { n32, n64 } from '../../wire/names/index.ts'
 import type { FoundNote, Logs, Point } from '../logs.ts'
-import { choose, goalOf, Keys, reach, readTag, tagOf, type OwnNote, type Pocket } from './notes.ts'
+import { choose, goalOf, isVoucherWords, Keys, reach, readTag, tagOf, voucherWords, type OwnNote, type Pocket } from './notes.ts'
 import { Spend, type Plan, type SpendKind, type Trace } from './spend.ts'
 
 /** Numbers that are looked for beyond those handed out: a copy may come from before the last ones. */
 const AHEAD = 20
+/** Handed out elsewhere since a copy was made, perhaps: each opening of the pane makes one. */
+const SKIPPED = 60
 const AHEAD_RELAYS = 32
 const MOST_DEEP = 100_000
 /** Codes that a receipt may be for beyond those known of. */
@@ -52,7 +54,9 @@ export interface View {
 type Balance = Record<'total' | 'available_now' | 'preparing' | 'incoming' | 'gifts_in' | 'sending' | 'dust' | 'relay_income', string>
 
 const saved = record({
-  issued: n32, gifts: n32, refunds: n32, relays: n32,
+  issued: n32,
+  /** Vouchers whose keys earlier pages counted. */
+  gifts: n32, refunds: n32, relays: n32,
   /** Notes of spends that may have left: nobody else may touch them before the log says how they ended. */
   exposed: list(record({ kind: utf8(16), nullifiers: list(utf8(64), 2), at: n64 }), 256),
 })
@@ -111,6 +115,14 @@ export class Account {
     this.#notes.clear()
   }
 
+  /**
+   * A copy of it was taken in. Whoever else has the account may have handed out further codes: those count as given, so that none
+   * has two payers, and what comes for them is found.
+   */
+  skip(): void {
+    this.#issued += SKIPPED
+  }
+
   // Being paid
 
   issue(): { code: string; check: string } {
@@ -162,7 +174,10 @@ export class Account {
       const from = Math.min(point.notesSize, ...this.#looked.values())
       const found = [...(fresh.purses.length || fresh.addresses.length ? await logs.find(fresh, 0) : []), ...(from < point.notesSize && this.#looked.size ? await logs.find(wanted, from) : [])]
       for (const { tag } of [...wanted.purses, ...wanted.addresses]) this.#looked.set(tag, point.notesSize)
-      for (const note of found) this.#keep(note)
+      for (const note of found) {
+        this.#keep(note)
+        if (readTag(note.tag).pocket === 'change' && isVoucherWords(note.memo)) await this.#findVoucher(note.index, hex(note.memo), logs)
+      }
       // A number that was paid moves the window.
       isMore = this.#wanted(depth).purses.some(({ tag }) => !this.#looked.has(tag)) || this.#wanted(depth).addresses.some(({ tag }) => !this.#looked.has(tag))
     }
@@ -176,6 +191,12 @@ export class Account {
     return this.#notes.size - before
   }
 
+  /** Both notes of a payment stand side by side. */
+  async #findVoucher(index: number, words: string, logs: Logs): Promise<void> {
+    const { owner, view } = this.#keys.purse('gift', words)
+    for (const note of await logs.find({ purses: [{ tag: tagOf('gift', words), owner, view }], addresses: [] }, Math.max(0, index - 1), index + 2)) this.#keep(note)
+  }
+
   async #judge(spend: Spend, logs: Logs, now: number): Promise<void> {
     if (spend.state !== 'sent' && spend.state !== 'dead') return
     const end = await endOf(spend.trace, logs)
@@ -187,7 +208,7 @@ export class Account {
     const some = <P extends Pocket>(pocket: P, many: number) => Array.from({ length: many }, (_, i) => ({ pocket, i, tag: tagOf(pocket, i) }))
     return {
       purses: [
-        ...some('receive', this.#issued + AHEAD + depth), ...some('gift', this.#gifts + AHEAD), ...some('change', 1),
+        ...some('receive', this.#issued + AHEAD + depth), ...some('gift', this.#gifts && this.#gifts + AHEAD), ...some('change', 1),
       ].map(({ pocket, i, tag }) => ({ tag, owner: this.#keys.purse(pocket, i).owner, view: this.#keys.purse(pocket, i).view })),
       addresses: [...some('refund', this.#refunds + AHEAD), ...some('reward', this.#relays + AHEAD_RELAYS + depth)]
         .map(({ pocket, i, tag }) => ({ tag, address: this.#keys.address(pocket, i).address })),
@@ -195,12 +216,13 @@ export class Account {
   }
 
   #keep({ index, v, tag, rho, memo }: FoundNote): void {
-    const { pocket, number } = readTag(tag)
+    const { pocket, at } = readTag(tag)
     if (this.#notes.has(index)) return
     const isPublic = pocket === 'refund' || pocket === 'reward'
-    const { nk, rho: place } = isPublic ? this.#keys.address(pocket, number) : { nk: this.#keys.purse(pocket, number).nk, rho: rho! }
+    const { nk, rho: place } = isPublic ? this.#keys.address(pocket, Number(at)) : { nk: this.#keys.purse(pocket, at).nk, rho: rho! }
     this.#notes.set(index, { index, v, nk, rho: place, nullifier: hex(nullifierOf(nk, place, index)), pocket, tag, ...(memo?.length && { memo: dec(memo) }) })
-    const next = number + 1
+    if (typeof at !== 'number') return
+    const next = at + 1
     if (pocket === 'receive') this.#issued = Math.max(this.#issued, next)
     if (pocket === 'gift') this.#gifts = Math.max(this.#gifts, next)
     if (pocket === 'refund') this.#refunds = Math.max(this.#refunds, next)
@@ -274,12 +296,12 @@ export class Account {
   }
 
   /** To somebody, of the smallest notes that are enough. What is left comes back. */
-  #build(kind: SpendKind, notes: readonly OwnNote[], to: Output | undefined, out: number, extra: Partial<Plan> = {}): Spend {
+  #build(kind: SpendKind, notes: readonly OwnNote[], to: Output | undefined, out: number, extra: Partial<Plan> = {}, words = randomBytes(32)): Spend {
     const rest = notes.reduce((sum, { v }) => sum + v, 0) - (to?.v ?? 0) - out
     need(rest >= 0, 'TooSmall')
     // Two notes in each payment, whatever it does; equal ones would tell which.
-    const own = (v: number) => payTo(this.#keys.purse('change'), v, randomBytes(32))
-    const [there, change] = [to ?? own(0), own(rest)]
+    const own = (v: number, memo: Uint8Array) => payTo(this.#keys.purse('change'), v, memo)
+    const [there, change] = [to ?? own(0, randomBytes(32)), own(rest, words)]
     const changeAt = chance() < 0.5 ? 0 : 1
     const made: [Output, Output] = changeAt ? [there, change] : [change, there]
     const spend = new Spend({ kind, notes, made, changeAt, out, step: 0, ...extra }, this.rules.chain)
@@ -322,8 +344,9 @@ export class Account {
     const v = this.#amount(amount)
     const notes = this.#choose(v + this.fee)
     this.#agreed(ack, this.#usual(view, now, notes))
-    const gift = this.#gifts++
-    return this.#build('Gift', notes, payTo(this.#keys.purse('gift', gift), v, NOTHING), this.fee, { gift })
+    const words = voucherWords(notes[0]!)
+    const gift = hex(words)
+    return this.#build('Gift', notes, payTo(this.#keys.purse('gift', gift), v, NOTHING), this.fee, { gift }, words)
   }
 
   /** Only once its spend may have left: before that it is worth nothing. */
@@ -331,7 +354,7 @@ export class Account {
     const { plan, state } = this.#spends.get(nf1) ?? {}
     if (plan?.gift !== undefined && state !== 'built') return writeCode('B', { seed: this.#keys.seed('gift', plan.gift), v: given(plan).v })
     const note = [...this.#notes.values()].find(({ pocket, nullifier }) => pocket === 'gift' && nullifier === nf1)
-    return note && writeCode('B', { seed: this.#keys.seed('gift', readTag(note.tag).number), v: note.v })
+    return note && writeCode('B', { seed: this.#keys.seed('gift', readTag(note.tag).at), v: note.v })
   }
 
   /** Gifts of one's own that nobody took. Named by their notes once those are in the log. */

@@ -104,10 +104,10 @@ export class Copy {
   }
 
   /** From leaf `from` on: what was looked through once needs no second look for the same purses. */
-  find({ purses, addresses }: Wanted, from = 0): FoundNote[] {
+  find({ purses, addresses }: Wanted, from = 0, to = Infinity): FoundNote[] {
     const known = new Map(addresses.map(({ address, tag }) => [hex(address), tag]))
     const found: FoundNote[] = []
-    for (let index = from; index < this.#checked.notes; index++) {
+    for (let index = from; index < Math.min(to, this.#checked.notes); index++) {
       const commitment = this.#notes[index]!.subarray(0, 32)
       const sealed = this.#notes[index]!.subarray(32)
       const shown = readPublic(commitment, sealed)

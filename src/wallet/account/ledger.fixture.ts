@@ -74,7 +74,7 @@ export class TestLedger {
 }
 
 export const logsOf = (copy: Copy): Logs => ({
-  find: async (wanted, from) => copy.find(wanted, from),
+  find: async (...a) => copy.find(...a),
   path: async (index) => copy.path(index),
   placesOf: async (commitment) => copy.placesOf(commitment),
   spent: async (nullifiers) => copy.spent(nullifiers),

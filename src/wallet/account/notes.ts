@@ -1,5 +1,6 @@
 /** An account's own keys and notes, and which of them a spend takes. */
-import { gConcat, hex } from '../../base/bytes.ts'
+import { gConcat, hex, unhex } from '../../base/bytes.ts'
+import { randomBytes } from '../../core/index.ts'
 import { derive, publicAddress, purse, type Purse } from '../../registry/money/index.ts'
 import { encode } from '../../wire/index.ts'
 import { n32 } from '../../wire/names/index.ts'
@@ -19,19 +20,22 @@ export interface OwnNote {
   memo?: string
 }
 
+/** Which of a pocket's keys: a number, or the words that the key of a voucher follows from. */
+export type At = number | string
+
 export class Keys {
   readonly #purses = new Map<string, Purse>()
   readonly #addresses = new Map<string, ReturnType<typeof publicAddress>>()
 
   constructor(private readonly master: Uint8Array, private readonly chain: Uint8Array) {}
 
-  seed(pocket: Pocket, number = 0): Uint8Array {
-    return derive(this.master, this.chain, pocket, encode(n32, number))
+  seed(pocket: Pocket, at: At = 0): Uint8Array {
+    return derive(this.master, this.chain, pocket, typeof at === 'number' ? encode(n32, at) : unhex(at))
   }
 
-  purse(pocket: 'receive' | 'change' | 'gift', number = 0): Purse {
-    const tag = tagOf(pocket, number)
-    const known = this.#purses.get(tag) ?? purse(this.seed(pocket, number))
+  purse(pocket: 'receive' | 'change' | 'gift', at: At = 0): Purse {
+    const tag = tagOf(pocket, at)
+    const known = this.#purses.get(tag) ?? purse(this.seed(pocket, at))
     this.#purses.set(tag, known)
     return known
   }
@@ -51,10 +55,19 @@ export class Keys {
   }
 }
 
-export const tagOf = (pocket: Pocket, number: number): string => `${pocket} ${number}`
-export function readTag(tag: string): { pocket: Pocket; number: number } {
-  const [pocket, number] = tag.split(' ')
-  return { pocket: pocket as Pocket, number: Number(number) }
+const WORDS_SIZE = 36
+/**
+ * Of a payment that makes a voucher: its change carries them, so a restored account finds each voucher beside a note of its own.
+ * They begin with the place of the first note that pays. That is spent once, so of what two devices give away at one moment no two
+ * vouchers have one key; and chance keeps a new one from having that of one that never arrived.
+ */
+export const voucherWords = (first: OwnNote): Uint8Array => gConcat(encode(n32, first.index), randomBytes(WORDS_SIZE - n32.least))
+export const isVoucherWords = (memo: Uint8Array | undefined): memo is Uint8Array => memo?.length === WORDS_SIZE
+
+export const tagOf = (pocket: Pocket, at: At): string => `${pocket} ${at}`
+export function readTag(tag: string): { pocket: Pocket; at: At } {
+  const [pocket, at] = tag.split(' ')
+  return { pocket: pocket as Pocket, at: at!.length === 2 * WORDS_SIZE ? at! : Number(at) }
 }
 
 /** A payment takes two notes at most: the smallest that is enough, or the pair that leaves least over. */

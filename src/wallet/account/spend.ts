@@ -21,8 +21,8 @@ export interface Plan {
   /** In the order in which they stand in the log: drawn by lot, so that nobody can tell the change. */
   made: readonly [Output, Output]
   changeAt: 0 | 1
-  /** The number of the gift that it makes. */
-  gift?: number
+  /** What the key of the voucher that it makes follows from. */
+  gift?: string
   /** What leaves: the fee, or the price of a name. */
   out: number
   /** Of the fee that the person agreed to. */

@@ -105,6 +105,8 @@ export const warnings = (list: readonly Warning[] = pane.warn): TemplateResult[]
 const TROUBLES: Readonly<Record<string, string>> = {
   confirm: 'ns.w2.checkHint', amount: 'ns.w2.amountBad', sync: 'ns.w2.sync', nogrid: 'ns.w2.nogrid', scanning: 'ns.w2.scanning', busy: 'ns.w2.busy',
   used: 'ns.w2.used', vfull: 'ns.w2.vFull', notfound: 'ns.w2.receiptNone', expired: 'ns.w2.outExpired', small: 'ns.w2.vSmall', newer: 'ns.w2.newer', frozen: 'ns.net2.anchor',
+  // The logs did not come, and are asked for again.
+  'tiles:relays': 'ns.w2.sync', 'tiles:cap': 'ns.err.unsupported',
 }
 
 /** Why something of money did not happen. */

@@ -57,6 +57,7 @@ test.each([
   ['anna.a anna.apps приanna.app x/anna.zelna a.b.c.zelna anna.zelna_ readme.md', ''],
   ['anna.zelna/bar', '<anna.zelna>/bar'],
   ['zelna://annabel https://zelna.example/add#annabel', '<@annabel> <@annabel>'],
+  ['(zelna://anna.zelna/docs/a.html), zelna://anna.zelna/', '(<anna.zelna/docs/a.html>), <anna.zelna>/'],
   ['@annabel /start', '<@annabel> [/start]'],
 ])('names in a text: %s', (text, parts) => {
   expect(shown(messageParts(text, { names: true }))).toBe((parts || text).replace('[/start]', '/start'))
