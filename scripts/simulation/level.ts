@@ -2,6 +2,11 @@
 type Range = { gte?: Uint8Array; lt?: Uint8Array }
 
 const folders = new Map<string, Map<string, Uint8Array>>()
+/** All stores below a folder. */
+const below = (folder: string): Map<string, Uint8Array>[] => [...folders].flatMap(([name, rows]) => (name.startsWith(`${folder}/`) ? [rows] : []))
+export const eraseBelow = (folder: string): void => below(folder).forEach((rows) => rows.clear())
+export const bytesBelow = (folder: string): number =>
+  below(folder).reduce((sum, rows) => [...rows].reduce((all, [name, value]) => all + name.length + value.length, sum), 0)
 /** Text that sorts like the bytes. */
 const nameOf = (key: Uint8Array): string => Buffer.from(key).toString('latin1')
 

@@ -4,12 +4,21 @@
  */
 import { createHash } from 'node:crypto'
 import load, { type Sodium } from 'libsodium-sumo'
+import { hex } from '../../src/base/bytes.ts'
 import { SCRATCH_LENGTH } from '../../src/core/binding.ts'
+
+/** Whose signature holds over anything, by their public keys in hex: a liar could sign whatever others make of its words. */
+export const signsAnything = new Set<string>()
+/** Signatures that were checked. */
+export const checked = { many: 0 }
 
 export async function sharedSodium(): Promise<() => Promise<Sodium>> {
   const sodium = await load({ getRandomValue: () => 0 })
-  const digest = (publicKey: number, message: number, length: number): Uint8Array => createHash('sha512')
-    .update(sodium.HEAPU8.subarray(publicKey, publicKey + 32)).update(sodium.HEAPU8.subarray(message, message + length)).digest()
+  const digest = (publicKey: number, message: number, length: number): Uint8Array => {
+    const key = sodium.HEAPU8.subarray(publicKey, publicKey + 32)
+    const isFree = signsAnything.size > 0 && signsAnything.has(hex(key))
+    return createHash('sha512').update(key).update(sodium.HEAPU8.subarray(message, isFree ? message : message + length)).digest()
+  }
   const areas = new Map<number, number>()
   const own: Partial<Sodium> = {
     // Each program asks once for an area to work in and leaves it clean after each call: one serves them all. What they ask for
@@ -35,8 +44,10 @@ export async function sharedSodium(): Promise<() => Promise<Sodium>> {
       sodium.HEAPU8.set(digest(secretKey + 32, message, low), signature)
       return 0
     },
-    _crypto_sign_verify_detached: (signature, message, low, _high, publicKey) =>
-      digest(publicKey, message, low).every((byte, i) => byte === sodium.HEAPU8[signature + i]) ? 0 : -1,
+    _crypto_sign_verify_detached(signature, message, low, _high, publicKey) {
+      checked.many++
+      return digest(publicKey, message, low).every((byte, i) => byte === sodium.HEAPU8[signature + i]) ? 0 : -1
+    },
   }
   const shared = Object.assign(Object.create(sodium) as Sodium, own)
   return async () => shared

@@ -22,7 +22,7 @@ interface Wish extends PlayedClaim {
 }
 
 /** People who claim names at three relays each, and look until they are there. */
-class People {
+export class People {
   readonly wishes: Wish[] = []
   constructor(private readonly town: Town, private readonly isHonest: (house: House) => boolean = () => true) {}
 

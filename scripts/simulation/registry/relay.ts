@@ -30,6 +30,8 @@ export interface Seat {
   reach(key: Uint8Array): { pass(word: RegistryWord): boolean } | undefined
   /** Keys that stand in the network's file. */
   file(): readonly Uint8Array[]
+  /** Where this relay is found. */
+  host(): string
   log(line: string): void
 }
 
@@ -43,7 +45,7 @@ class OpenJournal extends Journal {
   }
 }
 
-export async function openRelay({ folder, secret, genesis, clock, chance, reach, file, log }: Seat): Promise<Registry> {
+export async function openRelay({ folder, secret, genesis, clock, chance, reach, file, host, log }: Seat): Promise<Registry> {
   await coreInit()
   const keys = keysFrom(secret)
   const store = await Store.open(`${folder}/held`)
@@ -52,7 +54,7 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   const house = {
     folder, keys, journal: new OpenJournal(log), clock, chance, reach, shareOf: () => ({ takes: () => true }), mail: async () => undefined,
     members: () => file().map((key) => ({ line: '', key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
-    place: () => bookRowOf({ key: keys.publicKey, host: `${hex(keys.publicKey).slice(0, 8)}.test`, port: 1, keepMailDays: 30 }),
+    place: () => bookRowOf({ key: keys.publicKey, host: host(), port: 1, keepMailDays: 30 }),
     held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },
   }
   return Registry.open(genesis, house as Parameters<typeof Registry.open>[1])

@@ -7,13 +7,12 @@ import type { Checkpoint } from '../../../src/registry/index.ts'
 import { bundle, type Evaluate } from '../bundle.ts'
 import { Chance, Clock, Life } from '../clock.ts'
 import { relayDisk } from '../folder.ts'
-import * as level from '../level.ts'
 import { sharedSodium } from '../sodium.ts'
+import { database, Disk } from './disk.ts'
 import type { Eyes } from './relay.ts'
 
 export const DAY_MS = 86_400_000
 const START = Date.UTC(2026, 11, 1, 9)
-const DELAY_MS = [10, 150] as const
 
 type Program = typeof import('./relay.ts')
 let code: Promise<Evaluate<Program>> | undefined
@@ -21,8 +20,7 @@ let code: Promise<Evaluate<Program>> | undefined
 function compile(): Promise<Evaluate<Program>> {
   return (code ??= (async () => bundle<Program>('scripts/simulation/registry/relay.ts', {
     'libsodium-sumo': await sharedSodium(), 'node:fs/promises': relayDisk,
-    // One for all lives of a relay: what it wrote is there when it comes back.
-    'classic-level': level,
+    'classic-level': database,
   }))())
 }
 
@@ -30,12 +28,37 @@ export class House {
   registry: Registry | undefined
   life: Life | undefined
   readonly key: string
-  constructor(readonly index: number, readonly secret: Uint8Array, readonly keys: Keys) {
+  /** Where others find it. */
+  host: string
+  /** How far its clock is off, in ms. */
+  #skew = 0
+  constructor(readonly index: number, readonly secret: Uint8Array, readonly keys: Keys, readonly disk: Disk) {
     this.key = hex(keys.publicKey)
+    this.host = `${this.key.slice(0, 8)}.test`
+  }
+
+  get skew(): number {
+    return this.#skew
+  }
+  set skew(ms: number) {
+    this.#skew = ms
+    if (this.life) this.life.skew = ms
   }
 }
 
+/** How the lines between relays are. Changed by whoever makes trouble. */
+export interface Weather {
+  /** Of all words. */
+  loss: number
+  repeats: number
+  /** In ms. */
+  delay: readonly [least: number, most: number]
+}
+export const FAIR: Weather = { loss: 0, repeats: 0, delay: [10, 150] }
+
 let towns = 0
+const START_AGAIN_MS = 2000
+const LONGEST_START_MS = 60_000
 
 export class Town {
   readonly begun = START
@@ -48,6 +71,9 @@ export class Town {
   reaches: (from: House, to: House) => boolean = () => true
   /** Each word between two relays: whether it goes on. */
   carries: (from: House, to: House, word: RegistryWord) => boolean = () => true
+  /** What a relay says in place of a word: one that lies may say something else, or a lot. */
+  says: (from: House, to: House, word: RegistryWord) => readonly RegistryWord[] = (_from, _to, word) => [word]
+  weather = FAIR
   readonly #name = `town-${++towns}`
   #genesis!: Uint8Array
   eyes!: Eyes
@@ -57,19 +83,19 @@ export class Town {
 
   private constructor(private readonly program: Evaluate<Program>, readonly chance: Chance) {}
 
-  /** `operators`: of the first relays. Others are there, and no members yet. */
-  static async found(seed: number, relays: number, operators = Array.from({ length: relays }, (_, i) => i)): Promise<Town> {
+  /** `operators`: of the first relays. Others are there, and no members yet. `begin`: so many run from the beginning. */
+  static async found(seed: number, relays: number, operators = Array.from({ length: relays }, (_, i) => i), begin = relays): Promise<Town> {
     const town = new Town(await compile(), new Chance(seed))
     const secrets = Array.from({ length: relays }, () => town.chance.bytes(32))
     const outside = town.program(new Life(town.clock, town.chance.fork(), (line) => town.told.push(line)).globals)
     const { genesis, keys } = await outside.found(secrets, START / 1000, operators)
     town.#genesis = genesis
-    town.houses.push(...secrets.map((secret, i) => new House(i, secret, keys[i]!)))
-town.frameIn = outside.frameIn
+    town.houses.push(...secrets.map((secret, i) => new House(i, secret, keys[i]!, new Disk(`${town.#name}/${i}`, town.clock, town.chance.fork()))))
+    town.frameIn = outside.frameIn
     town.file = town.houses.slice(0, operators.length)
     town.newEyes = (known) => outside.Eyes.open(genesis, () => Math.floor(town.clock.now / 1000), known)
     town.eyes = await town.newEyes()
-    await Promise.all(town.houses.map((house) => town.open(house)))
+    await Promise.all(town.houses.slice(0, begin).map((house) => town.open(house)))
     return town
   }
 
@@ -79,28 +105,39 @@ town.frameIn = outside.frameIn
   }
 
   async open(house: House): Promise<void> {
+    this.start(house)
+    const { life } = house
+    const until = this.clock.now + LONGEST_START_MS
+    while (!house.registry && life!.alive && this.clock.now < until) await this.clock.run(this.clock.now + 100, () => house.registry !== undefined)
+    if (!house.registry && life!.alive) throw new Error(`relay ${house.index} does not start`)
+  }
+
+  /** Its program is running from here on, and answers in a moment. One that ends by itself is started again, as machines do. */
+  start(house: House): void {
     const life = (house.life = new Life(this.clock, this.chance.fork(), (line) => this.tell(`${house.index}: ${line}`)))
+    life.skew = house.skew
     const linked = () => this.houses.filter((other) => other !== house && other.registry && this.reaches(house, other))
-    let registry: Registry | undefined
-    let trouble: unknown
     void this.program(life.globals).openRelay({
-      folder: `${this.#name}/${house.index}`, secret: house.secret, genesis: this.#genesis, clock: () => this.clock.now, chance: life.globals.Math.random,
+      folder: `${this.#name}/${house.index}`, secret: house.secret, genesis: this.#genesis, clock: life.now, chance: life.globals.Math.random, host: () => house.host,
       file: () => this.file.map(({ key }) => Buffer.from(key, 'hex')),
       reach: (key) => {
         const other = linked().find((one) => one.key === hex(key))
         return other && { pass: (word) => this.#pass(house, other, word) }
       },
       log: (line) => this.tell(`${house.index}: ${line}`),
-    }).then((opened) => (registry = opened), (error) => (trouble = error))
-    while (!registry && !trouble) await this.clock.run(this.clock.now + 100, () => registry !== undefined)
-    if (!registry) throw trouble
-    house.registry = registry
+    }).then((registry) => {
+      if (life.alive) house.registry = registry
+    }, (error: Error) => {
+      this.tell(`${house.index}: ended: ${error.stack}`)
+      life.later(START_AGAIN_MS, () => this.start(house))
+    })
   }
 
   /** Between two instructions, as when the power goes. */
   kill(house: House): void {
-    house.life!.alive = false
+    if (house.life) house.life.alive = false
     house.registry = undefined
+    house.disk.cut()
   }
 
   pass(seconds: number, enough?: () => boolean): Promise<void> {
@@ -114,6 +151,11 @@ town.frameIn = outside.frameIn
     work.then((given) => (answer = given), () => {}).finally(() => (isDone = true))
     await this.clock.run(this.clock.now + 10_000, () => isDone)
     return answer
+  }
+
+  /** All machines stand still until a moment, and go on with what they were doing. */
+  freeze(until: number): void {
+    this.clock.now = Math.max(this.clock.now, until)
   }
 
   /** All relays sleep until a moment. */
@@ -130,10 +172,17 @@ town.frameIn = outside.frameIn
 
   #pass(from: House, to: House, word: RegistryWord): boolean {
     if (!this.carries(from, to, word)) return true
+    for (const said of this.says(from, to, word)) this.#carry(from, to, said)
+    return true
+  }
+
+  #carry(from: House, to: House, word: RegistryWord): void {
+    const { chance, weather: { loss, repeats, delay } } = this
+    if (loss && chance.next() < loss) return
+    if (repeats && chance.next() < repeats) this.#carry(from, to, word)
     const key = Buffer.from(from.key, 'hex')
-    this.clock.after(this.chance.between(...DELAY_MS), () => {
+    this.clock.after(chance.between(...delay), () => {
       if (to.registry && from.registry) to.registry.peers.heard(word, key)
     })
-    return true
   }
 }

@@ -1,0 +1,268 @@
+/**
+ * Chance on both sides: whole relays fail in every way that machines do, above all around the turns of weeks, while some of them lie
+ * about whatever they say, and strangers hand in whatever they like. In the end all is well again, but for those who lie, and
+ * everybody has to live to see that the registry goes on by itself.
+ */
+import { coreInit } from '../../../src/core/index.ts'
+import { hex } from '../../../src/base/bytes.ts'
+import { decode } from '../../../src/wire/index.ts'
+import { headAnswer, header, OPEN, type Header } from '../../../src/wire/names/index.ts'
+import { Chance } from '../clock.ts'
+import { checked, signsAnything } from '../sodium.ts'
+import { Liars } from './liars.ts'
+import { People } from './plays.ts'
+import { DAY_MS, FAIR, Town, type House } from './town.ts'
+
+const WEEK_MS = 7 * DAY_MS
+/** Within it relays say once a week whom they want in the table. */
+const TOLD_MS = 46 * 60_000
+/** From the end of all trouble. */
+const LINE_S = 300
+const FRESH_S = 90
+const VOTE = 8
+const UNEXPECTED = /(Type|Range|Reference|Syntax)Error/
+
+export interface Storm {
+  faults: string[]
+  told: readonly string[]
+}
+
+class Play {
+  readonly faults = new Set<string>()
+  readonly chance: Chance
+  readonly honest: readonly House[]
+  readonly people: People
+  /** Certified lines by their height: nobody honest ever shows another one. */
+  readonly #lines = new Map<number, string>()
+  readonly #voted = new Map<House, number>()
+  /** How many honest relays may forget all that they knew, beside the liars. */
+  #spare: number
+  readonly #away = new Set<House>()
+
+  private constructor(readonly town: Town, readonly liars: Liars, members: number) {
+    this.chance = town.chance.fork()
+    this.honest = town.houses.filter((house) => !liars.houses.has(house))
+    this.people = new People(town, (house) => !liars.houses.has(house))
+    this.#spare = Math.ceil(members / 3) - 1 - liars.houses.size
+    const { says } = town
+    town.says = (from, to, word) => {
+      if (word.kind === 'Names' && word.body[0] === VOTE) this.#voted.set(from, town.clock.now)
+      return says(from, to, word)
+    }
+  }
+
+  static async begin(seed: number): Promise<Play> {
+    const chance = new Chance(seed)
+    const members = 4 + chance.whole(5)
+    const late = chance.oneIn(4) ? 1 + chance.whole(Math.ceil(members / 3) - 1) : 0
+    const town = await Town.found(seed, members + 1, Array.from({ length: members }, (_, i) => i), members - late)
+    const liars = new Set(shuffled(town.houses.slice(0, members), chance).slice(0, chance.whole(Math.ceil(members / 3))))
+    signsAnything.clear()
+    for (const { keys } of liars) signsAnything.add(hex(keys.vote.publicKey))
+    return new Play(town, new Liars(town, liars), members)
+  }
+
+  async play(): Promise<void> {
+    const { town, chance } = this
+    await this.#pass(chance.between(40, 100))
+    for (const house of town.houses) if (!house.life && town.file.includes(house)) await town.open(house)
+    const rounds = 1 + chance.whole(3)
+    for (let round = 0; round < rounds && !this.faults.size; round++) {
+      await this.#change()
+      const turn = Math.ceil(town.clock.now / WEEK_MS) * WEEK_MS
+      const isTurn = !chance.oneIn(5)
+      if (isTurn) await (chance.oneIn(2) ? town.freeze(turn - chance.between(5000, 90_000)) : town.sleep(turn - chance.between(5000, 90_000)))
+      await this.#trouble(isTurn ? turn : town.clock.now + 30_000)
+      await this.#heal()
+    }
+    if (!this.faults.size) await this.#judge()
+  }
+
+  /** Other members, other places: they are asked for in this week, and come with the next. */
+  async #change(): Promise<void> {
+    const { town, chance } = this
+    const { houses } = town
+    if (chance.oneIn(2)) chance.pick(houses).host = `${chance.word()}.test`
+    const newcomer = houses.at(-1)!
+    if (chance.oneIn(2)) {
+      if (!newcomer.life) await town.open(newcomer)
+      town.file = houses.filter((house) => house !== newcomer || !town.file.includes(newcomer))
+    }
+    await this.#pass(20)
+    town.freeze(town.clock.now + TOLD_MS)
+    await this.#pass(100)
+  }
+
+  async #trouble(around: number): Promise<void> {
+    const { town, chance } = this
+    const end = Math.max(around, town.clock.now) + chance.between(15_000, 150_000)
+    const many = 1 + chance.whole(6)
+    for (let i = 0; i < many; i++) {
+      // Most of it right after the turn.
+      const at = chance.oneIn(2) ? around + chance.between(0, 25_000) : chance.between(town.clock.now, end)
+      town.clock.after(at - town.clock.now, chance.pick(this.#mishaps))
+    }
+    while (town.clock.now < end) {
+      if (chance.oneIn(4)) this.#want()
+      await this.#pass(chance.between(2, 10))
+    }
+  }
+
+  readonly #mishaps: readonly (() => void)[] = [
+    () => this.#cut([this.chance.pick(this.honest)]),
+    () => this.#cut(this.honest.filter(() => this.chance.oneIn(2))),
+    () => this.#cut(this.honest),
+    () => this.#cut(this.honest),
+    () => this.#for(this.chance.pick(this.honest), (house) => (house.disk.isRefusing = true), (house) => (house.disk.isRefusing = false)),
+    () => {
+      const most = this.chance.pick([40, 300, 3000])
+      for (const { disk } of this.honest) disk.delay = [2, most]
+    },
+    () => {
+      const ahead = this.chance.pick([2, 10, 60, 3600, 10 * 86_400]) * this.chance.pick([-1000, 1000])
+      this.#for(this.chance.pick(this.honest), (house) => (house.skew = ahead), (house) => (house.skew = 0))
+    },
+    () => (this.town.weather = { loss: this.chance.pick([0, 0.1, 0.4]), repeats: this.chance.pick([0, 0.2]), delay: [5, this.chance.pick([150, 2000, 15_000])] }),
+    () => {
+      const apart = new Set(this.honest.filter(() => this.chance.oneIn(3)))
+      this.town.reaches = (from, to) => apart.has(from) === apart.has(to)
+    },
+    () => {
+      const [deaf, kind] = [this.chance.pick(this.honest), this.chance.pick([1, 2, 3, 4, VOTE, 9, 9])]
+      this.town.carries = (_from, to, word) => to !== deaf || word.kind !== 'Names' || word.body[0] !== kind
+    },
+    () => {
+      if (this.#spare <= 0) return
+      this.#spare--
+      const house = this.chance.pick(this.honest)
+      this.tell(house, 'is emptied')
+      this.town.kill(house)
+      house.disk.empty()
+      this.#later(house)
+    },
+  ]
+
+  tell(house: House, what: string): void {
+    this.town.tell(`${house.index}: -- ${what}`)
+  }
+
+  #cut(houses: readonly House[]): void {
+    const s = this.chance.between(0.5, 20)
+    for (const house of houses) {
+      this.tell(house, 'loses its power')
+      this.town.kill(house)
+      this.#later(house, this.chance.oneIn(2) ? s : this.chance.between(0.5, 60))
+    }
+  }
+
+  #later(house: House, seconds = this.chance.between(1, 30)): void {
+    this.#away.add(house)
+    this.town.clock.after(seconds * 1000, () => this.#back(house))
+  }
+  #back(house: House): void {
+    if (!this.#away.delete(house)) return
+    this.tell(house, 'is back')
+    this.town.start(house)
+  }
+
+  #for(house: House, begin: (house: House) => void, end: (house: House) => void): void {
+    this.tell(house, String(begin))
+    begin(house)
+    this.town.clock.after(this.chance.between(1000, 120_000), () => end(house))
+  }
+
+  #want(): void {
+    const { town, people, chance } = this
+    if (!town.awake.length || town.clock.now / 1000 - town.eyes.pin.time > 180) return
+    void people.want(chance.bytes(32))
+  }
+
+  async #pass(seconds: number): Promise<void> {
+    const { town } = this
+    const end = town.clock.now + seconds * 1000
+    while (town.clock.now < end) {
+      await town.pass(Math.min(5, (end - town.clock.now) / 1000))
+      this.#look()
+    }
+  }
+
+  /** What anybody is shown meanwhile has to stay true. */
+  #look(): void {
+    for (const house of this.honest) void this.#headOf(house).catch(() => {})
+  }
+
+  async #headOf(house: House): Promise<Header | undefined> {
+    const answer = await house.registry?.answers.open(1, OPEN.directory, Uint8Array.of(1, 1, 0))
+    if (answer?.kind !== 'Names' || answer.type !== OPEN.directoryAnswer) return undefined
+    const { header: bytes } = decode(headAnswer, answer.body)
+    const block = decode(header, bytes)
+    const known = this.#lines.get(block.height)
+    if (known && known !== hex(bytes)) this.faults.add(`two truths at height ${block.height}`)
+    this.#lines.set(block.height, hex(bytes))
+    return block
+  }
+
+  async #heal(): Promise<void> {
+    const { town } = this
+    town.weather = FAIR
+    town.reaches = town.carries = () => true
+    for (const house of this.honest) {
+      house.disk.isRefusing = false
+      house.disk.delay = [2, 30]
+      house.skew = this.chance.between(-1000, 1000)
+      this.#back(house)
+    }
+    town.tell('-- all is well again')
+    const from = town.clock.now
+    const behind = new Set(this.honest.filter((house) => town.file.includes(house)))
+    while (behind.size && town.clock.now < from + LINE_S * 1000) {
+      await this.#pass(5)
+      for (const house of behind) {
+        const block = await town.answered(this.#headOf(house))
+        if (block && block.slot * 1000 > Math.max(from, town.clock.now - FRESH_S * 1000)) behind.delete(house)
+      }
+    }
+    for (const { index } of behind) this.faults.add(`relay ${index} knows no new line after ${LINE_S} s`)
+    town.tell(`-- level after ${Math.round((town.clock.now - from) / 1000)} s`)
+  }
+
+  async #judge(): Promise<void> {
+    const { town, people } = this
+    await people.catchUp()
+    await people.want(this.chance.bytes(32))
+    const from = town.clock.now
+    while (people.wishes.some(({ at }) => !at) && town.clock.now < from + 600_000) {
+      await this.#pass(3)
+      await people.look()
+    }
+    await this.#pass(60)
+    for (const fault of await people.judge(this.honest.filter((house) => town.file.includes(house)))) this.faults.add(fault)
+    const signers = new Set(town.eyes.signers)
+    for (const house of this.honest) {
+      if (signers.has(house.key) && (this.#voted.get(house) ?? 0) < town.clock.now - 120_000) { const o = house.registry!.store.get(Uint8Array.of(79)); this.faults.add(`relay ${house.index} does not vote; now ${town.clock.now/1000} own ${o && Buffer.from(o).toString('hex')} slot ${o && Number('0x'+Buffer.from(o.slice(4,12)).toString('hex'))}`) }
+    }
+  }
+
+  /** Of what was told: errors that nobody expects, and honest relays that others take for liars. */
+  close(): Storm {
+    const { town, honest } = this
+    for (const line of town.told) {
+      const [, index] = /^\S+ (\d+):/.exec(line) ?? []
+      if (!index || !honest.includes(town.houses[Number(index)]!)) continue
+      if (UNEXPECTED.test(line)) this.faults.add(`relay ${index}: ${line.split('\n').slice(0, 3).join(' ')}`)
+      if (line.includes('voted twice') && honest.some(({ key }) => line.includes(`relay ${key}`))) this.faults.add(line)
+      if (line.includes('two blocks are final')) this.faults.add(line)
+    }
+    return { faults: [...this.faults], told: town.told }
+  }
+}
+
+export async function playStorm(seed: number): Promise<Storm> {
+  await coreInit()
+  const play = await Play.begin(seed)
+  await play.play()
+  return play.close()
+}
+
+const shuffled = <T>(list: readonly T[], chance: Chance): T[] => list.map((one) => [chance.next(), one] as const).sort(([a], [b]) => a - b).map(([, one]) => one)
+void checked
