@@ -4,7 +4,7 @@ let bad = 0, n = 0
 const b = performance.now()
 for (let seed = from!; seed < to!; seed += step!) {
   const t = performance.now()
-  const { faults, told } = await playStorm(seed)
+  const { faults, told } = await playStorm(seed).catch((error: Error) => ({ faults: [`ended: ${error.stack}`], told: [] as string[] }))
   n++
   if (faults.length) bad++
   if (show) console.log(told.join('\n'))

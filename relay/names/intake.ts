@@ -122,8 +122,9 @@ export class Intake {
     const now = this.house.now()
     for (const kept of this.#kept.values()) {
       if (kept.isGiven || kept.goAt > now) continue
-      kept.isGiven = true
+      // Where the disk fails just now it raises, and is tried again.
       this.house.order.give(kept.frame)
+      kept.isGiven = true
     }
   }
 

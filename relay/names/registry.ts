@@ -166,8 +166,13 @@ export class Registry {
     }
     const begun = begin().catch(trouble)
     const timer = setInterval(() => {
-      intake.tick()
-      stems.tick()
+      // A disk that fails for a moment must not take the whole relay along.
+      try {
+        intake.tick()
+        stems.tick()
+      } catch (error) {
+        trouble(error)
+      }
       records.tick().catch(trouble)
       wishes.tick().catch(trouble)
     }, span(TICK_MS))

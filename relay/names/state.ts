@@ -39,6 +39,7 @@ export interface Head {
 
 export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after' | 'certified'> {
   readonly #tree = new NamesTree()
+  /** All that are known: who signs is asked while the disk fails, too. */
   readonly #tables = new Map<number, Weekly>()
   #claimed = new Map<string, number>()
   #commit: Promise<void> = Promise.resolve()
@@ -78,6 +79,9 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
       : new State(store, file, block, await founded(store, file, block))
     for await (const some of store.entries(recordKey('k'))) {
       state.#tree.set(new Map(some.map(([key, value]) => [key[1]! * 256 + key[2]!, value])))
+    }
+    for await (const some of store.entries(recordKey('w'))) {
+      for (const [key, value] of some) state.#tables.set(decode(n32, key.slice(1)), decodeWhole(weekly, value.slice()))
     }
     // What a power cut left half copied is copied again; a network that began with names needs them from others too.
     const { notesRoot, nullifiersRoot } = rootsOf(state.money.edges)
@@ -120,11 +124,11 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   }
 
   table(week: number): readonly Row[] | undefined {
-    return this.#weekly(week)?.rows
+    return this.#tables.get(week)?.rows
   }
   /** Of the table before this week's. */
   get lastWeek(): number {
-    return this.#weekly(this.#week)!.before
+    return this.#tables.get(this.#week)!.before
   }
 
   /** Resolves when what was certified last is written: nobody is shown what a power cut could take back. */
@@ -225,6 +229,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
       throw error
     }
     // From here to the last line nobody can ask.
+    if (members) this.#tables.set(weekOf(block.slot), { before: block.week, rows: [...members.rows] })
     money.done()
     this.#tree.set(buckets)
     this.#lately = [...this.#lately, lineOf(this.#head)].filter(({ slot }) => slot > block.slot - HOUR_S)
@@ -282,6 +287,7 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
     const { header: bytes, rows } = decodeWhole(turnAnswer, turn)
     const block = decode(header, bytes)
     await this.store.commit(turnChanges(block, turn, rows))
+    this.#tables.set(weekOf(block.slot), { before: block.week, rows })
   }
 
   /** All of its names lie here. */
@@ -358,15 +364,6 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
   #read(key: Uint8Array): Uint8Array | undefined {
     const name = this.#before && hex(key)
     return name !== undefined && this.#before!.has(name) ? this.#before!.get(name)?.slice() : this.store.get(key)
-  }
-
-  #weekly(week: number): Weekly | undefined {
-    const known = this.#tables.get(week)
-    if (known) return known
-    const bytes = this.#read(recordKey('w', u32(week)))
-    const read = bytes && decodeWhole(weekly, bytes)
-    if (read) this.#tables.set(week, read)
-    return read
   }
 
   #remember(): void {

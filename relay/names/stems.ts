@@ -19,6 +19,8 @@ const HOUR = 3600
 /** A key is made anew long before it ends: clients hold one for as long as it is good. */
 const KEY_EVERY_S = 12 * HOUR
 const KEY_GOOD_S = 36 * HOUR
+/** Clocks of others may be so far behind. */
+const EARLY_S = 60
 const PART_S = 60
 const MAX_PART_BYTES = 64 * 2 ** 20
 const LEAST_BITS = 8
@@ -69,6 +71,8 @@ export class Stems {
 
   ownKey(): Uint8Array {
     const now = this.now()
+    // One that was made while the clock was ahead is good for nobody yet.
+    this.#own = this.#own.filter(({ madeAt }) => madeAt <= now + EARLY_S)
     if (!this.#own[0] || now - this.#own[0].madeAt >= KEY_EVERY_S) {
       const { vote, publicKey } = this.keys
       const made = makeStemKey(rowId({ key: publicKey }), { seed: vote.secret, key: vote.publicKey }, now, now + KEY_GOOD_S)

@@ -50,6 +50,8 @@ export class Wishes {
       this.#week = week
       this.#speakAt = now() + chance() * WITHIN_S
     }
+    // The clock may have been ahead.
+    this.#speakAt = Math.min(this.#speakAt, now() + WITHIN_S)
     const isSigner = state.rows.some(({ voteKey }) => bytesEq(voteKey, keys.vote.publicKey))
     if (!isSigner || now() < this.#speakAt || this.#isAsking || !state.isWhole) return
     const last = rest.rolls.find(({ signer }) => bytesEq(signer, keys.vote.publicKey))

@@ -35,6 +35,20 @@ test('a relay whose clock is wrong says so, and holds up nobody', async () => {
   ])
 })
 
+test('a relay that started while its clock was ten days ahead signs as soon as that is set right', async () => {
+  const network = new Network(new Chance(6), 7)
+  const [late] = network.relays as [PlayedRelay]
+  for (const relay of network.relays) relay.start()
+  await network.pass(90)
+  late.kill()
+  late.skew = 10 * 86_400
+  late.start()
+  await network.pass(20)
+  late.skew = 0
+  await network.pass(60)
+  expect(late.runs[0]!.agreement.isSigning).toBe(true)
+})
+
 test('a relay that comes to another state than all others takes theirs, and signs again', async () => {
   const network = new Network(new Chance(5), 7)
   for (const relay of network.relays) relay.start()

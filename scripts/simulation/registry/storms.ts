@@ -239,7 +239,8 @@ class Play {
     for (const fault of await people.judge(this.honest.filter((house) => town.file.includes(house)))) this.faults.add(fault)
     const signers = new Set(town.eyes.signers)
     for (const house of this.honest) {
-      if (signers.has(house.key) && (this.#voted.get(house) ?? 0) < town.clock.now - 120_000) { const o = house.registry!.store.get(Uint8Array.of(79)); this.faults.add(`relay ${house.index} does not vote; now ${town.clock.now/1000} own ${o && Buffer.from(o).toString('hex')} slot ${o && Number('0x'+Buffer.from(o.slice(4,12)).toString('hex'))}`) }
+      const isAsked = signers.has(house.key) && town.file.includes(house)
+      if (isAsked && (this.#voted.get(house) ?? 0) < town.clock.now - 120_000) this.faults.add(`relay ${house.index} does not vote`)
     }
   }
 

@@ -182,7 +182,12 @@ export class Town {
     if (repeats && chance.next() < repeats) this.#carry(from, to, word)
     const key = Buffer.from(from.key, 'hex')
     this.clock.after(chance.between(...delay), () => {
-      if (to.registry && from.registry) to.registry.peers.heard(word, key)
+      try {
+        if (from.registry) to.registry?.peers.heard(word, key)
+      } catch (error) {
+        // As the line does that it came by.
+        this.tell(`${to.index}: ${(error as Error).stack}`)
+      }
     })
   }
 }
