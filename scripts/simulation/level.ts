@@ -2,6 +2,10 @@
 type Range = { gte?: Uint8Array; lt?: Uint8Array }
 
 const folders = new Map<string, Map<string, Uint8Array>>()
+/** Nobody comes back to them. */
+export function forgetBelow(folder: string): void {
+  for (const name of folders.keys()) if (name.startsWith(`${folder}/`)) folders.delete(name)
+}
 /** All stores below a folder. */
 const below = (folder: string): Map<string, Uint8Array>[] => [...folders].flatMap(([name, rows]) => (name.startsWith(`${folder}/`) ? [rows] : []))
 export const eraseBelow = (folder: string): void => below(folder).forEach((rows) => rows.clear())

@@ -7,6 +7,7 @@ import { ABSENCES } from './absences.ts'
 import { playGroup } from './group-play.ts'
 import { play } from './play.ts'
 import { playNamesStory } from './registry/stories.ts'
+import { playStorm } from './registry/storms.ts'
 
 const [first, end, step] = process.argv.slice(2, 5).map(Number) as [number, number, number]
 const kind = process.argv[5]
@@ -22,6 +23,13 @@ for (let seed = first; seed < end; seed += step) {
     if (faults.length) console.log(`seed n${seed}: ${faults.join('; ')}`)
     console.log('.')
     if (kind === 'names') continue
+  }
+  if (kind === 'storm' || (kind === 'both' && seed % 16 === 11)) {
+    const { faults, told } = await playStorm(seed)
+    if (alone) console.log(told.join('\n'))
+    if (faults.length) console.log(`seed s${seed}: ${faults.join('; ')}`)
+    console.log('.')
+    if (kind === 'storm') continue
   }
   // The seeds of two people stay theirs: a group takes the place of a story of its own.
   const isGroup = kind === 'group' || (kind === 'both' && seed % 8 === 7)

@@ -1,6 +1,6 @@
 /** Where the relays of a town keep what they know: it takes its time, may refuse, and a power cut takes what nobody made it keep. */
 import type { Chance, Clock } from '../clock.ts'
-import { bytesBelow, ClassicLevel, eraseBelow } from '../level.ts'
+import { bytesBelow, ClassicLevel, eraseBelow, forgetBelow } from '../level.ts'
 
 const disks = new Map<string, Disk>()
 
@@ -27,6 +27,11 @@ export class Disk {
   }
   empty(): void {
     eraseBelow(this.folder)
+  }
+  /** With all that hangs on it: a process plays many towns. */
+  end(): void {
+    forgetBelow(this.folder)
+    disks.delete(this.folder)
   }
 
   /** Each write is there as a whole, or not at all. */

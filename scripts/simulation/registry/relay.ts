@@ -35,13 +35,16 @@ export interface Seat {
   log(line: string): void
 }
 
+/** What a played disk says. */
+const REFUSING = 'the disk refuses'
+
 /** A play has no secrets, and wants to know what went wrong. */
 class OpenJournal extends Journal {
   constructor(private readonly log: (line: string) => void) {
     super(log)
   }
   override trouble(error: unknown): void {
-    this.log(error instanceof Error ? `${error.stack}` : String(error))
+    this.log(error instanceof Error && error.message !== REFUSING ? `${error.stack}` : String(error))
   }
 }
 

@@ -8,7 +8,7 @@ import { hex } from '../../../src/base/bytes.ts'
 import { decode } from '../../../src/wire/index.ts'
 import { headAnswer, header, OPEN, type Header } from '../../../src/wire/names/index.ts'
 import { Chance } from '../clock.ts'
-import { checked, signsAnything } from '../sodium.ts'
+import { signsAnything } from '../sodium.ts'
 import { Liars } from './liars.ts'
 import { People } from './plays.ts'
 import { DAY_MS, FAIR, Town, type House } from './town.ts'
@@ -237,11 +237,11 @@ class Play {
     }
     await this.#pass(60)
     for (const fault of await people.judge(this.honest.filter((house) => town.file.includes(house)))) this.faults.add(fault)
-    const signers = new Set(town.eyes.signers)
-    for (const house of this.honest) {
-      const isAsked = signers.has(house.key) && town.file.includes(house)
-      if (isAsked && (this.#voted.get(house) ?? 0) < town.clock.now - 120_000) this.faults.add(`relay ${house.index} does not vote`)
-    }
+    // Whose clock is a little behind is often too late to be needed.
+    const silent = (): House[] => this.honest.filter((house) =>
+      town.eyes.signers.includes(house.key) && town.file.includes(house) && (this.#voted.get(house) ?? 0) < from)
+    while (silent().length && town.clock.now < from + 900_000) await this.#pass(5)
+    for (const { index } of silent()) this.faults.add(`relay ${index} does not vote`)
   }
 
   /** Of what was told: errors that nobody expects, and honest relays that others take for liars. */
@@ -254,6 +254,7 @@ class Play {
       if (line.includes('voted twice') && honest.some(({ key }) => line.includes(`relay ${key}`))) this.faults.add(line)
       if (line.includes('two blocks are final')) this.faults.add(line)
     }
+    town.end()
     return { faults: [...this.faults], told: town.told }
   }
 }
@@ -261,9 +262,9 @@ class Play {
 export async function playStorm(seed: number): Promise<Storm> {
   await coreInit()
   const play = await Play.begin(seed)
-  await play.play()
+  // What a relay raises outside of any question ends it, mail too.
+  await play.play().catch((error: Error) => play.faults.add(`${error.stack}`))
   return play.close()
 }
 
 const shuffled = <T>(list: readonly T[], chance: Chance): T[] => list.map((one) => [chance.next(), one] as const).sort(([a], [b]) => a - b).map(([, one]) => one)
-void checked

@@ -140,6 +140,13 @@ export class Town {
     house.disk.cut()
   }
 
+  end(): void {
+    for (const house of this.houses) {
+      this.kill(house)
+      house.disk.end()
+    }
+  }
+
   pass(seconds: number, enough?: () => boolean): Promise<void> {
     return this.clock.run(this.clock.now + seconds * 1000, enough)
   }
