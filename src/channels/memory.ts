@@ -11,6 +11,9 @@ export interface ChannelMemory {
   healNote?: string
   /** Who last had what was looked for. Mostly it has the next one too, and nobody else hears of that. */
   lastHad?: RelayEntry
+  /** Which relays were in reach when holes were last looked at, and when one came that had not been there. */
+  near?: readonly RelayEntry[]
+  nearerAt?: number
   /** Since when the row goes on with pieces of a file whose post is not out yet. */
   filesSince?: number
   /** How far these pieces went when relays were last asked. */

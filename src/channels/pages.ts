@@ -76,8 +76,8 @@ function indexOf(item: Uint8Array): number {
 }
 
 /** All at once; those that gave a page. */
-export async function askAll(c: ChannelRecord, since: number): Promise<Answer[]> {
-  const answers = await Promise.all(readyRelays().map((relay) => askRelay(relay, c, since)))
+export async function askAll(c: ChannelRecord, since: number, most = PAGE): Promise<Answer[]> {
+  const answers = await Promise.all(readyRelays().map((relay) => askRelay(relay, c, since, most)))
   return answers.filter((answer) => answer !== undefined)
 }
 

@@ -6,17 +6,19 @@ import { unhex } from '../base/bytes.ts'
 import { markDirty } from '../base/screens.ts'
 import { now } from '../base/time.ts'
 import { feed_beacon_tok, feed_epoch, req_feed_beacon, req_feed_stats, resp_count } from '../core/index.ts'
+import { Places } from '../files/index.ts'
 import { anyReady, depositAll, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { may, save, saveSoft } from '../vault/index.ts'
-import { endOfItems, isRead, readBack } from './back.ts'
+import { endOfItems, readBack } from './back.ts'
 import { healAutoTick, noteHeads } from './heal.ts'
 import { addHole, fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
 import { memoryOf, passedFiles } from './memory.ts'
 import { flushChannelOutboxes } from './outbox.ts'
 import { askAll, askMost, joinPages, nextPage, type Answer, type FeedItem } from './pages.ts'
+import { isRead } from './posts.ts'
 import { flushPurges } from './remove.ts'
 import { channelView, chIdBytes, feedRpcOne } from './view.ts'
 
@@ -35,16 +37,23 @@ export async function pollChannels(): Promise<void> {
   if (channelView.pollingChannels || !mayPoll()) return
   channelView.pollingChannels = true
   try {
-    for (const c of Object.values(state.channels)) await pollOneChannel(c)
-    for (const c of Object.values(state.channels)) {
+    await sideBySide(pollOneChannel)
+    await sideBySide(async (c) => {
       if (c.id === channelView.curChannel || Math.random() < BEACON_DRAW) await beaconAndStats(c)
-    }
+    })
     await flushPurges()
     await flushChannelOutboxes()
     for (const c of Object.values(state.channels)) if (c.owned && !c.purge) await healAutoTick(c).catch(() => {})
   } finally {
     channelView.pollingChannels = false
   }
+}
+
+/** Each may wait for a slow relay: one after the other, the last of twenty would hear its news minutes late. */
+const AT_ONCE = 8
+async function sideBySide(ask: (c: ChannelRecord) => Promise<unknown>): Promise<void> {
+  const places = new Places(AT_ONCE)
+  await Promise.all(Object.values(state.channels).map((c) => places.with(() => ask(c)).catch(() => {})))
 }
 
 const polls = new Map<Hex, Promise<boolean>>()

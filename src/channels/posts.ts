@@ -18,6 +18,9 @@ export function addPost(c: ChannelRecord, post: ChannelPost): boolean {
   return true
 }
 
+/** Whether something that is read stands there; all else is a piece of a file. */
+export const isRead = (c: ChannelRecord, i: number): boolean => c.avatarIdx === i || c.posts.some((post) => post.i === i)
+
 /** It would be let go of at once. */
 export const isBeyondKept = (c: ChannelRecord, i: number): boolean => c.posts.length >= KEPT && i < c.posts[0]!.i
 
