@@ -13,6 +13,8 @@ const CALL = 'call'
 /** A disk that gives no answer holds up neither the wipe nor what follows it. */
 const DISK_MS = 500
 const READ_MS = 4000
+/** Nobody waits in front of a screen any more. */
+const CALM = 6
 const AGAIN_MS = [0, 15_000, MINUTE_MS, 5 * MINUTE_MS]
 
 const bounded = (work: Promise<unknown>): Promise<unknown> => withTimeout(work, DISK_MS).catch(() => {})
@@ -32,6 +34,6 @@ export async function leftCall(): Promise<Sos | undefined> {
 export async function callOn(left: Sos): Promise<void> {
   for (let tries = 0; ; tries++) {
     await sleep(AGAIN_MS[Math.min(tries, AGAIN_MS.length - 1)]!)
-    if (left.alert && await panicDeposit(sosPlan(left), left.alert)) return
+    if (left.alert && await panicDeposit(sosPlan(left), left.alert, CALM)) return
   }
 }
