@@ -128,11 +128,16 @@ test('though the app is killed before anybody heard, and no relay answers until 
     }))
     await Promise.all(world.relays.map((relay) => relay.stop()))
     await Promise.all(people.map(async (person) => {
-      await unlock(person.page, EMERGENCY)
-      await person.page.waitForFunction(() => !localStorage.getItem('zelna_panic'))
-      await person.kill()
-      await person.open()
-      await person.page.waitForFunction(() => localStorage.getItem('zelna_born') && !localStorage.getItem('zelna_panic'))
+      // Killed too early the account is still there, and so is its emergency password.
+      for (let isErased = false; !isErased;) {
+        await unlock(person.page, EMERGENCY)
+        await person.page.waitForFunction(() => !localStorage.getItem('zelna_panic'))
+        await person.page.waitForTimeout(Math.random() * 500)
+        await person.kill()
+        await person.open()
+        await person.page.locator('#mProfile.show, #unlockPass:focus').first().waitFor()
+        isErased = await person.page.locator('#mProfile.show').isVisible()
+      }
     }))
     await Promise.all(world.relays.map((relay) => relay.restart()))
     await expect.poll(async () => {
