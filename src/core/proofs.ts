@@ -59,8 +59,9 @@ interface Known {
   entries: Map<string, Uint8Array>
 }
 
-/** Several windows of every contact: some 4 MB. The one asked for longest ago goes first. */
+/** Several windows of every contact: some 4 MB. Those asked for longest ago go first, many at once: finding the oldest one takes long. */
 const KNOWN_MAX = 4096
+const KNOWN_LEFT = 3584
 /** More relays than a pool has: those of an earlier one may go. */
 const RELAYS_MAX = 8
 const known = new Map<string, Known>()
@@ -75,7 +76,12 @@ function look(boxes: Boxes, form: BoxForm, number: number | bigint): Known {
     box = { id, key, entries: new Map() }
   }
   known.set(name, box)
-  if (known.size > KNOWN_MAX) known.delete(known.keys().next().value!)
+  if (known.size > KNOWN_MAX) {
+    for (const old of known.keys()) {
+      if (known.size <= KNOWN_LEFT) break
+      known.delete(old)
+    }
+  }
   return box
 }
 
