@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { playGroup } from './group-play.ts'
 import { play } from './play.ts'
 
 // On a busy machine a story takes its time.
@@ -10,10 +9,5 @@ const SEEDS = Array.from({ length: 18 }, (_, i) => i + 1)
 
 test.each(SEEDS)('story %i ends with every text shown once and in order, or marked as failed', async (seed) => {
   const { faults, told } = await play(seed)
-  expect(faults, told.join('\n')).toEqual([])
-})
-
-test.each([1, 2, 3, 4, 5, 6, 7, 6000001, 6000002])('story %i of a group ends with one chain, one roster, and everything said read once and in order', async (seed) => {
-  const { faults, told } = await playGroup(seed)
   expect(faults, told.join('\n')).toEqual([])
 })
