@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { gConcat } from '../../src/base/bytes.ts'
+import { bytesEq, gConcat } from '../../src/base/bytes.ts'
 import { waits } from '../../src/base/time.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import {
-  checkRecord, makeStemKey, openAnswer, openBox, openCall, PushParts, readGenesis, readStemKey, Refusal, rowId, sealAnswer, sealCall,
+  beginningOf, checkRecord, makeStemKey, openAnswer, openBox, openCall, pieceOf, PushParts, readGenesis, readStemKey, Refusal, rowId, sealAnswer, sealCall,
   sealPush, Trust, weekOf, writeBody,
 } from '../../src/registry/index.ts'
 import { decode, encode, WireError, type Field } from '../../src/wire/index.ts'
 import {
-  BODY, bookAnswer, certificate, decodeWhole, directoryQuestion, drainAnswer, ENTRY, genesis, gridAnswer, headAnswer, header, lookupAnswer,
-  nameRecord, nameState, OPEN, ownersAnswer, query, readBody, readEntry, receipt, signersQuestion, STEM, stemKey, stemKeys, taken, tileAnswer,
+  BODY, bookAnswer, box, certificate, decodeWhole, directoryQuestion, drainAnswer, ENTRY, genesis, gridAnswer, headAnswer, header, longAnswer, lookupAnswer,
+  nameRecord, nameState, OPEN, ownersAnswer, piece, query, readBody, readEntry, receipt, signersQuestion, STEM, stemKey, stemKeys, taken, tileAnswer,
   turnAnswer, writeEntry, type NameState, type Query,
 } from '../../src/wire/names/index.ts'
 import { Line } from '../links/line.ts'
@@ -17,7 +17,7 @@ import { readMessage as readWord, readReply, writeMessage as writeWord, type Reg
 import { linkProof } from '../links/visits.ts'
 import { dial } from '../caller.ts'
 import { Entries } from './entries.ts'
-import { buckets, head, leavesPart, readMessage, bareBlock, restPart, tail, tailPart, writeMessage, type Message } from './messages.ts'
+import { buckets, head, leavesPart, message, names as namesField, bareBlock, restPart, tail, tailPart, writeMessage, type Message } from './messages.ts'
 import { claimOf, NamesCaller, startNetwork, type Network } from './network.fixture.ts'
 import { recordsOf } from './records.ts'
 import { restField } from './rest.ts'
@@ -60,7 +60,14 @@ afterAll(async () => {
   waits.scale = 1
 })
 
-test('noise and true bytes with some changed are refused by every decoder, in no time and no memory', () => {
+/** What a decoder takes it writes again as the same bytes: else one thing had two hashes, or none that its reader could make. */
+function sameAgain<T>(of: Field<T>, from: Uint8Array): void {
+  const value = decode(of, from)
+  const again = encode(of, value)
+  if (!bytesEq(again, from.subarray(0, again.length))) throw new Error('written again as other bytes')
+}
+
+test('noise and true bytes with some changed are refused by every decoder, or mean one thing, in no time and no memory', () => {
   const hash = randomBytes(32)
   const { block, file } = readGenesis(network.genesis)
   const claim = claimOf('@annabel', anna, network.now())
@@ -96,7 +103,12 @@ test('noise and true bytes with some changed are refused by every decoder, in no
 
   const entries = new Entries({ chain: block.chain, week: block.week, lastWeek: block.week, rows: file.table, table: () => file.table, line: () => ({ id: hash, slot: block.slot, notesRoot: hash }), head: { block }, genesis: file } as never)
   const decoders: Record<string, [samples: Uint8Array[], read: (from: Uint8Array) => unknown]> = {}
-  const field = <T>(name: string, of: Field<T>, ...samples: Uint8Array[]) => { decoders[name] = [samples, (from) => decodeWhole(of, from)] }
+  const field = <T>(name: string, of: Field<T>, ...samples: Uint8Array[]) => { 
+    decoders[name] = [samples, (from) => {
+      decodeWhole(of, from)
+      sameAgain(of, from)
+    }]
+  }
   field('header', header, bytes)
   field('genesis', genesis, network.genesis)
   field('certificate', certificate, encode(certificate, randomBytes(80)))
@@ -118,20 +130,26 @@ test('noise and true bytes with some changed are refused by every decoder, in no
   field('block', bareBlock, encode(bareBlock, made))
   const part = encode(tailPart, { kind: 'Votes', votes: [{ row: 1, signature: said.signature }] })
   field('tail', tail, encode(tail, { parts: [part], yours: said, top: 1, signs: true, more: false }))
-  decoders['tail part'] = [[part, encode(tailPart, { kind: 'Block', block: made })], (from) => decode(tailPart, from)]
+  decoders['tail part'] = [[part, encode(tailPart, { kind: 'Block', block: made })], (from) => sameAgain(tailPart, from)]
   field('head', head, encode(head, { header: block, certificate: hash }))
   field('buckets', buckets, encode(buckets, [{ bucket: 1, size: 64, names: gConcat(hash, hash) }]))
   field('rest', restField, encode(restField, rest))
   field('part', restPart, encode(restPart, { head: hash, size: 9, bytes: hash }))
   field('leaves', leavesPart, encode(leavesPart, { notes: [randomBytes(154)], nullifiers: [hash] }))
+  field('names', namesField, encode(namesField, [encode(nameState, names)]))
+  field('long answer', longAnswer, beginningOf(lookup, hash))
+  field('piece', piece, pieceOf(lookup, 0))
+  field('box', box, encode(box, {
+    index: hash, tier: 5, sigma: hash, nextKeyHash: hash, origin: randomBytes(56), hint: randomBytes(96), certificate: { notAfter: 1, renewKeyHash: hash, lanes: [hash] },
+  }))
   field('records', recordsOf, encode(recordsOf, [randomBytes(100)]))
-  decoders['queries'] = [[encode(query, claim.thing), encode(query, { kind: 'Lookup', height: 1, mapKey: hash, held: [] })], (from) => decode(query, from)]
-  decoders['words'] = [[writeMessage({ kind: 'Propose', block: made, signature: said.signature }), writeMessage({ kind: 'Vote', vote: said }), writeMessage({ kind: 'StemKey' })], readMessage]
+  decoders['queries'] = [[encode(query, claim.thing), encode(query, { kind: 'Lookup', height: 1, mapKey: hash, held: [] })], (from) => sameAgain(query, from)]
+  decoders['words'] = [[writeMessage({ kind: 'Propose', block: made, signature: said.signature }), writeMessage({ kind: 'Vote', vote: said }), writeMessage({ kind: 'StemKey' })], (from) => sameAgain(message, from)]
   decoders['genesis read'] = [[network.genesis], readGenesis]
   decoders['entries'] = [[frame, ...Object.entries(bodies).map(([type, body]) => writeEntry({ type: Number(type), body, auth: randomBytes(128) }))], (from) => {
     expect(entries.fault(from, block.slot + 1)).toBeDefined()
   }]
-  for (const [type, bytes] of Object.entries(bodies)) decoders[`body ${type}`] = [[bytes], (from) => readBody(Number(type) as keyof typeof BODY, from)]
+  for (const [type, bytes] of Object.entries(bodies)) decoders[`body ${type}`] = [[bytes], (from) => sameAgain(BODY[Number(type) as keyof typeof BODY] as Field<unknown>, from)]
   decoders['box'] = [[body.box], (from) => expect(openBox({ ...body, box: from }, hash, hash)).toBeUndefined()]
   decoders['stem key'] = [[stem.bytes], (from) => expect(readStemKey(from, key.row, vote.key, network.now())).toBeUndefined()]
   decoders['call'] = [[call.cell], (from) => openCall(stem.secret, from)]

@@ -15,7 +15,7 @@ const signature = fixed(64)
 const vote = record({ week: n32, row: u8, id: hash, slot: n64, signature })
 export const votes = list(record({ row: u8, signature }), MAX_ROWS, u8)
 
-const message = variants({
+export const message = variants({
   /** For whoever puts the next blocks together. */
   Entry: [1, { entry: sized(n32, MAX_ENTRIES) }],
   /** Of claims whose places are final: with enough of them a claim opens. */

@@ -3,7 +3,7 @@
  * every single change is made for which signers of enough weight ask alike. Nobody else decides who belongs to a network.
  */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
-import { compareKeys, isEnough, weigh, weightOf } from '../../src/registry/index.ts'
+import { compareKeys, groupOf, isEnough, weigh, weightOf } from '../../src/registry/index.ts'
 import { isNumber } from '../../src/registry/money/index.ts'
 import { encode } from '../../src/wire/index.ts'
 import { book, bookRow, decodeWhole, ENTRY, MAX_ROWS, readBody, readEntry, row, ROW, type BodyOf, type BookRow, type Row } from '../../src/wire/names/index.ts'
@@ -29,11 +29,13 @@ export function isChange(change: Change): boolean {
   if (change.kind === 'Remove') return true
   try {
     const place = decodeWhole(bookRow, change.place)
-    return change.row.weight === 0 && change.row.flags === 0 && bytesEq(place.key, change.row.key) && isReward(place.reward)
+    return change.row.weight === 0 && change.row.flags === 0 && bytesEq(place.key, change.row.key) && isReward(place.reward) && hasOwnGroup(place)
   } catch {
     return false
   }
 }
+/** A relay that names the group of another one would pass for its neighbour, and clients would ask one of them only. */
+const hasOwnGroup = ({ group, addresses }: BookRow): boolean => addresses.every(({ host }) => bytesEq(groupOf(host), group))
 const isReward = (address: Uint8Array): boolean => address.every((byte) => byte === 0) || isNumber(address)
 
 /** The rolls with a new one. Nothing where its signer spoke under this table less than a day ago. */

@@ -1,19 +1,29 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { hex } from '../../src/base/bytes.ts'
 import { coreInit, ed25519Public, randomBytes, x25519Public } from '../../src/core/index.ts'
-import { bookRowOf } from '../../src/registry/index.ts'
+import { bookRowOf, groupOf } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
-import { bookRow, ENTRY, readBody, readEntry } from '../../src/wire/names/index.ts'
+import { bookRow, ENTRY, MAX_ROWS, readBody, readEntry } from '../../src/wire/names/index.ts'
 import { Chain, START } from './chain.fixture.ts'
 import { about } from './messages.ts'
 import { Wishes, type WishesHouse } from './wishes.ts'
 
-test('a relay says its word also where another one answers nonsense', async () => {
+let folder: string
+let chain: Chain
+beforeEach(async () => {
   await coreInit()
-  const folder = await mkdtemp(join(tmpdir(), 'zelna-wishes-'))
-  const chain = await new Chain(folder).open()
+  folder = await mkdtemp(join(tmpdir(), 'zelna-wishes-'))
+  chain = await new Chain(folder).open()
+})
+afterEach(async () => {
+  await chain.close()
+  await rm(folder, { recursive: true })
+})
+
+test('a relay says its word also where another one answers nonsense', async () => {
   const [own, ...others] = chain.secrets.map((secret) => ({ publicKey: x25519Public(secret), vote: { secret, publicKey: ed25519Public(secret) } }))
   const place = (key: Uint8Array, reward?: Uint8Array) => bookRowOf({ key, host: 'localhost', port: 9, keepMailDays: 30, ...(reward && { reward }) })
   // No number of the field that money counts in.
@@ -22,11 +32,38 @@ test('a relay says its word also where another one answers nonsense', async () =
   const given: Uint8Array[] = []
   const wishes = new Wishes({
     state: chain.state, keys: own, order: { give: (entry: Uint8Array) => given.push(entry) }, now: () => START + 60, chance: () => 0,
-    members: () => others.map(({ publicKey: key }) => ({ key })), place: () => place(own!.publicKey),
+    members: () => others.map(({ publicKey: key }) => ({ key, line: 'wss://localhost' })), place: () => place(own!.publicKey),
     peers: { isLinked: () => true, ask: async (key: Uint8Array) => answers[others.findIndex(({ publicKey }) => publicKey === key)] },
   } as unknown as WishesHouse)
   await wishes.tick()
   expect(given.map((entry) => readBody(ENTRY.roll, readEntry(entry).body).changes)).toEqual([[]])
-  await chain.close()
-  await rm(folder, { recursive: true })
+})
+
+test('a relay asks for as much as a roll holds, and for nobody who says another key, place or neighbour than its operator did', async () => {
+  const [own] = chain.secrets.map((secret) => ({ publicKey: x25519Public(secret), vote: { secret, publicKey: ed25519Public(secret) } }))
+  const strangers = Array.from({ length: 400 }, (_, i) => ({ key: randomBytes(32), voteKey: randomBytes(32), host: `relay-${i}.example` }))
+  const [otherKey, otherHost, otherGroup] = strangers.map(({ key }) => hex(key))
+  const answerOf = ({ key, voteKey, host }: (typeof strangers)[number]) => {
+    const row = bookRowOf({ key, host: hex(key) === otherHost ? 'elsewhere.example' : host, port: 1, keepMailDays: 30 })
+    return encode(about, {
+      voteKey: hex(key) === otherKey ? randomBytes(32) : voteKey,
+      place: encode(bookRow, hex(key) === otherGroup ? { ...row, group: groupOf('relay-9.example') } : row),
+    })
+  }
+  const given: Uint8Array[] = []
+  const ask = async (members: typeof strangers) => {
+    await new Wishes({
+      state: chain.state, keys: own, order: { give: (entry: Uint8Array) => given.push(entry) }, now: () => START + 60, chance: () => 0,
+      members: () => members.map(({ key, voteKey, host }) => ({ key, voteKey, operator: host, line: `wss://${host}?key=${hex(key)}` })),
+      place: () => bookRowOf({ key: own!.publicKey, host: 'localhost', port: 9, keepMailDays: 30 }),
+      peers: { isLinked: () => true, ask: async (key: Uint8Array) => answerOf(strangers.find((one) => one.key === key)!) },
+    } as unknown as WishesHouse).tick()
+    const { changes } = readBody(ENTRY.roll, readEntry(given.at(-1)!).body)
+    return changes.flatMap((change) => (change.kind === 'Set' ? [hex(change.row.key)] : []))
+  }
+  const all = await ask(strangers)
+  // Two relays of the table are in nobody's file any more.
+  expect([all.length, given[0]!.length < 60_000]).toEqual([MAX_ROWS - 1, true])
+  expect(all).toEqual([...all].sort())
+  expect((await ask(strangers.slice(0, 5))).sort()).toEqual(strangers.slice(3, 5).map(({ key }) => hex(key)).sort())
 })

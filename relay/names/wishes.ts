@@ -1,11 +1,11 @@
 /** What this relay asks for in its weekly roll: that the table of signers fits the file of its network. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { ed25519Sign } from '../../src/core/index.ts'
-import { entryStatement, tableRow, writeBody } from '../../src/registry/index.ts'
+import { compareKeys, entryStatement, tableRow, writeBody } from '../../src/registry/index.ts'
 import { decode, encode } from '../../src/wire/index.ts'
-import { book, bookRow, decodeWhole, ENTRY, readEntry, row, writeEntry, type BookRow, type Row } from '../../src/wire/names/index.ts'
+import { book, bookRow, decodeWhole, ENTRY, MAX_ROWS, readEntry, row, ROW_SIZE, writeEntry, type BookRow, type Row } from '../../src/wire/names/index.ts'
 import type { Keys } from '../keys.ts'
-import type { Member } from '../links/members.ts'
+import { siteOf, type Member } from '../links/members.ts'
 import { about } from './messages.ts'
 import type { Order } from './order.ts'
 import type { Peers } from './peers.ts'
@@ -15,6 +15,8 @@ import type { State } from './state.ts'
 /** After a turn, or a change of the file, they do not all speak at once. */
 const WITHIN_S = 45 * 60
 const DAY_S = 86_400
+/** Bytes of the changes in a roll: a block has to hold it, and some entries beside it. */
+const MAX_ROLL = 40_000
 
 export interface WishesHouse {
   state: State
@@ -84,8 +86,20 @@ export class Wishes {
     }))
     const named = new Set([keys.publicKey, ...others.map(({ key }) => key)].map(hex))
     const gone = state.rows.filter(({ key }) => !named.has(hex(key)))
-    return [...told.filter((change) => change !== undefined), ...gone.map(({ key }): Change => ({ kind: 'Remove', key }))]
+    return fitting([...told.filter((change) => change !== undefined), ...gone.map(({ key }): Change => ({ kind: 'Remove', key }))], state.rows)
   }
+}
+
+const keyOf = (change: Change): Uint8Array => (change.kind === 'Remove' ? change.key : change.row.key)
+
+/** What a roll holds, and a table: further ones wait for another week. In one order, so that all who ask for much ask for the same. */
+function fitting(changes: readonly Change[], rows: readonly Row[]): Change[] {
+  const known = new Set(rows.map(({ key }) => hex(key)))
+  const sorted = [...changes].sort((a, b) => compareKeys(keyOf(a), keyOf(b)))
+  const [old, news] = [true, false].map((isOld) => sorted.filter((change) => known.has(hex(keyOf(change))) === isOld)) as [Change[], Change[]]
+  const free = MAX_ROWS - rows.length + old.filter(({ kind }) => kind === 'Remove').length
+  let left = MAX_ROLL
+  return [...old, ...news.slice(0, free)].filter((change) => (left -= ROW_SIZE + (change.kind === 'Set' ? change.place.length : 0) + 8) >= 0)
 }
 
 const decodeBody = (frame: Uint8Array): Uint8Array => readEntry(frame).body
@@ -101,12 +115,15 @@ function changeBy(member: Member, answer: Uint8Array, members: Members): Change 
 }
 
 /** Nothing where the table says so already. */
-function changeFor({ key, operator }: Member, { voteKey, place }: { voteKey: Uint8Array; place: Uint8Array }, { rows, book: places }: Members): Change | undefined {
+function changeFor({ key, operator, voteKey: named, line }: Member, { voteKey, place }: { voteKey: Uint8Array; place: Uint8Array }, { rows, book: places }: Members): Change | undefined {
   const at = rows.findIndex((row) => bytesEq(row.key, key))
   const known = rows[at]
   // A file without words for operators leaves them as they are.
   const wanted: Row = { ...tableRow({ key, voteKey, operator: operator ?? hex(key) }), ...(known && !operator && { operator: known.operator }) }
-  if (!bytesEq(decodeWhole(bookRow, place).key, key)) return undefined
+  const told = decodeWhole(bookRow, place)
+  // Its operator told the others by which key it votes and where it is: it may not say later that it is somebody else.
+  const isOther = (named && !bytesEq(named, voteKey)) || told.addresses.some(({ host }) => host !== siteOf(line).host)
+  if (isOther || !bytesEq(told.key, key)) return undefined
   const isKnown = known && bytesEq(encode(row, { ...known, weight: 0, flags: 0 }), encode(row, wanted)) && bytesEq(encode(bookRow, decodeWhole(book, places)[at]!), place)
   return isKnown ? undefined : { kind: 'Set', row: wanted, place: place.slice() }
 }

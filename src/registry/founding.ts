@@ -37,7 +37,7 @@ export function bookRowOf({ key, host, port, keepMailDays, reward = new Uint8Arr
 }
 
 /** Relays whose addresses lie this close count as one operator's, whatever they say. Nothing for those of a trial on one machine. */
-function groupOf(host: string): Uint8Array {
+export function groupOf(host: string): Uint8Array {
   if (host.startsWith('127.')) return new Uint8Array(8)
   const numbers = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.\d{1,3}$/.exec(host)?.slice(1).map(Number)
   return numbers ? Uint8Array.of(4, ...numbers, 0, 0, 0, 0) : gConcat(Uint8Array.of(5), digest('group', enc(host)).subarray(0, 7))

@@ -7,7 +7,7 @@ export { commitId, drawHolders, hiddenName, isKey, isShare, keyFrom, needed, ope
 export type { Claim, SealedClaim } from './claim.ts'
 export { entryStatement, isSignedBy, ownerIn, signEntry, signerOf, writeBody } from './entries.ts'
 export { readText, writeText } from './codes.ts'
-export { bookRowOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding.ts'
+export { bookRowOf, groupOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding.ts'
 export type { Founding, Station } from './founding.ts'
 export { bookHash, readGenesis, RULES, rulesOf } from './genesis.ts'
 export { blockId, chainId, digest, entryId, GRID_S, LINE_S, NET, NO_LEAVES, NO_NOTES, operatorId, rowId, STEP_S, T0, tableHash, weekOf } from './hashes.ts'

@@ -28,8 +28,8 @@ export interface Seat {
   clock(): number
   chance(): number
   reach(key: Uint8Array): { pass(word: RegistryWord): boolean } | undefined
-  /** Keys that stand in the network's file. */
-  file(): readonly Uint8Array[]
+  /** Who stands in the network's file, and where. */
+  file(): readonly { key: Uint8Array; host: string }[]
   /** Where this relay is found. */
   host(): string
   log(line: string): void
@@ -56,7 +56,7 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   const outbox = new Outbox(store, '>', homes, clock, chance)
   const house = {
     folder, keys, journal: new OpenJournal(log), clock, chance, reach, shareOf: () => ({ takes: () => true }), mail: async () => undefined,
-    members: () => file().map((key) => ({ line: '', key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
+    members: () => file().map((one) => ({ line: `wss://${one.host}?key=${hex(one.key)}`, key: one.key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
     place: () => bookRowOf({ key: keys.publicKey, host: host(), port: 1, keepMailDays: 30 }),
     held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },
   }

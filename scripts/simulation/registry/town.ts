@@ -119,7 +119,7 @@ export class Town {
     const linked = () => this.houses.filter((other) => other !== house && other.registry && this.reaches(house, other))
     void this.program(life.globals).openRelay({
       folder: `${this.#name}/${house.index}`, secret: house.secret, genesis: this.#genesis, clock: life.now, chance: life.globals.Math.random, host: () => house.host,
-      file: () => this.file.map(({ key }) => Buffer.from(key, 'hex')),
+      file: () => this.file.map(({ key, host }) => ({ key: Buffer.from(key, 'hex'), host })),
       reach: (key) => {
         const other = linked().find((one) => one.key === hex(key))
         return other && { pass: (word) => this.#pass(house, other, word) }

@@ -56,7 +56,9 @@ export const certificateInBox: Field<{ notAfter: number; renewKeyHash: Uint8Arra
     const renewKeyHash = from.take(32)
     const many = from.byte()
     if (many > 4) throw new WireError('more than four lanes')
-    return { notAfter, renewKeyHash, lanes: Array.from({ length: 4 }, () => from.take(32)).slice(0, many) }
+    const lanes = Array.from({ length: 4 }, () => from.take(32))
+    if (lanes.slice(many).some((lane) => lane.some(Boolean))) throw new WireError('something where zeros belong')
+    return { notAfter, renewKeyHash, lanes: lanes.slice(0, many) }
   },
 }
 
