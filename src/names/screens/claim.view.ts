@@ -15,6 +15,7 @@ import { progressBar } from './progress.view.ts'
 import { reasonText, troubleOf, warningTexts } from './reasons.ts'
 import { act, askNames, head, line, makeSheet, written, type Sheet } from './sheet.view.ts'
 import { isSynced, syncBlock, syncWait } from './sync.view.ts'
+import { withUnit } from './unit.view.ts'
 
 const PAUSE_MS = 300
 /** So many relays bring a name to its end by themselves. */
@@ -227,8 +228,8 @@ export class Claim {
       <div class="card">
         ${head(this.#how.id, this.#how.title())}
         <p class="claimed">${written(ref)}</p>
-        <p class="claimed">${t('ns.reg2.price', { v: price })}</p>
-        <p class="hint">${t('ns.reg2.keep', { v: keep })}</p>
+        <p class="claimed">${withUnit(t('ns.reg2.price', { v: price }))}</p>
+        <p class="hint">${withUnit(t('ns.reg2.keep', { v: keep }))}</p>
         ${etaMs ? html`<p class="hint">${t('ns.reg2.proofTime', { time: roughly(etaMs / 1000) })}</p>` : nothing}
         <div class="lines">${warningTexts(warn).map((one) => line('warning', one, 'warn'))}</div>
         <div class="actions foot">

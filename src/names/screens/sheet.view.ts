@@ -11,6 +11,7 @@ import { namesMoved } from '../now.ts'
 import type { Done, NamesRoom } from '../types.ts'
 import css from './names.css?inline'
 import { troubleOf } from './reasons.ts'
+import { withUnit } from './unit.view.ts'
 
 const TICK_MS = 1000
 const FADED_MS = 300
@@ -85,7 +86,7 @@ export const written = (name: string): TemplateResult => html`<bdi class="mono" 
 export type Tone = 'good' | 'warn' | 'plain'
 /** One thing to know, with its sign. */
 export const line = (sign: IconName | 'wait', text: string, tone: Tone = 'plain'): TemplateResult => html`
-  <p class="line ${tone}">${sign === 'wait' ? html`<i class="spinner"></i>` : icon(sign)}<span>${text}</span></p>`
+  <p class="line ${tone}">${sign === 'wait' ? html`<i class="spinner"></i>` : icon(sign)}<span>${withUnit(text)}</span></p>`
 
 let room: () => Promise<NamesRoom> = namesRoom
 /** The gallery shows every state without a network. */

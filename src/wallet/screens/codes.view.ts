@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { MINUTE_MS, now, sleep } from '../../base/time.ts'
-import { count, line } from '../../names/screens/index.view.ts'
+import { count, line, withUnit } from '../../names/screens/index.view.ts'
 import {
   button, cancel, close, codeBox, codeField, digits, ending, failed, field, isGone, isRead, paint, pane, sendAway, spend, standing, state, troubleOf, turnTo,
   typedAmount, wallet, warnings,
@@ -62,7 +62,7 @@ export const give = (): TemplateResult => (pane.made ? html`
   ${ending(button(t('common.done'), () => turnTo('home'), 'primary'))}` : html`
   ${field('amount', t('ns.w2.amount'), 'decimal')}
   <p class="hint">${t('ns.w2.giveCash')}</p>
-  <p class="hint">${t('ns.w2.fee')}</p>
+  <p class="hint">${withUnit(t('ns.w2.fee'))}</p>
   ${standing()}
   ${ending(cancel(), button(t('ns.w2.vOut'), make, 'primary', !pane.amount.trim() || pane.busy !== undefined))}`)
 
@@ -89,7 +89,7 @@ export function mine(): TemplateResult {
   const isWaiting = waitsUntil > now()
   const back = (agreed = warn): void => void takeBack(gift!.idx, agreed)
   return html`
-    <p class="hint">${t('ns.w2.myGift', { v: gift?.v ?? (pane.amount || '…') })}</p>
+    <p class="hint">${withUnit(t('ns.w2.myGift', { v: gift?.v ?? (pane.amount || '…') }))}</p>
     ${made ? html`${codeBox(t('ns.w2.vCode'), made)}${line('warning', t('ns.w2.giveCash'), 'warn')}` : nothing}
     ${isWaiting ? html`${line('clock', t('ns.w2.giftWait', { n: count(Math.max(1, Math.ceil((waitsUntil - now()) / MINUTE_MS))) }))}<p class="hint">${t('ns.w2.giftKeep')}</p>${warnings(['gift_linkable'])}` : nothing}
     ${standing()}

@@ -10,7 +10,7 @@ import { t } from '../../base/text.ts'
 import { scanCode } from '../../contacts/index.view.ts'
 import { copyText, icon } from '../../kit/index.view.ts'
 import { keepField, namesRecord } from '../../names/index.ts'
-import { line, percent, reasonText, roughly, warningTexts, type Sheet } from '../../names/screens/index.view.ts'
+import { line, percent, reasonText, roughly, warningTexts, withUnit, type Sheet } from '../../names/screens/index.view.ts'
 import { ensureQR } from '../../optical/index.ts'
 import { openQrFullscreen, renderQrInto } from '../../optical/index.view.ts'
 import { MEMO_SIZE } from '../../registry/money/index.ts'
@@ -182,7 +182,7 @@ function progress(): TemplateResult | typeof nothing {
 export const isGone = (): boolean => !!pane.isLeaving || pane.busy?.stage === 'leave'
 
 export const button = (label: string, press: () => unknown, look = '', off = false): TemplateResult =>
-  html`<button class="btn ${look}" type="button" ?disabled=${off} @click=${press}>${label}</button>`
+  html`<button class="btn ${look}" type="button" ?disabled=${off} @click=${press}>${withUnit(label, false)}</button>`
 
 export const ending = (...buttons: (TemplateResult | typeof nothing)[]): TemplateResult => html`<div class="actions foot">${buttons}</div>`
 export const cancel = (to: PaneName = 'home'): TemplateResult => button(t('common.cancel'), () => turnTo(to), '', isGone())
@@ -197,7 +197,7 @@ const typed = (field: Text) => (event: Event): void => {
 }
 
 export const field = (name: Text, label: string, mode = 'text'): TemplateResult => html`
-  <div class="labelled"><label for="w2-${name}">${label}</label>
+  <div class="labelled"><label for="w2-${name}">${withUnit(label, false)}</label>
     <input class="field" id="w2-${name}" type="text" dir="auto" inputmode=${mode} maxlength="80" autocomplete="off" .value=${pane[name]} @input=${typed(name)}></div>`
 
 export const codeField = (label: string): TemplateResult => html`

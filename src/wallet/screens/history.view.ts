@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { t } from '../../base/text.ts'
 import { hhmm } from '../../base/time.ts'
 import { icon, type IconName } from '../../kit/index.view.ts'
-import { count, line } from '../../names/screens/index.view.ts'
+import { count, line, withUnit } from '../../names/screens/index.view.ts'
 import { dateSepLabel, dayKey } from '../../store/index.ts'
 import type { HistoryLine } from '../record.ts'
 import {
@@ -31,7 +31,7 @@ const row = (entry: HistoryLine, withDay: boolean): TemplateResult => html`
   <button class="row" type="button" @click=${() => turnTo('entry', { about: String(entry.id), back: pane.name })}>
     <span class="tile" style="--hue:${entry.dir === 'out' ? 250 : 150}">${icon(signOf(entry))}</span>
     <span class="words"><span>${t(KINDS[entry.kind])}</span><span>${withDay ? `${day(entry.at)} · ` : ''}${hhmm(entry.at * 1000)}${entry.state === 'final' ? '' : ` · ${t(STATES[entry.state])}`}</span></span>
-    <span class="value ${entry.dir}">${signed(entry)}</span>
+    <span class="value ${entry.dir}">${withUnit(signed(entry), false)}</span>
   </button>`
 
 const waiting = (): TemplateResult[] => state().waiting.map(({ at }) => line('ticket', `${t('ns.w2.vWait')} · ${day(at)} · ${hhmm(at * 1000)}`))
@@ -76,11 +76,11 @@ export function entry(): TemplateResult {
   const facts = [
     [t('ns.w2.h.date'), `${day(at)} · ${hhmm(at * 1000)}`],
     // Of a paid name the sum is the price, with all that belongs to it.
-    ...(dir === 'out' && kind !== 'claim' && fee && fee !== ZERO ? [[t('ns.w2.h.fee'), money(fee)]] : []),
+    ...(dir === 'out' && kind !== 'claim' && fee && fee !== ZERO ? [[t('ns.w2.h.fee'), withUnit(money(fee))]] : []),
     ...(to ? [[t('ns.v.receive'), to]] : []), ...(memo ? [[t('ns.w2.h.memo'), memo]] : []),
   ]
   return html`
-    <p class="sum ${dir}">${signed(shown)}</p>
+    <p class="sum ${dir}">${withUnit(signed(shown))}</p>
     <p class="hint middle">${t(STATES[shown.state])}</p>
     <div class="group">${facts.map(([label, value]) => html`<div class="row"><span class="words">${label}</span><bdi class="value">${value}</bdi></div>`)}</div>
     ${kind === 'pay' && to && shown.state !== 'lost' ? ownReceipt() : nothing}

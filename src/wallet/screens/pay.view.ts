@@ -2,7 +2,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { line, warningTexts } from '../../names/screens/index.view.ts'
+import { line, warningTexts, withUnit } from '../../names/screens/index.view.ts'
 import {
   button, cancel, codeField, digits, ending, failed, field, isRead, money, paint, pane, readFirst, sendAway, standing, state, troubleOf, turnTo, typedAmount, wallet,
 } from './desk.view.ts'
@@ -12,7 +12,7 @@ export const pay = (): TemplateResult => html`
   ${codeField(t('ns.w2.codePh'))}
   ${field('amount', t('ns.w2.amount'), 'decimal')}
   ${field('memo', t('ns.w2.memo'))}
-  <p class="hint">${t('ns.w2.fee')}</p>
+  <p class="hint">${withUnit(t('ns.w2.fee'))}</p>
   ${standing()}
   ${ending(cancel(), button(t('ns.w2.next'), next, 'primary', !pane.code.trim() || !pane.amount.trim()))}`
 
@@ -31,7 +31,7 @@ function next(): void {
 }
 
 export const confirm = (): TemplateResult => html`
-  <p class="sum">${pane.amount.trim()} PV</p>
+  <p class="sum">${withUnit(`${pane.amount.trim()} PV`)}</p>
   ${digits(pane.check)}
   <p class="hint">${t('ns.w2.checkHint')}</p>
   ${standing()}
@@ -78,7 +78,7 @@ export function orphan(): TemplateResult {
   const { about, warn, busy } = pane
   const left = state().orphans.find(({ goal }) => goal === about)
   return html`
-    <p class="hint">${t('ns.w2.orphan', { v: left?.v ?? (pane.amount || '…') })}</p>
+    <p class="hint">${withUnit(t('ns.w2.orphan', { v: left?.v ?? (pane.amount || '…') }))}</p>
     ${standing()}
     ${ending(cancel(), button(t('ns.w2.orphanBack'), () => void sendAway((how) => wallet().reclaim(about, warn, how)), 'primary', !left || busy !== undefined))}`
 }
