@@ -180,6 +180,7 @@ async function depositTo(kind: ChannelKind, bytes: Uint8Array, list: readonly Re
 
 const refusals = new WeakMap<Uint8Array, string>()
 const takenBySome = new WeakSet<Uint8Array>()
+const takenByAll = new WeakMap<Uint8Array, Promise<boolean>>()
 
 /** The most work that a relay asked for; 0 when none did, or one that asks for what no queue costs. */
 const prices = new WeakMap<Uint8Array, number>()
@@ -192,6 +193,9 @@ export function depRefusal(request: Uint8Array): string | undefined {
 
 /** Whether any relay took these very bytes, be it too few. */
 export const depTaken = (request: Uint8Array): boolean => takenBySome.has(request)
+
+/** Whether all relays took these very bytes to which a request goes; known somewhat later than that enough of them did. */
+export const depWhole = (request: Uint8Array): Promise<boolean> => takenByAll.get(request) ?? Promise.resolve(false)
 
 /** Why a relay refuses whatever comes: it is full or overloaded, or its calendar is off. */
 const OWN_REASONS = new Set<string>([
@@ -209,6 +213,8 @@ function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Pr
   const untried = shuffled(channels)
   if (!untried.length) return Promise.resolve(false)
   const want = Math.min(DEPOSIT_QUORUM, Math.max(1, untried.filter(isCountedOn).length))
+  let tellAll = (_all: boolean): void => {}
+  takenByAll.set(bytes, new Promise((resolve) => (tellAll = resolve)))
   return new Promise((resolve) => {
     let accepted = 0
     let inFlight = 0
@@ -222,6 +228,7 @@ function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Pr
       else void launch()
       if (accepted >= want) resolve(true)
       else if (inFlight === 0) resolve(false)
+      if (inFlight === 0) tellAll(accepted >= Math.min(K_DEPOSIT, relays.length))
     }
     for (let i = 0; i < K_DEPOSIT; i++) void launch()
   })

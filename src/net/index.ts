@@ -18,7 +18,7 @@ export { fleetRelayKeys } from './fleet.ts'
 
 // Deposits
 export {
-  _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, depTaken, egressPromote, leaveDeposits, slotLoop,
+  _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, depTaken, depWhole, egressPromote, leaveDeposits, slotLoop,
 } from './deposits.ts'
 export { moreWork } from './queue-work.ts'
 

@@ -11,10 +11,11 @@ import type { Peek } from '../../core/index.ts'
 import { becomeOnlyDevice } from '../../net/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Hex, OutboxItem, PeerKey, RekeyClaim } from '../../state/types.ts'
-import { addMessage, ensureContact } from '../../store/index.ts'
+import { addMessage, ensureContact, REQ_AGE } from '../../store/index.ts'
 import { may, save } from '../../vault/index.ts'
 import { noteDrop } from '../drops.ts'
 import { GROUP } from '../payload/markers.ts'
+import { lastLeft } from '../polling/absence.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { RK_PEER_DAY, rkOk, rkSpend, rkToday } from '../session/budget.ts'
 import { repaintChat } from '../session/bubbles.ts'
@@ -213,9 +214,12 @@ export function abandonAllSessions(): void {
     retireSession(key)
     resetCounters(key)
   }
+  const left = lastLeft()
   for (const [, c] of everybody()) {
     delete c.sx
     delete c.ackRet
+    // What a copy of long ago calls unconfirmed was read since, most likely: no word of it can come any more.
+    if (now() - left > REQ_AGE) c.hidAt = Math.max(c.hidAt ?? 0, left)
   }
   Object.assign(state, {
     sessions: {}, sendCtr: {}, recvCursor: {}, recvDone: {}, stuckSince: {}, seenFrames: {}, outFrames: {}, pendingFirst: {},

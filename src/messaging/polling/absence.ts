@@ -7,6 +7,7 @@ import { COVER_PAD, SESSION_POLL_PAD, updateStatus } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import type { WindowPlan } from './plan.ts'
+import { mail } from '../mail/state.ts'
 import { isCaughtUp } from './caught-up.ts'
 
 const MOST_MINUTES = 20
@@ -16,15 +17,18 @@ function largeAnswersMs(awayMs: number): number {
   return awayMs > HOUR_MS ? Math.min(Math.max(Math.floor(awayMs / DAY_MS), 1), MOST_MINUTES) * MINUTE_MS : 0
 }
 
-const back = { since: 0, largeMs: 0 }
+const back = { since: 0, largeMs: 0, left: Infinity }
 const isLarge = (): boolean => {
   const passed = now() - back.since
   return passed >= 0 && passed < back.largeMs
 }
 
 export function cameBack(awayMs: number): void {
-  Object.assign(back, { since: now(), largeMs: largeAnswersMs(awayMs) })
+  Object.assign(back, { since: now(), largeMs: largeAnswersMs(awayMs), left: now() - awayMs })
 }
+
+/** When this device, or the copy that it started from, was last online before. */
+export const lastLeft = (): number => Math.min(back.left, mail.m2?.on || Infinity)
 
 /** The class of an ordinary answer. */
 export const answerPad = (): number => (isLarge() ? COVER_PAD : SESSION_POLL_PAD)

@@ -3,6 +3,8 @@ import { gConcat, u32le } from '../../base/bytes.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { READ } from '../payload/markers.ts'
+import { abandonAllSessions } from '../healing/reinit.ts'
+import { cameBack } from '../polling/absence.ts'
 import { plugNeighbours } from '../ports.ts'
 import { handleReadReceipt } from '../sending/receipts.ts'
 import { handleExt } from './acks.ts'
@@ -85,6 +87,18 @@ describe('an acknowledgement', () => {
     handleExt(ANNA, Uint8Array.of(7, 4, 0, 0, 0, 0))
     hear({ n: 3 })
     expect(!!old.failed).toBe(isLost)
+  })
+
+  test('says nothing of what an old copy calls unconfirmed: it was read long ago, and nobody will say so again', () => {
+    const old = Object.assign(sent(1), { ts: Date.now() - 70 * DAY, sat: Date.now() - 70 * DAY })
+    anna.messages.unshift(old)
+    cameBack(68 * DAY)
+    abandonAllSessions()
+    state.sessions[ANNA] = Uint8Array.of(1)
+    state.sendCtr[ANNA] = 5
+    Object.assign(anna.messages.at(-1)!, { sctr: 1 })
+    hear({ n: 3 })
+    expect([old.failed, anna.messages.at(-1)!.st]).toEqual([undefined, 2])
   })
 
   test('with an earlier report missing sends each deletion again that may be lost', () => {

@@ -66,7 +66,11 @@ export async function deliverPayload(
   if (psk === false && c?.psk && c.pskOk && !c.sync && isPskContentFrame(data)) notePskDesync(peer)
   if (!c) return
   // A group may be created by somebody who is ignored here. Who belongs to it concerns all.
-  if (c.blocked) return data[0] === GROUP ? frameOwner('GROUP')(peer, data) : undefined
+  if (c.blocked && data[0] === GROUP) return frameOwner('GROUP')(peer, data)
+  if (c.blocked) {
+    if (userFrame(data)) c.shut = [c.shut?.[0] ?? rctr, rctr]
+    return
+  }
   if (userFrame(data) && !c.unknown) markHot(peer)
 
   const from: Received = { peer, psk, rctr, mid }

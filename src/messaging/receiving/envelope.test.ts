@@ -75,6 +75,15 @@ test.each<[string, number, boolean]>([
   expect([shown(), c.rkPend?.e === c.oe]).toEqual([['one', 'two'], isAnswered])
 })
 
+test.each([['what he wrote stood still', 3_600_000, true], ['nothing was wrong', 1000, false]])(
+  'a session that Anna begins anew is called restored only where %s', async (_case, age, isTold) => {
+    await processEnvelope(first('one'), {})
+    c.messages.push({ who: 'me', text: 'hi', id: 'hi', ts: 1, st: 1, sat: Date.now() - age, sctr: 1 })
+    delete c.unknown
+    await processEnvelope(first('two'), {})
+    expect(c.messages.some(({ who }) => who === 'sys')).toBe(isTold)
+  })
+
 const SAID = ['seen', 'out of turn', 'crossing', 'just written']
 test.each<[string, number[] | undefined, string[]]>([
   ['what she had not got yet stays', [3, 0b1], ['crossing', 'just written']],

@@ -7,7 +7,7 @@
 import { hex, unhex } from '../../base/bytes.ts'
 import { now, sleep } from '../../base/time.ts'
 import { account_pq_gen, account_pq_pub, delivery_v2, send_message_ext } from '../../core/index.ts'
-import { anyReady, callHot, depositAll } from '../../net/index.ts'
+import { anyReady, callHot, depositAll, depWhole } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, OutFrame, PeerKey, ResendRecord } from '../../state/types.ts'
@@ -29,7 +29,7 @@ import { isClr } from '../session/places.ts'
 import { noteLeaving, noteSealed } from '../session/whereabouts.ts'
 import { noteMoved, noteSeal } from '../traces.ts'
 import { m2FrameReq, rememberRequest } from './frame-request.ts'
-import { settleFileDeposit, settleTextDeposit } from './settle.ts'
+import { noteWhole, settleFileDeposit, settleTextDeposit } from './settle.ts'
 
 /** At most one of them, besides `bell`, is kept with the queued frame: the first that is given, in this order. */
 export interface FrameTags {
@@ -160,8 +160,9 @@ export async function flushFrames(key: PeerKey, saved = false, most = Infinity):
     if (frame.nx && !(await admitLeaving(queue))) break
     if (!current()) break
     let accepted = false
+    let bytes: Uint8Array
     try {
-      const bytes = frame.k2 ? m2FrameReq(key, frame) : unhex(frame.req!)
+      bytes = frame.k2 ? m2FrameReq(key, frame) : unhex(frame.req!)
       accepted = await depositAll('anonCh', bytes, undefined, callHot(key), key)
     } catch {
       break // The peer's key is being renewed: the same frame goes on the next pass.
@@ -170,6 +171,8 @@ export async function flushFrames(key: PeerKey, saved = false, most = Infinity):
     if (!accepted || !current()) break
     queue.shift()
     noteMoved('rot', frame)
+    const { rs } = frame
+    if (rs) void depWhole(bytes).then((isWhole) => isWhole && noteWhole(key, rs))
     if (!frame.pr) landed = 'frames'
     else if (landed === 'nothing') landed = 'beacons'
     settle(key, queue, frame)

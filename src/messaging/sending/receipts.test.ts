@@ -6,6 +6,7 @@ import type { Contact, Message } from '../../state/types.ts'
 import { unpad } from '../payload/format.ts'
 import { READ } from '../payload/markers.ts'
 import { plugSurroundings } from '../ports.ts'
+import { deliverPayload } from '../receiving/dispatch.ts'
 import { withSendLock } from '../session/lock.ts'
 import { resetCounters } from '../session/reset.ts'
 import { sendFrame } from './frames.ts'
@@ -128,6 +129,24 @@ describe('a round film', () => {
     handleReadReceipt(ANNA, upTo(3))
     expect([mine.read, mine.expiry]).toEqual([true, Date.now() + 30_000])
   })
+})
+
+test('what somebody wrote while they were ignored is never called read, also not after a new session', async () => {
+  anna.blocked = true
+  for (const rctr of [2, 3]) await deliverPayload(ANNA, Uint8Array.of(0x41), undefined, rctr, undefined)
+  delete anna.blocked
+  await maybeSendRead(ANNA)
+  const receipt = unpad(vi.mocked(sendFrame).mock.calls[0]![1]).slice(1)
+
+  // The same frame, as its writer gets it.
+  anna.messages = [1, 2, 3, 4].map((sctr): Message => ({ who: 'me', text: `${sctr}`, ts: 1, id: `${sctr}`, sctr, st: 2 }))
+  receipt[1] = 4
+  handleReadReceipt(ANNA, receipt)
+  const read = () => anna.messages.map((m) => !!m.read)
+  expect(read()).toEqual([true, false, false, true])
+  resetCounters(ANNA)
+  handleReadReceipt(ANNA, gConcat(Uint8Array.of(READ), u32le(0)))
+  expect(read()).toEqual([true, false, false, true])
 })
 
 test('a text may be read before enough relays have it, and begins to vanish on both sides', () => {

@@ -56,6 +56,10 @@ function unplayed(c: Contact): Uint8Array {
   return gConcat(...ids.filter((id) => /^[0-9a-f]{8}$/.test(id)).map(unhex))
 }
 
+/** Behind the films, and no name of one: the two numbers that follow are the first and the last of what was thrown away. */
+const SHUT = 0xffffffff
+const thrownAway = ({ shut }: Contact): Uint8Array => (shut ? gConcat(u32le(SHUT), ...shut.map(u32le)) : new Uint8Array())
+
 /** A round film plays, in whichever chat: now its time begins, and its sender learns that it was seen. */
 export function roundPlayed(id: string): void {
   if (amSecondary()) return
@@ -101,7 +105,7 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
       void kickPqRefresh(key)
       return false
     }
-    return sendFrame(key, wireOutCtl(key, gConcat(Uint8Array.of(READ), u32le(read), unplayed(c))), { pr: true })
+    return sendFrame(key, wireOutCtl(key, gConcat(Uint8Array.of(READ), u32le(read), unplayed(c), thrownAway(c))), { pr: true })
   }).catch(() => false)
   // A session reset meanwhile started the counters anew: then the old boundary must not come back.
   if (sent || state.lastReadSent[key] !== read) return
@@ -124,9 +128,13 @@ export function handleReadReceipt(peer: PeerKey, data: Uint8Array): void {
   if (!c || data.length < 5) return
   const upTo = readU32le(data, 1)
   const films: Hex[] = hex(data.subarray(5)).match(/.{8}/g) ?? []
+  const shutAt = films.indexOf(hex(u32le(SHUT)))
+  const [first, last] = shutAt < 0 ? [] : [5 + 4 * (shutAt + 1), 5 + 4 * (shutAt + 2)].map((at) => (at + 4 <= data.length ? readU32le(data, at) : 0))
   const covered = (m: Message): boolean => {
     if (m.file?.vnote && films.includes(m.file.fid ?? '')) return false
     const counter = counterOf(peer, m) ?? underWay(peer, m)[0]
+    if (first !== undefined && counter !== undefined && counter >= first && counter <= last! && !m.read) m.shut = 1
+    if (m.shut) return false
     // What arrived on an earlier session stood before their eyes, too.
     return counter === undefined ? m.st === 2 : counter <= upTo
   }

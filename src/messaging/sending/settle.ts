@@ -43,6 +43,15 @@ export function settleTextDeposit(key: PeerKey, rs: ResendRecord): void {
   markDirty('contacts')
 }
 
+/** All of its relays have it: whoever speaks later and confirms nothing has had it before their eyes. */
+export function noteWhole(key: PeerKey, rs: ResendRecord): void {
+  const c = state.contacts[key]
+  const m = c && findMessage(c, rsHit(rs))
+  if (!m || m.st !== 1 || m.sctr !== rs.n + 1) return
+  m.all = 1
+  state._mut++
+}
+
 export function settleFileDeposit(key: PeerKey): void {
   repaintChat(key)
 }

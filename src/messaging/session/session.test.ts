@@ -114,6 +114,15 @@ test('all that somebody has not confirmed goes again, also more than one session
   expect(waiting()).toEqual(anna.messages.map(({ text }) => text))
 })
 
+test.each([[{ all: 1 }, []], [{}, ['old']]] as const)('what somebody invisible answered does not go again, unless a relay lacked it', (more, again) => {
+  const [old] = wrote('old')
+  delete old!.pending
+  Object.assign(old!, { st: 1, sctr: 1, sat: Date.now() - 3 * DAY, ...more })
+  Object.assign(anna, { sync: true, hidAt: Date.now() - DAY, lastIn: Date.now() - DAY })
+  requeueUnacked(ANNA)
+  expect(waiting()).toEqual(again)
+})
+
 test('what is given up takes nothing more, until the peer answers on it', () => {
   anna.dh = Uint8Array.of(1)
   anna.sx = { r: 'i', ok: false, t0: Date.now() - 13 * DAY }

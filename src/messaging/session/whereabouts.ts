@@ -60,6 +60,7 @@ export function leaveBehind(key: PeerKey, m: Message): void {
   const places = [...underWay(key, m), ...(m.sctr === undefined ? [] : [m.sctr])]
   if (places.length) m.was = [...m.was ?? [], ...places].slice(-WAS_MAX)
   delete m.sctr
+  delete m.all
 }
 /** Called before the frame queue of the session is dropped. */
 export function leaveSession(key: PeerKey): void {
