@@ -197,6 +197,7 @@ export class Link implements BridgedRelay {
       try {
         const { announced }: Extract<Reply, { kind: 'News' }> = await this.ask({ kind: 'News', outbox, done, later }, 'News', line)
         const refused = await this.fetch(line, outbox, announced)
+        if (announced.length) console.log('DBG', outbox, announced.map(({ kind }) => KINDS[kind]).join(), refused.size)
         done = announced.length > 0 && (!refused.size || this.knowsLater)
         later = done && refused.size ? announced.flatMap((one, at) => (refused.has(one) ? [at] : [])) : undefined
         // No knock makes room.
@@ -205,6 +206,7 @@ export class Link implements BridgedRelay {
       } catch (error) {
         if (!line.isOpen || error instanceof Lie || error instanceof Declined || error instanceof WireError) throw error
         this.house.journal.trouble(error)
+        console.log('DBG', error)
         done = false
         later = undefined
         await this.wait(FULL_PAUSE_MS, () => !line.isOpen)

@@ -498,6 +498,33 @@ test('however many queues were registered while a relay was away, it hears of al
   }
 })
 
+test('a relay that loses its disk again and again is told of everything once, and of what is told only once as well', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zelna-links-'))
+  const store = await Store.open(folder)
+  try {
+    const [own, other] = [randomBytes(32), randomBytes(32)]
+    const homes = new Homes(own)
+    homes.set([{ key: own }, { key: other }])
+    const outbox = new Outbox(store, '>', homes, Date.now, Math.random)
+    const things = Array.from({ length: 40 }, () => ({ box: randomBytes(16), id: randomBytes(16) }))
+    const goods: Goods = {
+      knows: () => true, take: async () => true,
+      async *held() {
+        yield* things
+      },
+    }
+    await store.commit(outbox.lines('registration', { box: randomBytes(16), id: randomBytes(16) }, { fleeting: randomBytes(170), delayMs: 0 }))
+    for (let n = 0; n < 3; n++) await outbox.fill(other, { envelope: goods })
+    expect(await outbox.due(nameOf(other))).toHaveLength(41)
+    // What finds no room there is offered again after a while, and not before.
+    await outbox.later(nameOf(other), (await outbox.due(nameOf(other))).slice(0, 1))
+    expect(await outbox.due(nameOf(other))).toHaveLength(40)
+  } finally {
+    await store.close()
+    await rm(folder, { recursive: true })
+  }
+})
+
 test('a clock that ran ahead and was set back holds up nothing that was written meanwhile', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zelna-links-'))
   const store = await Store.open(folder)

@@ -65,20 +65,25 @@ export async function startNetwork(many: number, speed = 1, grants: readonly Uin
   }
 }
 
+/** What a client has to know of them. */
+export interface Asked extends Pick<Network, 'keys' | 'genesis' | 'now'> {
+  relays: readonly Pick<Relay, 'line'>[]
+}
+
 /** Everything that names need of a client, without its care for who learns what. */
 export class NamesCaller {
   readonly trust: Trust
   readonly receipts: Uint8Array[] = []
 
-  private constructor(private readonly network: Network, private readonly caller: Caller) {
+  private constructor(private readonly network: Asked, private readonly caller: Caller) {
     this.trust = Trust.genesis(network.genesis)
     caller.onPush = (push) => {
       if (push.kind === 'Stem' && push.type === STEM_ANSWER.receipt) this.receipts.push(push.body.slice())
     }
   }
 
-  static async connect(network: Network, entry: number): Promise<NamesCaller> {
-    const caller = await Caller.connect(dial(network.relays[entry]!.line), network.keys[entry]!.publicKey)
+  static async connect(network: Asked, entry: number, headers?: Record<string, string>): Promise<NamesCaller> {
+    const caller = await Caller.connect(dial(network.relays[entry]!.line, headers), network.keys[entry]!.publicKey)
     await caller.ask({ kind: 'Hello', anonymous: true })
     return new NamesCaller(network, caller)
   }
