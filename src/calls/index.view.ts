@@ -3,6 +3,6 @@ import { plugCalls } from './ports.ts'
 import { realSound } from './sound.ts'
 import { ring } from './tones.ts'
 
-export { callOverlayOpen, endCallOnLeave, foldCall, wireCalls } from './screen.view.ts'
+export { callOverlayOpen, endCallOnLeave, leaveCallScreen, wireCalls } from './screen.view.ts'
 
 export const plugCallSound = (): void => plugCalls({ ...realSound, ring })

@@ -47,7 +47,7 @@ function controlsOf(call: CallRecord): readonly Control[] {
 let ticking: ReturnType<typeof setInterval> | undefined
 let opener: HTMLElement | null = null
 
-export const callOverlayOpen = (): boolean => !!el('callOverlay') && !el('callOverlay')!.hidden && activeCall?.state !== 'ringing_in'
+export const callOverlayOpen = (): boolean => el('callOverlay')?.hidden === false
 
 function renderCall(): void {
   const overlay = el('callOverlay')
@@ -176,11 +176,14 @@ function setCallMuted(on: boolean): void {
   renderCall()
 }
 
-export function foldCall(on: boolean): void {
+function foldCall(on: boolean): void {
   if (!activeCall) return
   activeCall.minimized = on
   renderCall()
 }
+
+/** The call goes on in its small panel; a notice is read. */
+export const leaveCallScreen = (): void => (activeCall && callNotice(activeCall) ? rejectCall() : foldCall(true))
 
 export function wireCalls(): void {
   callChanged.on(renderCall)

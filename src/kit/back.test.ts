@@ -19,10 +19,11 @@ beforeEach(() => {
   document.body.innerHTML = `
     <div class="modal" id="first"><div class="card"><button data-close>×</button><input></div></div>
     <div class="modal" id="second"><div class="card"><p>text</p></div></div>
-    <div class="modal" id="gate"><div class="card"></div></div>`
+    <div class="modal" id="gate"><div class="card"></div></div>
+    <div id="menu" style="z-index: 500"></div>`
   find('#first [data-close]').addEventListener('click', cancelled)
   plugBack({
-    over: [{ isOpen: () => menu, close: () => { menu = false } }],
+    over: [{ shown: () => (menu ? find('#menu') : null), close: () => { menu = false } }],
     guarded: ['gate'],
     under: [{ isOpen: () => false, close: vi.fn() }, { isOpen: () => screen, close: under }],
   })
@@ -42,6 +43,14 @@ test('"back" takes the topmost layer, one at a time, and leaves a guarded sheet 
   expect(under).not.toHaveBeenCalled()
   find('#gate').classList.remove('show')
   expect([goBack(), under.mock.calls.length]).toEqual([true, 1])
+})
+
+test('of a question over a menu the question goes first: what the style puts on top', () => {
+  find('#second').style.zIndex = '900'
+  openModal('second')
+  menu = true
+  const left = () => [goBack(), menu, open()]
+  expect([left(), left()]).toEqual([[true, true, []], [true, false, []]])
 })
 
 test('Escape is taken only when it did something', () => {

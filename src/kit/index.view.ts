@@ -4,7 +4,7 @@ import { uiAlert, uiConfirm, uiPrompt } from './dialogs.view.ts'
 import { markDirty } from './repaint.view.ts'
 import { toast } from './toast.view.ts'
 
-export { dismissModalEl, goBack, plugBack, startBack, type BackLayer, type BackLayers } from './back.view.ts'
+export { dismissModalEl, goBack, plugBack, startBack, type BackLayers, type Cover } from './back.view.ts'
 export { copyText } from './clipboard.view.ts'
 export { isCovered } from './covers.view.ts'
 export { download } from './download.view.ts'

@@ -3,7 +3,7 @@ import { messageOf } from '../base/errors.ts'
 import { lateRoom } from '../base/late.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import type { BackLayer } from '../kit/index.view.ts'
+import type { Cover } from '../kit/index.view.ts'
 import type { PhotoEditor } from './batch.ts'
 
 const editor = lateRoom(() => import('./editor/editor.view.ts'))
@@ -18,8 +18,7 @@ export const editPhotos: PhotoEditor = async (photos, batch) => {
   }
 }
 
-/** What lies above the editor goes back first. */
-export const editorLayer: BackLayer = {
-  isOpen: () => !!document.querySelector('#peHouse:not(.gone)') && !document.querySelector('.dialog.show'),
+export const editorLayer: Cover = {
+  shown: () => document.querySelector('#peHouse:not(.gone)'),
   close: () => editor.room?.back(),
 }

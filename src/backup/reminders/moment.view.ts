@@ -25,7 +25,7 @@ const NOTICES = '#pwaDurability, #installGate, #relWarn, .incard'
 const EDITABLE = '[contenteditable], textarea, select, input:not([type=checkbox], [type=radio], [type=range], [type=button])'
 
 const onScreen = (selector: string): boolean =>
-  [...document.querySelectorAll(selector)].some((element) => element.getClientRects().length > 0)
+  [...document.querySelectorAll(selector)].some((element) => element.checkVisibility({ visibilityProperty: true }))
 const sounds = (): boolean => onScreen('#miniPlay')
   || [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(({ paused, ended, muted }) => !paused && !ended && !muted)
 
