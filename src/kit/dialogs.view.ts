@@ -35,6 +35,8 @@ export async function uiPrompt(message: unknown, options?: PromptOptions): Promi
 
 /** Completes with the field's text ("" without a field) when accepted, with nothing when declined. */
 function uiDialog(kind: Kind, message: unknown, options: PromptOptions = {}): Promise<string | undefined> {
+  // A second press, before the question was seen: the answer to the first one counts, and counts once.
+  if (message && open.some((one) => one.querySelector('.dialog-text')?.textContent === String(message))) return Promise.resolve(undefined)
   return new Promise((resolve) => {
     const before = document.activeElement
     const text = make('p', 'dialog-text', message == null ? '' : String(message))

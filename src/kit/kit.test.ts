@@ -58,6 +58,15 @@ test('the upper of two dialogs answers the keyboard, then the lower one, and the
   expect(find('.dialog')).toBeNull()
 })
 
+test('a question that is asked again before its answer is one question, and the second press changes nothing', async () => {
+  const [first, second] = [uiConfirm('Delete?'), uiConfirm('Delete?')]
+  await vi.advanceTimersByTimeAsync(20)
+  expect([await settled(second), document.querySelectorAll('.dialog').length]).toEqual([{ value: false }, 1])
+  press('Enter')
+  expect(await settled(first)).toEqual({ value: true })
+  await vi.advanceTimersByTimeAsync(200)
+})
+
 test('a key that is held presses once, and writes on where it writes', () => {
   document.body.innerHTML = '<button>…</button><a href="#">…</a><div class="msg" tabindex="-1"></div><input><textarea></textarea>'
   const heard = vi.fn()
