@@ -4,11 +4,11 @@
  */
 import { messageOf } from '../base/errors.ts'
 import { chaosOn, ordered } from '../base/faults.ts'
-import { span } from '../base/time.ts'
 import { resp_error, resp_is_ok } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import { vaultDurable } from '../vault/index.ts'
 import { MAIL_REFUSAL, QUEUE_WORK_MOST, REFUSAL, workAsked } from '../wire/index.ts'
+import { enoughOf, noteRefusing, noteTaken } from './counted-on.ts'
 import { loopMult, loopSleep } from './pacing.ts'
 import { ports } from './ports.ts'
 import { moreWork } from './queue-work.ts'
@@ -17,17 +17,15 @@ import { netTransport } from './shell.ts'
 import { isYggGroupRelay, transportMode } from './transport.ts'
 import { fileFast } from './tuning.ts'
 import type { ChannelKind, RelayChannel, RelayEntry } from './types.ts'
-import { below, elapsed, rest, shuffled, world } from './world.ts'
+import { below, rest, shuffled, world } from './world.ts'
 
 const SLOT_T = 1500
 const SLOT_JIT = 500
 /** Deposits in one tick. */
 const SLOT_K = 1
 const EGRESS_QCAP = 2000
-/** Relays a request goes to at once, and how many of them must take it. */
+/** Relays a request goes to at once. */
 const K_DEPOSIT = 3
-const DEPOSIT_QUORUM = 2
-const REFUSING_MS = 60_000
 /** Spacing of the direct lane. */
 const BULK_GAP = 100
 const BULK_JIT = 30
@@ -202,17 +200,12 @@ const OWN_REASONS = new Set<string>([
   REFUSAL.busy, REFUSAL.rateLimited,
   ...[MAIL_REFUSAL.date, MAIL_REFUSAL.share, MAIL_REFUSAL.budget, MAIL_REFUSAL.busy].map((code) => `mail error ${code}`),
 ])
-/** Since when it does, without having taken anything. */
-const refusingSince = new WeakMap<RelayChannel, number>()
-/** Asked on, like any other, but after a while no longer counted on: a full relay must stop nobody whom a dead one would not. */
-const isCountedOn = (channel: RelayChannel): boolean =>
-  !refusingSince.has(channel) || elapsed(refusingSince.get(channel)!) < span(REFUSING_MS)
 
 /** A miss brings in the next relay, also after the quorum is reached: a request usually ends up at three. */
 function depositQuorum(channels: readonly RelayChannel[], bytes: Uint8Array): Promise<boolean> {
   const untried = shuffled(channels)
   if (!untried.length) return Promise.resolve(false)
-  const want = Math.min(DEPOSIT_QUORUM, Math.max(1, untried.filter(isCountedOn).length))
+  const want = enoughOf(untried)
   let tellAll = (_all: boolean): void => {}
   takenByAll.set(bytes, new Promise((resolve) => (tellAll = resolve)))
   return new Promise((resolve) => {
@@ -239,16 +232,17 @@ async function deposited(channel: RelayChannel, bytes: Uint8Array): Promise<bool
     const reply = await channel.rpc(bytes)
     if (resp_is_ok(reply)) {
       takenBySome.add(bytes)
-      refusingSince.delete(channel)
+      noteTaken(channel)
       return true
     }
     const refusal = resp_error(reply) || 'refused'
     refusals.set(bytes, refusal)
-    if (OWN_REASONS.has(refusal) && !refusingSince.has(channel)) refusingSince.set(channel, world.now())
+    if (OWN_REASONS.has(refusal)) noteRefusing(channel)
     const bits = workAsked(refusal) ?? 0
     if (bits > workWanted(bytes) && bits <= QUEUE_WORK_MOST) prices.set(bytes, bits)
   } catch {
     // Time-out, closed line: a miss without a reason.
+    noteRefusing(channel)
   }
   return false
 }

@@ -17,6 +17,7 @@ export { _callHeld } from './holds.ts'
 export { fleetRelayKeys } from './fleet.ts'
 
 // Deposits
+export { enoughOf, noteRefusing, noteTaken } from './counted-on.ts'
 export {
   _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, depTaken, depWhole, egressPromote, leaveDeposits, slotLoop,
 } from './deposits.ts'
