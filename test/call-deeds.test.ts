@@ -6,6 +6,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { canHide, hide } from './hiding.ts'
+import { AT_ONCE_MS, watchListening } from './listening.ts'
 import { chanceFrom } from './seeded.ts'
 import { add, addressOf, bubble, openFirstChat, PATIENCE_MS, press, wired, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
@@ -14,38 +15,18 @@ const CALLS = Number(process.env.CALLS ?? 12)
 const seed = Number(process.env.SEED) || Date.now() % 1_000_000
 const chance = chanceFrom(seed)
 
-/** In every page: how long a microphone was on while nothing of its call stood on the screen. */
-const watchMicrophone = `
-  const tracks = []
-  const open = navigator.mediaDevices?.getUserMedia.bind(navigator.mediaDevices)
-  if (open) navigator.mediaDevices.getUserMedia = async (wish) => {
-    const stream = await open(wish)
-    tracks.push(...stream.getTracks())
-    return stream
-  }
-  globalThis.listens = () => tracks.some(({ readyState }) => readyState === 'live')
-  globalThis.unseen = 0
-  let since = 0
-  setInterval(() => {
-    const shown = ['callOverlay', 'callMini'].some((id) => document.getElementById(id)?.checkVisibility())
-    if (!listens() || shown) since = 0
-    else unseen = Math.max(unseen, performance.now() - (since ||= performance.now()))
-  }, 50)
-  // What only informs is put away, whenever it comes.
-  setInterval(() => {
-    const answers = document.querySelectorAll('.dialog .btn')
-    if (answers.length === 1) answers[0].click()
-  }, 500)
-`
-/** A step of the page may lie between the two. */
-const AT_ONCE_MS = 300
+/** What only informs is put away, whenever it comes. */
+const putNoticesAway = `setInterval(() => {
+  const answers = document.querySelectorAll('.dialog .btn')
+  if (answers.length === 1) answers[0].click()
+}, 500)`
 
 let world: World
 let people: [Person, Person]
 const address = new Map<Person, string>()
 beforeAll(async () => {
   world = await openWorld()
-  const person = (name: string, look = {}) => world.person(name, { stored: { zelna_calls: '1' }, before: [canHide, watchMicrophone], ...look })
+  const person = (name: string, look = {}) => world.person(name, { stored: { zelna_calls: '1' }, before: [canHide, watchListening, putNoticesAway], ...look })
   people = await Promise.all([person('anna', { size: PHONE }), person('bert')])
   for (const one of people) address.set(one, await addressOf(one.page))
   await know()

@@ -1,6 +1,7 @@
 /**
  * Who may be heard: notes, films, recordings and calls ask here, and know nothing of each other. Whoever begins makes all others
- * stand still, to be gone on with by hand; while somebody records, nothing else begins.
+ * stand still, to be gone on with by hand; while somebody records, nothing else begins. A microphone or camera that is on is seen:
+ * who holds one names the sheet that shows it, and whatever closes that sheet ends it.
  */
 export interface Audible {
   /** Nothing of it is lost. */
@@ -11,6 +12,10 @@ export interface Audible {
   records?(): boolean
   /** A call rings or runs: nothing starts into it by itself. */
   talks?(): boolean
+  /** The sheet in which a person sees that a microphone or camera is on, by its id; nothing while none is. */
+  shownIn?(): string | undefined
+  /** That sheet was closed, by whomever. */
+  unseen?(): void
 }
 
 const all = new Set<Audible>()
@@ -23,6 +28,10 @@ export function joinAudible(one: Audible): Audible {
 
 export function hush(mine?: Audible): void {
   for (const other of [...all]) if (other !== mine) other.rest?.()
+}
+
+export function sheetClosed(id: string): void {
+  for (const one of [...all]) if (one.shownIn?.() === id) one.unseen?.()
 }
 
 const some = (is: (one: Audible) => boolean | undefined): boolean => [...all].some(is)

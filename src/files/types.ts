@@ -29,6 +29,8 @@ export type FileState =
   | { kind: 'gone' }
 
 export type Waits =
+  /** They refuse what they are offered: most likely they have no room. */
+  | 'servers'
   /** No relay that takes files is connected. */
   | 'relay'
   /** The peer's device has not answered yet: the file is stored, and goes as soon as it did. */

@@ -3,6 +3,7 @@
  * ones, the last in document order lies on top. The keyboard's place moves into an opened sheet, stays there, and goes
  * back to where it was.
  */
+import { sheetClosed } from '../base/audible.ts'
 import { el } from './element.view.ts'
 import { focusBack } from './focus.view.ts'
 import { hasTouch } from './screen.view.ts'
@@ -32,7 +33,9 @@ export function closeModal(which: string | HTMLElement): void {
   if (!sheet) return
   const focused = document.activeElement
   if (focused instanceof HTMLElement && sheet.contains(focused)) focused.blur()
+  const wasOpen = sheet.classList.contains('show')
   sheet.classList.remove('show')
+  if (wasOpen) sheetClosed(sheet.id)
   const opener = openers.get(sheet)
   openers.delete(sheet)
   // Only when nobody else took it meanwhile; and on a touch screen a field would raise the keyboard again.

@@ -9,7 +9,7 @@ import { signal } from '../base/signal.ts'
 import { now, since } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
-import { forgetBaseline, keys, sessKeyClear, vaultSettle } from '../vault/index.ts'
+import { forgetBaseline, forgetNoteKey, keys, sessKeyClear, vaultSettle } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { comeToRest, settingsKept } from './rest.ts'
 
@@ -64,6 +64,7 @@ async function lock(): Promise<void> {
   // The last record is on its way to the disk; a reload would cut it off.
   await Promise.all([vaultSettle(SETTLE_MS).catch(() => {}), settingsKept()])
   for (const key of [keys.vaultKey, state.fileKey, keys.deviceSecret]) wipeBytes(key)
+  forgetNoteKey()
   // Until the page is gone, something may still seal a file: not under a key of zeros.
   state.fileKey = null
   ports.reload()

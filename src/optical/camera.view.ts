@@ -1,10 +1,13 @@
 /** The one camera of the page, whoever looks through it. Letting go is always safe, and always complete. */
+import { joinAudible } from '../base/audible.ts'
 import { applyContinuousAF, pickRearCameraStream, stopStream } from './lens.ts'
 
 /** Counts every release: a camera that arrives after one belongs to nobody. */
 let generation = 0
 /** Without a video until somebody looks through it. */
 let running: { stream: MediaStream; video?: HTMLVideoElement } | undefined
+
+joinAudible({ shownIn: () => running?.video?.closest('.modal')?.id, unseen: stopCamera })
 
 export function stopCamera(): void {
   generation++

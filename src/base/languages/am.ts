@@ -886,6 +886,7 @@ export const am: Words = {
   'file.waitsSession': 'ሌላው ሰው መስመር ላይ ሲሆን ይሄዳል',
   'file.waitsTurn': 'ከፊቱ ያሉትን ፋይሎች ይጠብቃል',
   'file.waitsShare': 'አገልጋዮች ለዛሬ ገደባቸው ደርሷል። በራሱ ይቀጥላል',
+  'file.waitsServers': 'አገልጋዮች አሁን ፋይሎችን አይቀበሉም። እንደገና ይሞከራል',
   'file.waitsRoom': 'ይህ መሣሪያ ሞልቷል። ቦታ ያስለቅቁ፣ ይቀጥላል',
   'file.downloading': 'በማውረድ ላይ፦ {pct}%',
   'file.stop': 'አቁም',

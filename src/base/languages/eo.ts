@@ -890,6 +890,7 @@ export const eo: Words = {
   'file.waitsSession': 'Foriros, kiam la alia homo estos enreta',
   'file.waitsTurn': 'Atendas la dosierojn antaŭ ĝi',
   'file.waitsShare': 'La serviloj hodiaŭ ne donas pli. Ĝi mem daŭros',
+  'file.waitsServers': 'La serviloj nun ne akceptas dosierojn. Oni plu provas',
   'file.waitsRoom': 'Ĉi tiu aparato estas plena. Liberigu lokon, kaj ĝi daŭros',
   'file.downloading': 'Elŝutado: {pct}%',
   'file.stop': 'Haltigi',

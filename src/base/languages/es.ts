@@ -885,6 +885,7 @@ export const es: Words = {
   'file.waitsSession': 'Saldrá cuando la otra persona esté en línea',
   'file.waitsTurn': 'Espera a los archivos anteriores',
   'file.waitsShare': 'Los servidores no dan más por hoy. Seguirá solo',
+  'file.waitsServers': 'Los servidores no aceptan archivos ahora. Se sigue intentando',
   'file.waitsRoom': 'El dispositivo está lleno. Libera espacio y el envío seguirá',
   'file.downloading': 'Descargando: {pct} %',
   'file.stop': 'Detener',

@@ -885,6 +885,7 @@ export const fr: Words = {
   'file.waitsSession': 'Partira quand l’autre personne sera en ligne',
   'file.waitsTurn': 'Attend les fichiers précédents',
   'file.waitsShare': 'Les serveurs ne donnent plus rien aujourd’hui. Cela reprendra tout seul',
+  'file.waitsServers': 'Les serveurs ne prennent pas de fichiers en ce moment. Les essais continuent',
   'file.waitsRoom': 'L’appareil est plein. Libérez de l’espace et l’envoi reprendra',
   'file.downloading': 'Téléchargement : {pct} %',
   'file.stop': 'Arrêter',

@@ -890,6 +890,7 @@ export const ha: Words = {
   'file.waitsSession': 'Zai tafi idan ɗayan ya shigo kan layi',
   'file.waitsTurn': 'Yana jiran fayilolin da ke gabansa',
   'file.waitsShare': 'Sabobi sun kai iyakar yau. Zai ci gaba da kansa',
+  'file.waitsServers': 'Sabobi ba sa karɓar fayiloli yanzu. Ana ci gaba da gwadawa',
   'file.waitsRoom': 'Na’urar ta cika. Samar da wuri, zai ci gaba',
   'file.downloading': 'Ana saukewa: {pct}%',
   'file.stop': 'Tsayar',

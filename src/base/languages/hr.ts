@@ -885,6 +885,7 @@ export const hr: Words = {
   'file.waitsSession': 'Ide kad sugovornik bude na mreži',
   'file.waitsTurn': 'Čeka red iza drugih datoteka',
   'file.waitsShare': 'Poslužitelji su dali sve što daju za dan. Nastavlja se samo',
+  'file.waitsServers': 'Poslužitelji trenutačno ne primaju datoteke. Pokušava se i dalje',
   'file.waitsRoom': 'Na uređaju nema mjesta. Oslobodite ga i slanje se nastavlja',
   'file.downloading': 'Preuzima se: {pct} %',
   'file.stop': 'Zaustavi',

@@ -890,6 +890,7 @@ export const ig: Words = {
   'file.waitsSession': 'Ọ ga-aga mgbe onye nke ọzọ nọ n’ịntanetị',
   'file.waitsTurn': 'Ọ na-eche faịlụ ndị bu ya ụzọ',
   'file.waitsShare': 'Sava eruola oke nke taa. Ọ ga-aga n’ihu n’onwe ya',
+  'file.waitsServers': 'Sava anaghị anabata faịlụ ugbu a. A na-anwa ọzọ',
   'file.waitsRoom': 'Ngwaọrụ a ejula. Mepee ohere, ọ ga-aga n’ihu',
   'file.downloading': 'Ọ na-ebudata: {pct}%',
   'file.stop': 'Kwụsị',

@@ -885,6 +885,7 @@ export const it: Words = {
   'file.waitsSession': 'Parte quando l’altra persona è online',
   'file.waitsTurn': 'Aspetta i file prima di lui',
   'file.waitsShare': 'Per oggi i server non danno altro. Prosegue da solo',
+  'file.waitsServers': 'I server ora non accettano file. Si continua a provare',
   'file.waitsRoom': 'Il dispositivo è pieno. Libera spazio e l’invio prosegue',
   'file.downloading': 'Download: {pct} %',
   'file.stop': 'Ferma',

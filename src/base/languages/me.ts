@@ -885,6 +885,7 @@ export const me: Words = {
   'file.waitsSession': 'Ide kad sagovornik bude na mreži',
   'file.waitsTurn': 'Čeka red iza drugih fajlova',
   'file.waitsShare': 'Serveri su dali sve što daju za dan. Nastavlja se samo',
+  'file.waitsServers': 'Serveri trenutno ne primaju fajlove. Pokušava se i dalje',
   'file.waitsRoom': 'Na uređaju nema mjesta. Oslobodite ga i slanje se nastavlja',
   'file.downloading': 'Preuzima se: {pct} %',
   'file.stop': 'Zaustavi',

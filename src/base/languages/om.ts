@@ -890,6 +890,7 @@ export const om: Words = {
   'file.waitsSession': 'Yommuu namni kaan toora irra dhufu deema',
   'file.waitsTurn': 'Faayiliiwwan isa dura jiran eega',
   'file.waitsShare': 'Sarvaroonni daangaa har’aa ga’aniiru. Ofiin itti fufa',
+  'file.waitsServers': 'Sarvaroonni amma faayila hin fudhatan. Itti fufee yaalama',
   'file.waitsRoom': 'Meeshaan kun guuteera. Iddoo bani, itti fufa',
   'file.downloading': 'Buufamaa jira: {pct}%',
   'file.stop': 'Dhaabi',

@@ -890,6 +890,7 @@ export const pcm: Words = {
   'file.waitsSession': 'E go go when di other person dey online',
   'file.waitsTurn': 'E dey wait for di files wey dey front',
   'file.waitsShare': 'Servers no go give again today. E go continue by itself',
+  'file.waitsServers': 'Servers no dey take files now. E still dey try',
   'file.waitsRoom': 'Dis device don full. Make space, and e go continue',
   'file.downloading': 'E dey download: {pct}%',
   'file.stop': 'Stop',

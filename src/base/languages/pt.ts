@@ -885,6 +885,7 @@ export const pt: Words = {
   'file.waitsSession': 'Sai quando a outra pessoa ficar online',
   'file.waitsTurn': 'Espera os arquivos antes dele',
   'file.waitsShare': 'Os servidores não dão mais por hoje. Continua sozinho',
+  'file.waitsServers': 'Os servidores não aceitam arquivos agora. As tentativas continuam',
   'file.waitsRoom': 'O aparelho está cheio. Libere espaço, e o envio continua',
   'file.downloading': 'Baixando: {pct}%',
   'file.stop': 'Parar',

@@ -890,6 +890,7 @@ export const sq: Words = {
   'file.waitsSession': 'Niset kur tjetri të jetë në linjë',
   'file.waitsTurn': 'Pret skedarët para tij',
   'file.waitsShare': 'Serverët nuk japin më sot. Vazhdon vetë',
+  'file.waitsServers': 'Serverët tani nuk pranojnë skedarë. Po provohet ende',
   'file.waitsRoom': 'Kjo pajisje është plot. Bëj vend, dhe vazhdon',
   'file.downloading': 'Po shkarkohet: {pct}%',
   'file.stop': 'Ndal',

@@ -884,6 +884,7 @@ export const sw: Words = {
   'file.waitsSession': 'Itaenda mwenzako akiwa mtandaoni',
   'file.waitsTurn': 'Inasubiri faili zilizo mbele yake',
   'file.waitsShare': 'Seva hazitoi zaidi leo. Itaendelea yenyewe',
+  'file.waitsServers': 'Seva hazipokei faili sasa. Inaendelea kujaribu',
   'file.waitsRoom': 'Kifaa hiki kimejaa. Ongeza nafasi, nayo itaendelea',
   'file.downloading': 'Inapakua: {pct}%',
   'file.stop': 'Simamisha',

@@ -884,6 +884,7 @@ export const tr: Words = {
   'file.waitsSession': 'Karşınızdaki çevrimiçi olunca gider',
   'file.waitsTurn': 'Önündeki dosyaları bekliyor',
   'file.waitsShare': 'Sunucular bugün daha fazla vermiyor. Kendiliğinden sürer',
+  'file.waitsServers': 'Sunucular şu anda dosya almıyor. Denemeye devam ediliyor',
   'file.waitsRoom': 'Bu cihaz dolu. Yer açın, devam eder',
   'file.downloading': 'İndiriliyor: %{pct}',
   'file.stop': 'Durdur',

@@ -890,6 +890,7 @@ export const yo: Words = {
   'file.waitsSession': 'Yóò lọ nígbà tí ẹni kejì bá wọlé',
   'file.waitsTurn': 'Ó ń dúró de fáìlì tó ṣáájú rẹ̀',
   'file.waitsShare': 'Àwọn sáfà ti dé òpin tòní. Yóò tẹ̀síwájú fúnra rẹ̀',
+  'file.waitsServers': 'Àwọn sáfà kò gba fáìlì báyìí. A ṣì ń gbìyànjú',
   'file.waitsRoom': 'Ẹ̀rọ yìí ti kún. Pèsè àyè, yóò tẹ̀síwájú',
   'file.downloading': 'Ó ń gbà á wálẹ̀: {pct}%',
   'file.stop': 'Dá dúró',

@@ -46,6 +46,7 @@ export const files: TextTable = {
   'file.waitsSession': { ru: 'Уйдёт, когда собеседник выйдет в сеть', en: 'Goes once the other person is online' },
   'file.waitsTurn': { ru: 'Ждёт очереди за другими файлами', en: 'Waits for the files before it' },
   'file.waitsShare': { ru: 'Серверы отдали всё, что отдают за день. Продолжится само', en: 'The servers give no more today. It goes on by itself' },
+  'file.waitsServers': { ru: 'Серверы сейчас не принимают файлы. Попытки продолжаются', en: 'The servers take no files just now. It keeps trying' },
   'file.waitsRoom': { ru: 'На устройстве нет места. Освободите его, и отправка продолжится', en: 'This device is full. Make room, and it goes on' },
   'file.downloading': { ru: 'Загружается: {pct} %', en: 'Downloading: {pct}%' },
   'file.stop': { ru: 'Остановить', en: 'Stop' },

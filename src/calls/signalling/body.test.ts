@@ -23,10 +23,10 @@ test('the relays of the other side are found behind everything else, and nothing
   expect(callPeerSet(Uint8Array.from([...fixed(16), ...new Array<number>(40).fill(255)]), true)).toBeUndefined()
 })
 
-test('an offer is too old after ten minutes, and after six hours it is the clock that is wrong', () => {
+test('an offer is too old after ten minutes, also the next morning', () => {
   vi.useFakeTimers({ now: 1_900_000_000_000 })
   const minutesAgo = (minutes: number) => isStale(offer(Date.now() - minutes * MINUTE, []))
-  expect([-30, 0, 10, 11, 359, 360, 5000].map(minutesAgo)).toEqual([false, false, false, true, true, false, false])
+  expect([-30, 0, 10, 11, 359, 360, 5000].map(minutesAgo)).toEqual([false, false, false, true, true, true, true])
   expect(callOfferAge(Uint8Array.from([...fixed(16), ...new Array<number>(9).fill(200)]))).toBeUndefined()
 })
 

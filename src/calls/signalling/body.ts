@@ -11,9 +11,8 @@ const VARINT_MAX = 10
 /** Written into the free end of a body, so that its size stays the same. */
 const MARK = [0xa7, 0x58]
 
-/** The caller gave up on such an offer long ago. An older one comes from a clock that is wrong. */
+/** The caller gave up on such an offer long ago, or their clock is slow: whoever is here all the time can tell. */
 const CALL_STALE_MS = 10 * MINUTE_MS
-const CALL_STALE_MAX_MS = 360 * MINUTE_MS
 
 export const callIdOf = (body: Uint8Array): Uint8Array => body.slice(0, ID_LENGTH)
 export const sameId = (a: Uint8Array | undefined, b: Uint8Array | undefined): boolean => !!a && !!b && bytesEq(a, b)
@@ -65,10 +64,7 @@ function walked<T>(body: Uint8Array, read: (walk: Walk) => T): T | undefined {
 
 export const callOfferAge = (offer: Uint8Array): number | undefined => walked(offer, (walk) => now() - walk.varint(8) + faults.olderMs)
 
-export function isStale(offer: Uint8Array): boolean {
-  const age = callOfferAge(offer) ?? 0
-  return age > CALL_STALE_MS && age < CALL_STALE_MAX_MS
-}
+export const isStale = (offer: Uint8Array): boolean => (callOfferAge(offer) ?? 0) > CALL_STALE_MS
 
 /** The relays that the peer can use, as it names them; nothing for a body that cannot be read. */
 export const callPeerSet = (body: Uint8Array, offer: boolean): Uint8Array | undefined => walked(body, (walk) => {

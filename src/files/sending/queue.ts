@@ -137,5 +137,6 @@ export function standstillOf(record: OutRecord): Waits | undefined {
   // Saving fails, and without it nothing may leave: as a rule the disk is full.
   if (latches.saveWedged) return 'room'
   if (!fileRelays().length) return 'relay'
-  return running.has(record) || !running.size || uploads.refusals(record.fid) ? undefined : 'turn'
+  if (record.ph === 0 && uploads.refusals(record.fid)) return 'servers'
+  return running.has(record) || !running.size ? undefined : 'turn'
 }

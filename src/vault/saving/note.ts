@@ -4,7 +4,7 @@
  * it until a record that holds it has landed.
  */
 import { b64dec, b64enc } from '../../base/base64.ts'
-import { dec, enc } from '../../base/bytes.ts'
+import { bytesEq, dec, enc, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { messageOf } from '../../base/errors.ts'
 import { open_local, seal_local } from '../../core/index.ts'
@@ -31,6 +31,13 @@ interface Line {
 }
 let lines: Line[] = []
 
+/** A copy of what seals the record on the disk: while a password is being set, the next start opens either with it or with the new key. */
+let recordKey: Uint8Array | undefined
+export function forgetNoteKey(): void {
+  wipeBytes(recordKey)
+  recordKey = undefined
+}
+
 const without = (kind: string, name: string): Line[] => lines.filter((line) => line.kind !== kind || line.name !== name)
 
 /**
@@ -52,12 +59,17 @@ export function strike(kind: string, name: string): void {
 }
 
 function write(): void {
-  if (!lines.length) device.remove(NOTE_KEY)
-  else if (keys.vaultKey) device.set(NOTE_KEY, b64enc(seal_local(keys.vaultKey, enc(JSON.stringify(lines)))))
+  if (!lines.length) return device.remove(NOTE_KEY)
+  if (!keys.vaultKey) return
+  const text = enc(JSON.stringify(lines))
+  const owners = recordKey && !bytesEq(recordKey, keys.vaultKey) ? [keys.vaultKey, recordKey] : [keys.vaultKey]
+  device.set(NOTE_KEY, owners.map((key) => b64enc(seal_local(key, text))).join(' '))
 }
 
-/** A record that holds the first `noted` lines is on the disk. */
-export function noteLanded(noted: number): void {
+/** A record that holds the first `noted` lines is on the disk, sealed with `key`, a copy that is given away here. */
+export function noteLanded(noted: number, key: Uint8Array): void {
+  forgetNoteKey()
+  recordKey = key
   const left = lines.filter(({ n }) => n > noted)
   if (left.length === lines.length) return
   lines = left
@@ -67,14 +79,11 @@ export function noteLanded(noted: number): void {
 /** After the record stands in memory. A note under another key is of another account, or of a time before the last record. */
 export function takeNote(): void {
   lines = []
-  const stored = device.get(NOTE_KEY)
-  if (!stored || !keys.vaultKey) return
-  try {
-    const held = JSON.parse(dec(open_local(keys.vaultKey, b64dec(stored)))) as Line[]
-    lines = held.filter(({ n }) => n > state.noted)
-  } catch {
-    return
-  }
+  if (!keys.vaultKey) return
+  forgetNoteKey()
+  recordKey = keys.vaultKey.slice()
+  const held = device.get(NOTE_KEY)?.split(' ').map((sealed) => opened(sealed, recordKey!)).find((one) => one)
+  lines = held?.filter(({ n }) => n > state.noted) ?? []
   for (const { n, kind, name, value } of lines) {
     state.noted = Math.max(state.noted, n)
     try {
@@ -82,5 +91,13 @@ export function takeNote(): void {
     } catch (error) {
       console.error('Zelna: a line of the note was not taken:', messageOf(error))
     }
+  }
+}
+
+function opened(sealed: string, key: Uint8Array): Line[] | undefined {
+  try {
+    return JSON.parse(dec(open_local(key, b64dec(sealed)))) as Line[]
+  } catch {
+    return undefined
   }
 }

@@ -207,7 +207,8 @@ function persist(atOnce: boolean): void {
   const record = saveTimes.seal(() => sealed(inner, asHex, atOnce))
   const generation = state._vgenSer
   const { noted } = state
-  writeVaultRec(record, keyName(head), [() => vgenLanded(generation), () => noteLanded(noted), forgetOldInvites, resealSos])
+  const sealedWith = key.slice()
+  writeVaultRec(record, keyName(head), [() => vgenLanded(generation), () => noteLanded(noted, sealedWith), forgetOldInvites, resealSos])
   setHeader(hdrOf(head))
   pending.baseline = baseline
 }

@@ -8,6 +8,7 @@ import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { KV_NAME } from '../keys/device-secret.ts'
 import { dropWeb, forgetWipe, RECORD_KEY, removeDeviceTraces, vaultBootPick, WIPE_FLAG } from '../saving/copies.ts'
+import { forgetNoteKey } from '../saving/note.ts'
 import { saveDrop } from '../saving/pending.ts'
 import { tickets } from '../saving/tickets.ts'
 import { keys } from '../secrets.ts'
@@ -50,6 +51,7 @@ export function forgetKeys(): void {
   saveDrop()
   dropWeb()
   for (const secret of [keys.vaultKey, keys.deviceSecret, state.fileKey, state.account]) wipeBytes(secret)
+  forgetNoteKey()
 }
 
 /**

@@ -20,7 +20,8 @@ const VN_VIEW_SECS = 30
 const VN_VIEW_LONG = 60
 const BITS_PER_SECOND = 600_000
 const SLICE_MS = 250
-/** A busy device gives its first piece seconds late, and a recorder that is stopped before then gives nothing at all. */
+/** A recorder that is stopped within its first second may give nothing at all: its first piece is waited for. */
+const SHORTEST_S = 1
 const FIRST_PIECE_MS = 10_000
 const SIDE = 640
 
@@ -42,6 +43,8 @@ const recorder = joinAudible({
   // A camera that is only about to open would open into the call that rings.
   rest: () => (circleRec && !circleRec.recorder ? circleRelease() : void stopCircleRec()),
   records: () => !!circleRec,
+  shownIn: () => (circleRec && !circleRec.made ? 'circleModal' : undefined),
+  unseen: () => circleRelease(),
 })
 
 export async function startCircleRec(chat = shownConversation()): Promise<void> {
@@ -116,6 +119,7 @@ const stop = (stream?: MediaStream | null): void => stream?.getTracks().forEach(
 function tick(mine: Recording): void {
   mine.seconds = Math.min(VN_MAX, (now() - mine.since) / 1000)
   el('circleDur')!.textContent = fmtDur(Math.floor(mine.seconds))
+  el<HTMLButtonElement>('circleDone')!.disabled = mine.seconds < SHORTEST_S
   if (mine.seconds >= VN_MAX) void stopCircleRec()
 }
 
@@ -127,9 +131,11 @@ export async function stopCircleRec(): Promise<void> {
   el<HTMLVideoElement>('circlePrev')!.pause()
   const { recorder, begun } = mine
   if (recorder?.state !== 'recording') return
-  // From here on nothing is recorded.
-  recorder.pause()
-  await Promise.race([begun, sleep(FIRST_PIECE_MS)])
+  if (now() - mine.since < SHORTEST_S * 1000) {
+    // From here on nothing is recorded.
+    recorder.pause()
+    await Promise.race([begun, sleep(FIRST_PIECE_MS)])
+  }
   endRecorder(recorder)
 }
 
@@ -162,7 +168,8 @@ function setCircleState(state: 'live' | 'review'): void {
   sheet.classList.toggle('back', circleRec?.facing === 'environment')
   el('circleTitle')!.textContent = t(state === 'review' ? 'vnote.review' : 'vnote.recording')
   el('circleDur')!.textContent = fmtDur(Math.floor(circleRec?.seconds ?? 0))
-  for (const id of ['circleSwitch', 'circleDone']) el<HTMLButtonElement>(id)!.disabled = !circleRec?.recorder
+  el<HTMLButtonElement>('circleSwitch')!.disabled = !circleRec?.recorder
+  el<HTMLButtonElement>('circleDone')!.disabled = !circleRec?.recorder || circleRec.seconds < SHORTEST_S
 }
 
 /** The other camera begins anew: two cameras make no one film. */

@@ -1,6 +1,6 @@
 /** The page's side of the codec's thread. It starts with the first chat that offers voice, or with the first note. */
 import opusCode from '@evan/opus/wasm/opus.wasm?url'
-import { whenIdle } from '../../base/time.ts'
+import { sleep, whenIdle } from '../../base/time.ts'
 import { sriCode, sriWorkerUrl } from '../../base/verified.ts'
 import codecWorker from './codec.worker.ts?worker&url'
 import type { CodecAnswer, CodecOrder } from './codec.worker.ts'
@@ -17,6 +17,10 @@ export interface Codec {
   drop(): void
   read(file: Uint8Array, mostSeconds: number): Promise<Float32Array>
 }
+
+/** A note of a minute takes a slow phone a few seconds. */
+const SILENT_MS = 30_000
+const GRACE_MS = 5000
 
 let starting: Promise<Codec> | undefined
 
@@ -44,22 +48,25 @@ async function start(): Promise<Codec> {
     if ('err' in data) call?.reject(new Error(data.err))
     else call?.resolve(data)
   }
-  worker.onerror = () => {
+  const end = (): void => {
     forget(mine)
     ended = true
     worker.terminate()
     for (const { reject } of waiting.values()) reject(new Error('the codec ended'))
     waiting.clear()
   }
+  worker.onerror = end
   const tell = (order: CodecOrder, moved: Transferable[] = []): void => worker.postMessage(order, moved)
   const ask = async <T>(order: (id: number) => CodecOrder): Promise<T> => {
     if (ended) throw new Error('the codec ended')
-    const answer = await new Promise<{ value: unknown }>((resolve, reject) => {
-      const id = ++lastId
+    const id = ++lastId
+    const answer = new Promise<{ value: unknown }>((resolve, reject) => {
       waiting.set(id, { resolve, reject })
       tell(order(id))
     })
-    return answer.value as T
+    // A system that needs memory ends threads without a word. A page that slept hears the answer first.
+    void sleep(SILENT_MS).then(() => sleep(GRACE_MS)).then(() => waiting.has(id) && end())
+    return (await answer).value as T
   }
   // Else somebody would speak for a minute to a codec that never began.
   await ask((id) => ({ id, code }))

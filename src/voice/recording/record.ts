@@ -38,6 +38,12 @@ const recorder = joinAudible({
   // A microphone that is only about to open would open into the call that rings.
   rest: () => (running?.phase === 'preparing' ? cancelVoiceRec() : pauseVoiceRec()),
   records: () => !!running,
+  shownIn: () => (running && running.phase !== 'ending' ? 'voiceModal' : undefined),
+  // The sheet comes back, and what was spoken with it.
+  unseen() {
+    pauseVoiceRec()
+    recordingChanged.emit()
+  },
 })
 /** Notes on their way out, until a copy of each lies on this device. */
 let leaving = 0

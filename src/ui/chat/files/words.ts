@@ -6,7 +6,7 @@ import type { Message } from '../../../state/types.ts'
 
 const WAITS: Record<Waits, string> = {
   relay: 'file.reconnecting', session: 'file.waitsSession', ready: 'file.preparing', turn: 'file.waitsTurn', share: 'file.waitsShare',
-  room: 'file.waitsRoom',
+  servers: 'file.waitsServers', room: 'file.waitsRoom',
 }
 
 export function statusWords(m: Message, state: FileState = fileState(m)): string {
