@@ -6,7 +6,7 @@
 import { handleCall, joinCalls } from '../calls/index.ts'
 import { channelsPutBack, beaconOpenChannel, flushChannelOutboxes, follow, handleChannelForward, mediaReachable } from '../channels/index.ts'
 import { takeDraft } from '../chats/index.ts'
-import { avOnFrame, clearChatHistory, deletedByPeer, inviteOf, joinAvatars, plugFollow, qrevokeRetry } from '../contacts/index.ts'
+import { avOnFrame, clearChatHistory, deletedByPeer, inviteOf, joinAvatars, joinContacts, plugFollow, qrevokeRetry } from '../contacts/index.ts'
 import { joinFiles, onFileFrame } from '../files/index.ts'
 import { groupsPutBack, handleGroupFrame, joinGroups } from '../groups/index.ts'
 import { loadSos, plugLock, sosReseal } from '../lock/index.ts'
@@ -26,6 +26,7 @@ import { running } from './running.ts'
 export function joinFloors(): void {
   joinMessaging()
   plugNote('draft', takeDraft)
+  joinContacts()
   joinFiles()
   joinRecord()
   plugNamesLine(nsDiagLine)

@@ -6,7 +6,7 @@ import { now } from '../base/time.ts'
 import { session_clear_skipped } from '../core/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
-import { mayChange, save } from '../vault/index.ts'
+import { jot, mayChange, save } from '../vault/index.ts'
 import { avForget } from './avatars/memory.ts'
 import { avDropPeer } from './avatars/stored.ts'
 
@@ -29,6 +29,7 @@ export function blockContact(key: PeerKey): void {
   dropSkippedKeys(key)
   if (c.avBlob || c.avTag) avDropPeer(key)
   avForget(key)
+  jot('blocked', key, true)
   save('block')
   markDirty('contacts', 'chat')
 }
@@ -37,6 +38,7 @@ export function unblockContact(key: PeerKey): void {
   const c = markable(key)
   if (!c) return
   delete c.blocked
+  jot('blocked', key, false)
   save('unblock')
   markDirty('contacts', 'chat')
 }

@@ -10,10 +10,13 @@ import { memory } from '../messaging/memory.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { pending } from '../vault/saving/pending.ts'
+import { keys } from '../vault/index.ts'
+import { takeNote } from '../vault/saving/note.ts'
 import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 import { selectContact } from './select.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
-import { clearChatHistory, deleteContact, deletedByPeer, deleteForBoth } from './remove.ts'
+import { joinContacts } from './joints.ts'
+import { clearChat, clearChatHistory, deleteContact, deletedByPeer, deleteForBoth } from './remove.ts'
 
 let notices: string[]
 let key: PeerKey
@@ -146,4 +149,22 @@ it('a chat that the other side deleted leaves one line among the own notes, whic
   expect(state.contacts[key]).toBeUndefined()
   deletedByPeer(key)
   expect(state.contacts[SAVED_KEY]!.messages).toHaveLength(1)
+})
+
+it.each([
+  ['a cleared chat', () => void clearChat(key, false), () => [state.contacts[key]?.messages, state.archGone]],
+  ['a deleted person', () => deleteContact(key), () => [state.contacts[key], state.archGone]],
+  ['a blocked one', () => blockContact(key), () => [state.contacts[key]?.blocked, []]],
+])('%s is not as before because the page was closed at once', (_name, press, left) => {
+  joinContacts()
+  keys.vaultKey = new Uint8Array(32).fill(7)
+  takeNote()
+  const stored = structuredClone(state.contacts[key]!)
+  press()
+  const pressed = left()
+  // The next start reads a record that knows nothing of it.
+  Object.assign(state, { noted: 0, archGone: [] })
+  state.contacts[key] = stored
+  takeNote()
+  expect(left()).toEqual(pressed)
 })

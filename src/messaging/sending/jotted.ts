@@ -7,7 +7,11 @@ import { requeueMsgs } from '../session/requeue.ts'
 const KIND = 'text'
 
 /** Right after the bubble of a text was put into its chat. */
-export const jotText = (key: PeerKey, m: Message): void => jot(KIND, m.id, { key, m })
+export function jotText(key: PeerKey, m: Message): void {
+  // Whoever was deleted a moment ago and is written to again is there again.
+  strike('parted', key)
+  jot(KIND, m.id, { key, m })
+}
 export const strikeText = (m: Message): void => strike(KIND, m.id)
 
 /** Nothing leaves before the record that knows of it is saved: what the record lacks has never left. */

@@ -1,0 +1,31 @@
+/** What the last second did to a chat or a person, read again from the note. Once, before the record is loaded. */
+import { keepUnsent } from '../messaging/index.ts'
+import { state } from '../state/state.ts'
+import type { PeerKey } from '../state/types.ts'
+import { plugNote } from '../vault/index.ts'
+import { emptied, part } from './remove.ts'
+
+export function joinContacts(): void {
+  plugNote('cleared', (key: PeerKey) => {
+    const c = state.contacts[key]
+    if (!c) return
+    keepUnsent(key)
+    emptied(c)
+    toForget(key)
+  })
+  plugNote('parted', (key: PeerKey) => {
+    const c = state.contacts[key]
+    if (!c) return
+    part(key, c)
+    toForget(key)
+  })
+  plugNote('blocked', (key: PeerKey, blocked: boolean) => {
+    const c = state.contacts[key]
+    if (c) Object.assign(c, { blocked, unknown: false })
+  })
+}
+
+/** The store deletes what is named here as soon as it can. */
+function toForget(key: PeerKey): void {
+  if (!state.archGone.includes(key)) state.archGone.push(key)
+}
