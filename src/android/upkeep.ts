@@ -43,7 +43,8 @@ export async function devEnsure(force = false): Promise<void> {
   if (!force && startedAt && since(startedAt) < PAUSE_MS) return
   startedAt = now()
   running = true
-  await devSerial(devEnsureNow).catch(() => {})
+  // A key store that never answers costs this try alone.
+  await Promise.race([devSerial(devEnsureNow), sleep(2 * HUNG_MS)]).catch(() => {})
   running = false
 }
 

@@ -16,7 +16,7 @@ import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
 import { restoring } from '../../store/index.ts'
 import {
-  deriveNewVaultKey, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, vaultSettle,
+  deriveNewVaultKey, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, storedRecord, vaultSettle,
   vgenBump, workEnded,
 } from '../../vault/index.ts'
 import { recordPutBack } from '../account/put-back.ts'
@@ -123,9 +123,14 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
   readInner(before.inner)()
   state.selfStatus = before.status
   Object.assign(keys, before.keys)
-  forgetBaseline()
-  saveNow('import-undone')
-  await vaultSettle(SETTLE_MS)
+  const undo = async (): Promise<void> => {
+    forgetBaseline()
+    saveNow('import-undone')
+    // A disk that hangs may still take the new one: nobody reads that all is as it was while that is open.
+    while (!(await vaultSettle(SETTLE_MS)));
+  }
+  await undo()
+  if ((await storedRecord())?.salt === hex(salt)) await undo()
   wipeBytes(key)
   run.locking = true
   return 'imp.errNoRoom'

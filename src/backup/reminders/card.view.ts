@@ -4,7 +4,7 @@ import { t } from '../../base/text.ts'
 import { now, since } from '../../base/time.ts'
 import { closeModal, iconNode, make, openModal, type IconName } from '../../kit/index.view.ts'
 import { securitySetup } from '../../lock/index.view.ts'
-import { ageNow, bkLastCopy, bkSnoozeStep, longDate } from '../../store/index.ts'
+import { ageNow, bkLastCopy, bkSnoozeStep, hasCopy, longDate } from '../../store/index.ts'
 import { exportAccount } from '../late.view.ts'
 import { obstacle, watchCalm } from './moment.view.ts'
 import { dueReminder, noteShown, pwSnooze, pwWant, type Reminder } from './schedule.ts'
@@ -72,8 +72,8 @@ export function rcardOpen({ id, icon, title, why, line, action, later, go }: Car
 export const cards: Record<Reminder, () => Card> = {
   backup: () => ({
     id: 'bkCard', icon: 'shield', title: t('ss.backupTitle'), why: t('bkc.why'), action: t('bkc.do'), later: bkSnoozeStep, go: exportAccount,
-    line: bkLastCopy()
-      ? t('bkc.last', { date: longDate(bkLastCopy()) }) : t('bkc.none'),
+    // One from before this phone's key became part of the way in opens nothing once that key is lost.
+    line: bkLastCopy() ? t(hasCopy() ? 'bkc.last' : 'bkc.prior', { date: longDate(bkLastCopy()) }) : t('bkc.none'),
   }),
   password: () => ({
     id: 'pwCard', icon: 'lock', title: t('pwc.title'), why: t('dev.pwBarWeb'), action: t('dev.pwBtn'), later: pwSnooze, go: securitySetup,

@@ -107,6 +107,7 @@ export const de: Words = {
   'ss.backupTitle': 'Sichere dein Konto',
   'bkc.why': 'Wenn du dieses Gerät verlierst oder der Browser seine Daten löscht, kann dir niemand dein Konto zurückgeben. Eine Datei bewahrt es.',
   'bkc.last': 'Letzte Sicherung: {date}',
+  'bkc.prior': 'Die Sicherung vom {date} zählt nicht mehr: Speichere eine neue.',
   'bkc.none': 'Es gibt noch keine Sicherung.',
   'pwc.title': 'Schütze deine Chats',
   'dev.pwBarWeb': 'Das Konto hat kein Passwort: Wer dieses Gerät hat, kann deine Chats öffnen. Setze ein Passwort.',

@@ -106,6 +106,7 @@ export const eo: Words = {
   'ss.backupTitle': 'Konservu sekurkopion',
   'bkc.why': 'Se vi perdos ĉi tiun aparaton aŭ la retumilo forigos siajn datumojn, neniu povos redoni vian konton. Unu dosiero gardas ĝin.',
   'bkc.last': 'Lasta sekurkopio: {date}',
+  'bkc.prior': 'La sekurkopio de {date} ne plu validas: konservu novan.',
   'bkc.none': 'Ankoraŭ ne estas sekurkopio.',
   'pwc.title': 'Protektu viajn babilojn',
   'dev.pwBarWeb': 'La konto ne havas pasvorton: kiu atingas ĉi tiun aparaton, tiu povas malfermi viajn babilojn. Difinu pasvorton.',

@@ -107,6 +107,7 @@ export const es: Words = {
   'ss.backupTitle': 'Guarda una copia',
   'bkc.why': 'Si pierdes este dispositivo o el navegador borra sus datos, nadie podrá devolverte la cuenta. Un archivo la mantiene a salvo.',
   'bkc.last': 'Última copia: {date}',
+  'bkc.prior': 'La copia del {date} ya no sirve: guarda una nueva.',
   'bkc.none': 'Aún no hay ninguna copia.',
   'pwc.title': 'Protege tus chats',
   'dev.pwBarWeb': 'La cuenta no tiene contraseña: cualquiera que tenga este dispositivo puede abrir tus chats. Pon una contraseña.',

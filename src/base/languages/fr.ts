@@ -107,6 +107,7 @@ export const fr: Words = {
   'ss.backupTitle': 'Faites une sauvegarde',
   'bkc.why': 'Si vous perdez cet appareil ou si le navigateur efface ses données, personne ne pourra vous rendre votre compte. Un seul fichier le met à l’abri.',
   'bkc.last': 'Dernière sauvegarde : {date}',
+  'bkc.prior': 'La sauvegarde du {date} ne compte plus : faites-en une nouvelle.',
   'bkc.none': 'Il n’y a pas encore de sauvegarde.',
   'pwc.title': 'Protégez vos discussions',
   'dev.pwBarWeb': 'Le compte n’a pas de mot de passe : quiconque a cet appareil peut ouvrir vos discussions. Définissez un mot de passe.',

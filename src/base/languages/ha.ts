@@ -106,6 +106,7 @@ export const ha: Words = {
   'ss.backupTitle': 'Ajiye kwafi',
   'bkc.why': 'Idan ka rasa wannan na’urar, ko burauzar ta share bayananta, babu wanda zai iya mayar maka da asusunka. Fayil ɗaya yana kare shi.',
   'bkc.last': 'Kwafin ajiya na ƙarshe: {date}',
+  'bkc.prior': 'Kwafin ajiya na {date} ba ya aiki yanzu: ajiye sabo.',
   'bkc.none': 'Babu kwafin ajiya tukuna.',
   'pwc.title': 'Kare hirarrakinka',
   'dev.pwBarWeb': 'Asusun ba shi da kalmar sirri: duk wanda ya samu wannan na’urar zai iya buɗe hirarrakinka. Saka kalmar sirri.',

@@ -107,6 +107,7 @@ export const hr: Words = {
   'ss.backupTitle': 'Spremite kopiju',
   'bkc.why': 'Ako izgubite ovaj uređaj ili preglednik izbriše podatke, nitko vam ne može vratiti račun. Jedna ga datoteka čuva.',
   'bkc.last': 'Zadnja kopija: {date}',
+  'bkc.prior': 'Kopija od {date} više ne vrijedi: spremite novu.',
   'bkc.none': 'Još nema kopije.',
   'pwc.title': 'Zaštitite svoje razgovore',
   'dev.pwBarWeb': 'Račun nema lozinku: svatko tko ima ovaj uređaj može otvoriti vaše razgovore. Postavite lozinku.',

@@ -106,6 +106,7 @@ export const ig: Words = {
   'ss.backupTitle': 'Chekwaa ndabere',
   'bkc.why': 'Ọ bụrụ na ngwaọrụ a efuo gị, maọbụ ihe nchọgharị ekpochapụ data ya, ọ dịghị onye ga-enwe ike inyeghachi gị akaụntụ gị. Otu faịlụ na-echebe ya.',
   'bkc.last': 'Ndabere ikpeazụ: {date}',
+  'bkc.prior': 'Ndabere nke {date} abaghịzi uru: chekwaa nke ọhụrụ.',
   'bkc.none': 'Enwebeghị ndabere.',
   'pwc.title': 'Chebe nkata gị',
   'dev.pwBarWeb': 'Akaụntụ enweghị okwuntughe: onye ọ bụla nwetara ngwaọrụ a nwere ike imeghe nkata gị. Setịpụ okwuntughe.',

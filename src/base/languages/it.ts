@@ -107,6 +107,7 @@ export const it: Words = {
   'ss.backupTitle': 'Salva un backup',
   'bkc.why': 'Se perdi questo dispositivo o il browser cancella i dati, nessuno può ridarti l’account. Un solo file lo tiene al sicuro.',
   'bkc.last': 'Ultimo backup: {date}',
+  'bkc.prior': 'Il backup del {date} non vale più: salvane uno nuovo.',
   'bkc.none': 'Non c’è ancora un backup.',
   'pwc.title': 'Proteggi le tue chat',
   'dev.pwBarWeb': 'L’account non ha una password: chiunque abbia questo dispositivo può aprire le tue chat. Imposta una password.',

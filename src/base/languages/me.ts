@@ -107,6 +107,7 @@ export const me: Words = {
   'ss.backupTitle': 'Sačuvajte kopiju',
   'bkc.why': 'Ako izgubite ovaj uređaj ili pregledač obriše podatke, niko vam ne može vratiti nalog. Jedan fajl ga čuva.',
   'bkc.last': 'Posljednja kopija: {date}',
+  'bkc.prior': 'Kopija od {date} više ne važi: sačuvajte novu.',
   'bkc.none': 'Još nema kopije.',
   'pwc.title': 'Zaštitite svoje razgovore',
   'dev.pwBarWeb': 'Nalog nema lozinku: svako ko ima ovaj uređaj može da otvori vaše razgovore. Postavite lozinku.',

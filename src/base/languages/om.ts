@@ -106,6 +106,7 @@ export const om: Words = {
   'ss.backupTitle': 'Koppii olkaa’i',
   'bkc.why': 'Yoo meeshaan kun si jalaa bade, yookaan biraawzariin daataa isaa haqe, namni herrega kee siif deebisuu danda’u hin jiru. Faayiliin tokko isa eega.',
   'bkc.last': 'Koppii kuusaa dhumaa: {date}',
+  'bkc.prior': 'Koppiin kuusaa kan {date} kana booda hin gargaaru: haaraa olkaa’i.',
   'bkc.none': 'Koppiin kuusaa hin jiru.',
   'pwc.title': 'Haasaa kee eegi',
   'dev.pwBarWeb': 'Herregni jecha darbii hin qabu: namni meeshaa kana argate haasaa kee banuu danda’a. Jecha darbii kaa’i.',

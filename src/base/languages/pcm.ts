@@ -106,6 +106,7 @@ export const pcm: Words = {
   'ss.backupTitle': 'Save backup',
   'bkc.why': 'If dis device lost, or di browser clear im data, nobody fit give you your account back. One file go keep am safe.',
   'bkc.last': 'Last backup: {date}',
+  'bkc.prior': 'Backup of {date} no dey count again: save new one.',
   'bkc.none': 'Backup never dey.',
   'pwc.title': 'Protect your chats',
   'dev.pwBarWeb': 'Di account no get password: anybody wey fit touch dis device fit open your chats. Set password.',

@@ -107,6 +107,7 @@ export const pt: Words = {
   'ss.backupTitle': 'Salve um backup',
   'bkc.why': 'Se você perder este aparelho ou o navegador apagar os dados, ninguém pode devolver sua conta. Um arquivo a mantém segura.',
   'bkc.last': 'Último backup: {date}',
+  'bkc.prior': 'O backup de {date} não vale mais: salve um novo.',
   'bkc.none': 'Ainda não há backup.',
   'pwc.title': 'Proteja suas conversas',
   'dev.pwBarWeb': 'A conta não tem senha: qualquer pessoa com este aparelho pode abrir suas conversas. Defina uma senha.',

@@ -106,6 +106,7 @@ export const sq: Words = {
   'ss.backupTitle': 'Ruaj një kopje rezervë',
   'bkc.why': 'Nëse e humb këtë pajisje, ose shfletuesi i fshin të dhënat, askush nuk ta kthen dot llogarinë. Një skedar i vetëm e ruan.',
   'bkc.last': 'Kopja e fundit: {date}',
+  'bkc.prior': 'Kopja e datës {date} nuk vlen më: ruaj një të re.',
   'bkc.none': 'Ende nuk ka kopje rezervë.',
   'pwc.title': 'Mbroji bisedat',
   'dev.pwBarWeb': 'Llogaria nuk ka fjalëkalim: kushdo që arrin te kjo pajisje, mund të hapë bisedat e tua. Vendos një fjalëkalim.',

@@ -106,6 +106,7 @@ export const sw: Words = {
   'ss.backupTitle': 'Hifadhi nakala rudufu',
   'bkc.why': 'Ukipoteza kifaa hiki, au kivinjari kikifuta data yake, hakuna anayeweza kukurudishia akaunti yako. Faili moja inailinda.',
   'bkc.last': 'Nakala ya mwisho: {date}',
+  'bkc.prior': 'Nakala ya {date} haifai tena: hifadhi mpya.',
   'bkc.none': 'Bado hakuna nakala rudufu.',
   'pwc.title': 'Linda magumzo yako',
   'dev.pwBarWeb': 'Akaunti haina nenosiri: yeyote anayefikia kifaa hiki anaweza kufungua magumzo yako. Weka nenosiri.',

@@ -106,6 +106,7 @@ export const tr: Words = {
   'ss.backupTitle': 'Yedek kaydedin',
   'bkc.why': 'Bu cihazı kaybederseniz ya da tarayıcı verilerini silerse hesabınızı kimse geri veremez. Tek bir dosya onu korur.',
   'bkc.last': 'Son yedek: {date}',
+  'bkc.prior': '{date} tarihli yedek artık geçerli değil: yenisini kaydedin.',
   'bkc.none': 'Henüz yedek yok.',
   'pwc.title': 'Sohbetlerinizi koruyun',
   'dev.pwBarWeb': 'Hesabın parolası yok: bu cihaza erişen herkes sohbetlerinizi açabilir. Bir parola belirleyin.',

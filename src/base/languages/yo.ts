@@ -106,6 +106,7 @@ export const yo: Words = {
   'ss.backupTitle': 'Fi ẹ̀dà pamọ́',
   'bkc.why': 'Bí o bá pàdánù ẹ̀rọ yìí, tàbí aṣàwákiri nu dátà rẹ̀ kúrò, kò sẹ́ni tó lè dá àkáǹtì rẹ padà. Fáìlì kan ń dáàbò bò ó.',
   'bkc.last': 'Ẹ̀dà ìpamọ́ ìkẹyìn: {date}',
+  'bkc.prior': 'Ẹ̀dà ìpamọ́ ti {date} kò wúlò mọ́: tọ́jú tuntun.',
   'bkc.none': 'Kò tíì sí ẹ̀dà ìpamọ́.',
   'pwc.title': 'Dáàbò bo ìjíròrò rẹ',
   'dev.pwBarWeb': 'Àkáǹtì kò ní ọ̀rọ̀ aṣínà: ẹnikẹ́ni tó bá rí ẹ̀rọ yìí lè ṣí ìjíròrò rẹ. Ṣètò ọ̀rọ̀ aṣínà.',

@@ -34,6 +34,7 @@ export const backup: TextTable = {
     en: 'If you lose this device, or the browser clears its data, nobody can give you back your account. One file keeps it safe.',
   },
   'bkc.last': { ru: 'Последняя копия: {date}', en: 'Last backup: {date}' },
+  'bkc.prior': { ru: 'Копия от {date} больше не считается: сохраните новую.', en: 'The backup of {date} no longer counts: save a new one.' },
   'bkc.none': { ru: 'Копии ещё нет.', en: 'There is no backup yet.' },
   'pwc.title': { ru: 'Защитите свои чаты', en: 'Protect your chats' },
   'dev.pwBarWeb': {

@@ -24,11 +24,12 @@ export async function keepFile(bytes: Blob, id: string, mime: string): Promise<K
         if (!(await storeChunks(id, chunks, pieces, options))) return { err: options.err ?? 'store' }
         chunks += pieces.length
       }
-      if (!(await finalizeChunked(id, chunks, mime, bytes.size, options))) return { err: options.err ?? 'store' }
+      // The record that names it waits for the disk, so this does: else a power cut leaves the name alone.
+      if (!(await finalizeChunked(id, chunks, mime, bytes.size, Object.assign(options, { strict: true })))) return { err: options.err ?? 'store' }
     } else {
       const whole = await read(bytes)
       hash.update(whole)
-      if (!(await putSealed(id, whole, options))) return { err: options.err ?? 'store' }
+      if (!(await putSealed(id, whole, Object.assign(options, { strict: true })))) return { err: options.err ?? 'store' }
     }
     finished = true
     return { hash: hash.finish(), chunks }

@@ -5,6 +5,7 @@
 import { t } from '../../base/text.ts'
 import { paintPersonAvatar } from '../../contacts/index.view.ts'
 import { drawnLine, el, iconButton, isCovered, isStill, LG2, make } from '../../kit/index.view.ts'
+import { presenceInfo } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
 import { colorOf, initials } from '../../store/index.ts'
@@ -76,6 +77,8 @@ function build({ kind, id, title, onOpen }: Notice, cid: string, body: HTMLEleme
   face.setAttribute('aria-hidden', 'true')
   face.style.setProperty('--face', c ? colorOf(c) : 'var(--fill)')
   if (c) paintPersonAvatar(face, id)
+  const here = c && !c.unknown && !c.blocked ? presenceInfo(c, id).cls : ''
+  if (['online', 'away', 'dnd'].includes(here)) face.append(make('i', `presence ${here}`))
   const words = make('span', 'words')
   const name = make('b', 'clip', title)
   name.dir = body.dir = 'auto'

@@ -100,7 +100,8 @@ function outlived(file: FileAnswer<StoredCopy | Gone | null>): boolean {
 
 /** Until a start has finished it, no record of the wiped life is opened. */
 export function markWipe(): void {
-  if (vaultCopy._lineage) device.set(WIPED_LIFE, vaultCopy._lineage)
+  // A record that could not be read has no name, and must not cost the life that follows it either.
+  device.set(WIPED_LIFE, vaultCopy._lineage ?? device.get(LINEAGE_KEY) ?? 'unread')
   device.set(WIPE_FLAG, '1')
 }
 
