@@ -56,7 +56,7 @@ const backLayers: BackLayers = {
     { shown: () => find('#lightbox'), close: closeLightbox },
     editorLayer,
     { shown: () => find('#presenceMenu:not([hidden])'), close: () => closePresenceMenu(true) },
-    { shown: () => find('.menu.floating'), close: closeMsgMenu },
+    { shown: () => find('.msgmenu'), close: closeMsgMenu },
     { shown: () => find('#ttlDial.show'), close: closeTtlDial },
     { shown: () => find('.qrfull'), close: closeQrFullscreen },
   ],
