@@ -2,9 +2,10 @@
 import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { joinChats } from '../app/chats.ts'
 import { selectContact } from '../contacts/index.ts'
-import { freshClient, friend } from '../contacts/people.fixture.ts'
+import { freshClient, friend, onlyRead } from '../contacts/people.fixture.ts'
 import { coreInit } from '../core/index.ts'
 import { channelKey, groupKey } from '../state/keys.ts'
+import { recordReplaced } from '../state/news.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { ChannelPost, ChannelRecord, GroupRecord, Message, PeerKey } from '../state/types.ts'
 import { bringIn, closeChat, keepDraft } from './open.ts'
@@ -46,6 +47,16 @@ it('what was typed waits in its own chat, however one leaves it', () => {
   expect([anna, boris, SAVED_KEY].map((key) => state.contacts[key]!.draft)).toEqual(['for Anna', 'for Boris', 'for me'])
   selectContact(anna)
   expect([composer, keepDraft()]).toEqual(['for Anna', false])
+})
+
+it('what is typed in a tab that only reads outlives the saves of the other one', () => {
+  onlyRead()
+  selectContact(anna)
+  composer = 'half a let'
+  selectContact(boris)
+  state.contacts[anna]!.draft = ''
+  recordReplaced.emit({ identityChanged: false })
+  expect(state.contacts[anna]!.draft).toBe('half a let')
 })
 
 it('an opened chat is read, and shows its newest messages', () => {

@@ -2,9 +2,10 @@
 import { markDirty } from '../base/screens.ts'
 import { cancelReply } from '../messaging/index.ts'
 import { conversationKind, idIn } from '../state/keys.ts'
+import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { ConversationKey } from '../state/types.ts'
-import { jot, save, saveSoft } from '../vault/index.ts'
+import { amSecondary, jot, save, saveSoft } from '../vault/index.ts'
 import { conversation, shownConversation } from './conversations.ts'
 import { chatScreen } from './ports.ts'
 
@@ -33,8 +34,17 @@ export function keepDraft(): boolean {
   const typed = chatScreen().typed()
   if (!chat || typed === chat.draft) return false
   chat.draft = typed
+  if (amSecondary()) typedHere.set(chat.key, typed)
+  else typedHere.delete(chat.key)
   return true
 }
+
+/** In a tab that only reads: the record of the one that writes knows nothing of it, and takes the place of this memory at each of its saves. */
+const typedHere = new Map<ConversationKey, string>()
+recordReplaced.on(() => {
+  typedHere.forEach((draft, key) => takeDraft(key, draft))
+  if (!amSecondary()) typedHere.clear()
+})
 
 /** While somebody writes, and when the page goes: a page that dies takes the last letters along, if anything. */
 export function noteDraft(): boolean {
@@ -50,6 +60,7 @@ export function dropDraft(key: ConversationKey, sent: string): void {
   const chat = conversation(key)
   if (!sent || chat?.draft !== sent) return
   chat.draft = ''
+  typedHere.delete(key)
   jot('draft', key, '')
   saveSoft('draft')
   markDirty('contacts')
