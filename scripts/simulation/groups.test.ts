@@ -252,12 +252,16 @@ test('a device put back to a copy older than the group is asked again, and hears
   await until(() => texts(clara).includes('where is Clara?'), day)
 })
 
-test('who left and is brought back reads and writes again at once', { tags: 'long' }, async () => {
+test('who left and is brought back reads and writes again at once, and nothing seems to have broken in their private chat', { tags: 'long' }, async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
   // First words that crossed each other have been settled by then.
   await world.pass(5 * MINUTE)
+  anna.client!.say(clara.key, 'Coming to the party?')
+  await until(() => clara.client!.lines(anna.key).length === 1)
+  clara.client!.say(anna.key, 'Sure')
+  await until(() => anna.client!.lines(clara.key).length === 2)
   clara.client!.groups.leave(id)
   await until(() => all(anna, bert)((person) => group(person)!.roster.length === 2))
   await world.pass(5 * MINUTE)
@@ -266,4 +270,5 @@ test('who left and is brought back reads and writes again at once', { tags: 'lon
   clara.client!.groups.accept(id)
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, `${person.name} again`)
   await until(() => all(anna, bert, clara)((person) => texts(person).filter((text) => text.endsWith('again')).length === 3))
+  expect([anna.client!.lines(clara.key), clara.client!.lines(anna.key)].flat().filter(({ who }) => who === 'sys')).toEqual([])
 })

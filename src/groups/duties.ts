@@ -304,7 +304,8 @@ export function groupCopiesLost(member: PeerKey, copies: readonly (readonly [gro
       continue
     }
     const m = g.messages.find((one) => one.id === id)
-    if (!m || m.gFail?.includes(member)) continue
+    // One that failed for all goes only when its author says so.
+    if (!m || m.failed || m.gFail?.includes(member)) continue
     m.gFail = [...m.gFail ?? [], member]
     m.pending = true
   }

@@ -32,7 +32,8 @@ export const G_CHAIN_MAX = 2 ** 20
 /** Above the members, so that two admins at their own limit leave room for a third. */
 export const G_INVITED_MAX = GROUP_MAX + 16
 export const G_INVITE_PER_INVITER = 10
-export const G_LEFT_MAX = 2 * GROUP_MAX
+/** As many as a word of leaving can matter for, members and guests: so there is always room for one more. */
+export const G_LEFT_MAX = GROUP_MAX + G_INVITED_MAX
 /** Groups whose frames wait here for the chain that explains them. */
 export const PENDING_GID_MAX = 64
 

@@ -59,11 +59,12 @@ export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord)
 }
 
 /**
- * Whoever leaves drops the sessions with members whom they know from the group alone; whether this account is one of these, only they
- * know. When they come back, new ones have to begin.
+ * Whoever leaves drops the sessions with members whom they know from the group alone. When they come back, new ones have to begin.
+ * With whom there was a private talk they kept theirs, and would read there that something had been broken.
  */
 memberReturned.on(({ key, session }) => {
-  if (session && sidOf(key) === session) dropSession(key)
+  const hasTalked = state.contacts[key]?.messages.some(({ who, st }) => who === 'them' || (who === 'me' && st === 2))
+  if (session && sidOf(key) === session && !hasTalked) dropSession(key)
 })
 
 /** The others did the same when this account was removed. Who tells of its return has a session that stands. */

@@ -3,7 +3,7 @@ import { gConcat, hex, unhex } from '../base/bytes.ts'
 import { t } from '../base/text.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { keepInvite, keepLeave, takeCounter } from './kept.ts'
-import { nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL } from './layout.ts'
+import { G_LEFT_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL } from './layout.ts'
 import { gParseInvite, gParseLeave, gSignInvite, gSignLeave } from './overlays.ts'
 import { adding, be, freshGroup, say, signer, type Signer } from './people.fixture.ts'
 import { gRecomputeRoster } from './roster.ts'
@@ -157,15 +157,28 @@ describe('what members sign for themselves', () => {
   test('cannot be crowded out by strangers', () => {
     const member = signer()
     add(member.key)
-    for (let n = 0; n < 200; n++) left(key(n + 10), 0)
+    for (let n = 0; n < G_LEFT_MAX; n++) left(key(n + 10), 0)
     for (let n = 0; n < 116; n++) invited(key(n + 10), key(n + 500))
     invited(key(10), creator.key)
     expect(keepInvite(g, inviting(y))).toBe(true)
     expect([Object.keys(g.invited).length, key(10) in g.invited, key(11) in g.invited]).toEqual([116, true, false])
     be(member)
     expect(keepLeave(g, leaving(1))).toBe(true)
-    expect(Object.keys(g.left).length).toBe(200)
+    expect(Object.keys(g.left).length).toBe(G_LEFT_MAX)
     expect(others()).not.toContain(member.key)
+  })
+
+  test('is heard also after hundreds have come, left and been removed', () => {
+    const member = signer()
+    add(member.key)
+    for (let n = 0; n < G_LEFT_MAX; n++) {
+      const k = key(n + 10)
+      add(k)
+      left(k, g.headSeq)
+      remove(k)
+    }
+    be(member)
+    expect([keepLeave(g, leaving(1)), member.key in g.left]).toEqual([true, true])
   })
 
   test('lets each member bring in ten who wait', () => {

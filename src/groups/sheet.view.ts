@@ -3,7 +3,7 @@ import { html, render, type TemplateResult } from 'lit-html'
 import { unhex } from '../base/bytes.ts'
 import { myPicture, personPicture } from '../contacts/index.ts'
 import { pictureOver } from '../contacts/index.view.ts'
-import { el, openModal } from '../kit/index.view.ts'
+import { el, icon, openModal } from '../kit/index.view.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { colorOfKey, initials, nameOfKey } from '../store/index.ts'
@@ -23,5 +23,5 @@ export const candidates = (): PeerKey[] => Object.keys(state.contacts).filter((k
 
 export const portrait = (k: PeerKey): TemplateResult => html`
   <span class="avatar small" aria-hidden="true" style="--face:${colorOfKey(unhex(k))}">
-    <span>${initials(nameOfKey(k))}</span>${pictureOver(k === state.myKey ? myPicture() : personPicture(k))}
+    ${k === state.myKey ? icon('person') : html`<span>${initials(nameOfKey(k))}</span>`}${pictureOver(k === state.myKey ? myPicture() : personPicture(k))}
   </span>`

@@ -1,0 +1,25 @@
+/**
+ * Nobody is told that they were removed, and some write on. Members who still had a session with them could read it once they are
+ * back, others not: so it has reached nobody, and its author says whether it goes again.
+ */
+import { hex, unhex } from '../base/bytes.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Message } from '../state/types.ts'
+import { readEvent } from './events.ts'
+import { OP_REMOVE } from './layout.ts'
+import { foldChain } from './roster.ts'
+
+/** `before`: how long the chain was when this device last looked. */
+export function markUnheard(g: GroupRecord, before: number): void {
+  if ((foldChain(g).removed.get(state.myKey) ?? -1) < before) return
+  const removal = g.log.slice(before).map(({ wire }) => readEvent(unhex(wire)))
+    .find((event) => event?.opcode === OP_REMOVE && hex(event.payload) === state.myKey)
+  const isUnheard = ({ who, ctr, ts }: Message): boolean => who === 'me' && ctr !== undefined && ts >= removal!.ts
+  for (const m of g.messages.filter(isUnheard)) {
+    delete m.pending
+    delete m.gFail
+    m.failed = true
+  }
+  // Of what was cleared here nobody could say so.
+  if (g.cleared) g.cleared = g.cleared.filter((m) => !isUnheard(m))
+}
