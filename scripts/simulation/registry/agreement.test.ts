@@ -245,3 +245,17 @@ test('a disk that fails once while a relay starts does not keep it from taking p
   await network.pass(90)
   expect(relay.runs[0]!.agreement.isSigning).toBe(true)
 })
+
+test('who was away for a minute catches up also where all others began anew meanwhile', async () => {
+  const network = await begun(12, 4, 4)
+  const [late, ...others] = network.relays as [PlayedRelay, ...PlayedRelay[]]
+  late.kill()
+  await network.pass(70)
+  for (const relay of others) relay.kill()
+  for (const relay of others) relay.start()
+  await network.pass(10)
+  late.start()
+  await network.pass(100)
+  const heights = network.relays.map(({ disk }) => disk.state.written.line.header.height)
+  expect(Math.max(...heights) - Math.min(...heights)).toBeLessThan(2)
+})
