@@ -14,7 +14,7 @@ export const watchListening = `
   globalThis.isSeen = (id) => {
     const node = document.getElementById(id)
     if (!node?.checkVisibility()) return false
-    const { x, y, width, height } = (node.querySelector('.card') ?? node).getBoundingClientRect()
+    const { x, y, width, height } = (node.querySelector(':scope > .card') ?? node).getBoundingClientRect()
     return !!document.elementFromPoint(x + width / 2, y + height / 2)?.closest('#' + id)
   }
   globalThis.unseen = 0

@@ -35,7 +35,7 @@ let bert: Page
 beforeAll(async () => {
   world = await openWorld()
   const people = await Promise.all([
-    world.person('anna', { size: PHONE, stored: { zelna_calls: '1' }, before: [watchListening, oldBack] }),
+    world.person('anna', { size: PHONE, installed: true, stored: { zelna_calls: '1' }, before: [watchListening, oldBack] }),
     world.person('bert', { stored: { zelna_calls: '1' }, before: [watchListening] }),
   ])
   ;[anna, bert] = people.map(({ page }) => page) as [Page, Page]
@@ -69,12 +69,12 @@ test('"back" closes the photo, the sheet, the chat and the list, and only then l
   const back = (): Promise<unknown> => anna.evaluate('systemBack()')
   await back()
   await anna.locator('#lightbox').waitFor({ state: 'detached' })
-  expect(await isSeen(anna, 'log')).toBe(true)
+  expect(await isSeen(anna, 'text')).toBe(true)
   await anna.click('#chContact')
   await anna.locator('#mContact.show').waitFor()
   await back()
   await anna.locator('#mContact').waitFor({ state: 'hidden' })
-  expect(await isSeen(anna, 'log')).toBe(true)
+  expect(await isSeen(anna, 'text')).toBe(true)
   await back()
   await anna.locator('#text').waitFor({ state: 'hidden' })
   expect(await anna.evaluate(() => document.documentElement.dataset.navtab)).toBe('contacts')
@@ -89,47 +89,51 @@ test('"back" closes the photo, the sheet, the chat and the list, and only then l
 })
 
 test('whatever listens or looks is in view, however somebody leaves its screen', async () => {
-  await openFirstChat(bert)
-  const record = bert.locator('#btnRec, #btnSend.rec').filter({ visible: true })
+  if (!(await anna.locator('#text').isVisible())) await openFirstChat(anna)
+  const record = anna.locator('#btnRec, #btnSend.rec').filter({ visible: true })
   const holders: Record<string, () => Promise<unknown>> = {
     voiceModal: () => record.click(),
     async circleModal() {
       await record.focus()
-      await bert.keyboard.press('ArrowRight')
+      if (!(await anna.locator('#btnSend.circle').count())) await anna.keyboard.press('ArrowRight')
       await record.click()
     },
     async mScan() {
-      await begin(bert, '#cmAdd')
-      await bert.click('#btnScanQR')
+      if (await anna.locator('#chBack').isVisible()) await anna.click('#chBack')
+      await begin(anna, '#cmAdd')
+      await anna.click('#btnScanQR')
     },
-    callOverlay: () => bert.click('#chCall'),
+    async callOverlay() {
+      if (!(await anna.locator('#text').isVisible())) await openFirstChat(anna)
+      await anna.click('#chCall')
+    },
   }
   const ways: Record<string, (id: string) => Promise<unknown>> = {
-    Escape: () => bert.keyboard.press('Escape'),
-    back: () => bert.evaluate(() => (globalThis as unknown as { __zelnaBack(): boolean }).__zelnaBack()),
-    'a tap beside': () => bert.mouse.click(1270, 10),
-    'its owner’s own close': (id) => bert.evaluate((one) => document.querySelector<HTMLElement>(`#${one} [data-close]`)?.click(), id),
+    Escape: () => anna.keyboard.press('Escape'),
+    back: () => anna.evaluate(() => (globalThis as unknown as { __zelnaBack(): boolean }).__zelnaBack()),
+    'a tap beside': () => anna.mouse.click(195, 5),
+    'its owner’s own close': (id) => anna.evaluate((one) => document.querySelector<HTMLElement>(`#${one} [data-close]`)?.click(), id),
   }
   for (const [id, open] of Object.entries(holders)) {
     for (const [way, leave] of Object.entries(ways)) {
       await open()
-      if (id === 'callOverlay') await anna.locator('#callAccept').click({ timeout: PATIENCE_MS })
-      await expect.poll(() => bert.evaluate('listens()'), { timeout: PATIENCE_MS }).toBe(true)
-      await expect.poll(() => isSeen(bert, id)).toBe(true)
+      if (id === 'callOverlay') await bert.locator('#callAccept').click({ timeout: PATIENCE_MS })
+      await expect.poll(async () => [id, way, await anna.evaluate('listens()')], { timeout: PATIENCE_MS }).toEqual([id, way, true])
+      await expect.poll(async () => [id, way, await isSeen(anna, id)]).toEqual([id, way, true])
       await leave(id)
-      await bert.waitForTimeout(2 * AT_ONCE_MS)
-      expect([id, way, await bert.evaluate('unseen < 300 ? "seen" : unseen')]).toEqual([id, way, 'seen'])
+      await anna.waitForTimeout(2 * AT_ONCE_MS)
+      expect([id, way, await anna.evaluate('unseen < 300 ? "seen" : unseen')]).toEqual([id, way, 'seen'])
       for (const end of ['#voiceCancel', '#circleCancel', '#cmEnd', '#callHangup', '#callCancel', '#scanCancel', '#mAdd [data-close]']) {
-        const control = bert.locator(end).first()
+        const control = anna.locator(end).first()
         if (await control.isVisible()) await control.click()
       }
-      await expect.poll(() => bert.evaluate('listens()'), { timeout: PATIENCE_MS }).toBe(false)
+      await expect.poll(async () => [id, way, await anna.evaluate('listens()')], { timeout: PATIENCE_MS }).toEqual([id, way, false])
     }
   }
 }, 10 * PATIENCE_MS)
 
 test('a photo that is open hides no call', async () => {
-  await openFirstChat(anna)
+  if (!(await anna.locator('#text').isVisible())) await openFirstChat(anna)
   await anna.locator('#log .msg.me img').first().click()
   await anna.locator('#lightbox').waitFor()
   await bert.click('#chCall')
