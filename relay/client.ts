@@ -1,7 +1,7 @@
 import { sleep } from '../src/base/time.ts'
 import type { Response } from '../src/wire/index.ts'
 import { Budget } from './budget.ts'
-import { QUESTION, type Good, type Price, type Share } from './shares.ts'
+import { lackingIn, QUESTION, type Good, type Price, type Share } from './shares.ts'
 import type { Handle } from './shelf.ts'
 
 /** A request id is 32 bits long; what a client acknowledges are the low 16 bits of one just below its own. */
@@ -68,8 +68,7 @@ export class Client {
 
   /** Takes a price from every share that it touches, or says what there is too little of. */
   lacks(price: Price): Good | undefined {
-    for (const [good, amount] of Object.entries(price) as [Good, number][]) if (!this.share.takes(good, amount)) return good
-    return undefined
+    return lackingIn(this.share, price)
   }
 
   pays(price: Price): boolean {

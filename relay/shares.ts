@@ -51,6 +51,11 @@ export interface Share {
   takes(good: Good, amount: number): boolean
 }
 
+/** Takes a price, or says what there is too little of. */
+export function lackingIn(share: Share, price: Price): Good | undefined {
+  return (Object.entries(price) as [Good, number][]).find(([good, amount]) => !share.takes(good, amount))?.[0]
+}
+
 /** A part of the disk, in bytes. */
 export interface DiskPart {
   most(): number

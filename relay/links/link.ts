@@ -46,7 +46,7 @@ export interface LinkHouse {
 }
 
 class Lie extends Error {}
-/** The other relay does not know this line any more. */
+/** The other relay is silent, or does not know this line any more: it has to be opened anew. */
 class Declined extends Error {}
 
 /** What found no room. `isAlone`: others of its kind may find some. */
@@ -95,7 +95,7 @@ export class Link implements BridgedRelay {
     if (!line?.isOpen) throw new Error('no link')
     const answer = await withTimeout(line.ask({ kind: 'Link', body: writeMessage(message) }), span(ANSWER_MS), 'link').catch((error) => {
       line.close()
-      throw error
+      throw new Declined(messageOf(error))
     })
     const reply = answer.kind === 'Link' ? readReply(answer.body) : undefined
     if (reply?.kind !== kind) throw new Declined(message.kind === 'Hello' || message.kind === 'Prove' ? NOT_NAMED : 'refused by the other relay')
@@ -197,7 +197,6 @@ export class Link implements BridgedRelay {
       try {
         const { announced }: Extract<Reply, { kind: 'News' }> = await this.ask({ kind: 'News', outbox, done, later }, 'News', line)
         const refused = await this.fetch(line, outbox, announced)
-        if (announced.length) console.log('DBG', outbox, announced.map(({ kind }) => KINDS[kind]).join(), refused.size)
         done = announced.length > 0 && (!refused.size || this.knowsLater)
         later = done && refused.size ? announced.flatMap((one, at) => (refused.has(one) ? [at] : [])) : undefined
         // No knock makes room.
@@ -206,7 +205,6 @@ export class Link implements BridgedRelay {
       } catch (error) {
         if (!line.isOpen || error instanceof Lie || error instanceof Declined || error instanceof WireError) throw error
         this.house.journal.trouble(error)
-        console.log('DBG', error)
         done = false
         later = undefined
         await this.wait(FULL_PAUSE_MS, () => !line.isOpen)

@@ -5,7 +5,7 @@ import { bundleHolds } from '../../src/core/index.ts'
 import { decodeBundle, type Bundle } from '../../src/wire/index.ts'
 import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
-import type { Good, Price, Shares } from '../shares.ts'
+import { lackingIn, type Price, type Shares } from '../shares.ts'
 import type { Setting } from '../setting.ts'
 import { Followers } from './followers.ts'
 import type { Goods, Payer } from './goods.ts'
@@ -96,7 +96,7 @@ export class Links {
   payer(from: Uint8Array): Payer {
     const share = this.shares.ofRelay(from)
     return {
-      pays: (price) => (Object.entries(price) as [Good, number][]).every(([good, amount]) => good === 'signature check' || share.takes(good, amount)),
+      pays: ({ 'signature check': _, ...price }) => !lackingIn(share, price),
     }
   }
 

@@ -1,6 +1,7 @@
 /** What the relays of a registry say to each other. How it gets there is the business of `Peers`. */
 import { decode, encode, fixed, flag, list, optional, record, u8, variants, type ValueOf } from '../../src/wire/index.ts'
 import { certificate, hash, header, MAX_BOOK_ROW, MAX_NAME_STATE, MAX_ROWS, n16, n32, n64, sized } from '../../src/wire/names/index.ts'
+import { LITTLE, QUESTION, type Price } from '../shares.ts'
 
 /** Of one block. With its header and a signature it fits one word. */
 export const MAX_ENTRIES = 60_000
@@ -53,6 +54,13 @@ export const message = variants({
   Leaves: [22, { notes: n32, nullifiers: n32 }],
 })
 export type Message = ValueOf<typeof message>
+
+/** What each takes from the share of the relay that says it. `LITTLE`: it waits for its share where it is worked on. */
+export const PRICES: Readonly<Record<Message['kind'], Price>> = {
+  Shares: { vote: 1 }, StemKey: QUESTION, About: QUESTION, Records: QUESTION, Requests: QUESTION,
+  Entry: LITTLE, Propose: LITTLE, Vote: LITTLE, Seal: LITTLE, Tail: LITTLE,
+  Head: LITTLE, Turn: LITTLE, Row: LITTLE, Buckets: LITTLE, Names: LITTLE, Rest: LITTLE, Book: LITTLE, Leaves: LITTLE,
+}
 
 export const tailPart = variants({
   Block: [1, { block: bareBlock }],

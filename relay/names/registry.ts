@@ -18,7 +18,7 @@ import type { Journal } from '../journal.ts'
 import type { Keys } from '../keys.ts'
 import type { Member } from '../links/members.ts'
 import type { Goods } from '../links/goods.ts'
-import type { Share } from '../shares.ts'
+import { lackingIn, type Share } from '../shares.ts'
 import { Store } from '../store.ts'
 import { NameAnswers, type AskMail } from './answers.ts'
 import { Entries } from './entries.ts'
@@ -27,6 +27,7 @@ import type { HeldHouse } from './held.ts'
 import { Intake } from './intake.ts'
 import type { Outcome } from './order.ts'
 import { whenTaken } from './pace.ts'
+import { PRICES } from './messages.ts'
 import { Peers, type Reach } from './peers.ts'
 import { hasProof } from './pool.ts'
 import { inherit, storeOf } from './older.ts'
@@ -140,6 +141,7 @@ export class Registry {
     peers.ears = {
       cell: (cell, from) => stems.open(cell, shareOf(from)),
       heard(message, from) {
+        if (lackingIn(shareOf(from), PRICES[message.kind])) return undefined
         switch (message.kind) {
           case 'Shares': return void shares.heard(message.shares)
           case 'About': return Promise.resolve(wishes.about())
