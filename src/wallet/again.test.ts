@@ -60,10 +60,12 @@ beforeEach(async () => {
 })
 afterEach(() => wallet.wipe())
 
-function start(): void {
+/** `network`: how often it started over. Its money began in the first one. */
+function start(network = 0): void {
   const copy = new Copy()
+  const chain = new Uint8Array(32).fill(network)
   const ground = {
-    chain: { money: { ...prices, grants: [], gridS: 60 }, trust: { chain: new Uint8Array(32), pin: { height: 1, id: new Uint8Array(32) } }, works: { entry: {} }, prove: async () => true },
+    chain: { money: { ...prices, grants: [], gridS: 60, ...(network && { home: new Uint8Array(32) }) }, trust: { chain, pin: { height: 1, id: new Uint8Array(32) } }, works: { entry: {} }, prove: async () => true },
     work: { mine: async () => ({ height: 1, number: 1 }) },
     road: {
       receivers: async () => relays.map((_, i) => String(i)),
@@ -268,4 +270,19 @@ test('a voucher that another tab kept while the account opened is not written ov
   recordReplaced.emit({ identityChanged: false })
   await opening
   expect(wallet.state().waiting).toHaveLength(1)
+})
+
+test('all money, its history and a voucher that was just entered outlive two new beginnings of the network, also while nobody looks', async () => {
+  await bePaid()
+  behind = undefined
+  const { history, balance } = wallet.state()
+  const later = new Uint8Array(32).fill(8)
+  expect(await wallet.enter(writeCode('B', { seed: later, v: 10 * V }))).toMatchObject({ ok: true })
+  wallet.wipe()
+  start(2)
+  expect(await wallet.open()).toEqual({ ok: true })
+  await until(() => wallet.state().balance !== undefined)
+  expect([wallet.state().balance!.total, wallet.state().history, wallet.state().waiting.length]).toEqual([balance!.total, history, 1])
+  ledger.give(10 * V, publicAddress(later).address)
+  await until(() => wallet.state().balance!.total === '89,97')
 })
