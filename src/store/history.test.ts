@@ -5,7 +5,7 @@ import { joinAudible } from '../base/audible.ts'
 import { device, memoryStore } from '../base/device.ts'
 import { IDB_TX_TIMEOUT, idbOpen, idbRun, plugIndexedDB } from '../base/indexed.ts'
 import { IDB_ARCH } from '../base/store-names.ts'
-import { now } from '../base/time.ts'
+import { now, sleep } from '../base/time.ts'
 import { account_new, coreInit, seal_local } from '../core/index.ts'
 import { clearState, SAVED_KEY, state } from '../state/state.ts'
 import type { ChannelRecord, Contact, Message } from '../state/types.ts'
@@ -16,6 +16,11 @@ import { archForget, archForgetMessage, archiveOverflow, archiveSweep, loadOlder
 import { addMessage } from './messages.ts'
 import { plugStore } from './ports.ts'
 import { pruneForQuota } from './prune.ts'
+
+vi.mock('./archive.ts', async (load) => {
+  const real = await load<typeof import('./archive.ts')>()
+  return { ...real, archMaxSeq: vi.fn(real.archMaxSeq) }
+})
 
 const DAY = 86_400_000
 let c: Contact
@@ -47,6 +52,19 @@ describe('a long chat', () => {
     expect([await loadOlder('p'), await loadOlder('p')]).toEqual([true, true])
     expect(texts(c._older)).toEqual([...Array.from({ length: 50 }, (_, i) => `m${i}`), 'm500'])
     expect(await loadOlder('p')).toBe(false)
+  })
+
+  it('keeps its order although the store takes longer for some than for others', async () => {
+    chat(400)
+    vi.mocked(archMaxSeq).mockImplementationOnce(async () => {
+      await sleep(50)
+      return -1
+    })
+    await Promise.all([400, 401, 402].map((i) => {
+      c.messages.push(line(i))
+      return archiveOverflow(c, 'p', 400)
+    }))
+    expect(texts(await archRead('p', 0, 10))).toEqual(['m0', 'm1', 'm2'])
   })
 
   it('loses nothing when the archive can\'t take it', async () => {

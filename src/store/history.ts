@@ -118,14 +118,27 @@ export async function archiveSweep(): Promise<number> {
 /** The person reads older pages of this chat: nothing may move under their eyes. */
 const isPaged = (c: Contact, k: PeerKey): boolean => state.selected === k && !!c._older
 
+/** The last move of each chat: the store answers in any order, and the next one would take a place before it. */
+const lastMoves = new Map<PeerKey, Promise<number>>()
+
 async function moveToArchive(c: Contact, k: PeerKey, chosen: Message[], stillMay = () => true): Promise<number> {
   const messages = chosen.filter((message) => !moving.has(message))
   if (!messages.length) return 0
+  messages.forEach((message) => moving.add(message))
+  const move = (lastMoves.get(k) ?? Promise.resolve(0)).catch(() => 0).then(() => moveNow(c, k, messages, stillMay))
+  lastMoves.set(k, move)
+  try {
+    return await move
+  } finally {
+    if (lastMoves.get(k) === move) lastMoves.delete(k)
+  }
+}
+
+async function moveNow(c: Contact, k: PeerKey, messages: Message[], stillMay: () => boolean): Promise<number> {
   const clearings = c._clr
   const mayGoOn = (): boolean => state.contacts[k] === c && c._clr === clearings && mayMove() && stillMay()
-  messages.forEach((message) => moving.add(message))
   try {
-    if (!(await isForgotten(k))) return 0
+    if (!(await isForgotten(k)) || !mayGoOn()) return 0
     const highest = await archMaxSeq(k)
     if (highest === null || !mayGoOn()) return 0
     if (highest >= (c.archSeq ?? 0)) {
