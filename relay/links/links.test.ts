@@ -402,31 +402,28 @@ test('letters that a queue has no room for wait until its owner has made some, a
   const options = { clock: () => Date.now() + later, limits: { envelopesPerQueue: 8 } }
   const [one, two] = [await start(options), await start(options)]
   await link(one, two)
-  waits.scale = 0.02
-  try {
-    const [writer, reader] = [await call(one), await call(two)]
-    const [queue, here] = [new TestQueue(keyOf(two.line)), new TestQueue(keyOf(one.line))]
-    Object.assign(here, { seed: queue.seed, key: queue.key, id: queue.id, token: queue.token })
-    await reader.ask(queue.register())
-    await writer.ask(here.register())
-    for (const count of [4, 3]) {
-      for (let i = 0; i < count; i++) expect(await writer.ask(here.deposit(randomBytes(100)))).toEqual(OK)
-      const box = new TestMailbox()
-      await writer.mail({ kind: 'Deposit', envelope: box.envelope(today, randomBytes(300)) })
-      await until(mailOf(reader, two, box), (found) => found.length > 0)
-    }
-    const fetched = new Set<string>()
-    const fetch = async () => {
-      const answer = await reader.ask(queue.fetch(16_384))
-      for (const letter of answer.kind === 'Envelopes' ? answer.envelopes : []) fetched.add(hex(letter))
-      return fetched.size
-    }
-    await until(fetch, (count) => count === 4)
-    later = 3 * 60_000
-    await until(fetch, (count) => count === 7)
-  } finally {
-    waits.scale = 1
+  const [writer, reader] = [await call(one), await call(two)]
+  const [queue, here] = [new TestQueue(keyOf(two.line)), new TestQueue(keyOf(one.line))]
+  Object.assign(here, { seed: queue.seed, key: queue.key, id: queue.id, token: queue.token })
+  await reader.ask(queue.register())
+  await writer.ask(here.register())
+  for (const count of [4, 3]) {
+    for (let i = 0; i < count; i++) expect(await writer.ask(here.deposit(randomBytes(100)))).toEqual(OK)
+    const box = new TestMailbox()
+    await writer.mail({ kind: 'Deposit', envelope: box.envelope(today, randomBytes(300)) })
+    await until(mailOf(reader, two, box), (found) => found.length > 0)
   }
+  const fetched = new Set<string>()
+  const fetch = async () => {
+    const answer = await reader.ask(queue.fetch(16_384))
+    for (const letter of answer.kind === 'Envelopes' ? answer.envelopes : []) fetched.add(hex(letter))
+    return fetched.size
+  }
+  await until(fetch, (count) => count === 4)
+  later = 3 * 60_000
+  // Whatever is laid lets the other relay look.
+  await writer.mail({ kind: 'Deposit', envelope: new TestMailbox().envelope(today, randomBytes(300)) })
+  await until(fetch, (count) => count === 7)
 }, 30_000)
 
 test('a relay without room for files still gets texts, over the same line', async () => {
