@@ -34,8 +34,8 @@ let behind: { point: GridPoint; sizes: [notes: number, nullifiers: number] } | u
 const fallBehind = (): void => void (behind = { point: pointNow(), sizes: [ledger.notes.length, ledger.nullifiers.length] })
 let wallet: WalletRoom
 let boris: { account: Account; copy: Copy }
-/** What each relay does with a payment: keeps it, says so and drops it, or is out of reach. */
-let relays: ('keeps' | 'drops' | 'gone')[]
+/** What each relay does with a payment: keeps it, says so and drops it, or is out of reach. `read`: another tab writes meanwhile. */
+let relays: ('keeps' | 'drops' | 'gone' | 'read')[]
 
 const device = new IDBFactory()
 beforeAll(async () => {
@@ -78,7 +78,8 @@ function start(network = 0): void {
         const fate = relays[Number(to)]
         if (fate === 'gone') throw new Error('unreachable')
         const { entry } = decode(query, thing) as { entry: Uint8Array }
-        if (fate === 'keeps') ledger.take(readBody(ENTRY.payment, readEntry(entry.slice()).body))
+        if (fate === 'read') recordReplaced.emit({ identityChanged: false })
+        if (fate !== 'drops') ledger.take(readBody(ENTRY.payment, readEntry(entry.slice()).body))
         return { receipt: Promise.resolve(entryId(entry)) }
       },
     },
@@ -285,4 +286,13 @@ test('all money, its history and a voucher that was just entered outlive two new
   expect([wallet.state().balance!.total, wallet.state().history, wallet.state().waiting.length]).toEqual([balance!.total, history, 1])
   ledger.give(10 * V, publicAddress(later).address)
   await until(() => wallet.state().balance!.total === '89,97')
+})
+
+test('whoever makes a voucher has its code, also where another tab writes while it leaves', async () => {
+  relays = ['read']
+  const made = await wallet.give('5', ['pause'])
+  expect(made).toMatchObject({ ok: true, code: expect.stringMatching(/^ZV1B/) })
+  await wallet.open()
+  await until(() => wallet.state().gifts.length === 1)
+  expect(await wallet.giftCode(wallet.state().gifts[0]!.nf1)).toMatchObject({ code: (made as unknown as { code: string }).code })
 })
