@@ -12,7 +12,7 @@ type Body = Extract<RegistryWord, { kind: 'Names' }>
 type Manner = (word: Body, to: House, chance: Chance) => readonly Uint8Array[]
 
 export class Liars {
-  readonly #twister = new Twister()
+  readonly twister = new Twister()
   /** What others said, by kind: from another relay, or another week. */
   readonly #said = new Map<string, Uint8Array[]>()
   readonly #chance: Chance
@@ -43,20 +43,20 @@ export class Liars {
     known.push(body.slice())
     if (known.length > MOST_KEPT) known.splice(this.#chance.whole(MOST_KEPT), 1)
     this.#said.set(kind, known)
-    this.#twister.learn(body)
+    this.twister.learn(body)
   }
 
   readonly #honest: Manner = ({ body }) => [body]
-  readonly #changed: Manner = ({ body }, _to, chance) => [this.#twister.twist(body, chance)]
+  readonly #changed: Manner = ({ body }, _to, chance) => [this.twister.twist(body, chance)]
   readonly #manners: readonly Manner[] = [
     this.#honest, this.#honest, this.#honest, this.#changed, this.#changed, this.#changed,
     // Now and then, so that others go on with what it says.
-    ({ body }, _to, chance) => [this.#chance.oneIn(4) ? this.#twister.twist(body, chance) : body],
-    ({ body }, _to, chance) => [body, this.#twister.twist(body, chance)],
+    ({ body }, _to, chance) => [this.#chance.oneIn(4) ? this.twister.twist(body, chance) : body],
+    ({ body }, _to, chance) => [body, this.twister.twist(body, chance)],
     ({ body }, { index }) => ((index + this.#seed) % 3 ? [body] : []),
     ({ body }, { index }) => ((index + this.#seed) % 3 ? [] : [body]),
     () => [],
     ({ body, kind }, _to, chance) => [chance.pick(this.#said.get(kind === 'Names' ? `Names${body[0]}` : kind) ?? [body]), body],
-    ({ body }, _to, chance) => (this.#chance.oneIn(20) ? Array.from({ length: FLOOD }, (_, i) => (i % 8 ? body : this.#twister.twist(body, chance))) : [body]),
+    ({ body }, _to, chance) => (this.#chance.oneIn(20) ? Array.from({ length: FLOOD }, (_, i) => (i % 8 ? body : this.twister.twist(body, chance))) : [body]),
   ]
 }

@@ -1,18 +1,23 @@
 /** One relay's part in a registry of names, and a client that believes nothing but proofs: programs of a played world. */
 import { hex } from '../../../src/base/bytes.ts'
+import { grind } from '../../../src/core/binding.ts'
 import { coreInit, randomBytes } from '../../../src/core/index.ts'
 import {
-  bookRowOf, drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealClaim, sealRecord, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
+  bookRowOf, digest, drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealCall, sealClaim, sealRecord, requestKeys, sealDrain, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
   type Checkpoint, type OwnerKey,
 } from '../../../src/registry/index.ts'
-import { encode } from '../../../src/wire/index.ts'
-import { ENTRY, OPEN, query, type NameState, type Work } from '../../../src/wire/names/index.ts'
+import { proofHash } from '../../../src/registry/money/index.ts'
+import { decode, encode } from '../../../src/wire/index.ts'
+import { ENTRY, OPEN, query, stampedCell, stemKey, writeEntry, type NameState, type Work } from '../../../src/wire/names/index.ts'
+import { limitsFrom } from '../../../relay/config.ts'
 import { Journal } from '../../../relay/journal.ts'
 import { keysFrom, type Keys } from '../../../relay/keys.ts'
 import { Homes } from '../../../relay/links/homes.ts'
 import type { RegistryWord } from '../../../relay/links/messages.ts'
 import { Outbox } from '../../../relay/links/outbox.ts'
+import proofOfAll from '../../../relay/names/money/proof.fixture.json'
 import { Registry } from '../../../relay/names/registry.ts'
+import { Shares } from '../../../relay/shares.ts'
 import { Store } from '../../../relay/store.ts'
 import { copyClaim, frameIn, Plot } from './plot.ts'
 
@@ -35,6 +40,7 @@ export interface Seat {
   log(line: string): void
 }
 
+const ROOM = { most: () => 1e12, held: () => 0 }
 /** What a played disk says. */
 const REFUSING = 'the disk refuses'
 
@@ -52,10 +58,11 @@ export async function openRelay({ folder, secret, genesis, clock, chance, reach,
   await coreInit()
   const keys = keysFrom(secret)
   const store = await Store.open(`${folder}/held`)
+  const shares = new Shares(limitsFrom({}), clock, { 'stored byte': ROOM, 'file byte': ROOM, 'lasting byte': ROOM, 'unclaimed byte': ROOM, 'unsigned byte': ROOM }, () => {})
   const homes = new Homes(keys.publicKey)
   const outbox = new Outbox(store, '>', homes, clock, chance)
   const house = {
-    folder, keys, journal: new OpenJournal(log), clock, chance, reach, shareOf: () => ({ takes: () => true }), mail: async () => undefined,
+    folder, keys, journal: new OpenJournal(log), clock, chance, reach, shareOf: (key: Uint8Array) => shares.ofRelay(key), mail: async () => undefined,
     members: () => file().map((one) => ({ line: `wss://${one.host}?key=${hex(one.key)}`, key: one.key, operator: undefined, voteKey: undefined, keepMailDays: undefined })),
     place: () => bookRowOf({ key: keys.publicKey, host: host(), port: 1, keepMailDays: 30 }),
     held: { store, outbox, homes, seed: 1, storedBytes: 1e12, hasRoom: () => true },
@@ -153,6 +160,42 @@ export class Eyes {
       certificate: { notAfter: this.now() + 80 * 86_400, renewKeyHash: new Uint8Array(32), lanes: [lane.hash] },
     }, trust, drawHolders(trust.rows, Math.random))
     return { index, owner, thing: encode(query, { kind: 'Claim', claim: sealed.finish(trust.chain, this.#stamp(sealed.stampKey)) }) }
+  }
+
+  /** What a client may ask or hand in, one of each kind. */
+  questions(relay: Registry, { index, owner }: PlayedClaim): Uint8Array[] {
+    const { height, id: block } = this.#trust.pin
+    const body = { mapKey: mapKey(index, 5), serial: 2, notAfter: this.now() + 80 * 86_400, renewKeyHash: randomBytes(32), lanes: [owner.hash], stamp: { height, number: 0 } }
+    const stamp = this.#stamp(stampKey(ENTRY.certificate, writeBody(ENTRY.certificate, body)))
+    const lane = ownerKey(ownerSeed(randomBytes(32), 0, LANE))
+    const requests = requestKeys(randomBytes(32), { bits: 0, notAfter: this.now() + 1000 })
+    const proof = Uint8Array.from(Buffer.from(proofOfAll.proof, 'base64'))
+    const number = () => Uint8Array.from([...randomBytes(31), 0])
+    const payment = {
+      height, nullifier1: number(), nullifier2: number(), commitment1: number(), commitment2: number(), out: 1000,
+      note1: randomBytes(122), note2: randomBytes(122), proofHash: proofHash(proof), stamp: { height, number: 0 },
+    }
+    const paid = this.#stamp(stampKey(ENTRY.payment, writeBody(ENTRY.payment, payment)))
+    const entries = [
+      signEntry(this.#trust.chain, ENTRY.certificate, writeBody(ENTRY.certificate, { ...body, stamp }), owner),
+      writeEntry({ type: ENTRY.payment, body: writeBody(ENTRY.payment, { ...payment, stamp: paid }), auth: proof }),
+    ]
+    return [
+      ...entries.map((entry) => encode(query, { kind: 'Submit', entry })),
+      encode(query, { kind: 'Lookup', height: 0, mapKey: mapKey(index, 5), held: [{ lane: 0, serial: 1, revision: 1, slot: 1 }] }),
+      encode(query, { kind: 'Owners', bits: 4, prefix: 77, after: new Uint8Array(0) }),
+      encode(query, { kind: 'Tiles', block, set: 1, tile: 0 }),
+      encode(query, { kind: 'Record', record: sealRecord({ index, class: 2, serial: 1, lane: 0, revision: 2, slot: this.now() - T0 }, randomBytes(32), { display: '' }, lane) }),
+      encode(query, sealDrain(requests, relay.stems.ownKey().subarray(0, 32), this.now(), 20, [randomBytes(16)])),
+    ]
+  }
+
+  /** A question to one relay, as another one is asked to pass it on. */
+  cell(to: Registry, question: Uint8Array): Uint8Array {
+    const { cell } = sealCall(decode(stemKey, to.stems.ownKey()), question, 2)
+    const stamp = new Uint8Array(8)
+    new DataView(stamp.buffer).setBigUint64(0, BigInt(grind(digest('cell', cell), 8, 0, 1e5)))
+    return encode(stampedCell, { stamp, cell })
   }
 
   renewal(index: Uint8Array, owner: OwnerKey, serial: number): Uint8Array {

@@ -6,9 +6,10 @@
 import { coreInit } from '../../../src/core/index.ts'
 import { hex } from '../../../src/base/bytes.ts'
 import { decode } from '../../../src/wire/index.ts'
-import { headAnswer, header, OPEN, type Header } from '../../../src/wire/names/index.ts'
+import { headAnswer, header, OPEN, STEM, type Header } from '../../../src/wire/names/index.ts'
+import type { Client } from '../../../relay/client.ts'
 import { Chance } from '../clock.ts'
-import { signsAnything } from '../sodium.ts'
+import { checked, signsAnything } from '../sodium.ts'
 import { Liars } from './liars.ts'
 import { People } from './plays.ts'
 import { DAY_MS, FAIR, Town, type House } from './town.ts'
@@ -20,6 +21,8 @@ const TOLD_MS = 46 * 60_000
 const LINE_S = 300
 const FRESH_S = 90
 const VOTE = 8
+/** By each relay in five seconds. Honest ones check some ten, and more after a start. */
+const MOST_CHECKED = 400
 const UNEXPECTED = /(Type|Range|Reference|Syntax)Error/
 
 export interface Storm {
@@ -38,6 +41,10 @@ class Play {
   /** How many honest relays may forget all that they knew, beside the liars. */
   #spare: number
   readonly #away = new Set<House>()
+  /** When all was well. */
+  readonly #calm: [from: number, to: number][] = []
+  /** Signatures that each relay checked in five seconds, at most. */
+  #busiest = 0
 
   private constructor(readonly town: Town, readonly liars: Liars, members: number) {
     this.chance = town.chance.fork()
@@ -84,9 +91,12 @@ class Play {
     const { houses } = town
     if (chance.oneIn(2)) chance.pick(houses).host = `${chance.word()}.test`
     const newcomer = houses.at(-1)!
-    if (chance.oneIn(2)) {
+    const isIn = town.file.includes(newcomer)
+    // Whoever is taken out counts as away until the turn.
+    if (chance.oneIn(2) && (!isIn || this.#spare > 0)) {
       if (!newcomer.life) await town.open(newcomer)
-      town.file = houses.filter((house) => house !== newcomer || !town.file.includes(newcomer))
+      if (isIn) this.#spare--
+      town.file = houses.filter((house) => house !== newcomer || !isIn)
     }
     await this.#pass(20)
     town.freeze(town.clock.now + TOLD_MS)
@@ -181,9 +191,32 @@ class Play {
     const { town } = this
     const end = town.clock.now + seconds * 1000
     while (town.clock.now < end) {
+      const { many } = checked
       await town.pass(Math.min(5, (end - town.clock.now) / 1000))
+      this.#busiest = Math.max(this.#busiest, (checked.many - many) / town.houses.length)
       this.#look()
+      if (this.chance.oneIn(3)) this.#meddle()
     }
+  }
+
+  /** A stranger asks or hands in something that is not quite what it should be. */
+  #meddle(): void {
+    const { town: { awake, eyes }, chance, liars: { twister } } = this
+    if (awake.length < 2) return
+    const [house, other] = shuffled(awake, chance) as [House, House]
+    const { answers, stems } = house.registry!
+    const claim = eyes.claim(chance.bytes(32))
+    signsAnything.add(hex(claim.owner.key))
+    const known = this.people.wishes.length ? chance.pick(this.people.wishes) : claim
+    const thing = chance.pick([claim.thing, ...eyes.questions(house.registry!, known)])
+    const said = chance.oneIn(4) ? thing : twister.twist(thing, chance)
+    const hold = { kind: chance.whole(6), a: chance.whole(100), b: chance.word() }
+    void chance.pick<() => Promise<unknown>>([
+      () => answers.answer(said),
+      () => answers.take(said, hold),
+      () => answers.open(1, chance.pick(Object.values(OPEN)), twister.twist(Uint8Array.of(1, 1, 3, 0, 0, 0, 0), chance)),
+      () => stems.answer({ kind: 'Stem', version: 1, type: STEM.call, body: eyes.cell(other.registry!, said.subarray(0, 6900)) }, { push() {} } as unknown as Client),
+    ])().catch((error: Error) => this.faults.add(`a stranger made relay ${house.index} raise ${error.stack}`))
   }
 
   /** What anybody is shown meanwhile has to stay true. */
@@ -224,6 +257,8 @@ class Play {
     }
     for (const { index } of behind) this.faults.add(`relay ${index} knows no new line after ${LINE_S} s`)
     town.tell(`-- level after ${Math.round((town.clock.now - from) / 1000)} s`)
+    await this.#pass(this.chance.between(0, 200))
+    this.#calm.push([from, town.clock.now])
   }
 
   async #judge(): Promise<void> {
@@ -248,12 +283,15 @@ class Play {
   close(): Storm {
     const { town, honest } = this
     for (const line of town.told) {
-      const [, index] = /^\S+ (\d+):/.exec(line) ?? []
+      const [, at, index] = /^(\S+) (\d+):/.exec(line) ?? []
       if (!index || !honest.includes(town.houses[Number(index)]!)) continue
+      const isCalm = this.#calm.some(([from, to]) => Number(at) * 1000 > from + 120_000 - town.begun && Number(at) * 1000 < to - town.begun)
+      if (isCalm && line.includes('the clock of this machine')) this.faults.add(`relay ${index} takes its clock for wrong`)
       if (UNEXPECTED.test(line)) this.faults.add(`relay ${index}: ${line.split('\n').slice(0, 3).join(' ')}`)
       if (line.includes('voted twice') && honest.some(({ key }) => line.includes(`relay ${key}`))) this.faults.add(line)
       if (line.includes('two blocks are final')) this.faults.add(line)
     }
+    if (this.#busiest > MOST_CHECKED) this.faults.add(`each relay checked ${Math.round(this.#busiest)} signatures within five seconds`)
     town.end()
     return { faults: [...this.faults], told: town.told }
   }

@@ -1,4 +1,5 @@
 /** Relays that keep a registry of names together, whole programs each, in a world whose time and links are played. */
+import { fileURLToPath } from 'node:url'
 import type { Keys } from '../../../relay/keys.ts'
 import type { RegistryWord } from '../../../relay/links/messages.ts'
 import type { Registry } from '../../../relay/names/registry.ts'
@@ -21,7 +22,10 @@ function compile(): Promise<Evaluate<Program>> {
   return (code ??= (async () => bundle<Program>('scripts/simulation/registry/relay.ts', {
     'libsodium-sumo': await sharedSodium(), 'node:fs/promises': relayDisk,
     'classic-level': database,
-  }))())
+  }, [{
+    name: 'stand-ins', enforce: 'pre',
+    resolveId: (id) => (id.endsWith('money/checker.ts') ? fileURLToPath(new URL('./checker.ts', import.meta.url)) : undefined),
+  }]))())
 }
 
 export class House {
