@@ -43,7 +43,8 @@ test('a relay that started while its clock was ten days ahead signs as soon as t
   late.kill()
   late.skew = 10 * 86_400
   late.start()
-  await network.pass(20)
+  // Right after a step began.
+  await network.pass(20.5 - (network.now % 5))
   late.skew = 0
   await network.pass(60)
   expect(late.runs[0]!.agreement.isSigning).toBe(true)

@@ -28,7 +28,7 @@ export class Liars {
   #say(from: House, to: House, word: RegistryWord): readonly RegistryWord[] {
     if (word.kind === 'Stem') return [word]
     const kind = `${word.kind}${word.kind === 'Names' ? word.body[0] : ''}`
-    if (this.#chance.oneIn(40)) this.#keep(kind, word.body)
+    if (this.#chance.oneIn(150)) this.#keep(kind, word.body)
     if (!this.houses.has(from)) return [word]
     const period = Math.floor(this.town.clock.now / PERIOD_MS)
     const mood = new Chance(this.#seed + from.index * 7919 + period * 104_729 + (kind.charCodeAt(5) || 0) * 31 + kind.length)
