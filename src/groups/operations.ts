@@ -97,7 +97,7 @@ function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   oweChain(g, others(g))
   oweAll(g, k) // Whoever was here before may have kept nothing.
   changed('group-add')
-  return undefined
+  return g.roster.includes(k) ? undefined : notApplied(g)
 }
 
 function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
@@ -205,13 +205,14 @@ export const groupSetPolicy = (gid: Hex, mode: number): Refusal =>
 export function groupWipe(gid: Hex): Refusal {
   const refusal = groupChainOp(gid, OP_WIPE, new Uint8Array())
   if (refusal) return refusal
-  blacklist(gid)
+  blacklist(gid, state.groups[gid]!.log.at(-1)!.wire)
   deleteGroup(gid)
   return undefined
 }
 
-export function blacklist(gid: Hex): void {
-  state.groupWiped[gid] = now()
+/** The signed end outlives the record: whose old copy is put back, however late, can still be shown it. */
+export function blacklist(gid: Hex, end: Hex): void {
+  state.groupWiped[gid] = end
   gCapWiped()
 }
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { enc, hex, unhex } from '../base/bytes.ts'
+import { enc, hex, readU32le, unhex } from '../base/bytes.ts'
 import { sha256 } from '../core/index.ts'
 import { plugSurroundings, roundPlayed, wrapReplyBytes } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
@@ -68,6 +68,18 @@ test('nobody takes back what another member said or is about to say', () => {
   takesBack(clara, 2, 'again')
   hears(2, 'again')
   expect(g.messages.map(({ text }) => text)).toEqual(['hello', 'again'])
+})
+
+test('a creator who takes back what went again under another number reaches also those who know the first', () => {
+  const clara = signer()
+  say(g, OP_ADD, adding(clara.key))
+  for (const { key, sign } of [bert, clara]) state.contacts[key] = { sign, dh: null, name: 'x', lastSeen: 0, unread: 0, messages: [] }
+  state.contacts[creator.key] = state.contacts[bert.key]!
+  be(bert)
+  g.messages = [{ who: 'me', from: bert.key, ts: 1, id: 'm', text: 'hello', ctr: 1, again: 300 }]
+  takesBack(creator, 300, 'hello')
+  const told = g.words!.map(({ frame, due }) => [readU32le(gReadFrame(unhex(frame))!.body, 32), due.includes(clara.key)])
+  expect([g.messages, told]).toEqual([[], [[1, true], [300, true]]])
 })
 
 test('in a group whose messages disappear a file has its time once it is here, and a round film once it is played', () => {

@@ -213,10 +213,13 @@ export function hearDelete(g: GroupRecord, sender: PeerKey, body: Uint8Array): v
   const author = hex(body.subarray(0, 32))
   if (sender !== author && sender !== g.creator) return
   const ctr = readU32le(body, 32)
-  const isMeant = (one: Message): boolean => one.from === author && one.ctr === ctr && msgDelHash(one) === hex(body.subarray(36, 44))
+  const isNamed = (one: Message): boolean => one.from === author && (one.ctr === ctr || one.again === ctr)
+  const isMeant = (one: Message): boolean => isNamed(one) && msgDelHash(one) === hex(body.subarray(36, 44))
   if (g.cleared) g.cleared = g.cleared.filter((one) => !isMeant(one))
-  const m = g.messages.find((one) => one.from === author && one.ctr === ctr)
+  const m = g.messages.find(isNamed)
   if (m && isMeant(m)) {
+    // The creator knows one of its numbers, others the other one: only its author can tell them.
+    if (m.again) for (const one of [m.ctr!, m.again]) oweWord(g, gDelFrame(g.id, author, one, msgDelHash(m)), recipients(g))
     // The creator may take back an own file, too.
     eraseSent(m)
     deleteSingleGroupMessage(g, m.id)

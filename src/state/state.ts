@@ -29,7 +29,8 @@ const emptyState = () => ({
   channels: {} as Record<Hex, ChannelRecord>,
   confirmedChannels: {} as Record<Hex, true>,
   groups: {} as Record<Hex, GroupRecord>,
-  groupWiped: {} as Record<Hex, number>,
+  /** Groups that were dissolved, each with its signed end; before that was kept, with the time. */
+  groupWiped: {} as Record<Hex, Hex | number>,
   /** Invitations that were declined, each when the chain held this last event. `guest`: the chain did not name this account yet. */
   groupsDeclined: {} as Record<Hex, { at: number; guest?: true }>,
   /** Who brought an invitation that found no room, and can bring it again. */
