@@ -1,6 +1,7 @@
 /** The registry of names in a relay: nothing until it is given the file that the network's registry begins with. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
-import { chainId, RULES, rulesOf } from '../../src/registry/index.ts'
+import { sleep, span } from '../../src/base/time.ts'
+import { chainId, Refusal, RULES, rulesOf } from '../../src/registry/index.ts'
 import { CAPABILITY } from '../../src/wire/index.ts'
 import type { Handlers } from '../handlers.ts'
 import { nothing, type Goods } from '../links/goods.ts'
@@ -10,9 +11,12 @@ import { LITTLE } from '../shares.ts'
 import type { Store } from '../store.ts'
 import { Registry, type RegistryHouse } from './registry.ts'
 
+const AGAIN_MS = 5000
+
 export class Names {
   private registry: Registry | undefined
   private change: Promise<void> = Promise.resolve()
+  private isOver = false
 
   constructor(private readonly house: RegistryHouse) {}
 
@@ -56,9 +60,24 @@ export class Names {
       if (rules < RULES) throw new Error('this registry of names began by older rules: run the version that its relays run, or begin it anew (npm run genesis -- FILE --from DATA)')
       this.registry = undefined
       await before?.stop()
-      this.registry = await Registry.open(genesis, this.house)
+      this.registry = await this.open(genesis)
+      if (!this.registry) return
       this.house.journal.tell(`names: this relay takes part in the registry ${hex(this.registry.chain).slice(0, 16)}`)
     }))
+  }
+
+  /** Nobody looks at the file again before it changes: where the disk fails just now it is tried until it works. */
+  private async open(genesis: Uint8Array): Promise<Registry | undefined> {
+    while (!this.isOver) {
+      try {
+        return await Registry.open(genesis, this.house)
+      } catch (error) {
+        if (error instanceof Refusal) throw error
+        this.house.journal.trouble(error)
+        await sleep(span(AGAIN_MS))
+      }
+    }
+    return undefined
   }
 
   /** Once a day. */
@@ -67,6 +86,7 @@ export class Names {
   }
 
   async stop(): Promise<void> {
+    this.isOver = true
     await this.change.catch(() => {})
     await this.registry?.stop()
   }

@@ -5,7 +5,7 @@
 import { bytesEq, gConcat, hex } from '../../src/base/bytes.ts'
 import { ed25519Sign } from '../../src/core/index.ts'
 import { digest, entryId, isKey, mapKey, openBox, openRecord, rowId, sealedHash, T0, type Hold } from '../../src/registry/index.ts'
-import { decode, encode, optional, record, type ValueOf } from '../../src/wire/index.ts'
+import { decode, encode, optional, record, WireError, type ValueOf } from '../../src/wire/index.ts'
 import { CLAIM_REFUSAL, CODE, ENTRY, entryFrame, hash, n16, n32, n64, readEntry, receipt, sized } from '../../src/wire/names/index.ts'
 import type { Keys } from '../keys.ts'
 import { recordKey, type Store } from '../store.ts'
@@ -57,7 +57,14 @@ export class Intake {
 
   async open(): Promise<void> {
     for await (const some of this.house.store.entries(recordKey('c'))) {
-      for (const [key, value] of some) this.#kept.set(hex(key.subarray(1)), decode(keptField, value.slice()))
+      for (const [key, value] of some) {
+        try {
+          this.#kept.set(hex(key.subarray(1)), decode(keptField, value.slice()))
+        } catch (error) {
+          // One that cannot be read is lost, and the others are not.
+          if (!(error instanceof WireError)) throw error
+        }
+      }
     }
   }
 

@@ -66,9 +66,19 @@ export class Registry {
     readonly goods: Readonly<Record<'record' | 'request' | 'drain', Goods>>, readonly expire: () => Promise<void>, readonly stop: () => Promise<void>,
   ) {}
 
-  static async open(genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, shareOf, members, place, mail, held }: RegistryHouse): Promise<Registry> {
+  static async open(genesis: Uint8Array, house: RegistryHouse): Promise<Registry> {
+    const store = await Store.open(storeOf(house.folder, chainId(genesis)))
+    try {
+      return await Registry.openIn(store, genesis, house)
+    } catch (error) {
+      // Whoever tries again finds it free.
+      await store.close()
+      throw error
+    }
+  }
+
+  private static async openIn(store: Store, genesis: Uint8Array, { folder, keys, journal, clock, chance, reach, shareOf, members, place, mail, held }: RegistryHouse): Promise<Registry> {
     const chain = chainId(genesis)
-    const store = await Store.open(storeOf(folder, chain))
     await inherit(store, folder, genesis)
     const now = () => Math.floor(clock() / 1000)
     const trouble = (error: unknown) => journal.trouble(error)

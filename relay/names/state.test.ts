@@ -7,7 +7,7 @@ import { coreInit, ed25519Public, randomBytes } from '../../src/core/index.ts'
 import { blockId, mapKey, ownerKey, ownerSeed, signEntry, V, weekOf, writeBody, type OwnerKey } from '../../src/registry/index.ts'
 import { decode, encode } from '../../src/wire/index.ts'
 import { BODY, ENTRY, header as headerField, writeEntry } from '../../src/wire/names/index.ts'
-import { Store } from '../store.ts'
+import { recordKey, Store } from '../store.ts'
 import { Chain, DAY, randomNote, START } from './chain.fixture.ts'
 import { readClaim } from './claim.ts'
 import { copyState, partOf } from './copying.ts'
@@ -225,6 +225,19 @@ test('a relay that was away for weeks takes the state of another one, and notice
   const reopened = await Store.open(join(folder, 'other'))
   expect((await State.open(reopened, chain.genesis)).isWhole).toBe(true)
   await reopened.close()
+})
+
+test('a state that cannot be read is taken from others', async () => {
+  const claim = await chain.take(START + 30, '@annabel')
+  const from = { ask: (_: Uint8Array, message: Message) => partOf(chain.state, message) } as unknown as Peers
+  const store = await Store.open(join(folder, 'other'))
+  await copyState(await State.open(store, chain.genesis), from, new Uint8Array(32))
+  await store.commit([{ key: recordKey('r'), value: new Uint8Array(9) }])
+  const again = await State.open(store, chain.genesis)
+  expect(again.name(mapKey(claim.name.index, 5))).toBeUndefined()
+  await copyState(again, from, new Uint8Array(32))
+  expect([again.isWhole, hex(again.head.id), again.name(mapKey(claim.name.index, 5)) !== undefined]).toEqual([true, hex(chain.state.head.id), true])
+  await store.close()
 })
 
 test('a relay that has a name which no other one knows lets go of it', async () => {

@@ -23,6 +23,8 @@ import { restField, restHash, writeRest, type Line, type Rest } from './rest.ts'
 
 const NOTHING = new Uint8Array(0)
 const HOUR_S = 3600
+/** Of all records that stand here: head, rest, book, buckets, names, owners, tables, turns, money, and the mark of a copy under way. */
+const KINDS = ['h', 'r', 'b', 'k', 'n', 'o', 'w', 't', 'm', '!']
 /** A table, and the week of the one before it: claims may still name that one's rows. */
 const weekly = record({ before: n32, rows: list(row, MAX_ROWS, n16) })
 
@@ -72,6 +74,17 @@ export class State implements Ground, Pick<Outcome, 'written' | 'table' | 'after
 
   /** `store` holds this one chain. */
   static async open(store: Store, genesisFile: Uint8Array): Promise<State> {
+    try {
+      return await State.#load(store, genesisFile)
+    } catch (error) {
+      if (!(error instanceof WireError)) throw error
+      // What cannot be read is no state. The others have all of it.
+      for (const kind of KINDS) await store.clear(recordKey(kind), recordKey(String.fromCharCode(kind.charCodeAt(0) + 1)))
+      return State.#load(store, genesisFile)
+    }
+  }
+
+  static async #load(store: Store, genesisFile: Uint8Array): Promise<State> {
     const { file, block } = readGenesis(genesisFile)
     const [head, rest, book] = ['h', 'r', 'b'].map((mark) => store.get(recordKey(mark)))
     const state = head && rest && book
