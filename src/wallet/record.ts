@@ -45,6 +45,8 @@ export interface WalletRecord {
   g: number
   /** When a copy from elsewhere was taken in. */
   r?: number
+  /** Codes that counted as handed out when a copy was taken in. */
+  n?: number
   /** The account. */
   b: string
   /** Receipts, vouchers, transfers, and what happened. */

@@ -41,6 +41,7 @@ export class Wallet {
   #master: Uint8Array | undefined
   #writes = 0
   #restoredAt = 0
+  #skipped = 0
   #point: GridPoint | undefined
   #syncing: Promise<boolean> | undefined
   #askedAt = -Infinity
@@ -115,7 +116,7 @@ export class Wallet {
     this.#point = undefined
     // What waits in a copy from elsewhere may have been sent there.
     this.kept = { q: record?.q ?? [], p: record?.p ?? [], x: record?.x ?? [], h: record?.h ?? 0, m: record?.m ?? 0, i: isOwn ? record.i ?? [] : [] }
-    if (record && !isOwn) account.skip()
+    this.#skipped = record && !isOwn ? account.skip(record.n) : record?.n ?? 0
     if (!isOwn) await this.save()
     return account
   }
@@ -125,7 +126,7 @@ export class Wallet {
     if (!this.#account || !this.#master || !may('represent')) return false
     const some = Object.fromEntries(Object.entries(this.kept).filter(([, value]) => (Array.isArray(value) ? value.length : value))) as Kept
     const record: WalletRecord = {
-      v: 1, chain: hex(this.home), g: this.#writes + 1, ...(this.#restoredAt && { r: this.#restoredAt }), b: hex(this.#account.backup()), ...some,
+      v: 1, chain: hex(this.home), g: this.#writes + 1, ...(this.#restoredAt && { r: this.#restoredAt }), ...(this.#skipped && { n: this.#skipped }), b: hex(this.#account.backup()), ...some,
     }
     const isWritten = await writeRecord(record, this.#master, this.home, besides)
     if (isWritten) this.#writes = record.g

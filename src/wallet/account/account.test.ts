@@ -272,8 +272,11 @@ describe('an account', () => {
     for (let i = 0; i < 70; i++) boris.account.issue()
     await anna.send(boris, '5')
     const again = new Person(boris.master, early)
-    again.account.skip()
+    const skipped = again.account.skip()
     expect(await again.look()).toBe('5,00')
+    // Not at each start, where nothing was handed out since.
+    const next = again.account.skip(skipped)
+    expect([next > skipped, again.account.skip(next)]).toEqual([true, next])
   })
 
   test('is shown a payment by its receipt that no look could find', async () => {

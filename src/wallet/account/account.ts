@@ -117,10 +117,11 @@ export class Account {
 
   /**
    * A copy of it was taken in. Whoever else has the account may have handed out further codes: those count as given, so that none
-   * has two payers, and what comes for them is found.
+   * has two payers, and what comes for them is found. `skipped`: what this gave for the copy before; where nothing was handed out
+   * since, as on a device that takes each start for a return, that is enough.
    */
-  skip(): void {
-    this.#issued += SKIPPED
+  skip(skipped = -1): number {
+    return (this.#issued += this.#issued === skipped ? 0 : SKIPPED)
   }
 
   // Being paid
