@@ -135,8 +135,8 @@ test('though the app is killed before anybody heard, and no relay answers until 
         await person.page.waitForTimeout(Math.random() * 500)
         await person.kill()
         await person.open()
-        await person.page.locator('#mProfile.show, #unlockPass:focus').first().waitFor()
-        isErased = await person.page.locator('#mProfile.show').isVisible()
+        await person.page.locator('#btnProfile, #unlockPass:focus').filter({ visible: true }).first().waitFor()
+        isErased = !(await person.page.locator('#unlockPass').isVisible())
       }
     }))
     await Promise.all(world.relays.map((relay) => relay.restart()))

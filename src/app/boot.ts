@@ -13,7 +13,7 @@ import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n, pressOnce, startLang, startLooks } from '../kit/index.view.ts'
-import { armAutoLock, callOn, hasPanic, leftCall, watchPickers, wipeLeftovers } from '../lock/index.ts'
+import { armAutoLock, hasPanic, watchPickers, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
@@ -77,7 +77,6 @@ export async function boot(): Promise<void> {
 
   let pick = await vaultBootPick()
   const wiped = !pick.err && !!pick.wiped
-  const call = wiped ? await leftCall() : undefined
   if (wiped) {
     if (!(await finishWipe(wipeLeftovers))) return showBootError()
     pick = await vaultBootPick()
@@ -92,7 +91,6 @@ export async function boot(): Promise<void> {
   keys.deviceSecret = await secret
   keys.vaultKey = keys.deviceSecret
   void desk?.tellEngine()
-  if (call) void callOn(call)
   adoptPick(pick)
   const opened = await openStored(pick, async (record) => {
     hideLoadingCover()

@@ -29,6 +29,7 @@ export function wipeLocalData(keepServers: boolean, called?: Promise<unknown>): 
     // The record before the rest: an account that a killed browser brings back must still have its call for help.
     () => void vaultClearNative().then(() => wipeStores(called)),
     ports.wipeNames,
+    () => void (called ?? dropCall()),
     broadcastWipe,
   ]
   for (const step of steps) {
@@ -50,7 +51,6 @@ export async function wipeLeftovers(called?: Promise<unknown>): Promise<void> {
   const quietly = (work: Promise<unknown>) => work.catch(() => {})
   await Promise.all([
     quietly(ports.wipeShell()),
-    ...(called ? [] : [dropCall()]),
     quietly((async () => {
       if (called) await called
       await ports.wipeEngine?.()

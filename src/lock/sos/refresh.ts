@@ -10,7 +10,7 @@ import { anyReady, serversSaved } from '../../net/index.ts'
 import { amSecondary } from '../../vault/index.ts'
 import { cardAt, isUntried, sosLegacyCheck, sosTarget, type SosLegacy } from './address.ts'
 import { bakeSos, sosGuard } from './bake.ts'
-import { dropCall } from './left.ts'
+import { callOn } from './left.ts'
 import { loadSos, migrateSos, sosRun } from './record.ts'
 
 const SOS_RETRY_MS = [15_000, MINUTE_MS, 5 * MINUTE_MS, 30 * MINUTE_MS, 6 * HOUR_MS]
@@ -91,8 +91,7 @@ function look(): boolean {
 /** Once the account is loaded. Gives the end. */
 export function startSos(): () => void {
   migrateSos()
-  // The account outlived its erasure, and whoever opens it now calls for nothing.
-  void dropCall()
+  void callOn()
   look()
   sosChanged.emit()
   const timers = [
