@@ -16,7 +16,7 @@ import { decodeRequest } from '../src/wire/index.ts'
 import { CALL_HERE, called } from './abroad.ts'
 import { exportAccount, importAccount } from './account-file.ts'
 import { doorTo, type Door } from './slow-line.ts'
-import { add, addressOf, ask, bubble, PATIENCE_MS, setPassword, unlock, write } from './steps.ts'
+import { add, addressOf, ask, bubble, PATIENCE_MS, setPassword, unlock, wired, write } from './steps.ts'
 import { NAMED, openWorld, PHONE, type Look, type Person, type RelayHouse, type World } from './world.ts'
 
 const PASSWORD = 'Klyuch-Ot-Dachi-7'
@@ -135,15 +135,14 @@ test('though the app is killed before anybody heard, and no relay answers until 
         await person.page.waitForTimeout(Math.random() * 500)
         await person.kill()
         await person.open()
-        await person.page.locator('#btnProfile, #unlockPass:focus').filter({ visible: true }).first().waitFor()
-        isErased = !(await person.page.locator('#unlockPass').isVisible())
+        isErased = await Promise.race([wired(person.page).then(() => true), person.page.locator('#unlockPass:focus').waitFor().then(() => false)])
       }
     }))
     await Promise.all(world.relays.map((relay) => relay.restart()))
     await expect.poll(async () => {
       const heard = (await friend.heard(world.relays)).join()
       return PLACES.filter((name) => !heard.includes(name))
-    }, { timeout: PATIENCE_MS, interval: 5000 }).toEqual([])
+    }, { timeout: 2 * PATIENCE_MS, interval: 5000 }).toEqual([])
   } finally {
     await world.end()
   }

@@ -15,7 +15,7 @@ const CALL = 'next'
 const DISK_MS = 500
 /** Nobody waits in front of a screen any more. */
 const CALM = 6
-const AGAIN_MS = [0, 15_000, MINUTE_MS, 5 * MINUTE_MS]
+const AGAIN_MS = [0, 15_000, MINUTE_MS]
 const LONGEST_MS = 7 * DAY_MS
 
 type Left = Pick<Sos, 'alert' | 'specs' | 'ygg' | 'tr' | 'lent'> & { at: number }
