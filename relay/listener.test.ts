@@ -104,6 +104,21 @@ test('an address fills a relay only so fast, and nobody else pays for it', async
   expect(await lay(await from('192.0.2.2'))).toEqual({ kind: 'Ok' })
 })
 
+test('whoever asks without end waits and is not refused, and others are answered meanwhile', async () => {
+  const own = await startRelay({ proxy: true, limits: { questionsPerSecond: 50, requestsPerSecond: 1e6 } })
+  const by = (address: string) => Caller.connect(dial(own.line, { 'x-forwarded-for': address }), keyOf(own.line))
+  const [greedy, friend] = [await by('192.0.2.1'), await by('192.0.2.2')]
+  const hello = { kind: 'Hello', anonymous: true } as const
+  const answers: string[] = []
+  const asked = Array.from({ length: 2000 }, () => greedy.ask(hello).then(({ kind }) => answers.push(kind), () => {}))
+  await asked[0]
+  for (let n = 0; n < 5; n++) expect(await friend.ask(hello)).toEqual({ kind: 'Ok' })
+  expect(answers.length).toBeLessThan(2000)
+  expect(new Set(answers)).toEqual(new Set(['Ok']))
+  greedy.close()
+  await own.stop()
+})
+
 test('an unfinished message in many pieces ends its socket, before it fills the memory', async () => {
   const socket = new WebSocket(relay.line)
   await new Promise((resolve) => socket.on('open', resolve))

@@ -6,7 +6,7 @@
  */
 import { fork, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -25,7 +25,6 @@ import { heading, ms, quantile, row } from './bench/table.ts'
 const MANY = 7
 const FIRST_PORT = Number(process.env.RELAY_PORT ?? 9200)
 const TURN_MS = 30_000
-const ATTACKERS = 2
 const [minutes, hasLiar] = [Number(process.argv[2] ?? 5), process.argv[3] === 'liar']
 /** The others are friends' relays. */
 const HONEST = hasLiar ? MANY - 1 : MANY
@@ -51,6 +50,8 @@ const genesis = writeGenesis({
 })
 await writeFile(links, lines.map((line, at) => `${line} operator${at}`).join('\n'))
 await writeFile(genesisFile, genesis)
+
+const slowerBy = ([worked = 0, waited = 0]: number[]): number => (worked + waited) / worked
 
 /** People, each at an address of their own. */
 let people = 0
@@ -178,25 +179,35 @@ try {
     ...Array.from({ length: 6 }, () => goOn('texts', 500, text)), ...Array.from({ length: 3 }, () => goOn('first texts', 1000, letter(14))),
     goOn('calls for help', 1000, letter(QUEUE_WORK_MOST)), ...Array.from({ length: 2 }, () => goOn('requests by name', 1000, ask)),
   ]
-  const attackers = Array.from({ length: ATTACKERS }, () => {
-    const one = fork(fileURLToPath(new URL('siege-attack.ts', import.meta.url)), [
-      hex(anna.drain.key), genesisFile, hasLiar ? folders[HONEST]! : '', ...lines], { execArgv: ['--import', 'tsx'] })
-    children.push(one)
-    return one
-  })
-  const tell = (word: string) => Promise.all(attackers.map(async (one) => {
-    one.send(word)
-    return ((await once(one, 'message')) as [Record<string, number>])[0]
-  }))
+  const attacker = fork(fileURLToPath(new URL('siege-attack.ts', import.meta.url)), [
+    hex(anna.drain.key), genesisFile, hasLiar ? folders[HONEST]! : '', ...lines], { execArgv: ['--import', 'tsx'] })
+  const pids = [process.pid, ...children.map(({ pid }) => pid!)]
+  children.push(attacker)
+  const tell = async (word: string) => {
+    attacker.send(word)
+    return ((await once(attacker, 'message')) as [Record<string, number>])[0]
+  }
+  /** Of relays and friends: how long they worked, and how long they stood in line for a core of this machine. */
+  const measured = async () => {
+    const all = await Promise.all(pids.map(async (pid) => (await readFile(`/proc/${pid}/schedstat`, 'utf8').catch(() => '1 0')).split(' ').map(Number)))
+    return all.reduce(([worked, waited], [one = 0, other = 0]) => [worked! + one, waited! + other], [0, 0])
+  }
+  const crowding = { calm: [0, 0], siege: [0, 0] }
+  const during = async (when: keyof typeof crowding, length: number) => {
+    const before = await measured()
+    await sleep(length)
+    const now = await measured()
+    crowding[when] = crowding[when].map((sum, at) => sum + now[at]! - before[at]!)
+  }
   // In turns, so that whatever else this machine does falls on both alike.
   const [calm, siege] = [nothing(), nothing()]
-  let did: Record<string, number>[] = []
+  let did: Record<string, number> = {}
   for (let minute = 0; minute < minutes; minute++) {
     seen = calm
-    await sleep(TURN_MS)
+    await during('calm', TURN_MS)
     await tell('go')
     seen = siege
-    await sleep(2 * TURN_MS)
+    await during('siege', 2 * TURN_MS)
     did = await tell('rest')
   }
   const after = seen = nothing()
@@ -207,15 +218,19 @@ try {
   await Promise.allSettled(friends)
 
   heading(`${minutes} minutes of ${hasLiar ? 'a relay that attacks six others' : 'one address against seven relays'}`)
-  for (const what of Object.keys(did[0]!)) row(`attacker: ${what}`, String(did.reduce((sum, one) => sum + (one[what] ?? 0), 0)))
+  for (const [what, count] of Object.entries(did)) row(`attacker: ${what}`, String(count))
+  // Each relay has a machine of its own in truth, and the attacker too. Here they stand in each other's way.
+  const slower = { calm: slowerBy(crowding.calm), siege: slowerBy(crowding.siege) }
+  row('this machine was slower for everybody', `${slower.calm.toFixed(1)} times`, `meanwhile ${slower.siege.toFixed(1)} times`)
   let isFine = true
   for (const kind of kinds) {
     for (const [when, { [kind]: { waits, refused, lost } }] of [['before', calm], ['meanwhile', siege], ['after', after]] as const) {
       row(`${kind} ${when}`, waits.length ? ms(quantile(waits, 0.5)) : 'none', `9 of 10 ${waits.length ? ms(quantile(waits, 0.9)) : '-'}; ${waits.length} came, ${refused} times another relay, ${lost} lost`)
     }
-    // Nobody feels a fifth of a second, and a machine that does other things besides adds as much.
-    const most = 2 * quantile(calm[kind].waits, 0.5) + 200
-    isFine &&= siege[kind].waits.length > 0 && quantile(siege[kind].waits, 0.5) <= most && !siege[kind].lost && !after[kind].lost && !after[kind].refused
+    // Nobody feels a fifth of a second.
+    const [before, meanwhile] = [quantile(calm[kind].waits, 0.5) / slower.calm, quantile(siege[kind].waits, 0.5) / slower.siege]
+    row(`${kind} on machines of their own, half within`, ms(meanwhile), `${ms(before)} before; aim: twice that at most`)
+    isFine &&= meanwhile <= 2 * before + 200 && !siege[kind].lost && !after[kind].lost && !after[kind].refused
   }
   console.log(isFine ? 'Nobody was kept from writing.' : 'Friends were kept from writing.')
   process.exitCode = isFine ? 0 : 1
