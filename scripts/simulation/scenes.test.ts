@@ -494,6 +494,13 @@ test('after an old copy of a whole profile both are heard again within minutes',
   await until(() => read(anna).includes('anybody there?') && read(bert).includes('two'), 10 * MINUTE)
 })
 
+test('texts of a device whose calendar is a month behind are read, also the first ones', { tags: 'long' }, async () => {
+  await meet()
+  anna.turnClock(-30 * 24 * 60 * MINUTE)
+  say(anna, 'one', 'two')
+  await until(() => read(bert).length === 2, 60 * MINUTE)
+})
+
 test('a first text that nobody fetched for a month says so, and goes with the file that follows weeks later', { tags: 'long' }, async () => {
   await meet(3, atFullLength)
   bert.kill()
