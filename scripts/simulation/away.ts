@@ -88,7 +88,7 @@ export async function playAway({ days, texts, history, both }: Away): Promise<Ou
       await say(`back ${day}`, 2)
       bert.client!.say(anna.key, `back ${day}`)
       for (let minutes = 0; minutes < 4 * 60 && unclear(); minutes += 5) await world.pass(5 * MINUTE)
-      if (!unclear()) break
+      if (!unclear() || day === 3) break
       anna.kill()
       bert.kill()
       await world.pass(DAY)
