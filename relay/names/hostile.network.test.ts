@@ -3,12 +3,12 @@ import { bytesEq, gConcat } from '../../src/base/bytes.ts'
 import { waits } from '../../src/base/time.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import {
-  beginningOf, checkRecord, makeStemKey, openAnswer, openBox, openCall, pieceOf, PushParts, readGenesis, readStemKey, Refusal, rowId, sealAnswer, sealCall,
+  beginningOf, bookRowOf, checkRecord, makeStemKey, openAnswer, openBox, openCall, pieceOf, PushParts, readGenesis, readStemKey, Refusal, rowId, sealAnswer, sealCall,
   sealPush, Trust, weekOf, writeBody,
 } from '../../src/registry/index.ts'
 import { decode, encode, WireError, type Field } from '../../src/wire/index.ts'
 import {
-  BODY, bookAnswer, box, certificate, decodeWhole, directoryQuestion, drainAnswer, ENTRY, genesis, gridAnswer, headAnswer, header, longAnswer, lookupAnswer,
+  BODY, bookAnswer, bookRow, box, certificate, decodeWhole, directoryQuestion, drainAnswer, ENTRY, genesis, gridAnswer, headAnswer, header, longAnswer, lookupAnswer,
   nameRecord, nameState, OPEN, ownersAnswer, piece, query, readBody, readEntry, receipt, signersQuestion, STEM, stemKey, stemKeys, taken, tileAnswer,
   turnAnswer, writeEntry, type NameState, type Query,
 } from '../../src/wire/names/index.ts'
@@ -117,6 +117,7 @@ test('noise and true bytes with some changed are refused by every decoder, or me
   field('lookup', lookupAnswer, lookup)
   field('turn', turnAnswer, turn)
   field('head answer', headAnswer, encode(headAnswer, { ...begin, header: bytes, certificate: hash }))
+  field('place', bookRow, encode(bookRow, bookRowOf({ key: hash, host: 'relay.example', port: 1, keepMailDays: 30 })))
   field('book', bookAnswer, encode(bookAnswer, { ...begin, book: file.book }))
   field('signers', signersQuestion, encode(signersQuestion, { ...begin, form: 3, week: 1 }))
   field('directory', directoryQuestion, encode(directoryQuestion, { ...begin, what: { kind: 'Head' } }))

@@ -41,6 +41,14 @@ test.each<[string, (i: number) => Change[], [number, number][]]>([
   expect(next.book.length > 0 && next.rows.length).toBe(expected.length)
 })
 
+test('relays that show the keys of others as their own take no weight from them', () => {
+  // Four relays of the last operator, with the keys of the first four.
+  const false4 = [11, 12, 13, 14].map((i, at) => ({ ...stationOf(i, 'liar'), row: { ...stationOf(i, 'liar').row, voteKey: seven.rows[at]!.voteKey } }))
+  const members = membersOf([...false4, ...[1, 2, 3, 4, 5, 6, 7].map((i) => stationOf(i))])
+  const rolls = told(members.rows.slice(4).map((row) => [row, 5, ...false4.map(({ key }): Change => ({ kind: 'Remove', key }))]))
+  expect(weights(nextMembers(members, rolls, 5, 4))).toEqual(weights(seven))
+})
+
 test('who is silent for two weeks has no weight until it speaks again, and a sleeping network keeps its signers', () => {
   const away = (week: number, before: number, rolls: Rest['rolls'], members = seven) => nextMembers(members, rolls, week, before)
   const inFour = told(seven.rows.map((row) => [row, 4]))

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { bytesEq } from '../../src/base/bytes.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
 import { blockId, digest, readGenesis } from '../../src/registry/index.ts'
-import { encode } from '../../src/wire/index.ts'
+import { encode, WireError } from '../../src/wire/index.ts'
 import { ENTRY, writeEntry } from '../../src/wire/names/index.ts'
 import { keysFrom } from '../keys.ts'
 import { Chain } from './chain.fixture.ts'
@@ -36,6 +36,18 @@ test('a relay that comes back is not held up by one that tells what it knows a l
     void signer.start()
   })
   expect(await isHeard).toBe(true)
+})
+
+test('a block whose entries were cut elsewhere is none, though its bytes have the same hash', async () => {
+  await coreInit()
+  const { block } = readGenesis(new Chain('').genesis)
+  const entry = writeEntry({ type: ENTRY.key, body: new Uint8Array(64), auth: new Uint8Array(0) })
+  const signer = new Signer({ genesis: block, gridS: 300, keys: keysFrom(randomBytes(32)), shareOf: () => ({ takes: () => true }) } as unknown as SignerHouse)
+  const header = { ...block, entries: digest('entries', entry) }
+  for (const at of [1, 20, entry.length - 1]) {
+    const entries = [entry.subarray(0, at), entry.subarray(at)]
+    expect(() => signer.heard({ kind: 'Propose', block: { header, entries }, signature: randomBytes(64) }, randomBytes(32))).toThrow(WireError)
+  }
 })
 
 test('a relay that is up to date takes no more from another one than the last minutes can hold', async () => {

@@ -11,6 +11,7 @@ import { recordKey, Store } from '../store.ts'
 import { Chain, DAY, randomNote, START } from './chain.fixture.ts'
 import { readClaim } from './claim.ts'
 import { copyState, partOf } from './copying.ts'
+import { MAX_BESIDE } from './draft.ts'
 import { restPart, type Message } from './messages.ts'
 import type { Peers } from './peers.ts'
 import { writeRest } from './rest.ts'
@@ -38,6 +39,30 @@ test('the earlier place wins, also when its key comes later', async () => {
   await chain.add(START + 60)
   expect(chain.ownerOf(first)).toBe(hex(first.owner.hash))
   expect(chain.state.rest.waiting).toEqual([])
+})
+
+test('while a line is being written whoever asks sees the state before it, whole', async () => {
+  await chain.add(START + 30)
+  const claim = chain.claim('@annabel')
+  await chain.add(START + 35, claim.frame)
+  await chain.add(START + 40, chain.keyOf(claim))
+  const { number } = chain.state.rest
+  let isWritten = false
+  const written = chain.add(START + 60).then(() => (isWritten = true))
+  const seen = new Set<string>()
+  while (!isWritten) {
+    seen.add(`${chain.nameOf(claim) !== undefined} ${chain.state.rest.number > number}`)
+    await new Promise((resolve) => void setImmediate(resolve))
+  }
+  await written
+  expect([...seen].filter((one) => one !== 'true true')).toEqual(['false false'])
+})
+
+test('where a bucket is full nobody gets a new name, and everybody keeps theirs', async () => {
+  const first = await chain.take(START + 30, '@annabel')
+  Object.defineProperty(chain.state, 'beside', { value: () => MAX_BESIDE })
+  const second = await chain.take(START + 90, '@boriska')
+  expect([chain.ownerOf(first), chain.ownerOf(second)]).toEqual([hex(first.owner.hash), ''])
 })
 
 test('a claim that never opens delays those behind it by twelve blocks, and gets nothing', async () => {
