@@ -133,9 +133,9 @@ async function serve(
   const shares = new Shares(limits, clock, {
     'stored byte': { most: () => room, held: () => held() },
     'file byte': { most: () => Math.min(limits.storedFileBytes, room * FILES_PART), held: () => mailboxes.fileBytes },
-    'lasting byte': { most: () => limits.storedBytes * LASTING_PART, held: () => accounts.bytes + feeds.bytes + queues.lasting },
-    'unclaimed byte': { most: () => limits.storedBytes * UNCLAIMED_PART, held: () => queues.unclaimed },
-    'unsigned byte': { most: () => limits.storedBytes * UNCLAIMED_PART, held: () => deposits.bytes },
+    'lasting byte': { most: () => room * LASTING_PART, held: () => accounts.bytes + feeds.bytes + queues.lasting },
+    'unclaimed byte': { most: () => room * UNCLAIMED_PART, held: () => queues.unclaimed },
+    'unsigned byte': { most: () => room * UNCLAIMED_PART, held: () => deposits.bytes },
   }, (part) => {
     if (part === 'file byte') return ground.noFiles()
     if (part !== 'stored byte') return

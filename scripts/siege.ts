@@ -221,6 +221,8 @@ try {
   for (const [what, count] of Object.entries(did)) row(`attacker: ${what}`, String(count))
   // Each relay has a machine of its own in truth, and the attacker too. Here they stand in each other's way.
   const slower = { calm: slowerBy(crowding.calm), siege: slowerBy(crowding.siege) }
+  const workOf = ([worked = 0]: number[], turns: number) => `${Math.round(worked / (turns * minutes * TURN_MS * 1e4))} %`
+  row('relays and friends together work', workOf(crowding.siege, 2), `of a core; ${workOf(crowding.calm, 1)} before`)
   row('this machine was slower for everybody', `${slower.calm.toFixed(1)} times`, `meanwhile ${slower.siege.toFixed(1)} times`)
   let isFine = true
   for (const kind of kinds) {
